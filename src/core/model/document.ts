@@ -1,0 +1,216 @@
+/** Making and looking up what a document holds: its tables, its entity lists, units and transparency. */
+import type { Block, Document, Entity, Layer, Linetype, Point, TextStyle } from './types.ts'
+
+export const BYLAYER = 256
+export const BYBLOCK = 0
+
+const DRAWING_UNITS: readonly (readonly [code: number, millimetres: number])[] = [
+  [1, 25.4],
+  [2, 304.8],
+  [3, 1609344],
+  [4, 1],
+  [5, 10],
+  [6, 1000],
+  [7, 1e6],
+  [8, 25.4e-6],
+  [9, 0.0254],
+  [10, 914.4],
+  [11, 1e-7],
+  [12, 1e-6],
+  [13, 1e-3],
+  [14, 100],
+  [15, 1e4],
+  [16, 1e5],
+  [17, 1e12],
+  [18, 1.495978707e14],
+  [19, 9.4607304725808e18],
+  [20, 3.0856776e19],
+]
+
+/** $INSUNITS code to the millimetres in one drawing unit. */
+export const MM_PER_UNIT: Readonly<Record<number, number>> = Object.freeze(
+  Object.fromEntries(DRAWING_UNITS),
+)
+
+/** Unitless drawings and unknown codes count as millimetres. */
+export function mmPerUnit(units: number): number {
+  return Object.hasOwn(MM_PER_UNIT, units) ? MM_PER_UNIT[units] : 1
+}
+
+export function newDocument(): Document {
+  const doc: Document = {
+    units: 0,
+    layers: new Map(),
+    linetypes: new Map(),
+    textStyles: new Map(),
+    blocks: new Map(),
+    entities: [],
+    skipped: new Map(),
+    header: {},
+    nextId: 1,
+    lastWriteReport: null,
+  }
+  addLayer(doc, { name: '0' })
+  addLinetype(doc, { name: 'CONTINUOUS', description: 'Solid line' })
+  addTextStyle(doc, { name: 'STANDARD' })
+  return doc
+}
+
+/** The drawing a document belongs to: a layout or block seen as a document names it. */
+export function rootOf(doc: Document): Document {
+  return doc.modelDoc ?? doc
+}
+
+/** A layer with the defaults where `props` is silent; not yet in a table. */
+export function makeLayer(props: Partial<Layer> & { name: string }): Layer {
+  const layer: Layer = {
+    name: String(props.name),
+    color: props.color ?? 7,
+    linetype: props.linetype ?? 'CONTINUOUS',
+    lineweight: props.lineweight ?? -3,
+    visible: props.visible ?? true,
+    frozen: props.frozen ?? false,
+    locked: props.locked ?? false,
+    plot: props.plot ?? true,
+  }
+  if (props.alpha !== undefined && props.alpha >= 0) layer.alpha = props.alpha
+  if (props.xrefDep !== undefined) layer.xrefDep = props.xrefDep
+  return layer
+}
+
+export function addLayer(doc: Document, props: Partial<Layer> & { name: string }): Layer {
+  const layer = makeLayer(props)
+  doc.layers.set(layer.name, layer)
+  return layer
+}
+
+export function getLayer(doc: Document, name: string | number): Layer | null {
+  return doc.layers.get(name as string) ?? doc.layers.get(String(name)) ?? null
+}
+
+export function ensureLayer(doc: Document, name: string): Layer {
+  return getLayer(doc, name) ?? addLayer(doc, { name })
+}
+
+export function addLinetype(
+  doc: Document,
+  props: { name: string; description?: string; pattern?: number[] },
+): Linetype {
+  const linetype: Linetype = {
+    name: String(props.name).toUpperCase(),
+    description: props.description ?? '',
+    pattern: props.pattern ?? [],
+  }
+  doc.linetypes.set(linetype.name, linetype)
+  return linetype
+}
+
+export function addTextStyle(
+  doc: Document,
+  props: Partial<TextStyle> & { name: string },
+): TextStyle {
+  const style: TextStyle = {
+    name: String(props.name).toUpperCase(),
+    font: props.font ?? 'Arial',
+    height: props.height ?? 0,
+    widthFactor: props.widthFactor ?? 1,
+    oblique: props.oblique ?? 0,
+  }
+  doc.textStyles.set(style.name, style)
+  return style
+}
+
+/** Stores the entity list as given, without copying it. */
+export function addBlock(
+  doc: Document,
+  name: string,
+  base: Point = { x: 0, y: 0 },
+  entities: Entity[] = [],
+): Block {
+  const block: Block = { name, base: { x: base.x, y: base.y }, entities }
+  doc.blocks.set(name, block)
+  return block
+}
+
+/** Gives the entity an id when it has none, makes sure that its layer exists, and appends it. */
+export function addEntity<E extends Entity>(
+  doc: Document,
+  entity: E,
+  list: Entity[] = doc.entities,
+): E {
+  if (!entity.id) entity.id = doc.nextId++
+  else if (entity.id >= doc.nextId) doc.nextId = entity.id + 1
+  ensureLayer(doc, entity.layer)
+  list.push(entity)
+  return entity
+}
+
+/** The entity with this id in the space shown. */
+export function getEntity(doc: Document, id: number): Entity | null {
+  return doc.entities.find((entity) => entity.id === id) ?? null
+}
+
+/** Takes the entities with these ids out of the list, which stays the same list. */
+export function removeEntities(doc: Document, ids: Iterable<number>): Entity[] {
+  const wanted = ids instanceof Set ? ids : new Set(ids)
+  const removed: Entity[] = []
+  const list = doc.entities
+  let kept = 0
+  for (const entity of list) {
+    if (wanted.has(entity.id)) removed.push(entity)
+    else list[kept++] = entity
+  }
+  list.length = kept
+  return removed
+}
+
+/** A deep copy with the document's next id, or 0 when no document is given. */
+export function cloneEntity<E extends Entity>(entity: E, doc?: Document): E {
+  const { parent: _parent, ...own } = entity
+  const copy = deepCopy(own) as unknown as E
+  copy.id = doc ? doc.nextId++ : 0
+  return copy
+}
+
+/** A deep copy of plain data: records, lists, maps and values. */
+export function deepCopy<T>(value: T): T {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map(deepCopy) as T
+  if (value instanceof Map) {
+    return new Map([...value].map(([key, item]) => [key, deepCopy(item)])) as T
+  }
+  const copy = Object.create(Object.getPrototypeOf(value)) as Record<string, unknown>
+  for (const key of Object.keys(value)) {
+    Object.defineProperty(copy, key, {
+      value: deepCopy((value as Record<string, unknown>)[key]),
+      writable: true,
+      enumerable: true,
+      configurable: true,
+    })
+  }
+  return copy as T
+}
+
+/** A transparency of 0 to 90 percent as an opacity byte. */
+export function alphaFromPercent(percent: number): number {
+  return Math.floor(((100 - percent) * 255) / 100)
+}
+
+export function percentFromAlpha(alpha: number): number {
+  return Math.floor(((255 - alpha) * 100) / 255 + 0.5)
+}
+
+export function transparencyText(alpha: number | null | undefined): string {
+  if (alpha === undefined || alpha === null) return 'ByLayer'
+  return alpha === -2 ? 'ByBlock' : String(percentFromAlpha(alpha))
+}
+
+/** What a person typed as a transparency; null when it is none. */
+export function parseTransparency(text: string): { alpha?: number } | null {
+  const typed = text.trim().toLowerCase().replace(',', '.').replace(/%$/, '')
+  if (typed === 'bylayer') return {}
+  if (typed === 'byblock') return { alpha: -2 }
+  if (!typed.trim()) return null
+  const percent = Number(typed)
+  return percent >= 0 && percent <= 90 ? { alpha: alphaFromPercent(percent) } : null
+}
