@@ -54,15 +54,23 @@ const waiting: (() => void)[] = []
 export function nextTask(): Promise<void> {
   if (!channel) {
     channel = new MessageChannel()
-    channel.port1.onmessage = () => {
+    const port = channel.port1
+    port.onmessage = () => {
       waiting.shift()?.()
-      if (!waiting.length) (channel?.port1 as { unref?: () => void }).unref?.()
+      if (!waiting.length) holdProcess(port, false)
     }
   }
-  const port = channel.port1 as { ref?: () => void }
-  port.ref?.()
+  const { port1, port2 } = channel
+  holdProcess(port1, true)
   return new Promise((resolve) => {
     waiting.push(resolve)
-    channel?.port2.postMessage(null)
+    port2.postMessage(null)
   })
+}
+
+/** Outside a page an open port keeps the process alive: only while somebody waits. */
+function holdProcess(port: object, held: boolean): void {
+  const { ref, unref } = port as { ref?: () => void; unref?: () => void }
+  if (held) ref?.call(port)
+  else unref?.call(port)
 }
