@@ -519,7 +519,7 @@ export interface ExternalReference {
   path: string
   flags: number
   overlay: boolean
-  status: 'pending' | 'loaded' | 'notfound' | 'unloaded' | 'unreadable'
+  status: 'pending' | 'loaded' | 'notfound' | 'unloaded' | 'unreadable' | 'circular'
   resolved?: string
 }
 

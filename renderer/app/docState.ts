@@ -1,0 +1,68 @@
+/** What the window keeps for one open drawing: its session, file, current properties and how it was last seen. */
+import { BYLAYER, getLayer } from '../../src/core/model/document.ts'
+import { Session } from '../../src/core/model/session.ts'
+import type { Color, Document, Point } from '../../src/core/model/types.ts'
+import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
+import type { Scene } from '../../src/core/scene/scene.ts'
+
+/** The file behind a drawing; `path` is null until it was saved or when it was read from bytes. */
+export interface FileRecord {
+  path: string | null
+  name: string
+  format: 'dxf' | 'dwg'
+  /** Byte length, when the window itself read the file. */
+  size?: number
+}
+
+/** What new objects are drawn with. */
+export interface CurrentProperties {
+  layer: string
+  color: Color
+  linetype: string
+  lineweight: number
+  alpha?: number
+}
+
+export interface SavedView {
+  cx: number
+  cy: number
+  zoom: number
+  rot: number
+}
+
+/**
+ * One file tab. While the tab is in front the viewport owns the scene and the index; they are here only
+ * while it is in the background or before its first showing. Modules that keep more for each drawing
+ * declare their field here.
+ */
+export interface DocState {
+  readonly id: number
+  doc: Document
+  session: Session
+  file: FileRecord
+  state: CurrentProperties
+  view: SavedView | null
+  selection: number[]
+  lastPoint: Point | null
+  scene: Scene | null
+  index: SpatialIndex | null
+}
+
+let lastId = 0
+
+export function createDocState(doc: Document, file: FileRecord): DocState {
+  const layer = getLayer(doc, '0') ?? doc.layers.values().next().value
+  lastId += 1
+  return {
+    id: lastId,
+    doc,
+    session: new Session(doc),
+    file: { ...file },
+    state: { layer: layer?.name ?? '0', color: BYLAYER, linetype: 'BYLAYER', lineweight: -1 },
+    view: null,
+    selection: [],
+    lastPoint: null,
+    scene: null,
+    index: null,
+  }
+}

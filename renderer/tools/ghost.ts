@@ -1,0 +1,43 @@
+/** The dashed preview of objects on the move. */
+import { tessellate } from '../../src/core/geometry/tessellate.ts'
+import { transformEntity } from '../../src/core/geometry/transform.ts'
+import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
+import type { Viewport } from '../viewport/viewport.ts'
+import { strokePoints } from './tool.ts'
+
+const GHOST_IDS = 401
+/** One block reference can hold half a million lines: the preview stops where it would hold up the hand. */
+const GHOST_POINTS = 200_000
+
+/** Paints the entities `ids` as they would lie under `m`. Made anew for each frame. */
+export function ghost(
+  vp: Viewport,
+  ids: Iterable<number>,
+  m: Matrix,
+): (ctx: CanvasRenderingContext2D) => void {
+  return (ctx) => {
+    ctx.strokeStyle = vp.inkColor
+    ctx.setLineDash([4, 3])
+    ctx.lineWidth = 1
+    let seen = 0
+    let budget = GHOST_POINTS
+    for (const id of ids) {
+      if (seen++ >= GHOST_IDS || budget < 0) return
+      const entity = vp.index.entries.get(id)?.e
+      if (!entity) continue
+      for (const outline of movedOutline(vp, entity, m)) {
+        strokePoints(ctx, vp, outline)
+        budget -= outline.length
+      }
+    }
+  }
+}
+
+/** Nothing for an entity that can't be moved so. */
+function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
+  try {
+    return tessellate(transformEntity(entity, m), vp.doc, vp.tolWorld / 4)
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,131 @@
+/** Choosing objects by click and window, and the base of the commands that act on chosen objects. */
+import { withClipPartners } from '../../src/core/layouts/viewports.ts'
+import type { Point } from '../../src/core/model/types.ts'
+import type { ToolEvent } from '../viewport/types.ts'
+import type { Viewport } from '../viewport/viewport.ts'
+import { Tool, type ToolKey } from './tool.ts'
+
+/** Picks and window-selects for the tool that forwards its pointer events. */
+export class Selector {
+  readonly vp: Viewport
+  /** A click on nothing clears the selection: only in the idle Select tool. */
+  readonly clearOnEmpty: boolean
+  start: Point | null = null
+
+  constructor(vp: Viewport, clearOnEmpty = false) {
+    this.vp = vp
+    this.clearOnEmpty = clearOnEmpty
+  }
+
+  down(_p: Point, ev: ToolEvent): void {
+    this.start = ev.raw
+  }
+
+  move(_p: Point, ev: ToolEvent): void {
+    if (!this.start || !ev.dragging) return
+    const crossing = this.vp.crossingDrag(this.start, ev.raw)
+    this.vp.rubber = { a: this.start, b: ev.raw, crossing }
+  }
+
+  /** False when no press began here. */
+  up(_p: Point, ev: ToolEvent): boolean {
+    const { start, vp } = this
+    this.start = null
+    vp.rubber = null
+    if (!start) return false
+    const found = ev.dragged
+      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))
+      : [vp.pick(ev.raw)?.id ?? 0].filter(Boolean)
+    if (!found.length) {
+      if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
+      return true
+    }
+    const chosen = vp.layout ? withClipPartners(vp.doc.entities, found) : found
+    const selection = new Set(vp.selection)
+    for (const id of chosen) {
+      if (ev.shiftKey) selection.delete(id)
+      else selection.add(id)
+    }
+    vp.setSelection(selection)
+    return true
+  }
+}
+
+/**
+ * A command on chosen objects. It starts at once on an existing selection; otherwise it first lets the
+ * user choose ("select") and then runs ("go").
+ */
+export abstract class ModifyTool extends Tool {
+  readonly sel = new Selector(this.vp)
+  /** The objects the command acts on, in the order they were chosen. */
+  ids: number[] = []
+  phase: 'select' | 'go' = 'select'
+  /** The command's name, in upper case. */
+  abstract readonly name: string
+
+  /** The objects are known. May finish the command at once with `done`. */
+  protected abstract begin(): void
+  /** Clears what the running command holds; with it, Escape goes back to choosing objects. */
+  protected reset?(): void
+
+  protected get selPrompt(): string {
+    return `${this.name}  select objects (${this.vp.selection.size} selected, Enter = done)`
+  }
+
+  override activate(): void {
+    super.activate()
+    this.ids = [...this.vp.selection]
+    this.phase = this.ids.length ? 'go' : 'select'
+    if (this.phase === 'go') this.begin()
+  }
+
+  override down(p: Point, ev: ToolEvent): void {
+    if (this.phase === 'select') this.sel.down(p, ev)
+  }
+
+  override move(p: Point, ev: ToolEvent): void {
+    if (this.phase === 'select') this.sel.move(p, ev)
+  }
+
+  override up(p: Point, ev: ToolEvent): void {
+    if (this.phase === 'select') {
+      this.sel.up(p, ev)
+      this.h.refreshPrompt()
+    } else if (!ev.dragged) this.click(p, ev)
+  }
+
+  override key(ev: ToolKey): boolean {
+    if (ev.key === 'Escape') {
+      if (this.phase === 'go' && this.reset) {
+        this.reset()
+        this.phase = 'select'
+        this.vp.setSelection([])
+        this.h.refreshPrompt()
+      } else this.cancel()
+      return true
+    }
+    if (ev.key !== 'Enter' || this.phase !== 'select') return false
+    this.finishSelect()
+    return true
+  }
+
+  override rightClick(_p: Point, _ev: ToolEvent): void {
+    this.key({ key: 'Enter' })
+  }
+
+  protected finishSelect(): void {
+    this.ids = [...this.vp.selection]
+    if (!this.ids.length) return this.cancel()
+    this.phase = 'go'
+    this.begin()
+    this.h.refreshPrompt()
+  }
+
+  /** The command has done its work. */
+  protected done(): void {
+    this.vp.lastPoint = null
+    this.reset?.()
+    this.vp.setSelection([])
+    this.h.setTool('select')
+  }
+}

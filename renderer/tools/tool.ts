@@ -1,0 +1,133 @@
+/**
+ * The base of every interactive command. The viewport feeds the active tool with points, the app with
+ * keys and typed text. A tool lives as long as the window and is used again and again: what belongs to
+ * one run is set up in `activate`.
+ */
+
+import { addEntities, type EditOutcome } from '../../src/core/edit/editCommands.ts'
+import type { HeadOptions } from '../../src/core/model/entities.ts'
+import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'
+import type { AppHost } from '../app/host.ts'
+import type { ToolEvent } from '../viewport/types.ts'
+import type { Viewport } from '../viewport/viewport.ts'
+
+/** A key for a tool: "Escape", "Enter" or " ". */
+export interface ToolKey {
+  key: string
+}
+
+export class Tool {
+  readonly h: AppHost
+  readonly vp: Viewport
+
+  constructor(host: AppHost) {
+    this.h = host
+    this.vp = host.vp
+  }
+
+  /** What the command line shows while the tool is active. */
+  get prompt(): string {
+    return ''
+  }
+
+  /** The tool asks for a point: grid snap applies, tracking points may be acquired. */
+  get tracks(): boolean {
+    return true
+  }
+
+  activate(): void {
+    this.vp.preview = (ctx, view) => this.draw?.(ctx, view)
+  }
+
+  deactivate(): void {
+    this.vp.preview = null
+    this.vp.rubber = null
+    this.vp.lastPoint = null
+  }
+
+  /** Leaves the command. */
+  cancel(): void {
+    this.h.setTool('select')
+  }
+
+  /** The left button went down; `p` is the snapped point, `ev.raw` the pointer itself. */
+  down?(p: Point, ev: ToolEvent): void
+  move?(p: Point, ev: ToolEvent): void
+
+  up(p: Point, ev: ToolEvent): void {
+    if (!ev.dragged) this.click(p, ev)
+  }
+
+  /** A point was chosen; one typed on the command line comes without an event. */
+  click(_p: Point, _ev?: ToolEvent): void {}
+
+  rightClick(_p: Point, _ev: ToolEvent): void {
+    this.key({ key: 'Enter' })
+  }
+
+  /** A typed line; true when the tool took it. */
+  text?(typed: string): boolean
+
+  /** True when the tool took the key. */
+  key(ev: ToolKey): boolean {
+    if (ev.key !== 'Escape') return false
+    this.cancel()
+    return true
+  }
+
+  /** Paints the preview, in pixels of the canvas. */
+  draw?(ctx: CanvasRenderingContext2D, view: DisplayView): void
+
+  /** Adds one new entity to what is shown, as one undo step. */
+  protected add<E extends Entity>(entity: E): E {
+    addEntities(this.h.session, [entity])
+    return entity
+  }
+
+  /** The current properties for new objects. */
+  protected props(): HeadOptions {
+    return this.h.newProps()
+  }
+
+  /** Tells which objects an edit could not process. */
+  protected report(outcome: EditOutcome, verb: string): void {
+    const { failed } = outcome
+    if (!failed.length) return
+    const reasons = [...new Set(failed.map((failure) => failure.reason))].join(', ')
+    this.h.toast(`${verb}: ${failed.length} object(s) could not be processed (${reasons})`)
+  }
+
+  protected line(ctx: CanvasRenderingContext2D, a: Point, b: Point): void {
+    this.poly(ctx, [a, b])
+  }
+
+  protected poly(ctx: CanvasRenderingContext2D, points: readonly Point[], closed = false): void {
+    strokePoints(ctx, this.vp, points, closed)
+  }
+
+  /** A label beside the cursor. */
+  protected dyn(ctx: CanvasRenderingContext2D, text: string, p: Point): void {
+    const at = this.vp.toScreen(p)
+    ctx.fillStyle = this.vp.inkColor
+    ctx.font = '12px "Segoe UI", sans-serif'
+    ctx.fillText(text, at.x + 14, at.y + 18)
+  }
+}
+
+/** Strokes a line through world points in the context's current style. */
+export function strokePoints(
+  ctx: CanvasRenderingContext2D,
+  vp: Viewport,
+  points: readonly Point[],
+  closed = false,
+): void {
+  if (points.length < 2) return
+  ctx.beginPath()
+  for (const [position, point] of points.entries()) {
+    const at = vp.toScreen(point)
+    if (position) ctx.lineTo(at.x, at.y)
+    else ctx.moveTo(at.x, at.y)
+  }
+  if (closed) ctx.closePath()
+  ctx.stroke()
+}
