@@ -1,0 +1,7 @@
+export {
+  DIM_TYPE,
+  dimDefFromTags,
+  dimensionTags,
+  dimTypeBits,
+  r2000DimensionTags,
+} from './codec.ts'
