@@ -1,0 +1,195 @@
+/**
+ * What a drawing is shown from: outlines as flat lists of numbers, the style each is drawn in, and
+ * the items that carry both. Everything is in world coordinates, Y up, angles in radians.
+ */
+import type { Box, Document, ImageClip, Matrix, Point } from '../model/types.ts'
+import type { MTextModel } from '../text/mtext.ts'
+import type { MTextLayout } from '../text/mtextLayout.ts'
+
+/** Start a new subpath: x, y. */
+export const OP_M = 0
+/** Straight to x, y. */
+export const OP_L = 1
+/** Circular arc: cx, cy, r, start angle, signed sweep. The outline runs straight to its start. */
+export const OP_A = 2
+/** Elliptical arc: cx, cy, rx, ry, rotation, start parameter, signed sweep. */
+export const OP_E = 3
+/** Close the current subpath; no operands. */
+export const OP_Z = 4
+
+/** How many numbers each command takes, its code included. */
+export const OP_SIZE: readonly number[] = [3, 3, 6, 8, 1]
+
+/** An outline: each command's code followed by its operands. */
+export type PathOps = number[]
+
+/** `auto` is the foreground colour: white on dark, black on light. */
+export interface ResolvedColor {
+  readonly rgb: readonly [number, number, number]
+  readonly auto: boolean
+}
+
+/** What an item is drawn and plotted with, after ByLayer and ByBlock are worked out. Never changed once built. */
+export interface ResolvedStyle {
+  color: ResolvedColor
+  /** Millimetres; any negative value is the default width. */
+  lw: number
+  lt: string
+  lts: number
+  layerName: string
+  /** Opacity 0 to 1; absent is opaque. */
+  alpha?: number
+  /** The colour of MTEXT runs coloured by layer. */
+  byLayer?: ResolvedColor
+  /** The colour index to plot with; null for a true colour. */
+  aci?: number | null
+  byLayerAci?: number | null
+  /** The drawer's caches; a copy made to change a field leaves them out. */
+  _css?: string
+  _key?: string
+  _keyWidth?: number
+}
+
+interface ItemHead {
+  style: ResolvedStyle
+  /** Null only for an endless line. */
+  bbox: Box | null
+  /** The top-level entity it comes from; set when the item enters a scene. */
+  id: number
+  /** Its place in the drawing order; set when the item enters a scene. */
+  pos: number
+  /** True on what stands in for something that can't be shown. */
+  ui?: boolean
+  /** The last grid query that found it. */
+  _qs?: number
+  /** How many wipeouts deep it lies. */
+  wl?: number
+}
+
+export interface PathItem extends ItemHead {
+  kind: 'path'
+  ops: PathOps
+  /** A leader's arrowhead: its tip is the second point. */
+  arrow?: readonly [Point, Point]
+  inf?: { p: Point; dir: Point; ray: boolean }
+  /** Text drawn as strokes: the start, direction and length of its baseline. */
+  strokeText?: { p: Point; h: number; rot: number; w: number }
+  /** A border that is shown and never plotted. */
+  oleFrame?: boolean
+}
+
+export interface FillItem extends ItemHead {
+  kind: 'fill'
+  ops: PathOps
+  /** One segment of a polyline `w` wide. */
+  wide?: boolean
+  w?: number
+  _loops?: number
+  _ccw?: boolean
+}
+
+/** A family of parallel lines, in world units; `angle` in degrees. */
+export interface SceneHatchLine {
+  angle: number
+  base: Point
+  offset: Point
+  dashes: number[]
+}
+
+export interface HatchItem extends ItemHead {
+  kind: 'hatch'
+  ops: PathOps
+  solid: boolean
+  lines: SceneHatchLine[] | null
+  _loops?: number
+  _ccw?: boolean
+  _spacing?: number
+}
+
+export interface PointItem extends ItemHead {
+  kind: 'point'
+  p: Point
+}
+
+/** A preview picture: RGBA, top row first. */
+export interface PreviewPicture {
+  width: number
+  height: number
+  rgba: Uint8Array | Uint8ClampedArray
+}
+
+export interface SceneImage {
+  /** The lower left corner, and the steps of one pixel along a row and up a column. */
+  p: Point
+  u: Point
+  v: Point
+  size: Point
+  clip?: ImageClip
+  fade?: number
+  /** The key of the loaded picture. */
+  path?: string
+  clipPts?: Point[] | null
+  ole?: PreviewPicture
+}
+
+export interface ImageItem extends ItemHead {
+  kind: 'image'
+  ops: PathOps
+  image: SceneImage
+}
+
+export interface WipeoutItem extends ItemHead {
+  kind: 'wipeout'
+  ops: PathOps
+  _loops?: number
+  _ccw?: boolean
+}
+
+/** The boundary of a clipped INSERT: seen only while it is selected. */
+export interface ClipFrameItem extends ItemHead {
+  kind: 'clipFrame'
+  ops: PathOps
+}
+
+export interface TextItem extends ItemHead {
+  kind: 'text'
+  p: Point
+  h: number
+  rot: number
+  lines: string[]
+  wf: number
+  mtext: boolean
+  attach: number
+  boxW: number
+  hAlign: number
+  vAlign: number
+  font: string
+  bold?: boolean
+  italic?: boolean
+  mt: MTextModel | null
+  lineSpacing: number
+  /** The mirror of backward or upside-down text. */
+  xf?: Matrix
+  /** A fixed layout that holds only what the canvas is to write. */
+  lay?: MTextLayout
+  /** The canvas layout, once made. */
+  _lay?: MTextLayout
+  _longest?: number
+}
+
+export type SceneItem =
+  PathItem | FillItem | HatchItem | PointItem | ImageItem | WipeoutItem | ClipFrameItem | TextItem
+
+/** An item with an outline. */
+export type OutlineItem = Exclude<SceneItem, PointItem | TextItem>
+
+/** Where finished items go: cut by the clips in force, tested and recorded. The scene builder is one. */
+export interface ItemSink {
+  readonly doc: Document
+  push(item: SceneItem, rootId: number): void
+}
+
+/** The commonest item of all; made in one place so that a million of them share one shape. */
+export function pathItem(ops: PathOps, style: ResolvedStyle, bbox: Box | null): PathItem {
+  return { kind: 'path', ops, style, bbox, id: 0, pos: 0, _qs: 0, wl: 0 }
+}
