@@ -1,4 +1,5 @@
 /** Making and looking up what a document holds: its tables, its entity lists, units and transparency. */
+import { placeOf } from './entityPlaces.ts'
 import type { Block, Document, Entity, Layer, Linetype, Point, TextStyle } from './types.ts'
 
 export const BYLAYER = 256
@@ -147,7 +148,8 @@ export function addEntity<E extends Entity>(
 
 /** The entity with this id in the space shown. */
 export function getEntity(doc: Document, id: number): Entity | null {
-  return doc.entities.find((entity) => entity.id === id) ?? null
+  const list = doc.entities
+  return list[placeOf(list, id)] ?? null
 }
 
 /** Takes the entities with these ids out of the list, which stays the same list. */

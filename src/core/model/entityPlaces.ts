@@ -1,0 +1,36 @@
+/**
+ * Where an entity stands in its list. A single question is answered by looking through the list; once
+ * many have been asked, a table of places is kept and each answer is checked against the list, which
+ * may have changed since.
+ */
+import type { Entity } from './types.ts'
+
+interface Places {
+  byId: Map<number, number>
+  /** Entities looked at since the table was made. */
+  looked: number
+}
+
+const known = new WeakMap<readonly Entity[], Places>()
+
+/** A table costs about as much as this many passes over the list. */
+const PASSES_PER_TABLE = 8
+
+/** The index of the entity with this id, or -1. */
+export function placeOf(list: readonly Entity[], id: number): number {
+  let places = known.get(list)
+  const hint = places?.byId.get(id)
+  if (hint !== undefined && list[hint]?.id === id) return hint
+  const place = list.findIndex((entity) => entity.id === id)
+  if (!places) {
+    places = { byId: new Map(), looked: 0 }
+    known.set(list, places)
+  }
+  places.looked += place < 0 ? list.length : place + 1
+  if (places.looked > PASSES_PER_TABLE * list.length) {
+    places.byId.clear()
+    for (let i = list.length - 1; i >= 0; i--) places.byId.set(list[i].id, i)
+    places.looked = 0
+  }
+  return place
+}
