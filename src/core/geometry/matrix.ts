@@ -106,6 +106,11 @@ export function linearAngle(m: Matrix): number {
   return Math.atan2(m[1], m[0])
 }
 
+/** How far rounding may move a point computed at this place: far from the origin doubles are coarser. */
+export function roundOff(p: Point): number {
+  return 1e-14 * Math.max(Math.abs(p.x), Math.abs(p.y))
+}
+
 export function dist(a: Point, b: Point): number {
   return Math.hypot(b.x - a.x, b.y - a.y)
 }
