@@ -1,0 +1,62 @@
+/**
+ * Names of the anonymous blocks that show dimensions: "*D" and a number. A name is given out once. A
+ * dimension that was changed keeps its old block for undo, and the steps of undo and redo remove and
+ * restore blocks by name, so a name that came back would show the wrong dimension or none.
+ */
+import { rootOf } from '../model/document.ts'
+import type { Block, Document } from '../model/types.ts'
+
+interface GivenNames {
+  /** Every lower number was taken when it was passed over. */
+  next: number
+  retired: Set<number>
+}
+
+const given = new WeakMap<Document, GivenNames>()
+
+function givenIn(doc: Document): GivenNames {
+  const root = rootOf(doc)
+  let names = given.get(root)
+  if (!names) {
+    names = { next: 1, retired: new Set() }
+    given.set(root, names)
+  }
+  return names
+}
+
+function numberIn(name: string): number | null {
+  const digits = /^\*D(\d+)$/i.exec(name)
+  return digits ? Number(digits[1]) : null
+}
+
+/** The lowest name that no block of the drawing has or had while it was open. */
+export function anonBlockName(doc: Document): string {
+  const names = givenIn(doc)
+  while (names.retired.has(names.next) || blockNamed(doc, `*D${names.next}`)) names.next++
+  return `*D${names.next++}`
+}
+
+/** Called for blocks that leave the drawing: an undo may bring them back. */
+export function retireBlockNames(doc: Document, blockNames: Iterable<string>): void {
+  const { retired } = givenIn(doc)
+  for (const name of blockNames) {
+    const number = numberIn(name)
+    if (number !== null) retired.add(number)
+  }
+}
+
+/** The drawing's block of that name, exactly or else ignoring case; none for an empty name. */
+export function blockNamed(doc: Document, name: string): Block | null {
+  if (!name) return null
+  const exact = doc.blocks.get(name)
+  if (exact) return exact
+  // Thousands of these are asked for in one go; only their letter can differ.
+  if (numberIn(name) !== null) {
+    return doc.blocks.get(name.toLowerCase()) ?? doc.blocks.get(name.toUpperCase()) ?? null
+  }
+  const wanted = name.toLowerCase()
+  for (const block of doc.blocks.values()) {
+    if (block.name.toLowerCase() === wanted) return block
+  }
+  return null
+}

@@ -1,0 +1,204 @@
+import * as fc from 'fast-check'
+import { describe, expect, test } from 'vitest'
+import { mirrorLine, rotation } from '../geometry/matrix.ts'
+import { defaultDimStyle } from '../model/dimensionStyles.ts'
+import { addBlock, newDocument } from '../model/document.ts'
+import type { DimensionDefinition, Entity, Pair, Point } from '../model/types.ts'
+import { buildDimension } from './build.ts'
+import {
+  anonBlockName,
+  createDimension,
+  dimDefFromTags,
+  dimensionTags,
+  dimRegenNote,
+  r2000DimensionTags,
+  rebuildDimension,
+  regenerateDimension,
+  retireBlockNames,
+  transformDimension,
+} from './dimension.ts'
+
+const iso = defaultDimStyle('ISO-25')
+
+describe.each([
+  ['at the origin', { x: 0, y: 0 }],
+  ['on a survey grid', { x: 500000, y: 5400000 }],
+])('the groups of a dimension %s', (_where, origin) => {
+  const point = fc
+    .tuple(fc.integer({ min: -9999, max: 9999 }), fc.integer({ min: -9999, max: 9999 }))
+    .map(([x, y]): Point => ({ x: origin.x + x / 8, y: origin.y + y / 8 }))
+  const text = fc.constantFrom('', '<> TYP', ' ')
+  const angle = fc.integer({ min: 0, max: 359 })
+  const definition: fc.Arbitrary<DimensionDefinition> = fc.oneof(
+    fc.record({ kind: fc.constant('linear'), p1: point, p2: point, at: point, angle, text }),
+    fc.record({ kind: fc.constant('aligned'), p1: point, p2: point, at: point, text }),
+    fc.record({
+      kind: fc.constant('angular'),
+      l1: fc.tuple(point, point),
+      l2: fc.tuple(point, point),
+      at: point,
+      text,
+    }),
+    fc.record({ kind: fc.constant('angular3'), vertex: point, p1: point, p2: point, at: point }),
+    fc.record({ kind: fc.constantFrom('radius', 'diameter'), center: point, p: point, text }),
+    fc.record({ kind: fc.constant('arc'), center: point, p1: point, p2: point, at: point }),
+    fc.record({
+      kind: fc.constant('jogged'),
+      center: point,
+      chord: point,
+      override: point,
+      jog: point,
+      at: point,
+      jogAngle: fc.constantFrom(0.5, 1),
+    }),
+    fc.record({
+      kind: fc.constant('ordinate'),
+      feature: point,
+      end: point,
+      xType: fc.boolean(),
+      origin: point,
+    }),
+  ) as fc.Arbitrary<DimensionDefinition>
+
+  test('read back to a definition that builds the same block', () => {
+    fc.assert(
+      fc.property(definition, (def) => {
+        const doc = newDocument()
+        try {
+          buildDimension(def, iso)
+        } catch {
+          fc.pre(false)
+        }
+        const written = dimensionTags(createDimension(doc, def))
+        const read = dimDefFromTags(written.map(([code, value]): Pair => [code, String(value)]))
+        expect(read).not.toBeNull()
+        expectSameBlock(buildDimension(read!, iso).entities, buildDimension(def, iso).entities)
+      }),
+      { numRuns: 300 },
+    )
+  })
+})
+
+/** The same entities with every number as good as equal. */
+function expectSameBlock(actual: Entity[], expected: Entity[]): void {
+  const numbers: number[] = []
+  const shape = (entities: Entity[]) =>
+    JSON.stringify(entities, (_key, value) => {
+      if (typeof value !== 'number') return value
+      numbers.push(value)
+      return 0
+    })
+  expect(shape(actual)).toBe(shape(expected))
+  const half = numbers.length / 2
+  for (let i = 0; i < half; i++) {
+    expect(Math.abs(numbers[i] - numbers[half + i])).toBeLessThan(1e-6)
+  }
+}
+
+test.each([
+  ['33', { kind: 'aligned' }],
+  ['70', { kind: 'ordinate', xType: true }],
+  ['160', { kind: 'linear' }],
+  [null, { kind: 'linear', p1: { x: 0, y: 0 } }],
+  ['7', null],
+])('group 70 of %s', (type, expected) => {
+  const def = dimDefFromTags(type === null ? [] : [[70, type]])
+  if (expected) expect(def).toMatchObject(expected)
+  else expect(def).toBeNull()
+})
+
+test('a newer file is written in the order of R2000', () => {
+  const raw: Pair[] = [
+    [8, 'dropped'],
+    [100, 'AcDbDimension'],
+    [280, '0'],
+    [2, '*D7'],
+    [1, 'text'],
+    [10, '5'],
+    [100, 'AcDbAlignedDimension'],
+    [52, '15'],
+    [14, '2'],
+    [13, '1'],
+    [100, 'AcDbNewThing'],
+    [90, '1'],
+    [90, '2'],
+  ]
+  expect(r2000DimensionTags(raw, null)).toEqual([
+    [100, 'AcDbDimension'],
+    [2, '*D7'],
+    [10, '5'],
+    [70, 0],
+    [1, 'text'],
+    [52, '15'],
+    [100, 'AcDbAlignedDimension'],
+    [13, '1'],
+    [14, '2'],
+    [100, 'AcDbNewThing'],
+    [90, '1'],
+    [90, '2'],
+  ])
+})
+
+describe('a dimension in a drawing', () => {
+  const across: DimensionDefinition = {
+    kind: 'linear',
+    p1: { x: 0, y: 0 },
+    p2: { x: 100, y: 0 },
+    at: { x: 50, y: 20 },
+    angle: 0,
+  }
+
+  test('gets the lowest free block name, and never one that was taken before', () => {
+    const doc = newDocument()
+    addBlock(doc, '*D1')
+    addBlock(doc, '*d2')
+    addBlock(doc, '*D4')
+    expect(anonBlockName(doc)).toBe('*D3')
+    expect(anonBlockName(doc)).toBe('*D5')
+    addBlock(doc, '*D6')
+    retireBlockNames(doc, ['*D6'])
+    doc.blocks.delete('*D6')
+    expect(anonBlockName(doc)).toBe('*D7')
+  })
+
+  test('keeps its old block when it is rebuilt', () => {
+    const doc = newDocument()
+    const old = createDimension(doc, across)
+    const before = JSON.stringify(doc.blocks.get('*D1'))
+    const moved = transformDimension(doc, old, rotation(Math.PI / 2))
+    expect(moved).toMatchObject({ id: old.id, block: '*D2', def: { angle: 90 } })
+    expect(old.block).toBe('*D1')
+    expect(JSON.stringify(doc.blocks.get('*D1'))).toBe(before)
+    const mirrored = transformDimension(doc, old, mirrorLine({ x: 0, y: 0 }, { x: 0, y: 1 }))
+    expect(mirrored.def).toMatchObject({ angle: 180 })
+    expect(mirrored.measurement).toBeCloseTo(100)
+  })
+
+  test('is built with its own overrides', () => {
+    const doc = newDocument()
+    const e = createDimension(doc, across)
+    const halved = rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: 0.5 } })
+    expect(halved.dimText).toBe('50')
+  })
+
+  test('tells when building it here changes the look it had in its file', () => {
+    const doc = newDocument()
+    const e = createDimension(doc, across)
+    expect(dimRegenNote(doc, e)).toBeNull()
+    const read = { ...e, raw: [], dimType: 160 }
+    expect(dimRegenNote(doc, read)).toBe("Dimension regenerated with Kelvane's text placement.")
+    expect(dimRegenNote(doc, { ...read, dimOverrides: { DIMBLK: 'Mine' } })).toBe(
+      "Dimension regenerated with Kelvane's arrow/text placement.",
+    )
+    regenerateDimension(doc, read)
+    expect(dimRegenNote(doc, read)).toBeNull()
+  })
+
+  test('five thousand moved dimensions do not search all blocks each', () => {
+    const doc = newDocument()
+    const e = createDimension(doc, across)
+    const start = performance.now()
+    for (let i = 0; i < 5000; i++) rebuildDimension(doc, e)
+    expect(performance.now() - start).toBeLessThan(2000)
+  })
+})

@@ -1,0 +1,72 @@
+import { describe, expect, test } from 'vitest'
+import type { DimensionStyle } from '../model/types.ts'
+import { composeText, fmtDecimal, formatAngle, formatLinear } from './text.ts'
+
+const style = (variables: Record<string, number | string>): DimensionStyle => ({
+  name: 'Test',
+  DIMDEC: 2,
+  ...variables,
+})
+
+test.each([
+  // decimal
+  [12.5, { DIMZIN: 8, DIMDSEP: 44 }, '12,5'],
+  [12, { DIMZIN: 8, DIMDSEP: 44 }, '12'],
+  [100, { DIMZIN: 8, DIMDEC: 0 }, '100'],
+  [0.25, { DIMZIN: 12, DIMDSEP: 44 }, ',25'],
+  [12.5, { DIMDEC: 4 }, '12.5000'],
+  [0.125, {}, '0.13'],
+  [-0.001, {}, '0.00'],
+  [-3, {}, '-3.00'],
+  [10.13, { DIMRND: 0.25 }, '10.25'],
+  // scientific
+  [0.00125, { DIMLUNIT: 1 }, '1.25E-3'],
+  [12.5, { DIMLUNIT: 1, DIMDEC: 0 }, '1E+1'],
+  // fractional
+  [2.5, { DIMLUNIT: 5, DIMDEC: 3 }, '2 1/2'],
+  [0.375, { DIMLUNIT: 5, DIMDEC: 3 }, '3/8'],
+  [1 / 256, { DIMLUNIT: 5, DIMDEC: 12 }, '1/256'],
+  // architectural
+  [30.5, { DIMLUNIT: 4, DIMDEC: 4 }, '2\'-6 1/2"'],
+  [24, { DIMLUNIT: 4, DIMZIN: 2 }, "2'"],
+  [24, { DIMLUNIT: 4, DIMZIN: 3 }, '2\'-0"'],
+  [-6, { DIMLUNIT: 4, DIMZIN: 3 }, '-6"'],
+  [6, { DIMLUNIT: 4, DIMZIN: 1 }, '0\'-6"'],
+  // engineering: rounded before the feet are taken out
+  [30.5, { DIMLUNIT: 3 }, '2\'-6.50"'],
+  [23.999, { DIMLUNIT: 3 }, "2'"],
+  // what a damaged file may say
+  [1.5, { DIMDEC: 200 }, '1.50000000'],
+  [1.5, { DIMDSEP: 10 }, '1.50'],
+])('%d with %o reads %s', (value, variables, text) => {
+  expect(formatLinear(value, style(variables))).toBe(text)
+})
+
+test.each([
+  [{ DIMADEC: 0 }, '45°'],
+  [{ DIMADEC: -1, DIMDSEP: 44 }, '45,00°'],
+  [{ DIMAZIN: 2 }, '45°'],
+  [{ DIMAUNIT: 1 }, '45°0\'0"'],
+  [{ DIMAUNIT: 2, DIMADEC: 0 }, '50g'],
+  [{ DIMAUNIT: 3, DIMADEC: 4 }, '0.7854r'],
+])('half a right angle with %o reads %s', (variables, text) => {
+  expect(formatAngle(Math.PI / 4, style(variables))).toBe(text)
+})
+
+describe('the composed text', () => {
+  test.each([
+    ['', undefined, '12,5'],
+    ['<> mm', '<>', '12,5 mm'],
+    [' mm', '<> TYP', '12,5 mm TYP'],
+    ['', ' ', ''],
+    ['<> mm', '35', '35'],
+    ['$&<>', "<>$'", "$&12,5$'"],
+  ])('of the template "%s" and the override "%s" is "%s"', (template, override, text) => {
+    expect(composeText('12,5', style({ DIMPOST: template }), override)).toBe(text)
+  })
+})
+
+test('trailing zeros go only behind the separator', () => {
+  expect(fmtDecimal(100, 0, 8)).toBe('100')
+  expect(fmtDecimal(100, 2, 8)).toBe('100')
+})
