@@ -340,6 +340,10 @@ export function putLayer(doc: Document, name: string, props: Partial<Layer> | nu
     doc.layers.delete(name)
     return null
   }
-  if (layer) return Object.assign(layer, props)
+  if (layer) {
+    Object.assign(layer, props)
+    if (layer.alpha === undefined) delete layer.alpha
+    return layer
+  }
   return addLayer(doc, { ...props, name })
 }

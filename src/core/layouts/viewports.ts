@@ -1,0 +1,329 @@
+/**
+ * VIEWPORT entities: the windows on the model that a layout shows on its paper. Their DXF records, the
+ * way between paper and model points, their scales, and the boundaries that clip them.
+ */
+import type { Rec } from '../dxf/records.ts'
+import { boxOfPoints, DEG } from '../geometry/matrix.ts'
+import { tessellate } from '../geometry/tessellate.ts'
+import { mmPerUnit } from '../model/document.ts'
+import { entityHead, makePolyline } from '../model/entities.ts'
+import type {
+  Box,
+  DisplayView,
+  Entity,
+  PageSetup,
+  Pair,
+  Point,
+  PolylineEntity,
+  ViewportEntity,
+} from '../model/types.ts'
+import { insidePoly } from '../scene/clip.ts'
+
+export const VP_LOCKED = 0x4000
+export const VP_CLIP = 0x10000
+export const VP_OFF = 0x20000
+const NEW_FLAGS = 0x8000
+
+/** What can clip a VIEWPORT. */
+export const CLIP_TYPES: ReadonlySet<string> = new Set([
+  'LWPOLYLINE',
+  'CIRCLE',
+  'ELLIPSE',
+  'SPLINE',
+])
+
+/** The N of "1:N" offered for VIEWPORTs. */
+export const STANDARD_SCALES: readonly number[] = [
+  1, 2, 5, 10, 20, 25, 50, 100, 200, 250, 500, 1000,
+]
+
+/** `layers` gives the name behind a layer handle as the file writes it. */
+export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): ViewportEntity {
+  const twist = rec.num(51) * DEG
+  const target = { x: rec.num(17), y: rec.num(27) }
+  const flags = rec.int(90)
+  const status = rec.int(68)
+  return {
+    ...entityHead('VIEWPORT', { layer: rec.name(8, '0'), color: rec.int(62, 256) }),
+    c: { x: rec.num(10), y: rec.num(20) },
+    width: rec.num(40),
+    height: rec.num(41),
+    status,
+    vpId: rec.int(69),
+    viewCenter: offset(target, turn({ x: rec.num(12), y: rec.num(22) }, -twist)),
+    target,
+    viewHeight: rec.num(45, 1),
+    twist,
+    frozen: rec.all(331).flatMap((handle) => layers.get(handle) ?? []),
+    flags,
+    on: status !== 0 && !(flags & VP_OFF),
+    locked: (flags & VP_LOCKED) !== 0,
+    clipHandle: (flags & VP_CLIP && rec.str(340)) || null,
+  }
+}
+
+/** The record's body; `clipHandle` is the handle written for the clip boundary. */
+export function viewportTags(
+  vp: ViewportEntity,
+  layerHandle: (name: string) => string | null | undefined,
+  clipHandle: string | null = null,
+): Pair[] {
+  const { c, target = { x: 0, y: 0 }, twist = 0 } = vp
+  const view = turn({ x: vp.viewCenter.x - target.x, y: vp.viewCenter.y - target.y }, twist)
+  const flags = (vp.flags ?? NEW_FLAGS) & ~(VP_LOCKED | VP_OFF | VP_CLIP)
+  const frozen: Pair[] = []
+  for (const name of vp.frozen ?? []) {
+    const handle = layerHandle(name)
+    if (handle) frozen.push([331, handle])
+  }
+  return [
+    [100, 'AcDbViewport'],
+    [10, c.x],
+    [20, c.y],
+    [30, 0],
+    [40, vp.width],
+    [41, vp.height],
+    [68, vp.on === false ? 0 : vp.status || 1],
+    [69, vp.paper ? 1 : vp.vpId > 1 ? vp.vpId : 2],
+    [12, view.x],
+    [22, view.y],
+    [13, 0],
+    [23, 0],
+    [14, 10],
+    [24, 10],
+    [15, 10],
+    [25, 10],
+    [16, 0],
+    [26, 0],
+    [36, 1],
+    [17, target.x],
+    [27, target.y],
+    [37, 0],
+    [42, 50],
+    [43, 0],
+    [44, 0],
+    [45, vp.viewHeight],
+    [50, 0],
+    [51, twist / DEG],
+    [72, 1000],
+    ...frozen,
+    [
+      90,
+      flags |
+        (vp.locked ? VP_LOCKED : 0) |
+        (vp.on === false ? VP_OFF : 0) |
+        (clipHandle ? VP_CLIP : 0),
+    ],
+    ...(clipHandle ? [[340, clipHandle] as const] : []),
+    [1, ''],
+    [281, 0],
+    [71, 1],
+    [74, 0],
+    [110, 0],
+    [120, 0],
+    [130, 0],
+    [111, 1],
+    [121, 0],
+    [131, 0],
+    [112, 0],
+    [122, 1],
+    [132, 0],
+    [79, 0],
+    [146, 0],
+  ]
+}
+
+function turn(v: Point, angle: number): Point {
+  const co = Math.cos(angle)
+  const si = Math.sin(angle)
+  return { x: co * v.x - si * v.y, y: si * v.x + co * v.y }
+}
+
+function offset(p: Point, v: Point): Point {
+  return { x: p.x + v.x, y: p.y + v.y }
+}
+
+function viewportsOf(entities: readonly Entity[]): ViewportEntity[] {
+  return entities.filter((entity) => entity.type === 'VIEWPORT')
+}
+
+/**
+ * Marks the VIEWPORT that shows the paper itself and returns it. Its ID should be 1, but converted files
+ * can number them otherwise, so one that views its own rectangle comes first.
+ */
+export function markPaperViewport(entities: readonly Entity[]): ViewportEntity | null {
+  const viewports = viewportsOf(entities)
+  const selfViewing = viewports.filter(viewsItself)
+  const first = (list: ViewportEntity[]) => list.find((vp) => vp.vpId === 1)
+  const paper = first(selfViewing) ?? selfViewing[0] ?? first(viewports) ?? null
+  for (const vp of viewports) vp.paper = vp === paper
+  return paper
+}
+
+function viewsItself(vp: ViewportEntity): boolean {
+  const tolerance = 1e-6 * Math.max(1, Math.abs(vp.height))
+  const near = (a: number, b: number) => Math.abs(a - b) <= tolerance
+  return (
+    !vp.twist &&
+    vp.height > 0 &&
+    near(vp.viewHeight, vp.height) &&
+    near(vp.viewCenter.x, vp.c.x) &&
+    near(vp.viewCenter.y, vp.c.y)
+  )
+}
+
+export function isPaperViewport(vp: ViewportEntity): boolean {
+  return vp.paper ?? vp.vpId === 1
+}
+
+/** A VIEWPORT between two paper corners that shows all of `fit`. */
+export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 2): ViewportEntity {
+  const width = Math.abs(b.x - a.x)
+  const height = Math.abs(b.y - a.y)
+  const [fitWidth, fitHeight] = fit ? [fit.maxx - fit.minx, fit.maxy - fit.miny] : [width, height]
+  return {
+    ...entityHead('VIEWPORT'),
+    c: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 },
+    width,
+    height,
+    status: 1,
+    vpId,
+    viewCenter: fit
+      ? { x: (fit.minx + fit.maxx) / 2, y: (fit.miny + fit.maxy) / 2 }
+      : { x: 0, y: 0 },
+    target: { x: 0, y: 0 },
+    viewHeight: 1.05 * Math.max(fitHeight, (fitWidth * height) / (width || 1), 1e-9),
+    twist: 0,
+    frozen: [],
+    flags: NEW_FLAGS,
+    on: true,
+    locked: false,
+    clipHandle: null,
+  }
+}
+
+/** Model units in one paper unit. */
+export function viewportScale(vp: Pick<ViewportEntity, 'height' | 'viewHeight'>): number {
+  return vp.height > 0 ? vp.viewHeight / vp.height : 1
+}
+
+/** Paper millimetres in one layout unit as VIEWPORT scales count them: without the plot scale. */
+export function layoutMmPerUnit(plot: Pick<PageSetup, 'units'>): number {
+  return plot.units === 0 ? 25.4 : 1
+}
+
+/** The N of the printed 1:N. */
+export function viewportPrintScale(
+  vp: Pick<ViewportEntity, 'height' | 'viewHeight'>,
+  plot: Pick<PageSetup, 'units'>,
+  units: number,
+): number {
+  return (viewportScale(vp) * mmPerUnit(units)) / layoutMmPerUnit(plot)
+}
+
+export function viewHeightForScale(
+  vp: Pick<ViewportEntity, 'height'>,
+  scale: number,
+  plot: Pick<PageSetup, 'units'>,
+  units: number,
+): number {
+  return (vp.height * scale * layoutMmPerUnit(plot)) / mmPerUnit(units)
+}
+
+export function paperToModel(vp: ViewportEntity, p: Point): Point {
+  const scale = viewportScale(vp)
+  const onPaper = { x: (p.x - vp.c.x) * scale, y: (p.y - vp.c.y) * scale }
+  return offset(vp.viewCenter, turn(onPaper, -(vp.twist || 0)))
+}
+
+/** The view of the model that a view of the paper gives through the VIEWPORT, untwisted. */
+export function modelViewThrough<View extends DisplayView>(paper: View, vp: ViewportEntity): View {
+  const centre = paperToModel(vp, { x: paper.cx, y: paper.cy })
+  return { ...paper, cx: centre.x, cy: centre.y, zoom: paper.zoom / viewportScale(vp) }
+}
+
+/** What the VIEWPORT must show for the model to appear as in `model`. */
+export function viewportFromModelView(
+  paper: DisplayView,
+  vp: ViewportEntity,
+  model: DisplayView,
+): Pick<ViewportEntity, 'viewHeight' | 'viewCenter'> {
+  const scale = paper.zoom / model.zoom
+  return {
+    viewHeight: scale * vp.height,
+    viewCenter: {
+      x: model.cx + (vp.c.x - paper.cx) * scale,
+      y: model.cy + (vp.c.y - paper.cy) * scale,
+    },
+  }
+}
+
+export function viewportClipEntity(vp: ViewportEntity, entities: readonly Entity[]): Entity | null {
+  if (!vp.clipId) return null
+  const boundary = entities.find((entity) => entity.id === vp.clipId)
+  return boundary && CLIP_TYPES.has(boundary.type) ? boundary : null
+}
+
+/** The clip boundary in paper points; null for a rectangular VIEWPORT. */
+export function viewportClipRing(vp: ViewportEntity, entities: readonly Entity[]): Point[] | null {
+  const boundary = viewportClipEntity(vp, entities)
+  const ring = boundary && tessellate(boundary, null, 0)[0]
+  return ring && ring.length >= 3 ? ring : null
+}
+
+/** The ids with those of clip boundaries and their VIEWPORTs, which are always edited together. */
+export function withClipPartners(entities: readonly Entity[], ids: Iterable<number>): Set<number> {
+  const widened = new Set(ids)
+  const clipped = viewportsOf(entities).filter((vp) => vp.clipId)
+  const pairs = clipped.filter((vp) => viewportClipEntity(vp, entities))
+  for (const vp of pairs) if (widened.has(vp.id)) widened.add(vp.clipId!)
+  for (const vp of pairs) if (widened.has(vp.clipId!)) widened.add(vp.id)
+  return widened
+}
+
+/** Links each copied VIEWPORT to the copy of its boundary, given the [source, copy] pairs of one copy. */
+export function relinkClipCopies(
+  pairs: readonly (readonly [source: Entity, copy: Entity])[],
+): void {
+  const copies = new Map(pairs.map(([source, copy]) => [source.id, copy.id]))
+  for (const [source, copy] of pairs) {
+    if (copy.type !== 'VIEWPORT' || source.type !== 'VIEWPORT' || !source.clipId) continue
+    const boundary = copies.get(source.clipId)
+    if (boundary) copy.clipId = boundary
+    else delete copy.clipId
+  }
+}
+
+/** Gives the VIEWPORT the box of its boundary; what it shows stays where it is on the paper. */
+export function fitViewportToBoundary(vp: ViewportEntity, boundary: Entity): ViewportEntity {
+  const box = boxOfPoints(tessellate(boundary, null, 0)[0] ?? [])
+  if (!box) return vp
+  const scale = viewportScale(vp)
+  const centre = { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
+  vp.viewCenter = paperToModel(vp, centre)
+  vp.c = centre
+  vp.width = box.maxx - box.minx
+  vp.height = box.maxy - box.miny
+  vp.viewHeight = scale * vp.height
+  return vp
+}
+
+/** A boundary for the VIEWPORT through the points of `ring`. */
+export function viewportBoundary(vp: ViewportEntity, ring: readonly Point[]): PolylineEntity {
+  const { layer, color, linetype, lineweight } = vp
+  const corners = ring.map(({ x, y }) => ({ x, y }))
+  return makePolyline(corners, true, { layer, color, linetype, lineweight })
+}
+
+/** The topmost window on the model that holds the paper point. */
+export function viewportAt(entities: readonly Entity[], p: Point): ViewportEntity | null {
+  for (let i = entities.length - 1; i >= 0; i--) {
+    const vp = entities[i]
+    if (vp.type !== 'VIEWPORT' || isPaperViewport(vp) || vp.on === false) continue
+    if (!(vp.width > 0 && vp.height > 0)) continue
+    if (Math.abs(p.x - vp.c.x) > vp.width / 2 || Math.abs(p.y - vp.c.y) > vp.height / 2) continue
+    const ring = viewportClipRing(vp, entities)
+    if (!ring || insidePoly(p.x, p.y, ring)) return vp
+  }
+  return null
+}
