@@ -1,0 +1,56 @@
+/** Text values as a person reads and types them, where no formatting is kept. */
+
+const MULTIBYTE_ENCODINGS = new Map([
+  ['1', 'shift_jis'],
+  ['2', 'big5'],
+  ['3', 'euc-kr'],
+  ['5', 'gbk'],
+])
+
+/** The character of a "\M+nXXXX" code: n names an East Asian code page. Null when there is none. */
+export function mbcsChar(n: number | string, hex: string): string | null {
+  const encoding = MULTIBYTE_ENCODINGS.get(String(n))
+  const value = Number.parseInt(hex, 16)
+  if (!encoding || !(value >= 0 && value <= 0xffff)) return null
+  const bytes = value > 0xff ? [value >> 8, value & 0xff] : [value]
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(Uint8Array.from(bytes))
+  } catch {
+    return null
+  }
+}
+
+/** What "%%" and a letter stand for. */
+export const PERCENT_SIGNS: ReadonlyMap<string, string> = new Map([
+  ['c', '\u00d8'],
+  ['d', '\u00b0'],
+  ['p', '\u00b1'],
+])
+
+const CHARACTER_CODES =
+  /%%(?:([cdpuoCDPUO])|(\d{3}))|\\U\+([0-9a-fA-F]{4})|\\M\+([1-5])([0-9a-fA-F]{4})/g
+
+/** What a single-line text shows: character codes are read, backslashes and braces are characters. */
+export function textPlain(raw: string): string {
+  if (!raw) return ''
+  if (!raw.includes('\\') && !raw.includes('%%')) return raw
+  return raw.replace(CHARACTER_CODES, (code, letter, decimal, unicode, page, multibyte) => {
+    if (letter) return PERCENT_SIGNS.get(letter.toLowerCase()) ?? ''
+    if (decimal) return String.fromCharCode(Number(decimal))
+    if (unicode) return String.fromCharCode(Number.parseInt(unicode, 16))
+    return mbcsChar(page, multibyte) ?? code
+  })
+}
+
+/** An entity's raw text as the Properties box shows it. */
+export function editableText(type: string, raw: string | null | undefined): string {
+  const text = raw ?? ''
+  if (type !== 'MTEXT') return text
+  // In pairs, so that an escaped backslash before a P stays what it is.
+  return text.replace(/\\[\s\S]/g, (code) => (code === '\\P' ? '\n' : code))
+}
+
+/** The raw text to store for what was typed into the Properties box. */
+export function storedText(type: string, value: string): string {
+  return type === 'MTEXT' ? value.replaceAll('\n', '\\P') : value.replace(/\r?\n/g, ' ')
+}
