@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import type { RawPair } from '../model/types.ts'
+import {
+  makeMLeader,
+  mleaderFromTags,
+  mleaderParts,
+  mleaderStyleFromTags,
+  mleaderStyleTags,
+  mleaderTags,
+  transformMLeader,
+} from './mleader.ts'
+
+const raw = (pairs: readonly (readonly [number, string | number])[]): RawPair[] =>
+  pairs.map(([code, value]) => [code, String(value)])
+
+const style = { name: 'S', arrowSize: 0.18, textHeight: 3, landingGap: 1, doglegLen: 8 }
+const context = (...pairs: [number, string | number][]): RawPair[] =>
+  raw([[300, 'CONTEXT_DATA{'], [290, 1], [304, 'A\\U+00B0'], ...pairs, [301, '}']])
+
+test('a record reads back as written', () => {
+  const mleader = makeMLeader({ x: 0, y: 0 }, { x: 10, y: 5 }, 'one\ntwo')
+  Object.assign(mleader, { dogleg: false, textFrame: true, textRot: 90, scale: 3 })
+  const tags = raw(mleaderTags(mleader, { style: '50', textStyle: '11' }, (text) => text))
+  const { id, type, layer, color, linetype, lineweight, ltscale, ...fields } = mleader
+  expect(mleaderFromTags(tags, style)).toEqual({
+    ...fields,
+    text: 'one\\Ptwo',
+    style: 'S',
+    textStyleH: '11',
+  })
+  expect(mleaderStyleFromTags(raw(mleaderStyleTags('11')))).toMatchObject({
+    name: 'Standard',
+    doglegLen: 8,
+  })
+})
+
+test.each([
+  [
+    'sizes of no style are scaled',
+    context([40, 2]),
+    null,
+    { textHeight: 5, arrowSize: 8, landingGap: 4 },
+  ],
+  ['sizes of the context are final', context([40, 2], [41, 3.5]), null, { textHeight: 3.5 }],
+  [
+    'the style has the arrow',
+    [...context([140, 400]), ...raw([[90, 0]])],
+    style,
+    { arrowSize: 0.18 },
+  ],
+  ['unless overridden', [...context([140, 400]), ...raw([[90, 512]])], style, { arrowSize: 400 }],
+  ['text is decoded', context([13, 0], [23, 1]), null, { text: 'A°', textRot: 90 }],
+])('%s', (_, tags, given, expected) => {
+  expect(mleaderFromTags(tags, given)).toMatchObject(expected)
+})
+
+test('neither text nor a leader line makes no multileader', () => {
+  const empty: RawPair[] = raw([
+    [302, 'LEADER{'],
+    [304, 'LEADER_LINE{'],
+    [305, '}'],
+    [303, '}'],
+  ])
+  expect(mleaderFromTags([...context([290, 0]), ...empty])).toBeNull()
+})
+
+test('an arrowhead longer than its segment is left out', () => {
+  const mleader = makeMLeader({ x: 0, y: 0 }, { x: 10, y: 0 }, '', { arrowSize: 3 })
+  expect(mleaderParts(mleader)[1]).toMatchObject({
+    pts: [{ x: 0 }, { x: 3, y: 0.5 }, { x: 0 }, { x: 3, y: -0.5 }],
+  })
+  expect(mleaderParts({ ...mleader, arrowSize: 12 })).toHaveLength(1)
+})
+
+test('a mirrored multileader equals one drawn towards the other side', () => {
+  const options = { textHeight: 5, arrowSize: 5, landingGap: 2, doglegLen: 5 }
+  const right = makeMLeader({ x: 1, y: 1 }, { x: 10, y: 5 }, 'A')
+  const left = makeMLeader({ x: -2, y: 2 }, { x: -20, y: 10 }, 'A', options)
+  const mirrored = transformMLeader(right, ({ x, y }) => ({ x: -2 * x, y: 2 * y }))
+  expect(mirrored).toEqual({ ...left, scale: 2, leaders: mirrored.leaders })
+  expect(mleaderParts(mirrored)[0]).toEqual(mleaderParts(left)[0])
+  expect(transformMLeader(right, ({ x, y }) => ({ x, y: -y })).textAttach).toBe(7)
+})
