@@ -2,7 +2,8 @@
  * What a drawing is shown from: outlines as flat lists of numbers, the style each is drawn in, and
  * the items that carry both. Everything is in world coordinates, Y up, angles in radians.
  */
-import type { Box, Document, ImageClip, Matrix, Point } from '../model/types.ts'
+import type { ResolvedColor } from '../model/colors.ts'
+import type { Box, Document, ImageClip, Matrix, PatternLine, Point } from '../model/types.ts'
 import type { MTextModel } from '../text/mtext.ts'
 import type { MTextLayout } from '../text/mtextLayout.ts'
 
@@ -23,11 +24,7 @@ export const OP_SIZE: readonly number[] = [3, 3, 6, 8, 1]
 /** An outline: each command's code followed by its operands. */
 export type PathOps = number[]
 
-/** `auto` is the foreground colour: white on dark, black on light. */
-export interface ResolvedColor {
-  readonly rgb: readonly [number, number, number]
-  readonly auto: boolean
-}
+export type { ResolvedColor } from '../model/colors.ts'
 
 /** What an item is drawn and plotted with, after ByLayer and ByBlock are worked out. Never changed once built. */
 export interface ResolvedStyle {
@@ -44,10 +41,6 @@ export interface ResolvedStyle {
   /** The colour index to plot with; null for a true colour. */
   aci?: number | null
   byLayerAci?: number | null
-  /** The drawer's caches; a copy made to change a field leaves them out. */
-  _css?: string
-  _key?: string
-  _keyWidth?: number
 }
 
 interface ItemHead {
@@ -60,8 +53,6 @@ interface ItemHead {
   pos: number
   /** True on what stands in for something that can't be shown. */
   ui?: boolean
-  /** The last grid query that found it. */
-  _qs?: number
   /** How many wipeouts deep it lies. */
   wl?: number
 }
@@ -88,19 +79,12 @@ export interface FillItem extends ItemHead {
   _ccw?: boolean
 }
 
-/** A family of parallel lines, in world units; `angle` in degrees. */
-export interface SceneHatchLine {
-  angle: number
-  base: Point
-  offset: Point
-  dashes: number[]
-}
-
 export interface HatchItem extends ItemHead {
   kind: 'hatch'
   ops: PathOps
   solid: boolean
-  lines: SceneHatchLine[] | null
+  /** In world units; null for a solid hatch. */
+  lines: PatternLine[] | null
   _loops?: number
   _ccw?: boolean
   _spacing?: number
@@ -174,7 +158,6 @@ export interface TextItem extends ItemHead {
   lay?: MTextLayout
   /** The canvas layout, once made. */
   _lay?: MTextLayout
-  _longest?: number
 }
 
 export type SceneItem =
@@ -191,5 +174,5 @@ export interface ItemSink {
 
 /** The commonest item of all; made in one place so that a million of them share one shape. */
 export function pathItem(ops: PathOps, style: ResolvedStyle, bbox: Box | null): PathItem {
-  return { kind: 'path', ops, style, bbox, id: 0, pos: 0, _qs: 0, wl: 0 }
+  return { kind: 'path', ops, style, bbox, id: 0, pos: 0, wl: 0 }
 }

@@ -1,0 +1,421 @@
+/**
+ * Turns entities into scene items: walks into INSERTs, dimensions and the parts of composite entities,
+ * leaves out what is hidden, resolves each style, and places every leaf in world coordinates.
+ */
+import { blockContentView } from '../blocks/blocks.ts'
+import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { dimensionContent } from '../geometry/explode.ts'
+import { apply, compose, isSimilarity, unionBox } from '../geometry/matrix.ts'
+import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { makeText } from '../model/entities.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type {
+  Block,
+  Box,
+  Document,
+  Entity,
+  InsertEntity,
+  Layer,
+  Matrix,
+  MLeaderEntity,
+  Point,
+  PolylineEntity,
+  XlineEntity,
+} from '../model/types.ts'
+import { mleaderParts } from '../objects/mleader.ts'
+import { mlineParts } from '../objects/mline.ts'
+import { clipItem, clipOn, type WorldClip, worldClip } from './clip.ts'
+import { hatchItem } from './hatchItems.ts'
+import { mleaderFrame } from './mleaderFrame.ts'
+import {
+  arcPath,
+  circlePath,
+  ellipsePath,
+  IN_PLACE,
+  linePath,
+  Placement,
+  pen,
+  pointsPath,
+  polylinePath,
+  wideSegments,
+} from './outlines.ts'
+import { buildImage, buildOleFrame, buildWipeout, missingStyle } from './pictureItems.ts'
+import { isUsable } from './sceneGrid.ts'
+import {
+  type ItemSink,
+  pathItem,
+  type ResolvedStyle,
+  type SceneItem,
+} from './sceneItems.ts'
+import { layerOf, StyleTable } from './styles.ts'
+import { buildText } from './textItems.ts'
+
+export const MAX_DEPTH = 8
+/** Block entities handled between two pauses. */
+const BUILD_TICK = 2000
+/** Block content in one scene; what lies beyond is left out and reported. */
+const MAX_BLOCK_ITEMS = 4_000_000
+
+type Inherited = ResolvedStyle | null
+
+/** Serves one build or one patch. */
+export class Builder implements ItemSink {
+  readonly doc: Document
+  items: SceneItem[] = []
+  /** The extents of what is drawn, and of what only stands in for missing content. */
+  bbox: Box | null = null
+  uiBox: Box | null = null
+  /** The progress that the expansion of an INSERT pauses with. */
+  frac = 0
+
+  private readonly styles: StyleTable
+  private readonly walker = new BlockWalker({ depth: MAX_DEPTH, pieces: MAX_BLOCK_ITEMS })
+  /** The clips in force, outermost first. */
+  private clips: WorldClip[] = []
+  private isPlaceholder = false
+  private work = 0
+  private placed = IN_PLACE
+
+  constructor(doc: Document) {
+    this.doc = doc
+    this.styles = new StyleTable(doc.header.ltscale || 1)
+  }
+
+  /** True once content was left out for its sheer amount or depth. */
+  get cut(): boolean {
+    return this.walker.cut
+  }
+
+  /** Emits an entity's items; `matrix` takes its coordinates to the world's. */
+  emit(entity: Entity, matrix: Matrix, inherited: Inherited, rootId: number): void {
+    if (entity.type === 'INSERT') {
+      drain(this.emitSteps(entity, matrix, inherited, rootId))
+      return
+    }
+    if (entity.invisible) return
+    const { name, layer } = layerOf(this.doc, entity, inherited)
+    if (isHidden(layer)) return
+    const style = this.styles.styleFor(entity, layer, inherited, name)
+    switch (entity.type) {
+      case 'DIMENSION':
+        this.emitDimension(entity, matrix, style, rootId)
+        return
+      case 'MLINE': {
+        const parts = mlineParts(entity, this.doc.mlineStyles?.get(entity.styleH))
+        for (const part of parts) this.emit(part, matrix, style, rootId)
+        return
+      }
+      case 'MLEADER':
+        this.emitMLeader(entity, matrix, style, rootId)
+        return
+      default:
+        this.emitLeaf(entity, matrix, style, rootId)
+    }
+  }
+
+  private emitDimension(
+    entity: Extract<Entity, { type: 'DIMENSION' }>,
+    matrix: Matrix,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    const { entities, regenerated } = dimensionContent(entity, this.doc)
+    const block = regenerated ? undefined : this.doc.blocks.get(entity.block)
+    if (!regenerated && !(block && this.walker.enter(block))) return
+    for (const part of entities) {
+      const shown = blockContentView(part)
+      if (shown) this.emit(shown, matrix, style, rootId)
+    }
+    if (!regenerated) this.walker.leave()
+  }
+
+  private emitMLeader(
+    entity: MLeaderEntity,
+    matrix: Matrix,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    for (const part of mleaderParts(entity)) this.emit(part, matrix, style, rootId)
+    const frame = entity.textFrame && entity.text ? mleaderFrame(entity, this.doc) : null
+    if (frame) this.emit(frame, matrix, style, rootId)
+  }
+
+  /** Leaves keep their kind under a similarity; any other matrix may make a circle an ellipse. */
+  private emitLeaf(entity: Entity, matrix: Matrix, style: ResolvedStyle, rootId: number): void {
+    if (matrix === this.placed.matrix) {
+      this.build(entity, this.placed, style, rootId)
+      return
+    }
+    if (isSimilarity(matrix)) {
+      this.placed = new Placement(matrix)
+      this.build(entity, this.placed, style, rootId)
+      return
+    }
+    let transformed: Entity
+    try {
+      transformed = transformEntity(entity, matrix)
+    } catch {
+      return
+    }
+    this.build(transformed, IN_PLACE, style, rootId)
+  }
+
+  /** The same as `emit` for an INSERT, pausing within large blocks. */
+  *emitSteps(
+    insert: InsertEntity,
+    matrix: Matrix,
+    inherited: Inherited,
+    rootId: number,
+  ): Steps<void> {
+    if (insert.invisible) return
+    const { name, layer } = layerOf(this.doc, insert, inherited)
+    if (isHidden(layer)) return
+    const block = this.doc.blocks.get(insert.block)
+    if (!block) return
+    if (block.xref && block.xref.status !== 'loaded') {
+      this.nameMissingReference(insert, block, matrix, name, rootId)
+      return
+    }
+    const cells = new InsertCells(insert, block.base)
+    const allowed = this.walker.enter(block, cells.count)
+    if (!allowed) return
+    const style = this.styles.styleFor(insert, layer, inherited, name)
+    const outer = this.clips
+    let own: WorldClip[] = []
+    try {
+      own = yield* this.insertCells(insert, block, cells, allowed, matrix, style, rootId)
+    } finally {
+      this.clips = outer
+      this.walker.leave()
+    }
+    for (const clip of own) {
+      pen.begin().ring(clip.poly)
+      const { ops, box } = pen
+      this.push({ kind: 'clipFrame', ops, style, bbox: box, id: 0, pos: 0 }, rootId)
+    }
+  }
+
+  private *insertCells(
+    insert: InsertEntity,
+    block: Block,
+    cells: InsertCells,
+    allowed: number,
+    matrix: Matrix,
+    style: ResolvedStyle,
+    rootId: number,
+  ): Steps<WorldClip[]> {
+    const outer = this.clips
+    const own: WorldClip[] = []
+    for (let cell = 0; cell < allowed; cell++) {
+      const placement = compose(matrix, cells.matrix(cell))
+      if (insert.clip && clipOn(insert)) {
+        const clip = worldClip(insert.clip, (p: Point) => apply(placement, p))
+        own.push(clip)
+        this.clips = [...outer, clip]
+      }
+      for (const entity of block.entities) {
+        const shown = entity && blockContentView(entity)
+        if (shown?.type === 'INSERT') yield* this.emitSteps(shown, placement, style, rootId)
+        else if (shown) this.emit(shown, placement, style, rootId)
+        if (++this.work >= BUILD_TICK) {
+          this.work = 0
+          yield this.frac
+        }
+      }
+      // An array of an empty block is work too.
+      if (!block.entities.length && ++this.work >= BUILD_TICK) {
+        this.work = 0
+        yield this.frac
+      }
+    }
+    if (own.length) this.clips = [...outer, own[0]]
+    for (const attribute of insert.attribs ?? []) {
+      if (!((attribute.attrib?.flags ?? 0) & 1)) this.emit(attribute, matrix, style, rootId)
+    }
+    return own
+  }
+
+  /** An external reference that isn't loaded shows its path instead. */
+  private nameMissingReference(
+    insert: InsertEntity,
+    block: Block,
+    matrix: Matrix,
+    layerName: string,
+    rootId: number,
+  ): void {
+    if (!isSimilarity(matrix)) return
+    const label = makeText(insert.p, 2.5, block.xref?.path || insert.block)
+    this.writeLabel(label, new Placement(matrix), missingStyle(layerName), rootId)
+  }
+
+  private writeLabel(
+    label: Parameters<typeof buildText>[1],
+    place: Placement,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    const outer = this.isPlaceholder
+    this.isPlaceholder = true
+    buildText(this, label, place, style, rootId, true)
+    this.isPlaceholder = outer
+  }
+
+  /** Records a finished item: cut by the clips in force, and only when it can be shown at all. */
+  push(given: SceneItem, rootId: number): void {
+    let item = given
+    for (const clip of this.clips) {
+      const left = clipItem(item, clip, clipInfinite)
+      if (!left) return
+      item = left
+    }
+    const { bbox } = item
+    if (bbox && !isUsable(bbox)) return
+    item.id = rootId
+    item.pos = this.items.length
+    this.items.push(item)
+    if (this.isPlaceholder) item.ui = true
+    if (!bbox) return
+    if (this.isPlaceholder) this.uiBox = widened(this.uiBox, bbox)
+    else this.bbox = widened(this.bbox, bbox)
+  }
+
+  /** Builds the items of an entity that holds no others. */
+  private build(e: Entity, place: Placement, style: ResolvedStyle, rootId: number): void {
+    const { doc } = this
+    const writeLabel = (label: Parameters<typeof buildText>[1], look: ResolvedStyle): void =>
+      this.writeLabel(label, IN_PLACE, look, rootId)
+    switch (e.type) {
+      case 'LINE':
+        this.push(linePath(e, place, style), rootId)
+        return
+      case 'XLINE':
+      case 'RAY':
+        this.pushInfinite(e, place, style, rootId)
+        return
+      case 'CIRCLE':
+        this.push(circlePath(e, place, style), rootId)
+        return
+      case 'ARC':
+        this.push(arcPath(e, place, style), rootId)
+        return
+      case 'ELLIPSE':
+        this.push(ellipsePath(e, place, style), rootId)
+        return
+      case 'LWPOLYLINE':
+        this.pushPolyline(e, place, style, rootId)
+        return
+      case 'SPLINE': {
+        const points = tessellate(e, doc)[0] ?? []
+        if (points.length > 1) this.push(pointsPath(points, e.closed, place, style), rootId)
+        return
+      }
+      case 'LEADER': {
+        if (e.pts.length < 2) return
+        const item = pointsPath(e.pts, false, place, style)
+        if (e.arrow !== false) item.arrow = [place.point(e.pts[1]), place.point(e.pts[0])]
+        this.push(item, rootId)
+        return
+      }
+      case 'SOLID': {
+        const ring = tessellate(e, doc)[0]?.slice(0, -1)
+        if (!ring?.length) return
+        pen.begin().ring(ring, place)
+        this.push({ kind: 'fill', ops: pen.ops, style, bbox: pen.box, id: 0, pos: 0 }, rootId)
+        return
+      }
+      case '3DFACE': {
+        const edges = tessellate(e, doc)
+        if (!edges.length) return
+        pen.begin()
+        for (const [from, to] of edges) {
+          pen.move(place.x(from.x, from.y), place.y(from.x, from.y))
+          pen.line(place.x(to.x, to.y), place.y(to.x, to.y))
+        }
+        this.push(pathItem(pen.ops, style, pen.box), rootId)
+        return
+      }
+      case 'POINT': {
+        const p = place.point(e.p)
+        const bbox = { minx: p.x, miny: p.y, maxx: p.x, maxy: p.y }
+        this.push({ kind: 'point', style, bbox, id: 0, pos: 0, p }, rootId)
+        return
+      }
+      case 'HATCH': {
+        const item = hatchItem(e, place, style)
+        if (item) this.push(item, rootId)
+        return
+      }
+      case 'IMAGE':
+        buildImage(this, e, place, style, rootId, writeLabel)
+        return
+      case 'OLE2FRAME':
+        buildOleFrame(this, e, place, style, rootId, writeLabel)
+        return
+      case 'WIPEOUT':
+        buildWipeout(this, e, place, style, rootId)
+        return
+      case 'TEXT':
+      case 'MTEXT':
+        buildText(this, e, place, style, rootId)
+        return
+      case 'PROXY':
+        for (const part of e.parts) this.build(part, place, style, rootId)
+        return
+      // A layout's viewports are drawn with its sheet; what holds others never gets here.
+      case 'VIEWPORT':
+      case 'INSERT':
+      case 'DIMENSION':
+      case 'MLINE':
+      case 'MLEADER':
+        return
+      default:
+        e satisfies never
+    }
+  }
+
+  private pushInfinite(
+    e: XlineEntity,
+    place: Placement,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    const direction = place.vector(e.dir)
+    const length = Math.hypot(direction.x, direction.y) || 1
+    const item = pathItem([], style, null)
+    item.inf = {
+      p: place.point(e.p),
+      dir: { x: direction.x / length, y: direction.y / length },
+      ray: e.type === 'RAY',
+    }
+    this.push(item, rootId)
+  }
+
+  private pushPolyline(
+    e: PolylineEntity,
+    place: Placement,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    if (e.vertices.length < 2) return
+    if (!(e.width && e.width > 0)) {
+      this.push(polylinePath(e, place, style), rootId)
+      return
+    }
+    for (const band of wideSegments(e, e.width, place, style)) this.push(band, rootId)
+  }
+}
+
+function isHidden(layer: Layer | undefined): boolean {
+  return !!layer && (layer.frozen || layer.visible === false)
+}
+
+/** Grows the first box in place: it belongs to the builder. */
+function widened(box: Box | null, by: Box): Box {
+  if (!box) return unionBox(null, by)!
+  if (by.minx < box.minx) box.minx = by.minx
+  if (by.miny < box.miny) box.miny = by.miny
+  if (by.maxx > box.maxx) box.maxx = by.maxx
+  if (by.maxy > box.maxy) box.maxy = by.maxy
+  return box
+}

@@ -1,0 +1,181 @@
+/**
+ * Paints a scene on a canvas for one view: at once, or in steps between which the window lives on. Both
+ * give the same pixels.
+ */
+import { clipInfinite } from '../geometry/tessellate.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type { Box, DisplayView } from '../model/types.ts'
+import { PathTracer } from './deepZoom.ts'
+import { turnedFrame } from './displayView.ts'
+import { DRAW_TICK, drawItems, type Frame } from './drawItems.ts'
+import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
+import type { Scene } from './scene.ts'
+import { visibleItems } from './scene.ts'
+import { OP_L, OP_M, type PathItem, type SceneItem } from './sceneItems.ts'
+import { luminance } from './strokeLook.ts'
+import { wipeoutLevels } from './wipeoutLevels.ts'
+
+export { MAX_HATCH_DASHES } from './drawHatch.ts'
+export { dashFor, luminance, rgbCss } from './strokeLook.ts'
+
+export interface DrawingOptions {
+  /** Also the colour of wipeouts, and what tells whether automatic colours are white or black. */
+  background?: string
+  dpr?: number
+  /** Used instead of the scale by `dpr`. */
+  baseTransform?: CanvasTransform | null
+  noClear?: boolean
+  /** The entities to outline. */
+  highlight?: ReadonlySet<number> | null
+  highlightColor?: string
+  transparency?: boolean
+  showLineweight?: boolean
+  pixelsPerMm?: number
+  /** The zoom by which dashes are scaled; the view's when absent. */
+  ltZoom?: number
+  /** The opacity of hatches too dense to show their lines. */
+  patternFallbackAlpha?: number
+  /** Told the name of each phase once it is done. */
+  profile?: (phase: string, detail?: unknown) => void
+}
+
+/** Beyond the screen, so that the rounded end of a cut line is never seen. */
+const INFINITE_PAD_PX = 16
+
+export function drawScene(
+  canvas: DrawingContext,
+  scene: Scene,
+  view: DisplayView,
+  options: DrawingOptions = {},
+): void {
+  drain(drawSceneSteps(canvas, scene, view, options))
+}
+
+/** Between two steps the canvas belongs to this drawing: nothing else may draw on it. */
+export function* drawSceneSteps(
+  canvas: DrawingContext,
+  scene: Scene,
+  view: DisplayView,
+  options: DrawingOptions = {},
+): Steps<void> {
+  const { background = '#1b1f23', dpr = 1, baseTransform, noClear, profile } = options
+  const { a, b, c, d, e, f } = baseTransform ?? { a: dpr, b: 0, c: 0, d: dpr, e: 0, f: 0 }
+  canvas.setTransform(a, b, c, d, e, f)
+  if (!noClear) {
+    canvas.fillStyle = background
+    canvas.fillRect(0, 0, view.width, view.height)
+  }
+  const upright = turnedFrame(canvas, view)
+  canvas.lineJoin = 'round'
+  canvas.lineCap = 'round'
+
+  const frame: Frame = {
+    canvas,
+    doc: scene.doc,
+    view: upright,
+    tracer: new PathTracer(canvas, upright),
+    isDark: luminance(background) < 0.5,
+    transparency: options.transparency ?? true,
+    pixelsPerMm: options.showLineweight ? (options.pixelsPerMm ?? 3.78) : 0,
+    ltZoom: options.ltZoom ?? view.zoom,
+    faintness: options.patternFallbackAlpha ?? 0.25,
+    profile,
+  }
+  const items = itemsInView(scene, upright)
+  profile?.('query', items.length)
+
+  const highest = yield* wipeoutLevels(scene)
+  if (!scene.wipeouts) {
+    yield* drawItems(frame, items)
+  } else {
+    for (const level of yield* byLevel(items, highest)) {
+      for (const item of level) if (item.kind === 'wipeout') mask(frame, item.ops, background)
+      yield* drawItems(frame, level)
+    }
+  }
+  if (options.highlight instanceof Set && options.highlight.size) {
+    drawHighlight(frame, scene, options.highlight, options.highlightColor ?? '#4dd2ff')
+  }
+}
+
+function itemsInView(scene: Scene, upright: DisplayView): readonly SceneItem[] {
+  const box = viewBox(upright, 0)
+  const found = visibleItems(scene, box.minx, box.miny, box.maxx, box.maxy)
+  if (!scene.endless) return found
+  const reach = viewBox(upright, INFINITE_PAD_PX)
+  const shown: SceneItem[] = []
+  for (const item of found) {
+    const cut = isEndless(item) ? infiniteItem(item, reach) : item
+    if (cut) shown.push(cut)
+  }
+  return shown
+}
+
+function viewBox({ cx, cy, width, height, zoom }: DisplayView, pad: number): Box {
+  const hw = (width / 2 + pad) / zoom
+  const hh = (height / 2 + pad) / zoom
+  return { minx: cx - hw, miny: cy - hh, maxx: cx + hw, maxy: cy + hh }
+}
+
+function isEndless(item: SceneItem): item is PathItem {
+  return item.kind === 'path' && !!item.inf
+}
+
+/** A copy of an endless line, cut to the box; null when it misses it. */
+export function infiniteItem(item: PathItem, box: Box): PathItem | null {
+  const { inf } = item
+  const ends = inf && clipInfinite(inf.p, inf.dir, inf.ray, box)
+  if (!ends) return null
+  const [from, to] = ends
+  return { ...item, ops: [OP_M, from.x, from.y, OP_L, to.x, to.y] }
+}
+
+function* byLevel(items: readonly SceneItem[], highest: number): Steps<SceneItem[][]> {
+  const levels: SceneItem[][] = Array.from({ length: highest + 1 }, () => [])
+  for (let i = 0; i < items.length; i++) {
+    levels[items[i].wl ?? 0].push(items[i])
+    if (i % DRAW_TICK === DRAW_TICK - 1) yield
+  }
+  return levels
+}
+
+/** One by one: two masks in one path can cancel out where they overlap. */
+function mask({ canvas, tracer }: Frame, ops: number[], background: string): void {
+  canvas.globalAlpha = 1
+  canvas.fillStyle = background
+  canvas.beginPath()
+  tracer.fillPath(ops)
+  canvas.fill('evenodd')
+}
+
+const HIGHLIGHT_DASH = [6, 3]
+
+function drawHighlight(
+  { canvas, tracer, view }: Frame,
+  scene: Scene,
+  ids: ReadonlySet<number>,
+  colour: string,
+): void {
+  canvas.globalAlpha = 1
+  canvas.strokeStyle = colour
+  canvas.lineWidth = 2
+  canvas.setLineDash(HIGHLIGHT_DASH)
+  const reach = viewBox(view, INFINITE_PAD_PX)
+  for (const id of ids) {
+    for (const item of scene.byId.get(id) ?? []) {
+      const shown = isEndless(item) ? infiniteItem(item, reach) : item
+      if (!shown) continue
+      canvas.beginPath()
+      if (shown.kind === 'text' || shown.kind === 'point') {
+        const box = shown.bbox!
+        const x = tracer.sx(box.minx) - 2
+        const y = tracer.sy(box.maxy) - 2
+        canvas.rect(x, y, tracer.sx(box.maxx) + 2 - x, tracer.sy(box.miny) + 2 - y)
+      } else {
+        tracer.strokePath(shown.ops, 9)
+      }
+      canvas.stroke()
+    }
+  }
+  canvas.setLineDash([])
+}

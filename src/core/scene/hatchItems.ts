@@ -1,0 +1,59 @@
+/** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
+import { DEG } from '../geometry/matrix.ts'
+import { hatchLoopPoints, polylinePoints } from '../geometry/tessellate.ts'
+import type { HatchEntity, PatternLine } from '../model/types.ts'
+import { hasPattern, patternLines } from './hatchPatterns.ts'
+import { type Placement, pen } from './outlines.ts'
+import type { HatchItem, ResolvedStyle } from './sceneItems.ts'
+
+/** An unknown pattern is drawn as this one, so that it still reads as a hatch. */
+const STAND_IN = 'ANSI31'
+
+/** Null when no loop encloses anything. */
+export function hatchItem(
+  e: HatchEntity,
+  place: Placement,
+  style: ResolvedStyle,
+): HatchItem | null {
+  pen.begin()
+  let loops = 0
+  for (const loop of e.loops) {
+    const points = loop.pts
+      ? polylinePoints({ vertices: loop.pts, closed: true })
+      : hatchLoopPoints(loop)
+    if (points.length < 3) continue
+    pen.ring(points, place)
+    loops++
+  }
+  if (!loops) return null
+  const solid = e.solid || e.pattern === 'SOLID'
+  return {
+    kind: 'hatch',
+    ops: pen.ops,
+    style,
+    bbox: pen.box,
+    id: 0,
+    pos: 0,
+    solid,
+    lines: solid ? null : linesOf(e).map((line) => placed(line, place)),
+  }
+}
+
+function linesOf(e: HatchEntity): PatternLine[] {
+  if (e.patLines?.length) return e.patLines
+  const name = hasPattern(e.pattern) ? e.pattern : STAND_IN
+  return patternLines(name, e.scale || 1, e.angle || 0) ?? []
+}
+
+function placed(line: PatternLine, place: Placement): PatternLine {
+  const direction = place.vector({
+    x: Math.cos(line.angle * DEG),
+    y: Math.sin(line.angle * DEG),
+  })
+  return {
+    angle: Math.atan2(direction.y, direction.x) / DEG,
+    base: place.point(line.base),
+    offset: place.vector(line.offset),
+    dashes: line.dashes.map((dash) => dash * place.scale),
+  }
+}

@@ -1,0 +1,364 @@
+/**
+ * Entities as outlines in world coordinates: how a placement carries points, lengths and arcs over, the
+ * pen that writes an outline and its box, and the plain shapes drawn with it.
+ */
+import {
+  bulgeToArc,
+  ccwSweep,
+  DEG,
+  EPS,
+  IDENTITY,
+  linearAngle,
+  matScale,
+  normAngle,
+  TAU,
+} from '../geometry/matrix.ts'
+import type {
+  ArcEntity,
+  Box,
+  CircleEntity,
+  EllipseEntity,
+  LineEntity,
+  Matrix,
+  Point,
+  PolylineEntity,
+  Vertex,
+} from '../model/types.ts'
+import {
+  type FillItem,
+  OP_A,
+  OP_E,
+  OP_L,
+  OP_M,
+  OP_Z,
+  type PathItem,
+  type PathOps,
+  pathItem,
+  type ResolvedStyle,
+} from './sceneItems.ts'
+
+/** A rotation with one uniform scale, mirrored or not: what keeps a circle a circle. */
+export class Placement {
+  readonly matrix: Matrix
+  readonly scale: number
+  readonly angle: number
+  readonly mirrored: boolean
+
+  constructor(matrix: Matrix) {
+    this.matrix = matrix
+    this.scale = matScale(matrix)
+    this.angle = linearAngle(matrix)
+    this.mirrored = matrix[0] * matrix[3] - matrix[1] * matrix[2] < 0
+  }
+
+  x(x: number, y: number): number {
+    const m = this.matrix
+    return m[0] * x + m[2] * y + m[4]
+  }
+
+  y(x: number, y: number): number {
+    const m = this.matrix
+    return m[1] * x + m[3] * y + m[5]
+  }
+
+  point(p: Point): Point {
+    return { x: this.x(p.x, p.y), y: this.y(p.x, p.y) }
+  }
+
+  vector(v: Point): Point {
+    const m = this.matrix
+    return { x: m[0] * v.x + m[2] * v.y, y: m[1] * v.x + m[3] * v.y }
+  }
+
+  startAngle(a: number): number {
+    return this.mirrored ? this.angle - a : this.angle + a
+  }
+
+  sweep(sweep: number): number {
+    return this.mirrored ? -sweep : sweep
+  }
+}
+
+/** For what already is in world coordinates. */
+export const IN_PLACE = new Placement(IDENTITY)
+
+const HALF_PI = Math.PI / 2
+
+/** Writes one outline after another; `ops` and `box` hand out copies of the last one. */
+export class Pen {
+  private readonly written: number[] = [0.5]
+  private length = 0
+  private readonly reach = new Float64Array(4)
+
+  begin(): this {
+    this.length = 0
+    this.reach[0] = this.reach[1] = Infinity
+    this.reach[2] = this.reach[3] = -Infinity
+    return this
+  }
+
+  get ops(): PathOps {
+    return this.written.slice(0, this.length)
+  }
+
+  get box(): Box {
+    const [minx, miny, maxx, maxy] = this.reach
+    return { minx, miny, maxx, maxy }
+  }
+
+  /** Widens the box. A coordinate that isn't a number spoils it on purpose: such an item is not shown. */
+  grow(x: number, y: number): void {
+    const { reach } = this
+    if (!(x >= reach[0])) reach[0] = x
+    if (!(y >= reach[1])) reach[1] = y
+    if (!(x <= reach[2])) reach[2] = x
+    if (!(y <= reach[3])) reach[3] = y
+  }
+
+  move(x: number, y: number): void {
+    this.put(OP_M, x, y)
+  }
+
+  line(x: number, y: number): void {
+    this.put(OP_L, x, y)
+  }
+
+  private put(code: number, x: number, y: number): void {
+    const { written } = this
+    written[this.length++] = code
+    written[this.length++] = x
+    written[this.length++] = y
+    this.grow(x, y)
+  }
+
+  close(): void {
+    this.written[this.length++] = OP_Z
+  }
+
+  /** A closed ring through the points. */
+  ring(points: readonly Point[], placement: Placement = IN_PLACE): void {
+    points.forEach((p, i) => {
+      this.put(i ? OP_L : OP_M, placement.x(p.x, p.y), placement.y(p.x, p.y))
+    })
+    this.close()
+  }
+
+  arc(cx: number, cy: number, r: number, a0: number, sweep: number): void {
+    const { written } = this
+    written[this.length++] = OP_A
+    written[this.length++] = cx
+    written[this.length++] = cy
+    written[this.length++] = r
+    written[this.length++] = a0
+    written[this.length++] = sweep
+    const lo = Math.min(a0, a0 + sweep)
+    const hi = Math.max(a0, a0 + sweep)
+    if (hi - lo >= TAU) {
+      this.grow(cx - r, cy - r)
+      this.grow(cx + r, cy + r)
+      return
+    }
+    this.grow(cx + r * Math.cos(lo), cy + r * Math.sin(lo))
+    this.grow(cx + r * Math.cos(hi), cy + r * Math.sin(hi))
+    const first = Math.ceil(lo / HALF_PI)
+    const count = Math.min(4, Math.ceil(hi / HALF_PI) - first)
+    for (let i = 0; i < count; i++) {
+      const quarter = (((first + i) % 4) + 4) % 4
+      this.grow(
+        cx + (quarter === 0 ? r : quarter === 2 ? -r : 0),
+        cy + (quarter === 1 ? r : quarter === 3 ? -r : 0),
+      )
+    }
+  }
+
+  ellipse(
+    cx: number,
+    cy: number,
+    rx: number,
+    ry: number,
+    rot: number,
+    t0: number,
+    sweep: number,
+  ): void {
+    const { written } = this
+    written[this.length++] = OP_E
+    written[this.length++] = cx
+    written[this.length++] = cy
+    written[this.length++] = rx
+    written[this.length++] = ry
+    written[this.length++] = rot
+    written[this.length++] = t0
+    written[this.length++] = sweep
+    this.grow(cx - rx, cy - rx)
+    this.grow(cx + rx, cy + rx)
+  }
+}
+
+/** The one pen: an outline is written and copied out within a single call. */
+export const pen = new Pen()
+
+export function linePath(e: LineEntity, place: Placement, style: ResolvedStyle): PathItem {
+  const x1 = place.x(e.p1.x, e.p1.y)
+  const y1 = place.y(e.p1.x, e.p1.y)
+  const x2 = place.x(e.p2.x, e.p2.y)
+  const y2 = place.y(e.p2.x, e.p2.y)
+  return pathItem([OP_M, x1, y1, OP_L, x2, y2], style, {
+    minx: Math.min(x1, x2),
+    miny: Math.min(y1, y2),
+    maxx: Math.max(x1, x2),
+    maxy: Math.max(y1, y2),
+  })
+}
+
+export function circlePath(e: CircleEntity, place: Placement, style: ResolvedStyle): PathItem {
+  const cx = place.x(e.c.x, e.c.y)
+  const cy = place.y(e.c.x, e.c.y)
+  const r = e.r * place.scale
+  return pathItem([OP_M, cx + r, cy, OP_A, cx, cy, r, 0, TAU], style, {
+    minx: cx - r,
+    miny: cy - r,
+    maxx: cx + r,
+    maxy: cy + r,
+  })
+}
+
+export function arcPath(e: ArcEntity, place: Placement, style: ResolvedStyle): PathItem {
+  const start = normAngle(e.a0 * DEG)
+  const sweep = ccwSweep(start, e.a1 * DEG)
+  const cx = place.x(e.c.x, e.c.y)
+  const cy = place.y(e.c.x, e.c.y)
+  const r = e.r * place.scale
+  const a0 = place.startAngle(start)
+  pen.begin().move(cx + r * Math.cos(a0), cy + r * Math.sin(a0))
+  pen.arc(cx, cy, r, a0, place.sweep(sweep))
+  return pathItem(pen.ops, style, pen.box)
+}
+
+export function ellipsePath(e: EllipseEntity, place: Placement, style: ResolvedStyle): PathItem {
+  const from = e.a0 ?? 0
+  const to = e.a1 ?? TAU
+  const sweep = Math.abs(to - from) >= TAU - 1e-9 ? TAU : ccwSweep(from, to)
+  const c = place.point(e.c)
+  const major = place.vector(e.major)
+  const rx = Math.hypot(major.x, major.y)
+  const start = normAngle(from)
+  const t0 = place.mirrored ? -start : start
+  const along = Math.cos(t0)
+  const across = Math.sin(t0) * e.ratio
+  pen
+    .begin()
+    .move(c.x + major.x * along - major.y * across, c.y + major.y * along + major.x * across)
+  const rot = Math.atan2(major.y, major.x)
+  pen.ellipse(c.x, c.y, rx, rx * e.ratio, rot, t0, place.sweep(sweep))
+  return pathItem(pen.ops, style, pen.box)
+}
+
+/** An open or closed path through points that are already sampled. */
+export function pointsPath(
+  points: readonly Point[],
+  closed: boolean,
+  place: Placement,
+  style: ResolvedStyle,
+): PathItem {
+  pen.begin()
+  points.forEach((p, i) => {
+    const x = place.x(p.x, p.y)
+    const y = place.y(p.x, p.y)
+    if (i) pen.line(x, y)
+    else pen.move(x, y)
+  })
+  if (closed) pen.close()
+  return pathItem(pen.ops, style, pen.box)
+}
+
+export function isArcSegment(from: Vertex, to: Vertex): boolean {
+  return Math.abs(from.bulge) > 1e-12 && Math.hypot(to.x - from.x, to.y - from.y) > EPS
+}
+
+export function polylinePath(
+  e: Pick<PolylineEntity, 'vertices' | 'closed'>,
+  place: Placement,
+  style: ResolvedStyle,
+): PathItem {
+  const { vertices, closed } = e
+  const first = vertices[0]
+  pen.begin().move(place.x(first.x, first.y), place.y(first.x, first.y))
+  const segments = closed ? vertices.length : vertices.length - 1
+  for (let i = 0; i < segments; i++) {
+    const from = vertices[i]
+    const to = vertices[i + 1 === vertices.length ? 0 : i + 1]
+    if (isArcSegment(from, to)) {
+      const { c, r, a0, sweep } = bulgeToArc(from, to, from.bulge)
+      pen.arc(
+        place.x(c.x, c.y),
+        place.y(c.x, c.y),
+        r * place.scale,
+        place.startAngle(a0),
+        place.sweep(sweep),
+      )
+    } else {
+      pen.line(place.x(to.x, to.y), place.y(to.x, to.y))
+    }
+  }
+  if (closed) pen.close()
+  return pathItem(pen.ops, style, pen.box)
+}
+
+/**
+ * A polyline with a width: one band for each segment, so that bands overlapping at a joint never cancel
+ * out under the even-odd rule.
+ */
+export function* wideSegments(
+  e: PolylineEntity,
+  width: number,
+  place: Placement,
+  style: ResolvedStyle,
+): Generator<FillItem, void> {
+  const { vertices, closed } = e
+  const half = width / 2
+  const segments = closed ? vertices.length : vertices.length - 1
+  for (let i = 0; i < segments; i++) {
+    const from = vertices[i]
+    const to = vertices[i + 1 === vertices.length ? 0 : i + 1]
+    const length = Math.hypot(to.x - from.x, to.y - from.y)
+    if (length === 0) continue
+    pen.begin()
+    if (isArcSegment(from, to)) {
+      arcBand(bulgeToArc(from, to, from.bulge), half, place)
+    } else {
+      const nx = (-(to.y - from.y) / length) * half
+      const ny = ((to.x - from.x) / length) * half
+      pen.ring(
+        [
+          { x: from.x + nx, y: from.y + ny },
+          { x: to.x + nx, y: to.y + ny },
+          { x: to.x - nx, y: to.y - ny },
+          { x: from.x - nx, y: from.y - ny },
+        ],
+        place,
+      )
+    }
+    const w = width * place.scale
+    yield { kind: 'fill', ops: pen.ops, style, bbox: pen.box, id: 0, pos: 0, wide: true, w }
+  }
+}
+
+/** A ring sector; a wedge when the band is wider than its arc's radius. */
+function arcBand(
+  arc: { c: Point; r: number; a0: number; sweep: number },
+  half: number,
+  place: Placement,
+): void {
+  const cx = place.x(arc.c.x, arc.c.y)
+  const cy = place.y(arc.c.x, arc.c.y)
+  const outer = (arc.r + half) * place.scale
+  const inner = Math.max(0, arc.r - half) * place.scale
+  const a0 = place.startAngle(arc.a0)
+  const sweep = place.sweep(arc.sweep)
+  const a1 = a0 + sweep
+  pen.move(cx + outer * Math.cos(a0), cy + outer * Math.sin(a0))
+  pen.arc(cx, cy, outer, a0, sweep)
+  pen.line(cx + inner * Math.cos(a1), cy + inner * Math.sin(a1))
+  pen.arc(cx, cy, inner, a1, -sweep)
+  pen.close()
+}
