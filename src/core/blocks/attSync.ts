@@ -1,0 +1,83 @@
+/** ATTSYNC: brings the attributes of every INSERT of a block in line with its definition. */
+import { copyEntity } from '../geometry/transform.ts'
+import { rootOf } from '../model/document.ts'
+import type { Session, Tx } from '../model/session.ts'
+import type { Block, Entity, InsertEntity, TextEntity } from '../model/types.ts'
+import { newAttributes } from './attributes.ts'
+
+/** A copy of the INSERT with the attributes of its definition, or null when it has them already. */
+export function syncAttribs(insert: InsertEntity, block: Block): InsertEntity | null {
+  const current = insert.attribs ?? []
+  // A tag can occur twice: the second keeps the text of the second.
+  const texts = new Map<string, string[]>()
+  for (const { attrib, text } of current) {
+    const tag = attrib?.tag ?? ''
+    const known = texts.get(tag)
+    if (known) known.push(text)
+    else texts.set(tag, [text])
+  }
+  const fresh = newAttributes(insert, block, ({ tag }) => texts.get(tag)?.shift())
+  const agrees = (attribute: TextEntity, i: number) => sameAttribute(attribute, current[i])
+  if (fresh.length === current.length && fresh.every(agrees)) return null
+  const changed = copyEntity(insert)
+  if (fresh.length) changed.attribs = fresh
+  else delete changed.attribs
+  return changed
+}
+
+function sameAttribute(a: TextEntity, b: TextEntity): boolean {
+  const near = (m = 0, n = 0) => Math.abs(m - n) <= 1e-9 * Math.max(1, Math.abs(m), Math.abs(n))
+  const style = (text: TextEntity) => (text.style || 'Standard').toUpperCase()
+  return (
+    a.attrib?.tag === b.attrib?.tag &&
+    (a.text ?? '') === (b.text ?? '') &&
+    near(a.p.x, b.p.x) &&
+    near(a.p.y, b.p.y) &&
+    near(a.height, b.height) &&
+    near(a.rot, b.rot) &&
+    style(a) === style(b) &&
+    (a.attrib?.flags ?? 0) === (b.attrib?.flags ?? 0) &&
+    !!a.invisible === !!b.invisible
+  )
+}
+
+/** As `attSync`, within a step that changes more. */
+export function attSyncTx(tx: Tx, session: Session, name: string): number {
+  const root = rootOf(session.doc)
+  const block = root.blocks.get(name)
+  if (!block) return 0
+  let count = 0
+  const synced = (entity: Entity): InsertEntity | null => {
+    if (entity.type !== 'INSERT' || entity.block !== name) return null
+    const changed = syncAttribs(entity, block)
+    if (changed) count++
+    return changed
+  }
+
+  const { layouts = [] } = root
+  const lists = new Set([root.entities, ...layouts.map((layout) => layout.entities)])
+  for (const list of lists) {
+    const shown = list === session.doc.entities
+    for (const [place, entity] of list.entries()) {
+      const changed = synced(entity)
+      if (!changed) continue
+      if (shown) tx.replace(changed)
+      else tx.set(list, place, changed)
+    }
+  }
+
+  for (const [key, other] of [...root.blocks]) {
+    if (other === block || other.xref || other.xrefDep || lists.has(other.entities)) continue
+    if (layouts.length && /^\*(paper|model)_space/i.test(key)) continue
+    const before = count
+    const entities = other.entities.map((entity) => synced(entity) ?? entity)
+    if (count > before) tx.block(key, { ...other, entities })
+  }
+  return count
+}
+
+/** Returns how many INSERTs changed. */
+export function attSync(session: Session, name: string): number {
+  if (!rootOf(session.doc).blocks.has(name)) return 0
+  return session.transact('ATTSYNC', (tx) => attSyncTx(tx, session, name))
+}

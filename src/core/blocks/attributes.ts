@@ -1,0 +1,133 @@
+/**
+ * Attributes: definitions are TEXTs among a block's entities, showing their tag; the values are TEXTs in
+ * the `attribs` of each INSERT, placed where they show.
+ */
+import type { Rec } from '../dxf/records.ts'
+import { copyEntity, transformEntity } from '../geometry/transform.ts'
+import { makeInsert, makeText } from '../model/entities.ts'
+import type {
+  AttributeDefinition,
+  Block,
+  Entity,
+  InsertEntity,
+  Point,
+  TextEntity,
+} from '../model/types.ts'
+import { insertMatrix } from './insertMatrix.ts'
+
+export const ATT_INVISIBLE = 1
+/** The value stands in the definition; an INSERT has no attribute for it. */
+export const ATT_CONSTANT = 2
+export const ATT_VERIFY = 4
+export const ATT_PRESET = 8
+
+export type AttributeDefinitionEntity = TextEntity & { attdef: AttributeDefinition }
+/** Texts by tag. */
+export type AttributeValues = ReadonlyMap<string, string | number>
+
+/** Completes the TEXT built from an ATTDEF or ATTRIB record. */
+export function buildAttribute<Built extends TextEntity | null | undefined>(
+  rec: Rec,
+  text: Built,
+): Built {
+  if (!text) return text
+  // Group 73 is the length of the field here; the vertical alignment is in 74.
+  text.vAlign = rec.int(74)
+  if (rec.int(72) === 0) {
+    const second = text.vAlign !== 0 && rec.has(11)
+    text.p = second ? { x: rec.num(11), y: rec.num(21) } : { x: rec.num(10), y: rec.num(20) }
+  }
+  const tag = rec.str(2)
+  const flags = rec.int(70)
+  if (rec.type === 'ATTDEF') {
+    text.attdef = { tag, prompt: rec.str(3), default: text.text, flags }
+    text.text = tag
+  } else text.attrib = { tag, flags }
+  return text
+}
+
+/** Gives an INSERT the attributes that followed it in the file. */
+export function linkAttribs(
+  entity: Entity | null | undefined,
+  attributes: readonly (Entity | null | undefined)[],
+): void {
+  if (entity?.type !== 'INSERT') return
+  entity.attribs = []
+  for (const attribute of attributes) {
+    if (attribute?.type !== 'TEXT' || !attribute.attrib) continue
+    attribute.id = 0
+    entity.attribs.push(attribute)
+  }
+}
+
+/** A new attribute definition. */
+export function makeAttdef(
+  p: Point,
+  height: number,
+  tag: string,
+  options: Parameters<typeof makeText>[3] & Partial<Omit<AttributeDefinition, 'tag'>> = {},
+): AttributeDefinitionEntity {
+  const name = tag.toUpperCase()
+  const { prompt = '', default: value = '', flags = 0 } = options
+  const attdef = { tag: name, prompt, default: value, flags }
+  return { ...makeText(p, height, name, options), attdef }
+}
+
+export function attdefsOf(block: Block | null | undefined): AttributeDefinitionEntity[] {
+  const isDefinition = (e: Entity): e is AttributeDefinitionEntity =>
+    e.type === 'TEXT' && e.attdef !== undefined
+  return block?.entities.filter(isDefinition) ?? []
+}
+
+/** How an entity of a definition shows inside an INSERT; null when it doesn't. */
+export function blockContentView(entity: Entity): Entity | null {
+  if (entity.type !== 'TEXT' || !entity.attdef) return entity
+  const { flags, default: value } = entity.attdef
+  if (!(flags & ATT_CONSTANT) || flags & ATT_INVISIBLE) return null
+  return { ...entity, text: value }
+}
+
+/** A new INSERT of the block with its attributes. */
+export function instantiate(
+  block: Block,
+  p: Point,
+  options: Parameters<typeof makeInsert>[2] & { values?: AttributeValues } = {},
+): InsertEntity {
+  const sx = options.sx || 1
+  const sy = options.sy || sx
+  const insert = makeInsert(block.name, p, { ...options, sx, sy })
+  const attributes = newAttributes(insert, block, ({ tag }) => options.values?.get(tag))
+  if (attributes.length) insert.attribs = attributes
+  return insert
+}
+
+/** The attributes that the definition gives an INSERT placed like this one. */
+export function newAttributes(
+  insert: InsertEntity,
+  block: Block,
+  textFor: (definition: AttributeDefinition) => string | number | undefined,
+): TextEntity[] {
+  const matrix = insertMatrix(insert, block)
+  const attributes: TextEntity[] = []
+  for (const definition of attdefsOf(block)) {
+    const { attdef } = definition
+    if (attdef.flags & ATT_CONSTANT) continue
+    const attribute = transformEntity(definition, matrix) as TextEntity
+    delete attribute.attdef
+    attribute.id = 0
+    attribute.text = String(textFor(attdef) ?? attdef.default ?? '')
+    attribute.attrib = { tag: attdef.tag, flags: attdef.flags & (ATT_INVISIBLE | ATT_PRESET) }
+    attributes.push(attribute)
+  }
+  return attributes
+}
+
+/** A copy of the INSERT with new texts for the tags given. */
+export function withAttribValues(insert: InsertEntity, values: AttributeValues): InsertEntity {
+  const changed = copyEntity(insert)
+  for (const attribute of changed.attribs ?? []) {
+    const value = values.get(attribute.attrib?.tag ?? '')
+    if (value !== undefined) attribute.text = String(value)
+  }
+  return changed
+}

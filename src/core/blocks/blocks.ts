@@ -1,0 +1,48 @@
+/** Block definitions: their names, making one from entities, and which of them a person can insert. */
+import { translation } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { CodedError } from '../model/errors.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
+import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import { attdefsOf, instantiate } from './attributes.ts'
+
+export * from './attributes.ts'
+export { attSync, attSyncTx, syncAttribs } from './attSync.ts'
+export { insertMatrix } from './insertMatrix.ts'
+
+/** Why a new block can't have this name, or null. */
+export function blockNameError(doc: Document, proposed: string): string | null {
+  const name = proposed.trim()
+  if (!name) return 'Enter a block name.'
+  if (name.length > 255) return 'Block names are limited to 255 characters.'
+  if (hasForbiddenCharacter(name)) return `Block names cannot contain ${FORBIDDEN_CHARACTERS}`
+  for (const key of doc.blocks.keys()) {
+    if (key.toUpperCase() === name.toUpperCase()) return `A block named "${key}" already exists.`
+  }
+  return null
+}
+
+/** A block definition of copies of the entities, and the INSERT that shows them where they are. */
+export function makeBlock(
+  doc: Document,
+  name: string,
+  entities: readonly Entity[],
+  base: Point,
+): { block: Block; insert: InsertEntity } {
+  const message = blockNameError(doc, name)
+  if (message) throw new CodedError(message, 'BAD_NAME')
+  const toOrigin = translation(-base.x, -base.y)
+  const copies = entities.map((entity) => ({ ...transformEntity(entity, toOrigin), id: 0 }))
+  const block: Block = { name: name.trim(), base: { x: 0, y: 0 }, entities: copies }
+  return { block, insert: instantiate(block, base) }
+}
+
+/** Without anonymous blocks and those of layouts. */
+export function insertableBlocks(doc: Document): string[] {
+  const names = [...doc.blocks.keys()].filter((name) => !/^[*$]/.test(name))
+  return names.sort((a, b) => a.localeCompare(b))
+}
+
+export function blocksWithAttdefs(doc: Document): string[] {
+  return insertableBlocks(doc).filter((name) => attdefsOf(doc.blocks.get(name)).length > 0)
+}
