@@ -1,0 +1,284 @@
+/**
+ * Taking compound entities apart, one level deep, and what a DIMENSION shows: its block, or pieces built
+ * anew when that block lies where the dimension is not.
+ */
+import { buildDimension } from '../dimension/build.ts'
+import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { makeArc, makeLine } from '../model/entities.ts'
+import { CodedError } from '../model/errors.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type {
+  ArcEntity,
+  Block,
+  Box,
+  DimensionDefinition,
+  DimensionEntity,
+  Document,
+  Entity,
+  InsertEntity,
+  LineEntity,
+  Matrix,
+  Point,
+  PolylineEntity,
+  TextEntity,
+} from '../model/types.ts'
+import { mlineParts } from '../objects/mline.ts'
+import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
+import { bboxOf } from './bounds.ts'
+import { bulgeToArc, DEG, EPS, growBox, normAngle, translation, unionBox } from './matrix.ts'
+import { STRAIGHT_BULGE } from './tessellate.ts'
+import { copyEntity, transformEntity } from './transform.ts'
+
+const STEP_PIECES = 512
+
+/**
+ * The pieces of an entity; none when it has no parts. Pieces from a block keep the ids they have there
+ * and name their source as `parent`. Throws "SHEAR" for a piece that can't be placed.
+ */
+export function* explodeSteps(e: Entity, doc: Document | null): Steps<Entity[]> {
+  switch (e.type) {
+    case 'LWPOLYLINE':
+      return polylinePieces(e, e)
+    case 'MLINE':
+      return mlineParts(e, doc?.mlineStyles?.get(e.styleH)).flatMap((part) =>
+        part.type === 'LINE'
+          ? [makeLine(part.p1, part.p2, properties(e))]
+          : polylinePieces(part, e),
+      )
+    case 'INSERT': {
+      const block = doc?.blocks.get(e.block)
+      if (!doc || !block) return []
+      const cells = new InsertCells(e, block.base)
+      if (new BlockWalker().enter(block, cells.count) < cells.count) {
+        throw new CodedError(
+          `This array of blocks is too large to explode (more than ${MAX_PIECES} pieces).`,
+          'TOO_LARGE',
+        )
+      }
+      const pieces: Entity[] = []
+      for (let cell = 0; cell < cells.count; cell++) {
+        yield* placeBlock(e, block.entities, cells.matrix(cell), doc, pieces)
+      }
+      for (const attribute of e.attribs ?? []) {
+        if ((attribute.attrib?.flags ?? 0) & 1) continue
+        const piece = copyEntity<TextEntity>(attribute, 'attrib')
+        piece.id = 0
+        piece.parent = e
+        pieces.push(piece)
+      }
+      return pieces
+    }
+    case 'DIMENSION': {
+      const block = doc?.blocks.get(e.block)
+      if (!doc || !block) return []
+      const { entities, regenerated } = dimensionContent(e, doc)
+      if (regenerated) {
+        return entities.map((entity) => {
+          const piece = copyEntity(entity)
+          piece.parent = e
+          return piece
+        })
+      }
+      const pieces: Entity[] = []
+      yield* placeBlock(e, entities, translation(-block.base.x, -block.base.y), doc, pieces)
+      return pieces
+    }
+    default:
+      return []
+  }
+}
+
+export function explode(e: Entity, doc: Document | null): Entity[] {
+  return drain(explodeSteps(e, doc))
+}
+
+function properties(e: Entity): Pick<Entity, 'layer' | 'color' | 'linetype'> & {
+  lineweight: number
+  ltscale: number
+} {
+  const { layer, color, linetype, lineweight, ltscale } = e
+  return { layer, color, linetype, lineweight, ltscale }
+}
+
+/** One LINE or ARC for each segment, with the properties of `source`. */
+function polylinePieces(
+  { vertices, closed }: Pick<PolylineEntity, 'vertices' | 'closed'>,
+  source: Entity,
+): (LineEntity | ArcEntity)[] {
+  const pieces: (LineEntity | ArcEntity)[] = []
+  const segments = closed ? vertices.length : vertices.length - 1
+  for (let i = 0; i < segments; i++) {
+    const from = vertices[i]
+    const to = vertices[(i + 1) % vertices.length]
+    if (Math.abs(from.bulge) > STRAIGHT_BULGE && Math.hypot(to.x - from.x, to.y - from.y) > EPS) {
+      const { c, r, a0, sweep } = bulgeToArc(from, to, from.bulge)
+      const start = normAngle(sweep > 0 ? a0 : a0 + sweep) / DEG
+      const end = normAngle(sweep > 0 ? a0 + sweep : a0) / DEG
+      pieces.push(makeArc(c, r, start, end, properties(source)))
+    } else {
+      pieces.push(makeLine(from, to, properties(source)))
+    }
+  }
+  return pieces
+}
+
+/** Adds the entities of a block, placed by `matrix`, to `pieces`. */
+function* placeBlock(
+  source: InsertEntity | DimensionEntity,
+  entities: readonly Entity[],
+  matrix: Matrix,
+  doc: Document,
+  pieces: Entity[],
+): Steps<void> {
+  const place = (entity: Entity): void => {
+    const piece = transformEntity(entity, matrix)
+    piece.parent = source
+    pieces.push(piece)
+  }
+  for (const entity of entities) {
+    if (entity.type === 'TEXT' && entity.attdef) {
+      const shown = constantText(entity)
+      if (!shown) continue
+      place(shown)
+    } else if (entity.type === 'PROXY') {
+      for (const part of entity.parts) place(part)
+    } else {
+      if (entity.type === 'DIMENSION') {
+        const content = dimensionContent(entity, doc)
+        if (content.regenerated) {
+          for (const part of content.entities) place(inheritFrom(part, entity))
+          continue
+        }
+      }
+      place(entity)
+    }
+    if (pieces.length % STEP_PIECES === 0) yield
+  }
+}
+
+/** An attribute definition shows in an INSERT when it is constant (flag 2) and not invisible (flag 1). */
+function constantText(definition: TextEntity): TextEntity | null {
+  const { attdef, ...text } = definition
+  return attdef && (attdef.flags & 3) === 2 ? { ...text, text: attdef.default } : null
+}
+
+export interface DimensionContent {
+  entities: Entity[]
+  /** True when the entities were built from the definition and lie in the dimension's own space. */
+  regenerated: boolean
+}
+
+interface CachedContent {
+  block: Block
+  count: number
+  first: Entity | undefined
+  def: DimensionDefinition | undefined
+  content: DimensionContent
+}
+
+const contents = new WeakMap<DimensionEntity, CachedContent>()
+
+/** What a DIMENSION draws. Asked for on every frame, so the answer is kept while its block stays as it is. */
+export function dimensionContent(e: DimensionEntity, doc: Document): DimensionContent {
+  const block = doc.blocks.get(e.block)
+  if (!block) return { entities: [], regenerated: false }
+  const { entities } = block
+  const known = contents.get(e)
+  if (
+    known &&
+    known.block === block &&
+    known.count === entities.length &&
+    known.first === entities[0] &&
+    known.def === e.def
+  ) {
+    return known.content
+  }
+  const entry: CachedContent = {
+    block,
+    count: entities.length,
+    first: entities[0],
+    def: e.def,
+    content: { entities, regenerated: false },
+  }
+  // Stored before the test: a block that comes back to this dimension finds the answer here.
+  contents.set(e, entry)
+  if (e.def && dimBlockStale(e, block, doc)) {
+    entry.content = { entities: rebuilt(e, e.def, doc), regenerated: true }
+  }
+  return entry.content
+}
+
+function rebuilt(e: DimensionEntity, def: DimensionDefinition, doc: Document): Entity[] {
+  try {
+    return buildDimension(def, withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides))
+      .entities
+  } catch {
+    // A definition that can't be built draws nothing; the dimension itself stays in the drawing.
+    return []
+  }
+}
+
+export const DIM_DEF_POINTS = [
+  'p1',
+  'p2',
+  'at',
+  'vertex',
+  'center',
+  'p',
+  'feature',
+  'end',
+  'origin',
+] as const
+
+/** How many times its own size a block may lie away from the dimension it shows. */
+export const DIM_STALE_RATIO = 50
+
+/** Whether the block lies so far from what the dimension measures that it can't be its picture. */
+export function dimBlockStale(e: DimensionEntity, block: Block, doc: Document): boolean {
+  const defined = definitionBox(e)
+  let drawn: Box | null = null
+  for (const entity of block.entities) {
+    if (entity.type === 'TEXT' && entity.attdef) continue
+    drawn = unionBox(drawn, bboxOf(entity, doc))
+  }
+  if (!defined || !drawn) return false
+  const style = resolveDimStyle(doc, e.style)
+  const scale = Number(style.DIMSCALE) > 0 ? Number(style.DIMSCALE) : 1
+  const gap = Math.hypot(
+    Math.max(0, drawn.minx - defined.maxx, defined.minx - drawn.maxx),
+    Math.max(0, drawn.miny - defined.maxy, defined.miny - drawn.maxy),
+  )
+  const textHeight = (Number(style.DIMTXT) || 0) * scale
+  return gap > DIM_STALE_RATIO * Math.max(diagonal(defined), diagonal(drawn), textHeight)
+}
+
+const diagonal = (box: Box): number => Math.hypot(box.maxx - box.minx, box.maxy - box.miny)
+
+function definitionBox({ def, p }: DimensionEntity): Box | null {
+  const fields = (def ?? {}) as Partial<
+    Record<(typeof DIM_DEF_POINTS)[number], Point> & Record<'l1' | 'l2', Point[]>
+  >
+  const points = [
+    ...DIM_DEF_POINTS.map((key) => fields[key]),
+    ...(fields.l1 ?? []),
+    ...(fields.l2 ?? []),
+    p,
+  ]
+  let box: Box | null = null
+  for (const point of points) {
+    if (point && Number.isFinite(point.x) && Number.isFinite(point.y)) box = growBox(box, point)
+  }
+  return box
+}
+
+/** A piece of a dimension inside a block, with what it takes from that dimension. */
+export function inheritFrom<E extends Entity>(piece: E, dimension: DimensionEntity): E {
+  const { layer, color, linetype, lineweight } = piece
+  return {
+    ...piece,
+    layer: !layer || layer === '0' ? dimension.layer : layer,
+    color: color === 0 ? dimension.color : color,
+    linetype: !linetype || /^byblock$/i.test(linetype) ? dimension.linetype : linetype,
+    lineweight: lineweight === -2 ? dimension.lineweight : lineweight,
+  }
+}

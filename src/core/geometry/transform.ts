@@ -1,0 +1,460 @@
+/**
+ * Entities moved through an affine matrix. The result is a copy with the same id that shares nothing
+ * with its source; what an entity can't represent is refused with the code "SHEAR".
+ */
+import { CodedError } from '../model/errors.ts'
+import type {
+  ArcEntity,
+  CircleEntity,
+  DimensionEntity,
+  EllipseEntity,
+  Entity,
+  HatchEntity,
+  InsertEntity,
+  Matrix,
+  MTextEntity,
+  OleFrameEntity,
+  PatternLine,
+  Point,
+  PolylineEntity,
+  SplineEntity,
+  TextEntity,
+  Vertex,
+  ViewportEntity,
+  XlineEntity,
+} from '../model/types.ts'
+import { transformImage } from '../objects/image.ts'
+import { transformMLeader } from '../objects/mleader.ts'
+import { transformMline } from '../objects/mline.ts'
+import { patternLines } from '../scene/hatchPatterns.ts'
+import {
+  apply,
+  applyVec,
+  ccwSweep,
+  compose,
+  DEG,
+  det,
+  EPS,
+  ellipseAxes,
+  isSimilarity,
+  linearAngle,
+  matScale,
+  normAngle,
+  rotation,
+  scaling,
+  TAU,
+} from './matrix.ts'
+import { hatchLoopPoints, polylinePoints, STRAIGHT_BULGE } from './tessellate.ts'
+
+/** A deep copy of plain data. Spreading first keeps the record's shape, which makes this the fast way. */
+function copyValue<T>(value: T): T {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map(copyValue) as T
+  const prototype = Object.getPrototypeOf(value)
+  if (prototype !== Object.prototype && prototype !== null) return structuredClone(value)
+  const copy = { ...value }
+  for (const key in copy) {
+    const field = copy[key]
+    if (typeof field === 'object' && field !== null) setField(copy, key, copyValue(field))
+  }
+  return copy
+}
+
+/** Application names in extended data may be `__proto__`, which an assignment would not store. */
+function setField<T extends object, K extends keyof T>(record: T, key: K, value: T[K]): void {
+  if (key !== '__proto__') record[key] = value
+  else Object.defineProperty(record, key, { value, writable: true, enumerable: true })
+}
+
+/** A deep copy of an entity, without one of its fields if one is named. */
+export function copyEntity<E extends Entity>(e: E, skip?: keyof E): E {
+  const copy = { ...e }
+  if (skip !== undefined && skip in copy) delete copy[skip]
+  for (const key in copy) {
+    const field = copy[key]
+    if (typeof field === 'object' && field !== null) copy[key] = copyValue(field)
+  }
+  return copy
+}
+
+/** A deep copy in which some fields are replaced by new values; those are taken as they are. */
+function changed<E extends Entity>(e: E, fields: Partial<E>): E {
+  const copy: E = { ...e, ...fields }
+  if (copy.parent) delete copy.parent
+  for (const key in copy) {
+    const field = copy[key]
+    if (typeof field === 'object' && field !== null && field === e[key]) {
+      copy[key] = copyValue(field)
+    }
+  }
+  return copy
+}
+
+function refuse(message: string): never {
+  throw new CodedError(message, 'SHEAR')
+}
+
+const degrees = (radians: number): number => radians / DEG
+/** The angle in degrees, brought into [0, 360). */
+const turnOf = (angle: number): number => ((angle % 360) + 360) % 360
+const directionOf = (v: Point): number => degrees(Math.atan2(v.y, v.x))
+
+export function transformEntity(e: Entity, m: Matrix): Entity {
+  switch (e.type) {
+    case 'LINE':
+      return changed(e, { p1: apply(m, e.p1), p2: apply(m, e.p2) })
+    case 'XLINE':
+    case 'RAY':
+      return changed<XlineEntity>(e, { p: apply(m, e.p), dir: unit(applyVec(m, e.dir)) })
+    case 'POINT':
+      return changed(e, { p: apply(m, e.p) })
+    case 'IMAGE':
+    case 'WIPEOUT': {
+      const { p, u, v } = transformImage({ p: e.p, u: e.u, v: e.v, size: e.size, clip: e.clip }, m)
+      return changed<typeof e>(e, { p, u, v })
+    }
+    case 'SOLID':
+    case '3DFACE':
+    case 'LEADER':
+      return changed<typeof e>(e, { pts: e.pts.map((p) => apply(m, p)) })
+    case 'PROXY':
+      return refuse(
+        'This object is shown from its saved graphics and cannot be moved, copied, rotated or scaled.',
+      )
+    case 'OLE2FRAME':
+      return transformOleFrame(e, m)
+    case 'VIEWPORT': {
+      const { vp, ring } = transformViewport(e, m)
+      if (ring)
+        refuse('A viewport turned off the axes needs a clip boundary (use ROTATE / MIRROR).')
+      return vp
+    }
+    case 'MLEADER':
+      return transformMLeader(changed(e, {}), (p) => apply(m, p))
+    case 'MLINE':
+      return transformMline(changed(e, {}), (p) => apply(m, p))
+    case 'SPLINE':
+      return transformSpline(e, m)
+    case 'CIRCLE':
+      if (!isSimilarity(m)) return circleToEllipseTransformed(e, m)
+      return changed(e, { c: apply(m, e.c), r: e.r * matScale(m) })
+    case 'ARC':
+      return transformArc(e, m)
+    case 'ELLIPSE':
+      return transformEllipse(e, m)
+    case 'LWPOLYLINE':
+      return transformPolyline(e, m)
+    case 'TEXT':
+      return transformText(e, m)
+    case 'MTEXT':
+      return changed(e, {
+        ...placedText(e, m),
+        ...(e.width ? { width: e.width * matScale(m) } : {}),
+      })
+    case 'HATCH':
+      return transformHatch(e, m)
+    case 'INSERT':
+      return transformInsert(e, m)
+    case 'DIMENSION':
+      return placeDimensionBlock(e, m)
+    default:
+      return changed(e satisfies never as Entity, {})
+  }
+}
+
+/** The vector at length 1; one without a length stays as it is. */
+function unit(v: Point): Point {
+  const length = Math.hypot(v.x, v.y)
+  return length > 0 ? { x: v.x / length, y: v.y / length } : v
+}
+
+/** How a matrix treats upright rectangles: they stay upright, turn by a quarter, or lean. */
+function axesUnder(m: Matrix): 'kept' | 'swapped' | 'turned' {
+  const [a, b, c, d] = m.map(Math.abs)
+  const tolerance = 1e-9 * Math.max(a + b + c + d, 1)
+  if (b < tolerance && c < tolerance) return 'kept'
+  return a < tolerance && d < tolerance ? 'swapped' : 'turned'
+}
+
+function transformOleFrame(e: OleFrameEntity, m: Matrix): OleFrameEntity {
+  if (axesUnder(m) === 'turned') refuse('Transform would turn this OLE frame off the axes.')
+  const a = apply(m, e.p1)
+  const b = apply(m, e.p2)
+  return changed(e, {
+    p1: { x: Math.min(a.x, b.x), y: Math.max(a.y, b.y) },
+    p2: { x: Math.max(a.x, b.x), y: Math.min(a.y, b.y) },
+  })
+}
+
+/**
+ * A VIEWPORT keeps an upright frame. When the matrix leans the frame, the result is the upright frame
+ * around it, and `ring` the leaning outline that must clip it.
+ */
+export function transformViewport(
+  e: ViewportEntity,
+  m: Matrix,
+): { vp: ViewportEntity; ring: Point[] | null } {
+  const axes = axesUnder(m)
+  const mirrored = det(m) < 0
+  const c = apply(m, e.c)
+  if (axes === 'kept') {
+    const halfTurn = !mirrored && m[0] < 0
+    const vp = changed(e, {
+      c,
+      width: e.width * Math.abs(m[0]),
+      height: e.height * Math.abs(m[3]),
+      twist: twisted(e.twist, halfTurn ? Math.PI : 0),
+    })
+    return { vp, ring: null }
+  }
+  if (!isSimilarity(m)) refuse('Transform would shear this viewport.')
+  const quarter = axes === 'swapped'
+  const width = (quarter ? 0 : Math.abs(m[0])) * e.width + Math.abs(m[2]) * e.height
+  const height = Math.abs(m[1]) * e.width + (quarter ? 0 : Math.abs(m[3])) * e.height
+  const vp = changed(e, {
+    c,
+    width,
+    height,
+    viewHeight: e.height > 0 ? (e.viewHeight * height) / (e.height * matScale(m)) : e.viewHeight,
+    twist: twisted(e.twist, mirrored ? 0 : linearAngle(m)),
+  })
+  if (quarter) return { vp, ring: null }
+  const corner = (x: number, y: number): Point =>
+    apply(m, { x: e.c.x + (x * e.width) / 2, y: e.c.y + (y * e.height) / 2 })
+  return { vp, ring: [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)] }
+}
+
+function twisted(twist: number | undefined, by: number): number {
+  if (!by) return twist ?? 0
+  const angle = (twist ?? 0) + by
+  const result = Math.atan2(Math.sin(angle), Math.cos(angle))
+  return Math.abs(result) < 1e-12 ? 0 : result
+}
+
+function transformSpline(e: SplineEntity, m: Matrix): SplineEntity {
+  const fields: Partial<SplineEntity> = {
+    ctrl: e.ctrl.map((p) => apply(m, p)),
+    fit: (e.fit ?? []).map((p) => apply(m, p)),
+  }
+  if (e.startTan) fields.startTan = unit(applyVec(m, e.startTan))
+  if (e.endTan) fields.endTan = unit(applyVec(m, e.endTan))
+  return changed(e, fields)
+}
+
+function transformArc(e: ArcEntity, m: Matrix): ArcEntity | EllipseEntity {
+  if (!isSimilarity(m)) return circleToEllipseTransformed(e, m)
+  // Turning the stored angles, not mapped points, keeps them exact far from the origin.
+  const turn = degrees(linearAngle(m))
+  const [a0, a1] = det(m) < 0 ? [turn - e.a1, turn - e.a0] : [e.a0 + turn, e.a1 + turn]
+  return changed(e, {
+    c: apply(m, e.c),
+    r: e.r * matScale(m),
+    a0: turnOf(a0),
+    a1: turnOf(a1),
+  })
+}
+
+/** The ELLIPSE that a circle or arc becomes where circles don't stay round. */
+export function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matrix): EllipseEntity {
+  const a0 = e.type === 'ARC' ? e.a0 * DEG : 0
+  const sweep = e.type === 'ARC' ? ccwSweep(a0, e.a1 * DEG) : TAU
+  const ellipse: EllipseEntity = {
+    id: e.id,
+    type: 'ELLIPSE',
+    layer: e.layer,
+    color: e.color,
+    linetype: e.linetype,
+    lineweight: e.lineweight,
+    ltscale: e.ltscale,
+    c: e.c,
+    major: { x: e.r, y: 0 },
+    ratio: 1,
+    a0,
+    a1: a0 + sweep,
+  }
+  if (e.alpha !== undefined) ellipse.alpha = e.alpha
+  if (e.invisible !== undefined) ellipse.invisible = e.invisible
+  if (e.xdata !== undefined) ellipse.xdata = e.xdata
+  return transformEllipse(ellipse, m)
+}
+
+/** Exact for any affine matrix. */
+export function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
+  const axes = ellipseAxes(e)
+  const U = applyVec(m, axes.u)
+  const V = applyVec(m, axes.v)
+  const uu = U.x * U.x + U.y * U.y
+  const vv = V.x * V.x + V.y * V.y
+  const uv = U.x * V.x + U.y * V.y
+  // The parameter of the new main axes. Mapped axes that are still square need no turn; without this
+  // test the direction of a circle's axes would be rounding noise.
+  const t0 = Math.abs(uv) <= 1e-12 * Math.sqrt(uu * vv) ? 0 : Math.atan2(2 * uv, uu - vv) / 2
+  const co = Math.cos(t0)
+  const si = Math.sin(t0)
+  let major = { x: U.x * co + V.x * si, y: U.y * co + V.y * si }
+  let minor = { x: V.x * co - U.x * si, y: V.y * co - U.y * si }
+  let a0 = (e.a0 ?? 0) - t0
+  let a1 = (e.a1 ?? TAU) - t0
+  if (Math.hypot(minor.x, minor.y) > Math.hypot(major.x, major.y)) {
+    ;[major, minor] = [minor, { x: -major.x, y: -major.y }]
+    a0 -= Math.PI / 2
+    a1 -= Math.PI / 2
+  }
+  const ratio = Math.hypot(minor.x, minor.y) / Math.hypot(major.x, major.y)
+  if (!((major.x * minor.y - major.y * minor.x) * ratio > 0)) [a0, a1] = [-a1, -a0]
+  if (Math.abs((e.a1 ?? TAU) - (e.a0 ?? 0)) >= TAU - 1e-9) {
+    a0 = 0
+    a1 = TAU
+  } else {
+    a0 = normAngle(a0)
+    a1 = a0 + ccwSweep(a0, normAngle(a1))
+    if (a1 > TAU + 1e-9) {
+      a0 -= TAU
+      a1 -= TAU
+    }
+  }
+  return changed(e, { c: apply(m, e.c), major, ratio, a0, a1 })
+}
+
+function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
+  const bulged = e.vertices.some((v) => Math.abs(v.bulge) > STRAIGHT_BULGE)
+  if (bulged && !isSimilarity(m)) {
+    const points = polylinePoints(e)
+    if (e.closed) points.pop()
+    const flattened = changed(e, { vertices: points.map((p) => ({ ...apply(m, p), bulge: 0 })) })
+    // The curve was fitted to these vertices as an arc, which it no longer is.
+    delete flattened.frame
+    delete flattened.frameKind
+    delete flattened.frameSegs
+    return flattened
+  }
+  const mirrored = det(m) < 0
+  const placed = (v: Vertex): Vertex => {
+    const bulge = v.bulge || 0
+    const vertex: Vertex = {
+      x: m[0] * v.x + m[2] * v.y + m[4],
+      y: m[1] * v.x + m[3] * v.y + m[5],
+      bulge: mirrored && bulge ? -bulge : bulge,
+    }
+    if (v.sw !== undefined) vertex.sw = v.sw
+    if (v.ew !== undefined) vertex.ew = v.ew
+    return vertex
+  }
+  const fields: Partial<PolylineEntity> = { vertices: e.vertices.map(placed) }
+  if (e.frame) fields.frame = e.frame.map(placed)
+  return changed(e, fields)
+}
+
+/** Insertion point, height and rotation. Mirrored text is moved, not mirrored: it stays readable. */
+function placedText(
+  e: TextEntity | MTextEntity,
+  m: Matrix,
+): Pick<TextEntity, 'p' | 'height' | 'rot'> {
+  let rot = e.rot + degrees(linearAngle(m))
+  if (det(m) < 0) {
+    const angle = e.rot * DEG
+    rot = turnOf(directionOf(applyVec(m, { x: Math.cos(angle), y: Math.sin(angle) })))
+    if (rot > 90 + 1e-9 && rot <= 270 + 1e-9) rot = turnOf(rot - 180)
+  }
+  return { p: apply(m, e.p), height: e.height * matScale(m), rot }
+}
+
+function transformText(e: TextEntity, m: Matrix): TextEntity {
+  const fields: Partial<TextEntity> = placedText(e, m)
+  if (e.p2 && fields.p) {
+    fields.p2 = apply(m, e.p2)
+    // Through the linear part: the difference of two far-away points would lose digits.
+    fields.rot = directionOf(applyVec(m, { x: e.p2.x - e.p.x, y: e.p2.y - e.p.y }))
+    if (det(m) < 0 && Math.abs(fields.rot) > 90 + 1e-9) {
+      ;[fields.p, fields.p2] = [fields.p2, fields.p]
+      fields.rot -= Math.sign(fields.rot) * 180
+    }
+  }
+  return changed(e, fields)
+}
+
+function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
+  const fields: Partial<HatchEntity> = {
+    loops: e.loops.map((loop) => ({
+      closed: true,
+      pts: hatchLoopPoints(loop).map((p) => ({ ...apply(m, p), bulge: 0 })),
+    })),
+  }
+  if (e.pattern !== 'SOLID') {
+    fields.scale = (e.scale || 1) * matScale(m)
+    fields.angle = (e.angle || 0) + degrees(linearAngle(m))
+  }
+  // A name and an angle can't say that a pattern is mirrored, its lines can.
+  const mirroredPattern =
+    det(m) < 0 && !e.solid && e.pattern !== 'SOLID' && !e.patLines?.length
+      ? patternLines(e.pattern, e.scale || 1, e.angle || 0)
+      : null
+  const lines = mirroredPattern ?? e.patLines
+  if (lines) fields.patLines = lines.map((line) => placedPatternLine(line, m))
+  return changed(e, fields)
+}
+
+function placedPatternLine(line: PatternLine, m: Matrix): PatternLine {
+  const angle = line.angle * DEG
+  const scale = matScale(m)
+  return {
+    angle: directionOf(applyVec(m, { x: Math.cos(angle), y: Math.sin(angle) })),
+    base: apply(m, line.base),
+    offset: applyVec(m, line.offset),
+    dashes: line.dashes.map((dash) => dash * scale),
+  }
+}
+
+/** The linear part as a scaling along the axes followed by a turn (in radians). */
+export function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
+  const [a, b, c, d] = m
+  const sx = Math.hypot(a, b)
+  if (Math.abs(a * c + b * d) > 1e-6 * sx * Math.hypot(c, d)) {
+    refuse('Transform would shear this object (non-uniform scale of a rotated block).')
+  }
+  return { rot: Math.atan2(b, a), sx, sy: sx <= EPS ? 0 : det(m) / sx }
+}
+
+function transformInsert(e: InsertEntity, m: Matrix): InsertEntity {
+  const linear: Matrix = [m[0], m[1], m[2], m[3], 0, 0]
+  const turned = rotation((e.rot || 0) * DEG)
+  const { rot, sx, sy } = decompose(compose(linear, compose(turned, scaling(e.sx ?? 1, e.sy ?? 1))))
+  // The spacing of an array is turned with the INSERT but not scaled by it.
+  const spacing = compose(rotation(-rot), compose(linear, turned))
+  const fields: Partial<InsertEntity> = {
+    p: apply(m, e.p),
+    rot: degrees(rot),
+    sx,
+    sy,
+    colSp: spacing[0] * (e.colSp || 0),
+    rowSp: spacing[3] * (e.rowSp || 0),
+  }
+  if (e.attribs) fields.attribs = e.attribs.map((attribute) => transformText(attribute, m))
+  return changed(e, fields)
+}
+
+/** A dimension that can't be built anew becomes an INSERT of the block that shows it. */
+function placeDimensionBlock(e: DimensionEntity, m: Matrix): InsertEntity {
+  const { rot, sx, sy } = decompose(m)
+  const insert: InsertEntity = {
+    id: e.id,
+    type: 'INSERT',
+    layer: e.layer,
+    color: e.color,
+    linetype: e.linetype,
+    lineweight: e.lineweight,
+    ltscale: e.ltscale,
+    block: e.block,
+    p: { x: m[4], y: m[5] },
+    sx,
+    sy,
+    rot: degrees(rot),
+    cols: 1,
+    rows: 1,
+    colSp: 0,
+    rowSp: 0,
+  }
+  if (e.alpha !== undefined) insert.alpha = e.alpha
+  if (e.invisible !== undefined) insert.invisible = e.invisible
+  return insert
+}
