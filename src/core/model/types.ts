@@ -646,7 +646,7 @@ export interface Header {
   activeLayout?: string
   readErrors?: string[]
   repairedValues?: number
-  incomplete?: { section: string; objects: number }
+  incomplete?: { section: string | null; objects: number }
 }
 
 /** The model view saved in a file; `twist` in radians. */

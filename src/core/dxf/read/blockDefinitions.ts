@@ -1,0 +1,89 @@
+/** The BLOCKS section: ordinary blocks, external references, and the blocks that hold a layout's entities. */
+import { addBlock } from '../../model/document.ts'
+import type { Block, Point } from '../../model/types.ts'
+import { eachRecord, type PairRange, type TokenStream } from '../records.ts'
+import { readEntityList } from './entityLoop.ts'
+import { pointAt } from './points.ts'
+import type { ReadContext } from './readContext.ts'
+import type { TableFindings } from './tables.ts'
+
+const XREF = 4
+const XREF_OVERLAY = 8
+const XREF_DEPENDENT = 16
+
+interface Definition {
+  name: string
+  base: Point
+  flags: number
+  path: string
+  content: PairRange
+}
+
+export function readBlocks(tk: TokenStream, range: PairRange, context: ReadContext): void {
+  let open: Definition | null = null
+  const close = (at: number) => {
+    if (!open) return
+    open.content.to = at
+    keepDefinition(tk, open, context)
+    open = null
+  }
+  for (const rec of eachRecord(tk, range.from, range.to)) {
+    if (rec.type === 'BLOCK') {
+      close(rec.a)
+      open = {
+        name: rec.str(2),
+        base: pointAt(rec, 10),
+        flags: rec.int(70),
+        path: rec.str(1).trim(),
+        content: { from: rec.b, to: rec.b },
+      }
+    } else if (rec.type === 'ENDBLK') close(rec.a)
+  }
+  close(range.to)
+}
+
+function keepDefinition(tk: TokenStream, definition: Definition, context: ReadContext): void {
+  const { name, base, flags, path, content } = definition
+  const isEmpty = content.from >= content.to
+  // Some converters leave the flag of an external reference out; a bound one keeps its path but has content.
+  const unflagged = isEmpty && !(flags & XREF_DEPENDENT) && /\.(dwg|dxf)$/i.test(path)
+  if (flags & XREF || unflagged) {
+    const block = addBlock(context.doc, name, base)
+    const overlay = (flags & XREF_OVERLAY) !== 0
+    block.xref = { path, flags: flags | XREF, overlay, status: 'pending' }
+    return
+  }
+  if (flags & XREF_DEPENDENT) return
+  const space = /^[*$](model_space|paper_space)(.*)$/is.exec(name)
+  if (!space) {
+    readEntityList(tk, content, addBlock(context.doc, name, base).entities, context)
+  } else if (space[1].toLowerCase() === 'paper_space' && space[2] !== '') {
+    readEntityList(tk, content, context.paperList(name), context)
+  }
+  // Model space and the current layout are read from the ENTITIES section.
+}
+
+/** An anonymous block made from a dynamic one goes by the dynamic block's name. */
+export function nameDynamicBlocks(found: TableFindings, context: ReadContext): void {
+  const { blocks } = context.doc
+  let byUpperName: Map<string, Block> | null = null
+  for (const { name, source } of found.dynamicBlocks) {
+    const effectiveName = context.blockRecords.get(source)
+    if (!effectiveName || effectiveName === name || effectiveName.startsWith('*')) continue
+    let block = blocks.get(name)
+    if (!block) {
+      byUpperName ??= firstByUpperName(blocks)
+      block = byUpperName.get(name.toUpperCase())
+    }
+    if (block) block.effectiveName = effectiveName
+  }
+}
+
+function firstByUpperName(blocks: ReadonlyMap<string, Block>): Map<string, Block> {
+  const index = new Map<string, Block>()
+  for (const [name, block] of blocks) {
+    const upper = name.toUpperCase()
+    if (!index.has(upper)) index.set(upper, block)
+  }
+  return index
+}

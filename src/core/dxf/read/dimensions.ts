@@ -1,0 +1,74 @@
+/**
+ * Dimensions. Their own groups are kept as read, so that a dimension nobody touched is saved as it
+ * came; the definition made from them lets it be built again.
+ */
+import { dimDefFromTags } from '../../dimension/dimension.ts'
+import { dimOverridesFromXData } from '../../model/dimensionStyles.ts'
+import { makeDimension } from '../../model/entities.ts'
+import type { DimensionEntity, RawPair } from '../../model/types.ts'
+import type { Rec } from '../records.ts'
+import type { CommonProperties } from './commonProperties.ts'
+import { pointAt } from './points.ts'
+import type { ReadContext } from './readContext.ts'
+
+/** Groups of the entity part, which the entity's other fields hold. */
+const COMMON_CODES: ReadonlySet<number> = new Set([0, 5, 8, 62, 420, 6, 370, 48, 60, 67])
+
+export function readDimension(
+  rec: Rec,
+  o: CommonProperties,
+  context: ReadContext,
+): DimensionEntity {
+  const dimension = makeDimension(rec.str(2), {
+    ...o,
+    dimType: rec.int(70),
+    p: rec.has(11) ? pointAt(rec, 11) : null,
+    text: rec.str(1),
+  })
+  dimension.style = rec.name(3, 'Standard')
+  const raw = ownPairs(rec)
+  dimension.raw = raw
+  const definition = raw && dimDefFromTags(raw)
+  if (definition) dimension.def = definition
+  if (rec.has(1001)) {
+    const overrides = dimOverridesFromXData(acadXData(rec), context.nameOfHandle)
+    if (overrides) dimension.dimOverrides = overrides
+  }
+  return dimension
+}
+
+/** The pairs of the dimension itself, or null when the record doesn't mark them. */
+function ownPairs(rec: Rec): RawPair[] | null {
+  const { tk, a, b } = rec
+  const pairs: RawPair[] = []
+  let marked = false
+  let inGroup = false
+  for (let i = a + 1; i < b; i++) {
+    const code = tk.codes[i]
+    if (code === 102) {
+      inGroup = !tk.val(i).startsWith('}')
+      continue
+    }
+    if (inGroup || code >= 1000 || (code >= 330 && code <= 369) || COMMON_CODES.has(code)) continue
+    const value = code === 100 ? tk.name(i) : tk.val(i)
+    if (code === 100) {
+      if (value === 'AcDbEntity') continue
+      if (value === 'AcDbDimension') marked = true
+    }
+    pairs.push([code, value])
+  }
+  return marked ? pairs : null
+}
+
+/** The extended data of the application "ACAD" without its name. */
+function acadXData(rec: Rec): RawPair[] {
+  const { tk, b } = rec
+  const pairs: RawPair[] = []
+  let inside = false
+  for (let i = rec.find(1001); i < b; i++) {
+    const code = tk.codes[i]
+    if (code === 1001) inside = tk.is(i, 'ACAD')
+    else if (inside && code >= 1000) pairs.push([code, tk.val(i)])
+  }
+  return pairs
+}

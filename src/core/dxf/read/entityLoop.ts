@@ -1,0 +1,223 @@
+/**
+ * Turns the entity records of one list into entities. What can't be shown is counted, and a record
+ * that fails never stops the ones after it.
+ */
+import { buildAttribute, linkAttribs } from '../../blocks/blocks.ts'
+import { readViewport } from '../../layouts/viewports.ts'
+import { addEntity } from '../../model/document.ts'
+import type { Entity, EntityType, TextEntity } from '../../model/types.ts'
+import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
+import {
+  buildArc,
+  buildCircle,
+  buildEllipse,
+  buildFace,
+  buildHatch,
+  buildInsert,
+  buildLeader,
+  buildLine,
+  buildLwpolyline,
+  buildMText,
+  buildPoint,
+  buildPolyline,
+  buildSolid,
+  buildSpline,
+  buildTable,
+  buildText,
+  buildXline,
+  readDimension,
+} from './builders.ts'
+import { type CommonProperties, common, readXData } from './commonProperties.ts'
+import {
+  buildImage,
+  buildMleader,
+  buildMline,
+  buildOleFrame,
+  buildWipeout,
+} from './objectEntities.ts'
+import { OCS_ELEVATION, ocsToPlan } from './planProjection.ts'
+import { proxyEntity } from './proxyEntity.ts'
+import { normHandle, type ReadContext } from './readContext.ts'
+
+/** Progress is reported once for this many records. */
+const RECORDS_PER_TICK = 4096
+const POLYLINE_3D = 8
+
+const CLIP_CANDIDATES: ReadonlySet<EntityType> = new Set([
+  'LWPOLYLINE',
+  'CIRCLE',
+  'ELLIPSE',
+  'SPLINE',
+])
+
+const NO_RECORDS: readonly Rec[] = []
+
+/**
+ * Reads the records of a range into `target`. In the ENTITIES section some belong to the layout that
+ * was current when the file was saved.
+ */
+export function readEntityList(
+  tk: TokenStream,
+  range: PairRange,
+  target: Entity[],
+  context: ReadContext,
+): void {
+  const { doc, tick } = context
+  const { to } = range
+  const isModel = target === doc.entities
+  let start = range.from
+  while (start < to && tk.codes[start] !== 0) start++
+
+  for (let record = 0; start < to; record++) {
+    if (tick && record % RECORDS_PER_TICK === 0) tick(start)
+    const rec = new Rec(tk, start, recordEnd(tk, start, to))
+    start = rec.b
+    const { type } = rec
+    // These belong to the POLYLINE or INSERT before them.
+    if (type === 'VERTEX' || type === 'SEQEND' || type === 'ATTRIB') continue
+
+    let followers = NO_RECORDS
+    if (type === 'POLYLINE') followers = following(tk, start, to, 'VERTEX')
+    else if (type === 'INSERT' && rec.int(66) === 1) followers = following(tk, start, to, 'ATTRIB')
+    if (followers.length) start = followers[followers.length - 1].b
+
+    const list = isModel && rec.int(67) === 1 ? context.paperList('*PAPER_SPACE') : target
+    if (type === 'VIEWPORT') {
+      if (list === doc.entities) context.skip(type)
+      else addEntity(doc, readViewport(rec, context.layerH), list)
+      continue
+    }
+
+    const entity = buildOrReport(rec, context, followers)
+    if (!entity) {
+      context.skip(entity === null ? `${type} (unusable)` : type)
+      continue
+    }
+    addEntity(doc, entity, list)
+    if (context.handles || !isModel || list !== target) noteHandle(rec, entity, list, context)
+    if (type === 'INSERT' && followers.length) {
+      const attributes = followers.map((attribute) => buildOrReport(attribute, context, NO_RECORDS))
+      linkAttribs(entity, attributes as (TextEntity | null | undefined)[])
+    }
+  }
+}
+
+/** The records of one type that follow without a gap. */
+function following(tk: TokenStream, from: number, to: number, type: string): Rec[] {
+  const found: Rec[] = []
+  let start = from
+  while (start < to && tk.is(start, type)) {
+    const rec = new Rec(tk, start, recordEnd(tk, start, to))
+    found.push(rec)
+    start = rec.b
+  }
+  return found
+}
+
+function noteHandle(rec: Rec, entity: Entity, list: Entity[], context: ReadContext): void {
+  const mayClip = CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)
+  if (!context.handles && !mayClip) return
+  const handle = normHandle(rec.get(5))
+  context.handles?.set(entity, handle)
+  if (mayClip) context.clipH.set(handle, entity)
+}
+
+function buildOrReport(
+  rec: Rec,
+  context: ReadContext,
+  followers: readonly Rec[],
+): Entity | null | undefined {
+  try {
+    return buildEntity(rec, context, followers)
+  } catch (error) {
+    context.fail(rec.type, error)
+    return undefined
+  }
+}
+
+/**
+ * The entity of one record; null when its type is known but its data can't make an entity, undefined
+ * when the type can't be shown. `verts` are the VERTEX records of a POLYLINE.
+ */
+export function buildEntity(
+  rec: Rec,
+  context: ReadContext,
+  verts: readonly Rec[] = NO_RECORDS,
+): Entity | null | undefined {
+  const o = common(rec)
+  const entity = dispatch(rec, o, context, verts)
+  if (!entity || entity.type === 'PROXY') return entity
+  if (o.alpha !== undefined) entity.alpha = o.alpha
+  if (rec.int(60) === 1) entity.invisible = true
+  const xdata = readXData(rec)
+  if (xdata) entity.xdata = xdata
+  if (!OCS_ELEVATION.has(rec.type)) return entity
+  if (rec.type === 'POLYLINE' && rec.int(70) & POLYLINE_3D) return entity
+  return ocsToPlan(rec, entity)
+}
+
+function dispatch(
+  rec: Rec,
+  o: CommonProperties,
+  context: ReadContext,
+  verts: readonly Rec[],
+): Entity | null | undefined {
+  switch (rec.type) {
+    case 'LINE':
+      return buildLine(rec, o)
+    case 'LWPOLYLINE':
+      return buildLwpolyline(rec, o)
+    case 'ARC':
+      return buildArc(rec, o)
+    case 'CIRCLE':
+      return buildCircle(rec, o)
+    case 'TEXT':
+      return buildText(rec, o)
+    case 'INSERT':
+      return buildInsert(rec, o, context)
+    case 'MTEXT':
+      return buildMText(rec, o)
+    case 'POINT':
+      return buildPoint(rec, o)
+    case 'HATCH':
+      return buildHatch(rec, o)
+    case 'POLYLINE':
+      return buildPolyline(rec, verts, o)
+    case 'SPLINE':
+      return buildSpline(rec, o)
+    case 'ELLIPSE':
+      return buildEllipse(rec, o)
+    case 'SOLID':
+    case 'TRACE':
+      return buildSolid(rec, o)
+    case '3DFACE':
+      return buildFace(rec, o)
+    case 'ATTDEF':
+    case 'ATTRIB':
+      return buildAttribute(rec, buildText(rec, o))
+    case 'DIMENSION':
+    case 'ARC_DIMENSION':
+    case 'LARGE_RADIAL_DIMENSION':
+      return readDimension(rec, o, context)
+    case 'LEADER':
+      return buildLeader(rec, o)
+    case 'MLEADER':
+    case 'MULTILEADER':
+      return buildMleader(rec, o, context)
+    case 'XLINE':
+    case 'RAY':
+      return buildXline(rec, o)
+    case 'ACAD_TABLE':
+      return buildTable(rec, o)
+    case 'IMAGE':
+      return buildImage(rec, o, context)
+    case 'WIPEOUT':
+      return buildWipeout(rec, o)
+    case 'MLINE':
+      return buildMline(rec, o)
+    case 'OLE2FRAME':
+      return buildOleFrame(rec, o)
+    default:
+      return proxyEntity(rec, o, context)
+  }
+}

@@ -1,0 +1,62 @@
+/**
+ * The boundary that clips an INSERT hangs two dictionaries away from it: extension dictionary,
+ * ACAD_FILTER, SPATIAL. Each dictionary is read once, however many INSERTs name it.
+ */
+import type { InsertClip } from '../../model/types.ts'
+import { clipFromSpatialFilter } from '../../scene/spatialFilter.ts'
+import { decodeU, type Rec } from '../records.ts'
+import { normHandle } from './readContext.ts'
+
+export class ClipObjects {
+  private readonly objects = new Map<string, Rec>()
+  private readonly entries = new Map<Rec, Map<string, string>>()
+  /** A boundary belongs to one INSERT; a file that shares a long one among many gets no more points than it has pairs. */
+  private pointsLeft: number
+
+  constructor(pairCount: number) {
+    this.pointsLeft = pairCount
+  }
+
+  get size(): number {
+    return this.objects.size
+  }
+
+  add(object: Rec): void {
+    this.objects.set(normHandle(object.get(5)), object)
+  }
+
+  /** The clip of the INSERT with this extension dictionary. */
+  clipOf(dictionary: string): InsertClip | null {
+    const filters = this.entry(dictionary, 'ACAD_FILTER')
+    const spatial = filters === undefined ? undefined : this.entry(filters, 'SPATIAL')
+    const filter = spatial === undefined ? undefined : this.objects.get(normHandle(spatial))
+    if (filter?.type !== 'SPATIAL_FILTER' || this.pointsLeft <= 0) return null
+    const clip = clipFromSpatialFilter(filter.tags())
+    if (clip) this.pointsLeft -= clip.pts.length
+    return clip
+  }
+
+  private entry(dictionary: string, key: string): string | undefined {
+    const record = this.objects.get(normHandle(dictionary))
+    if (record?.type !== 'DICTIONARY') return undefined
+    let entries = this.entries.get(record)
+    if (!entries) {
+      entries = dictionaryEntries(record)
+      this.entries.set(record, entries)
+    }
+    return entries.get(key)
+  }
+}
+
+/** The handles in a DICTIONARY by their keys. */
+function dictionaryEntries(record: Rec): Map<string, string> {
+  const entries = new Map<string, string>()
+  const { tk, a, b } = record
+  for (let i = a + 1; i + 1 < b; i++) {
+    const next = tk.codes[i + 1]
+    if (tk.codes[i] !== 3 || (next !== 350 && next !== 360)) continue
+    const key = decodeU(tk.val(i))
+    if (!entries.has(key)) entries.set(key, tk.val(i + 1))
+  }
+  return entries
+}

@@ -1,0 +1,60 @@
+/** References to blocks, and tables, which are shown through the block that holds their drawing. */
+import { makeInsert } from '../../model/entities.ts'
+import type { InsertEntity, RawPair } from '../../model/types.ts'
+import type { Rec } from '../records.ts'
+import type { CommonProperties } from './commonProperties.ts'
+import { directionOf } from './planProjection.ts'
+import { pointAt } from './points.ts'
+import type { ReadContext } from './readContext.ts'
+
+export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext): InsertEntity {
+  const insert: InsertEntity = {
+    id: 0,
+    type: 'INSERT',
+    layer: o.layer,
+    color: o.color,
+    linetype: o.linetype,
+    lineweight: o.lineweight,
+    ltscale: o.ltscale,
+    block: rec.name(2),
+    p: pointAt(rec, 10),
+    sx: rec.num(41, 1),
+    sy: rec.num(42, 1),
+    rot: rec.num(50),
+    cols: Math.max(1, rec.int(70, 1)),
+    rows: Math.max(1, rec.int(71, 1)),
+    colSp: rec.num(44),
+    rowSp: rec.num(45),
+  }
+  if (context.clipObjects.size > 0 && rec.has(360)) {
+    const clip = context.clipObjects.clipOf(rec.str(360))
+    if (clip) insert.clip = clip
+  }
+  return insert
+}
+
+/** An ACAD_TABLE as an INSERT of its block. Its cells use the same groups for other things. */
+export function buildTable(rec: Rec, o: CommonProperties): InsertEntity {
+  const tags = rec.tags()
+  const marker = (name: string, from: number) =>
+    tags.findIndex(([code, value], i) => i >= from && code === 100 && value.trim() === name)
+  const reference = marker('AcDbBlockReference', 0)
+  const cells = reference < 0 ? -1 : marker('AcDbTable', reference + 1)
+  const own = cells < 0 ? [] : tags.slice(reference + 1, cells)
+
+  const direction = pointAt(rec, 11)
+  const turned = rec.has(11) && (direction.x !== 0 || direction.y !== 0)
+  const insert = makeInsert(rec.name(2), pointAt(rec, 10), {
+    ...o,
+    sx: firstNumber(own, 41) ?? 1,
+    sy: firstNumber(own, 42) ?? 1,
+    rot: firstNumber(own, 50) ?? (turned ? directionOf(direction) : 0),
+  })
+  insert.table = { raw: reference < 0 ? [] : tags.slice(reference) }
+  return insert
+}
+
+function firstNumber(pairs: readonly RawPair[], code: number): number | null {
+  const value = Number.parseFloat(pairs.find((pair) => pair[0] === code)?.[1] ?? '')
+  return Number.isFinite(value) ? value : null
+}

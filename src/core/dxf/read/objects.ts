@@ -1,0 +1,124 @@
+/** The OBJECTS section: definitions that entities refer to (first pass), and the layouts (second pass). */
+import { markPaperViewport } from '../../layouts/viewports.ts'
+import { readLayerStates } from '../../model/layerStates.ts'
+import { parseLayoutObject } from '../../model/layouts.ts'
+import type { Entity, Layout } from '../../model/types.ts'
+import { imageDefFromTags } from '../../objects/image.ts'
+import { mleaderStyleFromTags } from '../../objects/mleader.ts'
+import { mlineStyleFromTags } from '../../objects/mline.ts'
+import { eachRecord, type PairRange, type Rec, type TokenStream } from '../records.ts'
+import { type DrawOrderTable, readSortents } from './drawOrder.ts'
+import { normHandle, type ReadContext } from './readContext.ts'
+import { decodedTags } from './tables.ts'
+
+/** Reads what entities refer to; gives the draw-order tables for the end of the parse. */
+export function readDefinitions(
+  tk: TokenStream,
+  range: PairRange,
+  layerDictionary: string | null,
+  context: ReadContext,
+): DrawOrderTable[] {
+  const { doc, mleaderStyles } = context
+  const orderTables: DrawOrderTable[] = []
+  const layerStateObjects = new Map<string, Rec>()
+  for (const rec of eachRecord(tk, range.from, range.to)) {
+    const { type } = rec
+    if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER') context.clipObjects.add(rec)
+    if (layerDictionary !== null && (type === 'DICTIONARY' || type === 'XRECORD')) {
+      layerStateObjects.set(normHandle(rec.get(5)), rec)
+    }
+    if (type === 'IMAGEDEF') {
+      context.imageDefinitions.set(rec.str(5), imageDefFromTags(rec.tags()))
+    } else if (type === 'WIPEOUTVARIABLES') {
+      doc.header.wipeoutFrame = rec.int(70)
+    } else if (type === 'MLINESTYLE') {
+      doc.mlineStyles ??= new Map()
+      doc.mlineStyles.set(rec.str(5), mlineStyleFromTags(rec.tags()))
+    } else if (type === 'SORTENTSTABLE') {
+      orderTables.push(readSortents(rec.tags()))
+    } else if (type === 'MLEADERSTYLE') {
+      const style = mleaderStyleFromTags(rec.tags())
+      mleaderStyles.set(rec.str(5), style)
+      if (!mleaderStyles.has('*') || style.name.toLowerCase() === 'standard') {
+        mleaderStyles.set('*', style)
+      }
+    }
+  }
+  if (layerDictionary !== null) {
+    const states = readLayerStates(layerDictionary, (handle) => {
+      const rec = layerStateObjects.get(normHandle(handle))
+      return rec && decodedTags(rec)
+    })
+    if (states?.size) doc.layerStates = states
+  }
+  if (orderTables.length) context.handles = new Map()
+  return orderTables
+}
+
+/** Joins the LAYOUT objects with the paper-space entities, which were read before. */
+export function assembleLayouts(
+  tk: TokenStream,
+  range: PairRange | undefined,
+  context: ReadContext,
+): void {
+  const { doc } = context
+  const layouts = range ? readLayoutObjects(tk, range, context) : []
+  nameMissingBlocks(layouts)
+  for (const layout of layouts) {
+    layout.entities = context.takePaperList(layout.block ?? '') ?? []
+  }
+
+  const names = new Set(layouts.map(({ name }) => name.toUpperCase()))
+  for (const block of context.pendingPaperLists()) {
+    const tab = layouts.length + 1
+    let number = tab
+    while (names.has(`LAYOUT${number}`)) number++
+    names.add(`LAYOUT${number}`)
+    const { blockHandle: _, ...defaults } = parseLayoutObject([])
+    const entities = context.takePaperList(block) ?? []
+    layouts.push({ ...defaults, name: `Layout${number}`, tab, block, entities })
+  }
+
+  layouts.sort((a, b) => a.tab - b.tab)
+  for (const { entities } of layouts) {
+    markPaperViewport(entities)
+    linkClipBoundaries(entities, context)
+  }
+  doc.layouts = layouts
+  const active = layouts.find(({ block }) => block?.toUpperCase() === '*PAPER_SPACE')
+  if (active) doc.header.activeLayout = active.name
+}
+
+function readLayoutObjects(tk: TokenStream, range: PairRange, context: ReadContext): Layout[] {
+  const layouts: Layout[] = []
+  for (const rec of eachRecord(tk, range.from, range.to)) {
+    if (rec.type !== 'LAYOUT') continue
+    const { blockHandle, ...layout } = parseLayoutObject(decodedTags(rec))
+    const block = context.blockRecords.get(normHandle(blockHandle)) || null
+    if (block?.toUpperCase() === '*MODEL_SPACE' || layout.name.toUpperCase() === 'MODEL') continue
+    layouts.push({ ...layout, block, entities: [] })
+  }
+  return layouts
+}
+
+/** A layout whose block is unknown takes the first usual name that no other layout has. */
+function nameMissingBlocks(layouts: readonly Layout[]): void {
+  const taken = new Set(layouts.map(({ block }) => block?.toUpperCase()))
+  let number = -1
+  for (const layout of layouts) {
+    if (layout.block !== null) continue
+    const name = () => (number < 0 ? '*Paper_Space' : `*Paper_Space${number}`)
+    while (taken.has(name().toUpperCase())) number++
+    layout.block = name()
+    number++
+  }
+}
+
+function linkClipBoundaries(entities: readonly Entity[], context: ReadContext): void {
+  const members = new Set(entities)
+  for (const entity of entities) {
+    if (entity.type !== 'VIEWPORT' || !entity.clipHandle) continue
+    const boundary = context.clipH.get(normHandle(entity.clipHandle))
+    if (boundary && members.has(boundary)) entity.clipId = boundary.id
+  }
+}

@@ -1,0 +1,162 @@
+/**
+ * Entities that a file stores in the coordinate system of their own plane, brought into the plan. The
+ * plane is given by its normal; the arbitrary axis rule of DXF derives the axes from it.
+ */
+import { transformEntity } from '../../geometry/transform.ts'
+import { deepCopy } from '../../model/document.ts'
+import { codeOf } from '../../model/errors.ts'
+import type {
+  EllipseEntity,
+  Entity,
+  InsertEntity,
+  Matrix,
+  Point,
+  TextEntity,
+} from '../../model/types.ts'
+import type { Rec } from '../records.ts'
+
+type Vector = readonly [x: number, y: number, z: number]
+
+const DEG = Math.PI / 180
+
+/** DXF types stored in their own plane, with the group that holds its elevation. */
+export const OCS_ELEVATION: ReadonlyMap<string, number> = new Map([
+  ['LWPOLYLINE', 38],
+  ['POLYLINE', 30],
+  ['CIRCLE', 30],
+  ['ARC', 30],
+  ['TEXT', 30],
+  ['ATTRIB', 30],
+  ['ATTDEF', 30],
+  ['INSERT', 30],
+  ['ACAD_TABLE', 30],
+  ['SOLID', 30],
+  ['TRACE', 30],
+  ['HATCH', 30],
+  ['DIMENSION', 31],
+  ['ARC_DIMENSION', 31],
+  ['LARGE_RADIAL_DIMENSION', 31],
+])
+
+const HALIGN_MIRROR: Readonly<Record<number, number>> = { 0: 2, 2: 0 }
+
+function cross(a: Vector, b: Vector): Vector {
+  return [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]]
+}
+
+function unit(v: Vector): Vector {
+  const length = Math.hypot(...v)
+  return [v[0] / length, v[1] / length, v[2] / length]
+}
+
+/** The axes of the record's plane in the world, or null when it is the plan. */
+export function ocsAxes(rec: Rec): { ax: Vector; ay: Vector; n: Vector } | null {
+  if (!rec.has(210) && !rec.has(220) && !rec.has(230)) return null
+  const normal: Vector = [rec.num(210), rec.num(220), rec.num(230, 1)]
+  const length = Math.hypot(...normal)
+  if (!(length > 1e-12 && length < Infinity)) return null
+  const n = unit(normal)
+  if (Math.abs(n[0]) < 1e-12 && Math.abs(n[1]) < 1e-12 && n[2] > 0) return null
+  const steep = Math.abs(n[0]) < 1 / 64 && Math.abs(n[1]) < 1 / 64
+  const ax = unit(steep ? [n[2], 0, -n[0]] : [-n[1], n[0], 0])
+  return { ax, ay: cross(n, ax), n }
+}
+
+/** From the record's plane at an elevation to the plan, or null when it is the plan. */
+export function ocsMatrix(rec: Rec, elevation: number): Matrix | null {
+  const axes = ocsAxes(rec)
+  if (!axes) return null
+  const { ax, ay, n } = axes
+  return [ax[0], ax[1], ay[0], ay[1], n[0] * elevation, n[1] * elevation]
+}
+
+const apply = (m: Matrix, p: Point): Point => ({
+  x: m[0] * p.x + m[2] * p.y + m[4],
+  y: m[1] * p.x + m[3] * p.y + m[5],
+})
+const turn = (m: Matrix, v: Point): Point => ({
+  x: m[0] * v.x + m[2] * v.y,
+  y: m[1] * v.x + m[3] * v.y,
+})
+const determinant = (m: Matrix): number => m[0] * m[3] - m[1] * m[2]
+
+/** The direction of a vector in degrees, 0 to below 360. */
+export function directionOf(v: Point): number {
+  const degrees = Math.atan2(v.y, v.x) / DEG
+  return degrees < 0 ? (degrees + 360) % 360 : degrees + 0
+}
+
+const unitAt = (degrees: number): Point => ({
+  x: Math.cos(degrees * DEG),
+  y: Math.sin(degrees * DEG),
+})
+
+/** An entity built from a record of a type in `OCS_ELEVATION`, in the plan. */
+export function ocsToPlan(rec: Rec, entity: Entity): Entity {
+  const m = ocsMatrix(rec, rec.num(OCS_ELEVATION.get(rec.type) ?? 30))
+  if (!m) return entity
+  const placed = placeInPlan(entity, m)
+  placed.id = entity.id
+  if (entity.type === 'HATCH' && placed.type === 'HATCH' && placed.pattern !== 'SOLID') {
+    placed.angle = directionOf(turn(m, unitAt(entity.angle)))
+  }
+  return placed
+}
+
+function placeInPlan(entity: Entity, m: Matrix): Entity {
+  if (entity.type === 'TEXT' && determinant(m) < 0) return mirroredText(entity, m)
+  if (entity.type !== 'INSERT') return transformEntity(entity, m)
+  try {
+    return transformEntity(entity, m)
+  } catch (error) {
+    if (codeOf(error) !== 'SHEAR') throw error
+    return insertNoShear(entity, m)
+  }
+}
+
+/** The text over its mirrored footprint, its letters left readable. */
+export function mirroredText(text: TextEntity, m: Matrix): TextEntity {
+  const copy = deepCopy(text)
+  const baseline = turn(m, unitAt(text.rot))
+  copy.p = apply(m, text.p)
+  copy.height = text.height * Math.sqrt(Math.abs(determinant(m)))
+  copy.rot = directionOf({ x: -baseline.x, y: -baseline.y })
+  if (text.p2) {
+    copy.p2 = copy.p
+    copy.p = apply(m, text.p2)
+  } else {
+    copy.hAlign = HALIGN_MIRROR[text.hAlign] ?? text.hAlign
+  }
+  return copy
+}
+
+/** An INSERT under a map that would slant it: turned and scaled, the slant left out. */
+export function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
+  const { sx = 1, sy = 1 } = insert
+  const along = unitAt(insert.rot)
+  const u = turn(m, { x: along.x * sx, y: along.y * sx })
+  const copy = deepCopy(insert)
+  copy.p = apply(m, insert.p)
+  copy.sx = Math.hypot(u.x, u.y)
+  copy.sy = copy.sx === 0 ? 0 : (determinant(m) * sx * sy) / copy.sx
+  copy.rot = directionOf(u)
+  return copy
+}
+
+/** An ELLIPSE is stored in the world, but its normal decides which way its parameter runs. */
+export function ellipseToPlan(rec: Rec, ellipse: EllipseEntity): EllipseEntity {
+  const axes = ocsAxes(rec)
+  const major: Vector = [rec.num(11), rec.num(21), rec.num(31)]
+  const length = Math.hypot(...major)
+  if (!axes || !(length > 0 && length < Infinity)) return ellipse
+  const side = cross(axes.n, major)
+  const flat: EllipseEntity = { ...ellipse, c: { x: 0, y: 0 }, major: { x: length, y: 0 } }
+  return transformEntity(flat, [
+    major[0] / length,
+    major[1] / length,
+    side[0] / length,
+    side[1] / length,
+    ellipse.c.x,
+    ellipse.c.y,
+  ]) as EllipseEntity
+}

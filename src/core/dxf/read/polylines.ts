@@ -1,0 +1,121 @@
+/** Polylines and splines: records whose points repeat the same groups, so that their order counts. */
+import { makeSpline } from '../../model/entities.ts'
+import type { PolylineEntity, SplineEntity, Vertex } from '../../model/types.ts'
+import type { Rec } from '../records.ts'
+import type { CommonProperties } from './commonProperties.ts'
+import { coordinate, pointAt, pointsAt } from './points.ts'
+
+/** POLYLINE flags. */
+const CLOSED = 1
+const MESH = 16 | 64
+/** VERTEX flags. */
+const FRAME_POINT = 16
+const FACE = 128
+const FACE_POINT = 64
+
+function polyline(
+  o: CommonProperties,
+  vertices: Vertex[],
+  closed: boolean,
+  width: number,
+): PolylineEntity {
+  const entity: PolylineEntity = {
+    id: 0,
+    type: 'LWPOLYLINE',
+    layer: o.layer,
+    color: o.color,
+    linetype: o.linetype,
+    lineweight: o.lineweight,
+    ltscale: o.ltscale,
+    vertices,
+    closed,
+  }
+  if (width > 0) entity.width = width
+  return entity
+}
+
+/** A segment keeps widths of its own only where they differ from those of the whole polyline. */
+function setWidths(vertex: Vertex, start: number, end: number, width: number): void {
+  if (start === width && end === width) return
+  vertex.sw = start
+  vertex.ew = end
+}
+
+export function buildLwpolyline(rec: Rec, o: CommonProperties): PolylineEntity {
+  const { tk, a, b } = rec
+  const { codes } = tk
+  const vertices: Vertex[] = []
+  let vertex: Vertex | null = null
+  for (let i = a + 1; i < b; i++) {
+    const code = codes[i]
+    if (code === 10) {
+      // The usual order, x then y, makes the vertex complete at once.
+      const hasY = codes[i + 1] === 20 && i + 1 < b
+      vertex = { x: coordinate(tk.num(i)), y: hasY ? coordinate(tk.num(i + 1)) : 0, bulge: 0 }
+      vertices.push(vertex)
+      if (hasY) i++
+    } else if (vertex === null) continue
+    else if (code === 42) vertex.bulge = coordinate(tk.num(i))
+    else if (code === 20) vertex.y = coordinate(tk.num(i))
+  }
+  const width = Math.max(0, rec.num(43))
+  if (rec.has(40) || rec.has(41)) readSegmentWidths(rec, vertices, width)
+  // A list that grew by pushing keeps spare room; a copy has none.
+  return polyline(o, vertices.slice(), (rec.int(70) & CLOSED) !== 0, width)
+}
+
+function readSegmentWidths(rec: Rec, vertices: Vertex[], width: number): void {
+  const { tk, a, b } = rec
+  let at = -1
+  let start = width
+  let end = width
+  for (let i = a + 1; i <= b; i++) {
+    const code = i < b ? tk.codes[i] : 10
+    if (code === 10) {
+      if (at >= 0) setWidths(vertices[at], start, end, width)
+      at++
+      start = width
+      end = width
+    } else if (code === 40) start = Math.max(0, coordinate(tk.num(i)))
+    else if (code === 41) end = Math.max(0, coordinate(tk.num(i)))
+  }
+}
+
+/** A POLYLINE with the VERTEX records after it; meshes can't be shown. */
+export function buildPolyline(
+  rec: Rec,
+  verts: readonly Rec[],
+  o: CommonProperties,
+): PolylineEntity | null {
+  const flags = rec.int(70)
+  if (flags & MESH) return null
+  const width = Math.max(0, rec.num(40))
+  const endWidth = Math.max(0, rec.num(41, width))
+  const vertices: Vertex[] = []
+  for (const record of verts) {
+    const kind = record.int(70)
+    if (kind & FRAME_POINT || (kind & FACE && !(kind & FACE_POINT))) continue
+    const vertex: Vertex = { x: record.num(10), y: record.num(20), bulge: record.num(42) }
+    const start = Math.max(0, record.num(40, width))
+    setWidths(vertex, start, Math.max(0, record.num(41, endWidth)), width)
+    vertices.push(vertex)
+  }
+  if (vertices.length < 2) return null
+  return polyline(o, vertices.slice(), (flags & CLOSED) !== 0, width)
+}
+
+export function buildSpline(rec: Rec, o: CommonProperties): SplineEntity {
+  const ctrl = pointsAt(rec, 10)
+  const weights = rec.allNum(41)
+  return makeSpline({
+    ...o,
+    degree: rec.int(71, 3),
+    ctrl,
+    fit: pointsAt(rec, 11),
+    knots: rec.allNum(40),
+    weights: weights.length > 0 && weights.length === ctrl.length ? weights : null,
+    closed: (rec.int(70) & CLOSED) !== 0,
+    startTan: rec.has(12) ? pointAt(rec, 12) : undefined,
+    endTan: rec.has(13) ? pointAt(rec, 13) : undefined,
+  })
+}

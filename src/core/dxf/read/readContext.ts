@@ -1,0 +1,104 @@
+/**
+ * What the readers of one parse share: the document being made, the look-up tables by handle that
+ * entities refer to, and the paper-space lists found so far. It is dropped with the parse.
+ */
+import type { HandleNamer } from '../../model/dimensionStyles.ts'
+import type { Document, Entity, ImageDefinition } from '../../model/types.ts'
+import type { MLeaderStyle } from '../../objects/mleader.ts'
+import type { ClipObjects } from './insertClips.ts'
+
+/** The applications whose extended data stays with the entities. */
+export const XDATA_APPS: readonly string[] = ['KELVANE_MARKUP']
+
+/** Messages beyond this many would never be shown. */
+const MOST_ERRORS = 20
+
+/** Handles are written with or without leading zeros, in either case. */
+export function normHandle(handle: string | null | undefined): string {
+  return (handle ?? '')
+    .trim()
+    .toUpperCase()
+    .replace(/^0+(?=.)/, '')
+}
+
+export class ReadContext {
+  readonly doc: Document
+  readonly clipObjects: ClipObjects
+  /** Called now and then with the index of the pair being read. */
+  readonly tick: ((pair: number) => void) | null
+  readonly errors: string[] = []
+
+  /** BLOCK_RECORD names by normalised handle. */
+  readonly blockRecords = new Map<string, string>()
+  /** STYLE names by normalised handle, and by handle as written. */
+  readonly textStyles = new Map<string, string>()
+  readonly textStylesAsWritten = new Map<string, string>()
+  /** LAYER names by handle as written. */
+  readonly layerH = new Map<string, string>()
+  /** The names of the LAYER table in its order: saved graphics refer to layers and linetypes by number. */
+  layerNames: readonly string[] = []
+  linetypeNames: readonly string[] = []
+  /** MLEADERSTYLE by handle as written; "*" is the default style. */
+  readonly mleaderStyles = new Map<string, MLeaderStyle>()
+  /** IMAGEDEF by handle as written. */
+  readonly imageDefinitions = new Map<string, ImageDefinition>()
+
+  /** Normalised handles of the entities read; only kept when the file orders its entities. */
+  handles: Map<Entity, string> | null = null
+  /** What a VIEWPORT may name as its clip boundary, by normalised handle. */
+  readonly clipH = new Map<string, Entity>()
+
+  private readonly paperLists = new Map<string, Entity[]>()
+  private readonly paperSet = new Set<Entity[]>()
+
+  constructor(doc: Document, clipObjects: ClipObjects, tick: ((pair: number) => void) | null) {
+    this.doc = doc
+    this.clipObjects = clipObjects
+    this.tick = tick
+  }
+
+  /** The entities of a layout's block, by the block's name in any case. */
+  paperList(name: string): Entity[] {
+    const key = name.toUpperCase()
+    let list = this.paperLists.get(key)
+    if (!list) {
+      list = []
+      this.paperLists.set(key, list)
+      this.paperSet.add(list)
+    }
+    return list
+  }
+
+  isPaper(list: Entity[]): boolean {
+    return this.paperSet.has(list)
+  }
+
+  /** Hands a layout's entities over, or nothing when they are taken already. */
+  takePaperList(name: string): Entity[] | undefined {
+    const key = name.toUpperCase()
+    const list = this.paperLists.get(key)
+    this.paperLists.delete(key)
+    return list
+  }
+
+  /** The names of the paper-space lists that nobody took and that hold something. */
+  pendingPaperLists(): string[] {
+    return [...this.paperLists].filter(([, list]) => list.length > 0).map(([name]) => name)
+  }
+
+  /** Names what a handle in a dimension's own variables stands for. */
+  readonly nameOfHandle: HandleNamer = (variable, handle) =>
+    variable === 'DIMTXSTY'
+      ? this.textStylesAsWritten.get(handle)
+      : this.blockRecords.get(normHandle(handle))
+
+  fail(type: string, error: unknown): void {
+    if (this.errors.length >= MOST_ERRORS) return
+    this.errors.push(`${type}: ${error instanceof Error ? error.message : String(error)}`)
+  }
+
+  skip(type: string): void {
+    const { skipped } = this.doc
+    skipped.set(type, (skipped.get(type) ?? 0) + 1)
+  }
+}

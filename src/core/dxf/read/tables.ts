@@ -1,0 +1,143 @@
+/** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
+import { decodeColor } from '../../model/colors.ts'
+import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
+import { addLayer, addLinetype, addTextStyle } from '../../model/document.ts'
+import type { Color, RawPair } from '../../model/types.ts'
+import type { TokenStream } from '../records.ts'
+import { decodeU, eachRecord, isStringCode, type PairRange, type Rec } from '../records.ts'
+import { normLt, readAlpha, readLineweight, trueColor, ttfFace } from './commonProperties.ts'
+import { readActiveView } from './drawOrder.ts'
+import { normHandle, type ReadContext } from './readContext.ts'
+
+const XREF_DEPENDENT = 16
+
+/** What later steps need of the tables. */
+export interface TableFindings {
+  /** The extension dictionary of the layer table, which holds the layer states. */
+  layerDictionary: string | null
+  /** VIEW records, read once the layouts are known. */
+  views: Rec[]
+  /** Anonymous blocks with the BLOCK_RECORD handle of the dynamic block they were made from. */
+  dynamicBlocks: { name: string; source: string }[]
+}
+
+/** A record's pairs with the escapes of its texts decoded. */
+export function decodedTags(rec: Rec): RawPair[] {
+  return rec.tags().map(([code, value]) => [code, isStringCode(code) ? decodeU(value) : value])
+}
+
+export function readTables(tk: TokenStream, range: PairRange, context: ReadContext): TableFindings {
+  const { doc } = context
+  const found: TableFindings = { layerDictionary: null, views: [], dynamicBlocks: [] }
+  const dimensionStyles: Rec[] = []
+  let hasActiveView = false
+  for (const rec of eachRecord(tk, range.from, range.to)) {
+    const name = rec.str(2)
+    switch (rec.type) {
+      case 'BLOCK_RECORD':
+        context.blockRecords.set(normHandle(rec.get(5)), name)
+        if (name.startsWith('*')) {
+          const source = xdataValue(rec, 'AcDbBlockRepBTag', 1005)
+          if (source !== null) found.dynamicBlocks.push({ name, source: normHandle(source) })
+        }
+        break
+      case 'STYLE':
+        context.textStyles.set(normHandle(rec.get(5)), name)
+        context.textStylesAsWritten.set(rec.str(5), name)
+        if (name) readTextStyle(rec, name, context)
+        break
+      case 'TABLE':
+        if (name === 'LAYER' && rec.has(360)) found.layerDictionary = rec.str(360)
+        break
+      case 'VIEW':
+        found.views.push(rec)
+        break
+      case 'VPORT':
+        if (hasActiveView || name.toLowerCase() !== '*active') break
+        hasActiveView = true
+        doc.activeView = readActiveView(rec) ?? undefined
+        if (!doc.activeView) delete doc.activeView
+        break
+      case 'LAYER':
+        if (name) readLayer(rec, name, context)
+        break
+      case 'LTYPE':
+        if (name && !/^by(layer|block)$/i.test(name)) {
+          const pattern = rec.allNum(49).filter(Number.isFinite)
+          addLinetype(doc, { name, description: rec.str(3), pattern })
+        }
+        break
+      case 'DIMSTYLE':
+        if (name) dimensionStyles.push(rec)
+        break
+    }
+  }
+  if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
+  context.layerNames = [...doc.layers.keys()]
+  context.linetypeNames = [...doc.linetypes.keys()]
+  return found
+}
+
+/** The first value with this code in one application's extended data. */
+function xdataValue(rec: Rec, application: string, code: number): string | null {
+  const { tk, b } = rec
+  const first = rec.find(1001)
+  if (first < 0) return null
+  let inside = false
+  for (let i = first; i < b; i++) {
+    if (tk.codes[i] === 1001) inside = tk.is(i, application)
+    else if (inside && tk.codes[i] === code) return tk.val(i)
+  }
+  return null
+}
+
+function readLayer(rec: Rec, name: string, context: ReadContext): void {
+  context.layerH.set(rec.str(5), name)
+  const flags = rec.int(70)
+  if (flags & XREF_DEPENDENT) return
+  const index = rec.int(62, 7)
+  const word = xdataValue(rec, 'AcCmTransparency', 1071)
+  addLayer(context.doc, {
+    name,
+    color: rec.has(420) ? trueColor(rec.int(420)) : layerColor(index),
+    visible: !(index < 0 && index >= -256),
+    linetype: normLt(rec.name(6, 'CONTINUOUS')),
+    lineweight: readLineweight(rec, -3),
+    frozen: (flags & 1) !== 0,
+    locked: (flags & 4) !== 0,
+    plot: rec.int(290, 1) !== 0,
+    alpha: word === null ? undefined : readAlpha(word),
+  })
+}
+
+/** A layer always has a colour of its own. */
+function layerColor(index: number): Color {
+  const color = decodeColor(index)
+  return typeof color === 'number' ? Math.abs(color) % 256 || 7 : (color ?? 7)
+}
+
+function readTextStyle(rec: Rec, name: string, context: ReadContext): void {
+  const fontFile = rec.str(3)
+  const style = addTextStyle(context.doc, {
+    name,
+    font: fontFile.replace(/\.(ttf|shx|otf)$/i, '') || 'Arial',
+    height: rec.num(40),
+    widthFactor: rec.num(41, 1) || 1,
+    oblique: rec.num(50),
+  })
+  Object.assign(style, { fontFile }, ttfFace(rec.tags(), fontFile))
+}
+
+/** Read last: they name blocks and text styles by handle. */
+function readDimensionStyles(records: readonly Rec[], context: ReadContext): void {
+  const { doc } = context
+  doc.dimStyles = new Map()
+  doc.header.dimStyles = records.map((rec) => rec.str(2))
+  for (const rec of records) {
+    const style = dimStyleFromTags(
+      decodedTags(rec),
+      (variable, handle) => context.nameOfHandle(variable, handle) ?? '',
+    )
+    doc.dimStyles.set(style.name, style)
+  }
+}

@@ -1,0 +1,117 @@
+/** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
+import type { MTextEntity, Point, TextEntity } from '../../model/types.ts'
+import { decodeU, Rec } from '../records.ts'
+import type { CommonProperties } from './commonProperties.ts'
+import { directionOf, ocsMatrix } from './planProjection.ts'
+import { pointAt } from './points.ts'
+
+/** Horizontal alignments that stretch the text between two points. */
+const ALIGNED = 3
+const FIT = 5
+/** Begins an embedded object, whose groups mean something else. */
+const EMBEDDED = 101
+
+export function buildText(rec: Rec, o: CommonProperties): TextEntity {
+  const hAlign = rec.int(72)
+  const vAlign = rec.int(73)
+  const between = hAlign === ALIGNED || hAlign === FIT
+  const hasSecond = rec.has(11)
+  const aligned = (hAlign !== 0 || vAlign !== 0) && !between && hasSecond
+  const text: TextEntity = {
+    id: 0,
+    type: 'TEXT',
+    layer: o.layer,
+    color: o.color,
+    linetype: o.linetype,
+    lineweight: o.lineweight,
+    ltscale: o.ltscale,
+    p: pointAt(rec, aligned ? 11 : 10),
+    height: rec.num(40, 1),
+    text: rec.str(1),
+    rot: rec.num(50),
+    widthFactor: rec.num(41, 1),
+    style: upperStyle(rec),
+    hAlign,
+    vAlign,
+  }
+  const oblique = rec.num(51)
+  if (oblique !== 0) text.oblique = oblique
+  const genFlags = textGenFlags(rec)
+  if (genFlags !== 0) text.genFlags = genFlags
+  if (between && hasSecond) text.p2 = pointAt(rec, 11)
+  return text
+}
+
+function upperStyle(rec: Rec): string {
+  const style = rec.name(7, 'STANDARD')
+  return style === 'STANDARD' ? style : style.toUpperCase()
+}
+
+/** 2 backward, 4 upside down. */
+export function textGenFlags(rec: Rec): number {
+  const embedded = rec.find(EMBEDDED)
+  return embedded >= 0 && rec.find(71) > embedded ? 0 : rec.int(71) & 6
+}
+
+export function buildMText(whole: Rec, o: CommonProperties): MTextEntity {
+  const embedded = whole.find(EMBEDDED)
+  const rec = embedded < 0 ? whole : new Rec(whole.tk, whole.a, embedded)
+  const m = ocsMatrix(rec, 0)
+  let direction: Point
+  if (rec.has(11)) direction = pointAt(rec, 11)
+  else {
+    const angle = (rec.num(50) * Math.PI) / 180
+    const [x, y] = [Math.cos(angle), Math.sin(angle)]
+    direction = m ? { x: m[0] * x + m[2] * y, y: m[1] * x + m[3] * y } : { x, y }
+  }
+  let attach = rec.int(71, 1)
+  if (m && m[0] * m[3] - m[1] * m[2] < 0) {
+    // Seen from behind: turned round, the letters read from left to right again.
+    direction = { x: -direction.x, y: -direction.y }
+    attach = mirroredAttachment(attach)
+  }
+  const spacing = rec.num(44, 1)
+  return {
+    id: 0,
+    type: 'MTEXT',
+    layer: o.layer,
+    color: o.color,
+    linetype: o.linetype,
+    lineweight: o.lineweight,
+    ltscale: o.ltscale,
+    p: pointAt(rec, 10),
+    height: rec.num(40, 1),
+    text: mtextContent(rec),
+    width: rec.num(41),
+    rot: rec.has(11) || m ? directionOf(direction) : inCircle(rec.num(50)),
+    attach,
+    style: upperStyle(rec),
+    lineSpacing: spacing > 0 ? spacing : 1,
+  }
+}
+
+function inCircle(degrees: number): number {
+  return degrees >= 0 && degrees < 360 ? degrees : ((degrees % 360) + 360) % 360
+}
+
+function mirroredAttachment(attach: number): number {
+  if (attach < 1 || attach > 9) return attach
+  const column = (attach - 1) % 3
+  return attach + 2 - 2 * column
+}
+
+/** A long text comes in chunks, and a chunk may end inside an escape. */
+function mtextContent(rec: Rec): string {
+  const { tk, a, b } = rec
+  if (!rec.has(3)) {
+    const only = rec.find(1)
+    if (only >= 0 && tk.val(only) !== '') return decodeU(tk.val(only))
+  }
+  const chunks: string[] = []
+  let last = ''
+  for (let i = a + 1; i < b; i++) {
+    if (tk.codes[i] === 3) chunks.push(tk.val(i))
+    else if (tk.codes[i] === 1 && last === '') last = tk.val(i)
+  }
+  return decodeU(chunks.join('') + last)
+}
