@@ -28,7 +28,7 @@ export function fmtDecimal(
   // toFixed rounds the exact binary value and takes the larger digit on a tie: away from zero here.
   let text = Math.abs(value).toFixed(decimalPlaces(decimals))
   const isZero = !/[1-9]/.test(text)
-  if (suppressed & NO_TRAILING_ZEROS && text.includes('.')) text = text.replace(/\.?0+$/, '')
+  if (suppressed & NO_TRAILING_ZEROS) text = text.replace(/(\.\d*?)0+$/, '$1').replace(/\.$/, '')
   if (suppressed & NO_LEADING_ZERO && text.startsWith('0.')) text = text.slice(1)
   // Control characters would break the line or the file.
   if (separator !== POINT && separator >= 32) {

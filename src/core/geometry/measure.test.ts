@@ -1,0 +1,103 @@
+import { describe, expect, test } from 'vitest'
+import { makeCircle, makeEllipse, makeLine, makePolyline } from '../model/entities.ts'
+import type { HatchLoop, Vertex } from '../model/types.ts'
+import {
+  angleAt,
+  entityMeasure,
+  formatLength,
+  formatNumber,
+  hatchMeasure,
+  looksLikeMapMetres,
+  loopMeasure,
+} from './measure.ts'
+
+describe.each([
+  ['at the origin', 0, 0],
+  ['on a survey grid', 512345.678, 5423456.789],
+])('%s', (_where, ox, oy) => {
+  const square = (x: number, y: number, size: number, bulge = 0): Vertex[] => [
+    { x: ox + x, y: oy + y, bulge },
+    { x: ox + x + size, y: oy + y, bulge: 0 },
+    { x: ox + x + size, y: oy + y + size, bulge: 0 },
+    { x: ox + x, y: oy + y + size, bulge: 0 },
+  ]
+  const loop = (pts: Vertex[]): HatchLoop => ({ pts, closed: true })
+
+  test.each([
+    ['a square', square(0, 0, 10), 100, 40],
+    ['the same clockwise', square(0, 0, 10).reverse(), 100, 40],
+    ['a small square', square(0, 0, 0.3), 0.09, 1.2],
+    ['with a half disc', square(0, 0, 10, 1), 100 + 12.5 * Math.PI, 30 + 5 * Math.PI],
+    ['with a bite', square(0, 0, 10, -1), 100 - 12.5 * Math.PI, 30 + 5 * Math.PI],
+    [
+      'a circle of two arcs',
+      [
+        { x: ox, y: oy, bulge: 1 },
+        { x: ox + 10, y: oy, bulge: 1 },
+      ],
+      25 * Math.PI,
+      10 * Math.PI,
+    ],
+  ])('%s', (_name, vertices, area, perimeter) => {
+    const measure = loopMeasure(vertices)
+    expect(measure.area).toBeCloseTo(area, 7)
+    expect(measure.perimeter).toBeCloseTo(perimeter, 7)
+  })
+
+  test.each([
+    ['a hole', [square(0, 0, 10), square(3, 3, 4)], 84],
+    ['an island in it', [square(4, 4, 2), square(0, 0, 10), square(3, 3, 4)], 88],
+    ['two places', [square(0, 0, 10), square(20, 0, 10)], 200],
+    ['a hole along the edge', [square(0, 0, 10), square(0, 3, 4)], 84],
+    ['a small hole along the edge', [square(0, 0, 0.1), square(0, 0.03, 0.04)], 0.0084],
+  ])('a hatch with %s', (_name, loops, area) => {
+    const measure = hatchMeasure(loops.map(loop))
+    expect(measure?.area).toBeCloseTo(area, 7)
+    expect(measure?.loops).toBe(loops.length)
+  })
+})
+
+test('closed entities have a measure', () => {
+  const center = { x: 3, y: 4 }
+  expect(entityMeasure(makeCircle(center, 1))).toEqual({ area: Math.PI, perimeter: 2 * Math.PI })
+  const round = entityMeasure(makeEllipse(center, { x: 0, y: 2 }, 1))
+  expect(round?.perimeter).toBeCloseTo(4 * Math.PI, 12)
+  expect(entityMeasure(makeEllipse(center, { x: 0, y: 2 }, 1, 0, 3))).toBeNull()
+  expect(entityMeasure(makeLine(center, center))).toBeNull()
+  expect(entityMeasure(makePolyline([center, center, center]))).toBeNull()
+})
+
+test.each([
+  [2.5, 2, '2.5'],
+  [12, 0, '12'],
+  [10, 0, '10'],
+  [12.5, 0, '13'],
+  [-0.00001, 4, '0'],
+  [1 / 3, 9, '0.3333'],
+  [1.5e30, 2, '1.5e+30'],
+])('%d with %d decimals reads %s', (value, precision, text) => {
+  expect(formatNumber(value, precision)).toBe(text)
+})
+
+test('a measured value carries its unit', () => {
+  expect(formatLength(6.98364, 2, 6)).toBe('6.98 m')
+  expect(formatLength(12.5, 2, 6, 2)).toBe('12.5 m²')
+  expect(formatLength(3, 2, 0)).toBe('3')
+})
+
+test('an angle is the smaller one between its rays', () => {
+  const ray = (degrees: number) => ({
+    x: Math.cos((degrees * Math.PI) / 180),
+    y: Math.sin((degrees * Math.PI) / 180),
+  })
+  expect(angleAt({ x: 0, y: 0 }, ray(350), ray(10))).toBeCloseTo(20)
+  expect(angleAt({ x: 0, y: 0 }, ray(0), ray(270))).toBeCloseTo(90)
+})
+
+test('survey coordinates in a millimetre drawing are noticed', () => {
+  const survey = { minx: 5e5, miny: 5e6, maxx: 5.01e5, maxy: 5.001e6 }
+  const thousandfold = { minx: 5e8, miny: 5e9, maxx: 5.01e8, maxy: 5.001e9 }
+  expect(looksLikeMapMetres(4, survey)).toBe(true)
+  expect(looksLikeMapMetres(6, survey)).toBe(false)
+  expect(looksLikeMapMetres(4, thousandfold)).toBe(false)
+})

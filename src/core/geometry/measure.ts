@@ -1,0 +1,275 @@
+/**
+ * What the measuring commands say: units and their labels, numbers as people read them, areas and
+ * perimeters of closed shapes with their arcs taken exactly.
+ */
+import type { Box, Entity, HatchLoop, Point } from '../model/types.ts'
+import { distToSegment, pointInPoly } from './intersect.ts'
+import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
+
+/** $INSUNITS code, name and short label. */
+export const INSUNITS: readonly (readonly [code: number, name: string, label: string])[] = [
+  [0, 'Unitless', ''],
+  [1, 'Inches', 'in'],
+  [2, 'Feet', 'ft'],
+  [3, 'Miles', 'mi'],
+  [4, 'Millimetres', 'mm'],
+  [5, 'Centimetres', 'cm'],
+  [6, 'Metres', 'm'],
+  [7, 'Kilometres', 'km'],
+  [8, 'Microinches', 'µin'],
+  [9, 'Mils', 'mil'],
+  [10, 'Yards', 'yd'],
+  [11, 'Angstroms', 'Å'],
+  [12, 'Nanometres', 'nm'],
+  [13, 'Microns', 'µm'],
+  [14, 'Decimetres', 'dm'],
+  [15, 'Decametres', 'dam'],
+  [16, 'Hectometres', 'hm'],
+  [17, 'Gigametres', 'Gm'],
+  [18, 'Astronomical units', 'AU'],
+  [19, 'Light years', 'ly'],
+  [20, 'Parsecs', 'pc'],
+]
+
+export function unitLabel(insunits: number): string {
+  return INSUNITS.find(([code]) => code === insunits)?.[2] ?? ''
+}
+
+/** The decimals that a drawing asks for ($LUPREC), or 4. */
+export function lengthPrecision(luprec: unknown): number {
+  const isPrecision = Number.isInteger(luprec) && Number(luprec) >= 0 && Number(luprec) <= 8
+  return isPrecision ? Number(luprec) : 4
+}
+
+/** A number without trailing zeros. */
+export function formatNumber(value: number, precision: unknown = 4): string {
+  const text = value.toFixed(lengthPrecision(precision))
+  const short = text.replace(/(\.\d*?)0+$/, '$1').replace(/\.$/, '')
+  return short === '-0' ? '0' : short
+}
+
+/** A length with its unit, or with `power` 2 an area. */
+export function formatLength(
+  value: number,
+  precision: unknown,
+  insunits: number,
+  power = 1,
+): string {
+  const label = unitLabel(insunits)
+  const number = formatNumber(value, precision)
+  return label ? `${number} ${label}${power === 2 ? '²' : ''}` : number
+}
+
+export interface Measure {
+  area: number
+  perimeter: number
+}
+
+type BulgeVertex = Point & { bulge?: number }
+
+/** The area between a chord and the arc that a bulge makes of it, positive for a counter-clockwise arc. */
+export function bulgeArea(chord: number, bulge: number): number {
+  if (!bulge || !chord) return 0
+  const angle = 4 * Math.atan(Math.abs(bulge))
+  const radius = chord / (2 * Math.sin(angle / 2))
+  // The difference of two nearly equal numbers loses its digits on flat arcs.
+  const difference =
+    angle < 1e-3 ? (angle ** 3 / 6) * (1 - angle ** 2 / 20) : angle - Math.sin(angle)
+  return (Math.sign(bulge) * radius * radius * difference) / 2
+}
+
+/** The signed area of a closed loop, positive counter-clockwise; good far from the origin too. */
+export function signedLoopArea(vertices: readonly BulgeVertex[]): number {
+  if (!vertices.length) return 0
+  const { x, y } = vertices[0]
+  let area = 0
+  for (let i = 0; i < vertices.length; i++) {
+    const [p, q] = [vertices[i], vertices[(i + 1) % vertices.length]]
+    area += ((p.x - x) * (q.y - y) - (q.x - x) * (p.y - y)) / 2
+    if (p.bulge) area += bulgeArea(dist(p, q), p.bulge)
+  }
+  return area
+}
+
+export function loopMeasure(vertices: readonly BulgeVertex[]): Measure {
+  let perimeter = 0
+  for (let i = 0; i < vertices.length; i++) {
+    const chord = dist(vertices[i], vertices[(i + 1) % vertices.length])
+    const angle = 4 * Math.atan(Math.abs(vertices[i].bulge ?? 0))
+    perimeter += angle ? (chord * angle) / (2 * Math.sin(angle / 2)) : chord
+  }
+  return { area: Math.abs(signedLoopArea(vertices)), perimeter }
+}
+
+const ARC_PARTS = 16
+
+/** A loop as a polygon, fine enough to tell what lies inside what. */
+function loopPolygon(vertices: readonly BulgeVertex[]): Point[] {
+  const points: Point[] = []
+  for (let i = 0; i < vertices.length; i++) {
+    const [p, q] = [vertices[i], vertices[(i + 1) % vertices.length]]
+    points.push({ x: p.x, y: p.y })
+    if (!p.bulge) continue
+    const sweep = 4 * Math.atan(p.bulge)
+    for (let part = 1; part < ARC_PARTS; part++) {
+      // The chord to a point of the arc, turned and shortened from the whole chord.
+      const done = part / ARC_PARTS
+      const turn = (-sweep * (1 - done)) / 2
+      const length = Math.sin((sweep * done) / 2) / Math.sin(sweep / 2)
+      const [cos, sin] = [Math.cos(turn) * length, Math.sin(turn) * length]
+      const [dx, dy] = [q.x - p.x, q.y - p.y]
+      points.push({ x: p.x + dx * cos - dy * sin, y: p.y + dx * sin + dy * cos })
+    }
+  }
+  return points
+}
+
+interface MeasuredLoop extends Measure {
+  polygon: readonly Point[]
+  box: Box
+}
+
+export interface HatchMeasure extends Measure {
+  /** How many loops were measured. */
+  loops: number
+}
+
+type Polygons = readonly (readonly Point[] | null | undefined)[]
+
+/** A hatch by even-odd nesting; `polys` are the outlines of its loops, needed where they are made of edges. */
+export function hatchMeasure(
+  loops: readonly HatchLoop[],
+  polys: Polygons | null = null,
+): HatchMeasure | null {
+  const measured: MeasuredLoop[] = []
+  loops.forEach((loop, i) => {
+    const polygon = loop.pts ? loopPolygon(loop.pts) : polys?.[i]
+    const box = polygon && boxOfPoints(polygon)
+    if (!box || polygon.length < 3) return
+    measured.push({ ...loopMeasure(loop.pts ?? polygon), polygon, box })
+  })
+  if (!measured.length) return null
+
+  const bounds = boxOfPoints(
+    measured.flatMap(({ box }) => [
+      { x: box.minx, y: box.miny },
+      { x: box.maxx, y: box.maxy },
+    ]),
+  )!
+  const size = Math.hypot(bounds.maxx - bounds.minx, bounds.maxy - bounds.miny)
+  const farthest = Math.max(...Object.values(bounds).map(Math.abs))
+  const tolerance = Math.max(1e-9 * size, 1e-14 * farthest, 1e-12)
+
+  const result = { area: 0, perimeter: 0, loops: measured.length }
+  for (const loop of measured) {
+    const others = measured.filter(
+      (other) => other !== loop && touches(other.box, loop.box, tolerance),
+    )
+    const point = pointOff(loop.polygon, others, tolerance)
+    const depth = others.filter(({ polygon }) => pointInPoly(point, polygon)).length
+    result.area += depth % 2 ? -loop.area : loop.area
+    result.perimeter += loop.perimeter
+  }
+  return result
+}
+
+function touches(a: Box, b: Box, tolerance: number): boolean {
+  return (
+    a.minx <= b.maxx + tolerance &&
+    b.minx <= a.maxx + tolerance &&
+    a.miny <= b.maxy + tolerance &&
+    b.miny <= a.maxy + tolerance
+  )
+}
+
+/** A point of the outline that lies on no other loop, so that it tells inside from outside. */
+function pointOff(
+  polygon: readonly Point[],
+  others: readonly MeasuredLoop[],
+  tolerance: number,
+): Point {
+  const isOnAny = (point: Point) =>
+    others.some(
+      (other) =>
+        touches(other.box, boxOfPoints([point])!, tolerance) &&
+        other.polygon.some(
+          (p, i) =>
+            distToSegment(point, p, other.polygon[(i + 1) % other.polygon.length]) <= tolerance,
+        ),
+    )
+  const middles = polygon.map((p, i) => mid(p, polygon[(i + 1) % polygon.length]))
+  return (
+    polygon.find((point) => !isOnAny(point)) ??
+    middles.find((point) => !isOnAny(point)) ??
+    polygon[0]
+  )
+}
+
+/**
+ * The measure of a closed entity, or null. `points` is the outline of a SPLINE, or those of a hatch's
+ * loops.
+ */
+export function entityMeasure(
+  e: Entity,
+  points: readonly Point[] | Polygons | null = null,
+): Measure | HatchMeasure | null {
+  switch (e.type) {
+    case 'CIRCLE':
+      return { area: Math.PI * e.r * e.r, perimeter: TAU * e.r }
+    case 'LWPOLYLINE':
+      return e.closed ? loopMeasure(e.vertices) : null
+    case 'ELLIPSE': {
+      const sweep = Math.abs((e.a1 ?? TAU) - (e.a0 ?? 0))
+      if (Math.abs(sweep - TAU) > 1e-9) return null
+      const a = Math.hypot(e.major.x, e.major.y)
+      const b = a * e.ratio
+      const h = ((a - b) / (a + b)) ** 2
+      const perimeter = Math.PI * (a + b) * (1 + (3 * h) / (10 + Math.sqrt(4 - 3 * h)))
+      return { area: Math.PI * a * b, perimeter }
+    }
+    case 'HATCH':
+      return hatchMeasure(e.loops, points as Polygons | null)
+    case 'SPLINE':
+      return e.closed && points && points.length > 2
+        ? loopMeasure(points as readonly Point[])
+        : null
+    default:
+      return null
+  }
+}
+
+/** The angle in degrees, 0 to 180, between the rays from `vertex` to two points. */
+export function angleAt(vertex: Point, p1: Point, p2: Point): number {
+  const first = Math.atan2(p1.y - vertex.y, p1.x - vertex.x)
+  const second = Math.atan2(p2.y - vertex.y, p2.x - vertex.x)
+  const angle = Math.abs((second - first) / DEG) % 360
+  return angle > 180 ? 360 - angle : angle
+}
+
+/** The running total of AREA's add and subtract modes. */
+export class AreaTotal {
+  total = 0
+  mode: 'add' | 'subtract' = 'add'
+
+  push(area: number): number {
+    this.total += this.mode === 'subtract' ? -area : area
+    return this.total
+  }
+}
+
+/** Whether a drawing said to be in millimetres lies where survey coordinates in metres lie. */
+export function looksLikeMapMetres(insunits: number, extents: Box | null): boolean {
+  if (insunits !== 4 || !extents) return false
+  const { minx, miny, maxx, maxy } = extents
+  if (![minx, miny, maxx, maxy].every(Number.isFinite)) return false
+  const [left, right, bottom, top] = [minx, maxx, miny, maxy].map(Math.abs)
+  const far = Math.max(left, right, bottom, top)
+  const near = Math.max(Math.min(left, right), Math.min(bottom, top))
+  const span = Math.max(maxx - minx, maxy - miny)
+  return near > 1e5 && far <= 1e7 && span > 0 && near >= 10 * span
+}
+
+/** The stored setting "Show ΔX / ΔY": off unless it is exactly true. */
+export function showLegsFrom(value: unknown): boolean {
+  return value === true
+}
