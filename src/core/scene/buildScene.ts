@@ -42,12 +42,7 @@ import {
 } from './outlines.ts'
 import { buildImage, buildOleFrame, buildWipeout, missingStyle } from './pictureItems.ts'
 import { isUsable } from './sceneGrid.ts'
-import {
-  type ItemSink,
-  pathItem,
-  type ResolvedStyle,
-  type SceneItem,
-} from './sceneItems.ts'
+import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './sceneItems.ts'
 import { layerOf, StyleTable } from './styles.ts'
 import { buildText } from './textItems.ts'
 

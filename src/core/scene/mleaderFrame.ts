@@ -1,0 +1,41 @@
+/** The frame around the text of a multileader, as a polyline that takes the multileader's own properties. */
+import { DEG } from '../geometry/matrix.ts'
+import { makePolyline } from '../model/entities.ts'
+import type { Document, MLeaderEntity, PolylineEntity } from '../model/types.ts'
+import { textAdvance } from '../text/metrics.ts'
+import { parseMText } from '../text/mtext.ts'
+import { layoutMText } from '../text/mtextLayout.ts'
+import { shxSubstitute, strokeLayout } from '../text/strokeFont.ts'
+import { faceOf } from './styles.ts'
+
+/** Null when the text takes no room. */
+export function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
+  const style = doc.textStyles.get((e.textStyle || 'STANDARD').toUpperCase())
+  const isStroked = !!shxSubstitute(style?.fontFile || style?.font || '')
+  const layout = layoutMText(parseMText(e.text, { height: e.textHeight || 1 }), {
+    width: e.textWidth || 0,
+    attach: e.textAttach || 1,
+    lineSpacing: 1,
+    measure: (text, { font, h, bold, italic }) => {
+      const stroked = isStroked && !font ? strokeLayout(text, h) : null
+      return stroked?.width ?? textAdvance(text, font || faceOf(style), bold, italic) * h
+    },
+  })
+  if (!(layout.width > 0 && layout.height > 0)) return null
+  const gap = e.landingGap || 0
+  const left = layout.x0 - gap
+  const right = layout.x0 + layout.width + gap
+  const top = layout.y0 - gap
+  const bottom = layout.y0 + layout.height + gap
+  const cos = Math.cos((e.textRot || 0) * DEG)
+  const sin = Math.sin((e.textRot || 0) * DEG)
+  const corner = (x: number, y: number) => ({
+    x: e.textP.x + x * cos + y * sin,
+    y: e.textP.y + x * sin - y * cos,
+  })
+  return makePolyline(
+    [corner(left, top), corner(right, top), corner(right, bottom), corner(left, bottom)],
+    true,
+    { color: 0, linetype: 'BYBLOCK', lineweight: -2 },
+  )
+}
