@@ -1,0 +1,348 @@
+/**
+ * Where entities cross, how far a point is from one, and its nearest point. Lines, arcs and polylines
+ * are exact; ellipses and splines are crossed on the curve itself, everything else on its outline.
+ */
+import type { Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
+import { bboxOf } from './bounds.ts'
+import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
+import {
+  type CurveAdaptor,
+  curveCurveHits,
+  curveOfNurbs,
+  type NurbsCurve,
+  nurbsOf,
+} from './nurbs.ts'
+import { polar } from './polylineParams.ts'
+import {
+  addDistinct,
+  directionOf,
+  onArc,
+  type Primitive,
+  primsIntersections,
+  type SegmentPrimitive,
+  toPrims,
+  withinSegment,
+} from './primitives.ts'
+import { ellipseRange, tessellate } from './tessellate.ts'
+
+export {
+  type ArcPrimitive,
+  arcArcIntersect,
+  onArc,
+  type Primitive,
+  primIntersections,
+  primsIntersections,
+  type SegmentHit,
+  type SegmentPrimitive,
+  segArcIntersect,
+  segSegIntersect,
+  toPrims,
+} from './primitives.ts'
+
+/** The types whose primitives are exact and have ends. */
+export const EXACT_PRIMS: ReadonlySet<EntityType> = new Set(['LINE', 'ARC', 'CIRCLE', 'LWPOLYLINE'])
+/** The types that are one smooth curve. */
+export const SMOOTH: ReadonlySet<EntityType> = new Set(['SPLINE', 'ELLIPSE'])
+
+export interface CurvePoint extends Point {
+  /** The parameter on the curve. */
+  t: number
+}
+
+/** The curve of an ELLIPSE or of a SPLINE with control points, else null. */
+export function exactCurve(e: Entity): CurveAdaptor | null {
+  if (e.type === 'ELLIPSE') {
+    const { a0, sweep } = ellipseRange(e)
+    const t0 = sweep >= TAU ? 0 : normAngle(a0)
+    return {
+      at: (t) => ellipsePoint(e, t),
+      t0,
+      t1: t0 + sweep,
+      n: Math.max(16, Math.ceil((256 * sweep) / TAU)),
+    }
+  }
+  if (e.type !== 'SPLINE' || !(e.ctrl?.length >= 2)) return null
+  const curve = nurbsOf(e)
+  if (!curve) return null
+  const { at, t0, t1, n } = curveOfNurbs(curve)
+  return { at, t0, t1, n }
+}
+
+/** The curve with its derivative; `fitToo` admits splines that have fit points only. */
+export function smoothCurve(e: Entity, fitToo = false): CurveAdaptor | null {
+  if (e.type === 'ELLIPSE') {
+    const curve = exactCurve(e)
+    const { u, v } = ellipseAxes(e)
+    return (
+      curve && {
+        ...curve,
+        d1: (t) => ({
+          x: v.x * Math.cos(t) - u.x * Math.sin(t),
+          y: v.y * Math.cos(t) - u.y * Math.sin(t),
+        }),
+      }
+    )
+  }
+  if (e.type !== 'SPLINE' || (!fitToo && !(e.ctrl?.length >= 2))) return null
+  const curve = nurbsOf(e)
+  return curve && curveOfNurbs(curve)
+}
+
+/** A root of `g` between `a` and `b`, where its values `fa` and `fb` differ in sign (Illinois method). */
+export function rootIllinois(
+  g: (t: number) => number,
+  a: number,
+  b: number,
+  fa: number,
+  fb: number,
+): number {
+  let c = a
+  let replaced = 0
+  for (let i = 0; i < 200; i++) {
+    c = (a * fb - b * fa) / (fb - fa)
+    const fc = g(c)
+    if (fc === 0 || Math.abs(b - a) <= 1e-15 * (1 + Math.abs(c))) return c
+    if (fc * fb > 0) {
+      b = c
+      fb = fc
+      if (replaced === 1) fa /= 2
+      replaced = 1
+    } else {
+      a = c
+      fa = fc
+      if (replaced === -1) fb /= 2
+      replaced = -1
+    }
+  }
+  return c
+}
+
+/** The sample points of a curve, which is crossed with one primitive after another. */
+const samples = new WeakMap<CurveAdaptor, Point[]>()
+
+function samplesOf(curve: CurveAdaptor): Point[] {
+  let points = samples.get(curve)
+  if (!points) {
+    points = []
+    for (let i = 0; i <= curve.n; i++) points.push(curve.at(parameterOf(curve, i)))
+    samples.set(curve, points)
+  }
+  return points
+}
+
+const parameterOf = ({ t0, t1, n }: CurveAdaptor, i: number): number =>
+  i === n ? t1 : t0 + ((t1 - t0) * i) / n
+
+/** The signed distance from a primitive's endless line or whole circle. */
+function sideOf(prim: Primitive): (p: Point) => number {
+  if (prim.k === 'arc') return (p) => Math.hypot(p.x - prim.c.x, p.y - prim.c.y) - prim.r
+  const { a } = prim
+  const direction = directionOf(prim)
+  const length = Math.hypot(direction.x, direction.y) || 1
+  const dx = direction.x / length
+  const dy = direction.y / length
+  return (p) => dx * (p.y - a.y) - dy * (p.x - a.x)
+}
+
+function onPrimitive(prim: Primitive, p: Point): boolean {
+  if (prim.k === 'arc') return onArc(prim, p)
+  const t = footOn(prim, p)
+  return t !== null && withinSegment(t, prim)
+}
+
+/** The parameter of the foot of the perpendicular on a segment's line; null for one without length. */
+function footOn(prim: SegmentPrimitive, p: Point): number | null {
+  const { a } = prim
+  const { x, y } = directionOf(prim)
+  const square = x * x + y * y
+  return square > 0 ? ((p.x - a.x) * x + (p.y - a.y) * y) / square : null
+}
+
+/**
+ * The crossings of a curve with a primitive (with all of its line or circle when `full`), in the curve's
+ * order. A touch between two samples changes no sign and is not found.
+ */
+export function curveHits(curve: CurveAdaptor, prim: Primitive, full = false): CurvePoint[] {
+  const hits: CurvePoint[] = []
+  const points = samplesOf(curve)
+  const side = sideOf(prim)
+  const add = (t: number, p: Point): void => {
+    if (full || onPrimitive(prim, p)) addDistinct(hits, { x: p.x, y: p.y, t }, 1e-9 + roundOff(p))
+  }
+  /** A curve that ends on the primitive meets it, whatever rounding says. */
+  const atEnd = (i: number): number => {
+    const value = side(points[i])
+    return Math.abs(value) <= roundOff(points[i]) ? 0 : value
+  }
+  let before = atEnd(0)
+  for (let i = 1; i <= curve.n; i++) {
+    const value = i === curve.n ? atEnd(i) : side(points[i])
+    const from = parameterOf(curve, i - 1)
+    if (before === 0) add(from, points[i - 1])
+    else if (before * value < 0) {
+      const t = rootIllinois((s) => side(curve.at(s)), from, parameterOf(curve, i), before, value)
+      add(t, curve.at(t))
+    }
+    before = value
+  }
+  if (before === 0) add(curve.t1, points[curve.n])
+  return hits
+}
+
+/** Where two entities really cross. Nothing is extended but rays and construction lines. */
+export function intersections(e1: Entity, e2: Entity, doc: Document | null = null): Point[] {
+  if (
+    SMOOTH.has(e1.type) &&
+    SMOOTH.has(e2.type) &&
+    (e1.type === 'SPLINE' || e2.type === 'SPLINE')
+  ) {
+    const A = smoothCurve(e1)
+    const B = smoothCurve(e2)
+    if (A && B) return curveCurveHits(A, B).map(({ x, y }) => ({ x, y }))
+  }
+  const curve1 = EXACT_PRIMS.has(e2.type) ? exactCurve(e1) : null
+  const curve2 = !curve1 && EXACT_PRIMS.has(e1.type) ? exactCurve(e2) : null
+  const curve = curve1 ?? curve2
+  if (!curve) return primsIntersections(toPrims(e1, doc), toPrims(e2, doc))
+  const found: Point[] = []
+  for (const prim of toPrims(curve1 ? e2 : e1, doc)) {
+    for (const { x, y } of curveHits(curve, prim)) addDistinct(found, { x, y })
+  }
+  return found
+}
+
+/** The crossings of a spline's curve with an entity, with the spline's parameter. */
+export function splineHits(
+  spline: NurbsCurve,
+  other: Entity,
+  doc: Document | null = null,
+): CurvePoint[] {
+  const A = curveOfNurbs(spline)
+  const B = SMOOTH.has(other.type) ? smoothCurve(other, true) : null
+  const hits = B ? curveCurveHits(A, B) : toPrims(other, doc).flatMap((prim) => curveHits(A, prim))
+  const found: CurvePoint[] = []
+  for (const { x, y, t } of hits) {
+    if (found.some((known) => Math.abs(known.t - t) <= 1e-12 * (1 + Math.abs(t)))) continue
+    addDistinct(found, { x, y, t }, 1e-9 + roundOff({ x, y }))
+  }
+  return found
+}
+
+export function distToSegment(p: Point, a: Point, b: Point): number {
+  const dx = b.x - a.x
+  const dy = b.y - a.y
+  const square = dx * dx + dy * dy
+  let t = 0
+  if (square > 0) {
+    t = ((p.x - a.x) * dx + (p.y - a.y) * dy) / square
+    t = t > 0 ? Math.min(t, 1) : 0
+  }
+  return Math.hypot(a.x + t * dx - p.x, a.y + t * dy - p.y)
+}
+
+/** Whether a point lies inside a polygon, by the even-odd rule. */
+export function pointInPoly(p: Point, polygon: readonly Point[]): boolean {
+  let inside = false
+  let b = polygon[polygon.length - 1]
+  for (const a of polygon) {
+    if (a.y > p.y !== b.y > p.y && p.x < ((b.x - a.x) * (p.y - a.y)) / (b.y - a.y) + a.x) {
+      inside = !inside
+    }
+    b = a
+  }
+  return inside
+}
+
+/** From a point to an entity's outline; 0 inside texts and fills, Infinity without an outline. */
+export function distanceToEntity(e: Entity, p: Point, doc: Document | null = null): number {
+  switch (e.type) {
+    case 'LINE':
+      return distToSegment(p, e.p1, e.p2)
+    case 'TEXT':
+    case 'MTEXT': {
+      const box = bboxOf(e, doc)
+      if (!box) return Infinity
+      const dx = Math.max(box.minx - p.x, 0, p.x - box.maxx)
+      const dy = Math.max(box.miny - p.y, 0, p.y - box.maxy)
+      return Math.hypot(dx, dy)
+    }
+    // On the curve itself: the chords of a large arc miss it by more than a pick may.
+    case 'XLINE':
+    case 'RAY':
+    case 'CIRCLE':
+    case 'ARC':
+    case 'LWPOLYLINE':
+    case 'ELLIPSE': {
+      const nearest = nearestPoint(e, p, doc)
+      return nearest ? dist(nearest, p) : Infinity
+    }
+    default: {
+      const outlines = tessellate(e, doc)
+      const filled = e.type === 'SOLID' || (e.type === 'HATCH' && e.solid)
+      let least = Infinity
+      for (const outline of outlines) {
+        if (filled && outline.length > 2 && pointInPoly(p, outline)) return 0
+        if (outline.length === 1) least = Math.min(least, dist(outline[0], p))
+        for (let i = 1; i < outline.length; i++) {
+          least = Math.min(least, distToSegment(p, outline[i - 1], outline[i]))
+        }
+      }
+      return least
+    }
+  }
+}
+
+/** The point of an entity's outline nearest to `p`; the first of equally near ones. */
+export function nearestPoint(e: Entity, p: Point, doc: Document | null = null): Point | null {
+  if (e.type === 'ELLIPSE') return nearestOnEllipse(e, p)
+  let nearest: Point | null = null
+  let least = Infinity
+  for (const prim of toPrims(e, doc)) {
+    const point = nearestOnPrimitive(prim, p)
+    const distance = dist(point, p)
+    if (distance >= least) continue
+    least = distance
+    nearest = point
+  }
+  return nearest
+}
+
+function nearestOnPrimitive(prim: Primitive, p: Point): Point {
+  if (prim.k === 'seg') {
+    const { a, ext } = prim
+    let t = footOn(prim, p) ?? 0
+    if (ext !== 2) t = Math.max(0, ext === 1 ? t : Math.min(1, t))
+    const { x, y } = directionOf(prim)
+    return { x: a.x + t * x, y: a.y + t * y }
+  }
+  const { c, r, a0, sweep } = prim
+  if (onArc(prim, p)) return polar(c, r, Math.atan2(p.y - c.y, p.x - c.x))
+  const start = polar(c, r, a0)
+  const end = polar(c, r, a0 + sweep)
+  return dist(start, p) < dist(end, p) ? start : end
+}
+
+/** By halving steps around the best of a few samples. */
+function nearestOnEllipse(e: EllipseEntity, p: Point): Point | null {
+  const { a0, sweep } = ellipseRange(e)
+  const whole = sweep >= TAU
+  // Seen from its centre: the distances of far-away points would be too coarse to compare.
+  const shape = { c: { x: 0, y: 0 }, major: e.major, ratio: e.ratio }
+  const q = { x: p.x - e.c.x, y: p.y - e.c.y }
+  let best = a0
+  let least = Infinity
+  const consider = (t: number): boolean => {
+    const distance = dist(ellipsePoint(shape, t), q)
+    if (!(distance < least)) return false
+    least = distance
+    best = t
+    return true
+  }
+  for (let i = 0; i <= 32; i++) consider(a0 + (sweep * i) / 32)
+  for (let step = sweep / 32; step > EPS; ) {
+    const up = whole ? best + step : Math.min(best + step, a0 + sweep)
+    const down = whole ? best - step : Math.max(best - step, a0)
+    if (!consider(up) && !consider(down)) step /= 2
+  }
+  return least < Infinity ? ellipsePoint(e, best) : null
+}

@@ -1,0 +1,159 @@
+/**
+ * Places on light polylines, splines and ellipses as parameters, and exact pieces cut between them. On a
+ * polyline the parameter i + f is the fraction f along segment i; on a closed one a piece may run on past
+ * the last segment into the first.
+ */
+import type { Point, PolylineEntity, SplineEntity, Vertex } from '../model/types.ts'
+import {
+  arcToBulge,
+  bulgeToArc,
+  type CircularArc,
+  dist,
+  type EllipseShape,
+  EPS,
+  ellipseAxes,
+  normAngle,
+  TAU,
+} from './matrix.ts'
+import { domain, isClosed, nearestParam, nurbsOf, slice, splineEntity } from './nurbs.ts'
+
+export interface PolylineSegment {
+  /** The vertices themselves, not copies. */
+  a: Vertex
+  b: Vertex
+  bulge: number
+  /** Null for a straight segment. */
+  arc: CircularArc | null
+  len: number
+}
+
+/** The point on a circle at an angle. */
+export function polar(c: Point, r: number, angle: number): Point {
+  return { x: c.x + r * Math.cos(angle), y: c.y + r * Math.sin(angle) }
+}
+
+/** The angle brought into (-π, π]. */
+export function wrapPi(a: number): number {
+  const angle = normAngle(a)
+  return angle > Math.PI ? angle - TAU : angle
+}
+
+export function plSegs(e: Pick<PolylineEntity, 'vertices' | 'closed'>): PolylineSegment[] {
+  const { vertices, closed } = e
+  const segments: PolylineSegment[] = []
+  const count = closed ? vertices.length : vertices.length - 1
+  for (let i = 0; i < count; i++) {
+    const a = vertices[i]
+    const b = vertices[(i + 1) % vertices.length]
+    const bulge = a.bulge || 0
+    const chord = dist(a, b)
+    const arc = Math.abs(bulge) > 1e-12 && chord > EPS ? bulgeToArc(a, b, bulge) : null
+    segments.push({ a, b, bulge, arc, len: arc ? Math.abs(arc.sweep) * arc.r : chord })
+  }
+  return segments
+}
+
+/** The ends of an arc are its vertices exactly. */
+export function segPoint({ a, b, arc }: PolylineSegment, f: number): Point {
+  if (!arc) return { x: a.x + (b.x - a.x) * f, y: a.y + (b.y - a.y) * f }
+  if (f <= 0) return { x: a.x, y: a.y }
+  if (f >= 1) return { x: b.x, y: b.y }
+  return polar(arc.c, arc.r, arc.a0 + arc.sweep * f)
+}
+
+/** The fraction, from 0 to 1, at which the segment comes nearest to a point. */
+export function segParam({ a, b, arc }: PolylineSegment, p: Point): number {
+  if (!arc) {
+    const dx = b.x - a.x
+    const dy = b.y - a.y
+    const square = dx * dx + dy * dy
+    if (square < 1e-24) return 0
+    return Math.min(1, Math.max(0, ((p.x - a.x) * dx + (p.y - a.y) * dy) / square))
+  }
+  const angle = Math.atan2(p.y - arc.c.y, p.x - arc.c.x)
+  const travelled = normAngle(arc.sweep > 0 ? angle - arc.a0 : arc.a0 - angle)
+  const sweep = Math.abs(arc.sweep)
+  if (travelled <= sweep) return travelled / sweep
+  return travelled - sweep < TAU - travelled ? 1 : 0
+}
+
+export function plParamOf(segments: readonly PolylineSegment[], p: Point): number {
+  let best = 0
+  let bestDistance = Infinity
+  segments.forEach((segment, i) => {
+    const f = segParam(segment, p)
+    const distance = dist(segPoint(segment, f), p)
+    // A vertex shared by two segments belongs to the first of them.
+    if (distance >= bestDistance - 1e-12) return
+    bestDistance = distance
+    best = i + f
+  })
+  return best
+}
+
+export function plSegAt(
+  segments: readonly PolylineSegment[],
+  s: number,
+): { sg: PolylineSegment; f: number; i: number } {
+  const m = segments.length
+  let i = Math.floor(s + 1e-12)
+  let f = Math.max(0, s - i)
+  if (i >= m) {
+    i = m - 1
+    f = 1
+  }
+  i = ((i % m) + m) % m
+  return { sg: segments[i], f, i }
+}
+
+/** The vertices of the open piece from `s0` to `s1`. */
+export function plSlice(segments: readonly PolylineSegment[], s0: number, s1: number): Vertex[] {
+  const m = segments.length
+  const vertices: Vertex[] = []
+  let s = s0
+  while (s < s1 - 1e-12) {
+    const i = Math.floor(s + 1e-12)
+    const from = Math.max(0, s - i)
+    const end = Math.min(s1, i + 1)
+    const segment = segments[((i % m) + m) % m]
+    const bulge = segment.arc ? arcToBulge(segment.arc.sweep * (end - i - from)) : 0
+    vertices.push({ ...segPoint(segment, from), bulge })
+    s = end
+  }
+  const last = plSegAt(segments, s1 < m ? s1 : s1 - m * Math.floor((s1 - 1e-12) / m))
+  vertices.push({ ...segPoint(last.sg, last.f), bulge: 0 })
+  return vertices
+}
+
+/** Where on a spline a point lies, and the parameters it runs over; null when it has no shape. */
+export function splineParam(
+  e: SplineEntity,
+  p: Point,
+): { t: number; t0: number; t1: number; closed: boolean } | null {
+  const curve = nurbsOf(e)
+  if (!curve) return null
+  const [t0, t1] = domain(curve)
+  return { t: nearestParam(curve, p), t0, t1, closed: isClosed(curve) }
+}
+
+/** The exact piece of a spline that `splineParam` gave parameters for. */
+export function splinePiece(e: SplineEntity, a: number, b: number): SplineEntity {
+  const curve = nurbsOf(e)
+  if (!curve) throw new Error('This spline has no shape to cut.')
+  return splineEntity(e, slice(curve, a, b))
+}
+
+export function ellipseFull(e: Pick<EllipseShape, 'a0' | 'a1'>): boolean {
+  return Math.abs((e.a1 ?? TAU) - (e.a0 ?? 0)) >= TAU - 1e-9
+}
+
+/** The parameter of a point on the ellipse, in (-π, π]. */
+export function ellipseParam(e: EllipseShape, p: Point): number {
+  const { u, v } = ellipseAxes(e)
+  const dx = p.x - e.c.x
+  const dy = p.y - e.c.y
+  return Math.atan2(
+    (dx * v.x + dy * v.y) / (v.x * v.x + v.y * v.y),
+    (dx * u.x + dy * u.y) / (u.x * u.x + u.y * u.y),
+  )
+}
