@@ -54,3 +54,10 @@ export function editableText(type: string, raw: string | null | undefined): stri
 export function storedText(type: string, value: string): string {
   return type === 'MTEXT' ? value.replaceAll('\n', '\\P') : value.replace(/\r?\n/g, ' ')
 }
+
+/** Characters as a reader counts them: a surrogate pair is one. */
+export function codePoints(text: string): number {
+  let count = 0
+  for (const _ of text) count++
+  return count
+}

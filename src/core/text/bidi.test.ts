@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { reorderLines, reorderRules, visualOrder } from './bidi.ts'
+import { parseMText } from './mtext.ts'
+import { layoutMText } from './mtextLayout.ts'
+
+const reordered = (raw: string) => {
+  const layout = layoutMText(parseMText(raw))
+  const glyphs = reorderLines(layout.glyphs, (text) => text.length * 0.6)
+  return { layout, glyphs, rules: reorderRules(layout.rules, glyphs) }
+}
+const readAcross = (glyphs: { text: string; x: number }[]) =>
+  [...glyphs].sort((a, b) => a.x - b.x).map(({ text }) => text)
+
+test('runs turn around from the highest level down', () => {
+  const items = [...'abcdefg'].map((name, i) => ({ name, level: [0, 1, 1, 2, 2, 1, 0][i] }))
+  expect(
+    visualOrder(items)
+      .map(({ name }) => name)
+      .join(''),
+  ).toBe('afdecbg')
+})
+
+test('digits stand to the left of the Arabic word before them', () => {
+  const { glyphs } = reordered('\u0645\u0631\u062d\u0628\u0627 42')
+  expect(readAcross(glyphs)).toEqual(['42', ' ', '\u0645\u0631\u062d\u0628\u0627'])
+})
+
+test('Latin lines and lines with a fraction keep their glyphs', () => {
+  for (const raw of ['abc 42', '\u05d0\u05d1 \\S1/2; \u05d2']) {
+    const { layout, glyphs, rules } = reordered(raw)
+    expect(glyphs).toBe(layout.glyphs)
+    expect(rules).toBe(layout.rules)
+  }
+})
+
+test('an underline follows its word', () => {
+  const { glyphs, rules } = reordered('{\\L\u05d0\u05d1} \u05d2\u05d3\u05d4')
+  const word = glyphs.find(({ text }) => text === '\u05d0\u05d1')!
+  expect(word.x).toBeCloseTo(4 * 0.6)
+  expect(rules).toMatchObject([{ x1: word.x, x2: word.x + 2 * 0.6 }])
+})

@@ -1,0 +1,118 @@
+/**
+ * Puts right-to-left text into the order in which it is read. Lines are laid out from the first
+ * character to the last; here their pieces change places, while each keeps its characters in order.
+ */
+import createBidi from 'bidi-js'
+import type { LaidOutGlyph, LaidOutRule } from './mtextLayout.ts'
+
+type Resolver = ReturnType<typeof createBidi>
+let resolver: Resolver | null = null
+
+/** The shared resolver of the Unicode Bidirectional Algorithm. */
+export function BIDI(): Resolver {
+  resolver ??= createBidi()
+  return resolver
+}
+
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/
+
+export function hasRtl(text: string): boolean {
+  return RIGHT_TO_LEFT.test(text)
+}
+
+/** The embedding level of each UTF-16 unit in text that runs left to right as a whole. */
+export function bidiLevels(text: string): Uint8Array {
+  return BIDI().getEmbeddingLevels(text, 'ltr').levels
+}
+
+/** From the order of reading aloud to the order on the line: the highest levels turn around first. */
+export function visualOrder<Item extends { level: number }>(items: readonly Item[]): Item[] {
+  const ordered = [...items]
+  const highest = items.reduce((level, item) => Math.max(level, item.level), 0)
+  for (let level = highest; level > 0; level--) {
+    let start = 0
+    while (start < ordered.length) {
+      let end = start
+      while (end < ordered.length && ordered[end].level >= level) end++
+      if (end > start + 1)
+        ordered.splice(start, end - start, ...ordered.slice(start, end).reverse())
+      start = end + 1
+    }
+  }
+  return ordered
+}
+
+type Piece = LaidOutGlyph & { level: number; src: LaidOutGlyph; w: number }
+export type PieceWidth = (text: string, level: number, glyph: LaidOutGlyph) => number
+
+/**
+ * Replaces every line with right-to-left text by its pieces where they belong. Lines with fractions or
+ * stroke-font text stay as they are; when nothing moved, the list given comes back.
+ */
+export function reorderLines(glyphs: LaidOutGlyph[], width: PieceWidth): LaidOutGlyph[] {
+  if (!glyphs.some((glyph) => hasRtl(glyph.text))) return glyphs
+  const lines = new Map<number, LaidOutGlyph[]>()
+  for (const glyph of glyphs) {
+    if (glyph.li === undefined) continue
+    const line = lines.get(glyph.li)
+    if (line) line.push(glyph)
+    else lines.set(glyph.li, [glyph])
+  }
+  const reordered = new Map<number, Piece[]>()
+  for (const [li, line] of lines) {
+    const isMovable = line.every((glyph) => glyph.w !== undefined && !glyph.stroke)
+    if (isMovable && line.some((glyph) => hasRtl(glyph.text))) {
+      reordered.set(li, placedPieces(line, width))
+    }
+  }
+  if (!reordered.size) return glyphs
+  return glyphs.flatMap((glyph) => {
+    const pieces = glyph.li === undefined ? undefined : reordered.get(glyph.li)
+    if (!pieces) return [glyph]
+    return lines.get(glyph.li!)![0] === glyph ? pieces : []
+  })
+}
+
+function placedPieces(line: readonly LaidOutGlyph[], width: PieceWidth): Piece[] {
+  const levels = bidiLevels(line.map((glyph) => glyph.text).join(''))
+  const pieces: Piece[] = []
+  let before = 0
+  for (const src of line) {
+    const { length } = src.text
+    for (let start = 0; start < length; ) {
+      const level = levels[before + start]
+      let end = start + 1
+      while (end < length && levels[before + end] === level) end++
+      const text = src.text.slice(start, end)
+      pieces.push({ ...src, text, level, src, w: width(text, level, src) })
+      start = end
+    }
+    before += length
+  }
+  let x = line.reduce((left, glyph) => Math.min(left, glyph.x), Infinity)
+  for (const piece of visualOrder(pieces)) {
+    piece.x = x
+    x += piece.w
+  }
+  return pieces
+}
+
+/** Lets underlines and their like follow the pieces that `reorderLines` moved. */
+export function reorderRules(rules: LaidOutRule[], out: readonly LaidOutGlyph[]): LaidOutRule[] {
+  const lines = new Map<number | undefined, Piece[]>()
+  for (const glyph of out) {
+    if (!glyph.src) continue
+    const line = lines.get(glyph.li)
+    if (line) line.push(glyph as Piece)
+    else lines.set(glyph.li, [glyph as Piece])
+  }
+  if (!lines.size) return rules
+  return rules.flatMap((rule) => {
+    const under = (lines.get(rule.li) ?? []).filter(({ src }) => {
+      const middle = src.x + (src.w ?? 0) / 2
+      return middle >= rule.x1 && middle <= rule.x2
+    })
+    if (!under.length) return [rule]
+    return under.map(({ x, w }) => ({ ...rule, x1: x, x2: x + w }))
+  })
+}
