@@ -16,7 +16,8 @@ export interface PairRange {
 }
 
 export interface Sections {
-  ranges: Map<string, PairRange>
+  /** By name; a damaged or joined file may hold a section several times, and each part counts. */
+  ranges: Map<string, PairRange[]>
   /** The section that the file ends inside. */
   unterminated?: string
 }
@@ -131,7 +132,9 @@ export function sections(tk: TokenStream): Sections {
     let to = from
     while (to < count && !(codes[to] === 0 && tk.is(to, 'ENDSEC'))) to++
     if (to === count) found.unterminated ??= name
-    found.ranges.set(name, { from, to })
+    const parts = found.ranges.get(name)
+    if (parts) parts.push({ from, to })
+    else found.ranges.set(name, [{ from, to }])
     i = to + 1
   }
   return found
@@ -145,17 +148,22 @@ export function recordEnd(tk: TokenStream, from: number, to: number): number {
   return end
 }
 
-/** The records of a range one by one: a million of them need not exist at once. */
-export function* eachRecord(tk: TokenStream, from: number, to: number): Generator<Rec, void, void> {
-  let start = from
-  while (start < to && tk.codes[start] !== 0) start++
-  while (start < to) {
-    const end = recordEnd(tk, start, to)
-    yield new Rec(tk, start, end)
-    start = end
+/** The records of a section's parts one by one: a million of them need not exist at once. */
+export function* eachRecord(
+  tk: TokenStream,
+  parts: readonly PairRange[],
+): Generator<Rec, void, void> {
+  for (const { from, to } of parts) {
+    let start = from
+    while (start < to && tk.codes[start] !== 0) start++
+    while (start < to) {
+      const end = recordEnd(tk, start, to)
+      yield new Rec(tk, start, end)
+      start = end
+    }
   }
 }
 
 export function records(tk: TokenStream, from: number, to: number): Rec[] {
-  return [...eachRecord(tk, from, to)]
+  return [...eachRecord(tk, [{ from, to }])]
 }

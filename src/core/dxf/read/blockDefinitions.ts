@@ -1,7 +1,7 @@
 /** The BLOCKS section: ordinary blocks, external references, and the blocks that hold a layout's entities. */
 import { addBlock } from '../../model/document.ts'
 import type { Block, Point } from '../../model/types.ts'
-import { eachRecord, type PairRange, type TokenStream } from '../records.ts'
+import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
 import { readEntityList } from './entityLoop.ts'
 import { pointAt } from './points.ts'
 import type { ReadContext } from './readContext.ts'
@@ -16,35 +16,41 @@ interface Definition {
   base: Point
   flags: number
   path: string
-  content: PairRange
+  /** The first pair of its content. */
+  from: number
 }
 
-export function readBlocks(tk: TokenStream, range: PairRange, context: ReadContext): void {
+export function readBlocks(tk: TokenStream, { from, to }: PairRange, context: ReadContext): void {
   let open: Definition | null = null
-  const close = (at: number) => {
-    if (!open) return
-    open.content.to = at
-    keepDefinition(tk, open, context)
-    open = null
+  for (let i = from; i < to; i++) {
+    if (tk.codes[i] !== 0) continue
+    const begins = tk.is(i, 'BLOCK')
+    if (!begins && !tk.is(i, 'ENDBLK')) continue
+    if (open) keepDefinition(tk, open, i, context)
+    open = begins ? readDefinition(new Rec(tk, i, recordEnd(tk, i, to))) : null
   }
-  for (const rec of eachRecord(tk, range.from, range.to)) {
-    if (rec.type === 'BLOCK') {
-      close(rec.a)
-      open = {
-        name: rec.str(2),
-        base: pointAt(rec, 10),
-        flags: rec.int(70),
-        path: rec.str(1).trim(),
-        content: { from: rec.b, to: rec.b },
-      }
-    } else if (rec.type === 'ENDBLK') close(rec.a)
-  }
-  close(range.to)
+  if (open) keepDefinition(tk, open, to, context)
 }
 
-function keepDefinition(tk: TokenStream, definition: Definition, context: ReadContext): void {
-  const { name, base, flags, path, content } = definition
-  const isEmpty = content.from >= content.to
+function readDefinition(rec: Rec): Definition {
+  return {
+    name: rec.str(2),
+    base: pointAt(rec, 10),
+    flags: rec.int(70),
+    path: rec.str(1).trim(),
+    from: rec.b,
+  }
+}
+
+function keepDefinition(
+  tk: TokenStream,
+  definition: Definition,
+  to: number,
+  context: ReadContext,
+): void {
+  const { name, base, flags, path, from } = definition
+  const content = { from, to }
+  const isEmpty = from >= to
   // Some converters leave the flag of an external reference out; a bound one keeps its path but has content.
   const unflagged = isEmpty && !(flags & XREF_DEPENDENT) && /\.(dwg|dxf)$/i.test(path)
   if (flags & XREF || unflagged) {

@@ -14,14 +14,14 @@ import { decodedTags } from './tables.ts'
 /** Reads what entities refer to; gives the draw-order tables for the end of the parse. */
 export function readDefinitions(
   tk: TokenStream,
-  range: PairRange,
+  parts: readonly PairRange[],
   layerDictionary: string | null,
   context: ReadContext,
 ): DrawOrderTable[] {
   const { doc, mleaderStyles } = context
   const orderTables: DrawOrderTable[] = []
   const layerStateObjects = new Map<string, Rec>()
-  for (const rec of eachRecord(tk, range.from, range.to)) {
+  for (const rec of eachRecord(tk, parts)) {
     const { type } = rec
     if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER') context.clipObjects.add(rec)
     if (layerDictionary !== null && (type === 'DICTIONARY' || type === 'XRECORD')) {
@@ -58,11 +58,11 @@ export function readDefinitions(
 /** Joins the LAYOUT objects with the paper-space entities, which were read before. */
 export function assembleLayouts(
   tk: TokenStream,
-  range: PairRange | undefined,
+  parts: readonly PairRange[],
   context: ReadContext,
 ): void {
   const { doc } = context
-  const layouts = range ? readLayoutObjects(tk, range, context) : []
+  const layouts = readLayoutObjects(tk, parts, context)
   nameMissingBlocks(layouts)
   for (const layout of layouts) {
     layout.entities = context.takePaperList(layout.block ?? '') ?? []
@@ -89,9 +89,13 @@ export function assembleLayouts(
   if (active) doc.header.activeLayout = active.name
 }
 
-function readLayoutObjects(tk: TokenStream, range: PairRange, context: ReadContext): Layout[] {
+function readLayoutObjects(
+  tk: TokenStream,
+  parts: readonly PairRange[],
+  context: ReadContext,
+): Layout[] {
   const layouts: Layout[] = []
-  for (const rec of eachRecord(tk, range.from, range.to)) {
+  for (const rec of eachRecord(tk, parts)) {
     if (rec.type !== 'LAYOUT') continue
     const { blockHandle, ...layout } = parseLayoutObject(decodedTags(rec))
     const block = context.blockRecords.get(normHandle(blockHandle)) || null

@@ -26,8 +26,6 @@ export interface ReadOptions {
   onProgress?: ((fraction: number) => void) | null
 }
 
-const NOTHING = { from: 0, to: 0 }
-
 export function readDxf(bytes: Uint8Array, { onProgress }: ReadOptions = {}): Document {
   if (!onProgress) return parse(tokenizeDxf(bytes), null)
   const tk = tokenizeDxf(bytes, { onProgress: (fraction) => onProgress(fraction / 2) })
@@ -53,8 +51,8 @@ export function plainText(raw: string): string {
 
 function parse(tk: TokenStream, tick: ((pair: number) => void) | null): Document {
   const found = sections(tk)
-  const range = (name: string) => found.ranges.get(name)
-  if (!range('HEADER') && !range('TABLES') && !range('ENTITIES')) {
+  const parts = (name: string) => found.ranges.get(name) ?? []
+  if (!['HEADER', 'TABLES', 'ENTITIES'].some((name) => found.ranges.has(name))) {
     throw new CodedError(
       'This file does not look like a DXF drawing (no HEADER, TABLES or ENTITIES section).',
       'BAD_DXF',
@@ -63,13 +61,13 @@ function parse(tk: TokenStream, tick: ((pair: number) => void) | null): Document
   const doc = newDocument()
   const context = new ReadContext(doc, new ClipObjects(tk.count), tick)
 
-  readHeader(tk, range('HEADER') ?? NOTHING, doc)
-  const tables = readTables(tk, range('TABLES') ?? NOTHING, context)
-  const objects = range('OBJECTS') ?? NOTHING
+  for (const part of parts('HEADER')) readHeader(tk, part, doc)
+  const tables = readTables(tk, parts('TABLES'), context)
+  const objects = parts('OBJECTS')
   const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)
-  readBlocks(tk, range('BLOCKS') ?? NOTHING, context)
+  for (const part of parts('BLOCKS')) readBlocks(tk, part, context)
   nameDynamicBlocks(tables, context)
-  readEntityList(tk, range('ENTITIES') ?? NOTHING, doc.entities, context)
+  for (const part of parts('ENTITIES')) readEntityList(tk, part, doc.entities, context)
   assembleLayouts(tk, objects, context)
 
   const layouts = doc.layouts ?? []

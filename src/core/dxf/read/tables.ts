@@ -26,12 +26,16 @@ export function decodedTags(rec: Rec): RawPair[] {
   return rec.tags().map(([code, value]) => [code, isStringCode(code) ? decodeU(value) : value])
 }
 
-export function readTables(tk: TokenStream, range: PairRange, context: ReadContext): TableFindings {
+export function readTables(
+  tk: TokenStream,
+  parts: readonly PairRange[],
+  context: ReadContext,
+): TableFindings {
   const { doc } = context
   const found: TableFindings = { layerDictionary: null, views: [], dynamicBlocks: [] }
   const dimensionStyles: Rec[] = []
   let hasActiveView = false
-  for (const rec of eachRecord(tk, range.from, range.to)) {
+  for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
     switch (rec.type) {
       case 'BLOCK_RECORD':
