@@ -13,6 +13,7 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['test/**/*.test.ts'],
+          globalSetup: ['test/harness/build.ts'],
           testTimeout: 20_000,
           hookTimeout: 30_000,
         },

@@ -1,0 +1,67 @@
+/** Checks of the arguments that arrive from the page, shared by its handlers. */
+import { readFile, stat } from 'node:fs/promises'
+import type { FileFilter } from '../../src/api/contract.ts'
+
+/** The largest file read for the window and the largest content it may send. */
+export const MAX_FILE_BYTES = 1536 * 1024 * 1024
+
+/** Stands for content that was too large to be sent at all. */
+export class OversizedBytes {}
+
+export function plainObject(value: unknown): Record<string, unknown> {
+  if (value === undefined || value === null) return {}
+  if (typeof value !== 'object' || Array.isArray(value))
+    throw new TypeError('options must be an object')
+  return value as Record<string, unknown>
+}
+
+export function asBytes(value: unknown, what = 'bytes'): Uint8Array {
+  const bytes = value instanceof ArrayBuffer ? new Uint8Array(value) : value
+  if (
+    bytes instanceof OversizedBytes ||
+    (bytes instanceof Uint8Array && bytes.length > MAX_FILE_BYTES)
+  )
+    throw new RangeError(`${what} too large`)
+  if (!(bytes instanceof Uint8Array)) throw new TypeError(`${what} must be a byte array`)
+  return bytes
+}
+
+export function asFilters(value: unknown): FileFilter[] {
+  if (value === undefined || value === null) return []
+  if (!Array.isArray(value) || value.length > 20) throw new TypeError('filters must be an array')
+  return value.map((filter) => {
+    const { name, extensions } = (filter ?? {}) as Record<string, unknown>
+    if (
+      typeof name !== 'string' ||
+      name.length > 80 ||
+      !Array.isArray(extensions) ||
+      extensions.length > 30
+    )
+      throw new TypeError('invalid filter')
+    for (const extension of extensions)
+      if (typeof extension !== 'string' || !/^(\*|[A-Za-z0-9]{1,10})$/.test(extension))
+        throw new TypeError('invalid filter extension')
+    return { name, extensions: [...extensions] }
+  })
+}
+
+/** The size of a regular file that is small enough for the window. */
+export async function readableSize(path: string): Promise<number> {
+  const found = await stat(path)
+  if (!found.isFile()) throw new Error('not a file')
+  if (found.size > MAX_FILE_BYTES) throw new RangeError('file too large')
+  return found.size
+}
+
+/** The content of a file whose path was granted. */
+export async function readGranted(path: string): Promise<Uint8Array> {
+  await readableSize(path)
+  return readFile(path)
+}
+
+export async function isRegularFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+}

@@ -1,0 +1,87 @@
+/** Opening, reading and saving files the user chose. */
+import { basename, extname, isAbsolute } from 'node:path'
+import type { OpenedFile } from '../../src/api/contract.ts'
+import { saveDrawingFile } from '../files/safeSave.ts'
+import type { Services } from '../services.ts'
+import {
+  asBytes,
+  asFilters,
+  isRegularFile,
+  MAX_FILE_BYTES,
+  plainObject,
+  readableSize,
+  readGranted,
+} from './checks.ts'
+import { openDialogDir, saveDialogDefault } from './dialogFolders.ts'
+import type { Handlers } from './handlers.ts'
+
+type FileHandlers = Pick<
+  Handlers,
+  'openFiles' | 'readFile' | 'openDropped' | 'saveFile' | 'writeFile'
+>
+
+export function fileHandlers({ shell, grants, documents }: Services): FileHandlers {
+  /**
+   * Grants the chosen files and reads them, all but DWGs, which the window converts from their path.
+   * Content beyond what the window takes at once is left out: it reads those files one by one.
+   */
+  async function openedFiles(paths: string[]): Promise<OpenedFile[]> {
+    const files: OpenedFile[] = []
+    let total = 0
+    for (const chosen of paths) {
+      const path = grants.grant(chosen)
+      const file: OpenedFile = { path, name: basename(path) }
+      files.push(file)
+      if (extname(path).toLowerCase() === '.dwg') continue
+      total += await readableSize(path)
+      if (total <= MAX_FILE_BYTES) file.bytes = await readGranted(path)
+    }
+    return files
+  }
+
+  return {
+    async openFiles(options) {
+      const { defaultPath, filters, multiple } = plainObject(options)
+      return openedFiles(
+        await shell.dialogs.openFiles({
+          filters: asFilters(filters),
+          multiple: multiple === true,
+          folder: openDialogDir(defaultPath),
+        }),
+      )
+    },
+
+    readFile: (path) => readGranted(grants.grantedPath(path)),
+
+    /** The shell has put the real path in the place of the dropped file. */
+    async openDropped(path) {
+      if (typeof path !== 'string' || !isAbsolute(path) || !/\.(dwg|dxf)$/i.test(path)) return null
+      if (!(await isRegularFile(path))) return null
+      const granted = grants.grant(path)
+      return { path: granted, name: basename(granted) }
+    },
+
+    async saveFile(options) {
+      const { bytes, defaultPath, filters } = plainObject(options)
+      const content = asBytes(bytes)
+      if (
+        defaultPath !== undefined &&
+        defaultPath !== null &&
+        (typeof defaultPath !== 'string' || defaultPath.length > 1024)
+      )
+        throw new TypeError('invalid defaultPath')
+      const chosen = await shell.dialogs.saveFile({
+        path: saveDialogDefault(defaultPath ?? undefined, documents),
+        filters: asFilters(filters),
+      })
+      if (!chosen) return null
+      const saved = await saveDrawingFile(chosen, content)
+      return { ...saved, path: grants.grant(chosen) }
+    },
+
+    async writeFile(path, bytes) {
+      const target = grants.grantedPath(path)
+      return saveDrawingFile(target, asBytes(bytes))
+    },
+  }
+}

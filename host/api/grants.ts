@@ -1,0 +1,34 @@
+/**
+ * The files that the window may name: those the user opened, chose, dropped or handed over in this
+ * run of the program. Nothing is ever taken out again.
+ */
+import { resolve } from 'node:path'
+
+export type Grants = ReturnType<typeof createGrants>
+
+/** One file spelled in two cases is one file on Windows. */
+export function pathKey(path: string): string {
+  return process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path)
+}
+
+export function createGrants() {
+  const granted = new Set<string>()
+  return {
+    /** Grants a path and gives it back resolved. */
+    grant(path: string): string {
+      granted.add(pathKey(path))
+      return resolve(path)
+    },
+
+    isGranted: (path: string): boolean => granted.has(pathKey(path)),
+
+    /** The resolved path, when the window may name it. */
+    grantedPath(path: unknown): string {
+      if (typeof path !== 'string' || !path || path.length > 4096 || path.includes('\0'))
+        throw new TypeError('invalid path')
+      if (!granted.has(pathKey(path)))
+        throw new Error('path was not opened or chosen in this session')
+      return resolve(path)
+    },
+  }
+}

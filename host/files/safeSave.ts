@@ -1,0 +1,417 @@
+/**
+ * Writes files so that nothing is lost: new content goes to a temporary file that replaces the old
+ * one in a single step, and the previous content of a drawing stays beside it as a backup.
+ *
+ * Sync clients and virus scanners hold files for a moment, so refused renames are tried again; a
+ * file that can't be replaced at all is written in place, with a copy to roll back to.
+ */
+import { randomBytes } from 'node:crypto'
+import { constants, promises as realFiles } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+
+/** The waits between the six tries of a rename or of a temporary file's removal. */
+export const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
+/** A temporary file of an earlier save that is older than this is a leftover. */
+export const STALE_TEMP_MS = 600_000
+
+/** The longest file name that every common file system takes, in bytes of UTF-8. */
+const LONGEST_NAME = 255
+/** Room that a temporary name leaves for what stands around the file's own name. */
+const TEMP_NAME_ROOM = 40
+const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES'])
+
+export interface DrawingSave {
+  path: string
+  /** Where the previous content is now; null when there was none, or none could be kept. */
+  backup: string | null
+  warning?: string
+}
+
+type Backup = Omit<DrawingSave, 'path'>
+
+type Files = Pick<
+  typeof realFiles,
+  'access' | 'copyFile' | 'lstat' | 'open' | 'readdir' | 'realpath' | 'rename' | 'stat' | 'unlink'
+>
+
+/** What the module needs of the platform, replaced in tests. */
+export interface Disk {
+  files: Files
+  waits: readonly number[]
+  sleep(milliseconds: number): Promise<void>
+}
+
+const realDisk: Disk = {
+  files: realFiles,
+  waits: RENAME_RETRY_MS,
+  sleep: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+}
+
+type Writer = (target: string, bytes: Uint8Array | string) => Promise<void>
+
+/**
+ * Saves a file the user named. The previous content of an existing .dxf or .dwg becomes its backup,
+ * after the new content is safely on the disk.
+ */
+export async function saveDrawingFile(
+  target: string,
+  bytes: Uint8Array,
+  disk: Disk = realDisk,
+): Promise<DrawingSave> {
+  const real = await writableFile(target, disk.files)
+  const write: Writer = (path, content) => replaceFile(path, content, disk)
+  return { path: target, ...(await writeWithBackup(real, bytes, write, disk)) }
+}
+
+/**
+ * The file behind a symbolic link, so that the drawing is saved and not the link replaced. Refuses a
+ * read-only file here, because a rename would go through on many systems all the same.
+ */
+async function writableFile(target: string, files: Files): Promise<string> {
+  let real: string
+  try {
+    real = await files.realpath(target)
+  } catch {
+    return target
+  }
+  try {
+    await files.access(real, constants.W_OK)
+    const { mode } = await files.stat(real)
+    if ((mode & 0o222) === 0) throw coded('the file is read-only', 'EACCES')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return real
+    throw saveError(error, target, { inUse: true })
+  }
+  return real
+}
+
+/** Runs `write` and keeps what the file held before as its backup. A failed write changes no backup. */
+export async function writeWithBackup(
+  target: string,
+  bytes: Uint8Array,
+  write: Writer,
+  disk: Disk = realDisk,
+): Promise<Backup> {
+  const { files } = disk
+  const backup = backupPathOf(target)
+  if (!backup || !(await isFile(files, target))) {
+    await write(target, bytes)
+    return { backup: null }
+  }
+
+  const hadBackup = await backupPlaceIsFree(files, backup)
+  const copy = tempPathOf(backup, 'tmp')
+  try {
+    await files.copyFile(target, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    await syncPath(files, copy)
+  } catch (error) {
+    await removeTemp(copy, disk)
+    throw backupRefused(backup, error)
+  }
+
+  try {
+    await write(target, bytes)
+  } catch (error) {
+    await removeTemp(copy, disk)
+    throw error
+  }
+  return keepBackup(copy, backup, hadBackup, disk)
+}
+
+/** True when an older backup stands there, false for nothing; anything else refuses the save. */
+async function backupPlaceIsFree(files: Files, backup: string): Promise<boolean> {
+  try {
+    if (!(await files.lstat(backup)).isFile()) throw coded('not a file', 'EISDIR')
+    return true
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false
+    throw backupRefused(backup, error)
+  }
+}
+
+function backupRefused(backup: string, error: unknown): Error {
+  const why = codeOf(error) ?? messageOf(error)
+  const text = `Could not make the backup copy ${basename(backup)} (${why}); the file was not saved.`
+  return coded(text, codeOf(error), error)
+}
+
+/** The new content is saved by now: whatever happens to the backup is a warning, not a failure. */
+async function keepBackup(
+  copy: string,
+  backup: string,
+  hadBackup: boolean,
+  disk: Disk,
+): Promise<Backup> {
+  const rename = (to: string) => retried(() => disk.files.rename(copy, to), disk)
+  const name = basename(backup)
+  const notKept = `The previous version could not be kept as ${name} (it may be open in another program or held by a sync client)`
+  try {
+    await rename(backup)
+    return { backup }
+  } catch {
+    // Held by another program: a dated name beside it still keeps the content.
+  }
+  const dated = keptPathOf(backup)
+  try {
+    await rename(dated)
+    return { backup: dated, warning: `${notKept}; it is kept as ${basename(dated)}.` }
+  } catch {
+    await removeTemp(copy, disk)
+    const older = hadBackup ? `; ${name} still holds an older version` : ''
+    return { backup: null, warning: `${notKept}${older}.` }
+  }
+}
+
+/** Replaces one file in a single step, or leaves it as it was. Text is written as UTF-8. */
+export async function replaceFile(
+  target: string,
+  bytes: Uint8Array | string,
+  disk: Disk = realDisk,
+): Promise<void> {
+  const { files } = disk
+  const content = typeof bytes === 'string' ? new TextEncoder().encode(bytes) : bytes
+  await sweepStaleTemps(target, files)
+  const temp = tempPathOf(target, 'tmp')
+  try {
+    try {
+      await writeNewFile(files, temp, content, target)
+    } catch (error) {
+      throw saveError(error, target)
+    }
+    try {
+      await retried(() => files.rename(temp, target), disk)
+    } catch (error) {
+      if (!isBusy(error)) throw saveError(error, target)
+      await writeInPlace(target, content, disk)
+    }
+  } finally {
+    await removeTemp(temp, disk)
+  }
+}
+
+/** Writes a file that must not exist yet, with the mode and group of `like` when that one exists. */
+async function writeNewFile(files: Files, path: string, content: Uint8Array, like?: string) {
+  const model = like ? await files.stat(like).catch(() => null) : null
+  const handle = await files.open(path, 'wx', model ? model.mode & 0o777 : 0o666)
+  try {
+    if (model && process.platform !== 'win32') {
+      // Only some users may give a file away, and the content matters more than its owner.
+      await handle.chown(model.uid, model.gid).catch(() => {})
+      await handle.chmod(model.mode & 0o777)
+    }
+    await writeAll(handle, content)
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. */
+async function writeInPlace(target: string, content: Uint8Array, disk: Disk): Promise<void> {
+  const { files } = disk
+  let handle: FileHandle
+  try {
+    handle = await files.open(target, 'r+')
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') throw saveError(error, target, { inUse: true })
+    return createInPlace(target, content, files)
+  }
+
+  const previous = tempPathOf(target, 'prev')
+  let mustStay = false
+  try {
+    // Read through the handle: some systems refuse any second opening of a file held for writing.
+    const old = await handle.readFile().catch((error) => {
+      throw saveError(error, target)
+    })
+    try {
+      await writeNewFile(files, previous, old, target)
+    } catch (error) {
+      throw saveError(error, target)
+    }
+    try {
+      await writeAll(handle, content)
+    } catch (error) {
+      const failure = saveError(error, target)
+      await writeAll(handle, old).catch(() => {
+        mustStay = true
+        failure.message += ` Its previous content is kept in ${previous}.`
+      })
+      throw failure
+    }
+  } finally {
+    await handle.close()
+    if (!mustStay) await removeTemp(previous, disk)
+  }
+}
+
+/** A new file whose temporary file was refused the rename. */
+async function createInPlace(target: string, content: Uint8Array, files: Files): Promise<void> {
+  try {
+    await writeNewFile(files, target, content)
+  } catch (error) {
+    // EEXIST: another program made the file meanwhile, and it is not ours to delete.
+    if (codeOf(error) !== 'EEXIST') await files.unlink(target).catch(() => {})
+    throw saveError(error, target, { inUse: true })
+  }
+}
+
+/** Writes one of the host's own stores: a crash of the host never leaves half of it. */
+export async function atomicWrite(target: string, bytes: Uint8Array | string): Promise<void> {
+  const temp = tempPathOf(target, 'tmp')
+  try {
+    await realFiles.writeFile(temp, bytes, { flag: 'wx' })
+    await realFiles.rename(temp, target)
+  } catch (error) {
+    await realFiles.unlink(temp).catch(() => {})
+    throw error
+  }
+}
+
+/** "Plan.dwg" keeps its previous content as "Plan.bak", "Plan.dxf" as "Plan.dxf.bak"; others keep none. */
+export function backupPathOf(target: string): string | null {
+  const name = basename(target)
+  if (/\.dwg$/i.test(name)) return join(dirname(target), `${name.slice(0, -4)}.bak`)
+  if (/\.dxf$/i.test(name)) return join(dirname(target), fittingName(name, '.bak'))
+  return null
+}
+
+/** The dated name that a backup gets when the usual one is held by another program. */
+export function keptPathOf(backup: string, date = new Date()): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-')
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join('-')
+  const stem = basename(backup).replace(/\.bak$/i, '')
+  return join(dirname(backup), fittingName(stem, ` (previous ${day} ${time}).bak`))
+}
+
+/** A "prev" file holds the content to recover from, so no sweep ever matches it. */
+function tempPathOf(target: string, kind: 'tmp' | 'prev'): string {
+  const unique = `${process.pid}-${randomBytes(4).toString('hex')}`
+  return join(dirname(target), `.${tempStem(target)}.${unique}.${kind}`)
+}
+
+const tempStem = (target: string) => cutToBytes(basename(target), LONGEST_NAME - TEMP_NAME_ROOM)
+
+function fittingName(stem: string, ending: string): string {
+  return cutToBytes(stem, LONGEST_NAME - Buffer.byteLength(ending)) + ending
+}
+
+function cutToBytes(text: string, limit: number): string {
+  if (Buffer.byteLength(text) <= limit) return text
+  let cut = ''
+  let size = 0
+  for (const character of text) {
+    size += Buffer.byteLength(character)
+    if (size > limit) break
+    cut += character
+  }
+  return cut
+}
+
+async function sweepStaleTemps(target: string, files: Files): Promise<void> {
+  const folder = dirname(target)
+  const start = `.${tempStem(target)}.`
+  const names = await files.readdir(folder).catch(() => [])
+  for (const name of names) {
+    if (!name.startsWith(start) || !/^\d+-[0-9a-f]{8}\.tmp$/.test(name.slice(start.length)))
+      continue
+    const path = join(folder, name)
+    const found = await files.lstat(path).catch(() => null)
+    if (found?.isFile() && Date.now() - found.mtimeMs > STALE_TEMP_MS)
+      await files.unlink(path).catch(() => {})
+  }
+}
+
+async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> {
+  let written = 0
+  while (written < content.length) {
+    const { bytesWritten } = await handle.write(content, written, content.length - written, written)
+    if (!bytesWritten) throw coded('nothing was written', 'EIO')
+    written += bytesWritten
+  }
+  await handle.truncate(content.length)
+  await handle.sync()
+}
+
+async function syncPath(files: Files, path: string): Promise<void> {
+  const handle = await files.open(path, 'r+')
+  try {
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
+
+async function retried(run: () => Promise<void>, { waits, sleep }: Disk): Promise<void> {
+  for (const wait of waits) {
+    try {
+      return await run()
+    } catch (error) {
+      if (!isBusy(error)) throw error
+      await sleep(wait)
+    }
+  }
+  return run()
+}
+
+async function removeTemp(path: string, disk: Disk): Promise<void> {
+  await retried(() => disk.files.unlink(path), disk).catch(() => {})
+}
+
+async function isFile(files: Files, path: string): Promise<boolean> {
+  return files.stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+}
+
+/**
+ * Says in plain words what kept a file from being saved and what to do. `inUse`: the file itself
+ * could not be opened for writing, rather than its folder.
+ */
+export function saveError(
+  error: unknown,
+  target: string,
+  { inUse = false }: { inUse?: boolean } = {},
+): Error {
+  const code = codeOf(error) ?? ''
+  if (inUse && ['EBUSY', 'ETXTBSY'].includes(code))
+    return coded(
+      `The file is in use by another program (for example AutoCAD or a sync client): ${target}. Close it there and save again, or use Save As.`,
+      code,
+      error,
+    )
+  if (['ENOSPC', 'EDQUOT'].includes(code))
+    return coded(
+      `The disk is full: ${target} could not be saved. Free some space on that drive and save again, or use Save As to save it on another drive.`,
+      code,
+      error,
+    )
+  if (inUse && ['EPERM', 'EACCES'].includes(code))
+    return coded(
+      `You don't have permission to write to ${target} (the file may be read-only). Use Save As to save it under another name or in another folder.`,
+      code,
+      error,
+    )
+  if (['EPERM', 'EACCES', 'EROFS'].includes(code))
+    return coded(
+      `You don't have permission to write to this folder: ${dirname(target)}. ${basename(target)} was not saved; use Save As to save it in another folder.`,
+      code,
+      error,
+    )
+  return coded(`${target} could not be saved (${messageOf(error)}).`, code || undefined, error)
+}
+
+function coded(message: string, code?: string, cause?: unknown): Error {
+  const error = new Error(message, cause === undefined ? undefined : { cause })
+  return code ? Object.assign(error, { code }) : error
+}
+
+function codeOf(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null)?.code
+  return typeof code === 'string' ? code : undefined
+}
+
+const isBusy = (error: unknown) => BUSY.has(codeOf(error) ?? '')
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,55 @@
+/** Drawings handed over from outside: on the command line, or by a second start of the program. */
+import { statSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
+import type { OpenedFile } from '../src/api/contract.ts'
+import type { Grants } from './api/grants.ts'
+import type { ShellWindow } from './shell/shell.ts'
+
+const DRAWING_EXT = /\.(dxf|dwg)$/i
+
+export type LaunchFiles = ReturnType<typeof createLaunchFiles>
+
+/** The drawings that a command line names, the program itself left out. */
+export function drawingArgs(argv: readonly unknown[], cwd = process.cwd()): string[] {
+  return argv
+    .slice(1)
+    .filter((argument): argument is string => typeof argument === 'string')
+    .filter((argument) => !argument.startsWith('-') && DRAWING_EXT.test(argument))
+    .map((argument) => resolve(cwd, argument))
+    .filter((path) => statSync(path, { throwIfNoEntry: false })?.isFile())
+}
+
+/** Files wait here until the window asks for them; later ones go straight to it. */
+export function createLaunchFiles(grants: Grants, window: () => ShellWindow | null) {
+  let waiting: OpenedFile[] = []
+  let windowIsReady = false
+
+  return {
+    get windowIsReady() {
+      return windowIsReady
+    },
+    get isEmpty() {
+      return waiting.length === 0
+    },
+
+    forward(path: string): void {
+      const granted = grants.grant(path)
+      const file = { path: granted, name: basename(granted) }
+      const open = windowIsReady ? window() : null
+      if (open) open.send('onOpenFile', file)
+      else waiting.push(file)
+    },
+
+    /** Answers what waits and notes that the window is ready. */
+    take(): OpenedFile[] {
+      windowIsReady = true
+      const files = waiting
+      waiting = []
+      return files
+    },
+
+    windowClosed(): void {
+      windowIsReady = false
+    },
+  }
+}

@@ -1,0 +1,150 @@
+/**
+ * The host process from start to end. It owns everything outside the drawing; the window reaches it
+ * only through `api`.
+ */
+import { sep } from 'node:path'
+import { createDispatch } from './api/dispatch.ts'
+import { createGrants } from './api/grants.ts'
+import { createHandlers } from './api/handlers.ts'
+import { createJsonStores } from './files/stores.ts'
+import { createLaunchFiles, drawingArgs } from './launch.ts'
+import { lockData, onSecondInstance } from './secondCopy.ts'
+import type { Services } from './services.ts'
+import { createAppFileServer } from './shell/appFiles.ts'
+import type { Shell, ShellWindow } from './shell/shell.ts'
+import { requestInstanceLock } from './shell/singleInstance.ts'
+import { asBounds, DEFAULT_SIZE, MINIMUM_SIZE, visibleBounds } from './windowPlace.ts'
+
+/** What the host starts from; tests give it a folder and a desktop of their own. */
+export interface HostOptions {
+  shell: Shell
+  /** The command line: the program itself, then what the user gave it. */
+  argv: string[]
+  cwd: string
+  /** The folder of the built program, which also tells two copies of it apart. */
+  appFolder: string
+  version: string
+  userData: string
+  documents: string
+}
+
+export interface Host {
+  services: Services
+  /** Settles when the window is closed and all that belongs to the host has ended. */
+  ended: Promise<void>
+  /** Ends the host at once, as a signal to the process does. */
+  end(): Promise<void>
+}
+
+/** Starts the host; null when another copy runs and has taken over this one's files. */
+export async function startHost(options: HostOptions): Promise<Host | null> {
+  const { shell, argv, cwd, appFolder, version, userData } = options
+  const isDeveloping = argv.includes('--dev')
+  let window: ShellWindow | null = null
+
+  // Drawings from outside wait until the window asks for them.
+  const grants = createGrants()
+  const launch = createLaunchFiles(grants, () => window)
+
+  // Only one copy runs for one user-data folder.
+  const me = lockData({ exe: appFolder, version })
+  const lock = await requestInstanceLock(userData, { argv, cwd, additionalData: me }, (other) =>
+    onSecondInstance(other, {
+      me,
+      drawingArgs,
+      openFile: launch.forward,
+      notify: (message) =>
+        void shell.dialogs.inform({ title: 'Quillmere', message }).catch(() => {}),
+      focus: () => void window?.bringToFront().catch(() => {}),
+    }),
+  )
+  if (!lock) return null
+
+  for (const path of drawingArgs(argv, cwd)) launch.forward(path)
+
+  // The services behind the window's requests.
+  const stores = createJsonStores(userData)
+  const { documents } = options
+  const services: Services = {
+    version,
+    userData,
+    documents,
+    shell,
+    window: () => window,
+    grants,
+    launch,
+    stores,
+  }
+  const handlers = createHandlers(services)
+
+  // The end: once the window is closed, nothing can be cancelled any more.
+  let ending: Promise<void> | null = null
+  let hasEnded = () => {}
+  const ended = new Promise<void>((resolve) => {
+    hasEnded = resolve
+  })
+  const end = () => {
+    ending ??= (async () => {
+      window = null
+      await shell.dispose()
+      await placeWritten
+      await lock.release()
+      hasEnded()
+    })()
+    return ending
+  }
+
+  // The window, where it was when it last closed.
+  const place = await stores.loadJson('window-state.json')
+  let placeWritten: Promise<void> = Promise.resolve()
+  try {
+    window = await shell.openWindow({
+      title: 'Quillmere',
+      startPath: '/renderer/index.html',
+      place: {
+        wished: asBounds(place.bounds),
+        settle: (workAreas) => visibleBounds(place.bounds, workAreas),
+        size: DEFAULT_SIZE,
+        minimum: MINIMUM_SIZE,
+        maximized: place.maximized === true,
+      },
+      developerTools: isDeveloping,
+      operations: Object.keys(handlers),
+      serve: createAppFileServer({
+        root: appFolder,
+        servedDirs: [`${appFolder}${sep}renderer${sep}`],
+        openPrefix: '/_open/',
+        take: () => null,
+      }),
+      request: createDispatch(handlers, () => window?.startUrl),
+      closing: (now) => {
+        placeWritten = placeWritten
+          .then(() => stores.saveJson('window-state.json', now))
+          .catch(() => {})
+      },
+      held: () => closeIsAllowed(services),
+      closed: () => {
+        launch.windowClosed()
+        void end()
+      },
+    })
+  } catch (error) {
+    await end()
+    throw error
+  }
+  return { services, ended, end }
+}
+
+/** The page holds the window because of unsaved work: it asks about each drawing once it is ready. */
+async function closeIsAllowed({ launch, shell, window }: Services): Promise<boolean> {
+  if (launch.windowIsReady) {
+    window()?.send('onCloseRequest', undefined)
+    return false
+  }
+  return shell.dialogs.confirm({
+    title: 'Unsaved changes',
+    message: 'There are unsaved changes.\n\nIf you close now, they will be lost.',
+    stay: 'Keep working',
+    proceed: 'Discard changes and close',
+  })
+}

@@ -1,0 +1,43 @@
+/** The program itself: the host over the real desktop of this machine. */
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { startHost } from './main.ts'
+import { BrowserShell } from './shell/browserShell.ts'
+import { documentsFolder, userDataFolder } from './shell/desktop.ts'
+import { findBrowser } from './shell/findBrowser.js'
+import { nativeDialogs } from './shell/nativeDialogs.ts'
+
+const appFolder = dirname(fileURLToPath(import.meta.url))
+const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
+
+const browser = findBrowser()
+if (!browser) {
+  console.error('Quillmere shows its window with Chromium, Chrome or Edge, and found none of them.')
+  process.exit(1)
+}
+
+const userData = userDataFolder()
+const host = await startHost({
+  shell: new BrowserShell({
+    program: browser,
+    profile: join(userData, 'browser'),
+    bridge: readFileSync(join(appFolder, 'bridge.js'), 'utf8'),
+    dialogs: nativeDialogs(),
+    headless: process.argv.includes('--headless'),
+  }),
+  argv: process.argv.slice(1),
+  // npm starts scripts in the project's folder and keeps the user's own in this variable.
+  cwd: process.env.INIT_CWD ?? process.cwd(),
+  appFolder,
+  version,
+  userData,
+  documents: documentsFolder(),
+})
+
+if (host) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => void host.end())
+  await host.ended
+}
+process.exit(0)

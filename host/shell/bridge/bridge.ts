@@ -1,0 +1,146 @@
+/**
+ * Runs in the page before its own scripts and gives it `api`, the only way from the window to the
+ * host. Small messages go over the browser's own connection, byte arrays over the page server.
+ */
+import type { HostEvents } from '../../../src/api/contract.ts'
+import { type BridgeSetup, type HostMessage, type PageMessage, pack, putBack } from './messages.ts'
+
+type Waiting = { resolve(value: unknown): void; reject(error: Error): void }
+
+export function install(setup: BridgeSetup): void {
+  const page = globalThis as unknown as Record<string, unknown>
+  const send = page[setup.sender] as (message: string) => void
+  delete page[setup.sender]
+  if (window !== window.top || location.href.replace(/[?#].*$/s, '') !== setup.startUrl) return
+
+  const tell = (message: PageMessage) => send(JSON.stringify(message))
+  const waiting = new Map<number, Waiting>()
+  const droppedFiles = new Map<number, File>()
+  const subscribers = new Map<string, Set<(data: unknown) => void>>()
+  let lastId = 0
+
+  async function request(operation: string, args: unknown[]): Promise<unknown> {
+    const id = ++lastId
+    const { value, bytes } = pack(args)
+    const attachments = await Promise.all(
+      bytes.map(async ({ at, content }) => {
+        if (content.length > setup.largestParcel) return { at }
+        return { at, parcel: await sendParcel(content) }
+      }),
+    )
+    return new Promise((resolve, reject) => {
+      waiting.set(id, { resolve, reject })
+      tell({ kind: 'request', id, operation, args: value as unknown[], attachments })
+    })
+  }
+
+  /** The host reads the path off the file object itself, so the page can't name one. */
+  async function openDropped(file: unknown): Promise<unknown> {
+    if (!(file instanceof File)) return null
+    const key = ++lastId
+    droppedFiles.set(key, file)
+    try {
+      return await request('openDropped', [key])
+    } finally {
+      droppedFiles.delete(key)
+    }
+  }
+
+  async function receive(message: HostMessage): Promise<void> {
+    if (message.kind === 'event') {
+      for (const callback of [...(subscribers.get(message.event) ?? [])]) callback(message.data)
+      return
+    }
+    const caller = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (!caller) return
+    if (message.kind === 'failure') {
+      const error = new Error(message.message)
+      caller.reject(message.code ? Object.assign(error, { code: message.code }) : error)
+      return
+    }
+    try {
+      for (const { at, parcel } of message.attachments)
+        putBack(message, at, await fetchParcel(parcel ?? ''))
+      caller.resolve(message.value)
+    } catch (error) {
+      caller.reject(error as Error)
+    }
+  }
+
+  const subscribe = (event: keyof HostEvents) => (callback: unknown) => {
+    if (typeof callback !== 'function') throw new TypeError('callback must be a function')
+    const callbacks = subscribers.get(event) ?? new Set()
+    subscribers.set(event, callbacks)
+    const entry = (data: unknown) => (data == null ? callback() : callback(data))
+    callbacks.add(entry)
+    return () => void callbacks.delete(entry)
+  }
+
+  const api: Record<string, unknown> = {
+    isDesktop: true,
+    onOpenFile: subscribe('onOpenFile'),
+    onCloseRequest: subscribe('onCloseRequest'),
+  }
+  for (const operation of setup.operations)
+    api[operation] = (...args: unknown[]) => request(operation, args)
+  if (api.openDropped) api.openDropped = openDropped
+  if (api.openExternal) api.openExternal = (url: unknown) => request('openExternal', [String(url)])
+
+  Object.defineProperty(page, 'api', { value: Object.freeze(api), enumerable: true })
+  Object.defineProperty(page, setup.receiver, {
+    value: Object.freeze({ receive, droppedFile: (key: number) => droppedFiles.get(key) }),
+  })
+
+  watchWindow(tell)
+  keepBrowserOut(setup.developerTools)
+}
+
+async function sendParcel(content: Uint8Array<ArrayBufferLike>): Promise<string> {
+  // As a Blob: an array buffer body takes several times as long.
+  const body = new Blob([content as Uint8Array<ArrayBuffer>])
+  const response = await fetch('/_parcel/', { method: 'POST', body })
+  if (!response.ok) throw new Error('the content could not be sent to the host')
+  return response.text()
+}
+
+async function fetchParcel(name: string): Promise<Uint8Array> {
+  const response = await fetch(`/_parcel/${name}`)
+  if (!response.ok) throw new Error('the content could not be fetched from the host')
+  return new Uint8Array(await response.arrayBuffer())
+}
+
+/** No event tells a page that its window was moved, so it looks twice a second. */
+function watchWindow(tell: (message: PageMessage) => void): void {
+  const place = () => [screenX, screenY, outerWidth, outerHeight].join()
+  let known = ''
+  setInterval(() => {
+    if (known === place()) return
+    known = place()
+    tell({ kind: 'moved' })
+  }, 500)
+  addEventListener('beforeunload', () => tell({ kind: 'closing' }), { capture: true })
+}
+
+/** Shortcuts that edit text, without and with Shift; all others with Ctrl or Command are the browser's. */
+const EDITING_KEYS = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter)$/
+const EDITING_KEYS_WITH_SHIFT = /^(Key[VZ]|Arrow.*|Home|End|Insert|Enter)$/
+const BROWSER_KEYS = /^F([135679]|12)$/
+
+/** The window is a program, not a web page: no reloading, zooming, searching or new windows. */
+function keepBrowserOut(developerTools: boolean): void {
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (developerTools && event.code === 'F12') return event.stopImmediatePropagation()
+      const editing = event.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS
+      const isShortcut = (event.ctrlKey || event.metaKey) && !event.altKey
+      if (BROWSER_KEYS.test(event.code) || (isShortcut && !editing.test(event.code)))
+        event.preventDefault()
+    },
+    { capture: true },
+  )
+  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false })
+  // A file dropped where nobody takes it would be opened by the browser.
+  for (const kind of ['dragover', 'drop']) addEventListener(kind, (event) => event.preventDefault())
+}

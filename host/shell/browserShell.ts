@@ -1,0 +1,150 @@
+/**
+ * The desktop shell over an installed browser: one of its windows without an address bar, a profile
+ * of its own, driven over a private pipe. When the browser ends, for whatever reason, the window is
+ * closed; when the host ends, the pipe breaks and the browser ends too.
+ */
+import { mkdirSync } from 'node:fs'
+import { type Browser, launch, type Page } from 'puppeteer-core'
+import { BrowserWindow } from './browserWindow.ts'
+import { openAddress, showInFileManager } from './desktop.ts'
+import { type PageServer, startPageServer } from './pageServer.ts'
+import type { Dialogs, PlainTextClipboard, Shell, WindowOptions } from './shell.ts'
+
+/** Only what a program's window needs: no first-run pages, no services in the background. */
+const SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-domain-reliability',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  '--disable-quic',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+/** A blank page until the secret of the page server is in the browser. */
+const BLANK = 'data:text/html,<title>Quillmere</title><body bgcolor="%23212830">'
+
+export interface BrowserShellOptions {
+  /** The browser's program file. */
+  program: string
+  /** The folder of the browser's own files. */
+  profile: string
+  /** Source of the script that gives the page its `api`. */
+  bridge: string
+  dialogs: Dialogs
+  headless?: boolean
+  /** Told the page before it loads, for tests. */
+  onPage?(page: Page): void
+}
+
+export class BrowserShell implements Shell {
+  readonly dialogs: Dialogs
+  readonly clipboard: PlainTextClipboard
+  private readonly options: BrowserShellOptions
+  private browser: Browser | null = null
+  private server: PageServer | null = null
+  private window: BrowserWindow | null = null
+
+  constructor(options: BrowserShellOptions) {
+    this.options = options
+    this.dialogs = this.attached(options.dialogs)
+    this.clipboard = {
+      writeText: (text) => this.openedWindow().writeClipboard(text),
+      readText: () => this.openedWindow().readClipboard(),
+    }
+  }
+
+  /** The page of the window, for tests. */
+  get page(): Page {
+    return this.openedWindow().page
+  }
+
+  private openedWindow(): BrowserWindow {
+    if (!this.window) throw new Error('the window is not open')
+    return this.window
+  }
+
+  async openWindow(options: WindowOptions): Promise<BrowserWindow> {
+    this.server = await startPageServer(options.serve)
+    this.browser = await this.launchBrowser(options)
+    const target = await this.browser.waitForTarget((found) => found.type() === 'page')
+    const page = await target.page()
+    if (!page) throw new Error('the browser opened no window')
+    this.options.onPage?.(page)
+    this.window = new BrowserWindow(page, this.server, options)
+    await this.window.load(this.options.bridge)
+    return this.window
+  }
+
+  private async launchBrowser({ place }: WindowOptions): Promise<Browser> {
+    const { program, profile, headless = false } = this.options
+    mkdirSync(profile, { recursive: true })
+    const size = place.wished ?? place.size
+    const args = [
+      ...SWITCHES,
+      `--user-data-dir=${profile}`,
+      `--window-size=${Math.round(size.width)},${Math.round(size.height)}`,
+      `--app=${BLANK}`,
+    ]
+    if (place.wished)
+      args.push(`--window-position=${Math.round(place.wished.x)},${Math.round(place.wished.y)}`)
+    if (place.maximized) args.push('--start-maximized')
+    if (headless) args.push('--headless=new', '--hide-scrollbars')
+    // The browser refuses to start as root with its sandbox on.
+    if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
+    return launch({
+      executablePath: program,
+      args,
+      ignoreDefaultArgs: true,
+      defaultViewport: null,
+      pipe: true,
+      handleSIGHUP: false,
+      handleSIGINT: false,
+      handleSIGTERM: false,
+    })
+  }
+
+  /** Native dialogs don't belong to the browser's window: it takes no input while one is open. */
+  private attached(dialogs: Dialogs): Dialogs {
+    const shown =
+      <Options, Answer>(show: (options: Options) => Promise<Answer>) =>
+      async (options: Options): Promise<Answer> => {
+        const release = await this.window?.ignoreInput()
+        try {
+          return await show(options)
+        } finally {
+          await release?.()
+        }
+      }
+    return {
+      openFiles: shown((options) => dialogs.openFiles(options)),
+      saveFile: shown((options) => dialogs.saveFile(options)),
+      openFolder: shown((options) => dialogs.openFolder(options)),
+      confirm: shown((options) => dialogs.confirm(options)),
+      inform: (options) => dialogs.inform(options),
+    }
+  }
+
+  showItem = showInFileManager
+  openAddress = openAddress
+
+  async dispose(): Promise<void> {
+    this.server?.close()
+    const browser = this.browser
+    this.browser = null
+    if (!browser) return
+    const browserProcess = browser.process()
+    await browser.close().catch(() => browserProcess?.kill('SIGKILL'))
+  }
+}

@@ -1,0 +1,332 @@
+/** The one window: its place on the screen, its confined page, and the messages between the two sides. */
+import type { CDPSession, Page, Protocol } from 'puppeteer-core'
+import type { HostEvents } from '../../src/api/contract.ts'
+import { MAX_FILE_BYTES, OversizedBytes } from '../api/checks.ts'
+import {
+  type BridgeSetup,
+  type HostMessage,
+  type PageMessage,
+  pack,
+  putBack,
+} from './bridge/messages.ts'
+import type { PageServer } from './pageServer.ts'
+import type { Bounds, ShellWindow, WindowOptions, WindowPlace } from './shell.ts'
+
+const SENDER = 'quillmereSend'
+const RECEIVER = 'quillmereHost'
+
+type PageRequest = Extract<PageMessage, { kind: 'request' }>
+
+export class BrowserWindow implements ShellWindow {
+  readonly origin: string
+  readonly startUrl: string
+  readonly page: Page
+  private readonly server: PageServer
+  private readonly options: WindowOptions
+  private session!: CDPSession
+  private place: WindowPlace | null = null
+  /** The frame of each script context, and the address each frame shows. */
+  private readonly frameOfContext = new Map<number, string>()
+  private readonly addressOfFrame = new Map<string, string>()
+  private mainFrame = ''
+  private mainContext = 0
+  private dialogsOpen = 0
+  private saidThatItCloses = false
+  private isClosed = false
+
+  constructor(page: Page, server: PageServer, options: WindowOptions) {
+    this.page = page
+    this.server = server
+    this.options = options
+    this.origin = server.origin
+    this.startUrl = server.origin + options.startPath
+  }
+
+  /** Puts the window in its place, confines the page, and loads it. */
+  async load(bridge: string): Promise<void> {
+    const { page, options } = this
+    const closed = () => this.closed()
+    page.once('close', closed)
+    page.once('error', closed)
+    page.browser().once('disconnected', closed)
+
+    this.session = await page.createCDPSession()
+    await this.session.send('Page.enable')
+    const { frameTree } = await this.session.send('Page.getFrameTree')
+    this.mainFrame = frameTree.frame.id
+
+    await this.settlePlace()
+    await this.confine()
+    await this.connect(bridge)
+    await page.goto(this.startUrl, { waitUntil: 'load' })
+    // Nothing to go back to: the blank page before this one would end the program's state.
+    await this.session.send('Page.resetNavigationHistory')
+    await this.setTitle(options.title)
+  }
+
+  // Place
+
+  private async settlePlace(): Promise<void> {
+    const { wished, settle, maximized } = this.options.place
+    const { screenInfos } = await this.session.send('Emulation.getScreenInfos')
+    const bounds = settle(
+      screenInfos.map((screen) => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      })),
+    )
+    if (!maximized && wished && JSON.stringify(bounds) !== JSON.stringify(wished))
+      await this.setBounds(bounds ?? { x: 0, y: 0, ...this.options.place.size })
+    await this.readPlace()
+    if (maximized && this.place) this.place.bounds = bounds ?? this.place.bounds
+  }
+
+  private async setBounds({ x, y, width, height }: Bounds): Promise<void> {
+    const { windowId } = await this.session.send('Browser.getWindowForTarget')
+    const bounds = { left: x, top: y, width, height }
+    await this.session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  /** Bounds count only while the window is neither maximised nor minimised. */
+  private async readPlace(): Promise<void> {
+    const { bounds } = await this.session.send('Browser.getWindowForTarget')
+    const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds
+    const now = { x: left, y: top, width, height }
+    if (!this.place) this.place = { bounds: now, maximized: false }
+    if (windowState === 'normal') this.place.bounds = now
+    if (windowState !== 'minimized') this.place.maximized = windowState === 'maximized'
+
+    const { minimum } = this.options.place
+    if (windowState === 'normal' && (width < minimum.width || height < minimum.height))
+      await this.setBounds({
+        ...now,
+        width: Math.max(width, minimum.width),
+        height: Math.max(height, minimum.height),
+      })
+  }
+
+  async bringToFront(): Promise<void> {
+    const { windowId, bounds } = await this.session.send('Browser.getWindowForTarget')
+    if (bounds.windowState === 'minimized')
+      await this.session.send('Browser.setWindowBounds', {
+        windowId,
+        bounds: { windowState: this.place?.maximized ? 'maximized' : 'normal' },
+      })
+    await this.page.bringToFront()
+  }
+
+  async setTitle(title: string): Promise<void> {
+    await this.callInPage('(title) => { document.title = title }', title)
+  }
+
+  // Confinement
+
+  /** The page stays where it is, alone: no other page, no download, no permission but copying text. */
+  private async confine(): Promise<void> {
+    const { session, page, origin } = this
+    const browser = page.browser()
+    // Granting these refuses all others.
+    const permissions: Protocol.Browser.PermissionType[] = ['clipboardSanitizedWrite']
+    await session.send('Browser.grantPermissions', { origin, permissions })
+    await session.send('Browser.setDownloadBehavior', { behavior: 'deny' })
+
+    browser.on('targetcreated', async (target) => {
+      if (target.type() !== 'page' || target.url().startsWith('devtools:')) return
+      const other = await target.page().catch(() => null)
+      if (other && other !== page) await other.close().catch(() => {})
+    })
+
+    session.on('Fetch.requestPaused', ({ requestId, request }) => {
+      const isStartPage = request.url.replace(/[?#].*$/s, '') === this.startUrl
+      const answer = isStartPage
+        ? session.send('Fetch.continueRequest', { requestId })
+        : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      answer.catch(() => {})
+    })
+    await session.send('Fetch.enable', {
+      patterns: [{ urlPattern: '*', resourceType: 'Document' }],
+    })
+  }
+
+  // Messages
+
+  private async connect(bridge: string): Promise<void> {
+    const { session, options, server } = this
+    session.on('Page.frameNavigated', ({ frame }) => this.addressOfFrame.set(frame.id, frame.url))
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
+      this.addressOfFrame.set(frameId, url),
+    )
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean }
+      this.frameOfContext.set(context.id, frameId)
+      if (isDefault && frameId === this.mainFrame) this.mainContext = context.id
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      this.frameOfContext.delete(executionContextId),
+    )
+    session.on('Runtime.bindingCalled', (call) => void this.receive(call))
+    session.on('Page.javascriptDialogOpening', (dialog) => void this.held(dialog.type))
+
+    const { name, value, domain } = server.cookie
+    const setup: BridgeSetup = {
+      startUrl: this.startUrl,
+      operations: options.operations,
+      sender: SENDER,
+      receiver: RECEIVER,
+      largestParcel: MAX_FILE_BYTES,
+      developerTools: options.developerTools,
+    }
+    await Promise.all([
+      session.send('Network.setCookie', {
+        name,
+        value,
+        domain,
+        path: '/',
+        httpOnly: true,
+        sameSite: 'Strict',
+      }),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: SENDER }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(() => {${bridge}\nquillmereBridge.install(${JSON.stringify(setup)})})()`,
+      }),
+    ])
+  }
+
+  private async receive(call: Protocol.Runtime.BindingCalledEvent): Promise<void> {
+    if (call.name !== SENDER) return
+    const message: PageMessage = JSON.parse(call.payload)
+    if (message.kind === 'moved') return void this.readPlace().catch(() => {})
+    if (message.kind === 'closing') return this.sayThatItCloses()
+    const answer = await this.answer(message, call.executionContextId)
+    this.post(answer, call.executionContextId)
+  }
+
+  private async answer(message: PageRequest, context: number): Promise<HostMessage> {
+    const { id, operation, args, attachments } = message
+    try {
+      const frame = this.frameOfContext.get(context) ?? ''
+      const received = { value: args }
+      for (const { at, parcel } of attachments)
+        putBack(received, at, parcel ? this.server.parcels.take(parcel) : new OversizedBytes())
+      if (operation === 'openDropped') args[0] = await this.pathOfDropped(args[0], context)
+
+      const result = await this.options.request({
+        senderUrl: this.addressOfFrame.get(frame) ?? '',
+        fromWindow: frame === this.mainFrame,
+        operation,
+        args,
+      })
+      const { value, bytes } = pack(result)
+      const sent = bytes.map(({ at, content }) => ({
+        at,
+        parcel: this.server.parcels.put(content),
+      }))
+      return { kind: 'answer', id, value, attachments: sent }
+    } catch (error) {
+      const { code } = error as { code?: unknown }
+      return {
+        kind: 'failure',
+        id,
+        message: error instanceof Error ? error.message : String(error),
+        code: typeof code === 'string' ? code : undefined,
+      }
+    }
+  }
+
+  /** The path on disk of a file object that the page holds; null when it came from no disk. */
+  private async pathOfDropped(key: unknown, context: number): Promise<string | null> {
+    const { result } = await this.session.send('Runtime.evaluate', {
+      expression: `${RECEIVER}.droppedFile(${Number(key)})`,
+      contextId: context,
+    })
+    if (!result.objectId) return null
+    const { objectId } = result
+    const info = await this.session.send('DOM.getFileInfo', { objectId }).catch(() => null)
+    return info?.path || null
+  }
+
+  /** A page that has gone meanwhile needs no message. */
+  private post(message: HostMessage, context: number): void {
+    this.session
+      .send('Runtime.callFunctionOn', {
+        functionDeclaration: `function (message) { void ${RECEIVER}.receive(message) }`,
+        arguments: [{ value: message }],
+        executionContextId: context,
+      })
+      .catch(() => {})
+  }
+
+  send<Name extends keyof HostEvents>(event: Name, data: HostEvents[Name]): void {
+    this.post({ kind: 'event', event, data }, this.mainContext)
+  }
+
+  // Clipboard and dialogs
+
+  async writeClipboard(text: string): Promise<void> {
+    await this.callInPage('(text) => navigator.clipboard.writeText(text)', text)
+  }
+
+  /** Reading is allowed for this one moment only, so that the page never reads on its own. */
+  async readClipboard(): Promise<string> {
+    const context = this.page.browser().defaultBrowserContext()
+    const allow = (state: 'granted' | 'denied') =>
+      context.setPermission(this.origin, { permission: { name: 'clipboard-read' }, state })
+    await allow('granted')
+    try {
+      return String(await this.callInPage('() => navigator.clipboard.readText()'))
+    } finally {
+      await allow('denied')
+    }
+  }
+
+  private async callInPage(source: string, argument?: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send('Runtime.callFunctionOn', {
+      functionDeclaration: source,
+      arguments: [{ value: argument }],
+      executionContextId: this.mainContext,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? 'refused')
+    return result.value
+  }
+
+  /** Gives the function that lets input through again. */
+  async ignoreInput(): Promise<() => Promise<void>> {
+    const set = async (ignore: boolean) => {
+      await this.session.send('Input.setIgnoreInputEvents', { ignore }).catch(() => {})
+    }
+    if (this.dialogsOpen++ === 0) await set(true)
+    return async () => {
+      if (--this.dialogsOpen === 0) await set(false)
+    }
+  }
+
+  // Closing
+
+  async close(): Promise<void> {
+    if (!this.isClosed) await this.page.close({ runBeforeUnload: true })
+  }
+
+  /** The page's guard holds the window: the host decides. */
+  private async held(kind: Protocol.Page.DialogType): Promise<void> {
+    const accept = kind === 'beforeunload' && (await this.options.held().catch(() => false))
+    await this.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  }
+
+  private sayThatItCloses(): void {
+    this.saidThatItCloses = true
+    if (this.place) this.options.closing(this.place)
+  }
+
+  private closed(): void {
+    if (this.isClosed) return
+    this.isClosed = true
+    if (!this.saidThatItCloses) this.sayThatItCloses()
+    this.options.closed()
+  }
+}

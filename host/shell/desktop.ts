@@ -1,0 +1,87 @@
+/** Small services of the operating system: its file manager, its browser, its folders. */
+import { spawn } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+type Command = [program: string, ...args: string[]]
+
+/** Runs a program without a shell, so that a path is never anything but an argument. */
+function run([program, ...args]: Command): Promise<boolean> {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, { stdio: 'ignore', detached: true, windowsHide: true })
+    child.once('error', () => resolve(false))
+    child.once('exit', (code) => resolve(code === 0))
+    child.unref()
+  })
+}
+
+async function runFirst(commands: Command[], failure: string): Promise<void> {
+  for (const command of commands) if (await run(command)) return
+  throw new Error(failure)
+}
+
+export async function showInFileManager(path: string): Promise<void> {
+  if (process.platform === 'win32') {
+    // This program reports failure even when it did what it was asked for.
+    await run(['explorer.exe', `/select,${path}`])
+    return
+  }
+  if (process.platform === 'darwin') return void (await run(['open', '-R', path]))
+  const item = pathToFileURL(path).href
+  await runFirst(
+    [
+      [
+        'gdbus',
+        'call',
+        '--session',
+        '--dest=org.freedesktop.FileManager1',
+        '--object-path=/org/freedesktop/FileManager1',
+        '--method=org.freedesktop.FileManager1.ShowItems',
+        `['${item.replaceAll("'", '%27')}']`,
+        '',
+      ],
+      ['xdg-open', dirname(path)],
+    ],
+    `No file manager could be opened for ${path}.`,
+  )
+}
+
+/** Opens an address that was checked before in the user's own browser. */
+export async function openAddress(address: string): Promise<void> {
+  const commands: Partial<Record<NodeJS.Platform, Command>> = {
+    win32: ['rundll32.exe', 'url.dll,FileProtocolHandler', address],
+    darwin: ['open', address],
+  }
+  const command: Command = commands[process.platform] ?? ['xdg-open', address]
+  await runFirst([command], `No browser could be opened for ${address}.`)
+}
+
+/** Where the program keeps its own files; a portable copy keeps them beside itself. */
+export function userDataFolder(environment = process.env): string {
+  if (environment.PORTABLE_EXECUTABLE_DIR)
+    return join(environment.PORTABLE_EXECUTABLE_DIR, 'Quillmere-data')
+  if (process.platform === 'win32' && environment.APPDATA)
+    return join(environment.APPDATA, 'Quillmere')
+  if (process.platform === 'darwin')
+    return join(homedir(), 'Library', 'Application Support', 'Quillmere')
+  return join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'quillmere')
+}
+
+/** The user's documents folder, under whatever name the system's language gives it. */
+export function documentsFolder(environment = process.env): string {
+  const home = homedir()
+  const usual = join(home, 'Documents')
+  if (process.platform === 'linux') {
+    const config = environment.XDG_CONFIG_HOME || join(home, '.config')
+    try {
+      const list = readFileSync(join(config, 'user-dirs.dirs'), 'utf8')
+      const named = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(list)?.[1]?.replace('$HOME', home)
+      if (named && existsSync(named)) return named
+    } catch {
+      // Not every desktop keeps this list.
+    }
+  }
+  return existsSync(usual) ? usual : home
+}

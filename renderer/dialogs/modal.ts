@@ -1,0 +1,192 @@
+/**
+ * The window's one dialog. A dialog asked for while another shows comes on top of it, because it may
+ * be a question of that other dialog's own work; the one beneath comes back afterwards as it was.
+ */
+import { type Child, el } from './element.ts'
+import { toast } from './toast.ts'
+
+/** A button ends the dialog with its value; null stands for cancelling. */
+export interface DialogButton<Value> {
+  label: string
+  value: Value
+  /** The one that Enter presses when no field has the focus. */
+  primary?: boolean
+}
+
+export interface DecoratedDialog {
+  dialog: HTMLDialogElement
+  titleEl: HTMLElement
+  title: string
+}
+
+interface Shown {
+  content: Node[]
+  answer(value: unknown): void
+  help: string | null
+  focus: HTMLElement | null
+}
+
+let decorate: ((shown: DecoratedDialog) => void) | null = null
+const shown: Shown[] = []
+
+const dialogElement = () => document.getElementById('dlg') as HTMLDialogElement
+
+/** Installs what adds something to every dialog before it shows, such as its help button. */
+export function setDialogDecorator(decorator: (shown: DecoratedDialog) => void): void {
+  decorate = decorator
+}
+
+/** Shows a dialog and answers the value of the button pressed, or null for Escape. */
+export function modal<Value = true>(
+  title: string,
+  body: Child,
+  buttons: readonly DialogButton<Value>[] = [{ label: 'OK', value: true as Value, primary: true }],
+): Promise<Value | null> {
+  const dialog = dialogElement()
+  // Escape closes the element at once, but reports it later.
+  if (!dialog.open && shown.length) settle(null)
+  setAside(dialog)
+
+  return new Promise((resolve) => {
+    const titleEl = el('h2', { text: title })
+    const row = buttons.map(({ label, value, primary }) =>
+      el('button', {
+        type: 'button',
+        class: primary ? 'primary' : null,
+        text: label,
+        onclick: () => {
+          dialog.close()
+          settle(value)
+        },
+      }),
+    )
+    const content = [
+      titleEl,
+      el('div', { class: 'body' }, body),
+      el('div', { class: 'buttons' }, row),
+    ]
+    dialog.removeAttribute('data-help')
+    dialog.replaceChildren(...content)
+    try {
+      decorate?.({ dialog, titleEl, title: title || '' })
+    } catch {
+      // The dialog matters more than its decoration.
+    }
+    const answer = (value: unknown) => resolve(value as Value | null)
+    shown.push({ content, answer, help: null, focus: null })
+    dialog.onclose = () => {
+      // A button's own close is reported late, perhaps with the next dialog already open.
+      if (!dialog.open && shown.length) settle(null)
+    }
+    if (!dialog.open) dialog.showModal()
+    const first = dialog.querySelector<HTMLElement>('input, textarea, select')
+    ;(first ?? dialog.querySelector<HTMLElement>('.buttons .primary'))?.focus()
+  })
+}
+
+/** Remembers the dialog that shows, so that it can come back. */
+function setAside(dialog: HTMLDialogElement): void {
+  const covered = shown.at(-1)
+  if (!covered) return
+  covered.content = [...dialog.childNodes]
+  covered.help = dialog.getAttribute('data-help')
+  covered.focus = dialog.contains(document.activeElement)
+    ? (document.activeElement as HTMLElement)
+    : null
+}
+
+function settle(value: unknown): void {
+  const answered = shown.pop()
+  const covered = shown.at(-1)
+  if (covered) {
+    const dialog = dialogElement()
+    dialog.replaceChildren(...covered.content)
+    if (covered.help === null) dialog.removeAttribute('data-help')
+    else dialog.setAttribute('data-help', covered.help)
+    if (!dialog.open) dialog.showModal()
+    covered.focus?.focus()
+  }
+  answered?.answer(value)
+}
+
+/** Tells the user something. */
+export function message(title: string, text: string, extra?: Child): Promise<true | null> {
+  return modal(title, [el('p', { text }), extra])
+}
+
+/** Asks a question with up to three answers; pass null as `cancel` for two. */
+export function confirmDialog(
+  title: string,
+  text: string,
+  yes = 'Yes',
+  no = 'No',
+  cancel: string | null = 'Cancel',
+): Promise<'yes' | 'no' | null> {
+  const buttons: DialogButton<'yes' | 'no' | null>[] = [
+    { label: yes, value: 'yes', primary: true },
+    { label: no, value: 'no' },
+  ]
+  if (cancel) buttons.push({ label: cancel, value: null })
+  return modal(title, el('p', { text }), buttons)
+}
+
+const OK_CANCEL: DialogButton<'ok' | null>[] = [
+  { label: 'OK', value: 'ok', primary: true },
+  { label: 'Cancel', value: null },
+]
+
+/** Asks for one line; null when cancelled. */
+export async function promptDialog(title: string, value = ''): Promise<string | null> {
+  const field = el('input', {
+    type: 'text',
+    class: 'wide',
+    value,
+    onkeydown: (event: KeyboardEvent) => {
+      // Enter also ends the composing of a character; that one is not an answer.
+      if (event.key !== 'Enter' || event.isComposing) return
+      event.preventDefault()
+      dialogElement().querySelector<HTMLElement>('.buttons .primary')?.click()
+    },
+  })
+  return (await modal(title, field, OK_CANCEL)) ? field.value : null
+}
+
+export interface TextRequest {
+  title: string
+  value?: string
+  height?: number
+}
+
+/** Asks for a text and its height; null when cancelled. */
+export async function textDialog({
+  title,
+  value = '',
+  height = 1,
+}: TextRequest): Promise<{ text: string; height: number } | null> {
+  const text = el('textarea', { rows: 4, class: 'wide', value })
+  const size = el('input', { type: 'number', step: 'any', min: 0, value: height })
+  const body = [
+    el('label', null, 'Text (Enter = new line)', text),
+    el('label', null, 'Text height (drawing units) ', size),
+  ]
+  if (!(await modal(title, body, OK_CANCEL))) return null
+  const typed = size.valueAsNumber
+  return { text: text.value, height: typed > 0 ? typed : height }
+}
+
+/** Shows a report whose spaces and line breaks matter, ready to be copied. */
+export function listDialog(text: string): Promise<true | null> {
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(text)
+      toast('Copied to the clipboard.', 1500)
+    } catch {
+      toast('Copy failed.')
+    }
+  }
+  const body = [
+    el('pre', { class: 'report', text }),
+    el('button', { type: 'button', text: 'Copy', onclick: copy }),
+  ]
+  return modal('LIST', body, [{ label: 'Close', value: true, primary: true }])
+}

@@ -1,0 +1,82 @@
+/** What the Layers panel, the Properties panel and the layer list share: choices, colours and operations. */
+import {
+  type EntityProps,
+  setEntityProps,
+  setLayerProps,
+} from '../../src/core/edit/editCommands.ts'
+import { aciToRgb } from '../../src/core/model/colors.ts'
+import type { Document, Layer } from '../../src/core/model/types.ts'
+import type { AppHost } from '../app/host.ts'
+
+export const ACI_CHOICES = [
+  [256, 'ByLayer'],
+  [1, '1 Red'],
+  [2, '2 Yellow'],
+  [3, '3 Green'],
+  [4, '4 Cyan'],
+  [5, '5 Blue'],
+  [6, '6 Magenta'],
+  [7, '7 White/Black'],
+  [8, '8 Grey'],
+  [9, '9 Light grey'],
+] as const
+
+export const LW_CHOICES = [
+  [-1, 'ByLayer'],
+  [-3, 'Default'],
+  [0.13, '0.13 mm'],
+  [0.18, '0.18 mm'],
+  [0.25, '0.25 mm'],
+  [0.35, '0.35 mm'],
+  [0.5, '0.50 mm'],
+  [0.7, '0.70 mm'],
+  [1, '1.00 mm'],
+  [1.4, '1.40 mm'],
+  [2, '2.00 mm'],
+] as const
+
+/** The swatch colour of an index. Index 7 turns black or white with the background, so it shows as grey. */
+export function cssOfAci(code: number): string {
+  return code === 7 || code === 256 ? '#dddddd' : `rgb(${aciToRgb(code).join(', ')})`
+}
+
+/** A layer that is off may carry its colour index negated. */
+export function layerCss({ color }: Pick<Layer, 'color'>): string {
+  if (typeof color === 'number') return cssOfAci(Math.abs(color))
+  return `rgb(${color.r}, ${color.g}, ${color.b})`
+}
+
+const byName = new Intl.Collator(undefined, { numeric: true })
+
+/** The layers by name, with "A9" before "A10". */
+export function sortedLayers(doc: Pick<Document, 'layers'>): Layer[] {
+  return [...doc.layers.values()].sort((a, b) => byName.compare(a.name, b.name))
+}
+
+export function layerMatches(layer: Pick<Layer, 'name'>, filter: string): boolean {
+  return layer.name.toLowerCase().includes(filter.toLowerCase())
+}
+
+/** Being off, frozen and locked are independent: each of these changes only its own. */
+export const layerOps = {
+  makeCurrent(app: AppHost, name: string): void {
+    app.state.layer = name
+    app.refreshPanels()
+  },
+  toggleOn(app: AppHost, layer: Layer): void {
+    setLayerProps(app.session, layer.name, { visible: layer.visible === false })
+  },
+  toggleFreeze(app: AppHost, layer: Layer): void {
+    setLayerProps(app.session, layer.name, { frozen: !layer.frozen })
+  },
+  toggleLock(app: AppHost, layer: Layer): void {
+    setLayerProps(app.session, layer.name, { locked: !layer.locked })
+  },
+}
+
+/** Changes what is selected, or what new objects will be drawn with when nothing is. */
+export function applyProps(app: AppHost, props: EntityProps): void {
+  if (app.vp.selection.size) setEntityProps(app.session, app.vp.selection, props)
+  else Object.assign(app.state, props)
+  app.refreshPanels()
+}

@@ -1,0 +1,42 @@
+/** The one area for passing messages and progress. The newest message decides what shows and how long. */
+import { el } from './element.ts'
+
+let hiding: ReturnType<typeof setTimeout> | undefined
+
+const area = () => document.getElementById('toast') as HTMLElement
+
+export function toast(text: string, ms = 4500): void {
+  const shown = area()
+  shown.textContent = text
+  shown.classList.add('shown')
+  shown.classList.remove('busy')
+  clearTimeout(hiding)
+  // The text stays while the area fades out.
+  hiding = setTimeout(() => shown.classList.remove('shown'), ms)
+}
+
+export interface ProgressToast {
+  /** Shows how much is done, from 0 to 1. */
+  set(fraction: number): void
+  text(text: string): void
+}
+
+/** Shows work that goes on, with a button to cancel it, until the next message takes its place. */
+export function progressToast(text: string, onCancel: () => void): ProgressToast {
+  const label = el('span', { text })
+  const shown = area()
+  shown.replaceChildren(
+    label,
+    el('button', { type: 'button', text: 'Cancel', onclick: () => onCancel() }),
+  )
+  shown.classList.add('shown', 'busy')
+  clearTimeout(hiding)
+  return {
+    set(fraction) {
+      label.textContent = `${text} ${Math.round(fraction * 100)}%`
+    },
+    text(next) {
+      label.textContent = next
+    },
+  }
+}

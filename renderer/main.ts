@@ -1,0 +1,2 @@
+/** Starts the drawing window. */
+document.getElementById('cv')?.focus()

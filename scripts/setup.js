@@ -1,0 +1,123 @@
+// Makes the project ready to run on a machine that has nothing but Node.js. Quick when all is there.
+import { spawnSync } from 'node:child_process'
+import { copyFileSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { findBrowser, findOnPath } from '../host/shell/findBrowser.js'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const lockFile = fileURLToPath(new URL('../package-lock.json', import.meta.url))
+/** The lock file that node_modules was installed from. */
+const installedLock = fileURLToPath(new URL('../node_modules/.quillmere-lock', import.meta.url))
+
+/**
+ * @param {string} program
+ * @param {string[]} args
+ * @param {NodeJS.ProcessEnv} environment
+ */
+function run(program, args, environment = process.env) {
+  const { status } = spawnSync(program, args, {
+    cwd: root,
+    stdio: 'inherit',
+    env: environment,
+    // npm is a command script on Windows, which only a shell runs; these arguments are fixed.
+    shell: process.platform === 'win32',
+  })
+  return status === 0
+}
+
+/** @param {string} path */
+function textOf(path) {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return null
+  }
+}
+
+function installDependencies() {
+  if (textOf(installedLock) === textOf(lockFile)) return
+  console.log('Installing the packages that Quillmere is built with…')
+  if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund']))
+    throw new Error('The packages could not be installed. Run "npm ci" to see why.')
+  copyFileSync(lockFile, installedLock)
+}
+
+/** What installs system packages here, as a command to run or to show; null when there is no such. */
+function packageInstaller() {
+  /** @type {[string, string[][]][]} */
+  const installers = [
+    [
+      'apt-get',
+      [
+        ['apt-get', 'update'],
+        ['apt-get', 'install', '-y'],
+      ],
+    ],
+    ['dnf', [['dnf', 'install', '-y']]],
+    ['pacman', [['pacman', '-S', '--noconfirm']]],
+    ['zypper', [['zypper', '--non-interactive', 'install']]],
+    ['apk', [['apk', 'add']]],
+  ]
+  return installers.find(([program]) => findOnPath(program))?.[1] ?? null
+}
+
+/**
+ * Installs system packages when that needs no questions, which is as root.
+ *
+ * @param {string[]} names
+ */
+function installPackages(names) {
+  const commands = packageInstaller()
+  if (!commands || process.getuid?.() !== 0) return false
+  console.log(`Installing ${names.join(' and ')}…`)
+  const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  return commands.every(([program, ...args], step) =>
+    run(program, step === commands.length - 1 ? [...args, ...names] : args, environment),
+  )
+}
+
+/** @param {string[]} names */
+function installCommand(names) {
+  if (process.platform === 'darwin') return `brew install --cask ${names[0]}`
+  if (process.platform === 'win32') return 'winget install Microsoft.Edge'
+  const commands = packageInstaller() ?? [['install']]
+  return commands
+    .map((command, step) =>
+      ['sudo', ...command, ...(step === commands.length - 1 ? names : [])].join(' '),
+    )
+    .join(' && ')
+}
+
+/** Installs what is missing, or stops with the command that does. */
+export function setUp() {
+  installDependencies()
+  if (findBrowser() || (installPackages(['chromium']) && findBrowser())) return
+  throw new Error(
+    `Quillmere shows its window with Chromium, Chrome or Edge, and none is installed. Run:\n\n  ${installCommand(['chromium'])}\n`,
+  )
+}
+
+/**
+ * For a program that is needed for one thing only: true when it is there, after installing it where
+ * that is possible.
+ *
+ * @param {string} program
+ * @param {string} name
+ */
+export function setUpOptional(program, name) {
+  return Boolean(findOnPath(program) || (installPackages([name]) && findOnPath(program)))
+}
+
+/**
+ * Runs a command of the project; a failure is told in one line, not as a trace.
+ *
+ * @param {() => unknown} run
+ */
+export async function runCommand(run) {
+  try {
+    await run()
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error)
+    process.exitCode = 1
+  }
+}
