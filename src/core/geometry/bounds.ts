@@ -12,6 +12,7 @@ import {
   bulgeToArc,
   ccwSweep,
   DEG,
+  dist,
   EPS,
   IDENTITY,
   onSweep,
@@ -116,7 +117,7 @@ function growByShape(box: Box, e: Entity, m: Matrix): boolean {
         includePlaced(box, from, m)
         if (!(Math.abs(from.bulge) > STRAIGHT_BULGE) || (i === n - 1 && !closed)) continue
         const to = vertices[i + 1 === n ? 0 : i + 1]
-        if (!(Math.hypot(to.x - from.x, to.y - from.y) > EPS)) continue
+        if (!(dist(from, to) > EPS)) continue
         const { c, r, a0, sweep } = bulgeToArc(from, to, from.bulge)
         const start = sweep > 0 ? a0 : a0 + sweep
         growByExtremes(box, m, c, r, 0, 0, r, start, Math.abs(sweep))
@@ -171,7 +172,7 @@ function growByExtremes(
     const u = m[axis] * ux + m[axis + 2] * uy
     const v = m[axis] * vx + m[axis + 2] * vy
     const centre = m[axis] * c.x + m[axis + 2] * c.y + m[axis + 4]
-    const reach = Math.hypot(u, v)
+    const reach = Math.sqrt(u * u + v * v)
     const highest = whole ? 0 : Math.atan2(v, u)
     const high = whole || onSweep(highest, a0, sweep) ? centre + reach : Number.NaN
     const low = whole || onSweep(highest + Math.PI, a0, sweep) ? centre - reach : Number.NaN

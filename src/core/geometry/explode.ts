@@ -25,7 +25,7 @@ import type {
 import { mlineParts } from '../objects/mline.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf } from './bounds.ts'
-import { bulgeToArc, DEG, EPS, growBox, normAngle, translation, unionBox } from './matrix.ts'
+import { bulgeToArc, DEG, dist, EPS, growBox, normAngle, translation, unionBox } from './matrix.ts'
 import { STRAIGHT_BULGE } from './tessellate.ts'
 import { copyEntity, transformEntity } from './transform.ts'
 
@@ -110,7 +110,7 @@ function polylinePieces(
   for (let i = 0; i < segments; i++) {
     const from = vertices[i]
     const to = vertices[(i + 1) % vertices.length]
-    if (Math.abs(from.bulge) > STRAIGHT_BULGE && Math.hypot(to.x - from.x, to.y - from.y) > EPS) {
+    if (Math.abs(from.bulge) > STRAIGHT_BULGE && dist(from, to) > EPS) {
       const { c, r, a0, sweep } = bulgeToArc(from, to, from.bulge)
       const start = normAngle(sweep > 0 ? a0 : a0 + sweep) / DEG
       const end = normAngle(sweep > 0 ? a0 + sweep : a0) / DEG

@@ -112,7 +112,10 @@ export function roundOff(p: Point): number {
 }
 
 export function dist(a: Point, b: Point): number {
-  return Math.hypot(b.x - a.x, b.y - a.y)
+  // Several times as fast as Math.hypot, which guards against numbers no drawing has.
+  const dx = b.x - a.x
+  const dy = b.y - a.y
+  return Math.sqrt(dx * dx + dy * dy)
 }
 
 export function mid(a: Point, b: Point): Point {
@@ -141,7 +144,7 @@ export function onSweep(a: number, a0: number, sweep: number): boolean {
 export function bulgeToArc(p1: Point, p2: Point, bulge: number): CircularArc {
   const dx = p2.x - p1.x
   const dy = p2.y - p1.y
-  const d = Math.hypot(dx, dy)
+  const d = Math.sqrt(dx * dx + dy * dy)
   const half = 2 * Math.atan(bulge)
   const height = d / 2 / Math.tan(half)
   const c = {

@@ -100,8 +100,8 @@ export function withinSegment(t: number, { a, b, ext }: SegmentPrimitive): boole
 /** Where two endless lines cross, each given by a point and a direction. */
 function crossLines(a: Point, r: Point, c: Point, s: Point): SegmentHit | null {
   const cross = r.x * s.y - r.y * s.x
-  const lengthR = Math.hypot(r.x, r.y)
-  const lengthS = Math.hypot(s.x, s.y)
+  const lengthR = Math.sqrt(r.x * r.x + r.y * r.y)
+  const lengthS = Math.sqrt(s.x * s.x + s.y * s.y)
   // Parallel is a matter of the angle, and of how well the ends are known at this place.
   const parallel = 1e-12 * lengthR * lengthS + roundOff(a) * (lengthR + lengthS)
   if (!(Math.abs(cross) > parallel)) return null
@@ -167,7 +167,7 @@ function lineArcHits(
   arcFull: boolean,
 ): readonly (Point & { t: number })[] {
   const { c, r } = arc
-  const length = Math.hypot(dx, dy)
+  const length = Math.sqrt(dx * dx + dy * dy)
   if (!(length > 1e-12)) return NO_HITS
   const toCentre = ((c.x - a.x) * dx + (c.y - a.y) * dy) / length
   const height = Math.abs((c.x - a.x) * dy - (c.y - a.y) * dx) / length
@@ -189,7 +189,7 @@ function lineArcHits(
 export function arcArcIntersect(A: CircularArc, B: CircularArc): readonly Point[] {
   const dx = B.c.x - A.c.x
   const dy = B.c.y - A.c.y
-  const d = Math.hypot(dx, dy)
+  const d = Math.sqrt(dx * dx + dy * dy)
   const tolerance = touchTolerance(A.c, Math.max(A.r, B.r))
   const widest = A.r + B.r
   const least = Math.abs(A.r - B.r)
@@ -231,7 +231,7 @@ function segmentArcHits(
 
 /** Adds a point unless one of the list lies on it. */
 export function addDistinct<P extends Point>(points: P[], p: P, tolerance = 1e-7): void {
-  for (const known of points) if (Math.hypot(known.x - p.x, known.y - p.y) <= tolerance) return
+  for (const known of points) if (dist(known, p) <= tolerance) return
   points.push(p)
 }
 

@@ -32,6 +32,7 @@ import {
   bulgeToArc,
   ccwSweep,
   DEG,
+  dist,
   type EllipseShape,
   EPS,
   ellipsePoint,
@@ -116,7 +117,7 @@ export function polylinePoints(e: Pick<PolylineEntity, 'vertices' | 'closed'>, t
     const from = vertices[i]
     const to = vertices[i + 1 === n ? 0 : i + 1]
     const { bulge } = from
-    if (Math.abs(bulge) > STRAIGHT_BULGE && Math.hypot(to.x - from.x, to.y - from.y) > EPS) {
+    if (Math.abs(bulge) > STRAIGHT_BULGE && dist(from, to) > EPS) {
       const { c, r, a0, sweep } = bulgeToArc(from, to, bulge)
       const steps = arcSteps(r, sweep, tol)
       for (let k = 1; k < steps; k++) {
@@ -137,7 +138,7 @@ export function hatchLoopPoints(loop: HatchLoop, tol = 0): Point[] {
   for (const edge of loop.segs) {
     for (const p of edgePoints(edge, tol)) {
       const before = points[points.length - 1]
-      if (before && Math.hypot(p.x - before.x, p.y - before.y) <= 1e-9 + roundOff(p)) continue
+      if (before && dist(before, p) <= 1e-9 + roundOff(p)) continue
       points.push(p)
     }
   }
