@@ -2,13 +2,13 @@
  * The inline format codes of MTEXT content: reading them into a model, writing a model back, and the
  * text that shows once they are gone.
  */
+import type { RunColor } from '../model/colors.ts'
 import {
   DEFAULT_PROPS,
   isRawRun,
   isStackRun,
   type MTextModel,
   type Paragraph,
-  type RunColor,
   type RunProps,
   type Stack,
   sameColor,
@@ -30,6 +30,11 @@ export function parseMText(
 
 /** What MTEXT content shows, paragraphs on lines of their own. */
 export function mtextPlain(raw: string | null | undefined): string {
+  return shownText(parseMText(raw))
+}
+
+/** What a model shows, paragraphs on lines of their own. */
+export function shownText(model: MTextModel): string {
   const shown = (paragraph: Paragraph): string =>
     paragraph.runs
       .map((run) => {
@@ -37,7 +42,7 @@ export function mtextPlain(raw: string | null | undefined): string {
         return isStackRun(run) ? `${run.stack.a}/${run.stack.b}` : run.text
       })
       .join('')
-  return parseMText(raw).paras.map(shown).join('\n')
+  return model.paras.map(shown).join('\n')
 }
 
 const ALIGNMENTS: Readonly<Record<string, number>> = { l: 0, j: 0, d: 0, c: 1, r: 2 }
@@ -408,9 +413,9 @@ function propertyCodes(props: RunProps, base: RunProps): string {
   return codes
 }
 
-function colorCode(color: RunColor): string {
+function colorCode(color: RunColor | null): string {
   if (!color) return '\\C0;'
-  if ('aci' in color) return `\\C${color.aci};`
+  if (!color.rgb) return `\\C${color.aci};`
   const [r, g, b] = color.rgb
   return `\\c${r + 256 * g + 65536 * b};`
 }

@@ -2,12 +2,12 @@
  * Places formatted text in its own frame: breaks it into lines, stacks fractions and aligns everything
  * to the attachment point. The frame starts at the insertion point, x along the text and y down.
  */
+import type { RunColor } from '../model/colors.ts'
 import {
   isRawRun,
   isTextRun,
   type MTextModel,
   type Paragraph,
-  type RunColor,
   type RunProps,
   type Stack,
 } from './mtextModel.ts'
@@ -29,7 +29,7 @@ export interface LaidOutGlyph {
   font: string | null
   bold: boolean
   italic: boolean
-  color: RunColor
+  color: RunColor | null
   oblique: number
   wf: number
   track: number
@@ -46,7 +46,7 @@ export interface LaidOutRule {
   x2: number
   y: number
   h: number
-  color: RunColor
+  color: RunColor | null
   stroke: boolean
 }
 

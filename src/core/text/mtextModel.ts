@@ -3,8 +3,7 @@
  * text can be moved or changed by itself.
  */
 
-/** A colour index (256: that of the text's layer) or a true colour; null is the text's own colour. */
-export type RunColor = { aci: number } | { rgb: [number, number, number] } | null
+import type { RunColor } from '../model/colors.ts'
 
 export interface RunProps {
   /** As the code wrote it: a family or a font file; null is the text style's font. */
@@ -15,7 +14,8 @@ export interface RunProps {
   u: boolean
   o: boolean
   k: boolean
-  color: RunColor
+  /** Colour index 256 is that of the text's layer; null is the text's own colour. */
+  color: RunColor | null
   /** Height in drawing units. */
   h: number
   /** Degrees. */
@@ -96,11 +96,11 @@ export function isRawRun(run: Run): run is RawRun {
   return 'raw' in run
 }
 
-export function sameColor(a: RunColor, b: RunColor): boolean {
+export function sameColor(a: RunColor | null, b: RunColor | null): boolean {
   if (a === b) return true
   if (!a || !b) return false
-  if ('aci' in a) return 'aci' in b && a.aci === b.aci
-  return 'rgb' in b && a.rgb.every((channel, i) => channel === b.rgb[i])
+  if (!a.rgb || !b.rgb) return a.aci === b.aci
+  return a.rgb.every((channel, i) => channel === b.rgb?.[i])
 }
 
 export function sameProps(a: RunProps, b: RunProps): boolean {

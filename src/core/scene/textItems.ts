@@ -1,0 +1,389 @@
+/**
+ * Text as scene items. Text in a compiled shape font becomes strokes; everything else is left to the
+ * canvas, placed so that it lies where its box does.
+ */
+import { DEG, growBox, unionBox } from '../geometry/matrix.ts'
+import { type RunColor, runAci, runColor } from '../model/colors.ts'
+import type { Box, MTextEntity, Point, TextEntity, TextStyle } from '../model/types.ts'
+import {
+  displayedText,
+  type FramedText,
+  type TextFrame,
+  textAdvance,
+  textCorners,
+  textFrame,
+} from '../text/metrics.ts'
+import {
+  isRawRun,
+  isStackRun,
+  type MTextModel,
+  parseMText,
+  type RunProps,
+  shownText,
+} from '../text/mtext.ts'
+import {
+  type LaidOutGlyph,
+  type LaidOutRule,
+  layoutMText,
+  type MTextLayout,
+} from '../text/mtextLayout.ts'
+import {
+  gdtModel,
+  isGdtFont,
+  type StrokeLayout,
+  shxSubstitute,
+  strokeAdvance,
+  strokeLayout,
+} from '../text/strokeFont.ts'
+import type { Placement } from './outlines.ts'
+import {
+  type ItemSink,
+  OP_L,
+  OP_M,
+  type PathOps,
+  pathItem,
+  type ResolvedStyle,
+  type TextItem,
+} from './sceneItems.ts'
+import { faceFlags, faceOf, restyled, withAci } from './styles.ts'
+
+/** Emits the items of a TEXT (attributes and their definitions included) or an MTEXT. */
+export function buildText(
+  sink: ItemSink,
+  e: TextEntity | MTextEntity,
+  place: Placement,
+  style: ResolvedStyle,
+  rootId: number,
+  isPlaceholder = false,
+): void {
+  const textStyle = sink.doc.textStyles.get((e.style || 'STANDARD').toUpperCase())
+  if (e.type === 'MTEXT') {
+    const text = new PlacedMText(e, place, textStyle)
+    if (text.shown) text.emit(sink, style, rootId)
+  } else {
+    emitText(sink, placedText(e, place, isPlaceholder), textStyle, style, rootId)
+  }
+}
+
+/** The text as it stands in the world. Text is never mirrored by its block, only moved and turned. */
+function placedText(e: TextEntity, place: Placement, ui: boolean): TextEntity & FramedText {
+  const placed: TextEntity & FramedText = {
+    ...e,
+    ui,
+    p: place.point(e.p),
+    height: (e.height || 1) * place.scale,
+    rot: (e.rot || 0) + place.angle / DEG,
+  }
+  if (e.p2) placed.p2 = place.point(e.p2)
+  return placed
+}
+
+function emitText(
+  sink: ItemSink,
+  e: TextEntity & FramedText,
+  textStyle: TextStyle | undefined,
+  style: ResolvedStyle,
+  rootId: number,
+): void {
+  const text = displayedText(e, textStyle?.fontFile || textStyle?.font)
+  if (!text) return
+  const frame = textFrame(e, sink.doc)
+  const strokes = frame.stroke ? strokeLayout(text, frame.h) : null
+  if (strokes) {
+    emitStrokeText(sink, strokes, frame, style, rootId)
+    return
+  }
+  const isFitted = e.hAlign === 3 || e.hAlign === 5
+  const item: TextItem = {
+    kind: 'text',
+    style,
+    bbox: boxOf(textCorners(frame)),
+    id: 0,
+    pos: 0,
+    p: isFitted ? frame.o : e.p,
+    h: frame.h,
+    rot: frame.rot,
+    lines: text.split('\n'),
+    wf: frame.wf,
+    mtext: false,
+    attach: 1,
+    boxW: 0,
+    hAlign: isFitted ? 0 : e.hAlign || 0,
+    vAlign: isFitted ? 0 : e.vAlign || 0,
+    font: faceOf(textStyle),
+    ...faceFlags(textStyle),
+    mt: null,
+    lineSpacing: 1,
+  }
+  if (frame.xf) item.xf = frame.xf
+  sink.push(item, rootId)
+}
+
+function boxOf(points: readonly Point[]): Box {
+  let box: Box | null = null
+  for (const p of points) box = growBox(box, p)
+  return box!
+}
+
+/** Text strokes ignore the linetype. */
+function continuous(style: ResolvedStyle): ResolvedStyle {
+  return style.lt === 'CONTINUOUS' ? style : restyled(style, { lt: 'CONTINUOUS' })
+}
+
+function emitStrokeText(
+  sink: ItemSink,
+  { strokes, width }: StrokeLayout,
+  frame: TextFrame,
+  style: ResolvedStyle,
+  rootId: number,
+): void {
+  const { o, wf, t, xf } = frame
+  const cos = Math.cos(frame.rot)
+  const sin = Math.sin(frame.rot)
+  const toWorld = (along: number, up: number): Point => {
+    const x = o.x + along * cos - up * sin
+    const y = o.y + along * sin + up * cos
+    return xf ? { x: xf[0] * x + xf[2] * y + xf[4], y: xf[1] * x + xf[3] * y + xf[5] } : { x, y }
+  }
+  const ops: PathOps = []
+  const box = boxOf(textCorners(frame))
+  for (const stroke of strokes) {
+    for (let i = 0; i < stroke.length; i += 2) {
+      const p = toWorld(stroke[i] * wf + stroke[i + 1] * t, stroke[i + 1])
+      ops.push(i ? OP_L : OP_M, p.x, p.y)
+      growBox(box, p)
+    }
+  }
+  const item = pathItem(ops, continuous(style), box)
+  const rot = xf ? Math.atan2(xf[1] * cos + xf[3] * sin, xf[0] * cos + xf[2] * sin) : frame.rot
+  item.strokeText = { p: toWorld(0, 0), h: frame.h, rot, w: width * wf }
+  sink.push(item, rootId)
+}
+
+/** An MTEXT in world coordinates: parsed, given its style's face, and laid out once for its box. */
+class PlacedMText {
+  readonly shown: string
+  private readonly e: MTextEntity
+  private readonly textStyle: TextStyle | undefined
+  private readonly model: MTextModel
+  private readonly layout: MTextLayout
+  private readonly hasStrokes: boolean
+  private readonly p: Point
+  private readonly h: number
+  private readonly rot: number
+  private readonly cos: number
+  private readonly sin: number
+  private readonly boxW: number
+
+  constructor(e: MTextEntity, place: Placement, textStyle: TextStyle | undefined) {
+    this.e = e
+    this.textStyle = textStyle
+    const font = textStyle?.fontFile || textStyle?.font
+    const height = e.height || 1
+    this.model = scaled(parseMText(e.text, { height }), place.scale)
+    gdtModel(this.model, isGdtFont(font))
+    this.shown = shownText(this.model)
+    this.hasStrokes = markStrokeRuns(this.model, textStyle, font)
+    this.p = place.point(e.p)
+    this.h = height * place.scale
+    this.rot = (e.rot || 0) * DEG + place.angle
+    this.cos = Math.cos(this.rot)
+    this.sin = Math.sin(this.rot)
+    this.boxW = (e.width || 0) * place.scale
+    const face = faceOf(textStyle)
+    this.layout = layoutMText(this.model, {
+      width: this.boxW,
+      attach: e.attach || 1,
+      lineSpacing: e.lineSpacing || 1,
+      measure: (text, props) => advanceOf(text, props, face) * props.h,
+    })
+  }
+
+  emit(sink: ItemSink, style: ResolvedStyle, rootId: number): void {
+    if (!this.hasStrokes) {
+      this.emitCanvasText(sink, style, rootId)
+      return
+    }
+    for (const line of this.strokeLines()) this.emitStrokeLine(sink, line, style, rootId)
+    const glyphs = this.layout.glyphs.filter(({ stroke, text }) => !stroke && text.trim())
+    const rules = this.layout.rules.filter(({ stroke }) => !stroke)
+    if (!glyphs.length && !rules.length) return
+    this.emitCanvasText(sink, style, rootId, { ...this.layout, glyphs, rules })
+  }
+
+  private emitCanvasText(
+    sink: ItemSink,
+    style: ResolvedStyle,
+    rootId: number,
+    lay?: MTextLayout,
+  ): void {
+    const item: TextItem = {
+      kind: 'text',
+      style,
+      bbox: this.box(),
+      id: 0,
+      pos: 0,
+      p: this.p,
+      h: this.h,
+      rot: this.rot,
+      lines: this.shown.split('\n'),
+      wf: 1,
+      mtext: true,
+      attach: this.e.attach || 1,
+      boxW: this.boxW,
+      hAlign: 0,
+      vAlign: 0,
+      font: faceOf(this.textStyle),
+      ...faceFlags(this.textStyle),
+      mt: this.model,
+      lineSpacing: this.e.lineSpacing || 1,
+    }
+    if (lay) item.lay = lay
+    sink.push(item, rootId)
+  }
+
+  /** From the layout's frame, whose y runs down. */
+  private toWorld(x: number, y: number): Point {
+    const { p, cos, sin } = this
+    return { x: p.x + x * cos + y * sin, y: p.y + x * sin - y * cos }
+  }
+
+  /** The box of the whole text, lines that a long word makes wider than it included. */
+  private box(): Box {
+    const { x0, y0, width, height, lines } = this.layout
+    let left = x0
+    let right = x0 + width
+    for (const { x, w } of lines) {
+      left = Math.min(left, x)
+      right = Math.max(right, x + w)
+    }
+    const bottom = y0 + height
+    return boxOf([
+      this.toWorld(left, y0),
+      this.toWorld(right, y0),
+      this.toWorld(right, bottom),
+      this.toWorld(left, bottom),
+    ])
+  }
+
+  /** The stroke-font content, one group for each colour on each line. */
+  private strokeLines(): Iterable<StrokeLine> {
+    const groups = new Map<string, StrokeLine>()
+    const groupOf = ({ li = 0, color }: LaidOutGlyph | LaidOutRule): StrokeLine => {
+      const key = `${li} ${color?.rgb ?? color?.aci ?? ''}`
+      let group = groups.get(key)
+      if (!group) {
+        group = { li, color, strokes: [] }
+        groups.set(key, group)
+      }
+      return group
+    }
+    for (const glyph of this.layout.glyphs) {
+      if (!glyph.stroke) continue
+      const { strokes } = strokeLayout(glyph.text, glyph.h, glyph.track) ?? { strokes: [] }
+      const slant = Math.tan(glyph.oblique * DEG)
+      const group = groupOf(glyph)
+      for (const stroke of strokes) {
+        const placed: number[] = []
+        for (let i = 0; i < stroke.length; i += 2) {
+          const up = stroke[i + 1]
+          placed.push(glyph.x + stroke[i] * glyph.wf + up * slant, glyph.y - up)
+        }
+        group.strokes.push(placed)
+      }
+    }
+    for (const rule of this.layout.rules) {
+      if (rule.stroke) groupOf(rule).strokes.push([rule.x1, rule.y, rule.x2, rule.y])
+    }
+    return groups.values()
+  }
+
+  private emitStrokeLine(
+    sink: ItemSink,
+    { li, color, strokes }: StrokeLine,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    if (!strokes.length) return
+    const ops: PathOps = []
+    let strokeBox: Box | null = null
+    let left = Infinity
+    let right = -Infinity
+    for (const stroke of strokes) {
+      for (let i = 0; i < stroke.length; i += 2) {
+        const p = this.toWorld(stroke[i], stroke[i + 1])
+        ops.push(i ? OP_L : OP_M, p.x, p.y)
+        strokeBox = growBox(strokeBox, p)
+        left = Math.min(left, stroke[i])
+        right = Math.max(right, stroke[i])
+      }
+    }
+    let look = continuous(style)
+    const ownColor = runColor(color, style)
+    if (ownColor) look = withAci(restyled(look, { color: ownColor }), runAci(color, style))
+    const item = pathItem(ops, look, unionBox(this.box(), strokeBox))
+    const line = this.layout.lines[li]
+    item.strokeText = {
+      p: this.toWorld(left, line.y),
+      h: line.h,
+      rot: this.rot,
+      w: right - left,
+    }
+    sink.push(item, rootId)
+  }
+}
+
+interface StrokeLine {
+  li: number
+  color: RunColor | null
+  /** In the layout's frame. */
+  strokes: number[][]
+}
+
+function advanceOf(text: string, { font, bold, italic, stroke }: RunProps, face: string): number {
+  const stroked = stroke ? strokeAdvance(text) : null
+  return stroked ?? textAdvance(text, font || face, bold, italic)
+}
+
+/** Heights and indents that the content names are drawing units of the space the text was written in. */
+function scaled(model: MTextModel, scale: number): MTextModel {
+  if (scale === 1) return model
+  if (model.baseH !== undefined) model.baseH *= scale
+  for (const { runs } of model.paras) {
+    for (const run of runs) {
+      if (!isRawRun(run)) run.props.h *= scale
+      else if (run.raw.startsWith('\\p')) {
+        run.raw = run.raw.replace(
+          /([ilt,])(-?(?:\d+\.?\d*|\.\d+))/g,
+          (_, option, length) => option + Number(length) * scale,
+        )
+      }
+    }
+  }
+  return model
+}
+
+/** Gives runs the face of the style, and marks those that the stroke font draws. */
+function markStrokeRuns(
+  model: MTextModel,
+  textStyle: TextStyle | undefined,
+  styleFont: string | undefined,
+): boolean {
+  let isAnyMarked = false
+  for (const { runs } of model.paras) {
+    for (const run of runs) {
+      if (isRawRun(run)) continue
+      const { props } = run
+      if (!props.font) {
+        props.bold ||= Boolean(textStyle?.bold)
+        props.italic ||= Boolean(textStyle?.italic)
+      }
+      if (!shxSubstitute(props.font || styleFont)) continue
+      const text = isStackRun(run) ? `${run.stack.a}${run.stack.b}/` : run.text
+      if (strokeAdvance(text) === null) continue
+      props.stroke = true
+      isAnyMarked = true
+    }
+  }
+  return isAnyMarked
+}
