@@ -1,5 +1,5 @@
 /** The kinds of dimension with a dimension arc: angles and arc lengths. */
-import { dist, normAngle, TAU } from '../geometry/matrix.ts'
+import { dist, normAngle, roundOff, TAU } from '../geometry/matrix.ts'
 import type { Point } from '../model/types.ts'
 import {
   along,
@@ -69,7 +69,7 @@ function crossing([a, b]: [Point, Point], [c, d]: [Point, Point]): Point | null 
   const cross = r.x * s.y - r.y * s.x
   const lengths = [Math.hypot(r.x, r.y), Math.hypot(s.x, s.y)]
   // Far from the origin the directions themselves carry the rounding of the coordinates.
-  const rounding = Math.max(...[a, b, c, d].flatMap((p) => [Math.abs(p.x), Math.abs(p.y)])) * 4e-16
+  const rounding = Math.max(...[a, b, c, d].map(roundOff))
   if (Math.abs(cross) <= 1e-12 * lengths[0] * lengths[1] + rounding * (lengths[0] + lengths[1])) {
     return null
   }

@@ -2,7 +2,7 @@
  * The pen that every kind of dimension is drawn with: it knows the sizes and colours of the style and
  * collects the entities of the dimension's block.
  */
-import { DEG } from '../geometry/matrix.ts'
+import { DEG, EPS, roundOff } from '../geometry/matrix.ts'
 import { decodeColor } from '../model/colors.ts'
 import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import type { DimensionStyle, Entity, Point } from '../model/types.ts'
@@ -42,9 +42,9 @@ export function towards(a: Point, b: Point): Point {
   return length > 1e-12 ? { x: v.x / length, y: v.y / length } : { x: 1, y: 0 }
 }
 
-/** Below this, a distance between points like `p` is rounding: a few steps of the numbers there. */
+/** Below this, a distance between points at this place is only rounding. */
 export function roundingAt(p: Point): number {
-  return Math.max(1e-9, 1e-15 * Math.max(Math.abs(p.x), Math.abs(p.y)))
+  return Math.max(EPS, roundOff(p))
 }
 
 export class Sketch {
