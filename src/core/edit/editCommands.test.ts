@@ -1,0 +1,311 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { instantiate, makeAttdef } from '../blocks/blocks.ts'
+import { createDimension } from '../dimension/dimension.ts'
+import { makeViewport } from '../layouts/viewports.ts'
+import { defaultDimStyle } from '../model/dimensionStyles.ts'
+import { addBlock, addLayer, deepCopy, newDocument } from '../model/document.ts'
+import {
+  entityHead,
+  makeCircle,
+  makeInsert,
+  makeLine,
+  makeMText,
+  makePolyline,
+  makeText,
+} from '../model/entities.ts'
+import { newLayout } from '../model/layouts.ts'
+import { Session } from '../model/session.ts'
+import type { Document, Entity, EntityOf, ProxyEntity, ViewportEntity } from '../model/types.ts'
+import {
+  addEntities,
+  applyEditSet,
+  cloneEntity,
+  deleteLayer,
+  eraseEntities,
+  explodeEntities,
+  extendCommand,
+  layerRenameError,
+  mirrorEntities,
+  moveEntities,
+  offsetCommand,
+  recordViewportView,
+  renameLayer,
+  rotateEntities,
+  scaleEntities,
+  setDimStyle,
+  setDrawingUnits,
+  setEntityProps,
+  setLayerProps,
+  setText,
+  trimCommand,
+  viewportView,
+} from './editCommands.ts'
+
+const origin = { x: 0, y: 0 }
+const at = (x: number, y = 0) => ({ x, y })
+let doc: Document
+let s: Session
+const entity = (id: number) => doc.entities.find((e) => e.id === id)
+const ids = () => doc.entities.map(({ id }) => id)
+
+beforeEach(() => {
+  doc = newDocument()
+  s = new Session(doc)
+})
+
+it('edits a drawing through every command, back to the start and forth to the end', () => {
+  addBlock(doc, 'B', origin, [makeLine(origin, at(1))])
+  const definition = { kind: 'linear', p1: origin, p2: at(10), at: at(5, 5) } as const
+  const dimension = createDimension(doc, definition, 'ISO-25').id
+  const state = () => {
+    const { entities, layers, dimStyles, units, header } = doc
+    return deepCopy([entities, [...layers], [...dimStyles!], units, header.luprec ?? 4])
+  }
+  const states = [state()]
+  const did = (label: string) => {
+    expect(s.undoLabel).toBe(label)
+    expect(s.undoStack.length).toBe(states.length)
+    states.push(state())
+  }
+  const drawn = addEntities<Entity>(s, [
+    makeLine(origin, at(10)),
+    makeLine(at(5, -5), at(5, 5)),
+    makeInsert('B', origin),
+    makeText(origin, 1, 'a'),
+  ])
+  did('Draw')
+  const [flat, upright, insert, text] = drawn.map(({ id }) => id)
+  moveEntities(s, [flat, dimension], 1, 0)
+  did('Move')
+  const copy = moveEntities(s, [upright], 3, 0, { copy: true }).created[0].id
+  did('Copy')
+  rotateEntities(s, [insert], origin, 1)
+  did('Rotate')
+  scaleEntities(s, [text], origin, 2)
+  did('Scale')
+  mirrorEntities(s, [text], origin, at(0, 1), { deleteSource: true })
+  did('Mirror')
+  offsetCommand(s, flat, 1, at(5, 9))
+  did('Offset')
+  trimCommand(s, flat, [upright, copy], at(6))
+  did('Trim')
+  extendCommand(s, flat, [copy], at(4.5))
+  did('Extend')
+  explodeEntities(s, [insert])
+  did('Explode')
+  setEntityProps(s, [flat], { layer: 'New', alpha: 127 })
+  did('Properties')
+  setText(s, text, { text: 'b', height: 3 })
+  did('Edit text')
+  setLayerProps(s, 'New', { color: 1 })
+  did('Layer')
+  renameLayer(s, 'New', 'Newer')
+  did('Rename layer')
+  setDimStyle(s, 'ISO-25', { ...defaultDimStyle(), DIMTXT: 9 })
+  did('Dimension Style')
+  setDrawingUnits(s, { units: 6, luprec: 2 })
+  did('Units')
+  applyEditSet(s, 'Join', { change: [], remove: [flat], add: [makeCircle(at(1), 1)] })
+  did('Join')
+  eraseEntities(s, [text])
+  did('Erase')
+  deleteLayer(s, 'Newer')
+  did('Delete layer')
+  for (let i = states.length - 2; s.undo(); i--) expect(state()).toEqual(states[i])
+  expect(s.dirty).toBe(false)
+  for (let i = 1; s.redo(); i++) expect(state()).toEqual(states[i])
+})
+
+describe('transforming', () => {
+  it('reports what cannot move and moves the rest', () => {
+    const proxy = { ...entityHead('PROXY'), name: 'X', parts: [] } as ProxyEntity
+    addEntities<Entity>(s, [proxy, makeLine(origin, at(1))])
+    const outcome = moveEntities(s, [1, 2, 2, 99], 5, 0)
+    expect(outcome).toEqual({ done: 1, failed: [{ id: 1, reason: 'SHEAR' }], created: [] })
+    expect(entity(2)).toMatchObject({ p1: at(5) })
+    moveEntities(s, [1], 5, 0)
+    expect(s.undoStack.length).toBe(2)
+  })
+
+  it('keeps a dimension a dimension', () => {
+    const { id } = createDimension(doc, { kind: 'aligned', p1: origin, p2: at(10), at: at(5, 5) })
+    moveEntities(s, [id], 5, 0)
+    expect(entity(id)).toMatchObject({ type: 'DIMENSION', def: { p1: at(5) } })
+  })
+
+  it('moves a clipped VIEWPORT and its boundary together, whichever was chosen', () => {
+    const clip = makePolyline([at(6, 1), at(14, 1), at(14, 9), at(6, 9)], true)
+    addEntities<Entity>(s, [{ ...makeViewport(origin, at(20, 10)), clipId: 2 }, clip])
+    for (const id of [1, 2]) expect(moveEntities(s, [id], 1, 0).done).toBe(2)
+    expect(entity(1)).toMatchObject({ c: at(12, 5), width: 8, height: 8 })
+    const { created } = moveEntities(s, [1], 0, 50, { copy: true })
+    expect(created).toHaveLength(1)
+    expect(created[0]).not.toHaveProperty('clipId')
+  })
+
+  it('gives a VIEWPORT turned off the axes a boundary', () => {
+    addEntities(s, [makeViewport(origin, at(20, 10))])
+    expect(rotateEntities(s, [1], origin, Math.PI / 2).created).toEqual([])
+    const { created } = rotateEntities(s, [1], origin, Math.PI / 6)
+    expect(created).toMatchObject([{ type: 'LWPOLYLINE', closed: true, id: 2 }])
+    expect(entity(1)).toMatchObject({ clipId: 2 })
+    s.undo()
+    expect([ids(), entity(1)]).toEqual([[1], expect.not.objectContaining({ clipId: 2 })])
+  })
+})
+
+describe('exploding', () => {
+  it('gives the pieces the properties of their source, and no link to it', () => {
+    const parts = [makeLine(origin, at(1), { color: 0 }), makeLine(origin, at(1), { layer: 'B' })]
+    addBlock(doc, 'B', origin, parts)
+    addEntities(s, [makeInsert('B', at(5), { layer: 'A', color: 3 })])
+    const { done, created } = explodeEntities(s, [1, 1])
+    expect([done, ids()]).toEqual([2, [2, 3]])
+    expect(created).toMatchObject([
+      { layer: 'A', color: 3, p1: at(5) },
+      { layer: 'B', color: 256 },
+    ])
+    expect(created[0]).not.toHaveProperty('parent')
+  })
+
+  it('leaves alone what has no pieces to leave behind', () => {
+    const xref = { path: 'a.dwg', flags: 4, overlay: false, status: 'notfound' } as const
+    addBlock(doc, 'X').xref = xref
+    addBlock(doc, 'Line', origin, [makeLine(origin, at(1))])
+    const inserts = [
+      makeInsert('X', origin),
+      makeInsert('Missing', origin),
+      makeInsert('Line', origin, { cols: 32767, rows: 32767 }),
+    ]
+    addEntities<Entity>(s, [makeCircle(origin, 1), ...inserts])
+    const { failed } = explodeEntities(s, [1, 2, 3, 4])
+    const reasons = ['NOT_EXPLODABLE', 'NOT_EXPLODABLE', 'NOT_EXPLODABLE', 'TOO_LARGE']
+    expect(failed.map(({ reason }) => reason)).toEqual(reasons)
+    expect([ids(), s.undoStack.length]).toEqual([[1, 2, 3, 4], 1])
+  })
+
+  it('turns polyline segments into lines and arcs', () => {
+    addEntities(s, [makePolyline([{ x: 0, y: 0, bulge: 1 }, at(2), at(1, 5)], true)])
+    expect(explodeEntities(s, [1]).created.map(({ type }) => type)).toEqual(['ARC', 'LINE', 'LINE'])
+  })
+})
+
+it('cuts and lengthens lines, and says why not', () => {
+  const upright = (x: number) => makeLine(at(x, -1), at(x, 1))
+  addEntities(s, [makeLine(origin, at(10)), upright(3), upright(6), upright(20)])
+  const steps = s.undoStack.length
+  expect(trimCommand(s, 1, [1, 4], at(5)).failed).toEqual([{ id: 1, reason: 'NO_INTERSECTION' }])
+  expect(extendCommand(s, 1, [2], at(9)).failed).toEqual([{ id: 1, reason: 'NO_BOUNDARY' }])
+  expect(offsetCommand(s, 99, 1, origin).failed).toEqual([{ id: 99, reason: 'NOT_FOUND' }])
+  expect(s.undoStack.length).toBe(steps)
+  expect(trimCommand(s, 1, [2, 3], at(5))).toEqual({ done: 1, failed: [] })
+  expect([entity(1), entity(5)]).toMatchObject([{ p2: at(3) }, { p1: at(6), p2: at(10) }])
+  expect(extendCommand(s, 5, [4], at(9)).done).toBe(1)
+  expect(entity(5)).toMatchObject({ p2: at(20) })
+})
+
+it('creates the layer an entity is moved to, in the same step', () => {
+  addEntities(s, [makeLine(origin, at(1), { alpha: 100 })])
+  expect(setEntityProps(s, [1, 99], { layer: 'New', alpha: undefined })).toBe(1)
+  expect(entity(1)).not.toHaveProperty('alpha')
+  s.undo()
+  expect([entity(1)?.alpha, doc.layers.has('New')]).toEqual([100, false])
+})
+
+it('keeps a text as it was where a value makes no sense', () => {
+  addEntities<Entity>(s, [
+    makeMText(origin, 2, 'a'),
+    makeAttdef(origin, 1, 'ROOM'),
+    makeCircle(origin, 1),
+  ])
+  setText(s, 1, { height: -1, attach: 10 })
+  expect(entity(1)).toMatchObject({ height: 2, attach: 1, text: 'a' })
+  setText(s, 2, { text: 'HALL' })
+  expect(entity(2)).toMatchObject({ text: 'HALL', attdef: { tag: 'HALL' } })
+  expect(setText(s, 3, { text: 'x' })).toBe(false)
+})
+
+describe('layers', () => {
+  it.each([
+    ['none', 'A', 'No such layer.'],
+    ['0', '', 'Layer 0 cannot be renamed.'],
+    ['X|A', 'B', 'Xref-dependent layers cannot be renamed.'],
+    ['Walls', ' ', 'The layer name cannot be empty.'],
+    ['Walls', 'a*', 'A layer name cannot contain < > / \\ " : ; ? * | , = `'],
+    ['Walls', 'A ', 'A layer name cannot start or end with a space.'],
+    ['Walls', 'DOORS', 'A layer named "Doors" already exists.'],
+    ['Walls', 'WALLS', ''],
+  ])('%j may be renamed to %j: %s', (from, to, message) => {
+    for (const name of ['Walls', 'Doors', 'X|A']) addLayer(doc, { name })
+    expect(layerRenameError(doc, from, to)).toBe(message)
+  })
+
+  it('take everything that names them along, and back', () => {
+    for (const name of ['Walls', 'Doors', 'DOORS']) addLayer(doc, { name, color: 3 })
+    const inBlock = makeLine(origin, at(1), { layer: 'WALLS' })
+    const block = addBlock(doc, 'B', origin, [
+      inBlock,
+      makeAttdef(origin, 1, 'T', { layer: 'Walls' }),
+    ])
+    const insert = instantiate(block, origin)
+    const viewport: ViewportEntity = { ...makeViewport(origin, at(1)), frozen: ['Doors', 'Walls'] }
+    doc.layouts = [{ ...newLayout('L', 1), entities: [viewport] }]
+    addEntities<Entity>(s, [insert, makeLine(origin, at(1), { layer: 'DOORS' })])
+    const current = { layer: 'Walls' }
+    const named = () => [inBlock.layer, insert.attribs![0].layer, viewport.frozen[1], current.layer]
+    renameLayer(s, 'Walls', 'Brick', { current })
+    expect(named()).toEqual(Array(4).fill('Brick'))
+    expect([[...doc.layers.keys()].at(-1), doc.layers.get('Brick')?.color]).toEqual(['Brick', 3])
+    renameLayer(s, 'Doors', 'Gates')
+    expect([viewport.frozen[0], entity(2)?.layer]).toEqual(['Gates', 'DOORS'])
+    s.undo()
+    s.undo()
+    expect(named()).toEqual(['WALLS', 'Walls', 'Walls', 'Walls'])
+    expect([...doc.layers.keys()]).toEqual(['0', 'Walls', 'Doors', 'DOORS'])
+  })
+
+  it('are renamed in the drawing and in the block being edited, each to be undone where it is', () => {
+    addLayer(doc, { name: 'A' })
+    const drawn = makeLine(origin, at(1), { layer: 'A' })
+    addEntities(s, [drawn])
+    const copy = { ...cloneEntity(drawn), id: 1 }
+    const blockDoc: Document = Object.create(doc, {
+      modelDoc: { value: doc },
+      entities: { value: [copy] },
+    })
+    const editor = new Session(blockDoc, { tableSession: s })
+    renameLayer(editor, 'A', 'B', { doc })
+    expect([drawn.layer, copy.layer]).toEqual(['B', 'B'])
+    s.undo()
+    expect([drawn.layer, doc.layers.has('A')]).toEqual(['A', true])
+  })
+
+  it('stay while anything is on them, an attribute too', () => {
+    addLayer(doc, { name: 'TXT' })
+    const attribs = [makeText(origin, 1, 'a', { layer: 'TXT' })]
+    addEntities(s, [{ ...makeInsert('B', origin), attribs }])
+    expect([deleteLayer(s, 'TXT'), deleteLayer(s, '0'), deleteLayer(s, 'none')]).toEqual(
+      Array(3).fill(false),
+    )
+    eraseEntities(s, [1])
+    expect(deleteLayer(s, 'TXT')).toBe(true)
+  })
+})
+
+it('records a zoom through a VIEWPORT as one step of its layout', () => {
+  const vp = { ...makeViewport(origin, at(20, 10)), id: 1 } as EntityOf<'VIEWPORT'>
+  const layout = Object.create(doc, { modelDoc: { value: doc }, entities: { value: [vp] } })
+  const before = viewportView(vp)
+  s.viewPending = true
+  expect([recordViewportView(s, vp, before, layout), s.viewPending]).toEqual([false, false])
+  vp.viewCenter = at(7)
+  expect(recordViewportView(s, vp, before, layout)).toBe(true)
+  expect([vp.viewCenter, s.doc, s.undoStack[0].doc]).toEqual([at(7), doc, layout])
+  s.undo()
+  expect(viewportView(vp)).toEqual(before)
+})
+
+it('changes the units only when they differ', () => {
+  expect(setDrawingUnits(s, { units: 0, luprec: 4 })).toBe(false)
+  expect(setDrawingUnits(s, { units: 4, luprec: 4 })).toBe(true)
+})

@@ -1,0 +1,303 @@
+/**
+ * The basic edit commands. Each looks its entities up in the space shown, takes the geometry from the
+ * kernel, and makes all its changes as one labelled undo step.
+ */
+import { rebuildDimension } from '../dimension/dimension.ts'
+import { explode } from '../geometry/explode.ts'
+import { offsetEntity } from '../geometry/offset.ts'
+import { copyEntity } from '../geometry/transform.ts'
+import { extendEntity, trimEntity } from '../geometry/trim.ts'
+import { relinkClipCopies } from '../layouts/viewports.ts'
+import { getEntity, getLayer } from '../model/document.ts'
+import { readHeader } from '../model/journal.ts'
+import type { Session } from '../model/session.ts'
+import type {
+  DimensionStyle,
+  Document,
+  Entity,
+  EntityHead,
+  MTextEntity,
+  Point,
+  ViewportEntity,
+} from '../model/types.ts'
+import { type EditFailure, type EditOutcome, failure } from './transformCommands.ts'
+
+export { compose } from '../geometry/matrix.ts'
+export { cloneEntity } from '../model/document.ts'
+export { deleteLayer, layerRenameError, renameLayer, setLayerProps } from './layerCommands.ts'
+export {
+  type EditFailure,
+  type EditOutcome,
+  mirrorEntities,
+  moveEntities,
+  rotateEntities,
+  scaleEntities,
+  type TransformOptions,
+  transformEntities,
+} from './transformCommands.ts'
+
+/** The result of a modify engine: what to change, remove and add. */
+export interface EditSet {
+  /** Changed copies that keep their ids. */
+  change: readonly Entity[]
+  remove: readonly number[]
+  add: readonly Entity[]
+  /** For each copy operation its [source, copy] pairs, the copies being members of `add`. */
+  copies?: readonly (readonly (readonly [source: Entity, copy: Entity])[])[]
+}
+
+/** What zooming and panning through a VIEWPORT change. */
+export type ViewportView = Pick<ViewportEntity, 'viewCenter' | 'viewHeight'>
+
+const PROPERTIES = ['layer', 'color', 'linetype', 'lineweight', 'ltscale', 'alpha'] as const
+export type EntityProps = Partial<Pick<EntityHead, (typeof PROPERTIES)[number]>>
+
+export function addEntities<E extends Entity>(
+  s: Session,
+  entities: readonly E[],
+  label = 'Draw',
+): E[] {
+  return s.transact(label, (tx) => entities.map((entity) => tx.add(entity)))
+}
+
+export function eraseEntities(s: Session, ids: Iterable<number>): number {
+  return s.transact('Erase', (tx) => tx.remove(ids).length)
+}
+
+/** Replaces blocks, dimensions and polylines by their pieces; `done` counts the pieces. */
+export function explodeEntities(s: Session, ids: Iterable<number>): EditOutcome {
+  const { doc } = s
+  const failed: EditFailure[] = []
+  const exploded = new Set<number>()
+  const created: Entity[] = []
+  for (const id of new Set(ids)) {
+    const entity = getEntity(doc, id)
+    if (!entity) continue
+    try {
+      if (!canExplode(doc, entity)) failed.push({ id, reason: 'NOT_EXPLODABLE' })
+      else {
+        for (const piece of explode(entity, doc)) created.push(ownPiece(piece, entity))
+        exploded.add(id)
+      }
+    } catch (error) {
+      failed.push(failure(id, error))
+    }
+  }
+  s.transact('Explode', (tx) => {
+    tx.remove(exploded)
+    for (const piece of created) tx.add(piece)
+  })
+  return { done: created.length, failed, created }
+}
+
+/** A reference, or a block that the drawing lacks, has no pieces to leave behind. */
+function canExplode(doc: Document, entity: Entity): boolean {
+  if (entity.type === 'LWPOLYLINE') return true
+  if (entity.type !== 'INSERT' && entity.type !== 'DIMENSION') return false
+  const block = doc.blocks.get(entity.block)
+  return block !== undefined && !block.xref
+}
+
+function ownPiece(piece: Entity, source: Entity): Entity {
+  delete piece.parent
+  piece.id = 0
+  if (source.type !== 'LWPOLYLINE') {
+    if (piece.layer === '0') piece.layer = source.layer
+    if (piece.color === 0) piece.color = source.color
+  }
+  return piece
+}
+
+/** Applies what a modify engine worked out and returns the added entities. */
+export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] {
+  return s.transact(label, (tx) => {
+    for (const entity of set.change) tx.replace(entity)
+    if (set.remove.length) tx.remove(set.remove)
+    const added = set.add.map((entity) => {
+      entity.id = 0
+      return tx.add(entity)
+    })
+    for (const pairs of set.copies ?? []) relinkClipCopies(pairs)
+    return added
+  })
+}
+
+export function offsetCommand(s: Session, id: number, d: number, sidePt: Point): EditOutcome {
+  const source = getEntity(s.doc, id)
+  if (!source) return { done: 0, failed: [{ id, reason: 'NOT_FOUND' }], created: [] }
+  try {
+    const parallel = offsetEntity(source, d, sidePt)
+    parallel.id = 0
+    return { done: 1, failed: [], created: addEntities(s, [parallel], 'Offset') }
+  } catch (error) {
+    return { done: 0, failed: [failure(id, error)], created: [] }
+  }
+}
+
+export type CutOutcome = Omit<EditOutcome, 'created'>
+
+const refused = (error: EditFailure): CutOutcome => ({ done: 0, failed: [error] })
+
+function edges(doc: Document, ids: Iterable<number>, id: number): Entity[] {
+  const found: Entity[] = []
+  for (const edge of new Set(ids)) {
+    const entity = edge === id ? null : getEntity(doc, edge)
+    if (entity) found.push(entity)
+  }
+  return found
+}
+
+/** Cuts away the part at `pick` between the nearest cutting edges. */
+export function trimCommand(
+  s: Session,
+  id: number,
+  cutterIds: Iterable<number>,
+  pick: Point,
+): CutOutcome {
+  const entity = getEntity(s.doc, id)
+  if (!entity) return refused({ id, reason: 'NOT_FOUND' })
+  try {
+    const cut = trimEntity(entity, edges(s.doc, cutterIds, id), pick, s.doc)
+    if (!cut) return refused({ id, reason: 'NO_INTERSECTION' })
+    const [first, ...others] = cut.replace
+    s.transact('Trim', (tx) => {
+      if (first) tx.replace({ ...first, id })
+      else tx.remove([id])
+      for (const piece of others) tx.add({ ...piece, id: 0 })
+    })
+    return { done: 1, failed: [] }
+  } catch (error) {
+    return refused(failure(id, error))
+  }
+}
+
+/** Lengthens the end nearer to `pick` to the first boundary it meets. */
+export function extendCommand(
+  s: Session,
+  id: number,
+  boundaryIds: Iterable<number>,
+  pick: Point,
+): CutOutcome {
+  const entity = getEntity(s.doc, id)
+  if (!entity) return refused({ id, reason: 'NOT_FOUND' })
+  try {
+    const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick)
+    if (!extended) return refused({ id, reason: 'NO_BOUNDARY' })
+    s.transact('Extend', (tx) => tx.replace({ ...extended, id }))
+    return { done: 1, failed: [] }
+  } catch (error) {
+    return refused(failure(id, error))
+  }
+}
+
+/** An `alpha` given as undefined stands for ByLayer. Returns how many entities changed. */
+export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityProps): number {
+  const { doc } = s
+  const values: EntityProps = {}
+  for (const key of PROPERTIES) {
+    if (key in props) Object.assign(values, { [key]: props[key] })
+  }
+  return s.transact('Properties', (tx) => {
+    const { layer } = values
+    if (layer !== undefined && !getLayer(doc, layer)) tx.layer(layer, {})
+    let changed = 0
+    for (const id of new Set(ids)) {
+      const entity = getEntity(doc, id)
+      if (!entity) continue
+      const copy = Object.assign(copyEntity(entity), values)
+      if (copy.alpha === undefined) delete copy.alpha
+      tx.replace(copy)
+      changed++
+    }
+    return changed
+  })
+}
+
+/** Changes a TEXT or MTEXT; false for any other entity. */
+export function setText(
+  s: Session,
+  id: number,
+  patch: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach'>>,
+): boolean {
+  const entity = getEntity(s.doc, id)
+  if (entity?.type !== 'TEXT' && entity?.type !== 'MTEXT') return false
+  const copy = copyEntity(entity)
+  if (patch.text !== undefined) {
+    copy.text = String(patch.text)
+    // An attribute definition shows its tag.
+    if (copy.type === 'TEXT' && copy.attdef) copy.attdef.tag = copy.text
+  }
+  if (patch.height !== undefined && patch.height > 0) copy.height = patch.height
+  const { attach } = patch
+  if (copy.type === 'MTEXT' && Number.isInteger(attach) && attach! >= 1 && attach! <= 9) {
+    copy.attach = attach!
+  }
+  s.transact('Edit text', (tx) => tx.replace(copy))
+  return true
+}
+
+/** Stores a dimension style and rebuilds the dimensions of the space shown that use it. */
+export function setDimStyle(s: Session, name: string, style: DimensionStyle): void {
+  const { doc } = s
+  s.transact('Dimension Style', (tx) => {
+    tx.dimStyle(name, { ...style, name })
+    for (const entity of [...doc.entities]) {
+      if (entity.type !== 'DIMENSION' || !entity.def) continue
+      if (entity.style?.toUpperCase() !== name.toUpperCase()) continue
+      try {
+        tx.replace(rebuildDimension(doc, entity))
+      } catch {
+        // A definition that can't be built keeps the block it has, and the style is still stored.
+      }
+    }
+  })
+}
+
+/** Labels the drawing's units; no geometry is scaled. False when nothing changes. */
+export function setDrawingUnits(
+  s: Session,
+  { units, luprec }: { units: number; luprec: number },
+  target: Document = s.doc,
+): boolean {
+  const now = readHeader(target)
+  if (now.units === units && now.luprec === luprec) return false
+  s.transact('Units', (tx) => tx.header({ units, luprec }, target))
+  return true
+}
+
+export function viewportView(v: ViewportEntity): ViewportView {
+  return { viewCenter: { x: v.viewCenter.x, y: v.viewCenter.y }, viewHeight: v.viewHeight }
+}
+
+/**
+ * Records a zoom or pan that was made in place through a VIEWPORT. `before` is its view when that began,
+ * `doc` the space of its layout. False when the view is back where it was.
+ */
+export function recordViewportView(
+  s: Session,
+  v: ViewportEntity,
+  before: ViewportView,
+  doc: Document = s.doc,
+): boolean {
+  s.viewPending = false
+  const after = viewportView(v)
+  const tolerance = 1e-12 * Math.max(Math.abs(before.viewHeight), Math.abs(after.viewHeight))
+  const same = (a: number, b: number) => Math.abs(a - b) <= tolerance
+  if (
+    same(before.viewHeight, after.viewHeight) &&
+    same(before.viewCenter.x, after.viewCenter.x) &&
+    same(before.viewCenter.y, after.viewCenter.y)
+  ) {
+    return false
+  }
+  v.viewCenter = { ...before.viewCenter }
+  v.viewHeight = before.viewHeight
+  const shown = s.doc
+  s.doc = doc
+  try {
+    s.transact('Viewport view', (tx) => tx.props(v, after))
+  } finally {
+    s.doc = shown
+  }
+  return true
+}

@@ -1,0 +1,283 @@
+/**
+ * Find and replace over a whole drawing: the texts of every space, the attributes of INSERTs, and what
+ * their blocks show, which is found but not replaced.
+ */
+import { ATT_INVISIBLE, blockContentView } from '../blocks/attributes.ts'
+import { copyEntity } from '../geometry/transform.ts'
+import { rootOf } from '../model/document.ts'
+import type { Session } from '../model/session.ts'
+import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.ts'
+import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
+
+export {
+  displayText,
+  type FindOptions,
+  findInText,
+  type Match,
+  replaceInRaw,
+  type Token,
+  textTokens,
+} from './textTokens.ts'
+
+/** How many results of text inside blocks one search lists. */
+export const BLOCK_HIT_CAP = 2000
+const MAX_DEPTH = 8
+
+export interface FindResult {
+  /** The entity in its space; for an attribute or text inside a block, the INSERT. */
+  id: number
+  type: Entity['type'] | 'ATTRIB'
+  layer: string
+  /** The text as it shows. */
+  text: string
+  start: number
+  end: number
+  /** The number of this match in `text`. */
+  index: number
+  editable: boolean
+  /** "Model", a layout's name, or null in the block editor. */
+  space: string | null
+  place: string
+  /** Empty for the entity's own text. */
+  where: string
+  /** The place of the attribute in its INSERT. */
+  attrib?: number
+  inBlock?: true
+}
+
+export type FindResults = FindResult[] & {
+  /** Set when results inside blocks were left out. */
+  blockHitsCapped?: true
+}
+
+interface Space {
+  space: string | null
+  place: string
+  entities: Entity[]
+}
+
+function spacesOf(doc: Document): Space[] {
+  if (doc.blockEdit) {
+    return [{ space: null, place: `Block ${doc.blockEdit.name}`, entities: doc.entities }]
+  }
+  const root = rootOf(doc)
+  const layouts = [...(root.layouts ?? [])].sort((a, b) => a.tab - b.tab)
+  return [
+    { space: 'Model', place: 'Model', entities: root.entities },
+    ...layouts.map(({ name, entities = [] }) => ({
+      space: name,
+      place: `Layout ${name}`,
+      entities,
+    })),
+  ]
+}
+
+/** What an entity shows by itself; null for one without text. */
+function ownText(entity: Entity): string | null {
+  if (entity.type === 'TEXT') return displayText(entity.text ?? '', { mtext: false })
+  if (entity.type === 'MTEXT') return displayText(entity.text ?? '')
+  return entity.type === 'DIMENSION' && entity.text ? displayText(entity.text) : null
+}
+
+function* shownAttributes(insert: InsertEntity): Generator<[number, TextEntity], void, void> {
+  for (const [place, attribute] of (insert.attribs ?? []).entries()) {
+    if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) yield [place, attribute]
+  }
+}
+
+const attributeOf = (attribute: TextEntity, insert: InsertEntity): string =>
+  `attribute ${attribute.attrib?.tag ?? ''} of block ${insert.block}`
+
+interface BlockHit {
+  type: Entity['type']
+  text: string
+  matches: Match[]
+  where: string
+}
+
+/** What the blocks of a drawing show of a query; each block is searched once. */
+class BlockSearch {
+  private readonly doc: Document
+  private readonly find: (plain: string) => Match[]
+  private readonly known = new Map<string, BlockHit[]>()
+
+  constructor(doc: Document, find: (plain: string) => Match[]) {
+    this.doc = doc
+    this.find = find
+  }
+
+  hits(name: string, depth = 0): BlockHit[] {
+    const known = this.known.get(name)
+    if (known) return known
+    // A block that contains itself finds this empty list.
+    this.known.set(name, [])
+    const block = this.doc.blocks.get(name)
+    const hits: BlockHit[] = []
+    if (block && !block.xref && depth < MAX_DEPTH) {
+      for (const entity of block.entities) {
+        // One more than can be listed is enough to say that some were left out.
+        if (hits.length > BLOCK_HIT_CAP) break
+        const shown = blockContentView(entity)
+        if (shown) this.collect(hits, shown, ` in block ${name}`, depth)
+      }
+    }
+    this.known.set(name, hits)
+    return hits
+  }
+
+  private collect(hits: BlockHit[], entity: Entity, suffix: string, depth: number): void {
+    const add = (type: Entity['type'], text: string, where: string) => {
+      const matches = this.find(text)
+      if (matches.length) hits.push({ type, text, matches, where })
+    }
+    const own = ownText(entity)
+    if (own !== null) add(entity.type, own, suffix.trimStart())
+    if (entity.type !== 'INSERT') return
+    for (const [, attribute] of shownAttributes(entity)) {
+      add(attribute.type, ownText(attribute)!, attributeOf(attribute, entity) + suffix)
+    }
+    for (const hit of this.hits(entity.block, depth + 1)) {
+      if (hits.length > BLOCK_HIT_CAP) return
+      hits.push({ ...hit, where: hit.where + suffix })
+    }
+  }
+}
+
+/** Every match in the drawing, or in the block being edited. `doc` is the space shown. */
+export function findInDocument(doc: Document, query: string, options?: FindOptions): FindResults {
+  const results: FindResults = []
+  if (!query) return results
+  const find = matcher(query, options)
+  const blocks = new BlockSearch(rootOf(doc), find)
+  let inBlocks = 0
+  for (const { space, place, entities } of spacesOf(doc)) {
+    for (const entity of entities) {
+      const { id, type } = entity
+      const layer = entity.layer || '0'
+      const text = ownText(entity)
+      if (text) {
+        const editable = type !== 'DIMENSION'
+        for (const [index, [start, end]] of find(text).entries()) {
+          const where = ''
+          results.push({ id, type, layer, text, start, end, index, editable, space, place, where })
+        }
+      }
+      if (entity.type !== 'INSERT') continue
+      for (const [attrib, attribute] of shownAttributes(entity)) {
+        const shown = ownText(attribute)!
+        for (const [index, [start, end]] of find(shown).entries()) {
+          results.push({
+            id,
+            type: 'ATTRIB',
+            layer: attribute.layer || layer,
+            text: shown,
+            start,
+            end,
+            index,
+            editable: true,
+            space,
+            place,
+            where: attributeOf(attribute, entity),
+            attrib,
+          })
+        }
+      }
+      for (const hit of blocks.hits(entity.block)) {
+        for (const [index, [start, end]] of hit.matches.entries()) {
+          if (inBlocks === BLOCK_HIT_CAP) {
+            results.blockHitsCapped = true
+            break
+          }
+          inBlocks++
+          results.push({
+            id,
+            type: hit.type,
+            layer,
+            text: hit.text,
+            start,
+            end,
+            index,
+            editable: false,
+            space,
+            place,
+            where: hit.where,
+            inBlock: true,
+          })
+        }
+        if (results.blockHitsCapped) break
+      }
+    }
+  }
+  return results
+}
+
+/** Stands for the entity's own text where attributes are numbered. */
+const OWN = -1
+
+type Targets = Pick<FindResult, 'id' | 'index' | 'attrib' | 'inBlock'>
+
+/** Entity ids, in them the parts of the entity, in them the numbers of the matches. */
+function targetedParts(targets: readonly Targets[]): Map<number, Map<number, Set<number>>> {
+  const parts = new Map<number, Map<number, Set<number>>>()
+  for (const { id, index, attrib = OWN, inBlock } of targets) {
+    if (inBlock) continue
+    const ofEntity = parts.get(id) ?? new Map<number, Set<number>>()
+    const numbers = ofEntity.get(attrib) ?? new Set()
+    parts.set(id, ofEntity.set(attrib, numbers.add(index)))
+  }
+  return parts
+}
+
+/** Replaces every match, or those of some results, in one step; returns how many. */
+export function replaceInDocument(
+  s: Session,
+  query: string,
+  replacement: string,
+  options: FindOptions = {},
+  targets: readonly Targets[] | null = null,
+): number {
+  if (!query) return 0
+  const parts = targets && targetedParts(targets)
+  return s.transact('Replace text', (tx) => {
+    let count = 0
+    /** The new text of a part, or null when it stays. */
+    const replaced = (entity: Entity, part: number, text: string, mtext: boolean) => {
+      const only = parts ? parts.get(entity.id)?.get(part) : null
+      if (only === undefined) return null
+      const result = replaceInRaw(text, query, replacement, options, { mtext, only })
+      if (!result.count || result.text === text) return null
+      count += result.count
+      return result.text
+    }
+    const changed = (entity: Entity): Entity | null => {
+      if (entity.type === 'TEXT' || entity.type === 'MTEXT') {
+        const text = replaced(entity, OWN, entity.text ?? '', entity.type === 'MTEXT')
+        if (text === null) return null
+        const copy = { ...copyEntity(entity), text }
+        // An attribute definition shows its tag.
+        if (copy.type === 'TEXT' && copy.attdef) copy.attdef.tag = text
+        return copy
+      }
+      if (entity.type !== 'INSERT') return null
+      let copy: InsertEntity | null = null
+      for (const [place, attribute] of shownAttributes(entity)) {
+        const text = replaced(entity, place, attribute.text ?? '', false)
+        if (text === null) continue
+        copy ??= copyEntity(entity)
+        copy.attribs![place].text = text
+      }
+      return copy
+    }
+    for (const { entities } of spacesOf(s.doc)) {
+      const shown = entities === s.doc.entities
+      for (const [place, entity] of entities.entries()) {
+        if (parts && !parts.has(entity.id)) continue
+        const copy = changed(entity)
+        if (!copy) continue
+        if (shown) tx.replace(copy)
+        else tx.set(entities, place, copy)
+      }
+    }
+    return count
+  })
+}

@@ -1,0 +1,155 @@
+/**
+ * Stored text against the text it shows: finding what a person reads, and replacing it while the
+ * formatting codes around it stay.
+ */
+import { mbcsChar, PERCENT_SIGNS } from '../text/plainText.ts'
+
+/** A slice of the stored text from `rs` to before `re`, and what it shows: nothing for a code. */
+export interface Token {
+  rs: number
+  re: number
+  out: string
+}
+
+export interface FindOptions {
+  matchCase?: boolean
+  wholeWord?: boolean
+}
+
+export type Match = [start: number, end: number]
+
+/** Signs and characters by number, as in every text of a drawing. */
+const CHARACTER_CODES = String.raw`%%([cdpCDP])|%%[uUoO]|%%(\d{3})|\\U\+([0-9a-fA-F]{4})|\\M\+([1-5])([0-9a-fA-F]{4})`
+const SINGLE_LINE = new RegExp(String.raw`${CHARACTER_CODES}|[^%\\]+|[%\\]`, 'y')
+const MTEXT_CODES = [
+  String.raw`(\\P)|(\\~)`,
+  // A stacked fraction.
+  String.raw`\\S([^;^#\\]*)[\^#/]([^;]*);`,
+  // Fonts, heights, colours and the like, then switches and groups: they show nothing.
+  String.raw`\\[fFHCcQWATpM][^;\\]*;|\\([\\{}])|\\[LlOoKk]|[{}]`,
+].join('|')
+const MTEXT = new RegExp(`${CHARACTER_CODES}|${MTEXT_CODES}|[^%\\\\{}]+|[%\\\\]`, 'y')
+
+function visit(
+  raw: string,
+  mtext: boolean,
+  take: (rs: number, re: number, out: string) => void,
+): void {
+  const pattern = mtext ? MTEXT : SINGLE_LINE
+  // A fraction is looked for only where a ";" follows, or each "\S" would search to the end.
+  const lastSemicolon = mtext ? raw.lastIndexOf(';') : -1
+  for (let at = 0; at < raw.length; ) {
+    pattern.lastIndex = at
+    const noFraction = mtext && at > lastSemicolon && raw.startsWith('\\S', at)
+    const match = noFraction ? null : pattern.exec(raw)
+    const out = match ? shownBy(match) : null
+    // What no rule reads is a backslash like any other.
+    const end = at + (match && out !== null ? match[0].length : 1)
+    take(at, end, out ?? raw[at])
+    at = end
+  }
+}
+
+function shownBy(match: RegExpExecArray): string | null {
+  const [code, sign, decimal, unicode, page, multibyte] = match
+  const [lineBreak, blank, upper, lower, escaped] = match.slice(6)
+  if (sign) return PERCENT_SIGNS.get(sign.toLowerCase())!
+  if (decimal) return String.fromCharCode(Number(decimal))
+  if (unicode) return String.fromCharCode(Number.parseInt(unicode, 16))
+  if (page) return mbcsChar(page, multibyte)
+  if (lineBreak) return '\n'
+  if (blank) return '\u00a0'
+  if (lower !== undefined) return `${upper}/${lower}`
+  if (escaped) return escaped
+  const isGroup = match.length > 6 && /^[{}]$/.test(code)
+  return isGroup || /^(%%|\\.)/.test(code) ? '' : code
+}
+
+/** The tokens of a stored text: one for each character, or for each code. */
+export function textTokens(raw: string, { mtext = true }: { mtext?: boolean } = {}): Token[] {
+  const tokens: Token[] = []
+  visit(raw, mtext, (rs, re, out) => {
+    const isPlain = re - rs === out.length && raw.startsWith(out, rs)
+    if (!isPlain) tokens.push({ rs, re, out })
+    else for (let i = rs; i < re; i++) tokens.push({ rs: i, re: i + 1, out: raw[i] })
+  })
+  return tokens
+}
+
+export function displayText(raw: string, { mtext = true }: { mtext?: boolean } = {}): string {
+  if (!(mtext ? /%%|[\\{}]/ : /%%|\\/).test(raw)) return raw
+  let shown = ''
+  visit(raw, mtext, (_start, _end, out) => {
+    shown += out
+  })
+  return shown
+}
+
+/** A function that finds the query in displayed texts. */
+export function matcher(
+  query: string,
+  { matchCase = false, wholeWord = false }: FindOptions = {},
+): (plain: string) => Match[] {
+  if (!query) return () => []
+  const literal = query.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+  const source = wholeWord ? `(?<![\\p{L}\\p{N}_])${literal}(?![\\p{L}\\p{N}_])` : literal
+  const pattern = new RegExp(source, matchCase ? 'gu' : 'giu')
+  return (plain) =>
+    Array.from(plain.matchAll(pattern), ({ index, 0: found }) => [index, index + found.length])
+}
+
+export function findInText(plain: string, query: string, options?: FindOptions): Match[] {
+  return matcher(query, options)(plain)
+}
+
+/** Writes text so that it shows as it is. */
+function encoded(text: string, mtext: boolean): string {
+  if (!mtext) return text.replace(/\r?\n/g, ' ')
+  return text.replace(/[\\{}]/g, '\\$&').replace(/\r?\n/g, '\\P')
+}
+
+/**
+ * Replaces matches in a stored text; `only` names them by number, counted before replacing. Codes
+ * inside a match move behind its replacement.
+ */
+export function replaceInRaw(
+  raw: string,
+  query: string,
+  replacement: string,
+  options: FindOptions = {},
+  { mtext = false, only = null }: { mtext?: boolean; only?: ReadonlySet<number> | null } = {},
+): { text: string; count: number } {
+  const all = findInText(displayText(raw, { mtext }), query, options)
+  const matches = only ? all.filter((_, number) => only.has(number)) : all
+  if (!matches.length) return { text: raw, count: 0 }
+
+  const tokens = textTokens(raw, { mtext })
+  const inserted = encoded(replacement, mtext)
+  let text = ''
+  let token = 0
+  /** Where the text that `token` shows begins. */
+  let shownAt = 0
+  const advance = (to: number) => {
+    while (shownAt + tokens[token].out.length <= to) shownAt += tokens[token++].out.length
+  }
+  /** The token in which the match before ended, and how much of what it shows is done. */
+  let open = -1
+  let done = 0
+  const close = () => (open < 0 ? '' : encoded(tokens[open].out.slice(done), mtext))
+  for (const [start, end] of matches) {
+    advance(start)
+    const before = tokens[token].out.slice(token === open ? done : 0, start - shownAt)
+    if (token !== open) {
+      text += close() + raw.slice(open < 0 ? 0 : tokens[open].re, tokens[token].rs)
+    }
+    text += encoded(before, mtext) + inserted
+    const first = token
+    advance(end - 1)
+    for (let i = first + 1; i < token; i++) {
+      if (!tokens[i].out) text += raw.slice(tokens[i].rs, tokens[i].re)
+    }
+    open = token
+    done = end - shownAt
+  }
+  return { text: text + close() + raw.slice(tokens[open].re), count: matches.length }
+}

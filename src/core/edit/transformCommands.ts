@@ -1,0 +1,162 @@
+/**
+ * Moving, copying, turning, scaling and mirroring entities, each as one undo step. A clipped VIEWPORT
+ * and its boundary go together.
+ */
+import { transformDimension } from '../dimension/dimension.ts'
+import { mirrorLine, rotation, scaling, translation } from '../geometry/matrix.ts'
+import { transformEntity, transformViewport } from '../geometry/transform.ts'
+import {
+  fitViewportToBoundary,
+  relinkClipCopies,
+  viewportBoundary,
+  viewportClipEntity,
+  withClipPartners,
+} from '../layouts/viewports.ts'
+import { getEntity } from '../model/document.ts'
+import type { Session, Tx } from '../model/session.ts'
+import type { Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
+
+export interface EditFailure {
+  id: number
+  /** The code of what went wrong, else its message. */
+  reason: string
+}
+
+export interface EditOutcome {
+  done: number
+  failed: EditFailure[]
+  created: Entity[]
+}
+
+export interface TransformOptions {
+  copy?: boolean
+  label?: string
+}
+
+export function failure(id: number, error: unknown): EditFailure {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
+  return { id, reason: String(code || message || 'failed') }
+}
+
+interface Transformed {
+  entity: Entity
+  /** The corners of a VIEWPORT that no longer lies along the axes. */
+  ring: Point[] | null
+}
+
+function transformed(doc: Document, entity: Entity, m: Matrix): Transformed {
+  if (entity.type === 'VIEWPORT') {
+    const { vp, ring } = transformViewport(entity, m)
+    return { entity: vp, ring }
+  }
+  const moved =
+    entity.type === 'DIMENSION' && entity.def
+      ? transformDimension(doc, entity, m)
+      : transformEntity(entity, m)
+  return { entity: moved, ring: null }
+}
+
+export function transformEntities(
+  s: Session,
+  ids: Iterable<number>,
+  m: Matrix,
+  { copy = false, label = 'Transform' }: TransformOptions = {},
+): EditOutcome {
+  const { doc } = s
+  const wanted = copy ? new Set(ids) : withClipPartners(doc.entities, ids)
+  return s.transact(label, (tx) => {
+    const outcome: EditOutcome = { done: 0, failed: [], created: [] }
+    const copies: [source: Entity, copy: Entity][] = []
+    const viewports: [ViewportEntity, ring: Point[] | null][] = []
+    const done = new Set<number>()
+    for (const id of wanted) {
+      const source = getEntity(doc, id)
+      if (!source) continue
+      let result: Transformed
+      try {
+        result = transformed(doc, source, m)
+      } catch (error) {
+        outcome.failed.push(failure(id, error))
+        continue
+      }
+      const { entity, ring } = result
+      if (copy) {
+        entity.id = 0
+        tx.add(entity)
+        copies.push([source, entity])
+        outcome.created.push(entity)
+      } else tx.replace(entity)
+      if (entity.type === 'VIEWPORT') viewports.push([entity, ring])
+      done.add(entity.id)
+    }
+    outcome.done = done.size
+    relinkClipCopies(copies)
+    for (const [vp, ring] of viewports) {
+      const added = clipTransformed(tx, vp, ring, done)
+      if (added) outcome.created.push(added)
+    }
+    return outcome
+  })
+}
+
+/** Brings a VIEWPORT and its boundary together again; one turned off the axes gets a boundary. */
+function clipTransformed(
+  tx: Tx,
+  vp: ViewportEntity,
+  ring: Point[] | null,
+  transformedIds: ReadonlySet<number>,
+): Entity | null {
+  const boundary = viewportClipEntity(vp, tx.doc.entities)
+  if (boundary) {
+    if (transformedIds.has(boundary.id)) fitViewportToBoundary(vp, boundary)
+    return null
+  }
+  if (!ring) return null
+  const added = tx.add(viewportBoundary(vp, ring))
+  vp.clipId = added.id
+  return added
+}
+
+export function moveEntities(
+  s: Session,
+  ids: Iterable<number>,
+  dx: number,
+  dy: number,
+  options: TransformOptions = {},
+): EditOutcome {
+  const label = options.copy ? 'Copy' : 'Move'
+  return transformEntities(s, ids, translation(dx, dy), { label, ...options })
+}
+
+/** Turns by `rad` radians, counter-clockwise. */
+export function rotateEntities(
+  s: Session,
+  ids: Iterable<number>,
+  base: Point,
+  rad: number,
+  options: TransformOptions = {},
+): EditOutcome {
+  return transformEntities(s, ids, rotation(rad, base.x, base.y), { label: 'Rotate', ...options })
+}
+
+export function scaleEntities(
+  s: Session,
+  ids: Iterable<number>,
+  base: Point,
+  factor: number,
+  options: TransformOptions = {},
+): EditOutcome {
+  const m = scaling(factor, factor, base.x, base.y)
+  return transformEntities(s, ids, m, { label: 'Scale', ...options })
+}
+
+/** Adds mirrored copies, or mirrors the entities themselves with `deleteSource`. */
+export function mirrorEntities(
+  s: Session,
+  ids: Iterable<number>,
+  p1: Point,
+  p2: Point,
+  { deleteSource = false }: { deleteSource?: boolean } = {},
+): EditOutcome {
+  return transformEntities(s, ids, mirrorLine(p1, p2), { copy: !deleteSource, label: 'Mirror' })
+}
