@@ -63,7 +63,7 @@ test('a filled polygon far larger than the screen is cut to the band around it',
   const far = 1e9
   const square = [OP_M, -far, -far, OP_L, far, -far, OP_L, far, far, OP_L, -far, far, OP_Z]
   const calls = traced(view, (tracer) => tracer.fillPath(square))
-  expect(calls.map(([name]) => name)).toEqual(['moveTo', 'lineTo', 'lineTo', 'lineTo', 'closePath'])
+  expect(calls.map(([name]) => name)).toEqual(['moveTo', 'lineTo', 'lineTo', 'lineTo'])
   for (const value of calls.flatMap(([, ...values]) => values)) {
     expect([-GUARD_PX, 1000 + GUARD_PX]).toContain(value)
   }

@@ -180,10 +180,14 @@ export class PathTracer {
   /** Adds the whole outline as it is. */
   tracePath(ops: PathOps): void {
     const { canvas, zoom } = this
+    let startX = 0
+    let startY = 0
     for (let at = 0; at < ops.length; at += OP_SIZE[ops[at]]) {
       switch (ops[at]) {
         case OP_M:
-          canvas.moveTo(this.sx(ops[at + 1]), this.sy(ops[at + 2]))
+          startX = this.sx(ops[at + 1])
+          startY = this.sy(ops[at + 2])
+          canvas.moveTo(startX, startY)
           break
         case OP_L:
           canvas.lineTo(this.sx(ops[at + 1]), this.sy(ops[at + 2]))
@@ -193,7 +197,9 @@ export class PathTracer {
           if (ops[at + 3] * zoom >= ARC_MIN_PX) this.traceCurve(curveAt(ops, at))
           break
         case OP_Z:
-          canvas.closePath()
+          // Not `closePath`: browsers measure the whole path there, and a path holds thousands of
+          // outlines. Ends and joints are both round, so that the corner looks the same.
+          canvas.lineTo(startX, startY)
           break
         default:
           return
@@ -432,7 +438,6 @@ export class PathTracer {
     clipRing(ring, -GUARD_PX, -GUARD_PX, this.right, this.bottom, (kept) => {
       this.canvas.moveTo(kept[0], kept[1])
       for (let at = 2; at < kept.length; at += 2) this.canvas.lineTo(kept[at], kept[at + 1])
-      this.canvas.closePath()
     })
   }
 }
