@@ -124,6 +124,7 @@ export function mid(a: Point, b: Point): Point {
 
 /** The angle brought into [0, 2π). */
 export function normAngle(a: number): number {
+  if (a >= 0 && a < TAU) return a
   const rest = a % TAU
   return rest < 0 ? rest + TAU : rest
 }
@@ -145,17 +146,18 @@ export function bulgeToArc(p1: Point, p2: Point, bulge: number): CircularArc {
   const dx = p2.x - p1.x
   const dy = p2.y - p1.y
   const d = Math.sqrt(dx * dx + dy * dy)
-  const half = 2 * Math.atan(bulge)
-  const height = d / 2 / Math.tan(half)
+  // How far the centre lies left of the chord, as a share of its length.
+  const height = (1 - bulge * bulge) / (4 * bulge)
   const c = {
-    x: (p1.x + p2.x) / 2 - (dy / d) * height,
-    y: (p1.y + p2.y) / 2 + (dx / d) * height,
+    x: (p1.x + p2.x) / 2 - dy * height,
+    y: (p1.y + p2.y) / 2 + dx * height,
   }
   return {
     c,
-    r: d / (2 * Math.sin(Math.abs(half))),
-    a0: Math.atan2(p1.y - c.y, p1.x - c.x),
-    sweep: 2 * half,
+    r: (d * (1 + bulge * bulge)) / (4 * Math.abs(bulge)),
+    // From the chord rather than from the centre, whose last digits are gone far from the origin.
+    a0: Math.atan2(0 - dy / 2 - dx * height, 0 - dx / 2 + dy * height),
+    sweep: 4 * Math.atan(bulge),
   }
 }
 
