@@ -101,9 +101,13 @@ export interface LayoutOptions {
 
 /** Of the run's height. */
 const STACK_HEIGHT = 0.7
+/** A stroke font's capitals are as high as its text: at 0.7 they would run into the fraction bar. */
+const STROKE_STACK_HEIGHT = 0.5
 const ASCENT = 0.9
 const STROKE_ASCENT = 1
 const LINE_PITCH = 1.25
+/** With capitals as high as the text, descenders need more room above the next line. */
+const STROKE_LINE_PITCH = 5 / 3
 const BELOW_LAST_BASELINE = 0.25
 
 /** The estimate that serves where nothing can be measured. */
@@ -123,9 +127,14 @@ export function layoutMText(model: MTextModel, options: LayoutOptions = {}): MTe
   const row = Math.floor((attach - 1) / 3)
   const x0 = (-boxWidth * column) / 2 || 0
 
+  const hasStrokes = lines.some(isStroked)
+  const pitchOf = (line: LaidOutLine): number => {
+    const isStrokeLine = line.parts.length ? isStroked(line) : hasStrokes
+    return (isStrokeLine ? STROKE_LINE_PITCH : LINE_PITCH) * line.h * lineSpacing
+  }
   let baseline = 0
   lines.forEach((line, i) => {
-    baseline += i === 0 ? ascentOf(line) : LINE_PITCH * line.h * lineSpacing
+    baseline += i === 0 ? ascentOf(line) : pitchOf(line)
     line.y = baseline
   })
   const height = lines.length ? baseline + BELOW_LAST_BASELINE * lines.at(-1)!.h : 0
@@ -142,6 +151,10 @@ export function layoutMText(model: MTextModel, options: LayoutOptions = {}): MTe
   })
   const { glyphs, rules } = placed
   return { lines, glyphs, rules, width: boxWidth, height, x0, y0 }
+}
+
+function isStroked(line: LaidOutLine): boolean {
+  return line.parts.some(({ props }) => props.stroke)
 }
 
 function ascentOf(line: LaidOutLine): number {
@@ -220,7 +233,7 @@ class LineBreaker {
   }
 
   private stackPart(stack: Stack, props: RunProps): StackPart {
-    const small = { ...props, h: props.h * STACK_HEIGHT }
+    const small = { ...props, h: props.h * (props.stroke ? STROKE_STACK_HEIGHT : STACK_HEIGHT) }
     const wa = this.advance(stack.a, small)
     const wb = this.advance(stack.b, small)
     const w = stack.type === '#' ? wa + wb + this.advance('/', small) : Math.max(wa, wb)
