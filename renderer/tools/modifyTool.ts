@@ -115,7 +115,10 @@ export abstract class ModifyTool extends Tool {
 
   protected finishSelect(): void {
     this.ids = [...this.vp.selection]
-    if (!this.ids.length) return this.cancel()
+    if (!this.ids.length) {
+      this.cancel()
+      return
+    }
     this.phase = 'go'
     this.begin()
     this.h.refreshPrompt()

@@ -181,14 +181,10 @@ export function deepCopy<T>(value: T): T {
   if (value instanceof Map) {
     return new Map([...value].map(([key, item]) => [key, deepCopy(item)])) as T
   }
-  const copy = Object.create(Object.getPrototypeOf(value)) as Record<string, unknown>
-  for (const key of Object.keys(value)) {
-    Object.defineProperty(copy, key, {
-      value: deepCopy((value as Record<string, unknown>)[key]),
-      writable: true,
-      enumerable: true,
-      configurable: true,
-    })
+  const copy = { ...value } as Record<string, unknown>
+  for (const key of Object.keys(copy)) {
+    const item = copy[key]
+    if (typeof item === 'object' && item !== null) copy[key] = deepCopy(item)
   }
   return copy as T
 }
