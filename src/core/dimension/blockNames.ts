@@ -20,6 +20,8 @@ function givenIn(doc: Document): GivenNames {
   if (!names) {
     names = { next: 1, retired: new Set() }
     given.set(root, names)
+    // These may be purged later without anyone saying so.
+    retireBlockNames(root, root.blocks.keys())
   }
   return names
 }

@@ -239,88 +239,91 @@ function cutsOf(params: readonly number[], length: number, tolerance: number): n
   return cuts
 }
 
-export interface Face {
-  halfEdges: number[]
-  /** The outline, counter-clockwise for a face, clockwise for the outside of connected edges. */
-  loop: Vertex[]
+/** The half-edges around each face in order, and for each half-edge the face that it bounds. */
+export interface Faces {
+  halfEdges: number[][]
+  faceOf: Int32Array
 }
 
-/** How a half-edge leaves its node. */
-interface Leaving {
-  halfEdge: number
-  angle: number
-  curvature: number
-  /** What rounding may turn the angle by. */
-  tolerance: number
+/** Half-edges sorted around the node they leave: those of node n are `sorted[first[n]]` and on. */
+interface Fans {
+  first: Int32Array
+  sorted: Int32Array
 }
 
-function leavingOf({ nodes, edges }: Arrangement, halfEdge: number): Leaving {
-  const { from, to, arc } = edges[halfEdge >> 1]
-  const back = halfEdge & 1
-  const [a, b] = back ? [nodes[to], nodes[from]] : [nodes[from], nodes[to]]
-  let angle: number
-  let curvature = 0
-  if (arc) {
-    const tangent = back ? arc.a0 + arc.sweep - Math.PI / 2 : arc.a0 + Math.PI / 2
-    angle = normAngle(tangent)
-    curvature = (back ? -1 : 1) / arc.r
-  } else angle = normAngle(Math.atan2(b.y - a.y, b.x - a.x))
-  const tolerance = 1e-9 + roundOff(a) / (arc ? arc.r : dist(a, b))
-  return { halfEdge, angle: angle > TAU - tolerance ? 0 : angle, curvature, tolerance }
-}
-
-/** Counter-clockwise; of those that leave in the same direction, the one that bends right first. */
-function byDirection(a: Leaving, b: Leaving): number {
-  const difference = a.angle - b.angle
-  if (Math.abs(difference) > a.tolerance + b.tolerance) return difference
-  return a.curvature - b.curvature || difference
-}
-
-/** The faces, and for each half-edge which one it bounds. */
-export function traceFaces(arrangement: Arrangement): { faces: Face[]; faceOf: Int32Array } {
-  const { nodes, edges } = arrangement
-  const leaving = new Map<number, Leaving[]>()
-  edges.forEach(({ from, to }, k) => {
-    for (const [node, halfEdge] of [
-      [from, 2 * k],
-      [to, 2 * k + 1],
-    ]) {
-      const list = leaving.get(node)
-      const entry = leavingOf(arrangement, halfEdge)
-      if (list) list.push(entry)
-      else leaving.set(node, [entry])
+function sortAroundNodes({ nodes, edges }: Arrangement): Fans {
+  const count = 2 * edges.length
+  const angle = new Float64Array(count)
+  const curvature = new Float64Array(count)
+  /** What rounding may turn each angle by. */
+  const tolerance = new Float64Array(count)
+  const first = new Int32Array(nodes.length + 1)
+  edges.forEach(({ from, to, arc }, k) => {
+    const [a, b] = [nodes[from], nodes[to]]
+    const there = arc ? arc.a0 + Math.PI / 2 : Math.atan2(b.y - a.y, b.x - a.x)
+    const slack = 1e-9 + roundOff(a) / (arc ? arc.r : dist(a, b))
+    for (const halfEdge of [2 * k, 2 * k + 1]) {
+      const isBack = halfEdge & 1
+      const leaving = normAngle(isBack ? there + (arc?.sweep ?? 0) + Math.PI : there)
+      angle[halfEdge] = leaving > TAU - slack ? 0 : leaving
+      curvature[halfEdge] = arc ? (isBack ? -1 : 1) / arc.r : 0
+      tolerance[halfEdge] = slack
+      first[(isBack ? to : from) + 1]++
     }
   })
-  // The half-edge after another is, where that one ends, the first to the right of the way back.
-  const next = new Int32Array(2 * edges.length)
-  for (const list of leaving.values()) {
-    list.sort(byDirection)
-    list.forEach(({ halfEdge }, i) => {
-      next[halfEdge ^ 1] = list[(i + list.length - 1) % list.length].halfEdge
-    })
+  for (let node = 0; node < nodes.length; node++) first[node + 1] += first[node]
+  const sorted = new Int32Array(count)
+  const filled = first.slice()
+  edges.forEach(({ from, to }, k) => {
+    sorted[filled[from]++] = 2 * k
+    sorted[filled[to]++] = 2 * k + 1
+  })
+  /** Counter-clockwise; of those that leave in the same direction, the one that bends right first. */
+  const byDirection = (a: number, b: number): number => {
+    const difference = angle[a] - angle[b]
+    if (Math.abs(difference) > tolerance[a] + tolerance[b]) return difference
+    return curvature[a] - curvature[b] || difference
   }
-
-  const faces: Face[] = []
-  const faceOf = new Int32Array(2 * edges.length).fill(-1)
-  for (const list of leaving.values()) {
-    for (const { halfEdge: start } of list) {
-      if (faceOf[start] >= 0) continue
-      const halfEdges: number[] = []
-      for (let h = start; faceOf[h] < 0; h = next[h]) {
-        faceOf[h] = faces.length
-        halfEdges.push(h)
-      }
-      faces.push({ halfEdges, loop: halfEdges.map((h) => vertexOf(nodes, edges, h)) })
+  for (let node = 0; node < nodes.length; node++) {
+    if (first[node + 1] - first[node] > 1) {
+      sorted.subarray(first[node], first[node + 1]).sort(byDirection)
     }
   }
-  return { faces, faceOf }
+  return { first, sorted }
 }
 
-function vertexOf(nodes: readonly Point[], edges: readonly Edge[], halfEdge: number): Vertex {
-  const { from, to, arc } = edges[halfEdge >> 1]
-  const back = halfEdge & 1
-  const { x, y } = nodes[back ? to : from]
-  return { x, y, bulge: arc ? arcToBulge(back ? -arc.sweep : arc.sweep) : 0 }
+export function traceFaces(arrangement: Arrangement): Faces {
+  const { nodes, edges } = arrangement
+  const { first, sorted } = sortAroundNodes(arrangement)
+  // The half-edge after another is, where that one ends, the first to the right of the way back.
+  const next = new Int32Array(2 * edges.length)
+  for (let node = 0; node < nodes.length; node++) {
+    for (let i = first[node]; i < first[node + 1]; i++) {
+      next[sorted[i] ^ 1] = sorted[i > first[node] ? i - 1 : first[node + 1] - 1]
+    }
+  }
+  const halfEdges: number[][] = []
+  const faceOf = new Int32Array(2 * edges.length).fill(-1)
+  for (const start of sorted) {
+    if (faceOf[start] >= 0) continue
+    const face: number[] = []
+    for (let h = start; faceOf[h] < 0; h = next[h]) {
+      faceOf[h] = halfEdges.length
+      face.push(h)
+    }
+    halfEdges.push(face)
+  }
+  return { halfEdges, faceOf }
+}
+
+/** The outline of a face: counter-clockwise, but clockwise for the outside of connected edges. */
+export function loopOf({ nodes, edges }: Arrangement, halfEdges: readonly number[]): Vertex[] {
+  return halfEdges.map((halfEdge) => {
+    const { from, to, arc } = edges[halfEdge >> 1]
+    const isBack = halfEdge & 1
+    const { x, y } = nodes[isBack ? to : from]
+    return { x, y, bulge: arc ? arcToBulge(isBack ? -arc.sweep : arc.sweep) : 0 }
+  })
 }
 
 export function boxAround(outlines: readonly Outline[]): Box {

@@ -7,7 +7,8 @@ import {
   type Arrangement,
   boxAround,
   buildEdges,
-  type Face,
+  type Faces,
+  loopOf,
   splitParams,
   traceFaces,
 } from './arrangement.ts'
@@ -40,11 +41,11 @@ export function findBoundary(
   const merge = Math.max(size, gapTol)
   const leastArea = size * size * 1e6
 
-  const arrangement = withoutBridges(
+  const { arrangement, faces } = withoutBridges(
     buildEdges(outlines, splitParams(outlines, merge), { size, merge }),
   )
   const groupOf = connectedNodes(arrangement)
-  const regions = traceFaces(arrangement).faces.map((face) => regionOf(face, arrangement, groupOf))
+  const regions = faces.halfEdges.map((face) => regionOf(face, arrangement, groupOf))
 
   let region: Region | null = null
   for (const candidate of regions) {
@@ -57,10 +58,12 @@ export function findBoundary(
 }
 
 /** Leaves out the edges that have the same face on both sides: they end blindly or link two shapes. */
-function withoutBridges(arrangement: Arrangement): Arrangement {
-  const { faceOf } = traceFaces(arrangement)
-  const edges = arrangement.edges.filter((_edge, k) => faceOf[2 * k] !== faceOf[2 * k + 1])
-  return { nodes: arrangement.nodes, edges }
+function withoutBridges(all: Arrangement): { arrangement: Arrangement; faces: Faces } {
+  const faces = traceFaces(all)
+  const edges = all.edges.filter((_edge, k) => faces.faceOf[2 * k] !== faces.faceOf[2 * k + 1])
+  if (edges.length === all.edges.length) return { arrangement: all, faces }
+  const arrangement = { nodes: all.nodes, edges }
+  return { arrangement, faces: traceFaces(arrangement) }
 }
 
 /** For each node a number that all nodes connected with it share. */
@@ -87,17 +90,18 @@ interface Region {
 }
 
 function regionOf(
-  { loop, halfEdges }: Face,
-  { edges }: Arrangement,
+  halfEdges: readonly number[],
+  arrangement: Arrangement,
   groupOf: (node: number) => number,
 ): Region {
+  const loop = loopOf(arrangement, halfEdges)
   let box: Box | null = null
   loop.forEach((v, i) => {
     const reach = v.bulge ? dist(v, loop[(i + 1) % loop.length]) : 0
     box = growBox(box, { x: v.x - reach, y: v.y - reach })
     box = growBox(box, { x: v.x + reach, y: v.y + reach })
   })
-  const group = groupOf(edges[halfEdges[0] >> 1].from)
+  const group = groupOf(arrangement.edges[halfEdges[0] >> 1].from)
   return { loop, box: box!, area: signedLoopArea(loop), group }
 }
 
