@@ -190,6 +190,7 @@ export class Session {
     const { doc } = steps[0]
     if (steps.some((step) => step.doc !== doc)) return null
     const merged = { id: ++this.stepSeq, label, ops: steps.flatMap((step) => step.ops), doc }
+    if (this.savedStep === this.topStep) this.savedStep = merged.id
     this.undoStack.splice(-count, count, merged)
     return merged
   }
