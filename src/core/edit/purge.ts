@@ -2,6 +2,7 @@
  * PURGE: finds the blocks, layers, linetypes and styles that nothing refers to, and removes them. What
  * goes is planned on a copy of the tables first, so that a person can see and choose.
  */
+import { retireBlockNames } from '../dimension/dimension.ts'
 import type { Session } from '../model/session.ts'
 import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
 import { mtextPlain } from '../text/mtext.ts'
@@ -236,6 +237,10 @@ export function applyPurge(
   { zeroLength = false }: { zeroLength?: boolean } = {},
 ): { items: number; geometry: number } {
   const cleanup = zeroLength ? zeroLengthCleanup(doc) : []
+  retireBlockNames(
+    doc,
+    plan.filter(({ kind }) => kind === 'Blocks').map(({ name }) => name),
+  )
   s.transact('Purge', (tx) => {
     for (const { kind, name } of plan) {
       if (kind !== 'Dimension styles') {
