@@ -307,7 +307,7 @@ export function nearestPoint(e: Entity, p: Point, doc: Document | null = null): 
   return nearest
 }
 
-function nearestOnPrimitive(prim: Primitive, p: Point): Point {
+export function nearestOnPrimitive(prim: Primitive, p: Point): Point {
   if (prim.k === 'seg') {
     const { a, ext } = prim
     let t = footOn(prim, p) ?? 0
