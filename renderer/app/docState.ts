@@ -30,6 +30,19 @@ export interface SavedView {
   rot: number
 }
 
+/** How a DWG became the drawing that is shown. */
+export interface Conversion {
+  converter: 'ODA' | 'LibreDWG'
+  errorCount: number
+  log: string
+  /** Objects read from the converted drawing. */
+  objects: number
+  /** Object types that were read but can't be shown, with their counts. */
+  skipped: Map<string, number>
+  /** The version code the DWG began with, such as "AC1032"; '' when unknown. */
+  dwgHeader: string
+}
+
 /**
  * One file tab. While the tab is in front the viewport owns the scene and the index; they are here only
  * while it is in the background or before its first showing. Modules that keep more for each drawing
@@ -46,6 +59,24 @@ export interface DocState {
   lastPoint: Point | null
   scene: Scene | null
   index: SpatialIndex | null
+
+  /** Null when the drawing wasn't read from a DWG. */
+  conversion?: Conversion | null
+  /** The file ended early; saving must not replace it with the part that was read. */
+  incomplete?: { path: string | null; section: string | null; objects: number } | null
+  /** A save is running. `step` is the top undo step of the state being written. */
+  saving?: { step: number; ended: Promise<unknown> } | null
+  /** The user agreed to save this drawing, once a DWG, as DXF. */
+  dwgSaveAcked?: boolean
+  /** The version of the last DWG written from this tab. */
+  dwgVersion?: string
+  /** What an autosave copy stands for, until the drawing is saved again. */
+  recoveredFrom?: { path: string | null; name: string } | null
+  autosaveId?: string
+  /** The undo state of the last autosave copy; null once the copy is gone. */
+  autosavedSig?: string | null
+  /** The $INSUNITS code that a drawing without units is taken to be in, for this run. */
+  assumedUnits?: number
 }
 
 let lastId = 0
