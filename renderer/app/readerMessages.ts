@@ -1,0 +1,12 @@
+/** What the window and its reader thread say to each other, beside the document's own batches. */
+
+export type ReaderRequest =
+  | { bytes: Uint8Array<ArrayBuffer> }
+  /** Where the host hands the drawing over, once. */
+  | { url: string }
+  /** The last batch has been taken: the next may come. */
+  | { ack: true }
+
+export type ReaderAnswer =
+  /** Whole percent of the file read. */
+  { progress: number } | { error: { message: string; code: string | null } }

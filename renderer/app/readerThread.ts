@@ -1,0 +1,109 @@
+/**
+ * The window's side of reading: a thread parses the file, and the document arrives in batches small
+ * enough that the window goes on painting between them.
+ */
+import { docAssembler } from '../../src/core/dxf/handoff/handoff.ts'
+import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
+import { CodedError } from '../../src/core/model/errors.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+
+/** The bytes of a DXF file, or the address that gives them once. */
+export type DxfSource = Uint8Array | { url: string }
+
+export interface ReadingOptions {
+  /** Gets the share of the work that is done, 0 to 1. */
+  onProgress?: ((fraction: number) => void) | null
+  signal?: AbortSignal | null
+}
+
+/** Reading the file is the first nine tenths, taking the document over the last. */
+const READING_SHARE = 0.9
+
+export function cancelled(): CodedError {
+  return new CodedError('Opening was cancelled.', 'CANCELLED')
+}
+
+/** Reads a drawing. The memory of `source` may move to the thread: its array is empty afterwards. */
+export async function readDxfAsync(
+  source: DxfSource,
+  { onProgress, signal }: ReadingOptions = {},
+): Promise<Document> {
+  if (signal?.aborted) throw cancelled()
+  if (typeof Worker === 'undefined') return readDxf(await bytesOf(source), { onProgress })
+
+  const worker = new Worker('readerWorker.js', { type: 'module', name: 'dxf-reader' })
+  const cancel = new AbortController()
+  try {
+    return await new Promise<Document>((resolve, reject) => {
+      signal?.addEventListener('abort', () => reject(cancelled()), { signal: cancel.signal })
+      worker.onerror = (event) => {
+        event.preventDefault()
+        reject(new Error(`The DXF reader stopped: ${event.message || 'worker error'}`))
+      }
+      worker.onmessageerror = () => {
+        reject(new Error('The drawing could not be read: a message of the reader was damaged'))
+      }
+      worker.onmessage = receiver(worker, resolve, reject, onProgress)
+      send(worker, source)
+    })
+  } finally {
+    cancel.abort()
+    worker.terminate()
+  }
+}
+
+function receiver(
+  worker: Worker,
+  resolve: (doc: Document) => void,
+  reject: (error: Error) => void,
+  onProgress: ReadingOptions['onProgress'],
+) {
+  const assembler = docAssembler()
+  let percent = -1
+  const take = (data: unknown) => {
+    const answer = data as Partial<{ progress: number; ents: unknown }> & Partial<ReaderAnswer>
+    if (answer.progress !== undefined) {
+      onProgress?.((READING_SHARE * answer.progress) / 100)
+    } else if (assembler.accept(data as Parameters<typeof assembler.accept>[0])) {
+      if (answer.ents) worker.postMessage({ ack: true } satisfies ReaderRequest)
+      const taken = Math.floor(assembler.fraction * 100)
+      if (taken !== percent) {
+        percent = taken
+        onProgress?.(READING_SHARE + (1 - READING_SHARE) * assembler.fraction)
+      }
+    } else if ('error' in answer && answer.error) {
+      const { message, code } = answer.error
+      reject(code ? new CodedError(message, code) : new Error(message))
+    } else resolve(assembler.doc as Document)
+  }
+  return ({ data }: MessageEvent) => {
+    try {
+      take(data)
+    } catch (error) {
+      reject(new Error(`The drawing could not be read: ${(error as Error).message}`))
+    }
+  }
+}
+
+/** Moves the bytes when they are all of their memory; otherwise others may still use the rest of it. */
+function send(worker: Worker, source: DxfSource): void {
+  if (!(source instanceof Uint8Array)) {
+    worker.postMessage(source satisfies ReaderRequest)
+    return
+  }
+  const { buffer, byteOffset, byteLength } = source
+  const isWhole =
+    buffer instanceof ArrayBuffer && byteOffset === 0 && byteLength === buffer.byteLength
+  const bytes = isWhole ? (source as Uint8Array<ArrayBuffer>) : new Uint8Array(source)
+  worker.postMessage({ bytes } satisfies ReaderRequest, [bytes.buffer])
+}
+
+async function bytesOf(source: DxfSource): Promise<Uint8Array> {
+  if (source instanceof Uint8Array) return source
+  const response = await fetch(source.url)
+  if (!response.ok) {
+    throw new Error('The converted drawing is no longer available; open the file again.')
+  }
+  return new Uint8Array(await response.arrayBuffer())
+}

@@ -1,0 +1,77 @@
+/** Reads one drawing on a thread of its own and hands the document to the window in batches. */
+import { batchCredits, postDocInBatches } from '../../src/core/dxf/handoff/handoff.ts'
+import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+
+/** The worker's side of the thread; the page's types know only the window's. */
+const thread = globalThis as unknown as {
+  onmessage: ((event: MessageEvent<ReaderRequest>) => void) | null
+  postMessage(message: unknown, transfer?: Transferable[]): void
+}
+
+const credits = batchCredits()
+
+thread.onmessage = ({ data }) => {
+  if ('ack' in data) credits.give()
+  else void read(data)
+}
+
+async function read(source: Exclude<ReaderRequest, { ack: true }>): Promise<void> {
+  let doc: Document
+  try {
+    // The bytes live only inside this call: they are gone before the document is posted.
+    doc = 'url' in source ? parse(await fetchDrawing(source.url)) : parse(takeBytes(source))
+  } catch (error) {
+    fail(reasonOf(error), codeOf(error) || null)
+    return
+  }
+  try {
+    await postDocInBatches(doc, (message, transfer) => thread.postMessage(message, transfer), {
+      ready: credits.ready,
+    })
+  } catch (error) {
+    fail(`The drawing could not be handed to the window (${reasonOf(error)}).`)
+  }
+}
+
+function takeBytes(source: { bytes: Uint8Array<ArrayBuffer> }): Uint8Array {
+  const { bytes } = source
+  source.bytes = new Uint8Array()
+  return bytes
+}
+
+async function fetchDrawing(url: string): Promise<Uint8Array> {
+  try {
+    const response = await fetch(url)
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    return new Uint8Array(await response.arrayBuffer())
+  } catch (error) {
+    throw new Error(`The converted drawing could not be read (${reasonOf(error)}).`)
+  }
+}
+
+function parse(bytes: Uint8Array): Document {
+  let posted = -1
+  return readDxf(bytes, {
+    onProgress: (fraction) => {
+      const progress = Math.floor(fraction * 100)
+      if (progress === posted) return
+      posted = progress
+      post({ progress })
+    },
+  })
+}
+
+function fail(message: string, code: string | null = null): void {
+  post({ error: { message, code } })
+}
+
+function post(answer: ReaderAnswer): void {
+  thread.postMessage(answer)
+}
+
+function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
