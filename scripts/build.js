@@ -35,7 +35,12 @@ export async function build(folder = join(root, 'dist')) {
     }),
     bundle({
       ...shared,
-      entryPoints: ['renderer/main.ts', 'renderer/style.css', ...(await workers())],
+      entryPoints: [
+        'renderer/main.ts',
+        'renderer/app/browserApi.ts',
+        'renderer/style.css',
+        ...(await workers()),
+      ],
       outdir: page,
       entryNames: '[name]',
       format: 'esm',
