@@ -3,12 +3,14 @@
  * after kind, with a few canvas calls for thousands of items. What is too small to see costs a dot.
  */
 import type { Steps } from '../model/steps.ts'
-import type { DisplayView, Document } from '../model/types.ts'
+import type { Box, DisplayView, Document, Point } from '../model/types.ts'
 import { drawMText, drawText } from './canvasText.ts'
 import type { PathTracer } from './deepZoom.ts'
 import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
 import { drawImageItem } from './drawImage.ts'
 import type { DrawingContext } from './drawingContext.ts'
+import { infiniteItem } from './infiniteItem.ts'
+import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from './itemTable.ts'
 import {
   type FillItem,
   type HatchItem,
@@ -17,13 +19,14 @@ import {
   type PathItem,
   type PointItem,
   type ResolvedStyle,
-  type SceneItem,
   type TextItem,
 } from './sceneItems.ts'
 import { colourOn, dashFor, strokeWidth, sum } from './strokeLook.ts'
 
 /** Units of work between two pauses. */
 export const DRAW_TICK = 1024
+/** Sorting an item takes a hundredth of the time that drawing it does. */
+const SORT_TICK = 16384
 /** Most outlines in one stroke. */
 const STROKE_CHUNK = 16384
 /** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
@@ -35,8 +38,11 @@ const TINT_SPACING_PX = 2
 export interface Frame {
   canvas: DrawingContext
   doc: Document
+  table: ItemTable
   view: DisplayView
   tracer: PathTracer
+  /** What endless lines are cut to: a little more than can be seen. */
+  reach: Box
   isDark: boolean
   transparency: boolean
   /** 0 when lineweights aren't shown. */
@@ -70,11 +76,12 @@ interface Look {
   batch: Batch
 }
 
-export function* drawItems(frame: Frame, items: readonly SceneItem[]): Steps<void> {
+/** Draws the items at these places of the scene. */
+export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
   const sorted = new SortedItems(frame)
-  for (let i = 0; i < items.length; i++) {
-    sorted.add(items[i])
-    if (i % DRAW_TICK === DRAW_TICK - 1) yield
+  for (let i = 0; i < places.length; i++) {
+    sorted.add(places[i])
+    if (i % SORT_TICK === SORT_TICK - 1) yield
   }
   frame.profile?.('bucket', sorted.sizes())
   yield* drawImages(frame, sorted.images)
@@ -106,11 +113,10 @@ class SortedItems {
   private readonly frame: Frame
   private readonly columns: number
   private readonly rows: number
-  private readonly looks = new Map<ResolvedStyle, Look>()
+  /** By the number of a style in the scene's table. */
+  private readonly looks: (Look | undefined)[] = []
   private readonly paintOf = new Map<string, Paint>()
   private readonly batchOf = new Map<string, Batch>()
-  private lastStyle: ResolvedStyle | null = null
-  private lastLook: Look | null = null
 
   constructor(frame: Frame) {
     this.frame = frame
@@ -132,76 +138,93 @@ class SortedItems {
     }
   }
 
-  add(item: SceneItem): void {
-    const { kind, bbox } = item
-    if (kind === 'wipeout' || kind === 'clipFrame') return
-    if (kind === 'point') {
-      this.marks.push(item)
-      return
-    }
-    if (kind === 'image') {
-      this.images.push(item)
-      return
-    }
-    if (kind === 'path' && item.arrow) this.marks.push(item)
+  add(place: number): void {
+    const { table, view } = this.frame
+    const page = table.pages[place >> PAGE_BITS]
+    const at = place & PAGE_MASK
+    const row = page.rows[at]
+    const look = this.looks[page.styles[at]] ?? this.lookAt(page.styles[at])
+    const { boxes } = page
+    const width = boxes[4 * at + 2] - boxes[4 * at]
+    const height = boxes[4 * at + 3] - boxes[4 * at + 1]
+    const isTiny = width * view.zoom < 1 && height * view.zoom < 1
 
-    const { zoom } = this.frame.view
-    const isTiny =
-      bbox !== null && (bbox.maxx - bbox.minx) * zoom < 1 && (bbox.maxy - bbox.miny) * zoom < 1
-    if (kind === 'hatch' && !item.solid && item.lines?.length) {
-      if (isTiny || patternSpacing(item) * zoom < TINT_SPACING_PX) {
-        this.lookOf(item.style).paint.tints.push(item)
+    if (isTiny && row < Row.pattern) {
+      if (row === Row.leader) this.marks.push(table.items[place] as PathItem)
+      this.addDot(look, boxes[4 * at] + width / 2, boxes[4 * at + 1] + height / 2)
+      return
+    }
+    switch (row) {
+      case Row.leader:
+        this.marks.push(table.items[place] as PathItem)
+        look.batch.paths.push(table.items[place] as PathItem)
+        return
+      case Row.path:
+        look.batch.paths.push(table.items[place] as PathItem)
+        return
+      case Row.strokeText:
+        this.addStrokeText(look, table.items[place] as PathItem)
+        return
+      case Row.endless: {
+        const cut = infiniteItem(table.items[place] as PathItem, this.frame.reach)
+        if (cut) look.batch.paths.push(cut)
         return
       }
-    }
-    if (isTiny) {
-      this.addDot(item, (bbox.minx + bbox.maxx) / 2, (bbox.miny + bbox.maxy) / 2)
-      return
-    }
-    if (kind === 'path') {
-      const text = item.strokeText
-      if (text && text.h * zoom < TINY_TEXT_PX) this.addBar(item, text.p, text.rot, text.w)
-      else this.lookOf(item.style).batch.paths.push(item)
-    } else if (kind === 'text') {
-      if (item.mt || item.h * zoom >= TINY_TEXT_PX) {
-        this.texts.push(item)
-      } else {
-        const letters = item.lines.reduce((most, line) => Math.max(most, line.length), 0)
-        this.addBar(item, item.p, item.rot, letters * item.h * 0.6 * item.wf)
+      case Row.fill:
+        this.fills.push(table.items[place] as FillItem | HatchItem)
+        return
+      case Row.pattern: {
+        const item = table.items[place] as HatchItem
+        const isTint = isTiny || patternSpacing(item) * view.zoom < TINT_SPACING_PX
+        if (isTint) look.paint.tints.push(item)
+        else this.fills.push(item)
+        return
       }
-    } else {
-      this.fills.push(item)
+      case Row.point:
+        this.marks.push(table.items[place] as PointItem)
+        return
+      case Row.image:
+        this.images.push(table.items[place] as ImageItem)
+        return
+      case Row.text:
+        if (isTiny) this.addDot(look, boxes[4 * at] + width / 2, boxes[4 * at + 1] + height / 2)
+        else this.addText(look, table.items[place] as TextItem)
+        return
     }
   }
 
-  private addDot(item: SceneItem, x: number, y: number): void {
+  private addDot({ paint }: Look, x: number, y: number): void {
     const { tracer } = this.frame
     const column = Math.floor(tracer.sx(x))
     const row = Math.floor(tracer.sy(y))
     if (column < 0 || row < 0 || column >= this.columns || row >= this.rows) return
-    this.lookOf(item.style).paint.dots.push(row * this.columns + column)
+    paint.dots.push(row * this.columns + column)
   }
 
-  private addBar(item: SceneItem, p: { x: number; y: number }, rot: number, length: number): void {
+  private addStrokeText(look: Look, item: PathItem): void {
+    const text = item.strokeText!
+    if (text.h * this.frame.view.zoom < TINY_TEXT_PX) this.addBar(look, text.p, text.rot, text.w)
+    else look.batch.paths.push(item)
+  }
+
+  private addText(look: Look, item: TextItem): void {
+    if (item.mt || item.h * this.frame.view.zoom >= TINY_TEXT_PX) {
+      this.texts.push(item)
+      return
+    }
+    const letters = item.lines.reduce((most, line) => Math.max(most, line.length), 0)
+    this.addBar(look, item.p, item.rot, letters * item.h * 0.6 * item.wf)
+  }
+
+  private addBar({ paint }: Look, p: Point, rot: number, length: number): void {
     const { tracer, view } = this.frame
     const pixels = length * view.zoom
-    this.lookOf(item.style).paint.bars.push(
-      tracer.sx(p.x),
-      tracer.sy(p.y),
-      Math.cos(rot) * pixels,
-      -Math.sin(rot) * pixels,
-    )
+    paint.bars.push(tracer.sx(p.x), tracer.sy(p.y), Math.cos(rot) * pixels, -Math.sin(rot) * pixels)
   }
 
-  private lookOf(style: ResolvedStyle): Look {
-    if (style === this.lastStyle) return this.lastLook!
-    let look = this.looks.get(style)
-    if (!look) {
-      look = this.makeLook(style)
-      this.looks.set(style, look)
-    }
-    this.lastStyle = style
-    this.lastLook = look
+  private lookAt(number: number): Look {
+    const look = this.makeLook(this.frame.table.styles[number])
+    this.looks[number] = look
     return look
   }
 

@@ -2,20 +2,21 @@
  * Paints a scene on a canvas for one view: at once, or in steps between which the window lives on. Both
  * give the same pixels.
  */
-import { clipInfinite } from '../geometry/tessellate.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, DisplayView } from '../model/types.ts'
 import { PathTracer } from './deepZoom.ts'
 import { turnedFrame } from './displayView.ts'
-import { DRAW_TICK, drawItems, type Frame } from './drawItems.ts'
+import { drawItems, type Frame } from './drawItems.ts'
 import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
+import { infiniteItem } from './infiniteItem.ts'
+import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from './itemTable.ts'
 import type { Scene } from './scene.ts'
-import { visibleItems } from './scene.ts'
-import { OP_L, OP_M, type PathItem, type SceneItem } from './sceneItems.ts'
+import type { WipeoutItem } from './sceneItems.ts'
 import { luminance } from './strokeLook.ts'
 import { wipeoutLevels } from './wipeoutLevels.ts'
 
 export { MAX_HATCH_DASHES } from './drawHatch.ts'
+export { infiniteItem } from './infiniteItem.ts'
 export { dashFor, luminance, rgbCss } from './strokeLook.ts'
 
 export interface DrawingOptions {
@@ -69,11 +70,17 @@ export function* drawSceneSteps(
   canvas.lineJoin = 'round'
   canvas.lineCap = 'round'
 
+  const { table } = scene
+  const highest = yield* wipeoutLevels(scene)
+  const places = yield* scene.placesIn(viewBox(upright, 0))
+  profile?.('query', places.length)
   const frame: Frame = {
     canvas,
     doc: scene.doc,
+    table,
     view: upright,
     tracer: new PathTracer(canvas, upright),
+    reach: viewBox(upright, INFINITE_PAD_PX),
     isDark: luminance(background) < 0.5,
     transparency: options.transparency ?? true,
     pixelsPerMm: options.showLineweight ? (options.pixelsPerMm ?? 3.78) : 0,
@@ -81,15 +88,14 @@ export function* drawSceneSteps(
     faintness: options.patternFallbackAlpha ?? 0.25,
     profile,
   }
-  const items = itemsInView(scene, upright)
-  profile?.('query', items.length)
-
-  const highest = yield* wipeoutLevels(scene)
   if (!scene.wipeouts) {
-    yield* drawItems(frame, items)
+    yield* drawItems(frame, places)
   } else {
-    for (const level of yield* byLevel(items, highest)) {
-      for (const item of level) if (item.kind === 'wipeout') mask(frame, item.ops, background)
+    for (const level of byLevel(table, places, highest)) {
+      for (const place of level) {
+        if (table.rowAt(place) !== Row.wipeout) continue
+        mask(frame, (table.items[place] as WipeoutItem).ops, background)
+      }
       yield* drawItems(frame, level)
     }
   }
@@ -98,43 +104,23 @@ export function* drawSceneSteps(
   }
 }
 
-function itemsInView(scene: Scene, upright: DisplayView): readonly SceneItem[] {
-  const box = viewBox(upright, 0)
-  const found = visibleItems(scene, box.minx, box.miny, box.maxx, box.maxy)
-  if (!scene.endless) return found
-  const reach = viewBox(upright, INFINITE_PAD_PX)
-  const shown: SceneItem[] = []
-  for (const item of found) {
-    const cut = isEndless(item) ? infiniteItem(item, reach) : item
-    if (cut) shown.push(cut)
-  }
-  return shown
-}
-
 function viewBox({ cx, cy, width, height, zoom }: DisplayView, pad: number): Box {
   const hw = (width / 2 + pad) / zoom
   const hh = (height / 2 + pad) / zoom
   return { minx: cx - hw, miny: cy - hh, maxx: cx + hw, maxy: cy + hh }
 }
 
-function isEndless(item: SceneItem): item is PathItem {
-  return item.kind === 'path' && !!item.inf
-}
-
-/** A copy of an endless line, cut to the box; null when it misses it. */
-export function infiniteItem(item: PathItem, box: Box): PathItem | null {
-  const { inf } = item
-  const ends = inf && clipInfinite(inf.p, inf.dir, inf.ray, box)
-  if (!ends) return null
-  const [from, to] = ends
-  return { ...item, ops: [OP_M, from.x, from.y, OP_L, to.x, to.y] }
-}
-
-function* byLevel(items: readonly SceneItem[], highest: number): Steps<SceneItem[][]> {
-  const levels: SceneItem[][] = Array.from({ length: highest + 1 }, () => [])
-  for (let i = 0; i < items.length; i++) {
-    levels[items[i].wl ?? 0].push(items[i])
-    if (i % DRAW_TICK === DRAW_TICK - 1) yield
+/** The same places, level by level. */
+function byLevel(table: ItemTable, places: Uint32Array, highest: number): Uint32Array[] {
+  const levelOf = (place: number): number =>
+    Math.min(highest, table.pages[place >> PAGE_BITS].levels[place & PAGE_MASK])
+  const sizes = new Uint32Array(highest + 1)
+  for (const place of places) sizes[levelOf(place)]++
+  const levels = Array.from(sizes, (size) => new Uint32Array(size))
+  const ends = new Uint32Array(highest + 1)
+  for (const place of places) {
+    const level = levelOf(place)
+    levels[level][ends[level]++] = place
   }
   return levels
 }
@@ -151,7 +137,7 @@ function mask({ canvas, tracer }: Frame, ops: number[], background: string): voi
 const HIGHLIGHT_DASH = [6, 3]
 
 function drawHighlight(
-  { canvas, tracer, view }: Frame,
+  { canvas, tracer, reach }: Frame,
   scene: Scene,
   ids: ReadonlySet<number>,
   colour: string,
@@ -160,10 +146,9 @@ function drawHighlight(
   canvas.strokeStyle = colour
   canvas.lineWidth = 2
   canvas.setLineDash(HIGHLIGHT_DASH)
-  const reach = viewBox(view, INFINITE_PAD_PX)
   for (const id of ids) {
     for (const item of scene.byId.get(id) ?? []) {
-      const shown = isEndless(item) ? infiniteItem(item, reach) : item
+      const shown = item.kind === 'path' && item.inf ? infiniteItem(item, reach) : item
       if (!shown) continue
       canvas.beginPath()
       if (shown.kind === 'text' || shown.kind === 'point') {

@@ -102,8 +102,8 @@ export class Pen {
   }
 
   get box(): Box {
-    const [minx, miny, maxx, maxy] = this.reach
-    return { minx, miny, maxx, maxy }
+    const { reach } = this
+    return { minx: reach[0], miny: reach[1], maxx: reach[2], maxy: reach[3] }
   }
 
   /** Widens the box. A coordinate that isn't a number spoils it on purpose: such an item is not shown. */

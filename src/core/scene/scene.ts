@@ -7,7 +7,9 @@ import { IDENTITY, unionBox } from '../geometry/matrix.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity } from '../model/types.ts'
 import { Builder } from './buildScene.ts'
+import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
+import { ItemTable } from './itemTable.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -16,6 +18,8 @@ export * from './sceneItems.ts'
 /** From so many items on, a build also lays the grid, in steps, so that the first frame needn't. */
 const GRID_AHEAD = 20000
 const GRID_TICK = 2000
+/** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
+const GRID_SHARE = 0.05
 
 export class Scene {
   readonly doc: Document
@@ -26,38 +30,35 @@ export class Scene {
   cut = false
   /** How many items mask what lies below them. */
   wipeouts = 0
-  /** How many lines have no end, and so no box. */
-  endless = 0
-  /** Where each entity was last seen in the document's list: a hint that is always checked. */
-  readonly entIndex = new IdIndex()
-  _entLen = 0
-  /** The drawer's: how many wipeouts lie over one another, for one version of the scene. */
-  _levels: { version: number; highest: number } | null = null
+  readonly finder = new EntityFinder()
+  /** The version for which the table's levels are right, and the highest of them. */
+  levels = { version: -1, highest: 0 }
+  /** In drawing order; erased items leave a gap. */
+  readonly table: ItemTable
 
-  /** In drawing order; erased items leave a hole until the whole list is next asked for. */
-  private slots: (SceneItem | null)[]
-  private holes = 0
+  private gaps = 0
+  private withoutGaps: SceneItem[] | null = null
   private readonly firstOf = new IdIndex()
-  private extents: Box | null
-  private extentsAreOfPlaceholders: boolean
+  private placeholders = 0
+  private extents: Box | null = null
+  private extentsAreOfPlaceholders = false
   private extentsAreStale = false
 
-  constructor(builder: Builder) {
-    this.doc = builder.doc
-    this.slots = builder.items
-    this.extents = builder.bbox ?? builder.uiBox
-    this.extentsAreOfPlaceholders = !builder.bbox
-    this.cut = builder.cut
+  /** Takes over the list that a builder adds its items to. */
+  constructor(doc: Document, items: SceneItem[]) {
+    this.doc = doc
+    this.table = new ItemTable(items)
   }
 
   /** All items, in drawing order. Only to be read. */
   get items(): readonly SceneItem[] {
-    if (this.holes) this.closeHoles()
-    return this.slots as SceneItem[]
+    if (!this.gaps) return this.table.items as SceneItem[]
+    this.withoutGaps ??= this.table.items.filter((item) => item !== null)
+    return this.withoutGaps
   }
 
   get count(): number {
-    return this.slots.length - this.holes
+    return this.table.items.length - this.gaps
   }
 
   /** The items of one top-level entity, in the order in which they were made. */
@@ -65,8 +66,9 @@ export class Scene {
     get: (id: number): SceneItem[] | undefined => {
       const first = this.firstOf.get(id)
       if (first === undefined) return undefined
+      const { items } = this.table
       const found: SceneItem[] = []
-      for (let at = first; this.slots[at]?.id === id; at++) found.push(this.slots[at]!)
+      for (let at = first; items[at]?.id === id; at++) found.push(items[at]!)
       return found
     },
     has: (id: number): boolean => this.firstOf.get(id) !== undefined,
@@ -74,9 +76,10 @@ export class Scene {
 
   get bbox(): Box | null {
     if (this.extentsAreStale) {
-      const drawn = boxOfItems(this.slots, false)
+      const { table, placeholders } = this
+      const drawn = placeholders ? boxOfItems(table.items, false) : table.extents()
       this.extentsAreOfPlaceholders = !drawn
-      this.extents = drawn ?? boxOfItems(this.slots, true)
+      this.extents = drawn ?? boxOfItems(this.table.items, true)
       this.extentsAreStale = false
     }
     return this.extents
@@ -88,30 +91,34 @@ export class Scene {
     this.extentsAreOfPlaceholders = false
   }
 
-  /** The items at these places, in drawing order. */
-  inOrder(found: readonly SceneItem[]): SceneItem[] {
+  /** The places of all items that touch the box, in drawing order. */
+  *placesIn(box: Box): Steps<Uint32Array> {
+    const { extents } = this
+    if (this.grid && extents && shareOf(extents, box) < GRID_SHARE) return this.gridPlaces(box)
+    return yield* this.table.within(box)
+  }
+
+  gridPlaces(box: Box): Uint32Array {
+    const found = sceneGrid(this).query(box)
     const places = new Uint32Array(found.length)
     for (let i = 0; i < found.length; i++) places[i] = found[i].pos
-    places.sort()
-    const ordered = new Array<SceneItem>(found.length)
-    for (let i = 0; i < places.length; i++) ordered[i] = this.slots[places[i]]!
-    return ordered
+    return places.sort()
   }
 
   /** Takes note of items that the builder has just added to the end of the list, from `first` on. */
   noteBuilt(id: number, first: number): void {
-    const { slots } = this
-    if (slots.length > first) this.firstOf.set(id, first)
-    for (let at = first; at < slots.length; at++) {
-      const item = slots[at]!
-      item.pos = at
+    const { items } = this.table
+    if (items.length > first) this.firstOf.set(id, first)
+    for (let at = first; at < items.length; at++) {
+      const item = items[at]!
+      this.table.set(at, item)
       this.tally(item, 1)
     }
   }
 
   private tally(item: SceneItem, by: 1 | -1): void {
     if (item.kind === 'wipeout') this.wipeouts += by
-    if (!item.bbox) this.endless += by
+    if (item.ui) this.placeholders += by
   }
 
   /** Called once, when everything is built. */
@@ -126,22 +133,20 @@ export class Scene {
    * drawing order; otherwise they go to its end.
    */
   replace(id: number, items: readonly SceneItem[]): void {
+    this.withoutGaps = null
     const old = this.byId.get(id) ?? []
     for (const item of old) this.forget(item)
+    const { table } = this
     if (items.length === old.length) {
       items.forEach((item, i) => {
-        item.pos = old[i].pos
-        this.slots[item.pos] = item
+        table.set(old[i].pos, item)
       })
     } else {
-      for (const item of old) this.slots[item.pos] = null
-      this.holes += old.length
-      if (items.length) this.firstOf.set(id, this.slots.length)
+      for (const item of old) table.clear(item.pos)
+      this.gaps += old.length
+      if (items.length) this.firstOf.set(id, table.items.length)
       else this.firstOf.delete(id)
-      for (const item of items) {
-        item.pos = this.slots.length
-        this.slots.push(item)
-      }
+      for (const item of items) table.set(table.items.length, item)
     }
     for (const item of items) this.include(item)
   }
@@ -172,22 +177,6 @@ export class Scene {
       this.extentsAreOfPlaceholders = false
     }
   }
-
-  private closeHoles(): void {
-    const { slots } = this
-    let end = slots.indexOf(null)
-    let lastId: number | undefined
-    for (let at = end; at < slots.length; at++) {
-      const item = slots[at]
-      if (!item) continue
-      if (item.id !== lastId) this.firstOf.set(item.id, end)
-      lastId = item.id
-      item.pos = end
-      slots[end++] = item
-    }
-    slots.length = end
-    this.holes = 0
-  }
 }
 
 /** Builds the scene of a document at once. */
@@ -198,7 +187,7 @@ export function buildScene(doc: Document): Scene {
 /** Builds the scene of a document, pausing with the share done after each entity and within large blocks. */
 export function* buildSceneSteps(doc: Document): Steps<Scene> {
   const builder = new Builder(doc)
-  const scene = new Scene(builder)
+  const scene = new Scene(doc, builder.items)
   const { entities } = doc
   const total = entities.length
   for (let i = 0; i < entities.length; i++) {
@@ -212,10 +201,9 @@ export function* buildSceneSteps(doc: Document): Steps<Scene> {
       builder.emit(entity, IDENTITY, null, entity.id)
     }
     scene.noteBuilt(entity.id, first)
-    scene.entIndex.set(entity.id, i)
+    scene.finder.note(entity.id, i)
     yield (i + 1) / total
   }
-  scene._entLen = total
   scene.finish(builder)
   if (scene.count >= GRID_AHEAD) yield* layGrid(scene)
   return scene
@@ -250,7 +238,15 @@ export function visibleItems(
   if (minx <= box.minx && miny <= box.miny && maxx >= box.maxx && maxy >= box.maxy) {
     return scene.items
   }
-  return scene.inOrder(sceneGrid(scene).query({ minx, miny, maxx, maxy }))
+  const places = scene.gridPlaces({ minx, miny, maxx, maxy })
+  return Array.from(places, (place) => scene.table.items[place]!)
+}
+
+function shareOf(whole: Box, part: Box): number {
+  const width = Math.min(whole.maxx, part.maxx) - Math.max(whole.minx, part.minx)
+  const height = Math.min(whole.maxy, part.maxy) - Math.max(whole.miny, part.miny)
+  const share = (width * height) / ((whole.maxx - whole.minx) * (whole.maxy - whole.miny))
+  return Number.isFinite(share) ? Math.max(0, share) : 1
 }
 
 /** The box of all items that have one. Placeholders count only when asked for, or when nothing else is there. */
@@ -274,57 +270,18 @@ function boxOfItems(items: readonly (SceneItem | null)[], placeholders: boolean)
   return minx <= maxx ? { minx, miny, maxx, maxy } : null
 }
 
-/** How far around its remembered place an entity is looked for, once others were erased before it. */
-const NEARBY = 64
-
-/** Finds top-level entities by id. The remembered places are only a hint, renewed at most once. */
+/** Finds top-level entities of the scene's document by their ids. */
 export function entityLookup(scene: Scene): (id: number) => Entity | null {
-  const { doc, entIndex } = scene
-  let isRenewed = false
-
-  const remembered = (id: number): Entity | null => {
-    const hint = entIndex.get(id)
-    if (hint === undefined) return null
-    const { entities } = doc
-    if (entities[hint]?.id === id) return entities[hint]
-    for (let at = Math.min(hint, entities.length) - 1; at >= 0 && at >= hint - NEARBY; at--) {
-      if (entities[at]?.id !== id) continue
-      entIndex.set(id, at)
-      return entities[at]
-    }
-    return null
-  }
-  const remember = (from: number): void => {
-    const { entities } = doc
-    for (let at = from; at < entities.length; at++) {
-      const entity = entities[at]
-      if (entity) entIndex.set(entity.id, at)
-    }
-    scene._entLen = entities.length
-  }
-
-  return (id) => {
-    const known = remembered(id)
-    if (known || isRenewed) return known
-    const before = scene._entLen
-    if (doc.entities.length > before) {
-      remember(before)
-      const added = remembered(id)
-      if (added) return added
-    }
-    isRenewed = true
-    entIndex.clear()
-    remember(0)
-    return remembered(id)
-  }
+  return (id) => scene.finder.find(scene.doc.entities, [id]).get(id) ?? null
 }
 
 /** Renews the items of the entities with these ids, and of no other. */
 export function updateScene(scene: Scene, ids: Iterable<number>): Scene {
   const builder = new Builder(scene.doc)
-  const find = entityLookup(scene)
-  for (const id of new Set(ids)) {
-    const entity = find(id)
+  const wanted = new Set(ids)
+  const found = scene.finder.find(scene.doc.entities, wanted)
+  for (const id of wanted) {
+    const entity = found.get(id)
     builder.items = []
     if (entity) builder.emit(entity, IDENTITY, null, id)
     scene.replace(id, builder.items)

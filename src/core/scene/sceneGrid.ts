@@ -1,6 +1,6 @@
 /**
  * A uniform grid over a scene, so that a frame visits only what lies near it. Cells are chains in
- * typed arrays; each item has a slot, under which its box and the last query that found it are kept.
+ * typed arrays; each item has a slot, under which the last query that found it is remembered.
  */
 import type { Box } from '../model/types.ts'
 import type { SceneItem } from './sceneItems.ts'
@@ -11,9 +11,10 @@ export const OVERSIZE_CELLS = 1024
 
 const NONE = -1
 
-function grown<A extends Int32Array | Float64Array>(array: A, made: A): A {
-  made.set(array as never)
-  return made
+function grown(array: Int32Array, length: number): Int32Array {
+  const longer = new Int32Array(length)
+  longer.set(array)
+  return longer
 }
 
 export class SceneGrid {
@@ -33,7 +34,6 @@ export class SceneGrid {
 
   private readonly items: (SceneItem | null)[] = []
   private readonly freeSlots: number[] = []
-  private boxes: Float64Array
   private found: Int32Array
   private stamp = 0
 
@@ -54,7 +54,6 @@ export class SceneGrid {
     this.firstLink = new Int32Array(this.cols * this.rows).fill(NONE)
     this.linkSlot = new Int32Array(capacity + (capacity >> 1))
     this.nextLink = new Int32Array(capacity + (capacity >> 1))
-    this.boxes = new Float64Array(4 * capacity)
     this.found = new Int32Array(capacity)
   }
 
@@ -81,24 +80,19 @@ export class SceneGrid {
       this.oversize.add(item)
       return
     }
-    const slot = this.takeSlot(item, box)
+    const slot = this.takeSlot(item)
     for (let y = y0; y <= y1; y++) {
       for (let x = x0; x <= x1; x++) this.link(y * this.cols + x, slot)
     }
   }
 
-  private takeSlot(item: SceneItem, box: Box): number {
+  private takeSlot(item: SceneItem): number {
     const slot = this.freeSlots.pop() ?? this.items.length
     if (slot >= this.found.length) {
-      this.found = grown(this.found, new Int32Array(2 * slot))
-      this.boxes = grown(this.boxes, new Float64Array(8 * slot))
+      this.found = grown(this.found, 2 * slot)
     }
     this.items[slot] = item
     this.found[slot] = 0
-    this.boxes[4 * slot] = box.minx
-    this.boxes[4 * slot + 1] = box.miny
-    this.boxes[4 * slot + 2] = box.maxx
-    this.boxes[4 * slot + 3] = box.maxy
     return slot
   }
 
@@ -109,8 +103,8 @@ export class SceneGrid {
     } else {
       link = this.links++
       if (link >= this.linkSlot.length) {
-        this.linkSlot = grown(this.linkSlot, new Int32Array(2 * link))
-        this.nextLink = grown(this.nextLink, new Int32Array(2 * link))
+        this.linkSlot = grown(this.linkSlot, 2 * link)
+        this.nextLink = grown(this.nextLink, 2 * link)
       }
     }
     this.linkSlot[link] = slot
@@ -156,7 +150,7 @@ export class SceneGrid {
   query(box: Box): SceneItem[] {
     const result = [...this.oversize]
     const { minx, miny, maxx, maxy } = box
-    const { items, boxes, found, linkSlot, nextLink } = this
+    const { items, found, linkSlot, nextLink } = this
     const stamp = ++this.stamp
     const x1 = this.column(maxx)
     const y1 = this.row(maxy)
@@ -167,14 +161,10 @@ export class SceneGrid {
           const slot = linkSlot[link]
           if (found[slot] === stamp) continue
           found[slot] = stamp
-          const at = 4 * slot
-          if (
-            boxes[at] <= maxx &&
-            boxes[at + 2] >= minx &&
-            boxes[at + 1] <= maxy &&
-            boxes[at + 3] >= miny
-          ) {
-            result.push(items[slot]!)
+          const item = items[slot]!
+          const own = item.bbox!
+          if (own.minx <= maxx && own.maxx >= minx && own.miny <= maxy && own.maxy >= miny) {
+            result.push(item)
           }
         }
       }

@@ -53,8 +53,6 @@ interface ItemHead {
   pos: number
   /** True on what stands in for something that can't be shown. */
   ui?: boolean
-  /** How many wipeouts deep it lies. */
-  wl?: number
 }
 
 export interface PathItem extends ItemHead {
@@ -174,5 +172,5 @@ export interface ItemSink {
 
 /** The commonest item of all; made in one place so that a million of them share one shape. */
 export function pathItem(ops: PathOps, style: ResolvedStyle, bbox: Box | null): PathItem {
-  return { kind: 'path', ops, style, bbox, id: 0, pos: 0, wl: 0 }
+  return { kind: 'path', ops, style, bbox, id: 0, pos: 0 }
 }

@@ -4,49 +4,50 @@
  * above everything earlier that it may cover, and what comes later at its place lies on that level.
  */
 import type { Steps } from '../model/steps.ts'
-import type { Box } from '../model/types.ts'
+import { PAGE_SIZE, Row } from './itemTable.ts'
 import type { Scene } from './scene.ts'
 
 const CELLS = 64
 const TICK = 1024
 
-/** Gives every item its level and returns the highest; worked out once for each version of a scene. */
+/** Notes every item's level in the scene's table and returns the highest; once for each version. */
 export function* wipeoutLevels(scene: Scene): Steps<number> {
-  const { bbox, version } = scene
+  const { bbox, version, table } = scene
   if (!bbox || !scene.wipeouts) return 0
-  if (scene._levels?.version === version) return scene._levels.highest
+  if (scene.levels.version === version) return scene.levels.highest
   const columnWidth = (bbox.maxx - bbox.minx) / CELLS || 1
   const rowHeight = (bbox.maxy - bbox.miny) / CELLS || 1
   const drawn = new Int32Array(CELLS * CELLS).fill(-1)
   const hidden = new Int32Array(CELLS * CELLS)
   let highest = 0
-  let work = 0
-  for (const item of scene.items) {
-    const box: Box = item.bbox ?? bbox
-    const x0 = cellOf((box.minx - bbox.minx) / columnWidth)
-    const x1 = cellOf((box.maxx - bbox.minx) / columnWidth)
-    const y0 = cellOf((box.miny - bbox.miny) / rowHeight)
-    const y1 = cellOf((box.maxy - bbox.miny) / rowHeight)
-    const hides = item.kind === 'wipeout'
-    const below = hides ? drawn : hidden
-    const own = hides ? hidden : drawn
-    let level = 0
-    for (let y = y0; y <= y1; y++) {
-      for (let x = x0; x <= x1; x++) {
-        level = Math.max(level, below[y * CELLS + x] + (hides ? 1 : 0))
+  for (const { rows, boxes, levels } of table.pages) {
+    for (let at = 0; at < PAGE_SIZE; at++) {
+      if (at % TICK === 0) yield
+      if (rows[at] === Row.none) continue
+      const x0 = cellOf((boxes[4 * at] - bbox.minx) / columnWidth)
+      const y0 = cellOf((boxes[4 * at + 1] - bbox.miny) / rowHeight)
+      const x1 = cellOf((boxes[4 * at + 2] - bbox.minx) / columnWidth)
+      const y1 = cellOf((boxes[4 * at + 3] - bbox.miny) / rowHeight)
+      const hides = rows[at] === Row.wipeout
+      const below = hides ? drawn : hidden
+      const own = hides ? hidden : drawn
+      let level = 0
+      for (let y = y0; y <= y1; y++) {
+        for (let cell = y * CELLS + x0; cell <= y * CELLS + x1; cell++) {
+          const least = hides ? below[cell] + 1 : below[cell]
+          if (least > level) level = least
+        }
       }
-    }
-    for (let y = y0; y <= y1; y++) {
-      for (let x = x0; x <= x1; x++) {
-        const cell = y * CELLS + x
-        if (own[cell] < level) own[cell] = level
+      for (let y = y0; y <= y1; y++) {
+        for (let cell = y * CELLS + x0; cell <= y * CELLS + x1; cell++) {
+          if (own[cell] < level) own[cell] = level
+        }
       }
+      levels[at] = level
+      if (level > highest) highest = level
     }
-    item.wl = level
-    if (level > highest) highest = level
-    if (++work % TICK === 0) yield
   }
-  scene._levels = { version, highest }
+  scene.levels = { version, highest }
   return highest
 }
 

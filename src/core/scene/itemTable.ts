@@ -1,0 +1,145 @@
+/**
+ * The items of a scene by their place in the drawing order, and beside them, in columns of plain
+ * numbers, what a frame looks at first: what an item is, its box and its style. A frame of everything so reads through a million items in a few milliseconds
+ * and touches only the records of those it draws.
+ */
+import type { Steps } from '../model/steps.ts'
+import type { Box } from '../model/types.ts'
+import type { ResolvedStyle, SceneItem } from './sceneItems.ts'
+
+/** What an item is to the drawer; finer than its kind where that spares a look at the item itself. */
+export const Row = {
+  none: 0,
+  path: 1,
+  leader: 2,
+  strokeText: 3,
+  endless: 4,
+  fill: 5,
+  pattern: 6,
+  point: 7,
+  image: 8,
+  text: 9,
+  wipeout: 10,
+  clipFrame: 11,
+} as const
+
+function rowOf(item: SceneItem): number {
+  switch (item.kind) {
+    case 'path':
+      if (item.inf) return Row.endless
+      if (item.strokeText) return Row.strokeText
+      return item.arrow ? Row.leader : Row.path
+    case 'hatch':
+      return !item.solid && item.lines?.length ? Row.pattern : Row.fill
+    default:
+      return Row[item.kind]
+  }
+}
+
+export const PAGE_BITS = 12
+export const PAGE_SIZE = 1 << PAGE_BITS
+export const PAGE_MASK = PAGE_SIZE - 1
+
+/** Pages, because a column that has to grow would stop the window while it is copied. */
+export class Page {
+  readonly rows = new Uint8Array(PAGE_SIZE)
+  /** minx, miny, maxx, maxy; endless where an item has no box. */
+  readonly boxes = new Float64Array(4 * PAGE_SIZE)
+  readonly styles = new Uint32Array(PAGE_SIZE)
+  /** How many wipeouts deep an item lies. */
+  readonly levels = new Uint32Array(PAGE_SIZE)
+}
+
+export class ItemTable {
+  /** Null where an item was erased. */
+  readonly items: (SceneItem | null)[]
+  readonly pages: Page[] = []
+  readonly styles: ResolvedStyle[] = []
+  private readonly styleNumbers = new Map<ResolvedStyle, number>()
+  private lastStyle: ResolvedStyle | null = null
+  private lastNumber = 0
+
+  constructor(items: (SceneItem | null)[] = []) {
+    this.items = items
+  }
+
+  set(place: number, item: SceneItem): void {
+    item.pos = place
+    this.items[place] = item
+    const number = place >> PAGE_BITS
+    while (this.pages.length <= number) this.pages.push(new Page())
+    const page = this.pages[number]
+    const at = place & PAGE_MASK
+    page.rows[at] = rowOf(item)
+    page.styles[at] = this.numberOf(item.style)
+    const { bbox } = item
+    page.boxes[4 * at] = bbox ? bbox.minx : -Infinity
+    page.boxes[4 * at + 1] = bbox ? bbox.miny : -Infinity
+    page.boxes[4 * at + 2] = bbox ? bbox.maxx : Infinity
+    page.boxes[4 * at + 3] = bbox ? bbox.maxy : Infinity
+  }
+
+  private numberOf(style: ResolvedStyle): number {
+    if (style === this.lastStyle) return this.lastNumber
+    let number = this.styleNumbers.get(style)
+    if (number === undefined) {
+      number = this.styles.length
+      this.styles.push(style)
+      this.styleNumbers.set(style, number)
+    }
+    this.lastStyle = style
+    this.lastNumber = number
+    return number
+  }
+
+  rowAt(place: number): number {
+    return this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK]
+  }
+
+  clear(place: number): void {
+    this.items[place] = null
+    this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK] = Row.none
+  }
+
+  /** The box of all that has one. */
+  extents(): Box | null {
+    let minx = Infinity
+    let miny = Infinity
+    let maxx = -Infinity
+    let maxy = -Infinity
+    for (const { rows, boxes } of this.pages) {
+      for (let at = 0; at < PAGE_SIZE; at++) {
+        if (rows[at] === Row.none || rows[at] === Row.endless) continue
+        if (boxes[4 * at] < minx) minx = boxes[4 * at]
+        if (boxes[4 * at + 1] < miny) miny = boxes[4 * at + 1]
+        if (boxes[4 * at + 2] > maxx) maxx = boxes[4 * at + 2]
+        if (boxes[4 * at + 3] > maxy) maxy = boxes[4 * at + 3]
+      }
+    }
+    return minx <= maxx ? { minx, miny, maxx, maxy } : null
+  }
+
+  /** The places whose items touch the box, in drawing order. */
+  *within({ minx, miny, maxx, maxy }: Box): Steps<Uint32Array> {
+    const places = new Uint32Array(this.items.length)
+    let found = 0
+    for (let number = 0; number < this.pages.length; number++) {
+      const { rows, boxes } = this.pages[number]
+      const first = number << PAGE_BITS
+      for (let at = 0; at < PAGE_SIZE; at++) {
+        const side = 4 * at
+        if (
+          rows[at] !== Row.none &&
+          boxes[side] <= maxx &&
+          boxes[side + 2] >= minx &&
+          boxes[side + 1] <= maxy &&
+          boxes[side + 3] >= miny
+        ) {
+          places[found++] = first + at
+        }
+      }
+      yield
+    }
+    return places.subarray(0, found)
+  }
+}

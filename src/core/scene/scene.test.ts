@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
+import {
+  makeArc,
+  makeCircle,
+  makeHatch,
+  makeInsert,
+  makeLine,
+  makePoint,
+  makePolyline,
+  makeXline,
+} from '../model/entities.ts'
+import { drain } from '../model/steps.ts'
+import type { Entity } from '../model/types.ts'
+import {
+  buildScene,
+  buildSceneSteps,
+  entityLookup,
+  type PathItem,
+  type Scene,
+  updateScene,
+  visibleItems,
+} from './scene.ts'
+
+const at = (x: number, y: number) => ({ x, y })
+
+function docOf(...entities: Entity[]) {
+  const doc = newDocument()
+  for (const entity of entities) addEntity(doc, entity)
+  return doc
+}
+
+function rowOfLines(count: number) {
+  return docOf(...Array.from({ length: count }, (_, i) => makeLine(at(i, 0), at(i, 1))))
+}
+
+const idsOf = (scene: Scene) => scene.items.map((item) => item.id)
+
+test('a patched entity keeps its place, unless it has more or fewer items than before', () => {
+  const doc = rowOfLines(4)
+  addBlock(doc, 'PAIR', at(0, 0), [makePoint(at(0, 0)), makePoint(at(1, 1))])
+  const scene = buildScene(doc)
+
+  doc.entities[1] = { ...makeCircle(at(1, 0), 1), id: 2 }
+  updateScene(scene, [2])
+  expect(idsOf(scene)).toEqual([1, 2, 3, 4])
+
+  doc.entities[1] = { ...makeInsert('PAIR', at(0, 0)), id: 2 }
+  updateScene(scene, [2, 2])
+  expect(idsOf(scene)).toEqual([1, 3, 4, 2, 2])
+  expect(scene.byId.get(2)).toHaveLength(2)
+
+  doc.entities.splice(0, 1)
+  updateScene(scene, [1])
+  expect([idsOf(scene), scene.byId.get(1), scene.version]).toEqual([[3, 4, 2, 2], undefined, 3])
+})
+
+test('a patched scene is found and measured like a new one', () => {
+  const doc = rowOfLines(300)
+  const scene = buildScene(doc)
+  const found = () => visibleItems(scene, 9.5, 0, 12.5, 1).map((item) => item.id)
+  expect(found()).toEqual([11, 12, 13])
+  doc.entities[11] = { ...makeLine(at(-50, 0), at(-50, 1)), id: 12 }
+  doc.entities.pop()
+  addEntity(doc, makeLine(at(11, 0), at(12, 5)))
+  updateScene(scene, [12, 300, 301])
+  expect(found()).toEqual([11, 13, 301])
+  expect(scene.bbox).toEqual({ minx: -50, miny: 0, maxx: 298, maxy: 5 })
+  expect(visibleItems(scene, -99, -99, 999, 999)).toBe(scene.items)
+})
+
+test('entities are found after the list was shifted, shortened and put in another order', () => {
+  const doc = rowOfLines(500)
+  const find = entityLookup(buildScene(doc))
+  doc.entities.splice(0, 100)
+  expect([find(50), find(101)?.id, find(500)?.id]).toEqual([null, 101, 500])
+  doc.entities.reverse()
+  expect([find(101)?.id, find(450)?.id, find(50)]).toEqual([101, 450, null])
+})
+
+test('placeholders count in the extents only while nothing else is there', () => {
+  const doc = docOf(makeInsert('SITE', at(1000, 0)))
+  addBlock(doc, 'SITE').xref = { path: 'site.dxf', flags: 0, overlay: false, status: 'notfound' }
+  const scene = buildScene(doc)
+  expect(scene.items[0].ui).toBe(true)
+  expect(scene.bbox!.minx).toBeGreaterThan(990)
+  const { id } = addEntity(doc, makeLine(at(0, 0), at(1, 1)))
+  updateScene(scene, [id])
+  expect(scene.bbox).toEqual({ minx: 0, miny: 0, maxx: 1, maxy: 1 })
+})
+
+test('endless lines have no box; what is infinitely large is left out', () => {
+  const scene = buildScene(
+    docOf(
+      makeXline('XLINE', at(0, 0), at(1, 1))!,
+      makeLine(at(-1e308, 0), at(1e308, 0)),
+      makeLine(at(Number.NaN, 0), at(1, 1)),
+      makeLine(at(5, 5), at(6, 6)),
+      makeLine(at(8, 8), at(9, 9)),
+    ),
+  )
+  expect(scene.bbox).toEqual({ minx: 5, miny: 5, maxx: 9, maxy: 9 })
+  expect(visibleItems(scene, 8, 8, 8.5, 8.5).map((item) => item.id)).toEqual([1, 5])
+})
+
+test('what a block or its layer hides, and which layer its content takes', () => {
+  const doc = newDocument()
+  addLayer(doc, { name: 'WALLS', color: 1 })
+  addLayer(doc, { name: 'OFF', visible: false })
+  addLayer(doc, { name: 'ICE', frozen: true })
+  doc.layers.get('0')!.frozen = true
+  addBlock(doc, 'DOOR', at(0, 0), [
+    makeLine(at(0, 0), at(1, 0)),
+    makeLine(at(0, 0), at(1, 0), { layer: 'ICE' }),
+    makeLine(at(0, 0), at(1, 0), { layer: 'WALLS', color: 0 }),
+  ])
+  addEntity(doc, makeInsert('DOOR', at(0, 0), { layer: 'WALLS', color: 3 }))
+  addEntity(doc, makeInsert('DOOR', at(0, 0), { layer: 'OFF' }))
+  addEntity(doc, makeLine(at(0, 0), at(1, 0)))
+  const styles = buildScene(doc).items.map((item) => item.style)
+  expect(styles.map(({ layerName, aci }) => [layerName, aci])).toEqual([
+    ['WALLS', 1],
+    ['WALLS', 3],
+  ])
+})
+
+test('arcs, bands and hatch lines are mirrored with their block', () => {
+  const doc = newDocument()
+  const square = [at(0, 0), at(9, 0), at(9, 9), at(0, 9)].map((p) => ({ ...p, bulge: 0 }))
+  addBlock(doc, 'B', at(0, 0), [
+    makeArc(at(0, 0), 2, 0, 90),
+    makeHatch([{ pts: square, closed: true }], { solid: false, pattern: 'ANSI31' }),
+  ])
+  addEntity(doc, makeInsert('B', at(0, 0), { sx: -1 }))
+  const [arc, hatch] = buildScene(doc).items
+  expect((arc as PathItem).ops.at(-1)).toBe(-Math.PI / 2)
+  const near = expect.closeTo
+  expect(arc.bbox).toEqual({ minx: -2, miny: near(0), maxx: near(0), maxy: 2 })
+  expect(hatch.kind === 'hatch' && hatch.lines![0].angle).toBeCloseTo(135)
+})
+
+test('a closed wide polyline has a band for each segment with a length', () => {
+  const ring = makePolyline([at(0, 0), at(9, 0), { ...at(9, 9), bulge: 1 }, at(0, 0)], true)
+  ring.width = 2
+  const bands = buildScene(docOf(ring)).items
+  expect(bands.map((item) => item.kind === 'fill' && item.w)).toEqual([2, 2, 2])
+  expect(bands[0].bbox).toEqual({ minx: 0, miny: -1, maxx: 9, maxy: 1 })
+})
+
+test('hostile blocks end: one inside itself, and an array of ten thousand million cells', () => {
+  const doc = newDocument()
+  const loop = addBlock(doc, 'LOOP', at(0, 0), [makePoint(at(0, 0)), makeInsert('LOOP', at(1, 0))])
+  expect(loop.entities).toHaveLength(2)
+  addBlock(doc, 'EMPTY')
+  addEntity(doc, makeInsert('LOOP', at(0, 0)))
+  const looped = buildScene(doc)
+  expect([looped.count, looped.cut]).toEqual([1, true])
+  addEntity(doc, makeInsert('EMPTY', at(0, 0), { cols: 100000, rows: 100000 }))
+  let pauses = 0
+  const steps = buildSceneSteps(doc)
+  for (let step = steps.next(); !step.done; step = steps.next()) pauses++
+  expect(pauses).toBeGreaterThan(100)
+  expect(drain(buildSceneSteps(newDocument())).bbox).toBeNull()
+})
