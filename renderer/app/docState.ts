@@ -4,6 +4,7 @@ import { Session } from '../../src/core/model/session.ts'
 import type { Color, Document, Point } from '../../src/core/model/types.ts'
 import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
+import type { ConversionRecord } from './conversion.ts'
 
 /** The file behind a drawing; `path` is null until it was saved or when it was read from bytes. */
 export interface FileRecord {
@@ -30,19 +31,6 @@ export interface SavedView {
   rot: number
 }
 
-/** How a DWG became the drawing that is shown. */
-export interface Conversion {
-  converter: 'ODA' | 'LibreDWG'
-  errorCount: number
-  log: string
-  /** Objects read from the converted drawing. */
-  objects: number
-  /** Object types that were read but can't be shown, with their counts. */
-  skipped: Map<string, number>
-  /** The version code the DWG began with, such as "AC1032"; '' when unknown. */
-  dwgHeader: string
-}
-
 /**
  * One file tab. While the tab is in front the viewport owns the scene and the index; they are here only
  * while it is in the background or before its first showing. Modules that keep more for each drawing
@@ -61,11 +49,13 @@ export interface DocState {
   index: SpatialIndex | null
 
   /** Null when the drawing wasn't read from a DWG. */
-  conversion?: Conversion | null
+  conversion?: ConversionRecord | null
   /** The file ended early; saving must not replace it with the part that was read. */
   incomplete?: { path: string | null; section: string | null; objects: number } | null
   /** A save is running. `step` is the top undo step of the state being written. */
   saving?: { step: number; ended: Promise<unknown> } | null
+  /** The top undo step of a state whose file differs from the drawing, which the user accepted. */
+  acceptedStep?: number
   /** The user agreed to save this drawing, once a DWG, as DXF. */
   dwgSaveAcked?: boolean
   /** The version of the last DWG written from this tab. */

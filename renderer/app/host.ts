@@ -2,11 +2,16 @@
  * What every tool, panel and dialog may ask of the window. The `App` implements it; a module that adds
  * something others call declares it here and joins the start-up in `App` by one line.
  */
+import type { OpenedFile } from '../../src/api/contract.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import type { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
+import type { Settled } from './closing.ts'
 import type { CurrentProperties, DocState, FileRecord } from './docState.ts'
+import type { InstallOptions, ShowOptions } from './documents.ts'
+import type { HistoryView } from './history.ts'
 
 /** Settings of new objects that belong to the window, not to one drawing. */
 export interface ObjectDefaults {
@@ -25,7 +30,7 @@ export interface AppHost {
   lastTool: string
   readonly defaults: ObjectDefaults
 
-  readonly tabs: DocState[]
+  readonly tabs: readonly DocState[]
   readonly active: DocState | null
   /** The session shown: the drawing's, or the block editor's copy. */
   readonly session: Session
@@ -38,7 +43,16 @@ export interface AppHost {
   /** A new record of the current properties. */
   newProps(): CurrentProperties
 
+  /** What each name typed on the command line runs; modules add theirs. Names are in lower case. */
+  readonly commands: Map<string, () => unknown>
+  /** What each key runs, such as "Ctrl+Shift+C" or "F8"; modules add theirs. */
+  readonly shortcuts: Map<string, () => unknown>
+  /** Runs a line of the command line. */
+  submit(text: string): void
+
   setTool(id: string): void
+  /** Ends the tool, lets `show` bring something else on screen, and starts the tool anew. */
+  restartTool(show: () => void): void
   toast(text: string, ms?: number): void
   askText(options: {
     title: string
@@ -48,16 +62,62 @@ export interface AppHost {
   listDialog(text: string): Promise<unknown>
   /** Adds a message to the command history. */
   log(text: string): void
+  readonly historyView: HistoryView
+  /** Expands or collapses the command history. */
+  toggleHistory(on?: boolean): void
 
   refreshPrompt(): void
   refreshPanels(selectionOnly?: boolean): void
   refreshStatus(): void
   updateTitle(): void
 
+  undo(): void
+  redo(): void
+  selectAll(): void
+  deleteSelection(): void
+
+  readonly viewHistory: ViewHistory
   /** Names the stack of earlier views of what is shown. */
   readonly viewHistoryKey: string
   zoomPrevious(): boolean
   setZoomFactor(factor: number, save?: boolean): void
+  setCanvasDark(dark: boolean): void
+
+  newDrawing(): DocState
+  /** Lets the user choose drawings and opens them. */
+  open(): Promise<void>
+  /** Opens a drawing handed over by the host; answers the tab that shows it. */
+  openFromFile(file: OpenedFile): Promise<DocState | null>
+  loadFile(file: OpenedFile): Promise<DocState | null>
+  installDoc(doc: Document, file: FileRecord, options?: InstallOptions): DocState
+  switchTo(tab: DocState, options?: ShowOptions): void
+
+  /** Shows the next tab, or the one before for -1. */
+  cycleTab(step: number): void
+
+  /** Asks about unsaved changes; null when the user wants to go on working. */
+  confirmDiscard(tab?: DocState): Promise<Settled | null>
+  closeTab(tab?: DocState): Promise<boolean>
+  closeAll(): Promise<boolean>
+
+  save(): Promise<boolean>
+  saveAs(kind: 'dxf' | 'dwg'): Promise<boolean>
+  /** Lets the user choose where exported content goes; false when cancelled. */
+  saveBytes(
+    bytes: Uint8Array,
+    extension: string,
+    label: string,
+    fileName?: string,
+  ): Promise<boolean>
+  converterLog(): Promise<unknown>
+  /** Whether the ODA File Converter can write DWG, as last heard. */
+  odaWrite: boolean
+  /** The user has allowed the experimental way of writing DWG. */
+  allowDwgSave: boolean
+  refreshDwgWrite(): Promise<boolean>
+
+  /** Undefined when the block editor has refused. */
+  unitsDialog(preset?: number): Promise<boolean | undefined>
 }
 
 /**
@@ -80,4 +140,7 @@ type ToolOperations = Pick<
   | 'text'
   | 'key'
   | 'draw'
->
+> & {
+  /** The Select tool's grip that is being edited. */
+  hot: unknown
+}

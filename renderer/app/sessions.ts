@@ -65,7 +65,7 @@ export class SessionStore {
       el('button', { type: 'button', text: 'Start new', onclick: answer('new') }),
       el('label', null, always, ' Always do this'),
     )
-    document.getElementById('area')?.append(panel)
+    document.getElementById('stage')?.append(panel)
   }
 
   private async restore(): Promise<void> {

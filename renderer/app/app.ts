@@ -1,0 +1,421 @@
+/**
+ * The controller of the drawing window: one for each page. It starts everything the window is made of,
+ * and is what tools and panels ask for the rest.
+ */
+import type { OpenedFile } from '../../src/api/contract.ts'
+import { eraseEntities } from '../../src/core/edit/editCommands.ts'
+import { CommandHistory } from '../../src/core/history/history.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
+import { api } from '../bridge.ts'
+import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { createTools } from '../tools/registry.ts'
+import { Viewport } from '../viewport/viewport.ts'
+import { initAutosave } from './autosave.ts'
+import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
+import { bindCommandBox, isIdle, submit } from './commandLine.ts'
+import { appCommands } from './commands.ts'
+import { converterLog } from './converterLog.ts'
+import type { DocState, FileRecord } from './docState.ts'
+import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
+import { dwgSaveAllowed } from './dwgSave.ts'
+import { bindDrop } from './fileDrop.ts'
+import { HistoryView } from './history.ts'
+import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
+import { appShortcuts, bindKeys } from './keys.ts'
+import { Queue } from './queue.ts'
+import { guardedSave, saveBytes, saveTab, saveTabAs } from './saving.ts'
+import { initSession } from './sessions.ts'
+import { renderTabs } from './tabStrip.ts'
+import { cycleIndex } from './tabs.ts'
+import { unitsDialog } from './unitsDialog.ts'
+
+const ZOOM_STEP = 1.4
+
+const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
+
+export class App implements AppHost {
+  readonly defaults: ObjectDefaults = {
+    textHeight: null,
+    hatchPattern: 'ANSI31',
+    hatchScale: 1,
+    hatchAngle: 0,
+  }
+  readonly commands = new Map<string, () => unknown>()
+  readonly shortcuts = new Map<string, () => unknown>()
+  readonly history = new CommandHistory()
+  readonly viewHistory = new ViewHistory()
+  lastTool = 'line'
+  toolId: string | null = null
+  allowDwgSave = false
+  odaWrite = false
+  /** The window is on its way out: nothing holds it any more. */
+  closeConfirmed = false
+  private version = ''
+  private readonly closings = new Queue()
+  private closingAll: Promise<boolean> | null = null
+
+  readonly vp = new Viewport(element<HTMLCanvasElement>('cv'))
+  readonly documents = new Documents(this)
+  readonly tools: Record<string, ToolContract> = createTools(this)
+  readonly sessionStore = initSession(this)
+  readonly autosave = initAutosave(this)
+  readonly historyView = new HistoryView(this.history, this.vp.canvas)
+
+  /** Brings the window to life. Whatever is added to it starts here, in its place. */
+  start(): void {
+    this.addCommands(appCommands(this))
+    this.addShortcuts(appShortcuts(this))
+    bindKeys(this, element('cmd'))
+    bindDrop(this, element('stage'))
+    bindCommandBox(this, element('cmd'), this.history)
+    this.bindZoomButtons()
+    this.followViewport()
+    this.guardWindow()
+
+    this.newDrawing()
+    this.setTool('select')
+    this.setCanvasDark(true)
+    this.readSettings()
+    void this.refreshDwgWrite()
+    void this.showVersion()
+
+    api.onOpenFile((file) => void this.openFromFile(file))
+    void this.openFirstDrawings()
+  }
+
+  addCommands(commands: Record<string, () => unknown>): void {
+    for (const [name, run] of Object.entries(commands)) this.commands.set(name, run)
+  }
+
+  addShortcuts(shortcuts: Record<string, () => unknown>): void {
+    for (const [keys, run] of Object.entries(shortcuts)) this.shortcuts.set(keys, run)
+  }
+
+  private bindZoomButtons(): void {
+    const buttons: Record<string, () => void> = {
+      'z-in': () => this.vp.zoomBy(ZOOM_STEP),
+      'z-out': () => this.vp.zoomBy(1 / ZOOM_STEP),
+      'z-fit': () => this.vp.zoomExtents(),
+    }
+    for (const [id, zoom] of Object.entries(buttons)) {
+      element(id).addEventListener('click', ({ detail }) => {
+        zoom()
+        // A press of the pointer; the keyboard stays where it is.
+        if (detail) this.vp.canvas.focus()
+      })
+    }
+  }
+
+  private followViewport(): void {
+    const { vp } = this
+    vp.on('selection', () => {
+      this.refreshPanels(true)
+      this.refreshStatus()
+    })
+    vp.on('change', () => {
+      this.refreshPanels()
+      this.refreshStatus()
+      this.updateTitle()
+    })
+    vp.on('view', () => {
+      this.viewHistory.observe(this.viewHistoryKey, vp.view, performance.now())
+    })
+  }
+
+  /** While something is unsaved, the window asks before it closes. */
+  private guardWindow(): void {
+    addEventListener('beforeunload', (event) => {
+      if (!this.closeConfirmed && holdsWindow(this.tabs)) event.preventDefault()
+    })
+    api.onCloseRequest(() => void this.closeAll())
+  }
+
+  /** Each setting applies as it arrives; one that can't be read leaves things as they are. */
+  private readSettings(): void {
+    const read = (key: string, apply: (stored: unknown) => void) =>
+      api.settingsGet(key).then(apply, () => {})
+    void read('canvas.background', (stored) => this.setCanvasDark(stored !== 'light'))
+    void read('canvas.transparency', (stored) => {
+      this.vp.settings.transparency = stored !== false
+      this.vp.requestRender()
+    })
+    void read('dwg.allowSave', (stored) => {
+      this.allowDwgSave = dwgSaveAllowed(stored)
+    })
+    void read('view.zoomFactor', (stored) => {
+      const factor = parseZoomFactor(stored)
+      if (factor) this.setZoomFactor(factor, false)
+    })
+  }
+
+  private async showVersion(): Promise<void> {
+    this.version = await api.version().catch(() => '')
+    this.refreshWindowTitle()
+  }
+
+  /** The drawings given at the start, then what an earlier run left: each whatever became of the one before. */
+  private async openFirstDrawings(): Promise<void> {
+    const files = await api.getLaunchFiles().catch(() => [])
+    for (const file of files) await this.openFromFile(file).catch(() => {})
+    await this.autosave.recover().catch(() => {})
+    await this.sessionStore.start().catch(() => {})
+  }
+
+  // What is shown
+
+  get tabs(): readonly DocState[] {
+    return this.documents.tabs
+  }
+
+  /** From the first drawing on there always is one. */
+  get active(): DocState {
+    return this.documents.active as DocState
+  }
+
+  get session() {
+    return this.vp.session ?? this.active.session
+  }
+
+  get doc(): Document {
+    return this.vp.doc ?? this.active.doc
+  }
+
+  get fileDoc(): Document {
+    return this.active.doc
+  }
+
+  get state() {
+    return this.active.state
+  }
+
+  get file(): FileRecord {
+    return this.active.file
+  }
+
+  set file(file: FileRecord) {
+    this.active.file = file
+  }
+
+  newProps() {
+    const { layer, color, linetype, lineweight, alpha } = this.state
+    return { layer, color, linetype, lineweight, alpha }
+  }
+
+  // Tools
+
+  get tool(): ToolContract | null {
+    return this.toolId === null ? null : this.tools[this.toolId]
+  }
+
+  setTool(id: string): void {
+    this.endTool()
+    if (id !== 'select') {
+      // Only the Select tool lets stand what the tool before has left, such as measured lengths.
+      this.vp.preview = null
+      this.lastTool = id
+    }
+    this.toolId = id
+    this.startTool()
+    this.vp.canvas.focus()
+  }
+
+  restartTool(show: () => void): void {
+    this.endTool()
+    this.vp.preview = null
+    show()
+    if (this.toolId) this.startTool()
+  }
+
+  private endTool(): void {
+    this.vp.preview = null
+    this.vp.gridMarker = null
+    this.tool?.deactivate?.()
+  }
+
+  private startTool(): void {
+    const { vp, tool } = this
+    const left = vp.preview
+    vp.tool = tool
+    vp.clearTracking()
+    tool?.activate?.()
+    const own = vp.preview
+    if (left && own !== left) {
+      vp.preview = (...frame) => {
+        left(...frame)
+        own?.(...frame)
+      }
+    }
+    this.refreshPrompt()
+    vp.requestRender()
+  }
+
+  // Telling the user
+
+  toast(text: string, ms?: number): void {
+    toast(text, ms)
+  }
+
+  askText = textDialog
+  listDialog = listDialog
+
+  log(text: string): void {
+    this.history.message(text)
+    this.historyView.update()
+  }
+
+  toggleHistory(on?: boolean): void {
+    this.historyView.toggle(on)
+    if (!this.historyView.open) this.vp.canvas.focus()
+  }
+
+  submit(text: string): void {
+    this.history.input(isIdle(this) ? '' : (this.tool?.prompt ?? ''), text)
+    this.historyView.update()
+    submit(this, text)
+  }
+
+  refreshPrompt(): void {
+    element('prompt').textContent = this.tool?.prompt ?? ''
+  }
+
+  /** The panels that follow the drawing; `selectionOnly` when only the selection changed. */
+  refreshPanels(_selectionOnly = false): void {}
+
+  refreshStatus(): void {}
+
+  updateTitle(): void {
+    this.refreshWindowTitle()
+    renderTabs(this, element('tabbar'))
+    this.sessionStore.changed()
+  }
+
+  private refreshWindowTitle(): void {
+    const mark = this.session.dirty ? '• ' : ''
+    const program = `Quillmere ${this.version}`.trim()
+    void api.setTitle(`${mark}${this.file.name} — ${program}`).catch(() => {})
+  }
+
+  // Editing
+
+  undo(): void {
+    if (this.session.undo()) toast('Undo', 1200)
+  }
+
+  redo(): void {
+    if (this.session.redo()) toast('Redo', 1200)
+  }
+
+  selectAll(): void {
+    this.vp.setSelection(this.vp.index?.entries.keys() ?? [])
+  }
+
+  deleteSelection(): void {
+    if (this.vp.selection.size) eraseEntities(this.session, this.vp.selection)
+  }
+
+  // The view
+
+  get viewHistoryKey(): string {
+    return `${this.active.id}:Model`
+  }
+
+  zoomPrevious(): boolean {
+    const earlier = this.viewHistory.previous(this.viewHistoryKey, performance.now())
+    if (!earlier) return false
+    const { vp } = this
+    vp.view = { ...vp.view, ...earlier }
+    vp.requestRender()
+    vp.emit('view', vp.view)
+    return true
+  }
+
+  setZoomFactor(factor: number, save = true): void {
+    this.vp.settings.zoomFactor = factor
+    if (save) void api.settingsSet('view.zoomFactor', factor).catch(() => {})
+  }
+
+  setCanvasDark(dark: boolean): void {
+    this.vp.settings.dark = dark
+    element('stage').dataset.canvas = dark ? 'dark' : 'light'
+    this.vp.requestRender()
+  }
+
+  // Drawings
+
+  newDrawing(): DocState {
+    return this.documents.newDrawing()
+  }
+
+  open(): Promise<void> {
+    return this.documents.open()
+  }
+
+  openFromFile(file: OpenedFile): Promise<DocState | null> {
+    return this.documents.load(file)
+  }
+
+  loadFile(file: OpenedFile): Promise<DocState | null> {
+    return this.documents.load(file)
+  }
+
+  installDoc(doc: Document, file: FileRecord, options?: InstallOptions): DocState {
+    return this.documents.installDoc(doc, file, options)
+  }
+
+  switchTo(tab: DocState, options?: ShowOptions): void {
+    this.documents.switchTo(tab, options)
+  }
+
+  cycleTab(step: number): void {
+    const { tabs, active } = this
+    const next = tabs[cycleIndex(tabs.length, tabs.indexOf(active), step)]
+    if (next !== active) this.switchTo(next)
+  }
+
+  unitsDialog(preset?: number): Promise<boolean | undefined> {
+    return unitsDialog(this, preset)
+  }
+
+  converterLog(): Promise<unknown> {
+    return converterLog(this.active)
+  }
+
+  // Saving and closing
+
+  save(): Promise<boolean> {
+    return guardedSave(this, saveTab, this.active)
+  }
+
+  saveAs(kind: 'dxf' | 'dwg'): Promise<boolean> {
+    return guardedSave(this, (_app, tab) => saveTabAs(this, tab, kind), this.active)
+  }
+
+  saveBytes(bytes: Uint8Array, extension: string, label: string, fileName?: string) {
+    return saveBytes(this, bytes, extension, label, fileName)
+  }
+
+  async refreshDwgWrite(): Promise<boolean> {
+    const { write } = await api.dwgAvailable().catch(() => ({ write: undefined }))
+    this.odaWrite = write?.oda === true
+    return this.odaWrite
+  }
+
+  confirmDiscard(tab = this.active) {
+    return confirmDiscard(this, tab)
+  }
+
+  closeTab(tab = this.active): Promise<boolean> {
+    return this.closings.run(() => closeTab(this, tab))
+  }
+
+  /** The window may be asked to close again while its questions are open. */
+  closeAll(): Promise<boolean> {
+    this.closingAll ??= this.closings
+      .run(() => closeAll(this))
+      .finally(() => {
+        this.closingAll = null
+      })
+    return this.closingAll
+  }
+}

@@ -1,0 +1,278 @@
+/**
+ * The open drawings: how they come in, and which one is in front. Openings wait for one another, and a
+ * path is looked up again right before it is read, so that no file ever has two tabs.
+ */
+import type { OpenedFile } from '../../src/api/contract.ts'
+import { newDocument } from '../../src/core/model/document.ts'
+import { CodedError, codeOf } from '../../src/core/model/errors.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import { api } from '../bridge.ts'
+import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
+import type { App } from './app.ts'
+import { createDocState, type DocState, type FileRecord } from './docState.ts'
+import { Queue } from './queue.ts'
+import {
+  extOf,
+  incompleteText,
+  type LoadedDrawing,
+  loadDrawing,
+  OPEN_FILTERS,
+  type OpenError,
+  type PreparedView,
+  prepareView,
+  savePathIn,
+} from './reading.ts'
+import { savedTwist, savedViewBox } from './savedView.ts'
+import { findTabByPath, isBlankTab } from './tabs.ts'
+import { unitsHint } from './unitsDialog.ts'
+
+const MILLIMETRES = 4
+
+export interface ShowOptions {
+  /** Shows the whole drawing, whatever was seen of it before. */
+  fit?: boolean
+  /** The drawing's own saved view decides, when it is any good. */
+  firstView?: boolean
+}
+
+export interface InstallOptions {
+  /** An untouched new drawing in front makes room. */
+  replaceBlank?: boolean
+  prepared?: PreparedView | null
+  firstView?: boolean
+}
+
+export class Documents {
+  readonly tabs: DocState[] = []
+  active: DocState | null = null
+  private readonly app: App
+  private readonly openings = new Queue()
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  newDrawing(): DocState {
+    const doc = newDocument()
+    doc.units = MILLIMETRES
+    return this.installDoc(doc, { path: null, name: this.newName(), format: 'dxf' })
+  }
+
+  private newName(): string {
+    if (!this.tabs.length) return 'Untitled.dxf'
+    const numbered = this.tabs.filter(({ file }) => /^Drawing\d+\.dxf$/.test(file.name))
+    return `Drawing${numbered.length + 1}.dxf`
+  }
+
+  async open(): Promise<void> {
+    let files: OpenedFile[]
+    try {
+      const defaultPath = savePathIn(this.active?.file.path, '') || null
+      files = await api.openFiles({ multiple: true, filters: OPEN_FILTERS, defaultPath })
+    } catch (error) {
+      toast(`Could not open: ${(error as Error).message}`)
+      return
+    }
+    for (const file of files) await this.load(file)
+  }
+
+  /** Opens a drawing, or shows it when it is open; null when that failed or was cancelled. */
+  load(file: OpenedFile): Promise<DocState | null> {
+    return this.openings.run(() => this.showOpen(file) ?? this.read(file))
+  }
+
+  private showOpen({ path }: OpenedFile): DocState | null {
+    const tab = findTabByPath(this.tabs, path)
+    if (tab && tab !== this.active) this.switchTo(tab)
+    return tab
+  }
+
+  private async read(file: OpenedFile): Promise<DocState | null> {
+    const { vp } = this.app
+    vp.setBusy(true)
+    let tab: DocState
+    let notes: Child = null
+    try {
+      const { loaded, size, prepared } = await this.prepare(file)
+      const { doc, format, conversion } = loaded
+      const record: FileRecord = { path: file.path, name: file.name, format, size }
+      tab = this.installDoc(doc, record, { replaceBlank: true, prepared, firstView: true })
+      const { incomplete } = doc.header
+      tab.conversion = conversion
+      tab.incomplete = incomplete ? { ...incomplete, path: file.path } : null
+      notes = loaded.notes.length ? limitations(file.name, loaded) : null
+    } catch (error) {
+      toast('', 1)
+      await openingFailed(file.name, error as OpenError)
+      return null
+    } finally {
+      vp.setBusy(false)
+    }
+    this.app.refreshStatus()
+    toast(`${file.name}: ${tab.doc.entities.length.toLocaleString()} objects`, 2500)
+    unitsHint(this.app, tab)
+    if (notes) await modal('Opened with limitations', notes)
+    return tab
+  }
+
+  /** Reads a drawing and builds what showing it needs, with progress and a way to cancel. */
+  private async prepare({ path, name, bytes }: OpenedFile) {
+    const cancel = new AbortController()
+    const { signal } = cancel
+    const progress = progressToast('Reading…', () => cancel.abort())
+    let content = bytes ?? null
+    if (!content && path && extOf(name) !== 'dwg') content = await api.readFile(path)
+    if (signal.aborted) throw cancelled()
+    // The reader takes the bytes away.
+    const size = content?.length
+    const clock = conversionClock((text) => progress.text(text))
+    let loaded: LoadedDrawing
+    try {
+      loaded = await loadDrawing(api, name, content, {
+        path,
+        signal,
+        onProgress: (fraction) => progress.set(fraction),
+        onStage: (stage) => (stage === 'convert' ? clock.start() : clock.stop()),
+      })
+    } finally {
+      clock.stop()
+    }
+    const { incomplete } = loaded.doc.header
+    if (incomplete) {
+      const text = incompleteText(incomplete)
+      await confirmIncomplete(text)
+      loaded.notes.unshift(
+        `${text} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
+      )
+    }
+    const building = progressToast('Preparing drawing…', () => cancel.abort())
+    const prepared = await prepareView(loaded.doc, {
+      signal,
+      onProgress: (fraction) => building.set(fraction),
+    })
+    return { loaded, size, prepared }
+  }
+
+  /** Makes a tab for a drawing and brings it to the front. */
+  installDoc(
+    doc: Document,
+    file: FileRecord,
+    { replaceBlank = false, prepared = null, firstView = false }: InstallOptions = {},
+  ): DocState {
+    const tab = createDocState(doc, file)
+    if (prepared) Object.assign(tab, prepared)
+    const { active, tabs } = this
+    if (replaceBlank && active && isBlankTab(active)) tabs.splice(tabs.indexOf(active), 1, tab)
+    else tabs.push(tab)
+    this.switchTo(tab, { fit: true, firstView })
+    return tab
+  }
+
+  switchTo(tab: DocState, { fit = false, firstView = false }: ShowOptions = {}): void {
+    const { app, active } = this
+    if (active && this.tabs.includes(active)) keepView(app, active)
+    // A half-done command is dropped with the drawing it belongs to.
+    app.restartTool(() => {
+      this.active = tab
+      app.vp.setSession(tab.session, {
+        fit: fit || !tab.view,
+        view: fit ? null : tab.view,
+        scene: tab.scene,
+        index: tab.index,
+        lastPoint: tab.lastPoint,
+        initialView: firstView ? savedViewBox(tab.doc) : null,
+        rot: savedTwist(tab.doc),
+      })
+      tab.scene = null
+      tab.index = null
+    })
+    // Last: a command that starts on a selection acts on it at once.
+    app.vp.setSelection(tab.selection)
+    app.refreshPanels()
+    app.refreshStatus()
+    app.updateTitle()
+  }
+
+  remove(tab: DocState): void {
+    this.tabs.splice(this.tabs.indexOf(tab), 1)
+  }
+}
+
+/** Keeps what is seen of a drawing for when it comes back; the viewport gives up its scene and index. */
+function keepView({ vp }: App, tab: DocState): void {
+  const { cx, cy, zoom, rot = 0 } = vp.view
+  tab.view = { cx, cy, zoom, rot }
+  tab.selection = [...vp.selection]
+  tab.lastPoint = vp.lastPoint
+  tab.scene = vp.scene
+  tab.index = vp.index
+}
+
+/** Shows how long a conversion has been running: nobody knows how far it is. */
+function conversionClock(show: (text: string) => void) {
+  let ticking: ReturnType<typeof setInterval> | undefined
+  const stop = () => {
+    if (ticking === undefined) return
+    clearInterval(ticking)
+    ticking = undefined
+    show('Reading…')
+  }
+  const start = () => {
+    const began = performance.now()
+    const tick = () => {
+      const seconds = Math.round((performance.now() - began) / 1000)
+      const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+      const patience = seconds >= 30 ? ' (large drawings can take a few minutes)' : ''
+      show(`Converting DWG… ${time}${patience}`)
+    }
+    tick()
+    ticking = setInterval(tick, 1000)
+  }
+  return { start, stop }
+}
+
+async function confirmIncomplete(text: string): Promise<void> {
+  const choice = await modal('Incomplete DXF file', el('p', { text }), [
+    { label: 'Open anyway', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  if (!choice) throw cancelled()
+}
+
+function cancelled(): CodedError {
+  return new CodedError('Opening was cancelled.', 'CANCELLED')
+}
+
+function limitations(name: string, { notes, warnings }: LoadedDrawing): Child {
+  return [
+    el('p', { text: `${name} was opened, but:` }),
+    el(
+      'ul',
+      null,
+      notes.map((text) => el('li', { text })),
+    ),
+    warnings.length > 0 && converterMessages(warnings.join('\n')),
+  ]
+}
+
+function converterMessages(text: string): Child {
+  return el('details', null, el('summary', { text: 'Converter messages' }), el('pre', { text }))
+}
+
+async function openingFailed(name: string, error: OpenError | Error): Promise<void> {
+  if (codeOf(error) === 'CANCELLED') {
+    toast(`Opening ${name} was cancelled.`, 2500)
+    return
+  }
+  if (!('odaHint' in error && error.odaHint)) {
+    await message('Cannot open this file', error.message)
+    return
+  }
+  const [, text, log] = /^(.*?)(?: \[(.*)\])?$/s.exec(error.message) as RegExpExecArray
+  const body = [el('p', { text }), log ? converterMessages(log) : null]
+  const wantsConverter = await modal('Cannot open this file', body, [
+    { label: 'Open download page', value: true, primary: true },
+    { label: 'OK', value: false },
+  ])
+  if (wantsConverter) await api.openOdaDownload?.().catch(() => {})
+}

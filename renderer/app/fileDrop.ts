@@ -1,0 +1,34 @@
+/** Drawings dropped on the drawing area are opened as if they had been chosen. */
+import { api } from '../bridge.ts'
+import { toast } from '../dialogs/kit.ts'
+import type { AppHost } from './host.ts'
+
+export function bindDrop(app: AppHost, area: HTMLElement): void {
+  const mark = (on: boolean) => area.classList.toggle('dragover', on)
+  area.addEventListener('dragover', (event) => {
+    event.preventDefault()
+    mark(true)
+  })
+  area.addEventListener('dragleave', (event) => {
+    if (!area.contains(event.relatedTarget as Node | null)) mark(false)
+  })
+  area.addEventListener('drop', (event) => {
+    event.preventDefault()
+    mark(false)
+    void openDropped(app, [...(event.dataTransfer?.files ?? [])])
+  })
+}
+
+async function openDropped(app: AppHost, files: readonly File[]): Promise<void> {
+  const drawings = files.filter(({ name }) => /\.(dwg|dxf)$/i.test(name))
+  if (files.length && !drawings.length) toast('Drop a DWG or DXF file.')
+  for (const file of drawings) {
+    const known = await api.openDropped?.(file).catch(() => null)
+    if (known?.path) await app.openFromFile(known)
+    else await app.loadFile({ path: null, name: file.name, bytes: await contentOf(file) })
+  }
+}
+
+async function contentOf(file: File): Promise<Uint8Array> {
+  return new Uint8Array(await file.arrayBuffer())
+}

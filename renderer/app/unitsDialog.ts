@@ -1,0 +1,107 @@
+/** The drawing's units: the dialog that sets them, and the hint for a drawing whose units look wrong. */
+import { setDrawingUnits } from '../../src/core/edit/editCommands.ts'
+import { INSUNITS, lengthPrecision, looksLikeMapMetres } from '../../src/core/geometry/measure.ts'
+import type { Box, Document } from '../../src/core/model/types.ts'
+import { el, modal, select } from '../dialogs/kit.ts'
+import type { App } from './app.ts'
+import type { DocState } from './docState.ts'
+import { ASSUMED_UNITS } from './units.ts'
+
+const METRES = 6
+const PRECISIONS = Array.from({ length: 9 }, (_, digits) => [digits, (0).toFixed(digits)] as const)
+
+/** Sets units and precision of the drawing shown; false when nothing changed. */
+export async function unitsDialog(app: App, preset?: number): Promise<boolean> {
+  const tab = app.active
+  if (!tab) return false
+  const { doc } = tab
+  let units = preset ?? doc.units
+  let luprec = lengthPrecision(doc.header.luprec)
+  let assumed = tab.assumedUnits
+  const unitChoices = INSUNITS.map(
+    ([code, name, label]) => [code, label ? `${name} (${label})` : name] as const,
+  )
+  const rows = [
+    row(
+      'Drawing units',
+      select(unitChoices, units, (value) => {
+        units = Number(value)
+      }),
+    ),
+    row(
+      'Precision',
+      select(PRECISIONS, luprec, (value) => {
+        luprec = Number(value)
+      }),
+    ),
+    !doc.units &&
+      assumed !== undefined &&
+      row(
+        'Unitless: 1 unit is (this session)',
+        select(ASSUMED_UNITS, assumed, (value) => {
+          assumed = Number(value)
+        }),
+      ),
+  ]
+  const note = 'Changes how lengths are labelled; it does not scale the drawing.'
+  const accepted = await modal(
+    'Drawing units',
+    [el('div', { class: 'form' }, rows), el('p', { class: 'note', text: note })],
+    [
+      { label: 'OK', value: true, primary: true },
+      { label: 'Cancel', value: false },
+    ],
+  )
+  if (!accepted) return false
+  tab.assumedUnits = assumed
+  removeHint()
+  const changed = setDrawingUnits(tab.session, { units, luprec }, doc)
+  app.refreshStatus()
+  return changed
+}
+
+const row = (label: string, control: HTMLElement) =>
+  el('label', null, el('span', { text: label }), control)
+
+const HINT_ID = 'units-hint'
+
+function removeHint(): void {
+  document.getElementById(HINT_ID)?.remove()
+}
+
+/** Tells when a drawing in millimetres lies where map coordinates in metres would. */
+export function unitsHint(app: App, tab: DocState): boolean {
+  removeHint()
+  if (!looksLikeMapMetres(tab.doc.units, extentsOf(app, tab.doc))) return false
+  const open = () => {
+    removeHint()
+    if (app.active === tab) void app.unitsDialog(METRES)
+  }
+  const text =
+    'This drawing says millimetres, but its coordinates look like metres (map/survey grid).'
+  document.getElementById('stage')?.append(
+    el(
+      'div',
+      { id: HINT_ID, class: 'notice', role: 'status' },
+      el('span', { text }),
+      el('button', { id: 'units-hint-open', type: 'button', text: 'Units…', onclick: open }),
+      el('button', {
+        type: 'button',
+        class: 'quiet',
+        text: '×',
+        title: 'Dismiss',
+        'aria-label': 'Dismiss',
+        onclick: removeHint,
+      }),
+    ),
+  )
+  return true
+}
+
+function extentsOf({ vp }: App, { header }: Document): Box | null {
+  const { extmin, extmax } = header
+  if (extmin && extmax && Math.abs(extmin.x) < 1e19 && extmax.x >= extmin.x) {
+    return { minx: extmin.x, miny: extmin.y, maxx: extmax.x, maxy: extmax.y }
+  }
+  return vp.layout ? null : (vp.scene?.bbox ?? null)
+}
