@@ -1,9 +1,138 @@
-import { expect, test } from 'vitest'
-import { openQuillmere } from './harness/quillmere.ts'
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { promisify } from 'node:util'
+import type { Page } from 'puppeteer-core'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import { findOnPath } from '../host/shell/findBrowser.js'
+import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
-test('the window opens', async () => {
-  const { page, screenshot } = await openQuillmere()
-  expect(await page.title()).toBe('Quillmere')
+/** Unsaved work, as the page's guard shows it; the browser heeds it once the user has clicked. */
+async function holdWindow(page: Page) {
+  await page.evaluate(
+    'hold = (event) => event.preventDefault(); addEventListener("beforeunload", hold)',
+  )
+  await page.mouse.click(300, 300)
+}
+
+const quillmere = sharedQuillmere()
+
+test('content of every size travels between page and host unharmed', async () => {
+  const { page, dialogs, folder } = quillmere()
+  const path = join(folder, 'large.dxf')
+  dialogs.answerNext(path)
+  const same = await page.evaluate(async () => {
+    const bytes = new Uint8Array(20_000_001).map((_, index) => (index * 2654435761) >>> 24)
+    const saved = await api.saveFile({ bytes })
+    const back = await api.readFile(saved?.path ?? '')
+    return back.length === bytes.length && back.every((byte, index) => byte === bytes[index])
+  })
+  expect(same).toBe(true)
+  expect((await readFile(path)).length).toBe(20_000_001)
+})
+
+test('a file dropped on the window is opened by its path, which the page cannot name', async () => {
+  const { page, folder } = quillmere()
+  const path = join(folder, 'plan.dxf')
+  await writeFile(path, 'drawing')
+  await page.evaluate(() => {
+    addEventListener('drop', async (event) => {
+      const [file] = event.dataTransfer?.files ?? []
+      Object.assign(globalThis, { dropped: await api.openDropped?.(file) })
+    })
+  })
+  const session = await page.createCDPSession()
+  const data = { items: [], files: [path], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: 200, y: 200, data })
+  await page.waitForFunction('globalThis.dropped !== undefined')
+  expect(await page.evaluate('dropped')).toEqual({ path, name: 'plan.dxf' })
+  expect(await page.evaluate('api.openDropped(new File(["x"], "plan.dxf"))')).toBeNull()
+})
+
+test('the page can open no window, go nowhere else and load nothing foreign', async () => {
+  const { page } = quillmere()
+  const url = page.url()
+  await page.evaluate(() => {
+    open('/renderer/index.html?second')
+    location.assign('/renderer/style.css')
+  })
+  await expect.poll(async () => (await page.browser().pages()).length).toBe(1)
+  expect(page.url()).toBe(url)
   expect(await page.evaluate('api.version()')).toBe('test')
-  await screenshot('window')
+  const read = page.evaluate('navigator.clipboard.readText()')
+  await expect(read).rejects.toThrow(/denied/)
+})
+
+test('closing with unsaved work asks, and the window stays until the work is settled', async () => {
+  const { page, dialogs, host } = await openQuillmere()
+  await holdWindow(page)
+  dialogs.answerNext(false)
+  await page.close({ runBeforeUnload: true })
+  await expect.poll(() => dialogs.shown.length).toBe(1)
+  expect(dialogs.shown[0].options).toMatchObject({ stay: 'Keep working' })
+  expect(await page.evaluate('1 + 1')).toBe(2)
+
+  // From now on the window itself asks, and closes when it is done.
+  await page.evaluate(async () => {
+    api.onCloseRequest(() => {
+      removeEventListener('beforeunload', (globalThis as unknown as { hold: () => void }).hold)
+      void api.closeWindow()
+    })
+    await api.getLaunchFiles()
+  })
+  await page.close({ runBeforeUnload: true })
+  await host.ended
+  expect(dialogs.shown.length).toBe(1)
+})
+
+test('a second start hands its drawings to the running window and ends', async () => {
+  const { page, folder, userData } = quillmere()
+  await writeFile(join(folder, 'plan.dxf'), 'drawing')
+  await page.evaluate(async () => {
+    api.onOpenFile((file) => Object.assign(globalThis, { handedOver: file.name }))
+    await api.getLaunchFiles()
+  })
+  await promisify(execFile)(
+    process.execPath,
+    [join(inject('appFolder'), 'program.js'), 'plan.dxf'],
+    {
+      cwd: folder,
+      env: { ...process.env, PORTABLE_EXECUTABLE_DIR: dirname(userData), INIT_CWD: undefined },
+    },
+  )
+  await page.waitForFunction('globalThis.handedOver === "plan.dxf"')
+})
+
+const display = findOnPath('Xvfb')
+
+test.skipIf(!display)('the window can be seen, and opens again where it was', async () => {
+  const server = spawn(display!, ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  onTestFinished(() => void server.kill())
+  const [number] = await once(server.stdio[3] as Readable, 'data')
+  vi.stubEnv('DISPLAY', `:${String(number).trim()}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const userData = await mkdtemp(join(tmpdir(), 'quillmere-seen-'))
+  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
+
+  const place = () => [screenX, screenY, innerWidth, innerHeight]
+  const first = await openQuillmere({ userData, visible: true })
+  expect((await first.page.evaluate(place)).slice(2)).toEqual([1400, 900])
+  const session = await first.page.createCDPSession()
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  const bounds = { left: 120, top: 80, width: 1000, height: 700 }
+  await session.send('Browser.setWindowBounds', { windowId, bounds })
+  await expect.poll(() => first.page.evaluate(place)).toEqual([120, 80, 1000, 700])
+  // The window looks twice a second where it is.
+  await new Promise((resolve) => setTimeout(resolve, 800))
+  await first.page.close({ runBeforeUnload: true })
+  await first.host.ended
+
+  const second = await openQuillmere({ userData, visible: true })
+  expect(await second.page.evaluate(place)).toEqual([120, 80, 1000, 700])
 })

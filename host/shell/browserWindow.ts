@@ -199,7 +199,10 @@ export class BrowserWindow implements ShellWindow {
     if (call.name !== SENDER) return
     const message: PageMessage = JSON.parse(call.payload)
     if (message.kind === 'moved') return void this.readPlace().catch(() => {})
-    if (message.kind === 'closing') return this.sayThatItCloses()
+    if (message.kind === 'closing') {
+      await this.readPlace().catch(() => {})
+      return this.sayThatItCloses()
+    }
     const answer = await this.answer(message, call.executionContextId)
     this.post(answer, call.executionContextId)
   }
@@ -314,19 +317,21 @@ export class BrowserWindow implements ShellWindow {
 
   /** The page's guard holds the window: the host decides. */
   private async held(kind: Protocol.Page.DialogType): Promise<void> {
+    this.saidThatItCloses = false
     const accept = kind === 'beforeunload' && (await this.options.held().catch(() => false))
     await this.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
   }
 
   private sayThatItCloses(): void {
+    if (this.isClosed) return
     this.saidThatItCloses = true
     if (this.place) this.options.closing(this.place)
   }
 
   private closed(): void {
     if (this.isClosed) return
-    this.isClosed = true
     if (!this.saidThatItCloses) this.sayThatItCloses()
+    this.isClosed = true
     this.options.closed()
   }
 }

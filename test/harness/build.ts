@@ -1,7 +1,7 @@
 /** Builds the program once for all window tests, apart from the copy that "npm start" runs. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { TestProject } from 'vitest/node'
 import { build } from '../../scripts/build.js'
 
@@ -12,7 +12,10 @@ declare module 'vitest' {
 }
 
 export default async function setup(project: TestProject) {
-  const folder = await mkdtemp(join(tmpdir(), 'quillmere-build-'))
+  // Inside the project, where the program finds its packages.
+  const dist = fileURLToPath(new URL('../../dist', import.meta.url))
+  await mkdir(dist, { recursive: true })
+  const folder = await mkdtemp(join(dist, 'test-'))
   await build(folder)
   project.provide('appFolder', folder)
   return () => rm(folder, { recursive: true, force: true })

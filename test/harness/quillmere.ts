@@ -7,11 +7,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import type { Page } from 'puppeteer-core'
-import { inject, onTestFinished } from 'vitest'
+import { afterAll, afterEach, beforeAll, inject, onTestFinished } from 'vitest'
 import { type Host, startHost } from '../../host/main.ts'
 import { BrowserShell } from '../../host/shell/browserShell.ts'
 import { ScriptedDialogs } from '../../host/shell/fakeShell.ts'
 import { findBrowser } from '../../host/shell/findBrowser.js'
+import type { Api } from '../../src/api/contract.ts'
+
+declare global {
+  /** What functions given to `page.evaluate` see. */
+  var api: Api
+}
 
 export interface LaunchOptions {
   /** The command line after the program's name, such as drawings to open. */
@@ -34,17 +40,38 @@ export interface Quillmere {
   screenshot(name: string): Promise<string>
   /** Makes a module's exports available in the page as a global of that name. */
   addModule(file: string, name: string): Promise<void>
-  /** Ends the program. Fails when the page reported an error since the start. */
+  /** Fails when the page reported an error since the last check. */
+  checkErrors(): void
   close(): Promise<void>
 }
 
 /** Starts the program; it ends with the test, which fails when the page had an error. */
 export async function openQuillmere(options: LaunchOptions = {}): Promise<Quillmere> {
+  const quillmere = await launch(options)
+  onTestFinished(async () => {
+    await quillmere.close()
+    quillmere.checkErrors()
+  })
+  return quillmere
+}
+
+/** One program for all tests of a file, which is much quicker: `const quillmere = sharedQuillmere()`. */
+export function sharedQuillmere(options: LaunchOptions = {}): () => Quillmere {
+  let quillmere: Quillmere
+  beforeAll(async () => {
+    quillmere = await launch(options)
+  })
+  afterEach(() => quillmere.checkErrors())
+  afterAll(() => quillmere?.close())
+  return () => quillmere
+}
+
+async function launch(options: LaunchOptions): Promise<Quillmere> {
   const program = findBrowser()
   if (!program) throw new Error('No browser is installed. "npm test" installs one.')
   const appFolder = inject('appFolder')
   const root = await mkdtemp(join(tmpdir(), 'quillmere-test-'))
-  const userData = options.userData ?? join(root, 'user-data')
+  const userData = options.userData ?? join(root, 'Quillmere-data')
   const folder = join(root, 'documents')
   await mkdir(folder)
 
@@ -76,7 +103,7 @@ export async function openQuillmere(options: LaunchOptions = {}): Promise<Quillm
   })
   if (!host) throw new Error('another copy holds the user-data folder')
 
-  const quillmere: Quillmere = {
+  return {
     host,
     page: shell.page,
     dialogs,
@@ -101,10 +128,10 @@ export async function openQuillmere(options: LaunchOptions = {}): Promise<Quillm
     async close() {
       await host.end()
       await rm(root, { recursive: true, force: true, maxRetries: 5 })
+    },
+    checkErrors() {
       const found = errors.splice(0)
       if (found.length) throw new Error(`The page reported errors:\n${found.join('\n')}`)
     },
   }
-  onTestFinished(() => quillmere.close())
-  return quillmere
 }

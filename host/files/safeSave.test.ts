@@ -1,0 +1,175 @@
+import { promises as files } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type Disk, saveDrawingFile } from './safeSave.ts'
+
+const text = (content: string) => new TextEncoder().encode(content)
+const read = (path: string) => files.readFile(path, 'utf8')
+const fail = (code: string) => Object.assign(new Error(code), { code })
+
+let folder: string
+const at = (name: string) => join(folder, name)
+
+beforeEach(async () => {
+  folder = await files.mkdtemp(join(tmpdir(), 'save-'))
+})
+afterEach(() => files.rm(folder, { recursive: true, force: true }))
+
+/** The real disk, with some of its operations going wrong; the waits are noted, not waited. */
+function troubled(operations: Partial<Disk['files']>): Disk & { waited: number[] } {
+  const waited: number[] = []
+  return {
+    files: { ...files, ...operations },
+    waits: [100, 200, 300, 500, 900],
+    sleep: async (milliseconds) => void waited.push(milliseconds),
+    waited,
+  }
+}
+
+test.each([
+  ['Plan A.DWG', 'Plan A.bak'],
+  ['Plan A.dxf', 'Plan A.dxf.bak'],
+  ['Layers.csv', null],
+])('saving over %s keeps its previous content as %s', async (name, backup) => {
+  const first = await saveDrawingFile(at(name), text('one'))
+  expect(first).toEqual({ path: at(name), backup: null })
+
+  const second = await saveDrawingFile(at(name), text('two'))
+  expect(second).toEqual({ path: at(name), backup: backup && at(backup) })
+  expect(await read(at(name))).toBe('two')
+  if (backup) expect(await read(at(backup))).toBe('one')
+  expect((await files.readdir(folder)).length).toBe(backup ? 2 : 1)
+})
+
+test('a link stays a link: the drawing behind it is saved, with its mode', async () => {
+  await files.mkdir(at('real'))
+  await files.writeFile(at('real/plan.dxf'), 'one')
+  await files.chmod(at('real/plan.dxf'), 0o640)
+  await files.symlink(at('real/plan.dxf'), at('plan.dxf'))
+
+  await saveDrawingFile(at('plan.dxf'), text('two'))
+
+  expect((await files.lstat(at('plan.dxf'))).isSymbolicLink()).toBe(true)
+  expect(await read(at('real/plan.dxf'))).toBe('two')
+  expect((await files.stat(at('real/plan.dxf'))).mode & 0o777).toBe(0o640)
+})
+
+test('a read-only file is refused and not replaced', async () => {
+  await files.writeFile(at('plan.dxf'), 'one')
+  await files.chmod(at('plan.dxf'), 0o444)
+  await expect(saveDrawingFile(at('plan.dxf'), text('two'))).rejects.toThrow(
+    `You don't have permission to write to ${at('plan.dxf')} (the file may be read-only).`,
+  )
+  expect(await read(at('plan.dxf'))).toBe('one')
+  expect(await files.readdir(folder)).toEqual(['plan.dxf'])
+})
+
+test('a name as long as the disk allows can be saved again and again', async () => {
+  const name = `${'図'.repeat(83)}.dxf`
+  for (const content of ['one', 'two', 'three']) await saveDrawingFile(at(name), text(content))
+  expect(await read(at(name))).toBe('three')
+  const backup = (await files.readdir(folder)).find((found) => found.endsWith('.bak'))
+  expect(await read(at(backup!))).toBe('two')
+})
+
+test('something else in the place of the backup refuses the save before anything is written', async () => {
+  await files.writeFile(at('Plan A.dwg'), 'one')
+  await files.mkdir(at('Plan A.bak'))
+  await expect(saveDrawingFile(at('Plan A.dwg'), text('two'))).rejects.toThrow(
+    'Could not make the backup copy Plan A.bak (EISDIR); the file was not saved.',
+  )
+  expect(await read(at('Plan A.dwg'))).toBe('one')
+})
+
+test('a file held for a moment is waited for', async () => {
+  let tries = 0
+  const disk = troubled({
+    rename: async (from, to) => {
+      if (++tries <= 4) throw fail('EPERM')
+      await files.rename(from, to)
+    },
+  })
+  await saveDrawingFile(at('plan.dxf'), text('one'), disk)
+  expect(disk.waited).toEqual([100, 200, 300, 500])
+  expect(await read(at('plan.dxf'))).toBe('one')
+})
+
+test('a held backup leaves the previous content under a dated name, and says so', async () => {
+  await files.writeFile(at('Plan A.dwg'), 'two')
+  await files.writeFile(at('Plan A.bak'), 'one')
+  const disk = troubled({
+    rename: async (from, to) => {
+      if (to === at('Plan A.bak')) throw fail('EBUSY')
+      await files.rename(from, to)
+    },
+  })
+  const { backup, warning } = await saveDrawingFile(at('Plan A.dwg'), text('three'), disk)
+  expect(basename(backup!)).toMatch(/^Plan A \(previous \d{4}-\d\d-\d\d \d\d-\d\d-\d\d\)\.bak$/)
+  expect(warning).toContain(`it is kept as ${basename(backup!)}.`)
+  expect(await read(backup!)).toBe('two')
+  expect(await read(at('Plan A.bak'))).toBe('one')
+})
+
+/** Every replacement refused, and the given writes to the drawing itself failing. */
+function writesInPlace(failing: number[]): Disk {
+  let writes = 0
+  return troubled({
+    rename: async (from, to) => {
+      if (String(to).endsWith('.dxf')) throw fail('EPERM')
+      await files.rename(from, to)
+    },
+    open: async (path, flags, mode) => {
+      const handle = await files.open(path, flags, mode)
+      if (basename(String(path)) !== 'plan.dxf') return handle
+      const write = handle.write.bind(handle) as (...args: unknown[]) => Promise<unknown>
+      const troubledWrite = async (...args: unknown[]) => {
+        if (!failing.includes(++writes)) return write(...args)
+        // The disk fills in the middle of the content.
+        await handle.truncate(1)
+        throw fail('ENOSPC')
+      }
+      return Object.assign(handle, { write: troubledWrite })
+    },
+  })
+}
+
+test.each([
+  { failing: [], holds: 'new content', left: null },
+  { failing: [1], holds: 'old content', left: null },
+  { failing: [1, 2], holds: 'o', left: 'old content' },
+])('a file that cannot be replaced is written in place, writes $failing failing', async (row) => {
+  const { failing, holds, left } = row
+  await files.writeFile(at('plan.dxf'), 'old content')
+  const save = saveDrawingFile(at('plan.dxf'), text('new content'), writesInPlace(failing))
+  if (failing.length) await expect(save).rejects.toThrow(/The disk is full/)
+  else await save
+  expect(await read(at('plan.dxf'))).toBe(holds)
+
+  // The content to recover from stays exactly when it could not be put back.
+  const kept = (await files.readdir(folder)).filter((name) => name.endsWith('.prev'))
+  expect(kept.length).toBe(left ? 1 : 0)
+  if (!left) return
+  expect(await read(at(kept[0]))).toBe(left)
+  await expect(save).rejects.toThrow(` Its previous content is kept in ${at(kept[0])}.`)
+})
+
+test('a save clears away what a crash left of this drawing long ago, and nothing else', async () => {
+  const old = new Date(Date.now() - 11 * 60_000)
+  const leave = async (name: string, date: Date) => {
+    await files.writeFile(at(name), '')
+    await files.utimes(at(name), date, date)
+  }
+  await leave('.plan.dxf.123-0a1b2c3d.tmp', old)
+  const staying = [
+    '.plan.dxf.124-0a1b2c3d.prev',
+    '.plan.dxf.125-0a1b2c3d.tmp',
+    '.site.dxf.123-0a1b2c3d.tmp',
+  ]
+  await leave(staying[0], old)
+  await leave(staying[1], new Date(Date.now() - 9 * 60_000))
+  await leave(staying[2], old)
+
+  await saveDrawingFile(at('plan.dxf'), text('one'))
+  expect((await files.readdir(folder)).sort()).toEqual([...staying, 'plan.dxf'])
+})

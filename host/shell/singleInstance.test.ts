@@ -1,0 +1,44 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { type InstanceLock, requestInstanceLock, type SecondCopy } from './singleInstance.ts'
+
+async function temporaryFolder() {
+  const folder = await mkdtemp(join(tmpdir(), 'instance-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  return folder
+}
+
+const copy = (name: string): SecondCopy => ({ argv: [name], cwd: '/', additionalData: null })
+
+test('of copies started together one runs, and gets what the others were started with', async () => {
+  const folder = await temporaryFolder()
+  const received: string[] = []
+  const names = ['a', 'b', 'c', 'd', 'e']
+  const locks = await Promise.all(
+    names.map((name) =>
+      requestInstanceLock(folder, copy(name), ({ argv }) => received.push(argv[0])),
+    ),
+  )
+  const winner = names[locks.findIndex(Boolean)]
+  const held = locks.filter((lock): lock is InstanceLock => lock !== null)
+  expect(held).toHaveLength(1)
+  expect(received.sort()).toEqual(names.filter((name) => name !== winner))
+
+  await held[0].release()
+  expect(await readdir(folder)).toEqual([])
+})
+
+test.skipIf(process.platform === 'win32')('a copy that died leaves the way free', async () => {
+  const folder = await temporaryFolder()
+  const socket = join(folder, 'instance.sock')
+  const dying = `require('net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'))`
+  spawnSync(process.execPath, ['-e', dying])
+  expect(await readdir(folder)).toEqual(['instance.sock'])
+
+  const lock = await requestInstanceLock(folder, copy('next'), () => {})
+  expect(lock).not.toBeNull()
+  await lock?.release()
+})

@@ -1,0 +1,40 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import { requestInstanceLock } from '../host/shell/singleInstance.ts'
+
+/** The processes that use a user-data folder, the browser's many among them. */
+function processesOf(userData: string): number[] {
+  const { stdout } = spawnSync('ps', ['-eo', 'pid=,stat=,args='], { encoding: 'utf8' })
+  return stdout
+    .split('\n')
+    .filter((line) => line.includes(`--user-data-dir=${userData}`) && !/^\s*\d+ Z/.test(line))
+    .map((line) => Number.parseInt(line, 10))
+}
+
+test.skipIf(process.platform === 'win32').each([
+  ['the host is asked to end', 'host', 'SIGTERM'],
+  ['the host is killed', 'host', 'SIGKILL'],
+  ['the browser is killed', 'browser', 'SIGKILL'],
+] as const)('nothing stays behind when %s', async (_, victim, signal) => {
+  const folder = await mkdtemp(join(tmpdir(), 'quillmere-end-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
+  const userData = join(folder, 'Quillmere-data')
+  const host = spawn(process.execPath, [join(inject('appFolder'), 'program.js'), '--headless'], {
+    env: { ...process.env, PORTABLE_EXECUTABLE_DIR: folder },
+  })
+  const ended = once(host, 'exit')
+  // The browser's main process starts the others.
+  await expect.poll(() => processesOf(userData).length, { timeout: 10_000 }).toBeGreaterThan(2)
+  process.kill(victim === 'host' ? host.pid! : Math.min(...processesOf(userData)), signal)
+  await ended
+  await expect.poll(() => processesOf(userData), { timeout: 5000 }).toEqual([])
+
+  const started = { argv: [], cwd: folder, additionalData: null }
+  const lock = await requestInstanceLock(userData, started, () => {})
+  expect(lock).not.toBeNull()
+  await lock?.release()
+})
