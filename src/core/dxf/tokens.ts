@@ -10,7 +10,7 @@ import { dxfDecoder } from './encoding.ts'
 const PROGRESS_STEP = 2 ** 22
 /** Offsets beyond this need more than 32 bits. */
 const LARGEST_32_BIT_BODY = 4_294_967_280
-const LARGEST_CODE = 2 ** 31 - 1
+const LARGEST_CODE = 2 ** 15 - 1
 const EXACT = 2 ** 53
 /** The powers of ten that a double holds exactly. */
 const POW10 = Float64Array.from({ length: 23 }, (_, power) => Number(`1e${power}`))
@@ -21,7 +21,12 @@ const NAME_SLOTS = 4096
 
 const LF = 10
 const CR = 13
+const SPACE = 32
+const PLUS = 43
+const MINUS = 45
+const POINT = 46
 const ZERO = 48
+const NINE = 57
 
 export interface TokenizeOptions {
   /** Given for text that was decoded before: nothing is detected then. */
@@ -47,18 +52,24 @@ export function isStringCode(code: number): boolean {
 
 type Offsets = Uint32Array | Float64Array
 
+/** Where a value that a writer broke over several lines ends, by pair. */
+type BrokenValues = ReadonlyMap<number, number>
+
+/**
+ * Six bytes for each pair: memory that must first be fetched from the system costs more than the
+ * scan itself. Where a value ends is not kept, the line break after it tells.
+ */
 export class TokenStream {
   readonly count: number
-  readonly codes: Int32Array
+  /** Codes that no DXF file uses are cut to 16 bits. */
+  readonly codes: Int16Array
   private readonly body: Uint8Array
   private readonly starts: Offsets
-  private readonly ends: Offsets
   private readonly decoder: TextDecoder
-  /** Values that a writer broke over several lines: their range includes the line breaks. */
-  private readonly broken: ReadonlySet<number>
+  private readonly broken: BrokenValues
 
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
-  private readonly namePairs = new Int32Array(NAME_SLOTS)
+  private readonly nameStarts = new Float64Array(NAME_SLOTS)
 
   /** The first pair of each code in the record that `indexRecord` saw last. */
   private readonly firstPairs = new Int32Array(CODES).fill(-1)
@@ -68,17 +79,15 @@ export class TokenStream {
   constructor(
     body: Uint8Array,
     decoder: TextDecoder,
-    codes: Int32Array,
+    codes: Int16Array,
     starts: Offsets,
-    ends: Offsets,
-    broken: ReadonlySet<number>,
+    broken: BrokenValues,
   ) {
     this.body = body
     this.decoder = decoder
     this.codes = codes
     this.count = codes.length
     this.starts = starts
-    this.ends = ends
     this.broken = broken
   }
 
@@ -89,86 +98,100 @@ export class TokenStream {
 
   /** The value of a pair as text, white space kept. */
   val(i: number): string {
-    const start = this.starts[i]
-    const end = this.ends[i]
-    if (start === end) return ''
-    if (this.broken.size > 0 && this.broken.has(i)) {
-      return this.decoder.decode(this.body.subarray(start, end)).replace(/\r?\n/g, '')
-    }
-    if (end - start > 64) return this.decoder.decode(this.body.subarray(start, end))
     const bytes = this.body
-    for (let at = start; at < end; at++) {
-      if (bytes[at] > 127) return this.decoder.decode(bytes.subarray(start, end))
+    const start = this.starts[i]
+    if (this.broken.size > 0) {
+      const end = this.broken.get(i)
+      if (end !== undefined) {
+        return this.decoder.decode(bytes.subarray(start, end)).replace(/\r?\n/g, '')
+      }
     }
-    return String.fromCharCode.apply(null, bytes.subarray(start, end) as unknown as number[])
+    let end = start
+    let high = 0
+    for (; end < bytes.length; end++) {
+      const byte = bytes[end]
+      if (byte === LF) break
+      high |= byte
+    }
+    if (end > start && bytes[end - 1] === CR) end--
+    if (start === end) return ''
+    const value = bytes.subarray(start, end)
+    return end - start > 64 || high > 127
+      ? this.decoder.decode(value)
+      : String.fromCharCode.apply(null, value as unknown as number[])
   }
 
   /** As `val`, for values that repeat (types, layers, styles): equal ones come as the same text. */
   name(i: number): string {
+    if (this.broken.size > 0 && this.broken.has(i)) return this.val(i)
     const bytes = this.body
     const start = this.starts[i]
-    const length = this.ends[i] - start
-    if (length === 0) return ''
-    let hash = length
-    for (let at = 0; at < length; at++) hash = (Math.imul(hash, 31) + bytes[start + at]) | 0
+    let hash = 0
+    for (let at = start; at < bytes.length; at++) {
+      const byte = bytes[at]
+      if (byte === LF) break
+      hash = (Math.imul(hash, 31) + byte) | 0
+    }
     const slot = (hash ^ (hash >>> 15)) & (NAME_SLOTS - 1)
     const known = this.names[slot]
-    if (known !== undefined) {
-      const pair = this.namePairs[slot]
-      const knownStart = this.starts[pair]
-      if (this.ends[pair] - knownStart === length) {
-        let at = 0
-        while (at < length && bytes[start + at] === bytes[knownStart + at]) at++
-        if (at === length) return known
-      }
-    }
+    if (known !== undefined && this.isSameLine(start, this.nameStarts[slot])) return known
     const text = this.val(i)
     this.names[slot] = text
-    this.namePairs[slot] = i
+    this.nameStarts[slot] = start
     return text
+  }
+
+  private isSameLine(a: number, b: number): boolean {
+    const bytes = this.body
+    const size = bytes.length
+    let at = 0
+    while (a + at < size && b + at < size && bytes[a + at] === bytes[b + at]) {
+      if (bytes[a + at] === LF) return true
+      at++
+    }
+    return false
   }
 
   /** Whether the value of a pair is exactly this ASCII text. */
   is(i: number, text: string): boolean {
+    const bytes = this.body
     const start = this.starts[i]
-    if (this.ends[i] - start !== text.length) return false
     for (let at = 0; at < text.length; at++) {
-      if (this.body[start + at] !== text.charCodeAt(at)) return false
+      if (bytes[start + at] !== text.charCodeAt(at)) return false
     }
-    return true
+    const end = start + text.length
+    return isLineEnd(bytes, end) && !this.broken.has(i)
   }
 
   /** The value of a pair as a number; NaN when it is none. */
   num(i: number): number {
     const bytes = this.body
-    const end = this.ends[i]
     let at = this.starts[i]
-    while (at < end && isSpace(bytes[at])) at++
-    let negative = false
-    if (at < end && (bytes[at] === 45 || bytes[at] === 43)) negative = bytes[at++] === 45
-    let digits = 0
+    let byte = bytes[at]
+    while (byte === SPACE) byte = bytes[++at]
+    const negative = byte === MINUS
+    if (negative || byte === PLUS) byte = bytes[++at]
     let number = 0
-    const first = at
-    for (; at < end; at++) {
-      const digit = bytes[at] - ZERO
-      if (digit < 0 || digit > 9) break
-      number = number * 10 + digit
+    let digits = -at
+    while (byte >= ZERO && byte <= NINE) {
+      number = number * 10 + (byte - ZERO)
+      byte = bytes[++at]
     }
-    digits = at - first
+    digits += at
     let decimals = 0
-    if (at < end && bytes[at] === 46) {
-      const point = ++at
-      for (; at < end; at++) {
-        const digit = bytes[at] - ZERO
-        if (digit < 0 || digit > 9) break
-        number = number * 10 + digit
+    if (byte === POINT) {
+      const point = at
+      byte = bytes[++at]
+      while (byte >= ZERO && byte <= NINE) {
+        number = number * 10 + (byte - ZERO)
+        byte = bytes[++at]
       }
-      decimals = at - point
+      decimals = at - point - 1
       digits += decimals
     }
-    while (at < end && isSpace(bytes[at])) at++
+    while (byte === SPACE) byte = bytes[++at]
     // Both the digits and the power of ten are exact here, so the quotient is rounded correctly.
-    if (at === end && digits > 0 && number < EXACT && decimals <= 22) {
+    if ((byte === LF || byte === CR) && digits > 0 && number < EXACT && decimals <= 22) {
       if (decimals > 0) number /= POW10[decimals]
       return negative ? -number : number
     }
@@ -178,23 +201,25 @@ export class TokenStream {
   /** The leading whole number of a value; NaN when there is none. */
   int(i: number): number {
     const bytes = this.body
-    const end = this.ends[i]
     let at = this.starts[i]
-    while (at < end && isSpace(bytes[at])) at++
-    const negative = at < end && bytes[at] === 45
-    if (negative) at++
+    let byte = bytes[at]
+    while (byte === SPACE) byte = bytes[++at]
+    const negative = byte === MINUS
+    if (negative) byte = bytes[++at]
     const first = at
     let number = 0
-    for (; at < end; at++) {
-      const digit = bytes[at] - ZERO
-      if (digit < 0 || digit > 9) break
-      number = number * 10 + digit
+    while (byte >= ZERO && byte <= NINE) {
+      number = number * 10 + (byte - ZERO)
+      byte = bytes[++at]
     }
-    if (at > first && at - first <= 15) return negative ? -number : number
+    if (at > first && at - first <= 15 && at < bytes.length) return negative ? -number : number
     return Number.parseInt(this.val(i), 10)
   }
 
-  /** The first pair with this code among the pairs `from` to `to`, or -1. Repeated questions about one record are a table look-up. */
+  /**
+   * The first pair with this code among the pairs `from` to `to`, or -1. All questions about one
+   * record but the first are a table look-up.
+   */
   find(code: number, from: number, to: number): number {
     if (code < 0 || code >= CODES) {
       const found = this.codes.subarray(from, to).indexOf(code)
@@ -217,8 +242,9 @@ export class TokenStream {
   }
 }
 
-function isSpace(byte: number): boolean {
-  return byte === 32 || (byte >= 9 && byte <= 13)
+function isLineEnd(bytes: Uint8Array, at: number): boolean {
+  if (at >= bytes.length || bytes[at] === LF) return true
+  return bytes[at] === CR && (at + 1 === bytes.length || bytes[at + 1] === LF)
 }
 
 /** Scans the bytes of an ASCII DXF file into its pairs. What follows the EOF pair is ignored. */
@@ -228,15 +254,13 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
     ? { body: bytes, decoder: options.decoder }
     : dxfDecoder(bytes)
   const size = body.length
-  const wide = size > LARGEST_32_BIT_BODY
   const offsets = (length: number): Offsets =>
-    wide ? new Float64Array(length) : new Uint32Array(length)
+    size > LARGEST_32_BIT_BODY ? new Float64Array(length) : new Uint32Array(length)
 
   let capacity = Math.max(1024, Math.ceil(size / 12))
-  let codes = new Int32Array(capacity)
+  let codes = new Int16Array(capacity)
   let starts = offsets(capacity)
-  let ends = offsets(capacity)
-  const broken = new Set<number>()
+  const broken = new Map<number, number>()
   let count = 0
   let position = 0
   let mark = onProgress ? PROGRESS_STEP : Number.POSITIVE_INFINITY
@@ -249,7 +273,7 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
 
     // A code line is nearly always blanks and a few digits; anything else is looked at as text.
     let at = position
-    while (at < size && body[at] === 32) at++
+    while (at < size && body[at] === SPACE) at++
     const first = at
     let code = 0
     for (; at < size; at++) {
@@ -259,19 +283,17 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
     }
     const digits = at - first
     if (at < size && body[at] === CR) at++
-    if (digits === 0 || digits > 9 || at >= size || body[at] !== LF) {
+    if (digits === 0 || digits > 4 || at >= size || body[at] !== LF) {
       at = position
       while (at < size && body[at] !== LF) at++
       const end = at > position && body[at - 1] === CR ? at - 1 : at
       const line = decoder.decode(body.subarray(position, end))
       if (at >= size && line.trim() === '') break
-      if (count > 0 && codes[count - 1] !== 0 && isStringCode(codes[count - 1])) {
-        if (!/^\s*-?\d+\s*$/.test(line)) {
-          ends[count - 1] = end
-          broken.add(count - 1)
-          position = at + 1
-          continue
-        }
+      const before = count > 0 ? codes[count - 1] : 0
+      if (before !== 0 && isStringCode(before) && !/^\s*-?\d+\s*$/.test(line)) {
+        broken.set(count - 1, end)
+        position = at + 1
+        continue
       }
       if (at >= size) break
       code = Number.parseInt(line, 10)
@@ -286,29 +308,26 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
 
     const start = ++at
     while (at < size && body[at] !== LF) at++
-    const end = at > start && body[at - 1] === CR ? at - 1 : at
     if (count === capacity) {
       capacity = Math.ceil(capacity * 1.5)
-      codes = grown(codes, new Int32Array(capacity))
+      codes = grown(codes, new Int16Array(capacity))
       starts = grown(starts, offsets(capacity))
-      ends = grown(ends, offsets(capacity))
     }
     codes[count] = code
     starts[count] = start
-    ends[count] = end
     count++
     position = at + 1
-    if (code === 0 && end - start === 3 && isEof(body, start)) break
+    if (code === 0 && body[start] === 69 && isEof(body, start)) break
   }
   onProgress?.(1)
-  return new TokenStream(body, decoder, codes.subarray(0, count), starts, ends, broken)
+  return new TokenStream(body, decoder, codes.subarray(0, count), starts, broken)
 }
 
 function isEof(body: Uint8Array, at: number): boolean {
-  return body[at] === 69 && body[at + 1] === 79 && body[at + 2] === 70
+  return body[at + 1] === 79 && body[at + 2] === 70 && isLineEnd(body, at + 3)
 }
 
-function grown<T extends Int32Array | Offsets>(from: T, to: T): T {
+function grown<T extends Int16Array | Offsets>(from: T, to: T): T {
   to.set(from)
   return to
 }

@@ -50,7 +50,7 @@ function ownPairs(rec: Rec): RawPair[] | null {
       continue
     }
     if (inGroup || code >= 1000 || (code >= 330 && code <= 369) || COMMON_CODES.has(code)) continue
-    const value = code === 100 ? tk.name(i) : tk.val(i)
+    const value = tk.name(i)
     if (code === 100) {
       if (value === 'AcDbEntity') continue
       if (value === 'AcDbDimension') marked = true

@@ -1,0 +1,167 @@
+/** The bodies of SPLINE and HATCH records, which share their knots. */
+import { DEG } from '../../geometry/matrix.ts'
+import type {
+  HatchEdge,
+  HatchEntity,
+  HatchLoop,
+  PatternLine,
+  Point,
+  SplineEntity,
+} from '../../model/types.ts'
+import { hasPattern, patternLines } from '../../scene/hatchPatterns.ts'
+import type { Out } from './output.ts'
+import type { Writing } from './writing.ts'
+
+const STRAIGHT = 1e-12
+
+/** The knots of a curve that starts and ends on its first and last of `count` control points. */
+export function clamped(count: number, degree: number): number[] {
+  const last = count - degree
+  return Array.from({ length: count + degree + 1 }, (_, i) =>
+    Math.min(Math.max(i - degree, 0), last),
+  )
+}
+
+/** A curve can't have more degree than its points carry, nor any other number of knots. */
+function splineShape(
+  degree: number,
+  knots: readonly number[],
+  count: number,
+): { degree: number; knots: readonly number[] } {
+  const fitting = Math.min(degree || 3, count - 1)
+  return {
+    degree: fitting,
+    knots: knots.length === count + fitting + 1 ? knots : clamped(count, fitting),
+  }
+}
+
+export function splineBody(o: Out, spline: SplineEntity): void {
+  const { fit = [], startTan, endTan } = spline
+  const ctrl = spline.ctrl.length < 2 ? [] : spline.ctrl
+  const { degree, knots } = ctrl.length
+    ? splineShape(spline.degree, spline.knots, ctrl.length)
+    : { degree: spline.degree || 3, knots: [] }
+  const weights = ctrl.length && spline.weights?.length === ctrl.length ? spline.weights : []
+  o.ready('100\r\nAcDbSpline\r\n210\r\n0\r\n220\r\n0\r\n230\r\n1\r\n')
+  o.p(70, (spline.closed ? 1 : 0) + (weights.length ? 4 : 0) + 8)
+  o.p(71, degree)
+  o.p(72, knots.length)
+  o.p(73, ctrl.length)
+  o.p(74, fit.length)
+  o.ready('42\r\n0.0000001\r\n43\r\n0.0000001\r\n44\r\n0.0000000001\r\n')
+  for (const knot of knots) o.p(40, knot)
+  for (const weight of weights) o.p(41, weight)
+  for (const { x, y } of ctrl) o.pt(10, x, y)
+  for (const { x, y } of fit) o.pt(11, x, y)
+  if (fit.length && startTan) o.pt(12, startTan.x, startTan.y)
+  if (fit.length && endTan) o.pt(13, endTan.x, endTan.y)
+}
+
+export function hatchBody(writing: Writing, o: Out, hatch: HatchEntity): void {
+  const isSolid = hatch.solid === true || (hatch.solid !== false && hatch.pattern === 'SOLID')
+  const lines = isSolid ? [] : linesOf(writing, hatch)
+  o.ready(
+    '100\r\nAcDbHatch\r\n10\r\n0\r\n20\r\n0\r\n30\r\n0\r\n210\r\n0\r\n220\r\n0\r\n230\r\n1\r\n',
+  )
+  o.p(2, isSolid ? 'SOLID' : hatch.pattern)
+  o.p(70, isSolid ? 1 : 0)
+  o.p(71, 0)
+  hatchLoops(o, hatch.loops)
+  o.ready('75\r\n0\r\n76\r\n1\r\n')
+  if (!isSolid) {
+    o.p(52, hatch.angle ?? 0)
+    o.p(41, hatch.scale ?? 1)
+    o.p(77, 0)
+    o.p(78, lines.length)
+    for (const { angle, base, offset, dashes } of lines) {
+      o.p(53, angle)
+      o.p(43, base.x)
+      o.p(44, base.y)
+      o.p(45, offset.x)
+      o.p(46, offset.y)
+      o.p(79, dashes.length)
+      for (const dash of dashes) o.p(49, dash)
+    }
+  }
+  o.ready('47\r\n1\r\n98\r\n0\r\n')
+}
+
+function linesOf(
+  writing: Writing,
+  { pattern, patLines, scale, angle }: HatchEntity,
+): PatternLine[] {
+  if (patLines?.length) return patLines
+  if (hasPattern(pattern)) return patternLines(pattern, scale ?? 1, angle ?? 0) ?? []
+  writing.note(
+    `Hatch pattern "${pattern}" has no pattern lines in this drawing; saved by name only.`,
+  )
+  return []
+}
+
+/** The boundary, the outermost loop first. */
+function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
+  o.p(91, loops.length)
+  loops.forEach((loop, i) => {
+    if (loop.pts) {
+      const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT)
+      o.p(92, i === 0 ? 7 : 2)
+      o.p(72, isBulged ? 1 : 0)
+      o.p(73, loop.closed === false ? 0 : 1)
+      o.p(93, loop.pts.length)
+      for (const { x, y, bulge } of loop.pts) {
+        o.pt(10, x, y, 0, false)
+        if (isBulged) o.p(42, bulge ?? 0)
+      }
+    } else {
+      o.p(92, i === 0 ? 5 : 0)
+      o.p(93, loop.segs.length)
+      for (const edge of loop.segs) hatchEdge(o, edge)
+    }
+    o.p(97, 0)
+  })
+}
+
+function hatchEdge(o: Out, edge: HatchEdge): void {
+  const point = (code: number, { x, y }: Point) => o.pt(code, x, y, 0, false)
+  switch (edge.type) {
+    case 'line':
+      o.p(72, 1)
+      point(10, edge.p1)
+      point(11, edge.p2)
+      break
+    case 'arc':
+      o.p(72, 2)
+      point(10, edge.c)
+      o.p(40, edge.r)
+      o.p(50, edge.a0)
+      o.p(51, edge.a1)
+      o.p(73, edge.ccw === false ? 0 : 1)
+      break
+    case 'ellipse':
+      o.p(72, 3)
+      point(10, edge.c)
+      point(11, edge.major)
+      o.p(40, edge.ratio)
+      o.p(50, edge.a0 / DEG)
+      o.p(51, edge.a1 / DEG)
+      o.p(73, edge.ccw === false ? 0 : 1)
+      break
+    case 'spline': {
+      const { ctrl, weights } = edge
+      const { degree, knots } = splineShape(edge.degree, edge.knots, ctrl.length)
+      const isRational = weights?.length === ctrl.length
+      o.p(72, 4)
+      o.p(94, degree)
+      o.p(73, isRational ? 1 : 0)
+      o.p(74, 0)
+      o.p(95, knots.length)
+      o.p(96, ctrl.length)
+      for (const knot of knots) o.p(40, knot)
+      ctrl.forEach((p, i) => {
+        point(10, p)
+        if (isRational) o.p(42, weights[i])
+      })
+      break
+    }
+  }
+}

@@ -1,0 +1,58 @@
+/** The groups that every entity record begins with. */
+import { decodeColor } from '../../model/colors.ts'
+import type { Entity } from '../../model/types.ts'
+import { type Out, snapLw } from './output.ts'
+import { BUILT_IN_LINETYPES, colorWord, hex, type Writing } from './writing.ts'
+
+const ALPHA_BY_BLOCK = 0x01000000
+const ALPHA_GIVEN = 0x02000000
+
+/** Writes the head under a new handle, which it returns; `dictionary` is the entity's extension dictionary. */
+export function head(
+  writing: Writing,
+  o: Out,
+  entity: Entity,
+  type: string,
+  owner: string,
+  dictionary: number | null = null,
+): number {
+  const handle = writing.handle()
+  // Ready lines are fixed texts here: joining them first would cost more than writing them.
+  o.ready('0\r\n')
+  o.ready(type)
+  o.ready('\r\n5\r\n')
+  o.hex(handle)
+  if (dictionary !== null) {
+    o.ready(`102\r\n{ACAD_XDICTIONARY\r\n360\r\n${hex(dictionary)}\r\n102\r\n}\r\n`)
+  }
+  o.ready('330\r\n')
+  o.ready(owner)
+  o.ready('\r\n100\r\nAcDbEntity\r\n')
+  if (writing.isPaper) {
+    o.ready('67\r\n1\r\n')
+    if (writing.boundaryHandles.has(entity)) writing.boundaryHandles.set(entity, handle)
+  }
+  o.p(8, entity.layer || '0')
+  if (entity.linetype && entity.linetype !== 'BYLAYER') writeLinetype(writing, o, entity.linetype)
+  if (entity.color !== 256) writeColor(o, entity)
+  const { lineweight = -1, ltscale, alpha } = entity
+  if (lineweight !== -1) o.p(370, lineweight < 0 ? lineweight : snapLw(lineweight))
+  if (ltscale !== undefined && ltscale !== 1) o.p(48, ltscale)
+  if (entity.invisible) o.p(60, 1)
+  if (alpha !== undefined) o.p(440, alpha < 0 ? ALPHA_BY_BLOCK : ALPHA_GIVEN + alpha)
+  return handle
+}
+
+function writeLinetype(writing: Writing, o: Out, name: string): void {
+  const key = name.toUpperCase()
+  const definition = writing.linetypes.get(key)
+  if (definition || BUILT_IN_LINETYPES.has(key)) o.p(6, definition?.name ?? name)
+  else writing.undefinedLinetypes.add(name)
+}
+
+function writeColor(o: Out, entity: Entity): void {
+  const color = decodeColor(entity.color)
+  const word = colorWord(color)
+  if (word !== null) o.p(420, word)
+  else if (typeof color === 'number' && color !== 256) o.p(62, color)
+}

@@ -1,0 +1,306 @@
+/** Entities as DXF records, with what they bring along: attributes, extended data, the parts of a multileader. */
+
+import { viewportTags } from '../../layouts/viewports.ts'
+import { dimOverridesXData } from '../../model/dimensionStyles.ts'
+import type {
+  DimensionEntity,
+  Entity,
+  EntityType,
+  FaceEntity,
+  InsertEntity,
+  LeaderEntity,
+  MLeaderEntity,
+  OleFrameEntity,
+  Pair,
+  PolylineEntity,
+  SolidEntity,
+  ViewportEntity,
+} from '../../model/types.ts'
+import { mleaderParts, mleaderTags } from '../../objects/mleader.ts'
+import { oleDataWithCorners } from '../../objects/oleFrame.ts'
+import { hatchBody, splineBody } from './curveRecords.ts'
+import { head } from './entityHead.ts'
+import {
+  dimensionRecord,
+  imageRecord,
+  mlineRecord,
+  proxyRecord,
+  staysDimension,
+  wipeoutRecord,
+} from './objectRecords.ts'
+import { type Out, STYLE_MARK, unwritable } from './output.ts'
+import { mtextBody, textBody, textRecordType } from './textRecords.ts'
+import { hex, NOTES, type Writing } from './writing.ts'
+
+/** The types whose extended data is written. */
+const XD_TYPES: ReadonlySet<EntityType> = new Set<EntityType>([
+  'LINE',
+  'CIRCLE',
+  'ARC',
+  'ELLIPSE',
+  'LWPOLYLINE',
+  'SPLINE',
+  'TEXT',
+  'MTEXT',
+  'POINT',
+  'LEADER',
+  'HATCH',
+])
+
+const STRAIGHT = 1e-12
+const FULL_TURN = 2 * Math.PI
+
+/** Writes an entity into the block record `owner`; false when it is left out, and counted as such. */
+export function writeEntity(writing: Writing, o: Out, entity: Entity, owner: string): boolean {
+  const key = unwritable(entity, writing.doc, writing.options)
+  if (key !== null) {
+    writing.skip(key)
+    return false
+  }
+  writeRecord(writing, o, entity, owner)
+  if (entity.xdata && XD_TYPES.has(entity.type)) {
+    for (const [application, pairs] of Object.entries(entity.xdata)) {
+      writeExtendedData(writing, o, application, pairs)
+    }
+  }
+  if (entity.type === 'DIMENSION' && entity.dimOverrides) writeOverrides(writing, o, entity)
+  return true
+}
+
+function writeExtendedData(
+  writing: Writing,
+  o: Out,
+  application: string,
+  pairs: readonly Pair[],
+): void {
+  writing.applications.add(application)
+  o.p(1001, application)
+  o.pairs(pairs)
+}
+
+function writeOverrides(writing: Writing, o: Out, dimension: DimensionEntity): void {
+  if (!staysDimension(writing, dimension)) return
+  const pairs = dimOverridesXData(dimension.dimOverrides, (variable, name) => {
+    if (variable !== 'DIMTXSTY') return writing.blockHandle(name)
+    const key = name.toUpperCase()
+    return writing.textStyles.has(key) ? STYLE_MARK + key : null
+  })
+  if (pairs.length) writeExtendedData(writing, o, 'ACAD', pairs)
+}
+
+function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
+  switch (e.type) {
+    case 'LINE':
+      head(writing, o, e, 'LINE', owner)
+      o.ready('100\r\nAcDbLine\r\n')
+      o.pt(10, e.p1.x, e.p1.y)
+      o.pt(11, e.p2.x, e.p2.y)
+      break
+    case 'XLINE':
+    case 'RAY':
+      head(writing, o, e, e.type, owner)
+      o.p(100, e.type === 'XLINE' ? 'AcDbXline' : 'AcDbRay')
+      o.pt(10, e.p.x, e.p.y)
+      o.pt(11, e.dir.x, e.dir.y)
+      break
+    case 'CIRCLE':
+    case 'ARC':
+      head(writing, o, e, e.type, owner)
+      o.ready('100\r\nAcDbCircle\r\n')
+      o.pt(10, e.c.x, e.c.y)
+      o.p(40, e.r)
+      if (e.type === 'CIRCLE') break
+      o.ready('100\r\nAcDbArc\r\n')
+      o.p(50, e.a0)
+      o.p(51, e.a1)
+      break
+    case 'ELLIPSE': {
+      head(writing, o, e, 'ELLIPSE', owner)
+      const { a0 = 0, a1 = FULL_TURN } = e
+      const isFull = Math.abs(a1 - a0) >= FULL_TURN - 1e-9
+      o.ready('100\r\nAcDbEllipse\r\n')
+      o.pt(10, e.c.x, e.c.y)
+      o.pt(11, e.major.x, e.major.y)
+      o.ready('210\r\n0\r\n220\r\n0\r\n230\r\n1\r\n')
+      o.p(40, e.ratio)
+      o.p(41, isFull ? 0 : a0)
+      o.p(42, isFull ? FULL_TURN : a1)
+      break
+    }
+    case 'LWPOLYLINE':
+      head(writing, o, e, 'LWPOLYLINE', owner)
+      polylineBody(o, e)
+      break
+    case 'SPLINE':
+      head(writing, o, e, 'SPLINE', owner)
+      splineBody(o, e)
+      break
+    case 'TEXT':
+      head(writing, o, e, textRecordType(e), owner)
+      textBody(writing, o, e)
+      break
+    case 'MTEXT':
+      head(writing, o, e, 'MTEXT', owner)
+      mtextBody(writing, o, e)
+      break
+    case 'POINT':
+      head(writing, o, e, 'POINT', owner)
+      o.ready('100\r\nAcDbPoint\r\n')
+      o.pt(10, e.p.x, e.p.y)
+      break
+    case 'SOLID':
+    case '3DFACE':
+      head(writing, o, e, e.type, owner)
+      cornersBody(o, e)
+      break
+    case 'INSERT':
+      insertRecord(writing, o, e, owner)
+      break
+    case 'HATCH':
+      head(writing, o, e, 'HATCH', owner)
+      hatchBody(writing, o, e)
+      break
+    case 'DIMENSION':
+      dimensionRecord(writing, o, e, owner)
+      break
+    case 'LEADER':
+      head(writing, o, e, 'LEADER', owner)
+      leaderBody(o, e)
+      break
+    case 'MLEADER':
+      mleaderRecord(writing, o, e, owner)
+      break
+    case 'MLINE':
+      mlineRecord(writing, o, e, owner)
+      break
+    case 'IMAGE':
+      imageRecord(writing, o, e, owner)
+      break
+    case 'WIPEOUT':
+      wipeoutRecord(writing, o, e, owner)
+      break
+    case 'OLE2FRAME':
+      head(writing, o, e, 'OLE2FRAME', owner)
+      oleFrameBody(o, e)
+      break
+    case 'VIEWPORT':
+      viewportRecord(writing, o, e, owner)
+      break
+    case 'PROXY':
+      proxyRecord(writing, o, e, owner)
+      break
+    default:
+      e satisfies never
+  }
+}
+
+function polylineBody(o: Out, { vertices, closed, width = 0 }: PolylineEntity): void {
+  const isTapered = vertices.some(({ sw, ew }) => sw !== undefined || ew !== undefined)
+  o.ready('100\r\nAcDbPolyline\r\n')
+  o.p(90, vertices.length)
+  o.p(70, closed ? 1 : 0)
+  // Readers take a constant width alone, so widths by segment stand without one.
+  if (width > 0 && !isTapered) o.p(43, width)
+  for (const { x, y, bulge, sw = width, ew = width } of vertices) {
+    o.pt(10, x, y, 0, false)
+    if (isTapered) {
+      o.p(40, sw)
+      o.p(41, ew)
+    }
+    if (Math.abs(bulge) > STRAIGHT) o.p(42, bulge)
+  }
+}
+
+function cornersBody(o: Out, e: SolidEntity | FaceEntity): void {
+  o.p(100, e.type === 'SOLID' ? 'AcDbTrace' : 'AcDbFace')
+  for (let i = 0; i < 4; i++) {
+    const { x, y } = e.pts[i] ?? e.pts[2]
+    o.pt(10 + i, x, y)
+  }
+  if (e.type === '3DFACE' && e.inv) o.p(70, e.inv)
+}
+
+function leaderBody(o: Out, { pts, arrow }: LeaderEntity): void {
+  o.ready('100\r\nAcDbLeader\r\n3\r\nStandard\r\n')
+  o.p(71, arrow === false ? 0 : 1)
+  o.ready('72\r\n0\r\n73\r\n3\r\n74\r\n1\r\n75\r\n0\r\n40\r\n0\r\n41\r\n0\r\n')
+  o.p(76, pts.length)
+  for (const { x, y } of pts) o.pt(10, x, y)
+  o.p(77, 256)
+  o.pt(210, 0, 0, 1)
+  o.pt(211, 1, 0)
+  o.pt(212, 0, 0)
+  o.pt(213, 0, 0)
+}
+
+function oleFrameBody(o: Out, frame: OleFrameEntity): void {
+  const { p1, p2, version = 2, desc = 'OLE', kind = 2, tile = 0, data = [] } = frame
+  const chunks = oleDataWithCorners(data, p1, p2)
+  o.p(100, 'AcDbOle2Frame')
+  o.p(70, version)
+  o.p(3, desc)
+  o.pt(10, p1.x, p1.y)
+  o.pt(11, p2.x, p2.y)
+  o.p(71, kind)
+  o.p(72, tile)
+  o.p(
+    90,
+    chunks.reduce((bytes, chunk) => bytes + (chunk.length >> 1), 0),
+  )
+  for (const chunk of chunks) o.p(310, chunk)
+  o.p(1, 'OLE')
+}
+
+function viewportRecord(writing: Writing, o: Out, viewport: ViewportEntity, owner: string): void {
+  head(writing, o, viewport, 'VIEWPORT', owner)
+  const boundary = writing.clipBoundaries.get(viewport)
+  const handle = boundary && writing.boundaryHandles.get(boundary)
+  const layerHandle = (name: string) => {
+    const layer = writing.layerHandles.get(name)
+    return layer === undefined ? null : hex(layer)
+  }
+  o.pairs(viewportTags(viewport, layerHandle, handle ? hex(handle) : null))
+}
+
+function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: string): void {
+  const { p, sx = 1, sy = 1, rot, cols = 1, rows = 1, attribs = [], clip } = insert
+  if (insert.table) writing.note(NOTES.table)
+  const dictionary = clip && clip.pts.length >= 2 ? writing.handle() : null
+  const handle = head(writing, o, insert, 'INSERT', owner, dictionary)
+  if (dictionary !== null) writing.clippedInserts.push({ handle, dictionary, insert })
+  o.ready('100\r\nAcDbBlockReference\r\n')
+  if (attribs.length) o.p(66, 1)
+  o.p(2, writing.blockName(insert.block))
+  o.pt(10, p.x, p.y)
+  if (sx !== 1) o.p(41, sx)
+  if (sy !== 1) o.p(42, sy)
+  if (sx !== 1 || sy !== 1) o.p(43, 1)
+  if (rot) o.p(50, rot)
+  if (cols > 1 || rows > 1) {
+    o.p(70, cols)
+    o.p(71, rows)
+    o.p(44, insert.colSp ?? 0)
+    o.p(45, insert.rowSp ?? 0)
+  }
+  if (!attribs.length) return
+  for (const attribute of attribs) writeEntity(writing, o, attribute, hex(handle))
+  o.ready(`0\r\nSEQEND\r\n5\r\n${hex(writing.handle())}\r\n330\r\n${hex(handle)}\r\n`)
+  o.p(100, 'AcDbEntity')
+  o.p(8, insert.layer || '0')
+}
+
+function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: string): void {
+  if (writing.mleadersAsGeometry) {
+    const { layer, color, linetype, lineweight } = mleader
+    for (const part of mleaderParts(mleader)) {
+      writeEntity(writing, o, { ...part, layer, color, linetype, lineweight }, owner)
+    }
+    writing.note(NOTES.mleaders)
+    return
+  }
+  head(writing, o, mleader, 'MULTILEADER', owner)
+  writing.hasMleaders = true
+  const style = (mleader.textStyle ?? 'STANDARD').toUpperCase()
+  const handles = { style: hex(writing.mleaderStyle), textStyle: STYLE_MARK + style }
+  o.pairs(mleaderTags(mleader, handles, (text) => text))
+}

@@ -1,0 +1,98 @@
+/** The HEADER and CLASSES sections. */
+import { DEG } from '../../geometry/matrix.ts'
+import type { Box } from '../../model/types.ts'
+import type { Out } from './output.ts'
+import type { Writing } from './writing.ts'
+
+const FAR = 1e20
+
+/** The gap that the first free handle goes into. */
+export const SEED = 'seed'
+
+export function headerSection(writing: Writing, o: Out, extents: Box | null): void {
+  const { doc, options } = writing
+  const { header } = doc
+  const one = (name: string, code: number, value: number | string) => {
+    o.p(9, name)
+    o.p(code, value)
+  }
+  const point = (name: string, x: number, y: number, z = 0) => {
+    o.p(9, name)
+    o.pt(10, x, y, z)
+  }
+  o.ready('0\r\nSECTION\r\n2\r\nHEADER\r\n')
+  one('$ACADVER', 1, writing.report.version)
+  one('$DWGCODEPAGE', 3, 'ANSI_1252')
+  point('$INSBASE', header.insbase?.x ?? 0, header.insbase?.y ?? 0)
+  if (extents) {
+    point('$EXTMIN', extents.minx, extents.miny)
+    point('$EXTMAX', extents.maxx, extents.maxy)
+  } else {
+    point('$EXTMIN', FAR, FAR, FAR)
+    point('$EXTMAX', -FAR, -FAR, -FAR)
+  }
+  one('$LTSCALE', 40, header.ltscale || 1)
+  one('$PSLTSCALE', 70, header.psltscale === 0 ? 0 : 1)
+  one('$TILEMODE', 70, (options.space ?? header).tilemode === 0 ? 0 : 1)
+  one('$TEXTSTYLE', 7, 'Standard')
+  one('$CLAYER', 8, '0')
+  one('$CELTYPE', 6, 'ByLayer')
+  one('$CECOLOR', 62, 256)
+  one('$DIMSTYLE', 2, header.currentDimStyle || 'Standard')
+  one('$LUNITS', 70, 2)
+  one('$LUPREC', 70, header.luprec ?? 4)
+  one('$AUNITS', 70, 0)
+  one('$ANGBASE', 50, (header.angbase ?? 0) / DEG)
+  one('$ANGDIR', 70, header.angdir === 1 ? 1 : 0)
+  one('$AUPREC', 70, 2)
+  one('$INSUNITS', 70, doc.units ?? 0)
+  for (const space of ['', 'P']) {
+    point(`$${space}UCSORG`, 0, 0)
+    point(`$${space}UCSXDIR`, 1, 0)
+    point(`$${space}UCSYDIR`, 0, 1)
+  }
+  o.p(9, '$HANDSEED')
+  o.gap(5, SEED)
+  o.p(0, 'ENDSEC')
+}
+
+export function classesSection(writing: Writing, o: Out): void {
+  const general = 'ObjectDBX Classes'
+  const hasImages = writing.images.size > 0
+  const classes: [name: string, type: string, application: string, flags: number, used: boolean][] =
+    [
+      ['ACDBDICTIONARYWDFLT', 'AcDbDictionaryWithDefault', general, 0, true],
+      ['SPATIAL_FILTER', 'AcDbSpatialFilter', general, 1153, writing.clippedInserts.length > 0],
+      ['ACDBPLACEHOLDER', 'AcDbPlaceHolder', general, 0, true],
+      ['LAYOUT', 'AcDbLayout', general, 0, true],
+      ['MLEADERSTYLE', 'AcDbMLeaderStyle', 'ACDB_MLEADERSTYLE_CLASS', 4095, writing.hasMleaders],
+      ['MULTILEADER', 'AcDbMLeader', 'ACDB_MLEADER_CLASS', 1025, writing.hasMleaders],
+      ['IMAGEDEF', 'AcDbRasterImageDef', 'ISM', 0, hasImages],
+      ['IMAGEDEF_REACTOR', 'AcDbRasterImageDefReactor', 'ISM', 1, hasImages],
+      ['IMAGE', 'AcDbRasterImage', 'ISM', 127, hasImages],
+      ['WIPEOUTVARIABLES', 'AcDbWipeoutVariables', 'WipeOut', 0, writing.hasWipeouts],
+      ['WIPEOUT', 'AcDbWipeout', 'WipeOut', 127, writing.hasWipeouts],
+      ['ARC_DIMENSION', 'AcDbArcDimension', general, 1025, writing.hasArcDimensions],
+      [
+        'LARGE_RADIAL_DIMENSION',
+        'AcDbRadialDimensionLarge',
+        general,
+        1025,
+        writing.hasJoggedDimensions,
+      ],
+    ]
+  o.ready('0\r\nSECTION\r\n2\r\nCLASSES\r\n')
+  for (const [name, type, application, flags, used] of classes) {
+    if (!used) continue
+    o.pairs([
+      [0, 'CLASS'],
+      [1, name],
+      [2, type],
+      [3, application],
+      [90, flags],
+      [280, 0],
+      [281, 0],
+    ])
+  }
+  o.p(0, 'ENDSEC')
+}

@@ -1,0 +1,79 @@
+/** How values stand in a DXF file: numbers in the fewest digits that read back exactly, text in plain ASCII. */
+
+/** Characters that a file can't hold, counted for one write. */
+export interface Tally {
+  lostCharacters: number
+}
+
+/** The value line of a number: never an exponent; 0 for what is no finite number. */
+export function num(value: number): string {
+  if (!Number.isFinite(value) || value === 0) return '0'
+  const text = String(value)
+  const exponentAt = text.indexOf('e')
+  if (exponentAt < 0) return text
+  const sign = value < 0 ? '-' : ''
+  const digits = text.slice(sign.length, exponentAt).replace('.', '')
+  const pointAt = Number(text.slice(exponentAt + 1)) + 1
+  return pointAt > 0
+    ? sign + digits.padEnd(pointAt, '0')
+    : `${sign}0.${'0'.repeat(-pointAt)}${digits}`
+}
+
+const PLAIN = /^[\x20-\x7e\t]*$/
+
+/** The value line of a text. Encoding twice changes nothing. */
+export function encode(text: string | null | undefined, tally?: Tally): string {
+  if (!text) return ''
+  if (PLAIN.test(text)) return text
+  let encoded = ''
+  for (const character of text.replace(/[\r\n]+/g, ' ')) {
+    encoded += encodeCharacter(character, tally)
+  }
+  return encoded
+}
+
+function encodeCharacter(character: string, tally?: Tally): string {
+  const code = character.codePointAt(0) as number
+  if ((code >= 32 && code < 127) || code === 9) return character
+  if (code < 32) return ' '
+  if (code <= 0xffff) return `\\U+${code.toString(16).toUpperCase().padStart(4, '0')}`
+  if (tally) tally.lostCharacters++
+  return '?'
+}
+
+/** A long text in encoded pieces of at most `most` characters; an escape is never cut. */
+export function chunkEncoded(text: string, most = 240, tally?: Tally): string[] {
+  if (PLAIN.test(text)) {
+    const pieces: string[] = []
+    for (let i = 0; i < text.length; i += most) pieces.push(text.slice(i, i + most))
+    return pieces.length ? pieces : ['']
+  }
+  const pieces: string[] = []
+  let piece = ''
+  for (const character of text) {
+    const encoded = encodeCharacter(character, tally)
+    if (piece.length + encoded.length > most) {
+      pieces.push(piece)
+      piece = ''
+    }
+    piece += encoded
+  }
+  pieces.push(piece)
+  return pieces
+}
+
+/** The lineweights a drawing may have, in hundredths of a millimetre. */
+const STD_LW = [
+  0, 5, 9, 13, 15, 18, 20, 25, 30, 35, 40, 50, 53, 60, 70, 80, 90, 100, 106, 120, 140, 158, 200,
+  211,
+]
+
+/** The standard lineweight nearest to a width in millimetres, the thinner of two. */
+export function snapLw(millimetres: number): number {
+  const wanted = Math.round(millimetres * 100)
+  let nearest = STD_LW[0]
+  for (const weight of STD_LW) {
+    if (Math.abs(weight - wanted) < Math.abs(nearest - wanted)) nearest = weight
+  }
+  return nearest
+}

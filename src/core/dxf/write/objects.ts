@@ -1,0 +1,233 @@
+/** The OBJECTS section: the dictionaries that tie the file together and what they name. */
+import { layerStateTags } from '../../model/layerStates.ts'
+import type { Pair } from '../../model/types.ts'
+import { imageDefTags } from '../../objects/image.ts'
+import { mleaderStyleTags } from '../../objects/mleader.ts'
+import { spatialFilterTags } from '../../scene/spatialFilter.ts'
+import type { Sheet } from './blocks.ts'
+import { layoutObjects } from './layoutObjects.ts'
+import { type Out, STYLE_MARK } from './output.ts'
+import { FIXED, hex, type Writing } from './writing.ts'
+
+/** The handles of objects that tables or other objects name before they are written. */
+export interface ObjectHandles {
+  images: number
+  wipeoutVariables: number
+  /** The LAYER table's extension dictionary and the dictionary of layer states in it. */
+  layerStates: { extension: number; dictionary: number } | null
+}
+
+const STANDARD_MLINE: readonly Pair[] = [
+  [100, 'AcDbMlineStyle'],
+  [2, 'Standard'],
+  [70, 0],
+  [3, ''],
+  [62, 256],
+  [51, 90],
+  [52, 90],
+  [71, 2],
+  [49, 0.5],
+  [62, 256],
+  [6, 'BYLAYER'],
+  [49, -0.5],
+  [62, 256],
+  [6, 'BYLAYER'],
+]
+
+type Entries = readonly (readonly [name: string, handle: number])[]
+
+function dictionary(o: Out, handle: number, owner: number, entries: Entries): void {
+  o.p(0, 'DICTIONARY')
+  o.p(5, hex(handle))
+  o.p(330, hex(owner))
+  o.p(100, 'AcDbDictionary')
+  o.p(281, 1)
+  for (const [name, object] of entries) {
+    o.p(3, name)
+    o.p(350, hex(object))
+  }
+}
+
+/** The head of an object that its owner is told about, and whoever else is named. */
+function ownedObject(
+  o: Out,
+  type: string,
+  handle: number,
+  owner: number,
+  reactors: readonly number[] = [],
+): void {
+  o.p(0, type)
+  o.p(5, hex(handle))
+  o.p(102, '{ACAD_REACTORS')
+  o.p(330, hex(owner))
+  for (const reactor of reactors) o.p(330, hex(reactor))
+  o.p(102, '}')
+  o.p(330, hex(owner))
+}
+
+/** A dictionary that owns its one entry. */
+function extension(o: Out, handle: number, owner: number, name: string, object: number): void {
+  ownedObject(o, 'DICTIONARY', handle, owner)
+  o.p(100, 'AcDbDictionary')
+  o.p(280, 1)
+  o.p(281, 1)
+  o.p(3, name)
+  o.p(360, hex(object))
+}
+
+export function objectsSection(
+  writing: Writing,
+  o: Out,
+  sheets: readonly Sheet[],
+  handles: ObjectHandles,
+): void {
+  o.ready('0\r\nSECTION\r\n2\r\nOBJECTS\r\n')
+  const root: [string, number][] = [
+    ['ACAD_GROUP', FIXED.groups],
+    ['ACAD_LAYOUT', FIXED.layouts],
+  ]
+  if (writing.images.size) root.push(['ACAD_IMAGE_DICT', handles.images])
+  if (writing.hasWipeouts) root.push(['ACAD_WIPEOUT_VARS', handles.wipeoutVariables])
+  if (writing.hasMleaders) root.push(['ACAD_MLEADERSTYLE', writing.mleaderDictionary])
+  root.push(['ACAD_MLINESTYLE', FIXED.mlineStyles], ['ACAD_PLOTSTYLENAME', FIXED.plotStyles])
+  dictionary(o, FIXED.root, 0, root)
+  dictionary(o, FIXED.groups, FIXED.root, [])
+  dictionary(o, FIXED.layouts, FIXED.root, [
+    ['Model', FIXED.modelLayout],
+    ...sheets.map(({ name, handle }) => [name, handle] as const),
+  ])
+  mlineStyleDictionary(writing, o)
+  if (writing.hasMleaders) {
+    dictionary(o, writing.mleaderDictionary, FIXED.root, [['Standard', writing.mleaderStyle]])
+  }
+  if (writing.images.size) imageObjects(writing, o, handles.images)
+  if (writing.hasWipeouts) {
+    ownedObject(o, 'WIPEOUTVARIABLES', handles.wipeoutVariables, FIXED.root)
+    o.p(100, 'AcDbWipeoutVariables')
+    o.p(70, writing.doc.header.wipeoutFrame ?? 1)
+  }
+  plotStyles(o)
+  layoutObjects(o, sheets)
+  mlineStyles(writing, o)
+  if (writing.hasMleaders) {
+    ownedObject(o, 'MLEADERSTYLE', writing.mleaderStyle, writing.mleaderDictionary)
+    o.pairs(mleaderStyleTags(`${STYLE_MARK}STANDARD`))
+  }
+  if (handles.layerStates) layerStates(writing, o, handles.layerStates)
+  clipFilters(writing, o)
+  o.p(0, 'ENDSEC')
+}
+
+function mlineStyleDictionary(writing: Writing, o: Out): void {
+  const entries: [string, number][] = writing.standardMlineStyle
+    ? []
+    : [['Standard', FIXED.standardMline]]
+  for (const use of writing.mlineStyles.values()) {
+    use.handle ??= writing.handle()
+    entries.push([use.style.name, use.handle])
+  }
+  dictionary(o, FIXED.mlineStyles, FIXED.root, entries)
+}
+
+function mlineStyles(writing: Writing, o: Out): void {
+  if (!writing.standardMlineStyle) {
+    ownedObject(o, 'MLINESTYLE', FIXED.standardMline, FIXED.mlineStyles)
+    o.pairs(STANDARD_MLINE)
+  }
+  for (const { style, handle } of writing.mlineStyles.values()) {
+    ownedObject(o, 'MLINESTYLE', handle as number, FIXED.mlineStyles)
+    o.pairs(style.tags)
+  }
+}
+
+/** Pictures are listed by file name; equal names are numbered. */
+function imageNames(paths: Iterable<string>): string[] {
+  const taken = new Set<string>()
+  return Array.from(paths, (path) => {
+    const file = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
+    const dot = file.lastIndexOf('.')
+    const base = (dot < 0 ? file : file.slice(0, dot)) || 'IMAGE'
+    let name = base
+    for (let number = 2; taken.has(name.toUpperCase()); number++) name = `${base}_${number}`
+    taken.add(name.toUpperCase())
+    return name
+  })
+}
+
+function imageObjects(writing: Writing, o: Out, images: number): void {
+  const uses = [...writing.images.values()]
+  const names = imageNames(writing.images.keys())
+  dictionary(
+    o,
+    images,
+    FIXED.root,
+    uses.map(({ handle }, i) => [names[i], handle]),
+  )
+  for (const use of uses) {
+    const reactors = use.images.map(({ reactor }) => reactor)
+    ownedObject(o, 'IMAGEDEF', use.handle, images, reactors)
+    o.pairs(imageDefTags(use.definition))
+  }
+  for (const { image, reactor } of uses.flatMap((use) => use.images)) {
+    o.p(0, 'IMAGEDEF_REACTOR')
+    o.p(5, hex(reactor))
+    o.p(330, hex(image))
+    o.p(100, 'AcDbRasterImageDefReactor')
+    o.p(90, 2)
+    o.p(330, hex(image))
+  }
+}
+
+function plotStyles(o: Out): void {
+  const style = hex(FIXED.plotStyle)
+  o.p(0, 'ACDBDICTIONARYWDFLT')
+  o.p(5, hex(FIXED.plotStyles))
+  o.p(330, hex(FIXED.root))
+  o.p(100, 'AcDbDictionary')
+  o.p(281, 1)
+  o.p(3, 'Normal')
+  o.p(350, style)
+  o.p(100, 'AcDbDictionaryWithDefault')
+  o.p(340, style)
+  o.p(0, 'ACDBPLACEHOLDER')
+  o.p(5, style)
+  o.p(330, hex(FIXED.plotStyles))
+}
+
+function layerStates(
+  writing: Writing,
+  o: Out,
+  { extension: owner, dictionary: states }: { extension: number; dictionary: number },
+): void {
+  const written = Array.from(writing.doc.layerStates?.values() ?? [], (state) => ({
+    state,
+    handle: writing.handle(),
+  }))
+  extension(o, owner, FIXED.LAYER, 'ACAD_LAYERSTATES', states)
+  ownedObject(o, 'DICTIONARY', states, owner)
+  o.p(100, 'AcDbDictionary')
+  o.p(281, 1)
+  for (const { state, handle } of written) {
+    o.p(3, state.name)
+    o.p(350, hex(handle))
+  }
+  for (const { state, handle } of written) {
+    ownedObject(o, 'XRECORD', handle, states)
+    o.p(100, 'AcDbXrecord')
+    o.p(280, 1)
+    o.pairs(layerStateTags(state))
+  }
+}
+
+/** The clip of an INSERT hangs two dictionaries below it. */
+function clipFilters(writing: Writing, o: Out): void {
+  for (const { handle, dictionary: own, insert } of writing.clippedInserts) {
+    const filters = writing.handle()
+    const filter = writing.handle()
+    extension(o, own, handle, 'ACAD_FILTER', filters)
+    extension(o, filters, own, 'SPATIAL', filter)
+    ownedObject(o, 'SPATIAL_FILTER', filter, filters)
+    const base = writing.doc.blocks.get(insert.block)?.base ?? { x: 0, y: 0 }
+    o.pairs(spatialFilterTags(insert, base))
+  }
+}

@@ -1,0 +1,349 @@
+/** The TABLES section: the view, linetypes, layers, styles and block records that the drawing names. */
+import { DEG } from '../../geometry/matrix.ts'
+import { decodeColor } from '../../model/colors.ts'
+import { dimStyleTags } from '../../model/dimensionStyles.ts'
+import type { Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
+import { viewToDxf } from '../../model/views.ts'
+import type { Sheet } from './blocks.ts'
+import { type Out, snapLw } from './output.ts'
+import { colorWord, FIXED, hex, type Writing } from './writing.ts'
+
+type TableName =
+  'VPORT' | 'LTYPE' | 'LAYER' | 'STYLE' | 'VIEW' | 'UCS' | 'APPID' | 'DIMSTYLE' | 'BLOCK_RECORD'
+
+const SUBCLASS: Record<Exclude<TableName, 'UCS' | 'BLOCK_RECORD'>, string> = {
+  VPORT: 'AcDbViewportTableRecord',
+  LTYPE: 'AcDbLinetypeTableRecord',
+  LAYER: 'AcDbLayerTableRecord',
+  STYLE: 'AcDbTextStyleTableRecord',
+  VIEW: 'AcDbViewTableRecord',
+  APPID: 'AcDbRegAppTableRecord',
+  DIMSTYLE: 'AcDbDimStyleTableRecord',
+}
+
+const FROZEN = 1
+const LOCKED = 4
+const FROM_XREF = 16
+const ASPECT = 1.34
+const TRANSPARENCY = 'AcCmTransparency'
+const ALPHA_GIVEN = 0x02000000
+
+/** The groups of a style that only its name is known of. */
+const PLAIN_DIMSTYLE: readonly Pair[] = [
+  [70, 0],
+  [3, ''],
+  [4, ''],
+  [40, 1],
+  [41, 2.5],
+  [42, 0.625],
+  [43, 3.75],
+  [44, 1.25],
+  [140, 2.5],
+  [141, 2.5],
+  [143, 0.03937007874],
+  [144, 1],
+  [146, 1],
+  [147, 0.625],
+  [71, 0],
+  [72, 0],
+  [73, 0],
+  [74, 0],
+  [75, 0],
+  [76, 0],
+  [77, 1],
+  [78, 8],
+  [79, 3],
+  [170, 0],
+  [171, 3],
+  [172, 1],
+  [173, 0],
+  [174, 0],
+  [175, 0],
+  [176, 0],
+  [177, 0],
+  [178, 0],
+  [271, 2],
+  [272, 2],
+  [273, 2],
+  [274, 3],
+  [275, 0],
+  [276, 0],
+  [277, 2],
+  [278, 44],
+  [279, 0],
+  [280, 0],
+  [281, 0],
+  [282, 0],
+  [283, 0],
+  [284, 8],
+  [285, 0],
+  [286, 0],
+  [288, 0],
+  [289, 3],
+  [371, -2],
+  [372, -2],
+]
+
+/** What the tables tell those that come after them. */
+export interface TableHandles {
+  /** The handle of each text style by its name in upper case. */
+  textStyles: Map<string, number>
+  layerStates: { extension: number; dictionary: number } | null
+}
+
+export function tablesSection(
+  writing: Writing,
+  o: Out,
+  extents: Box | null,
+  sheets: readonly Sheet[],
+): TableHandles {
+  o.ready('0\r\nSECTION\r\n2\r\nTABLES\r\n')
+  viewportTable(writing, o, extents)
+  linetypeTable(writing, o)
+  const layerStates = layerTable(writing, o)
+  const textStyles = styleTable(writing, o)
+  viewTable(writing, o)
+  tableHead(o, 'UCS', 0)
+  o.p(0, 'ENDTAB')
+  applicationTable(writing, o)
+  dimensionStyleTable(writing, o, textStyles)
+  blockRecordTable(writing, o, sheets)
+  o.p(0, 'ENDSEC')
+  return { textStyles, layerStates }
+}
+
+function tableHead(o: Out, name: TableName, count: number, extension: number | null = null): void {
+  o.p(0, 'TABLE')
+  o.p(2, name)
+  o.p(5, hex(FIXED[name]))
+  if (extension !== null) {
+    o.p(102, '{ACAD_XDICTIONARY')
+    o.p(360, hex(extension))
+    o.p(102, '}')
+  }
+  o.p(330, '0')
+  o.p(100, 'AcDbSymbolTable')
+  o.p(70, count)
+  if (name === 'DIMSTYLE') o.p(100, 'AcDbDimStyleTable')
+}
+
+/** Returns the record's handle. */
+function record(
+  writing: Writing,
+  o: Out,
+  table: keyof typeof SUBCLASS,
+  name: string,
+  handle = writing.handle(),
+): number {
+  o.p(0, table)
+  o.p(table === 'DIMSTYLE' ? 105 : 5, hex(handle))
+  o.p(330, hex(FIXED[table]))
+  o.p(100, 'AcDbSymbolTableRecord')
+  o.p(100, SUBCLASS[table])
+  o.p(2, name)
+  return handle
+}
+
+/** One view that shows the whole drawing, turned as the model view was left. */
+function viewportTable(writing: Writing, o: Out, extents: Box | null): void {
+  const { doc } = writing
+  const twist = doc.viewTwist ?? doc.activeView?.twist ?? 0
+  const box = extents ?? { minx: -50, miny: -50, maxx: 50, maxy: 50 }
+  const [width, height] = [box.maxx - box.minx, box.maxy - box.miny]
+  const [x, y] = [(box.minx + box.maxx) / 2, (box.miny + box.maxy) / 2]
+  const [cos, sin] = [Math.cos(twist), Math.sin(twist)]
+  const turnedWidth = Math.abs(cos) * width + Math.abs(sin) * height
+  const turnedHeight = Math.abs(sin) * width + Math.abs(cos) * height
+  const viewHeight = Math.max(turnedHeight, turnedWidth / ASPECT, 1e-6) * 1.1
+  tableHead(o, 'VPORT', 1)
+  record(writing, o, 'VPORT', '*Active')
+  o.p(70, 0)
+  o.pt(10, 0, 0, 0, false)
+  o.pt(11, 1, 1, 0, false)
+  o.pt(12, cos * x - sin * y, sin * x + cos * y, 0, false)
+  o.pt(13, 0, 0, 0, false)
+  o.pt(14, 10, 10, 0, false)
+  o.pt(15, 10, 10, 0, false)
+  o.pt(16, 0, 0, 1)
+  o.pt(17, 0, 0)
+  o.pairs([
+    [42, 50],
+    [43, 0],
+    [44, 0],
+    [50, 0],
+    [51, twist / DEG],
+    [71, 0],
+    [72, 100],
+    [73, 1],
+    [74, 3],
+    [75, 0],
+    [76, 0],
+    [77, 0],
+    [78, 0],
+    [40, viewHeight],
+    [41, ASPECT],
+  ])
+  o.p(0, 'ENDTAB')
+}
+
+function linetypeTable(writing: Writing, o: Out): void {
+  tableHead(o, 'LTYPE', 3 + writing.linetypes.size)
+  const builtIn = ['ByBlock', 'ByLayer', 'Continuous'].map((name) => ({
+    name,
+    description: name === 'Continuous' ? 'Solid line' : '',
+    pattern: [],
+  }))
+  for (const { name, description, pattern } of [...builtIn, ...writing.linetypes.values()]) {
+    record(writing, o, 'LTYPE', name)
+    o.p(70, 0)
+    o.p(3, description ?? '')
+    o.p(72, 65)
+    o.p(73, pattern.length)
+    o.p(
+      40,
+      pattern.reduce((length, element) => length + Math.abs(element), 0),
+    )
+    for (const element of pattern) {
+      o.p(49, element)
+      o.p(74, 0)
+    }
+  }
+  o.p(0, 'ENDTAB')
+}
+
+function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
+  const hasStates = !!writing.doc.layerStates?.size
+  const layerStates = hasStates
+    ? { extension: writing.handle(), dictionary: writing.handle() }
+    : null
+  tableHead(o, 'LAYER', writing.layerHandles.size, layerStates?.extension)
+  for (const [name, handle] of writing.layerHandles) {
+    record(writing, o, 'LAYER', name, handle)
+    const layer = writing.doc.layers.get(name)
+    if (layer && !layer.xrefDep) layerBody(writing, o, layer)
+    else o.ready(`70\r\n${FROM_XREF}\r\n62\r\n7\r\n6\r\nContinuous\r\n`)
+  }
+  o.p(0, 'ENDTAB')
+  return layerStates
+}
+
+function layerBody(writing: Writing, o: Out, layer: Layer): void {
+  const color = decodeColor(layer.color)
+  const word = colorWord(color)
+  const index = (typeof color === 'number' && Math.abs(color) % 256) || 7
+  o.p(70, (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
+  o.p(62, layer.visible === false ? -index : index)
+  if (word !== null) o.p(420, word)
+  o.p(6, writing.linetypes.get(layer.linetype.toUpperCase())?.name ?? 'Continuous')
+  if (layer.plot === false) o.p(290, 0)
+  o.p(370, layer.lineweight >= 0 ? snapLw(layer.lineweight) : -3)
+  o.p(390, hex(FIXED.plotStyle))
+  if (layer.alpha === undefined || layer.alpha < 0) return
+  writing.applications.add(TRANSPARENCY)
+  o.p(1001, TRANSPARENCY)
+  o.p(1071, ALPHA_GIVEN + layer.alpha)
+}
+
+function styleTable(writing: Writing, o: Out): Map<string, number> {
+  const handles = new Map<string, number>()
+  tableHead(o, 'STYLE', writing.textStyles.size)
+  for (const [key, style] of writing.textStyles) {
+    const name = style.name === 'STANDARD' ? 'Standard' : style.name
+    handles.set(key, record(writing, o, 'STYLE', name))
+    o.p(70, 0)
+    o.p(40, style.height ?? 0)
+    o.p(41, style.widthFactor || 1)
+    o.p(50, style.oblique ?? 0)
+    o.p(71, 0)
+    o.p(42, 2.5)
+    o.p(3, style.fontFile ?? `${style.font ?? 'Arial'}.ttf`)
+    o.p(4, '')
+    if (!style.acadFace) continue
+    o.p(1001, 'ACAD')
+    o.p(1000, style.acadFace.family)
+    o.p(1071, style.acadFace.flags)
+  }
+  o.p(0, 'ENDTAB')
+  return handles
+}
+
+function viewTable(writing: Writing, o: Out): void {
+  const views = [...(writing.doc.views?.values() ?? [])]
+  tableHead(o, 'VIEW', views.length)
+  for (const view of views) {
+    record(writing, o, 'VIEW', view.name)
+    o.pairs(viewToDxf(view, (name) => writing.applications.add(name)))
+  }
+  o.p(0, 'ENDTAB')
+}
+
+function applicationTable(writing: Writing, o: Out): void {
+  const names = new Set(['ACAD', ...writing.applications])
+  tableHead(o, 'APPID', names.size)
+  for (const name of names) {
+    record(writing, o, 'APPID', name)
+    o.p(70, 0)
+  }
+  o.p(0, 'ENDTAB')
+}
+
+/** Every style that the drawing has or names, by its name in lower case. */
+function dimensionStyles(writing: Writing): Map<string, { name: string; style?: DimensionStyle }> {
+  const { header, dimStyles = new Map<string, DimensionStyle>() } = writing.doc
+  const styles = new Map<string, { name: string; style?: DimensionStyle }>()
+  const current = header.currentDimStyle || 'Standard'
+  for (const name of ['Standard', ...(header.dimStyles ?? []), ...dimStyles.keys(), current]) {
+    const key = name.toLowerCase()
+    if (!styles.has(key)) styles.set(key, { name })
+  }
+  for (const [name, style] of dimStyles) {
+    const entry = styles.get(name.toLowerCase())
+    if (entry && !entry.style) Object.assign(entry, { name, style })
+  }
+  return styles
+}
+
+function dimensionStyleTable(
+  writing: Writing,
+  o: Out,
+  textStyles: ReadonlyMap<string, number>,
+): void {
+  const styles = dimensionStyles(writing)
+  tableHead(o, 'DIMSTYLE', styles.size)
+  for (const { name, style } of styles.values()) {
+    record(writing, o, 'DIMSTYLE', name)
+    if (!style) {
+      o.pairs(PLAIN_DIMSTYLE)
+      continue
+    }
+    const pairs = dimStyleTags(style, (variable, named) => {
+      if (variable !== 'DIMTXSTY') return writing.blockHandle(named)
+      const handle = textStyles.get(named.toUpperCase())
+      return handle === undefined ? null : hex(handle)
+    })
+    o.pairs(pairs)
+  }
+  o.p(0, 'ENDTAB')
+}
+
+function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): void {
+  const blockRecord = (handle: number, name: string, layout: number | null) => {
+    o.p(0, 'BLOCK_RECORD')
+    o.p(5, hex(handle))
+    o.p(330, hex(FIXED.BLOCK_RECORD))
+    o.p(100, 'AcDbSymbolTableRecord')
+    o.p(100, 'AcDbBlockTableRecord')
+    o.p(2, name)
+    if (layout !== null) o.p(340, hex(layout))
+  }
+  tableHead(o, 'BLOCK_RECORD', 1 + sheets.length + writing.blockRecords.size)
+  blockRecord(FIXED.modelRecord, '*Model_Space', FIXED.modelLayout)
+  const activeFirst = [...sheets].sort((a, b) => Number(b.isActive) - Number(a.isActive))
+  for (const { record: handle, blockName, handle: layout } of activeFirst) {
+    blockRecord(handle, blockName, layout)
+  }
+  for (const [{ name }, handle] of writing.blockRecords) {
+    blockRecord(handle, writing.blockName(name), null)
+  }
+  o.p(0, 'ENDTAB')
+}

@@ -1,0 +1,64 @@
+/** The bodies of TEXT, attribute and MTEXT records. */
+import { DEG } from '../../geometry/matrix.ts'
+import type { MTextEntity, TextEntity } from '../../model/types.ts'
+import { textFrame } from '../../text/metrics.ts'
+import { chunkEncoded, type Out } from './output.ts'
+import type { Writing } from './writing.ts'
+
+const ALIGNED = 3
+const FIT = 5
+
+export function textRecordType(text: TextEntity): string {
+  if (text.attdef) return 'ATTDEF'
+  return text.attrib ? 'ATTRIB' : 'TEXT'
+}
+
+export function textBody(writing: Writing, o: Out, text: TextEntity): void {
+  const { attdef, attrib, p, p2, hAlign = 0, vAlign = 0 } = text
+  const spans = (hAlign === ALIGNED || hAlign === FIT) && p2 !== undefined
+  const isPlain = hAlign === 0 && vAlign === 0
+  // The first point is where the baseline starts; the model holds the point the text is aligned to.
+  const start = spans || isPlain ? p : textFrame(text, writing.doc).o
+  o.ready('100\r\nAcDbText\r\n')
+  o.pt(10, start.x, start.y)
+  o.p(40, text.height)
+  o.p(1, attdef ? attdef.default : text.text)
+  if (text.rot) o.p(50, text.rot)
+  if (text.widthFactor !== undefined && text.widthFactor !== 1) o.p(41, text.widthFactor)
+  if (text.oblique) o.p(51, text.oblique)
+  o.p(7, writing.textStyleName(text.style))
+  if (text.genFlags) o.p(71, text.genFlags)
+  if (hAlign) o.p(72, hAlign)
+  if (spans) o.pt(11, p2.x, p2.y)
+  else if (!isPlain) o.pt(11, p.x, p.y)
+  const attribute = attdef ?? attrib
+  if (!attribute) {
+    o.ready('100\r\nAcDbText\r\n')
+    if (vAlign) o.p(73, vAlign)
+    return
+  }
+  o.p(100, attdef ? 'AcDbAttributeDefinition' : 'AcDbAttribute')
+  if (attdef) o.p(3, attdef.prompt ?? '')
+  o.p(2, attribute.tag)
+  o.p(70, attribute.flags ?? 0)
+  if (vAlign) o.p(74, vAlign)
+}
+
+export function mtextBody(writing: Writing, o: Out, text: MTextEntity): void {
+  o.ready('100\r\nAcDbMText\r\n')
+  o.pt(10, text.p.x, text.p.y)
+  o.p(40, text.height)
+  if (text.width > 0) o.p(41, text.width)
+  o.p(71, text.attach ?? 1)
+  o.p(72, 5)
+  const pieces = chunkEncoded((text.text ?? '').replace(/\r?\n/g, '\\P'), 240, writing.tally)
+  pieces.forEach((piece, i) => {
+    o.p(i === pieces.length - 1 ? 1 : 3, piece)
+  })
+  o.p(7, writing.textStyleName(text.style))
+  if (text.rot) o.pt(11, Math.cos(text.rot * DEG), Math.sin(text.rot * DEG))
+  if (text.lineSpacing > 0 && text.lineSpacing !== 1) {
+    o.p(73, 1)
+    o.p(44, text.lineSpacing)
+  }
+}

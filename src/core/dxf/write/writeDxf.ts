@@ -1,0 +1,173 @@
+/**
+ * Writes a drawing as the text of an ASCII DXF file, release 2000. Entities are written first, since the
+ * header, classes and tables depend on what they turned out to need.
+ */
+import { arrowEntities } from '../../dimension/arrows.ts'
+import { docExtentsSteps } from '../../geometry/bounds.ts'
+import { rootOf } from '../../model/document.ts'
+import { drain, runSliced, type Steps } from '../../model/steps.ts'
+import type { Block, Box, Document, Entity } from '../../model/types.ts'
+import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
+import { classesSection, headerSection, SEED } from './header.ts'
+import { objectsSection } from './objects.ts'
+import { Out, STYLE_MARK, type WriteOptions } from './output.ts'
+import { tablesSection } from './tables.ts'
+import { unreadKey } from './unwritable.ts'
+import { FIXED, hex, NOTES, Writing } from './writing.ts'
+
+export type { WriteOptions } from './output.ts'
+
+export const TABLE_NOTE: string = NOTES.table
+
+export function writeDxf(doc: Document, options: WriteOptions = {}): string {
+  return drain(writeDxfSteps(doc, options))
+}
+
+/** The same text, written in slices. The document must not change until it is settled. */
+export function writeDxfAsync(
+  doc: Document,
+  options: WriteOptions = {},
+  { signal = null, sliceMs = 30 }: { signal?: { aborted: boolean } | null; sliceMs?: number } = {},
+): Promise<string> {
+  return runSliced(writeDxfSteps(doc, options), {
+    budgetMs: sliceMs,
+    signal,
+    cancelMessage: 'Writing the DXF was cancelled.',
+  })
+}
+
+export function* writeDxfSteps(document: Document, options: WriteOptions = {}): Steps<string> {
+  const doc = rootOf(document)
+  const writing = new Writing(doc, options)
+  drawLayerHandles(writing)
+  gatherBlocks(writing)
+  renameTableBlocks(writing)
+  const images = writing.handle()
+  const wipeoutVariables = writing.handle()
+
+  const blocks = new Out(writing.tally)
+  const entities = new Out(writing.tally)
+  const writer = new EntityWriter(writing)
+  yield* writer.blocks(blocks)
+  yield* writer.list(entities, doc.entities, FIXED.modelRecord)
+  const sheets = planSheets(writing)
+  yield* writer.sheets(blocks, entities, sheets)
+  const extents = yield* extentsSteps(doc)
+
+  const o = new Out(writing.tally)
+  headerSection(writing, o, extents)
+  classesSection(writing, o)
+  const { textStyles, layerStates } = tablesSection(writing, o, extents, sheets)
+  blocksSection(writing, o, blocks)
+  entitiesSection(o, entities)
+  objectsSection(writing, o, sheets, { images, wipeoutVariables, layerStates })
+  o.p(0, 'EOF')
+
+  const text = yield* o.textSteps((name) => {
+    if (name === SEED) return hex(writing.handleSeed)
+    const style = textStyles.get(name.slice(STYLE_MARK.length)) ?? textStyles.get('STANDARD')
+    return hex(style ?? 0)
+  })
+  finishReport(writing)
+  doc.lastWriteReport = writing.report
+  return text
+}
+
+const BOXES_PER_STEP = 64
+
+/** Pausing at every box would take longer than the boxes. */
+function* extentsSteps(doc: Document): Steps<Box | null> {
+  const boxes = docExtentsSteps(doc)
+  for (let count = 1; ; count++) {
+    const step = boxes.next()
+    if (step.done) return step.value
+    if (count % BOXES_PER_STEP === 0) yield
+  }
+}
+
+/**
+ * Layers of external references come back with them. Only those frozen in a VIEWPORT need a record, since
+ * the VIEWPORT names them by its handle.
+ */
+function drawLayerHandles(writing: Writing): void {
+  const { doc, layerHandles } = writing
+  for (const [name, layer] of doc.layers) {
+    if (!layer.xrefDep) layerHandles.set(name, writing.handle())
+  }
+  for (const { entities } of doc.layouts ?? []) {
+    for (const entity of entities) {
+      if (entity.type !== 'VIEWPORT') continue
+      for (const name of entity.frozen) {
+        const isFromXref = name.includes('|') || doc.layers.get(name)?.xrefDep !== undefined
+        if (isFromXref && !layerHandles.has(name)) layerHandles.set(name, writing.handle())
+      }
+    }
+  }
+}
+
+const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
+
+/** The drawing's blocks, and one for each arrowhead that is drawn here but named in the file. */
+function gatherBlocks(writing: Writing): void {
+  const { doc } = writing
+  const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => !xrefDep)
+  const names = new Set(blocks.map(({ name }) => name.toLowerCase()))
+  const addArrows = (variables: Readonly<Record<string, unknown>>) => {
+    for (const variable of ARROWS) {
+      const name = variables[variable]
+      if (typeof name !== 'string' || !name || names.has(name.toLowerCase())) continue
+      names.add(name.toLowerCase())
+      const arrow: Block = {
+        name,
+        base: { x: 0, y: 0 },
+        entities: arrowEntities(name, { x: 0, y: 0 }, { x: 1, y: 0 }, 1),
+      }
+      blocks.push(arrow)
+    }
+  }
+  const addOverrides = (entities: readonly Entity[]) => {
+    for (const entity of entities) {
+      if (entity.type === 'DIMENSION' && entity.dimOverrides) addArrows(entity.dimOverrides)
+    }
+  }
+  for (const style of doc.dimStyles?.values() ?? []) addArrows(style)
+  addOverrides(doc.entities)
+  for (const { entities } of doc.blocks.values()) addOverrides(entities)
+  for (const { entities } of doc.layouts ?? []) addOverrides(entities)
+  for (const block of blocks) writing.addBlockRecord(block)
+}
+
+/** Blocks named *T belong to tables, which this release doesn't know; they become ordinary *U blocks. */
+function renameTableBlocks(writing: Writing): void {
+  const names = Array.from(writing.blockRecords.keys(), ({ name }) => name)
+  let number = 1
+  for (const name of names) {
+    const used = /^\*U(\d+)$/i.exec(name)
+    if (used) number = Math.max(number, Number(used[1]) + 1)
+  }
+  for (const name of names) {
+    if (/^\*T/i.test(name)) writing.report.renamedBlocks.set(name, `*U${number++}`)
+  }
+}
+
+const CHANGES_KIND: ReadonlySet<string> = new Set(Object.values(NOTES))
+
+function finishReport(writing: Writing): void {
+  const { report, undefinedLinetypes, tally, doc } = writing
+  for (const [type, count] of doc.skipped) report.skipped.set(unreadKey(type), count)
+  if (undefinedLinetypes.size) {
+    const names = [...undefinedLinetypes]
+    const rest = names.length > 5 ? ` and ${names.length - 5} more` : ''
+    writing.note(
+      `Linetypes not defined, written as BYLAYER: ${names.slice(0, 5).join(', ')}${rest}`,
+    )
+  }
+  const lost = tally.lostCharacters
+  if (lost) {
+    const [characters, were] = lost === 1 ? ['character', 'was'] : ['characters', 'were']
+    writing.note(`${lost} ${characters} outside the Basic Multilingual Plane ${were} saved as ?`)
+  }
+  // Only the first few notes are shown: what changes the kind of an object comes first.
+  const isFirst = (note: string) => CHANGES_KIND.has(note)
+  report.notes = [...report.notes.filter(isFirst), ...report.notes.filter((n) => !isFirst(n))]
+}

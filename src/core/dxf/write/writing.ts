@@ -1,0 +1,205 @@
+/**
+ * What one write knows while it runs: the names that stand in the file, the handles given so far, and
+ * what the entities turned out to need from the tables and objects that are written after them.
+ */
+import type {
+  Block,
+  Color,
+  Document,
+  Entity,
+  ImageDefinition,
+  InsertEntity,
+  Linetype,
+  MLineStyle,
+  TextStyle,
+  ViewportEntity,
+  WriteReport,
+} from '../../model/types.ts'
+import { normHandle } from '../read/readContext.ts'
+import type { Tally, WriteOptions } from './output.ts'
+
+/** The handles that are always the same object. */
+export const FIXED = {
+  LAYER: 0x1,
+  LTYPE: 0x2,
+  APPID: 0x3,
+  DIMSTYLE: 0x4,
+  STYLE: 0x5,
+  UCS: 0x6,
+  VIEW: 0x7,
+  VPORT: 0x8,
+  BLOCK_RECORD: 0x9,
+  root: 0xa,
+  groups: 0xc,
+  layouts: 0xd,
+  mlineStyles: 0x10,
+  plotStyles: 0x12,
+  plotStyle: 0x13,
+  modelRecord: 0x17,
+  modelLayout: 0x1a,
+  paperRecord: 0x1b,
+  paperLayout: 0x1e,
+  standardMline: 0x22,
+} as const
+
+const FIRST_FREE_HANDLE = 0x30
+/** Longer handles than this are drawn anew: they would not stay exact. */
+const MOST_HANDLE_DIGITS = 12
+
+export interface ImageUse {
+  handle: number
+  definition: Partial<ImageDefinition>
+  images: { image: number; reactor: number }[]
+}
+
+export interface MLineStyleUse {
+  style: MLineStyle
+  /** Null until it is needed, when the handle it was read with can't be kept. */
+  handle: number | null
+}
+
+export const NOTES = {
+  table:
+    'Tables are saved as blocks: their look is kept, but they are no longer editable as tables (edit cell text in AutoCAD).',
+  dimensions:
+    'Dimensions are saved as plain geometry in DWG files (they stay visible but are no longer editable as dimensions).',
+  dimension: 'A dimension without full source data was saved as plain geometry.',
+  mleaders:
+    'Multileaders are saved as plain geometry in DWG files (they stay visible but are no longer editable as multileaders).',
+} as const
+
+export class Writing {
+  readonly doc: Document
+  readonly options: WriteOptions
+  readonly tally: Tally = { lostCharacters: 0 }
+  readonly report: WriteReport = {
+    version: 'AC1015',
+    entities: 0,
+    blocks: 0,
+    skipped: new Map(),
+    notes: [],
+    renamedBlocks: new Map(),
+  }
+  readonly mleadersAsGeometry: boolean
+  /** Set while the entities of layouts are written. */
+  isPaper = false
+
+  readonly linetypes = new Map<string, Linetype>()
+  readonly undefinedLinetypes = new Set<string>()
+  readonly textStyles = new Map<string, TextStyle>()
+  readonly applications = new Set<string>()
+  readonly images = new Map<string, ImageUse>()
+  readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
+  readonly mlineStyles = new Map<string, MLineStyleUse>()
+  readonly layerHandles = new Map<string, number>()
+  readonly blockRecords = new Map<Block, number>()
+  private readonly recordByName = new Map<string, number>()
+  /** The boundary of each clipped VIEWPORT, and the handles of those that are written. */
+  readonly clipBoundaries = new Map<ViewportEntity, Entity>()
+  readonly boundaryHandles = new Map<Entity, number | null>()
+
+  readonly mleaderDictionary: number
+  readonly mleaderStyle: number
+  hasMleaders = false
+  hasWipeouts = false
+  hasArcDimensions = false
+  hasJoggedDimensions = false
+
+  private nextHandle = FIRST_FREE_HANDLE
+  private readonly keptHandles = new Set<number>()
+
+  constructor(doc: Document, options: WriteOptions) {
+    this.doc = doc
+    this.options = options
+    this.mleadersAsGeometry = !!(options.dimensionsAsGeometry || options.mleadersAsGeometry)
+    this.collectMlineStyles()
+    this.mleaderDictionary = this.handle()
+    this.mleaderStyle = this.handle()
+    for (const [name, linetype] of doc.linetypes) {
+      const key = name.toUpperCase()
+      if (!BUILT_IN_LINETYPES.has(key)) this.linetypes.set(key, linetype)
+    }
+    for (const [name, style] of doc.textStyles) this.textStyles.set(name.toUpperCase(), style)
+    if (!this.textStyles.has('STANDARD')) this.textStyles.set('STANDARD', PLAIN_STYLE)
+  }
+
+  /** A new handle. */
+  handle(): number {
+    while (this.keptHandles.has(this.nextHandle)) this.nextHandle++
+    return this.nextHandle++
+  }
+
+  /** The first handle that no object of the file has. */
+  get handleSeed(): number {
+    return [...this.keptHandles].reduce((seed, kept) => Math.max(seed, kept + 1), this.nextHandle)
+  }
+
+  private collectMlineStyles(): void {
+    const fixed = new Set<number>(Object.values(FIXED))
+    for (const [read, style] of this.doc.mlineStyles ?? []) {
+      const key = normHandle(read)
+      if (this.mlineStyles.has(key)) continue
+      const value = /^[0-9A-F]+$/.test(key) ? Number.parseInt(key, 16) : 0
+      const isKept = value > 0 && key.length <= MOST_HANDLE_DIGITS && !fixed.has(value)
+      if (isKept) this.keptHandles.add(value)
+      this.mlineStyles.set(key, { style, handle: isKept ? value : null })
+    }
+  }
+
+  mlineStyleOf(styleH: string): MLineStyleUse | undefined {
+    return this.mlineStyles.get(normHandle(styleH))
+  }
+
+  /** The multiline style named Standard that the file holds, when the drawing brings one. */
+  get standardMlineStyle(): MLineStyleUse | undefined {
+    return [...this.mlineStyles.values()].find(({ style }) => isStandard(style.name))
+  }
+
+  addBlockRecord(block: Block): void {
+    const handle = this.handle()
+    this.blockRecords.set(block, handle)
+    this.recordByName.set(block.name.toLowerCase(), handle)
+  }
+
+  /** The handle of the block with this name in any letter case, as text. */
+  blockHandle(name: string): string | null {
+    const handle = this.recordByName.get(name.toLowerCase())
+    return handle === undefined ? null : hex(handle)
+  }
+
+  /** The name a block has in the file. */
+  blockName(name: string): string {
+    return this.report.renamedBlocks.get(name) ?? name
+  }
+
+  textStyleName(style: string | undefined): string {
+    return this.textStyles.get((style || 'STANDARD').toUpperCase())?.name ?? 'Standard'
+  }
+
+  skip(key: string): void {
+    this.report.skipped.set(key, (this.report.skipped.get(key) ?? 0) + 1)
+  }
+
+  /** Each note is given once. */
+  note(text: string): void {
+    if (!this.report.notes.includes(text)) this.report.notes.push(text)
+  }
+}
+
+export const BUILT_IN_LINETYPES: ReadonlySet<string> = new Set(['CONTINUOUS', 'BYLAYER', 'BYBLOCK'])
+
+const PLAIN_STYLE: TextStyle = {
+  name: 'STANDARD',
+  font: 'Arial',
+  height: 0,
+  widthFactor: 1,
+  oblique: 0,
+}
+
+export const isStandard = (name: string): boolean => name.toUpperCase() === 'STANDARD'
+
+export const hex = (handle: number): string => handle.toString(16).toUpperCase()
+
+/** A true colour as one number, null for an index. */
+export const colorWord = (color: Color | null): number | null =>
+  typeof color === 'object' && color !== null ? color.r * 65536 + color.g * 256 + color.b : null
