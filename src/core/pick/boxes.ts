@@ -1,0 +1,48 @@
+/** Questions about boxes that picking, selecting and snapping share. Touching counts everywhere. */
+import type { Box, Point } from '../model/types.ts'
+
+/** The box of an endless line. */
+export const INF_BOX: Readonly<Box> = Object.freeze({
+  minx: -Infinity,
+  miny: -Infinity,
+  maxx: Infinity,
+  maxy: Infinity,
+})
+
+export function boxesTouch(a: Box, b: Box): boolean {
+  return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny
+}
+
+/** Whether `a` lies within `b`. */
+export function boxInside(a: Box, b: Box): boolean {
+  return a.minx >= b.minx && a.maxx <= b.maxx && a.miny >= b.miny && a.maxy <= b.maxy
+}
+
+/** The same box when its corners were given in another order. */
+export function normBox(b: Box): Box {
+  return {
+    minx: Math.min(b.minx, b.maxx),
+    miny: Math.min(b.miny, b.maxy),
+    maxx: Math.max(b.minx, b.maxx),
+    maxy: Math.max(b.miny, b.maxy),
+  }
+}
+
+export function around(p: Point, tol: number): Box {
+  return { minx: p.x - tol, miny: p.y - tol, maxx: p.x + tol, maxy: p.y + tol }
+}
+
+export function boxDist(b: Box, p: Point): number {
+  const dx = Math.max(b.minx - p.x, 0, p.x - b.maxx)
+  const dy = Math.max(b.miny - p.y, 0, p.y - b.maxy)
+  return Math.sqrt(dx * dx + dy * dy)
+}
+
+/** Bounds and size are finite: 1e308 on either side makes a box that can't be worked with. */
+export function finiteBox(b: Box | null | undefined): b is Box {
+  return !!b && b.maxx - b.minx < Infinity && b.maxy - b.miny < Infinity && isOrdered(b)
+}
+
+function isOrdered(b: Box): boolean {
+  return b.minx <= b.maxx && b.miny <= b.maxy && b.minx > -Infinity && b.miny > -Infinity
+}

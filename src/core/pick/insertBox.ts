@@ -1,0 +1,123 @@
+/**
+ * The box of an INSERT whose block is so large that it is boxed a part at a time, and the boxes that
+ * stand in for one whose block holds nothing but text.
+ */
+import { blockContentView } from '../blocks/blocks.ts'
+import { BlockWalker, MAX_PIECES } from '../geometry/blockWalker.ts'
+import { bboxOf } from '../geometry/bounds.ts'
+import { visitContent } from '../geometry/drawnContent.ts'
+import { apply, boxOfPoints, IDENTITY, unionBox } from '../geometry/matrix.ts'
+import type { Steps } from '../model/steps.ts'
+import type { Block, Box, Document, Entity, InsertEntity } from '../model/types.ts'
+import { clipOn } from '../scene/clip.ts'
+
+/** Block entities boxed between two pauses. */
+export const BOX_CHUNK = 2000
+const MAX_DEPTH = 64
+const ATT_INVISIBLE = 1
+
+/** The blocks of a drawing, some of them reduced to the part that is being boxed. */
+class PartialBlocks extends Map<string, Block> {
+  private readonly whole: ReadonlyMap<string, Block>
+
+  constructor(whole: ReadonlyMap<string, Block>) {
+    super()
+    this.whole = whole
+  }
+
+  isPartial(name: string): boolean {
+    return super.has(name)
+  }
+
+  override get(name: string): Block | undefined {
+    return super.get(name) ?? this.whole.get(name)
+  }
+
+  override has(name: string): boolean {
+    return super.has(name) || this.whole.has(name)
+  }
+}
+
+/**
+ * The same box as `bboxOf` gives, with pauses. Each part is the INSERT itself with a block that holds only
+ * some of its entities; a nested block that is large is taken apart the same way.
+ */
+export function* insertBoxSteps(
+  insert: InsertEntity,
+  doc: Document,
+  leafCount: (block: string) => number,
+): Steps<Box | null> {
+  const blocks = new PartialBlocks(doc.blocks)
+  const view: Document = { ...doc, blocks }
+  let box: Box | null = null
+  let budget = MAX_PIECES
+
+  function addPart(block: Block, name: string, entities: Entity[]): void {
+    if (!entities.length) return
+    blocks.set(name, { ...block, entities })
+    box = unionBox(box, bboxOf(insert, view))
+    blocks.delete(name)
+  }
+
+  function* walk(name: string, depth: number): Steps<void> {
+    const block = doc.blocks.get(name)
+    if (!block || depth > MAX_DEPTH || blocks.isPartial(name)) return
+    let part: Entity[] = []
+    let work = 0
+    for (const entity of block.entities) {
+      if (budget <= 0) return
+      const isNested = entity.type === 'INSERT' && !clipOn(entity)
+      const leaves = isNested ? leafCount(entity.block) : 1
+      if (isNested && leaves > BOX_CHUNK) {
+        blocks.set(name, { ...block, entities: [entity] })
+        yield* walk(entity.block, depth + 1)
+        blocks.delete(name)
+        continue
+      }
+      part.push(entity)
+      work += Math.max(1, leaves)
+      if (work < BOX_CHUNK) continue
+      addPart(block, name, part)
+      budget -= work
+      part = []
+      work = 0
+      yield
+    }
+    addPart(block, name, part)
+    budget -= work
+  }
+
+  yield* walk(insert.block, 0)
+  return box
+}
+
+/** Where an INSERT shows text: its attributes and the text in its block. */
+export function textBoxesOf(insert: InsertEntity, doc: Document): Box[] {
+  const boxes: Box[] = []
+  const add = (box: Box | null): void => {
+    if (box) boxes.push(box)
+  }
+  for (const attribute of insert.attribs ?? []) {
+    if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) add(bboxOf(attribute, doc))
+  }
+  visitContent(insert, IDENTITY, {
+    doc,
+    walker: new BlockWalker({ pieces: BOX_CHUNK }),
+    cells: 'all',
+    visit(entity, matrix) {
+      if (entity.type !== 'TEXT' && entity.type !== 'MTEXT') return
+      const shown = blockContentView(entity)
+      const box = shown && bboxOf(shown, doc)
+      if (!box) return
+      const { minx, miny, maxx, maxy } = box
+      const corners = [
+        { x: minx, y: miny },
+        { x: maxx, y: miny },
+        { x: maxx, y: maxy },
+        { x: minx, y: maxy },
+      ]
+      add(boxOfPoints(corners.map((p) => apply(matrix, p))))
+    },
+  })
+  return boxes
+}

@@ -1,0 +1,171 @@
+/**
+ * The outline of an entity as the pointer meets it: only the pieces near a point. Outlines that are
+ * costly to make are kept for as long as the index and the entity object live, so that a contour of
+ * 50000 vertices or a large block is taken apart once and not on every pointer move.
+ */
+import { EXACT_PRIMS, nearestOnPrimitive, type Primitive, toPrims } from '../geometry/intersect.ts'
+import { dist, isInfinite } from '../geometry/matrix.ts'
+import { tessellate } from '../geometry/tessellate.ts'
+import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
+import { boxesTouch } from './boxes.ts'
+import type { SpatialIndex } from './spatialIndex.ts'
+
+/** Pieces that share one box, tested first. */
+const RUN = 64
+
+/** Outlines of fewer pieces are made anew each time. */
+const WORTH_KEEPING = 64
+
+/** The pieces of an outline as spans in a flat list: two opposite corners of the box of each. */
+class Outline {
+  private readonly spans: Float64Array
+  private readonly runs: Box[] = []
+
+  constructor(spans: Float64Array) {
+    this.spans = spans
+    for (let start = 0; start < spans.length; start += 4 * RUN) {
+      const run = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
+      const end = Math.min(start + 4 * RUN, spans.length)
+      for (let at = start; at < end; at += 2) {
+        if (spans[at] < run.minx) run.minx = spans[at]
+        if (spans[at] > run.maxx) run.maxx = spans[at]
+        if (spans[at + 1] < run.miny) run.miny = spans[at + 1]
+        if (spans[at + 1] > run.maxy) run.maxy = spans[at + 1]
+      }
+      this.runs.push(run)
+    }
+  }
+
+  get count(): number {
+    return this.spans.length / 4
+  }
+
+  /** The numbers of the pieces whose box touches `box`. */
+  near(box: Box): number[] {
+    const { spans, runs } = this
+    const found: number[] = []
+    for (let run = 0; run < runs.length; run++) {
+      if (!boxesTouch(runs[run], box)) continue
+      const end = Math.min((run + 1) * RUN, this.count)
+      for (let i = run * RUN; i < end; i++) {
+        const x1 = spans[4 * i]
+        const y1 = spans[4 * i + 1]
+        const x2 = spans[4 * i + 2]
+        const y2 = spans[4 * i + 3]
+        if (Math.min(x1, x2) > box.maxx || Math.max(x1, x2) < box.minx) continue
+        if (Math.min(y1, y2) > box.maxy || Math.max(y1, y2) < box.miny) continue
+        found.push(i)
+      }
+    }
+    return found
+  }
+
+  /** The piece from one corner of its span to the other. */
+  segment(i: number): Primitive {
+    const [ax, ay, bx, by] = this.spans.subarray(4 * i, 4 * i + 4)
+    return { k: 'seg', a: { x: ax, y: ay }, b: { x: bx, y: by } }
+  }
+}
+
+/** A polyline of one point stands for that point. */
+function outlineOfLines(lines: readonly Point[][]): Outline {
+  const count = lines.reduce(
+    (sum, line) => sum + (line.length > 1 ? line.length - 1 : line.length),
+    0,
+  )
+  const spans = new Float64Array(4 * count)
+  let at = 0
+  for (const line of lines) {
+    for (let i = line.length > 1 ? 1 : 0; i < line.length; i++) {
+      const a = line[Math.max(0, i - 1)]
+      const b = line[i]
+      spans[at++] = a.x
+      spans[at++] = a.y
+      spans[at++] = b.x
+      spans[at++] = b.y
+    }
+  }
+  return new Outline(spans)
+}
+
+/** One piece for each segment; an arc lies within the circle around its middle that holds its ends and top. */
+function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
+  const count = closed ? vertices.length : vertices.length - 1
+  const spans = new Float64Array(4 * count)
+  for (let i = 0, at = 0; i < count; i++) {
+    const a = vertices[i]
+    const b = vertices[i + 1 === vertices.length ? 0 : i + 1]
+    const bulge = Math.abs(a.bulge)
+    const beyond = bulge ? (dist(a, b) / 2) * Math.max(bulge, 1) : 0
+    spans[at++] = Math.min(a.x, b.x) - beyond
+    spans[at++] = Math.min(a.y, b.y) - beyond
+    spans[at++] = Math.max(a.x, b.x) + beyond
+    spans[at++] = Math.max(a.y, b.y) + beyond
+  }
+  return new Outline(spans)
+}
+
+const kept = new WeakMap<SpatialIndex, WeakMap<Entity, Outline>>()
+
+function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outline {
+  let outlines = kept.get(index)
+  if (!outlines) {
+    outlines = new WeakMap()
+    kept.set(index, outlines)
+  }
+  let outline = outlines.get(e)
+  if (!outline) {
+    outline = make()
+    if (outline.count >= WORTH_KEEPING || holdsOthers(e)) outlines.set(e, outline)
+  }
+  return outline
+}
+
+function drawnOutline(index: SpatialIndex, e: Entity): Outline {
+  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.doc)))
+}
+
+/** Whether the entity draws no line and no point: an INSERT of text alone, for one. */
+export function isBlank(index: SpatialIndex, e: Entity): boolean {
+  return drawnOutline(index, e).count === 0
+}
+
+export function holdsOthers(e: Entity): boolean {
+  return e.type === 'INSERT' || e.type === 'DIMENSION' || e.type === 'PROXY'
+}
+
+export function isLongPolyline(e: Entity): e is PolylineEntity {
+  return e.type === 'LWPOLYLINE' && e.vertices.length > WORTH_KEEPING
+}
+
+/** The segments of a long polyline near `box`, each as a polyline of its own. */
+export function segmentsNear(index: SpatialIndex, e: PolylineEntity, box: Box): PolylineEntity[] {
+  const { vertices } = e
+  const outline = keptOutline(index, e, () => outlineOfPolyline(e))
+  return outline.near(box).map((i) => {
+    const ends: Vertex[] = [vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]]
+    return { ...e, vertices: ends, closed: false }
+  })
+}
+
+/** The pieces of the entity's outline near `box`; possibly some that are not, when it has only a few. */
+export function piecesNear(index: SpatialIndex, e: Entity, box: Box): Primitive[] {
+  if (isLongPolyline(e)) return segmentsNear(index, e, box).flatMap((segment) => toPrims(segment))
+  if (EXACT_PRIMS.has(e.type) || isInfinite(e)) return toPrims(e)
+  const outline = drawnOutline(index, e)
+  return outline.near(box).map((i) => outline.segment(i))
+}
+
+/** The nearest point on the pieces, the first of equally near ones. */
+export function nearestOnPieces(pieces: readonly Primitive[], p: Point): Point | null {
+  let nearest: Point | null = null
+  let least = Infinity
+  for (const piece of pieces) {
+    const point = nearestOnPrimitive(piece, p)
+    const distance = dist(point, p)
+    if (distance >= least) continue
+    least = distance
+    nearest = point
+  }
+  return nearest
+}

@@ -1,0 +1,103 @@
+import { describe, expect, test } from 'vitest'
+import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
+import {
+  makeCircle,
+  makeInsert,
+  makeLine,
+  makePolyline,
+  makeText,
+  makeXline,
+} from '../model/entities.ts'
+import type { Entity, Point } from '../model/types.ts'
+import { pickEntity, selectInBox, selectInTurnedBox } from './pick.ts'
+import { SpatialIndex } from './spatialIndex.ts'
+
+const at = (x: number, y: number): Point => ({ x, y })
+const box = (minx: number, miny: number, maxx: number, maxy: number) => ({ minx, miny, maxx, maxy })
+
+function indexOf(...entities: Entity[]): SpatialIndex {
+  const doc = newDocument()
+  addLayer(doc, { name: 'LOCKED', locked: true })
+  for (const entity of entities) addEntity(doc, entity)
+  return new SpatialIndex(doc)
+}
+
+describe('a pick', () => {
+  test('takes the topmost of equally near entities, by where they stand now', () => {
+    const lines = Array.from({ length: 4 }, () => makeLine(at(0, 0), at(10, 0)))
+    const index = indexOf(...lines)
+    expect(pickEntity(index, at(5, 0), 1)).toBe(lines[3])
+    const { doc } = index
+    index.update(doc.entities.splice(0, 3).map(({ id }) => id))
+    const above = addEntity(doc, makeLine(at(0, 0), at(10, 0)))
+    index.update([above.id])
+    expect(pickEntity(index, at(5, 0), 1)).toBe(above)
+  })
+
+  test('reaches exactly as far as its tolerance', () => {
+    const index = indexOf(makeLine(at(0, 0), at(10, 0)))
+    expect(pickEntity(index, at(5, 2), 2)).not.toBeNull()
+    expect(pickEntity(index, at(5, 2.001), 2)).toBeNull()
+  })
+
+  test('passes over locked layers and excluded ids when asked to', () => {
+    const index = indexOf(makeLine(at(0, 0), at(10, 0), { layer: 'LOCKED' }))
+    const { id } = index.doc.entities[0]
+    expect(pickEntity(index, at(5, 0), 1)).not.toBeNull()
+    expect(pickEntity(index, at(5, 0), 1, { skipLocked: true })).toBeNull()
+    expect(pickEntity(index, at(5, 0), 1, { exclude: new Set([id]) })).toBeNull()
+  })
+
+  test('finds an INSERT by its outline, and one of text alone by the text', () => {
+    const index = indexOf(makeInsert('TAG', at(0, 0)), makeInsert('BOX', at(50, 0)))
+    addBlock(index.doc, 'TAG', at(0, 0), [makeText(at(0, 0), 1, 'Hall')])
+    addBlock(index.doc, 'BOX', at(0, 0), [makeCircle(at(0, 0), 10)])
+    index.rebuild()
+    const fresh = new SpatialIndex(index.doc)
+    expect(pickEntity(fresh, at(1, 0.3), 0.1)).toBe(index.doc.entities[0])
+    expect(pickEntity(fresh, at(60, 0), 0.1)).toBe(index.doc.entities[1])
+    expect(pickEntity(fresh, at(50, 0), 0.1)).toBeNull()
+  })
+
+  test('follows the arcs of a polyline of many vertices', () => {
+    const vertices = Array.from({ length: 101 }, (_, i) => ({ x: i * 10, y: 0, bulge: -1 }))
+    const index = indexOf(makePolyline(vertices))
+    expect(pickEntity(index, at(505, 5), 1e-6)).not.toBeNull()
+    expect(pickEntity(index, at(505, 0), 1)).toBeNull()
+  })
+})
+
+describe('a box', () => {
+  const entities = () => [
+    makeLine(at(0, 0), at(10, 10)),
+    makeCircle(at(50, 50), 30),
+    makeText(at(20, 0), 2, 'Text'),
+    makeXline('XLINE', at(0, 200), at(1, 0))!,
+    makeXline('RAY', at(0, 100), at(1, 0))!,
+  ]
+
+  test.each<[string, Parameters<typeof box>, number[], number[]]>([
+    ['on the edges of a line', [0, 0, 10, 10], [1], [1]],
+    ['that only the line’s box touches', [8, 0, 10, 2], [], []],
+    ['inside the circle', [45, 45, 55, 55], [], []],
+    ['across the circle', [45, 45, 85, 55], [], [2]],
+    ['on a part of the text', [21, 0, 21.5, 1], [], [3]],
+    ['across both endless lines', [5, 90, 6, 210], [], [4, 5]],
+    ['behind the ray', [-6, 90, -5, 110], [], []],
+    ['without width', [5, -1, 5, 11], [], [1]],
+  ])('%s', (_, corners, window, crossing) => {
+    const index = indexOf(...entities())
+    const taken = (isCrossing: boolean) =>
+      selectInBox(index, box(...corners), isCrossing).sort((a, b) => a - b)
+    expect(taken(false)).toEqual(window)
+    expect(taken(true)).toEqual(crossing)
+  })
+
+  test('turned with the view holds a line that runs straight across the screen', () => {
+    const index = indexOf(makeLine(at(0, 0), at(10, 10)), makeLine(at(0, 3), at(3, 0)))
+    const length = Math.hypot(10, 10)
+    const window = box(-0.1, -0.1, length + 0.1, 0.1)
+    expect(selectInTurnedBox(index, window, -Math.PI / 4, false)).toEqual([1])
+    expect(selectInTurnedBox(index, window, -Math.PI / 4, true).sort()).toEqual([1, 2])
+  })
+})

@@ -1,0 +1,201 @@
+/**
+ * What a click or a dragged box means: the one entity under a point, or those that a window holds or a
+ * crossing box touches. On a twisted view the box is turned with the screen.
+ */
+import { distanceToEntity } from '../geometry/intersect.ts'
+import { boxOfPoints, dist } from '../geometry/matrix.ts'
+import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
+import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
+import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from './boxes.ts'
+import { textBoxesOf } from './insertBox.ts'
+import { holdsOthers, isBlank, isLongPolyline, nearestOnPieces, piecesNear } from './outlines.ts'
+import { isLocked, type SpatialIndex } from './spatialIndex.ts'
+
+export interface PickOptions {
+  /** Ids that are never picked. */
+  exclude?: ReadonlySet<number>
+  skipLocked?: boolean
+}
+
+/** Distances that differ by less count as equal. */
+const EQUAL = 1e-12
+
+/** The entity whose outline lies nearest to `p`, at most `tol` away; of equally near ones the topmost. */
+export function pickEntity(
+  index: SpatialIndex,
+  p: Point,
+  tol: number,
+  { exclude, skipLocked }: PickOptions = {},
+): Entity | null {
+  let picked = -1
+  let least = Infinity
+  for (const entry of index._query(around(p, tol))) {
+    const entity = index.entityAt(entry)
+    if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) continue
+    const distance = distanceNear(index, entity, p, tol)
+    if (!(distance <= tol)) continue
+    if (picked >= 0 && distance >= least - EQUAL) {
+      const isEqual = distance <= least + EQUAL
+      if (!isEqual || index.orderOf(entry) < index.orderOf(picked)) continue
+    }
+    picked = entry
+    least = distance
+  }
+  return picked < 0 ? null : index.entityAt(picked)
+}
+
+/** The distance to an entity, as long as it is no more than `tol`; else that or anything larger. */
+function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): number {
+  try {
+    if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
+    if (e.type === 'INSERT' && isBlank(index, e)) {
+      const boxes = textBoxesOf(e, index.doc)
+      return boxes.reduce((least, box) => Math.min(least, boxDist(box, p)), Infinity)
+    }
+    const nearest = nearestOnPieces(piecesNear(index, e, around(p, tol)), p)
+    return nearest ? dist(nearest, p) : Infinity
+  } catch {
+    return Infinity
+  }
+}
+
+/** The ids of the entities within the box, or also of those it touches. */
+export function selectInBox(
+  index: SpatialIndex,
+  given: Box,
+  crossing: boolean,
+  { skipLocked }: PickOptions = {},
+): number[] {
+  const box = normBox(given)
+  const selected: number[] = []
+  for (const entry of index._query(box)) {
+    if (!index.touches(entry, box)) continue
+    const isWithin = index.isInside(entry, box)
+    if (!isWithin && !crossing) continue
+    const entity = index.entityAt(entry)
+    if (skipLocked && isLocked(index.doc, entity)) continue
+    if (isWithin || geometryTouchesBox(entity, box, index)) selected.push(entity.id)
+  }
+  return selected
+}
+
+function geometryTouchesBox(e: Entity, box: Box, index: SpatialIndex): boolean {
+  switch (e.type) {
+    case 'TEXT':
+    case 'MTEXT':
+      return true
+    case 'XLINE':
+    case 'RAY':
+      return passesThrough(e, box)
+    default: {
+      const outlines = outlinesOf(e, index.doc)
+      if (outlines.length) return outlines.some((line) => lineTouchesBox(line, box))
+      // An INSERT that shows nothing but text.
+      return e.type === 'INSERT' && textBoxesOf(e, index.doc).some((text) => boxesTouch(text, box))
+    }
+  }
+}
+
+function passesThrough(
+  { p, dir, type }: Pick<XlineEntity, 'p' | 'dir' | 'type'>,
+  box: Box,
+): boolean {
+  return clipInfinite(p, dir, type === 'RAY', box) !== null
+}
+
+function outlinesOf(e: Entity, doc: Document): Point[][] {
+  try {
+    return tessellate(e, doc).filter((line) => line.length)
+  } catch {
+    return []
+  }
+}
+
+function lineTouchesBox(line: readonly Point[], box: Box): boolean {
+  if (line.length === 1) return segmentHitsBox(line[0], line[0], box)
+  for (let i = 1; i < line.length; i++) if (segmentHitsBox(line[i - 1], line[i], box)) return true
+  return false
+}
+
+/** Whether a part of the segment lies within the box. */
+function segmentHitsBox(a: Point, b: Point, box: Box): boolean {
+  const dx = b.x - a.x
+  const dy = b.y - a.y
+  let from = 0
+  let to = 1
+  const cut = (k: number, q: number): boolean => {
+    if (k === 0) return q >= 0
+    const t = q / k
+    if (k < 0) from = Math.max(from, t)
+    else to = Math.min(to, t)
+    return from <= to
+  }
+  return (
+    cut(-dx, a.x - box.minx) &&
+    cut(dx, box.maxx - a.x) &&
+    cut(-dy, a.y - box.miny) &&
+    cut(dy, box.maxy - a.y)
+  )
+}
+
+/** As `selectInBox`, for a box given in the frame that is turned by `rot`, the twist of the view. */
+export function selectInTurnedBox(
+  index: SpatialIndex,
+  given: Box,
+  rot: number,
+  crossing: boolean,
+  options: PickOptions = {},
+): number[] {
+  if (!rot) return selectInBox(index, given, crossing, options)
+  const box = normBox(given)
+  const cos = Math.cos(rot)
+  const sin = Math.sin(rot)
+  const turned = (p: Point): Point => ({ x: p.x * cos - p.y * sin, y: p.x * sin + p.y * cos })
+  const back = (p: Point): Point => ({ x: p.x * cos + p.y * sin, y: p.y * cos - p.x * sin })
+  const worldBox = boxOfPoints(cornersOf(box).map(back))!
+  const selected: number[] = []
+  for (const entry of index._query(worldBox)) {
+    if (!index.touches(entry, worldBox)) continue
+    const entity = index.entityAt(entry)
+    if (options.skipLocked && isLocked(index.doc, entity)) continue
+    if (isTaken(entity, index, box, turned, crossing)) selected.push(entity.id)
+  }
+  return selected
+}
+
+function isTaken(
+  e: Entity,
+  index: SpatialIndex,
+  box: Box,
+  turned: (p: Point) => Point,
+  crossing: boolean,
+): boolean {
+  if (e.type === 'XLINE' || e.type === 'RAY') {
+    const { p, dir, type } = e
+    return crossing && passesThrough({ type, p: turned(p), dir: turned(dir) }, box)
+  }
+  const own = index.bboxOf(e)
+  if (!own || own === INF_BOX) return false
+  const corners = cornersOf(own).map(turned)
+  const seen = boxOfPoints(corners)!
+  if (boxInside(seen, box)) return true
+  if (!boxesTouch(seen, box)) return false
+  const isText = e.type === 'TEXT' || e.type === 'MTEXT'
+  let lines = isText ? [] : outlinesOf(e, index.doc).map((line) => line.map(turned))
+  if (!lines.length) lines = [[...corners, corners[0]]]
+  const isWithin = lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
+  return isWithin || (crossing && lines.some((line) => lineTouchesBox(line, box)))
+}
+
+function holds(box: Box, x: number, y: number): boolean {
+  return x >= box.minx && x <= box.maxx && y >= box.miny && y <= box.maxy
+}
+
+function cornersOf({ minx, miny, maxx, maxy }: Box): Point[] {
+  return [
+    { x: minx, y: miny },
+    { x: maxx, y: miny },
+    { x: maxx, y: maxy },
+    { x: minx, y: maxy },
+  ]
+}

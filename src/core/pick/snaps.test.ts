@@ -1,0 +1,164 @@
+import { describe, expect, test } from 'vitest'
+import { addBlock, addEntity, newDocument } from '../model/document.ts'
+import {
+  makeArc,
+  makeCircle,
+  makeEllipse,
+  makeInsert,
+  makeLine,
+  makePolyline,
+} from '../model/entities.ts'
+import type { Entity, Point } from '../model/types.ts'
+import {
+  cleanModes,
+  directionAt,
+  findSnap,
+  geometricCenter,
+  parseAngles,
+  type SnapKind,
+  tangentPoints,
+} from './snaps.ts'
+import { SpatialIndex } from './spatialIndex.ts'
+
+const at = (x: number, y: number): Point => ({ x, y })
+const only = (...kinds: SnapKind[]) => ({ kinds: new Set(kinds) })
+
+function indexOf(...entities: Entity[]): SpatialIndex {
+  const doc = newDocument()
+  for (const entity of entities) addEntity(doc, entity)
+  return new SpatialIndex(doc)
+}
+
+describe('the snap under the pointer', () => {
+  const cross = () => indexOf(makeLine(at(0, 0), at(10, 0)), makeLine(at(1, -1), at(1, 1)))
+
+  test('is the most important kind, however near the others are', () => {
+    const index = cross()
+    expect(findSnap(index, at(1, 0), 1.2)).toEqual({ x: 0, y: 0, kind: 'end', id: 1 })
+    expect(findSnap(index, at(1, 0), 0.9)).toMatchObject({ x: 1, y: 0, kind: 'int', id: 1 })
+    expect(findSnap(index, at(1, 0), 1.2, only('near'))).toMatchObject({ kind: 'near' })
+    expect(findSnap(index, at(5, 5), 1)).toBeNull()
+  })
+
+  test('is only a point of an entity itself once the time is up', () => {
+    let time = 0
+    const now = () => (time += 100)
+    expect(findSnap(cross(), at(1, 0), 0.9, { ...only('int', 'near'), now })).toBeNull()
+    expect(findSnap(cross(), at(0.5, 0), 0.9, { now })).toMatchObject({ kind: 'end' })
+  })
+
+  test.each<[SnapKind, Point, Point, Point]>([
+    ['per', at(3, 5), at(3.2, 0), at(3, 0)],
+    ['tan', at(20, 0), at(24, 3), at(24, 3)],
+    ['par', at(0, 5), at(7, 5.2), at(7, 5)],
+  ])('%s needs the last point', (kind, from, p, q) => {
+    const tangential = makeCircle(at(20, 0), 1)
+    const index = indexOf(makeLine(at(0, 0), at(10, 0)), tangential)
+    if (kind === 'tan') {
+      const [touch] = tangentPoints(tangential, at(20, 2))
+      expect(findSnap(index, touch, 0.1, { ...only('tan'), from: at(20, 2) })).toMatchObject(touch)
+      return
+    }
+    const options = { ...only(kind), parallel: at(2, 0) }
+    expect(findSnap(index, p, 0.5, { ...options, from })).toMatchObject({ ...q, kind })
+    expect(findSnap(index, p, 0.5, options)).toBeNull()
+  })
+
+  test('is found on curves where they cross lines', () => {
+    const index = indexOf(makeEllipse(at(0, 0), at(2, 0), 0.5), makeLine(at(0, -5), at(0, 5)))
+    const snap = findSnap(index, at(0.1, 1.1), 0.3, only('int'))
+    expect(snap).toMatchObject({ x: expect.closeTo(0), y: expect.closeTo(1) })
+  })
+})
+
+test('among thousands of entities the nearest are looked at', () => {
+  const lines = Array.from({ length: 5000 }, (_, i) => makeLine(at(i, 0), at(i, 1)))
+  const index = indexOf(...lines)
+  expect(findSnap(index, at(2500, 0), 1e5, only('end'))).toMatchObject({ x: 2500, y: 0 })
+  const far = { ...only('end'), maxCandidates: 1 }
+  expect(findSnap(index, at(2500.4, 5), 1e5, far)).toMatchObject({ x: 2500, y: 1 })
+})
+
+describe('INSERTs', () => {
+  const withPieces = (count: number) => {
+    const doc = newDocument()
+    const lines = Array.from({ length: count }, (_, i) => makeLine(at(i, 10), at(i, 20)))
+    addBlock(doc, 'B', at(0, 0), lines)
+    addEntity(doc, makeInsert('B', at(0, 0)))
+    return doc
+  }
+
+  test('offer the points of their block, up to a size', () => {
+    const snap = (count: number) => findSnap(new SpatialIndex(withPieces(count)), at(3, 20), 0.1)
+    expect(snap(500)).toMatchObject({ x: 3, y: 20, kind: 'end' })
+    expect(snap(501)).toBeNull()
+  })
+
+  test('offer only the points that their clip shows', () => {
+    const doc = withPieces(5)
+    const pts = [at(-1, 15), at(9, 25)]
+    Object.assign(doc.entities[0], { clip: { pts, inverted: false, showFrame: true } })
+    const index = new SpatialIndex(doc)
+    expect(findSnap(index, at(3, 20), 0.1)).toMatchObject({ kind: 'end' })
+    expect(findSnap(index, at(3, 10), 0.1)).toBeNull()
+  })
+})
+
+test('two contours of 50000 vertices that cross under the pointer keep to the budget', () => {
+  const wave = (phase: number) =>
+    makePolyline(Array.from({ length: 50000 }, (_, i) => at(i / 10, Math.sin(i / 10 + phase))))
+  const index = indexOf(wave(0), wave(Math.PI))
+  const p = at(Math.PI * 500, 0)
+  findSnap(index, p, 0.04, only('int'))
+  const started = performance.now()
+  expect(findSnap(index, p, 0.04, only('int'))).toMatchObject({ kind: 'int' })
+  expect(performance.now() - started).toBeLessThan(12)
+})
+
+describe('the geometric centre', () => {
+  const square = (x: number, y: number) =>
+    makePolyline([at(x, y), at(x + 0.1, y), at(x + 0.1, y + 0.1), at(x, y + 0.1)], true)
+
+  test('is exact in survey coordinates', () => {
+    const centre = geometricCenter(square(500000, 5400000))!
+    expect(centre.x - 500000).toBeCloseTo(0.05, 6)
+    expect(centre.y - 5400000).toBeCloseTo(0.05, 6)
+  })
+
+  test('counts arcs for what they enclose', () => {
+    const half = makePolyline(
+      [
+        { ...at(-1, 3), bulge: 1 },
+        { ...at(1, 3), bulge: 0 },
+      ],
+      true,
+    )
+    expect(geometricCenter(half)).toEqual({
+      x: expect.closeTo(0),
+      y: expect.closeTo(3 - 4 / (3 * Math.PI)),
+    })
+  })
+
+  test('is missing for open, flat and self-crossing rings', () => {
+    expect(geometricCenter(makePolyline([at(0, 0), at(1, 1), at(1, 0), at(0, 1)], true))).toBeNull()
+    expect(geometricCenter(makePolyline([at(0, 0), at(1, 1), at(2, 2)], true))).toBeNull()
+    expect(geometricCenter(makePolyline([at(0, 0), at(1, 0), at(1, 1)]))).toBeNull()
+  })
+})
+
+test('tangents touch only the drawn part of an arc, and none start inside', () => {
+  expect(tangentPoints(makeArc(at(0, 0), 1, 0, 90), at(2, 0))).toHaveLength(1)
+  expect(tangentPoints(makeCircle(at(0, 0), 1), at(0.5, 0))).toEqual([])
+})
+
+test('a direction is taken from the straight piece nearest to the point', () => {
+  const bent = makePolyline([at(0, 0), at(10, 0), { ...at(10, 10), bulge: 1 }, at(0, 10)])
+  expect(directionAt(bent, at(9, 4))).toEqual({ x: 0, y: 1 })
+  expect(directionAt(bent, at(5, 9))).toBeNull()
+})
+
+test('stored modes and typed angles are cleaned', () => {
+  expect(cleanModes(['end', 'app', 'end', 3, 'ext'])).toEqual(['end', 'ext'])
+  expect(cleanModes('end')).toBeNull()
+  expect(parseAngles('5;5, 365 x -90 12.5')).toEqual([5, 270, 12.5])
+})

@@ -1,0 +1,319 @@
+/**
+ * The object snap under the pointer: the point of the most important kind that is switched on, then the
+ * nearest. The search is bounded, since zoomed out everything is near: only the nearest entities are
+ * looked at, and what measures outlines stops when its time is up.
+ */
+import { explode } from '../geometry/explode.ts'
+import {
+  curveHits,
+  EXACT_PRIMS,
+  exactCurve,
+  intersections,
+  nearestPoint,
+  type Primitive,
+  primsIntersections,
+  SMOOTH,
+} from '../geometry/intersect.ts'
+import { dist } from '../geometry/matrix.ts'
+import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
+import type { Box, Entity, InsertEntity, Point } from '../model/types.ts'
+import { clipOn, insertCellClips, keepsPoint } from '../scene/clip.ts'
+import { around } from './boxes.ts'
+import { isLongPolyline, nearestOnPieces, piecesNear, segmentsNear } from './outlines.ts'
+import { SNAP_KINDS, type SnapKind } from './snapModes.ts'
+import type { SpatialIndex } from './spatialIndex.ts'
+import { geometricCenter, parallelPoint, perpendicularFeet, tangentPoints } from './specialSnaps.ts'
+import type { ExtensionPath } from './tracking.ts'
+
+export * from './snapModes.ts'
+export { directionAt, geometricCenter, parallelPoint, tangentPoints } from './specialSnaps.ts'
+
+export const SNAP_CANDIDATES = 150
+export const SNAP_BUDGET_MS = 8
+/** Crossings are sought among so many of the nearest entities. */
+export const INT_CANDIDATES = 40
+/** Larger blocks are not taken apart for snapping. */
+export const INSERT_SNAP_LIMIT = 500
+
+/** A snapped point; the fields after `from` are tracking's. */
+export interface SnapResult extends Point {
+  kind: SnapKind
+  /** The entity it belongs to, for a crossing the first of the two. */
+  id?: number
+  /** Where the parallel, tracking or extension line starts. */
+  from?: Point
+  dist?: number
+  /** Degrees. */
+  angle?: number
+  /** The line that a typed distance is measured along. */
+  track?: { from: Point; dir: Point }
+  /** The tracking line's angle in degrees, 0 up to 180. */
+  deg?: number
+  path?: ExtensionPath
+  /** The two tracking lines that cross. */
+  lines?: [TrackingLine, TrackingLine]
+}
+
+export interface TrackingLine {
+  from: Point
+  deg: number
+}
+
+export interface SnapOptions {
+  /** Every kind when absent. */
+  kinds?: ReadonlySet<SnapKind>
+  /** The last point entered. */
+  from?: Point | null
+  /** A direction acquired for parallel lines. */
+  parallel?: Point | null
+  exclude?: ReadonlySet<number>
+  now?: () => number
+  budgetMs?: number
+  maxCandidates?: number
+}
+
+const RANK: ReadonlyMap<SnapKind, number> = new Map(SNAP_KINDS.map((kind, rank) => [kind, rank]))
+
+/** An entity whose outline is near the pointer. */
+interface NearEntity {
+  e: Entity
+  pieces: readonly Primitive[]
+  nearest: Point
+  distance: number
+}
+
+/** The best object snap at most `tol` from `p`. */
+export function findSnap(
+  index: SpatialIndex,
+  p: Point,
+  tol: number,
+  options: SnapOptions = {},
+): SnapResult | null {
+  const { kinds, from, parallel, now = () => performance.now() } = options
+  const { budgetMs = SNAP_BUDGET_MS, maxCandidates = SNAP_CANDIDATES } = options
+  const started = now()
+  const isSpent = (): boolean => now() - started > budgetMs
+  const wants = (kind: SnapKind): boolean => !kinds || kinds.has(kind)
+  const best = new BestSnap(p, tol, wants)
+
+  const box = around(p, tol)
+  const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
+  for (const { e } of candidates.inQueryOrder) {
+    for (const point of entitySnapPoints(index, e, box)) best.offer(point, point.kind, e.id)
+    if (wants('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
+  }
+
+  const needsOutlines = ['int', 'per', 'tan', 'near'].some((kind) => wants(kind as SnapKind))
+  if (needsOutlines) {
+    const near: NearEntity[] = []
+    let isCut = false
+    for (const { e } of candidates.nearestFirst) {
+      isCut = isSpent()
+      if (isCut) break
+      const found = nearEntity(index, e, p, box)
+      if (found && found.distance <= tol) near.push(found)
+    }
+    near.sort((a, b) => a.distance - b.distance)
+    if (!isCut) isCut = wants('int') && !offerCrossings(index, near, best, isSpent)
+    if (!isCut && from && !isSpent()) {
+      for (const { e } of near) {
+        if (wants('per')) for (const q of perpendicularFeet(e, from)) best.offer(q, 'per', e.id)
+        if (wants('tan')) for (const q of tangentPoints(e, from)) best.offer(q, 'tan', e.id)
+      }
+    }
+    if (!isCut && wants('near')) {
+      for (const { e, nearest } of near) {
+        if (isSpent()) break
+        best.offer(nearest, 'near', e.id)
+      }
+    }
+  }
+  if (from && parallel && wants('par')) best.offer(parallelPoint(from, p, parallel, tol), 'par')
+  const { found } = best
+  return found?.kind === 'par' && from ? { ...found, from: { x: from.x, y: from.y } } : found
+}
+
+class BestSnap {
+  found: SnapResult | null = null
+  private rank = Infinity
+  private distance = Infinity
+  private readonly p: Point
+  private readonly tol: number
+  private readonly wants: (kind: SnapKind) => boolean
+
+  constructor(p: Point, tol: number, wants: (kind: SnapKind) => boolean) {
+    this.p = p
+    this.tol = tol
+    this.wants = wants
+  }
+
+  offer(q: Point | null, kind: SnapKind, id?: number): void {
+    if (!q) return
+    const dx = q.x - this.p.x
+    const dy = q.y - this.p.y
+    const distance = Math.sqrt(dx * dx + dy * dy)
+    if (!(distance <= this.tol) || !this.wants(kind)) return
+    const rank = RANK.get(kind)!
+    if (rank > this.rank || (rank === this.rank && distance >= this.distance)) return
+    this.rank = rank
+    this.distance = distance
+    this.found = { x: q.x, y: q.y, kind }
+    if (id !== undefined) this.found.id = id
+  }
+}
+
+interface Candidate {
+  e: Entity
+  /** Its place in the query order. */
+  number: number
+  distance: number
+}
+
+interface Candidates {
+  inQueryOrder: Candidate[]
+  nearestFirst: Candidate[]
+}
+
+/** How many cells around the pointer are searched at first. */
+const FIRST_CELLS = 8
+
+/**
+ * The entities nearest to `p` by their boxes. The square that is searched grows until it surely holds
+ * enough of them, so that a pointer over a whole drawing costs no more than one over a room.
+ */
+function nearestCandidates(
+  index: SpatialIndex,
+  p: Point,
+  tol: number,
+  most: number,
+  exclude: ReadonlySet<number> | undefined,
+): Candidates {
+  for (
+    let reach = Math.min(tol, FIRST_CELLS * index.cellSize);
+    ;
+    reach = Math.min(tol, 2 * reach)
+  ) {
+    const candidates: Candidate[] = []
+    let sure = 0
+    for (const entry of index._query(around(p, reach))) {
+      const e = index.entityAt(entry)
+      if (exclude?.has(e.id)) continue
+      const distance = index.reachDistance(entry, p)
+      if (distance <= reach) sure++
+      candidates.push({ e, number: candidates.length, distance })
+    }
+    if (sure < most && reach < tol) continue
+    const nearestFirst = [...candidates].sort((a, b) => {
+      return a.distance - b.distance || a.number - b.number
+    })
+    if (nearestFirst.length <= most) return { inQueryOrder: candidates, nearestFirst }
+    nearestFirst.length = most
+    const inQueryOrder = [...nearestFirst].sort((a, b) => a.number - b.number)
+    return { inQueryOrder, nearestFirst }
+  }
+}
+
+function nearEntity(index: SpatialIndex, e: Entity, p: Point, box: Box): NearEntity | null {
+  try {
+    if (e.type === 'INSERT' && !isTakenApart(index, e)) return null
+    const pieces = piecesNear(index, e, box)
+    const nearest =
+      e.type === 'ELLIPSE' ? nearestPoint(e, p, index.doc) : nearestOnPieces(pieces, p)
+    return nearest && { e, pieces, nearest, distance: dist(nearest, p) }
+  } catch {
+    return null
+  }
+}
+
+/** Whether an INSERT shows few enough pieces, nested ones included, to have an outline here. */
+function isTakenApart(index: SpatialIndex, e: InsertEntity): boolean {
+  const leaves = index._leafCount(e.block) * cellCount(e)
+  return leaves > 0 && leaves <= INSERT_SNAP_LIMIT
+}
+
+function cellCount(e: InsertEntity): number {
+  return Math.max(1, e.cols || 1) * Math.max(1, e.rows || 1)
+}
+
+/** Offers where the nearest entities cross; false when the time ran out. */
+function offerCrossings(
+  index: SpatialIndex,
+  near: readonly NearEntity[],
+  best: BestSnap,
+  isSpent: () => boolean,
+): boolean {
+  const count = Math.min(near.length, INT_CANDIDATES)
+  for (let i = 0; i < count; i++) {
+    for (let j = i + 1; j < count; j++) {
+      if (isSpent()) return false
+      for (const q of crossings(index, near[i], near[j])) best.offer(q, 'int', near[i].e.id)
+    }
+  }
+  return true
+}
+
+/** Where two entities cross near the pointer: only the pieces there are tested. */
+function crossings(index: SpatialIndex, a: NearEntity, b: NearEntity): Point[] {
+  try {
+    const isSmoothA = SMOOTH.has(a.e.type)
+    const isSmoothB = SMOOTH.has(b.e.type)
+    if (isSmoothA && isSmoothB) return intersections(a.e, b.e, index.doc)
+    const [smooth, other] = isSmoothA ? [a, b] : [b, a]
+    const curve = EXACT_PRIMS.has(other.e.type) ? exactCurve(smooth.e) : null
+    if (curve) return other.pieces.flatMap((piece) => curveHits(curve, piece))
+    return primsIntersections(a.pieces, b.pieces)
+  } catch {
+    return []
+  }
+}
+
+const kept = new WeakMap<SpatialIndex, WeakMap<Entity, readonly SnapPoint[]>>()
+
+/** What an entity offers by itself near `box`; an INSERT also offers the points of the pieces in its block. */
+function entitySnapPoints(index: SpatialIndex, e: Entity, box: Box): readonly SnapPoint[] {
+  if (isLongPolyline(e)) {
+    return segmentsNear(index, e, box).flatMap((segment) => ownSnapPoints(index, segment))
+  }
+  if (e.type !== 'INSERT') return ownSnapPoints(index, e)
+  let known = kept.get(index)
+  if (!known) {
+    known = new WeakMap()
+    kept.set(index, known)
+  }
+  let points = known.get(e)
+  if (!points) {
+    points = [...ownSnapPoints(index, e), ...blockSnapPoints(index, e)]
+    known.set(e, points)
+  }
+  return points
+}
+
+function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
+  try {
+    return snapPoints(e, index.doc)
+  } catch {
+    return []
+  }
+}
+
+function blockSnapPoints(index: SpatialIndex, insert: InsertEntity): SnapPoint[] {
+  const { doc } = index
+  const block = doc.blocks.get(insert.block)
+  const pieces = (block?.entities.length ?? 0) * cellCount(insert)
+  if (!block || pieces === 0 || pieces > INSERT_SNAP_LIMIT) return []
+  const pointsOf = (e: InsertEntity): SnapPoint[] => {
+    try {
+      return explode(e, doc)
+        .flatMap((piece) => ownSnapPoints(index, piece))
+        .filter(({ kind }) => kind !== 'ins')
+    } catch {
+      return []
+    }
+  }
+  if (!clipOn(insert)) return pointsOf(insert)
+  const points: SnapPoint[] = []
+  for (const { view, clip } of insertCellClips(insert, block.base)) {
+    points.push(...pointsOf(view).filter(({ x, y }) => keepsPoint(clip, x, y)))
+  }
+  return points
+}

@@ -1,0 +1,553 @@
+/**
+ * Which entities lie near a box: a uniform grid over the boxes of what is visible. Picking asks it on
+ * every click, object snaps on every pointer move, in drawings of a million entities.
+ *
+ * An indexed entity is known by a number, its entry. What belongs to an entry stands in typed arrays at
+ * that number; the grid's cells are chains of entries. Endless lines and whatever covers very many cells
+ * are kept in a list of their own. An entry keeps its box for as long as the entity object stays the
+ * same, through any number of rebuilds.
+ *
+ * Nothing here notices that the content of a block changed. After such a change make a new index.
+ */
+import { bboxOf as kernelBox } from '../geometry/bounds.ts'
+import { unionBox } from '../geometry/matrix.ts'
+import { getLayer } from '../model/document.ts'
+import { placeOf } from '../model/entityPlaces.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import { clipOn } from '../scene/clip.ts'
+import { IdIndex } from '../scene/idIndex.ts'
+import { finiteBox, INF_BOX, normBox } from './boxes.ts'
+import { BOX_CHUNK, insertBoxSteps, textBoxesOf } from './insertBox.ts'
+
+export * from './boxes.ts'
+
+export const MAX_CELLS_AXIS = 1024
+/** An entry that covers more cells goes to the oversize list. */
+export const OVERSIZE_CELLS = 256
+/** Deeper nesting adds no leaves. */
+const MAX_NESTING = 64
+/** Up to so many changed entities are looked up one by one. */
+const FEW = 32
+
+export type VisibilityTest = (e: Entity) => boolean
+
+/** Shown as long as neither the entity nor its layer is hidden. */
+export function defaultVisible(doc: Document): VisibilityTest {
+  return (e) => {
+    if (e.invisible) return false
+    const layer = getLayer(doc, e.layer)
+    return !layer || (layer.visible !== false && !layer.frozen)
+  }
+}
+
+export function isLocked(doc: Document, e: Entity): boolean {
+  return getLayer(doc, e.layer)?.locked === true
+}
+
+/** Grown by the insertion point of an INSERT or text, so that it is found there too. */
+export function reachOf(e: Entity, box: Box): Box {
+  if (e.type !== 'INSERT' && e.type !== 'TEXT' && e.type !== 'MTEXT') return box
+  const { x, y } = e.p
+  if (!Number.isFinite(x) || !Number.isFinite(y)) return box
+  return {
+    minx: Math.min(box.minx, x),
+    miny: Math.min(box.miny, y),
+    maxx: Math.max(box.maxx, x),
+    maxy: Math.max(box.maxy, y),
+  }
+}
+
+const NOT_PLACED = 0
+const IN_CELLS = 1
+const OVERSIZE = 2
+
+export class SpatialIndex {
+  readonly doc: Document
+  readonly isVisible: VisibilityTest
+
+  private readonly entryOf = new IdIndex()
+  private readonly free: number[] = []
+  private entities: (Entity | null)[] = []
+  /** Four numbers an entry; the first is not a number when the entity has no box. */
+  private boxes = new Float64Array(4 * 64)
+  private reaches = new Float64Array(4 * 64)
+  /** Places in the document's list when last seen: hints. */
+  private places = new Int32Array(64)
+  private states = new Uint8Array(64)
+  private marks = new Uint32Array(64)
+  private stamp = 0
+  private placed = 0
+
+  private oversize: number[] = []
+  private grid = new Grid(null, 0, 0)
+  private readonly leaves = new Map<string, number>()
+
+  constructor(doc: Document, options: { isVisible?: VisibilityTest; deferred?: boolean } = {}) {
+    this.doc = doc
+    this.isVisible = options.isVisible ?? defaultVisible(doc)
+    if (!options.deferred) this.rebuild()
+  }
+
+  rebuild(): void {
+    drain(this.rebuildSteps())
+  }
+
+  /** Run to its end before anything else is asked. */
+  *rebuildSteps(): Steps<void> {
+    const { entities } = this.doc
+    const n = entities.length
+    this.states.fill(NOT_PLACED)
+    this.marks.fill(0)
+    this.stamp = 0
+    this.placed = 0
+    const order = new Int32Array(n)
+    let count = 0
+    const known = new Uint8Array(this.entities.length + n)
+    for (let i = 0; i < n; i++) {
+      const entity = entities[i]
+      if (!entity) continue
+      const fraction = (0.9 * i) / n
+      yield fraction
+      let entry = this.entryFor(entity)
+      if (this.shows(entity)) {
+        if (entry < 0) entry = yield* this.addSteps(entity, fraction)
+        this.places[entry] = i
+        if (!Number.isNaN(this.boxes[4 * entry])) order[count++] = entry
+      }
+      if (entry >= 0) known[entry] = 1
+    }
+    for (let entry = 0; entry < this.entities.length; entry++) {
+      if (!known[entry] && this.entities[entry]) this.drop(entry)
+    }
+    this.layGrid(order.subarray(0, count))
+    for (let k = 0; k < count; k++) {
+      this.place(order[k])
+      yield 0.9 + (0.1 * (k + 1)) / count
+    }
+  }
+
+  /** Renews exactly the entities with these ids: added, changed or gone. */
+  update(ids: Iterable<number>): void {
+    const wanted = new Set(ids)
+    for (const id of wanted) {
+      const entry = this.entryOf.get(id)
+      if (entry === undefined) continue
+      this.unplace(entry)
+      this.drop(entry)
+    }
+    const { entities } = this.doc
+    if (wanted.size <= FEW) {
+      const found = [...wanted].map((id) => placeOf(entities, id)).filter((place) => place >= 0)
+      for (const place of found.sort((a, b) => a - b)) this.addAt(place)
+    } else {
+      for (let i = 0; i < entities.length; i++) if (wanted.has(entities[i]?.id)) this.addAt(i)
+    }
+    if (this.placed > 4 * this.grid.laidFor + 1000) this.layAgain()
+  }
+
+  /** The entities whose box touches `box`. */
+  query(box: Box): Entity[] {
+    const wanted = normBox(box)
+    const found: Entity[] = []
+    for (const entry of this._query(wanted)) {
+      if (this.touches(entry, wanted)) found.push(this.entityAt(entry))
+    }
+    return found
+  }
+
+  /** The box of an entity; null when it has no finite one. */
+  bboxOf(e: Entity): Readonly<Box> | null {
+    if (e.type === 'XLINE' || e.type === 'RAY') return INF_BOX
+    const entry = this.entryFor(e)
+    return entry < 0 ? this.measuredBox(e) : this.boxAt(entry)
+  }
+
+  /** The entries that may be found in `box`: each once, by rows and columns, oversize ones last. */
+  _query(given: Box): number[] {
+    const box = normBox(given)
+    const found: number[] = []
+    if (!this.placed) return found
+    const stamp = ++this.stamp
+    const { grid, marks } = this
+    const { columns, heads, links } = grid
+    const [c0, r0, c1, r1] = grid.rangeOf(box.minx, box.miny, box.maxx, box.maxy)
+    for (let row = r0; row <= r1; row++) {
+      for (let cell = row * columns + c0; cell <= row * columns + c1; cell++) {
+        for (let link = heads[cell]; link >= 0; link = links[2 * link + 1]) {
+          const entry = links[2 * link]
+          if (marks[entry] === stamp) continue
+          marks[entry] = stamp
+          if (this.reachTouches(entry, box)) found.push(entry)
+        }
+      }
+    }
+    for (const entry of this.oversize) if (this.reachTouches(entry, box)) found.push(entry)
+    return found
+  }
+
+  /** How many entities a block shows, nested ones included. */
+  _leafCount(name: string): number {
+    return this.countLeaves(name, [])
+  }
+
+  entityAt(entry: number): Entity {
+    return this.entities[entry]!
+  }
+
+  /** Whether the entity's own box touches `box`. */
+  touches(entry: number, box: Box): boolean {
+    const { boxes } = this
+    const at = 4 * entry
+    return (
+      boxes[at] <= box.maxx &&
+      boxes[at + 2] >= box.minx &&
+      boxes[at + 1] <= box.maxy &&
+      boxes[at + 3] >= box.miny
+    )
+  }
+
+  isInside(entry: number, box: Box): boolean {
+    const { boxes } = this
+    const at = 4 * entry
+    return (
+      boxes[at] >= box.minx &&
+      boxes[at + 2] <= box.maxx &&
+      boxes[at + 1] >= box.miny &&
+      boxes[at + 3] <= box.maxy
+    )
+  }
+
+  /** From a point to where the entity may be found, its insertion point included. */
+  reachDistance(entry: number, p: Point): number {
+    const { reaches } = this
+    const at = 4 * entry
+    const dx = Math.max(reaches[at] - p.x, 0, p.x - reaches[at + 2])
+    const dy = Math.max(reaches[at + 1] - p.y, 0, p.y - reaches[at + 3])
+    return Math.sqrt(dx * dx + dy * dy)
+  }
+
+  /** Where the entity stands in the drawing order now. */
+  orderOf(entry: number): number {
+    const { entities } = this.doc
+    const entity = this.entityAt(entry)
+    if (entities[this.places[entry]] !== entity) {
+      this.places[entry] = placeOf(entities, entity.id)
+    }
+    return this.places[entry]
+  }
+
+  /** The side of a grid cell, about as large as the room that one entity has. */
+  get cellSize(): number {
+    return this.grid.cell
+  }
+
+  private shows(e: Entity): boolean {
+    try {
+      return this.isVisible(e)
+    } catch {
+      return false
+    }
+  }
+
+  /** The entry of this very object, or -1. */
+  private entryFor(e: Entity): number {
+    const entry = this.entryOf.get(e.id)
+    return entry !== undefined && this.entities[entry] === e ? entry : -1
+  }
+
+  private boxAt(entry: number): Readonly<Box> | null {
+    const [minx, miny, maxx, maxy] = this.boxes.subarray(4 * entry, 4 * entry + 4)
+    if (Number.isNaN(minx)) return null
+    return minx === -Infinity ? INF_BOX : { minx, miny, maxx, maxy }
+  }
+
+  private measuredBox(e: Entity): Readonly<Box> | null {
+    if (e.type === 'XLINE' || e.type === 'RAY') return INF_BOX
+    try {
+      const box = kernelBox(e, this.doc)
+      return e.type === 'INSERT' ? this.insertBox(e, box) : finiteOrNull(box)
+    } catch {
+      return null
+    }
+  }
+
+  /** An INSERT that shows nothing but text is found by that text. */
+  private insertBox(e: InsertEntity, drawn: Box | null): Box | null {
+    const box = drawn ?? textBoxesOf(e, this.doc).reduce<Box | null>(unionBox, null)
+    return finiteOrNull(box)
+  }
+
+  private *addSteps(e: Entity, fraction: number): Generator<number, number, void> {
+    if (e.type !== 'INSERT' || clipOn(e) || this._leafCount(e.block) <= BOX_CHUNK) {
+      return this.add(e, this.measuredBox(e))
+    }
+    try {
+      const steps = insertBoxSteps(e, this.doc, (name) => this._leafCount(name))
+      for (;;) {
+        const step = steps.next()
+        if (step.done) return this.add(e, this.insertBox(e, step.value))
+        yield fraction
+      }
+    } catch {
+      return this.add(e, null)
+    }
+  }
+
+  private add(e: Entity, box: Readonly<Box> | null): number {
+    const former = this.entryOf.get(e.id)
+    if (former !== undefined) {
+      this.unplace(former)
+      this.drop(former)
+    }
+    const entry = this.free.pop() ?? this.entities.length
+    if (entry >= this.states.length) this.makeRoom()
+    this.entities[entry] = e
+    this.entryOf.set(e.id, entry)
+    this.states[entry] = NOT_PLACED
+    this.marks[entry] = 0
+    this.boxes[4 * entry] = Number.NaN
+    if (box) {
+      writeBox(this.boxes, entry, box)
+      writeBox(this.reaches, entry, reachOf(e, box))
+    }
+    return entry
+  }
+
+  private makeRoom(): void {
+    const size = 2 * this.states.length
+    this.boxes = grown(this.boxes, new Float64Array(4 * size))
+    this.reaches = grown(this.reaches, new Float64Array(4 * size))
+    this.places = grown(this.places, new Int32Array(size))
+    this.states = grown(this.states, new Uint8Array(size))
+    this.marks = grown(this.marks, new Uint32Array(size))
+  }
+
+  private drop(entry: number): void {
+    const entity = this.entities[entry]
+    if (entity && this.entryOf.get(entity.id) === entry) this.entryOf.delete(entity.id)
+    this.entities[entry] = null
+    this.free.push(entry)
+  }
+
+  private addAt(place: number): void {
+    const entity = this.doc.entities[place]
+    if (!this.shows(entity)) return
+    const entry = this.add(entity, this.measuredBox(entity))
+    this.places[entry] = place
+    if (!Number.isNaN(this.boxes[4 * entry])) this.place(entry)
+  }
+
+  /** A drawing that grew to several times its size gets a grid that fits it. */
+  private layAgain(): void {
+    const entries = new Int32Array(this.placed)
+    let count = 0
+    for (let entry = 0; entry < this.entities.length; entry++) {
+      if (this.entities[entry] && this.states[entry] !== NOT_PLACED) entries[count++] = entry
+    }
+    entries.sort((a, b) => this.places[a] - this.places[b])
+    this.states.fill(NOT_PLACED)
+    this.placed = 0
+    this.layGrid(entries)
+    for (const entry of entries) this.place(entry)
+  }
+
+  private layGrid(entries: Int32Array): void {
+    const { reaches } = this
+    let extent: Box | null = null
+    let widths = 0
+    for (const entry of entries) {
+      const at = 4 * entry
+      const minx = reaches[at]
+      if (minx === -Infinity) continue
+      const miny = reaches[at + 1]
+      const maxx = reaches[at + 2]
+      const maxy = reaches[at + 3]
+      widths += Math.max(maxx - minx, maxy - miny)
+      if (!extent) extent = { minx, miny, maxx, maxy }
+      if (minx < extent.minx) extent.minx = minx
+      if (miny < extent.miny) extent.miny = miny
+      if (maxx > extent.maxx) extent.maxx = maxx
+      if (maxy > extent.maxy) extent.maxy = maxy
+    }
+    this.oversize = []
+    this.grid = new Grid(extent, entries.length, widths / Math.max(1, entries.length))
+  }
+
+  private place(entry: number): void {
+    if (this.states[entry] !== NOT_PLACED) return
+    this.placed++
+    const [c0, r0, c1, r1] = this.cellsOf(entry)
+    const isEndless = this.reaches[4 * entry] === -Infinity
+    if (isEndless || (c1 - c0 + 1) * (r1 - r0 + 1) > OVERSIZE_CELLS) {
+      this.states[entry] = OVERSIZE
+      this.oversize.push(entry)
+      return
+    }
+    this.states[entry] = IN_CELLS
+    const { grid } = this
+    for (let row = r0; row <= r1; row++) {
+      for (let column = c0; column <= c1; column++) grid.append(row * grid.columns + column, entry)
+    }
+  }
+
+  private unplace(entry: number): void {
+    const state = this.states[entry]
+    if (state === NOT_PLACED) return
+    this.placed--
+    this.states[entry] = NOT_PLACED
+    if (state === OVERSIZE) {
+      this.oversize.splice(this.oversize.indexOf(entry), 1)
+      return
+    }
+    const [c0, r0, c1, r1] = this.cellsOf(entry)
+    const { grid } = this
+    for (let row = r0; row <= r1; row++) {
+      for (let column = c0; column <= c1; column++) grid.remove(row * grid.columns + column, entry)
+    }
+  }
+
+  private cellsOf(entry: number): readonly [number, number, number, number] {
+    const { reaches, grid } = this
+    const at = 4 * entry
+    return grid.rangeOf(reaches[at], reaches[at + 1], reaches[at + 2], reaches[at + 3])
+  }
+
+  private reachTouches(entry: number, box: Box): boolean {
+    const { reaches } = this
+    const at = 4 * entry
+    return (
+      reaches[at] <= box.maxx &&
+      reaches[at + 2] >= box.minx &&
+      reaches[at + 1] <= box.maxy &&
+      reaches[at + 3] >= box.miny
+    )
+  }
+
+  private countLeaves(name: string, path: string[]): number {
+    const known = this.leaves.get(name)
+    if (known !== undefined) return known
+    const block = this.doc.blocks.get(name)
+    if (!block || path.length >= MAX_NESTING || path.includes(name)) return 0
+    path.push(name)
+    let count = 0
+    for (const entity of block.entities) {
+      if (entity.type !== 'INSERT') count++
+      else {
+        const cells = Math.max(1, entity.cols || 1) * Math.max(1, entity.rows || 1)
+        count += cells * this.countLeaves(entity.block, path)
+      }
+    }
+    path.pop()
+    this.leaves.set(name, count)
+    return count
+  }
+}
+
+function finiteOrNull(box: Box | null): Box | null {
+  return finiteBox(box) ? box : null
+}
+
+function writeBox(boxes: Float64Array, entry: number, box: Readonly<Box>): void {
+  const at = 4 * entry
+  boxes[at] = box.minx
+  boxes[at + 1] = box.miny
+  boxes[at + 2] = box.maxx
+  boxes[at + 3] = box.maxy
+}
+
+function grown<Numbers extends { set(from: Numbers): void }>(from: Numbers, to: Numbers): Numbers {
+  to.set(from)
+  return to
+}
+
+/** Cells over an extent; each is a chain of entries in the order in which they came. */
+class Grid {
+  readonly cell: number
+  readonly columns: number
+  readonly rows: number
+  readonly heads: Int32Array
+  /** Pairs: an entry, and the next link of its chain or -1. */
+  links: Int32Array
+  /** How many entries it was made for. */
+  readonly laidFor: number
+  private readonly tails: Int32Array
+  private readonly x: number
+  private readonly y: number
+  private used = 0
+  private spare = -1
+
+  /** `typical` is the mean size of an entry: much smaller cells would only list each many times. */
+  constructor(extent: Box | null, n: number, typical: number) {
+    const { minx, miny, maxx, maxy } = extent ?? { minx: 0, miny: 0, maxx: 1, maxy: 1 }
+    const w = maxx - minx
+    const h = maxy - miny
+    const longest = Math.max(w, h, 1e-9)
+    // Two roots, since the product of two finite lengths may not be finite.
+    const share = (Math.sqrt(w) * Math.sqrt(h)) / Math.sqrt(Math.max(n, 1))
+    this.cell = Math.max(share, typical / 2, longest / MAX_CELLS_AXIS)
+    this.x = minx
+    this.y = miny
+    this.columns = Math.min(MAX_CELLS_AXIS, Math.floor(w / this.cell) + 1)
+    this.rows = Math.min(MAX_CELLS_AXIS, Math.floor(h / this.cell) + 1)
+    this.laidFor = n
+    this.heads = new Int32Array(this.columns * this.rows).fill(-1)
+    this.tails = new Int32Array(this.columns * this.rows).fill(-1)
+    this.links = new Int32Array(4 * Math.max(n, 16))
+  }
+
+  /** First column, first row, last column, last row. What lies outside counts to the cells at the edge. */
+  rangeOf(
+    minx: number,
+    miny: number,
+    maxx: number,
+    maxy: number,
+  ): [number, number, number, number] {
+    const { x, y, cell, columns, rows } = this
+    return [
+      within(Math.floor((minx - x) / cell), columns),
+      within(Math.floor((miny - y) / cell), rows),
+      within(Math.floor((maxx - x) / cell), columns),
+      within(Math.floor((maxy - y) / cell), rows),
+    ]
+  }
+
+  append(cell: number, entry: number): void {
+    let link = this.spare
+    if (link >= 0) this.spare = this.links[2 * link + 1]
+    else {
+      link = this.used++
+      if (2 * link >= this.links.length) {
+        this.links = grown(this.links, new Int32Array(2 * this.links.length))
+      }
+    }
+    this.links[2 * link] = entry
+    this.links[2 * link + 1] = -1
+    const tail = this.tails[cell]
+    if (tail < 0) this.heads[cell] = link
+    else this.links[2 * tail + 1] = link
+    this.tails[cell] = link
+  }
+
+  remove(cell: number, entry: number): void {
+    const { links, heads, tails } = this
+    let before = -1
+    for (let link = heads[cell]; link >= 0; link = links[2 * link + 1]) {
+      if (links[2 * link] !== entry) {
+        before = link
+        continue
+      }
+      const next = links[2 * link + 1]
+      if (before < 0) heads[cell] = next
+      else links[2 * before + 1] = next
+      if (tails[cell] === link) tails[cell] = before
+      links[2 * link + 1] = this.spare
+      this.spare = link
+      return
+    }
+  }
+}
+
+function within(index: number, count: number): number {
+  return index > 0 ? Math.min(index, count - 1) : 0
+}
