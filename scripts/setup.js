@@ -1,14 +1,11 @@
 // Makes the project ready to run on a machine that has nothing but Node.js. Quick when all is there.
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findBrowser, findOnPath } from '../host/shell/findBrowser.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-const lockFile = fileURLToPath(new URL('../package-lock.json', import.meta.url))
-/** The lock file that node_modules was installed from. */
-const installedLock = fileURLToPath(new URL('../node_modules/.quillmere-lock', import.meta.url))
-
 /**
  * @param {string} program
  * @param {string[]} args
@@ -25,21 +22,34 @@ function run(program, args, environment = process.env) {
   return status === 0
 }
 
-/** @param {string} path */
-function textOf(path) {
+/**
+ * The packages that a lock file lists.
+ *
+ * @param {string} file
+ * @returns {Record<string, { version?: string, optional?: boolean }>}
+ */
+function packagesOf(file) {
   try {
-    return readFileSync(path, 'utf8')
+    return JSON.parse(readFileSync(join(root, file), 'utf8')).packages ?? {}
   } catch {
-    return null
+    return {}
   }
 }
 
+/** True when node_modules, whose own list npm keeps there, holds what the lock file asks for. */
+function dependenciesAreInstalled() {
+  const installed = packagesOf('node_modules/.package-lock.json')
+  return Object.entries(packagesOf('package-lock.json')).every(
+    ([path, { version, optional }]) =>
+      path === '' || (installed[path] ? installed[path].version === version : optional),
+  )
+}
+
 function installDependencies() {
-  if (textOf(installedLock) === textOf(lockFile)) return
+  if (dependenciesAreInstalled()) return
   console.log('Installing the packages that Quillmere is built with…')
   if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund']))
     throw new Error('The packages could not be installed. Run "npm ci" to see why.')
-  copyFileSync(lockFile, installedLock)
 }
 
 /** What installs system packages here, as a command to run or to show; null when there is no such. */
