@@ -134,8 +134,8 @@ test('arcs, bands and hatch lines are mirrored with their block', () => {
   addEntity(doc, makeInsert('B', at(0, 0), { sx: -1 }))
   const [arc, hatch] = buildScene(doc).items
   expect((arc as PathItem).ops.at(-1)).toBe(-Math.PI / 2)
-  const near = expect.closeTo
-  expect(arc.bbox).toEqual({ minx: -2, miny: near(0), maxx: near(0), maxy: 2 })
+  const zero = expect.closeTo(0)
+  expect(arc.bbox).toEqual({ minx: -2, miny: zero, maxx: zero, maxy: 2 })
   expect(hatch.kind === 'hatch' && hatch.lines![0].angle).toBeCloseTo(135)
 })
 

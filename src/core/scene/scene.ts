@@ -53,10 +53,11 @@ export class Scene {
   /** All items, in drawing order. Only to be read. */
   get items(): readonly SceneItem[] {
     if (!this.gaps) return this.table.items as SceneItem[]
-    this.withoutGaps ??= this.table.items.filter((item) => item !== null)
+    this.withoutGaps ??= closedUp(this.table.items, this.count)
     return this.withoutGaps
   }
 
+  /** How many items there are: cheaper to ask for than the length of the list. */
   get count(): number {
     return this.table.items.length - this.gaps
   }
@@ -177,6 +178,13 @@ export class Scene {
       this.extentsAreOfPlaceholders = false
     }
   }
+}
+
+function closedUp(items: readonly (SceneItem | null)[], count: number): SceneItem[] {
+  const closed = new Array<SceneItem>(count)
+  let end = 0
+  for (const item of items) if (item) closed[end++] = item
+  return closed
 }
 
 /** Builds the scene of a document at once. */
