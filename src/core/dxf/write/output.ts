@@ -1,9 +1,8 @@
 /**
  * The base of the DXF writer: groups are written as bytes into large buffers, which are linked into one
- * another and turned into text at the end. What is known only then, such as a handle, is left open as a
- * gap between two buffers.
+ * another and never copied. What is known only at the end, such as a handle, is left open as a gap between two
+ * buffers.
  */
-import type { Steps } from '../../model/steps.ts'
 import type { Pair } from '../../model/types.ts'
 import { encode, num, type Tally } from './numberText.ts'
 
@@ -29,7 +28,7 @@ export const isHandleCode = (code: number): boolean =>
   code === 5 || code === 105 || (code >= 320 && code <= 369) || code === 1005
 
 export class Out {
-  readonly segments: (Uint8Array | Gap)[] = []
+  readonly segments: (Uint8Array<ArrayBuffer> | Gap)[] = []
   private readonly tally: Tally | undefined
   private bytes = new Uint8Array(0)
   /** Where the part of the buffer that is not yet a segment begins. */
@@ -108,19 +107,13 @@ export class Out {
     for (const segment of other.segments) this.segments.push(segment)
   }
 
-  /** The whole text; `fill` gives the values that were left open. */
-  *textSteps(fill: (name: string) => string): Steps<string> {
+  /** All that was written, in order; `fill` gives the values that were left open. */
+  pieces(fill: (name: string) => string): Uint8Array<ArrayBuffer>[] {
     this.closeSegment()
-    const decoder = new TextDecoder()
-    const parts: string[] = []
-    for (const segment of this.segments) {
-      if ('name' in segment) parts.push(fill(segment.name))
-      else {
-        parts.push(decoder.decode(segment))
-        if (segment.length > 1 << 16) yield
-      }
-    }
-    return parts.join('')
+    const encoder = new TextEncoder()
+    return this.segments.map((segment) =>
+      'name' in segment ? encoder.encode(fill(segment.name)) : segment,
+    )
   }
 
   private room(length: number): void {

@@ -6,7 +6,7 @@ import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
 import { rootOf } from '../../model/document.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
-import type { Block, Box, Document, Entity } from '../../model/types.ts'
+import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
@@ -19,6 +19,14 @@ export type { WriteOptions } from './output.ts'
 
 export const TABLE_NOTE: string = NOTES.table
 
+/** The file's bytes in pieces, which a file or a Blob takes as they are: no text of the whole file is made. */
+export type DxfPieces = Uint8Array<ArrayBuffer>[]
+
+export interface SlicedWrite {
+  signal?: { readonly aborted: boolean } | null
+  sliceMs?: number
+}
+
 export function writeDxf(doc: Document, options: WriteOptions = {}): string {
   return drain(writeDxfSteps(doc, options))
 }
@@ -27,16 +35,54 @@ export function writeDxf(doc: Document, options: WriteOptions = {}): string {
 export function writeDxfAsync(
   doc: Document,
   options: WriteOptions = {},
-  { signal = null, sliceMs = 30 }: { signal?: { aborted: boolean } | null; sliceMs?: number } = {},
+  slices: SlicedWrite = {},
 ): Promise<string> {
-  return runSliced(writeDxfSteps(doc, options), {
-    budgetMs: sliceMs,
-    signal,
-    cancelMessage: 'Writing the DXF was cancelled.',
-  })
+  return runWrite(writeDxfSteps(doc, options), slices)
 }
 
-export function* writeDxfSteps(document: Document, options: WriteOptions = {}): Steps<string> {
+export function writeDxfPieces(doc: Document, options: WriteOptions = {}): DxfPieces {
+  return drain(piecesSteps(doc, options))
+}
+
+export function writeDxfPiecesAsync(
+  doc: Document,
+  options: WriteOptions = {},
+  slices: SlicedWrite = {},
+): Promise<DxfPieces> {
+  return runWrite(piecesSteps(doc, options), slices)
+}
+
+function runWrite<Result>(
+  steps: Steps<Result>,
+  { signal = null, sliceMs = 30 }: SlicedWrite,
+): Promise<Result> {
+  const cancelMessage = 'Writing the DXF was cancelled.'
+  return runSliced(steps, { budgetMs: sliceMs, signal, cancelMessage })
+}
+
+export function* writeDxfSteps(doc: Document, options: WriteOptions = {}): Steps<string> {
+  const { pieces, report } = yield* writeSteps(doc, options)
+  const decoder = new TextDecoder()
+  const texts: string[] = []
+  for (const piece of pieces) {
+    texts.push(decoder.decode(piece))
+    if (piece.length >= LONG_PIECE) yield
+  }
+  const text = texts.join('')
+  rootOf(doc).lastWriteReport = report
+  return text
+}
+
+function* piecesSteps(doc: Document, options: WriteOptions): Steps<DxfPieces> {
+  const { pieces, report } = yield* writeSteps(doc, options)
+  rootOf(doc).lastWriteReport = report
+  return pieces
+}
+
+function* writeSteps(
+  document: Document,
+  options: WriteOptions,
+): Steps<{ pieces: DxfPieces; report: WriteReport }> {
   const doc = rootOf(document)
   const writing = new Writing(doc, options)
   drawLayerHandles(writing)
@@ -63,16 +109,16 @@ export function* writeDxfSteps(document: Document, options: WriteOptions = {}): 
   objectsSection(writing, o, sheets, { images, wipeoutVariables, layerStates })
   o.p(0, 'EOF')
 
-  const text = yield* o.textSteps((name) => {
+  const pieces = o.pieces((name) => {
     if (name === SEED) return hex(writing.handleSeed)
     const style = textStyles.get(name.slice(STYLE_MARK.length)) ?? textStyles.get('STANDARD')
     return hex(style ?? 0)
   })
   finishReport(writing)
-  doc.lastWriteReport = writing.report
-  return text
+  return { pieces, report: writing.report }
 }
 
+const LONG_PIECE = 1 << 16
 const BOXES_PER_STEP = 64
 
 /** Pausing at every box would take longer than the boxes. */
