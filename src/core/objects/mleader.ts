@@ -144,7 +144,7 @@ export function mleaderFromTags(
         fields.dogleg = integerOf(value, 0) !== 0
         break
       case 292:
-        fields.textFrame = integerOf(value, 0) !== 0
+        if (integerOf(value, 0) !== 0) fields.textFrame = true
         break
       case 343:
         textStyleH = value

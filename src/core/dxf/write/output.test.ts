@@ -1,0 +1,99 @@
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import { newDocument } from '../../model/document.ts'
+import { makeInsert, makeLine, makeText } from '../../model/entities.ts'
+import type { ProxyEntity } from '../../model/types.ts'
+import { chunkEncoded, encode, num, Out, snapLw, unkeptObjects } from './output.ts'
+
+const written = (...values: (number | string)[]): string[] => {
+  const o = new Out()
+  for (const value of values) o.p(40, value)
+  const text = o
+    .pieces(() => '')
+    .map((piece) => new TextDecoder().decode(piece))
+    .join('')
+  return text.split('\r\n').filter((_, i) => i % 2)
+}
+
+test.each([
+  [1e21, `1${'0'.repeat(21)}`],
+  [1e-7, '0.0000001'],
+  [-1.2e-7, '-0.00000012'],
+  [2.5e-10, '0.00000000025'],
+  [1 / 3, `0.${'3'.repeat(16)}`],
+  [16777216, '16777216'],
+  [-0, '0'],
+  [Number.NaN, '0'],
+  [-Infinity, '0'],
+])('%d is written as %s', (value, text) => {
+  expect([num(value), ...written(value)]).toEqual([text, text])
+})
+
+test('every number reads back exactly, without an exponent, in its shortest digits', () => {
+  const decimals = fc
+    .tuple(fc.integer(), fc.integer({ min: 0, max: 12 }))
+    .map(([n, d]) => n / 10 ** d)
+  fc.assert(
+    fc.property(
+      fc.oneof(fc.double({ noNaN: true, noDefaultInfinity: true }), decimals),
+      (value) => {
+        const [text] = written(value)
+        expect(text).toBe(num(value))
+        expect(text).toMatch(/^-?\d+(\.\d*[1-9])?$/)
+        expect(Number(text)).toBe(value === 0 ? 0 : value)
+        expect(text.replace(/^-?0?\.?0*|\.|0+$/g, '').length).toBeLessThanOrEqual(17)
+      },
+    ),
+    { numRuns: 2000 },
+  )
+})
+
+test.each([
+  ['A\r\nB\rC', 'A B C'],
+  ['a\tb\x01', 'a\tb '],
+  ['€ é', '\\U+20AC \\U+00E9'],
+  ['😀', '?'],
+  ['\\U+20AC', '\\U+20AC'],
+  [undefined, ''],
+])('%j is encoded as %s', (text, encoded) => {
+  expect(encode(text)).toBe(encoded)
+  expect(written(text ?? '')).toEqual([encoded])
+})
+
+test('long texts are cut between escapes', () => {
+  expect(chunkEncoded('é'.repeat(300)).map(({ length }) => length)).toEqual([
+    ...Array(8).fill(238),
+    196,
+  ])
+  expect([chunkEncoded(''), chunkEncoded('x'.repeat(500)).map(({ length }) => length)]).toEqual([
+    [''],
+    [240, 240, 20],
+  ])
+})
+
+test('lineweights snap to the nearest, the thinner of two', () => {
+  expect([0.25, 0.07, 3, 0].map(snapLw)).toEqual([25, 5, 211, 0])
+})
+
+test('what a save leaves out is counted as the save will', () => {
+  const doc = newDocument()
+  const proxy: ProxyEntity = {
+    ...makeLine({ x: 0, y: 0 }, { x: 1, y: 1 }),
+    type: 'PROXY',
+    name: 'ACAD_PROXY_ENTITY',
+    parts: [],
+    raw: [[100, 'AcDbProxyEntity']],
+  }
+  const insert = makeInsert('GONE', { x: 0, y: 0 })
+  insert.attribs = [makeText({ x: 0, y: 0 }, 1, 'A')]
+  doc.entities.push(proxy, insert)
+  doc.skipped.set('3DSOLID', 2)
+  const missing = ['INSERT (block missing)', 1]
+  const unread = ['3DSOLID (not read)', 2]
+  expect([...unkeptObjects(doc)]).toEqual([missing, unread])
+  expect([...unkeptObjects(doc, { dimensionsAsGeometry: true })]).toEqual([
+    ['ACAD_PROXY_ENTITY', 1],
+    missing,
+    unread,
+  ])
+})

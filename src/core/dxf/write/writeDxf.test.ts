@@ -1,0 +1,403 @@
+import DxfParser from 'dxf-parser'
+import { expect, test } from 'vitest'
+import { makeViewport } from '../../layouts/viewports.ts'
+import { addBlock, addEntity, addLayer, newDocument } from '../../model/document.ts'
+import {
+  makeArc,
+  makeCircle,
+  makeDimension,
+  makeEllipse,
+  makeHatch,
+  makeInsert,
+  makeLeader,
+  makeLine,
+  makeMText,
+  makePoint,
+  makePolyline,
+  makeRect,
+  makeSolid,
+  makeSpline,
+  makeText,
+  makeXline,
+} from '../../model/entities.ts'
+import { newLayout } from '../../model/layouts.ts'
+import type { Document, Entity, EntityHead, Point } from '../../model/types.ts'
+import { imageFromTags } from '../../objects/image.ts'
+import { makeMLeader } from '../../objects/mleader.ts'
+import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
+import { parseDxf } from '../read/readDxf.ts'
+import { TABLE_NOTE, writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
+
+const at = (x: number, y: number): Point => ({ x, y })
+
+const head = <T extends Entity['type']>(type: T): EntityHead & { type: T } => ({
+  ...makePoint(at(0, 0)),
+  type,
+})
+
+function withoutPoint<T extends object>(entity: T): T {
+  const { p: _p, ...rest } = entity as T & { p?: unknown }
+  return rest as T
+}
+
+/** A drawing with an entity of every type that can be written. */
+function everything(): Document {
+  const doc = newDocument()
+  doc.units = 4
+  addLayer(doc, { name: 'Wände', color: { r: 1, g: 2, b: 3 }, lineweight: 0.3, alpha: 127 })
+  doc.linetypes.set('DASHED', { name: 'DASHED', description: '- -', pattern: [2, -1, 0, -1] })
+  const square = makeRect(at(0, 0), at(2, 2))
+  addEntity(doc, square, addBlock(doc, 'Door', at(1, 1)).entities)
+  addEntity(doc, makeLine(at(0, 0), at(5, 0)), addBlock(doc, '*D1').entities)
+  doc.mlineStyles = new Map([
+    [
+      '1FF',
+      mlineStyleFromTags([
+        [100, 'AcDbMlineStyle'],
+        [2, 'Wall'],
+        [71, '1'],
+        [49, '0.5'],
+      ]),
+    ],
+  ])
+
+  const look = { layer: 'Wände', color: 3, linetype: 'DASHED', lineweight: 0.25, alpha: -2 }
+  const marked = makeCircle(at(1, 2), 3, { color: { r: 255, g: 128, b: 0 } })
+  marked.xdata = {
+    KELVANE_MARKUP: [
+      [1000, 'Nöte'],
+      [1070, '5'],
+    ],
+  }
+  const tapered = makePolyline([at(0, 0), { ...at(4, 0), bulge: 0.5 }, at(4, 4)], true)
+  Object.assign(tapered.vertices[1], { sw: 0.5, ew: 1.25 })
+  const insert = makeInsert('Door', at(7, 8), { sx: 2, sy: -2, rot: 30, cols: 2, colSp: 5 })
+  insert.attribs = [{ ...makeText(at(1, 1), 2.5, 'A1'), attrib: { tag: 'NO', flags: 0 } }]
+  const clipped = makeInsert('Door', at(0, 0))
+  clipped.clip = { pts: [at(0, 0), at(1, 1)], enabled: true, inverted: false, showFrame: true }
+  const dimension = makeDimension('*D1', { p: at(2, 3) })
+  dimension.style = 'Standard'
+  dimension.def = { kind: 'aligned', p1: at(0, 0), p2: at(5, 0), at: at(5, 3), text: '' }
+  dimension.defPoint = at(5, 3)
+  dimension.dimOverrides = { DIMSCALE: 50, DIMTXSTY: 'Standard' }
+  const mline = mlineFromTags([
+    [340, '1FF'],
+    [2, 'Wall'],
+    [11, '1'],
+    [21, '2'],
+    [74, '1'],
+    [41, '0.5'],
+    [75, '0'],
+    [11, '9'],
+  ])
+  const { def, path, ...raster } = imageFromTags([
+    [13, '10'],
+    [23, '20'],
+  ])
+  const picture = { path: 'C:\\plän.png', size: at(10, 20), pixel: at(1, 1), units: 0, loaded: 1 }
+
+  const entities: (Entity | null)[] = [
+    makeLine(at(0.1, -2.5), at(500000.123456, 5400000.1), look),
+    makeXline('XLINE', at(1, 1), at(0, 2)),
+    makeXline('RAY', at(1, 1), at(1, 0)),
+    marked,
+    makeArc(at(1, 2), 3, 10, 350),
+    makeEllipse(at(1, 2), at(3, 1), 0.5, 0.25, 3),
+    tapered,
+    makePolyline([at(0, 0), at(1, 0)]),
+    makeSpline({
+      ctrl: [at(0, 0), at(1, 2), at(3, 2), at(4, 0)],
+      knots: [0, 0, 0, 0, 1, 1, 1, 1],
+      weights: [1, 0.5, 0.5, 1],
+    }),
+    makeText(at(3, 3), 2.5, '@STANDARD', { hAlign: 1, vAlign: 2, rot: 45, oblique: 10 }),
+    {
+      ...makeText(at(3, 3), 2.5, 'NO'),
+      attdef: { tag: 'NO', prompt: 'Number?', default: '1', flags: 0 },
+    },
+    makeMText(at(3, 3), 2.5, `Grüße ${'lang '.repeat(100)}\\PEnde`, {
+      width: 50,
+      rot: 90,
+      attach: 5,
+      lineSpacing: 1.5,
+    }),
+    makePoint(at(9, 9)),
+    makeSolid([at(0, 0), at(1, 0), at(0, 1), at(1, 1)]),
+    { ...withoutPoint(head('3DFACE')), pts: [at(0, 0), at(1, 0), at(1, 1), at(0, 1)], inv: 5 },
+    insert,
+    clipped,
+    makeHatch([
+      {
+        pts: [
+          { ...at(0, 0), bulge: 0 },
+          { ...at(4, 0), bulge: 1 },
+          { ...at(0, 4), bulge: 0 },
+        ],
+        closed: true,
+      },
+      {
+        closed: true,
+        segs: [
+          { type: 'line', p1: at(0, 0), p2: at(1, 0) },
+          { type: 'arc', c: at(0, 0), r: 1, a0: 0, a1: 90, ccw: false },
+          { type: 'ellipse', c: at(0, 0), major: at(2, 0), ratio: 0.5, a0: 0, a1: 1, ccw: true },
+          {
+            type: 'spline',
+            degree: 2,
+            ctrl: [at(1, 0), at(1, 1), at(0, 1)],
+            fit: [],
+            knots: [0, 0, 0, 1, 1, 1],
+            weights: [1, 0.7, 1],
+          },
+        ],
+      },
+    ]),
+    {
+      ...makeHatch([{ pts: square.vertices, closed: true }], {
+        solid: false,
+        pattern: 'MINE',
+        angle: 45,
+        scale: 2,
+      }),
+      patLines: [{ angle: 45, base: at(0, 0), offset: at(1, 1), dashes: [1, -1] }],
+    },
+    dimension,
+    makeLeader([at(0, 0), at(5, 5)], { arrow: false }),
+    makeMLeader(at(0, 0), at(5, 5), 'Änderung'),
+    mline && { ...withoutPoint(head('MLINE')), ...mline },
+    { ...head('IMAGE'), ...raster, def: picture, path: picture.path },
+    {
+      ...head('WIPEOUT'),
+      ...raster,
+      clip: { on: true, type: 2, pts: [at(0, 0), at(5, 0), at(5, 5)] },
+    },
+    {
+      ...withoutPoint(head('OLE2FRAME')),
+      ...{
+        p1: at(0, 5),
+        p2: at(5, 0),
+        version: 2,
+        desc: 'OLE',
+        kind: 2,
+        tile: 0,
+        data: ['0102', 'FF'],
+      },
+    },
+    {
+      ...withoutPoint(head('PROXY')),
+      ...{
+        name: 'ACAD_PROXY_ENTITY',
+        parts: [],
+        raw: [
+          [92, '8'],
+          [310, '0800000000000000'],
+          [100, 'AcDbProxyEntity'],
+          [90, '498'],
+          [340, '0'],
+        ],
+      },
+    },
+  ]
+  for (const entity of entities) if (entity) addEntity(doc, entity)
+
+  const sheet = newLayout('Blatt 1', 1)
+  const paper = makeViewport(at(0, 0), at(10, 10), { minx: 0, miny: 0, maxx: 10, maxy: 10 }, 1)
+  Object.assign(paper, { paper: true, viewHeight: 10 })
+  const boundary = addEntity(doc, makeCircle(at(5, 5), 4), sheet.entities)
+  const view = makeViewport(at(1, 1), at(9, 9), { minx: 0, miny: 0, maxx: 100, maxy: 100 })
+  Object.assign(view, {
+    paper: false,
+    twist: 0.5,
+    clipId: boundary.id,
+    frozen: ['Wände', 'SITE|TREES'],
+  })
+  for (const viewport of [view, paper]) addEntity(doc, viewport, sheet.entities)
+  doc.layouts = [sheet, newLayout('Blatt 2', 2)]
+  return doc
+}
+
+/** Plain data to compare: without ids, and without the last digits, which angles lose on their way. */
+function comparable(value: unknown): unknown {
+  if (typeof value === 'number') return Number(value.toPrecision(12)) + 0
+  if (Array.isArray(value)) return value.map(comparable)
+  if (typeof value !== 'object' || value === null) return value
+  const kept = Object.entries(value).filter(
+    ([key, item]) => item !== undefined && !['id', 'clipId', 'clipHandle'].includes(key),
+  )
+  return Object.fromEntries(kept.map(([key, item]) => [key, comparable(item)]))
+}
+
+test('every type of entity reads back as it was written', () => {
+  const doc = everything()
+  const read = parseDxf(writeDxf(doc))
+  expect(doc.lastWriteReport).toMatchObject({ notes: [], skipped: new Map() })
+  expect(read.entities.map(({ type }) => type)).toEqual(doc.entities.map(({ type }) => type))
+  for (const [i, entity] of doc.entities.entries()) {
+    const { type } = entity
+    // A dimension that was read also has its groups as they stand in the file.
+    if (type === 'DIMENSION')
+      expect(comparable(read.entities[i])).toMatchObject({
+        def: comparable(entity.def) as object,
+        dimOverrides: entity.dimOverrides,
+      })
+    else expect(comparable(read.entities[i]), type).toEqual(comparable(entity))
+  }
+  // The first save puts the groups of a dimension in their order.
+  const saved = parseDxf(writeDxf(read))
+  const again = parseDxf(writeDxf(saved))
+  for (const field of ['entities', 'layouts'] as const) {
+    expect(comparable(again[field])).toEqual(comparable(saved[field]))
+  }
+  expect(comparable([...again.blocks.values()])).toEqual(comparable([...saved.blocks.values()]))
+  expect([again.layers, again.linetypes, again.textStyles, again.dimStyles]).toEqual([
+    saved.layers,
+    saved.linetypes,
+    saved.textStyles,
+    saved.dimStyles,
+  ])
+  expect(again.mlineStyles?.get('1FF')).toEqual(doc.mlineStyles?.get('1FF'))
+})
+
+test('a sheet keeps its views, their clips and their frozen layers', () => {
+  const [sheet, second] = parseDxf(writeDxf(everything())).layouts ?? []
+  const [paper, boundary, view] = sheet.entities
+  expect([sheet.name, second.name]).toEqual(['Blatt 1', 'Blatt 2'])
+  expect(paper).toMatchObject({ type: 'VIEWPORT', paper: true })
+  expect(view).toMatchObject({ clipId: boundary.id, frozen: ['Wände', 'SITE|TREES'] })
+})
+
+test('another reader finds the same entities', () => {
+  const doc = everything()
+  const found = new DxfParser().parseSync(writeDxf(doc))
+  const count = (types: readonly string[]) => {
+    const counts: Record<string, number> = {}
+    for (const type of types) counts[type] = (counts[type] ?? 0) + 1
+    return counts
+  }
+  // It leaves out the types that it doesn't know.
+  const known = new Set(found?.entities.map(({ type }) => type))
+  expect(known.size).toBeGreaterThan(10)
+  const inModel = doc.entities.map((e) => (e.type === 'TEXT' && e.attdef ? 'ATTDEF' : e.type))
+  const onSheet = (doc.layouts?.[0].entities ?? []).map(({ type }) => type)
+  const expected = [...inModel, ...onSheet].filter((type) => known.has(type))
+  expect(count(found?.entities.map(({ type }) => type) ?? [])).toEqual(count(expected))
+})
+
+test('the file is plain ASCII, and its pieces are the same text', () => {
+  const doc = everything()
+  const text = writeDxf(doc)
+  expect(text).toMatch(/^[\x20-\x7e\r\n]*$/)
+  const pieces = writeDxfPieces(doc).map((piece) => new TextDecoder().decode(piece))
+  expect(pieces.join('') === text).toBe(true)
+  expect(text.endsWith('\r\n0\r\nEOF\r\n')).toBe(true)
+})
+
+test('all handles are different, and below the seed', () => {
+  const lines = writeDxf(everything()).split('\r\n')
+  const handles: number[] = []
+  let seed = 0
+  let type = ''
+  for (let i = 0; i < lines.length - 1; i += 2) {
+    if (lines[i] === '0') type = lines[i + 1]
+    const isHandle = lines[i] === '5' || (lines[i] === '105' && type === 'DIMSTYLE')
+    if (!isHandle) continue
+    const handle = Number.parseInt(lines[i + 1], 16)
+    if (lines[i - 1] === '$HANDSEED') seed = handle
+    else handles.push(handle)
+  }
+  expect(new Set(handles).size).toBe(handles.length)
+  expect(Math.max(...handles)).toBeLessThan(seed)
+})
+
+test('a save for a converter has plain geometry, and says so', () => {
+  const doc = everything()
+  const geometry = parseDxf(writeDxf(doc, { dimensionsAsGeometry: true }))
+  const types = new Set(geometry.entities.map(({ type }) => type))
+  expect([types.has('DIMENSION'), types.has('MLEADER'), types.has('PROXY')]).toEqual([
+    false,
+    false,
+    false,
+  ])
+  expect(doc.lastWriteReport?.notes.map((note) => note.split(' ')[0])).toEqual([
+    'Dimensions',
+    'Multileaders',
+  ])
+  expect(writeDxf(doc, { mleadersAsGeometry: true })).not.toContain('MLEADERSTYLE')
+})
+
+test('table blocks get ordinary names, and what is missing is told', () => {
+  const doc = newDocument()
+  for (const name of ['*U3', '*T1']) addBlock(doc, name)
+  const table = makeInsert('*T1', at(0, 0))
+  table.table = { raw: [] }
+  addEntity(doc, table)
+  for (let i = 0; i < 8; i++) {
+    addEntity(doc, makeLine(at(0, 0), at(1, 1), { linetype: `LT${i}` }))
+  }
+  addEntity(doc, makeText(at(0, 0), 1, '😀'))
+  addEntity(doc, makeInsert('GONE', at(0, 0)))
+  const read = parseDxf(writeDxf(doc))
+  expect(read.entities[0]).toMatchObject({ block: '*U4' })
+  expect(doc.lastWriteReport).toMatchObject({
+    entities: 10,
+    blocks: 2,
+    renamedBlocks: new Map([['*T1', '*U4']]),
+    skipped: new Map([['INSERT (block missing)', 1]]),
+    notes: [
+      TABLE_NOTE,
+      'Linetypes not defined, written as BYLAYER: LT0, LT1, LT2, LT3, LT4 and 3 more',
+      '1 character outside the Basic Multilingual Plane was saved as ?',
+    ],
+  })
+})
+
+test('an arrowhead that only a dimension on a sheet names gets its block', () => {
+  const doc = newDocument()
+  addBlock(doc, '*D1')
+  const dimension = makeDimension('*D1')
+  dimension.def = { kind: 'radius', center: at(0, 0), p: at(1, 0) }
+  dimension.dimOverrides = { DIMBLK: 'ArchTick' }
+  doc.layouts = [newLayout('A', 1)]
+  addEntity(doc, dimension, doc.layouts[0].entities)
+  const read = parseDxf(writeDxf(doc))
+  expect(read.blocks.get('ArchTick')?.entities).toHaveLength(1)
+  expect(read.layouts?.[0].entities[0]).toMatchObject({ dimOverrides: { DIMBLK: 'ArchTick' } })
+})
+
+test('a spline has no more degree than its points carry', () => {
+  const doc = newDocument()
+  addEntity(doc, makeSpline({ ctrl: [at(0, 0), at(1, 2), at(2, 0)] }))
+  expect(parseDxf(writeDxf(doc)).entities[0]).toMatchObject({
+    degree: 2,
+    knots: [0, 0, 0, 1, 1, 1],
+  })
+})
+
+test('the sheet shown is the one the file opens on', () => {
+  const doc = newDocument()
+  doc.layouts = ['A', 'B', 'C'].map((name, i) => newLayout(name, i + 1))
+  for (const { entities, name } of doc.layouts)
+    addEntity(doc, makeText(at(0, 0), 1, name), entities)
+  const read = parseDxf(writeDxf(doc, { space: { tilemode: 0, activeLayout: 'b' } }))
+  expect(read.header).toMatchObject({ tilemode: 0, activeLayout: 'B' })
+  expect(read.layouts?.map(({ name, entities: [text] }) => [name, text])).toMatchObject([
+    ['A', { text: 'A' }],
+    ['B', { text: 'B' }],
+    ['C', { text: 'C' }],
+  ])
+})
+
+test('a cancelled write leaves the last report', async () => {
+  const doc = newDocument()
+  writeDxf(doc)
+  const report = doc.lastWriteReport
+  for (let i = 0; i < 5000; i++) addEntity(doc, makePoint(at(i, 0)))
+  const signal = { aborted: false }
+  const writing = writeDxfAsync(doc, {}, { signal, sliceMs: 0 })
+  signal.aborted = true
+  await expect(writing).rejects.toMatchObject({
+    code: 'CANCELLED',
+    message: 'Writing the DXF was cancelled.',
+  })
+  expect(doc.lastWriteReport).toBe(report)
+})
