@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { newDocument } from '../model/document.ts'
+import { makeArc, makeDimension, makeInsert, makeLine, makeText } from '../model/entities.ts'
+import type { Entity, Point } from '../model/types.ts'
+import { makeMLeader, mleaderParts } from '../objects/mleader.ts'
+import { compareDocuments } from './readBack.ts'
+
+const at = (x: number, y = 0): Point => ({ x, y })
+const line = (x: number) => makeLine(at(x), at(9))
+const turned = (rot: number) => makeText(at(0), 1, 'A', { rot })
+const arc = (a0: number) => makeArc(at(0), 1, a0, 90)
+
+const compare = (saved: Entity[], read: Entity[], renamed?: Map<string, string>) =>
+  compareDocuments(
+    { ...newDocument(), entities: saved },
+    { ...newDocument(), entities: read },
+    5,
+    renamed,
+  )
+
+const leader = makeMLeader(at(0), at(10, 5), 'A')
+
+test.each<[string, Entity[], Entity[], number]>([
+  ['the order', [line(1), line(2)], [line(2), line(1)], 0],
+  ['full turns of a text', [turned(-90), turned(359.9999999)], [turned(270), turned(0)], 0],
+  ['full turns of an arc', [arc(370)], [arc(10)], 1],
+  ['small differences', [line(1.000004)], [line(1)], 0],
+  ['larger differences', [line(1.00002)], [line(1)], 1],
+  ['types without a signature', [makeDimension('A')], [makeDimension('B')], 0],
+  ['a multileader and its parts', [leader], mleaderParts(leader), 0],
+  ['a value given once but saved twice', [line(1), line(1)], [line(1), line(2)], 1],
+])('%s', (_, saved, read, total) => {
+  expect(compare(saved, read)).toMatchObject({ ok: total === 0, total })
+})
+
+test('one more entity in the file is no mismatch, but not equal', () => {
+  const result = compare([line(1)], [line(1), line(2)])
+  expect(result).toEqual({
+    ok: false,
+    counts: new Map([['LINE', [1, 2]]]),
+    mismatched: new Map(),
+    total: 0,
+  })
+})
+
+test('blocks are compared by the names they were given', () => {
+  const [table, ordinary] = [makeInsert('*T1', at(0)), makeInsert('*U4', at(0))]
+  expect(compare([table], [ordinary], new Map([['*T1', '*U4']])).ok).toBe(true)
+  expect(compare([table], [ordinary]).ok).toBe(false)
+})

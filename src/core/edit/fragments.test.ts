@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import { createDimension } from '../dimension/dimension.ts'
+import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../model/document.ts'
+import { makeInsert, makeLine } from '../model/entities.ts'
+import { Session } from '../model/session.ts'
+import type { Document, Entity, Point } from '../model/types.ts'
+import { makeMLeader } from '../objects/mleader.ts'
+import { fragmentDxf, pasteFragment, readFragment, unitScale } from './fragments.ts'
+
+const at = (x: number, y = 0): Point => ({ x, y })
+
+/** Copies everything in the drawing and reads it as another window would. */
+function copied(doc: Document, base?: Point): Document {
+  const fragment = readFragment(
+    fragmentDxf(
+      doc,
+      doc.entities.map(({ id }) => id),
+      base,
+    ),
+  )
+  if (!fragment) throw new Error('no fragment')
+  return fragment
+}
+
+/** A drawing with a door that holds a knob on a layer of its own. */
+function house(): Document {
+  const doc = newDocument()
+  doc.units = 4
+  addLayer(doc, { name: 'KNOBS', color: 3 })
+  addEntity(doc, makeLine(at(0), at(1), { layer: 'KNOBS' }), addBlock(doc, 'KNOB').entities)
+  addEntity(doc, makeInsert('KNOB', at(1)), addBlock(doc, 'DOOR').entities)
+  addEntity(doc, makeInsert('DOOR', at(10, 20)))
+  return doc
+}
+
+test('a fragment brings what it needs, and one undo takes it all away', () => {
+  const session = new Session(newDocument())
+  const { doc } = session
+  const { entities } = pasteFragment(session, copied(house(), at(10, 20)), { at: at(100, 100) })
+  expect(entities).toMatchObject([{ block: 'DOOR', p: at(100, 100), sx: 1 }])
+  expect([...doc.blocks.keys()].sort()).toEqual(['DOOR', 'KNOB'])
+  expect(doc.layers.get('KNOBS')?.color).toBe(3)
+  session.undo()
+  expect([doc.entities.length, doc.blocks.size, [...doc.layers.keys()]]).toEqual([0, 0, ['0']])
+})
+
+test('clashing blocks take free names, also inside one another', () => {
+  const session = new Session(house())
+  const fragment = copied(house())
+  const renamed = () =>
+    pasteFragment(session, fragment)
+      .renamed.map(([, to]) => to)
+      .sort()
+  expect([renamed(), renamed()]).toEqual([
+    ['DOOR$0', 'KNOB$0'],
+    ['DOOR$1', 'KNOB$1'],
+  ])
+  expect(session.doc.blocks.get('DOOR$1')?.entities).toMatchObject([{ block: 'KNOB$1' }])
+})
+
+test('the layers of the drawing stay as they are, in any letter case', () => {
+  const doc = newDocument()
+  addLayer(doc, { name: 'Knobs', color: 5 })
+  const source = newDocument()
+  addEntity(source, makeLine(at(0), at(1), { layer: 'KNOBS' }))
+  const { entities } = pasteFragment(new Session(doc), copied(source))
+  expect(entities[0].layer).toBe('Knobs')
+  expect([...doc.layers.keys()]).toEqual(['0', 'Knobs'])
+})
+
+test.each([
+  [4, 1, 1 / 25.4],
+  [4, 6, 0.001],
+  [0, 1, 1],
+  [4, 99, 1],
+])('from unit %d to %d lengths are multiplied by %d', (from, to, scale) => {
+  expect(unitScale(from, to)).toBeCloseTo(scale, 12)
+})
+
+test('coordinates are kept up to the unit, and everything can become one block', () => {
+  const doc = newDocument()
+  doc.units = 6
+  const session = new Session(doc)
+  const fragment = copied(house(), at(10, 20))
+  const original = pasteFragment(session, fragment, { at: at(5, 5), orig: true })
+  expect(original.entities).toMatchObject([{ p: at(0.01, 0.02), sx: 0.001 }])
+  const blocks = [1, 2].map((x) => pasteFragment(session, fragment, { at: at(x), asBlock: true }))
+  expect(blocks.map(({ block }) => block)).toEqual(['A$C$0', 'A$C$1'])
+  expect(doc.blocks.get('A$C$1')).toMatchObject({ base: at(2), entities: [{ p: at(2) }] })
+  expect(blocks[1].entities).toMatchObject([{ type: 'INSERT', p: at(2), block: 'A$C$1' }])
+})
+
+test('a dimension is built anew, and its old block is copied only for others that show it', () => {
+  const source = newDocument()
+  const dimension = createDimension(source, { kind: 'aligned', p1: at(0), p2: at(5), at: at(0, 3) })
+  const session = new Session(newDocument())
+  const { entities } = pasteFragment(session, copied(source), { at: at(10) })
+  expect(entities).toMatchObject([{ type: 'DIMENSION', def: { p1: at(10), p2: at(15) } }])
+  expect(session.doc.blocks.size).toBe(1)
+  session.undo()
+  expect(session.doc.blocks.size).toBe(0)
+
+  addEntity(source, makeInsert(dimension.block, at(0)), addBlock(source, 'KEPT').entities)
+  addEntity(source, makeInsert('KEPT', at(0)))
+  const pasted = pasteFragment(session, copied(source)).entities as (Entity & { block: string })[]
+  const shown = session.doc.blocks.get('KEPT')?.entities[0] as { block: string } | undefined
+  expect(session.doc.blocks.get(shown?.block ?? '')?.entities.length).toBeGreaterThan(0)
+  expect(pasted[0].block).not.toBe(shown?.block)
+})
+
+test('a multileader keeps its text style', () => {
+  const source = newDocument()
+  addTextStyle(source, { name: 'NOTES', font: 'Courier' })
+  addEntity(source, { ...makeMLeader(at(0), at(5), 'A'), textStyle: 'NOTES' })
+  const doc = newDocument()
+  const { entities } = pasteFragment(new Session(doc), copied(source))
+  expect(entities).toMatchObject([{ textStyle: 'NOTES' }])
+  expect(doc.textStyles.get('NOTES')?.font).toBe('Courier')
+})
+
+test('only a text with drawing objects is a fragment', () => {
+  const text = fragmentDxf(house(), [...house().entities.map(({ id }) => id)])
+  expect(readFragment(`\uFEFF\n \n${text}`)?.entities).toHaveLength(1)
+  for (const other of [null, 'SECTION', 'hello', '0\nSECTION\nx', fragmentDxf(house(), [])]) {
+    expect(readFragment(other)).toBeNull()
+  }
+})

@@ -1,0 +1,384 @@
+/**
+ * Copying between drawings: a fragment is a small drawing of its own that holds the copied entities and
+ * every named thing they need. It travels as DXF text, so other programs can take it too.
+ */
+import { anonBlockName, transformDimension } from '../dimension/dimension.ts'
+import { parseDxf } from '../dxf/read/readDxf.ts'
+import { writeDxf } from '../dxf/write/writeDxf.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../model/document.ts'
+import { makeInsert } from '../model/entities.ts'
+import type { Session, Tx } from '../model/session.ts'
+import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
+
+export interface PasteOptions {
+  /** Where the fragment's base point goes. */
+  at?: Point | null
+  /** Keeps the coordinates, whatever `at` says. */
+  orig?: boolean
+  /** Inserts everything as one new block. */
+  asBlock?: boolean
+}
+
+export interface PasteResult {
+  entities: Entity[]
+  scale: number
+  /** Blocks that had to take another name. */
+  renamed: [from: string, to: string][]
+  block: string | null
+}
+
+const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
+
+/** The factor between lengths in two $INSUNITS codes; 1 when either has no unit. */
+export function unitScale(from: number, to: number): number {
+  const [source, target] = [from, to].map((code) =>
+    Object.hasOwn(MM_PER_UNIT, code) ? MM_PER_UNIT[code] : null,
+  )
+  return source && target ? source / target : 1
+}
+
+/** Looks names up exactly, else in the first entry that differs only in letter case. */
+class NameFinder<Value> {
+  private readonly table: ReadonlyMap<string, Value>
+  private keys: Map<string, string> | null = null
+
+  constructor(table: ReadonlyMap<string, Value> = new Map()) {
+    this.table = table
+  }
+
+  key(name: string): string | null {
+    if (this.table.has(name)) return name
+    if (!this.keys) {
+      this.keys = new Map()
+      for (const key of this.table.keys()) {
+        const folded = key.toLowerCase()
+        if (!this.keys.has(folded)) this.keys.set(folded, key)
+      }
+    }
+    return this.keys.get(name.toLowerCase()) ?? null
+  }
+
+  find(name: string): readonly [key: string, value: Value] | null {
+    const key = this.key(name)
+    return key === null ? null : [key, this.table.get(key) as Value]
+  }
+}
+
+const isOwnLinetype = (name: string): boolean => !/^(bylayer|byblock|continuous)?$/i.test(name)
+
+/** Collects what entities need by name, block contents included. */
+class Needs {
+  readonly layers = new Set(['0'])
+  readonly linetypes = new Set<string>()
+  readonly textStyles = new Set<string>()
+  readonly dimStyles = new Set<string>()
+  readonly blocks = new Map<string, Block>()
+  private readonly sources: NameFinder<Block>
+
+  constructor(doc: Document) {
+    this.sources = new NameFinder(doc.blocks)
+  }
+
+  visit(entities: readonly Entity[]): void {
+    // A list of its own instead of recursion: blocks can be nested deeper than calls.
+    const open = [entities]
+    for (let list = open.pop(); list; list = open.pop()) {
+      for (const entity of list) {
+        this.visitOne(entity, open)
+        if (entity.type === 'INSERT') {
+          for (const attribute of entity.attribs ?? []) this.visitOne(attribute, open)
+        }
+      }
+    }
+  }
+
+  private visitOne(entity: Entity, open: (readonly Entity[])[]): void {
+    this.layers.add(entity.layer || '0')
+    this.addLinetype(entity.linetype)
+    switch (entity.type) {
+      case 'TEXT':
+      case 'MTEXT':
+        this.addTextStyle(entity.style)
+        break
+      case 'MLEADER':
+        this.addTextStyle(entity.textStyle)
+        break
+      case 'INSERT':
+        this.take(entity.block, open)
+        break
+      case 'DIMENSION':
+        if (entity.style) this.dimStyles.add(entity.style)
+        this.take(entity.block, open)
+        this.visitVariables(entity.dimOverrides ?? {}, open)
+        break
+    }
+  }
+
+  /** The text style and the arrow blocks that dimension variables name. */
+  visitVariables(variables: Readonly<Record<string, unknown>>, open: (readonly Entity[])[]): void {
+    if (typeof variables.DIMTXSTY === 'string') this.addTextStyle(variables.DIMTXSTY)
+    for (const arrow of ARROWS) {
+      const name = variables[arrow]
+      if (typeof name === 'string') this.take(name, open)
+    }
+  }
+
+  addLinetype(name: string): void {
+    if (isOwnLinetype(name)) this.linetypes.add(name.toUpperCase())
+  }
+
+  private addTextStyle(name: string | undefined): void {
+    if (name) this.textStyles.add(name.toUpperCase())
+  }
+
+  private take(name: string, open: (readonly Entity[])[]): void {
+    const found = name ? this.sources.find(name) : null
+    if (!found || this.blocks.has(found[0])) return
+    this.blocks.set(found[0], found[1])
+    open.push(found[1].entities)
+  }
+}
+
+function copyNamed<Value>(
+  source: ReadonlyMap<string, Value> | undefined,
+  names: Iterable<string>,
+  target: Map<string, Value>,
+): void {
+  const finder = new NameFinder(source)
+  for (const name of names) {
+    const found = finder.find(name)
+    if (found) target.set(found[0], deepCopy(found[1]))
+  }
+}
+
+/** The entities with these ids in the space shown, as a drawing of their own. */
+export function buildFragment(
+  doc: Document,
+  ids: Iterable<number>,
+  base: Point | null = null,
+): Document {
+  const { units, header } = rootOf(doc)
+  const fragment = newDocument()
+  fragment.units = units ?? 0
+  if (header.ltscale) fragment.header.ltscale = header.ltscale
+  if (base) fragment.header.insbase = { x: base.x, y: base.y }
+
+  const byId = new Map(doc.entities.map((entity) => [entity.id, entity]))
+  const selected = Array.from(ids, (id) => byId.get(id)).filter((entity) => entity !== undefined)
+  fragment.entities = selected.map((entity) => cloneEntity(entity, fragment))
+
+  const needs = new Needs(doc)
+  needs.visit(selected)
+  const dimStyles = new Map()
+  copyNamed(doc.dimStyles, needs.dimStyles, dimStyles)
+  if (dimStyles.size) fragment.dimStyles = dimStyles
+  const arrowContents: (readonly Entity[])[] = []
+  for (const style of dimStyles.values()) needs.visitVariables(style, arrowContents)
+  for (const entities of arrowContents) needs.visit(entities)
+  for (const [name, block] of needs.blocks) fragment.blocks.set(name, deepCopy(block))
+  copyNamed(doc.layers, needs.layers, fragment.layers)
+  for (const { linetype } of fragment.layers.values()) needs.addLinetype(linetype)
+  copyNamed(doc.linetypes, needs.linetypes, fragment.linetypes)
+  copyNamed(doc.textStyles, needs.textStyles, fragment.textStyles)
+  return fragment
+}
+
+/** The fragment as text for the clipboard. */
+export function fragmentDxf(
+  doc: Document,
+  ids: Iterable<number>,
+  base: Point | null = null,
+): string {
+  return writeDxf(buildFragment(doc, ids, base))
+}
+
+const DXF_START = /^(0[^\S\r\n]*\r?\n\s*SECTION|999[^\S\r\n]*\r?\n)/
+
+/** The fragment in a clipboard text; null when it holds no drawing objects. */
+export function readFragment(text: string | null | undefined): Document | null {
+  const content = (text ?? '').replace(/^\uFEFF/, '').trimStart()
+  if (!DXF_START.test(content)) return null
+  try {
+    const fragment = parseDxf(content)
+    return fragment.entities.length ? fragment : null
+  } catch {
+    return null
+  }
+}
+
+/** A name like this one that isn't taken; `taken` holds names in lower case. */
+function freeName(name: string, taken: ReadonlySet<string>): string {
+  const anonymous = /^(\*[A-Z_]+)\d*$/i.exec(name)
+  const stem = anonymous ? anonymous[1] : `${name}$`
+  let number = anonymous ? 1 : 0
+  while (taken.has(`${stem}${number}`.toLowerCase())) number++
+  return `${stem}${number}`
+}
+
+/** Adds the fragment to the space shown, as one undo step. */
+export function pasteFragment(
+  s: Session,
+  fragment: Document,
+  { at = null, orig = false, asBlock = false }: PasteOptions = {},
+): PasteResult {
+  const scale = unitScale(fragment.units ?? 0, rootOf(s.doc).units ?? 0)
+  const base = fragment.header.insbase ?? { x: 0, y: 0 }
+  const to = at && !orig ? at : { x: base.x * scale, y: base.y * scale }
+  const matrix: Matrix = [scale, 0, 0, scale, to.x - scale * base.x, to.y - scale * base.y]
+  return s.transact(asBlock ? 'Paste as Block' : 'Paste', (tx) => {
+    const paste = new Paste(tx, fragment)
+    const placed = paste.place(matrix)
+    const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
+    if (!asBlock) {
+      result.entities = placed.map((entity) => tx.add(entity))
+      return result
+    }
+    if (!placed.length) return result
+    result.block = freeName('A$C', paste.taken)
+    tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
+    result.entities = [tx.add(makeInsert(result.block, to))]
+    return result
+  })
+}
+
+/** One paste: what the drawing lacks is added, what it has under the same name stays as it is. */
+class Paste {
+  readonly renamed: [from: string, to: string][] = []
+  /** The block names of both drawings, in lower case. */
+  readonly taken: Set<string>
+  private readonly tx: Tx
+  private readonly fragment: Document
+  private readonly layerNames = new Map<string, string>()
+  private readonly blockNames = new Map<string, string>()
+
+  constructor(tx: Tx, fragment: Document) {
+    this.tx = tx
+    this.fragment = fragment
+    const { blocks } = tx.doc
+    this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map((n) => n.toLowerCase()))
+    this.addTables()
+    this.addBlocks()
+  }
+
+  private addTables(): void {
+    const { tx, fragment } = this
+    const { doc } = tx
+    const layers = new NameFinder(new Map(doc.layers))
+    for (const [name, layer] of fragment.layers) {
+      const existing = layers.key(name)
+      if (existing === null) tx.layer(name, deepCopy(layer))
+      else if (existing !== name) this.layerNames.set(name, existing)
+    }
+    addMissing(tx, doc.linetypes, fragment.linetypes)
+    addMissing(tx, doc.textStyles, fragment.textStyles)
+    const dimStyles = new NameFinder(new Map(doc.dimStyles))
+    for (const [name, style] of fragment.dimStyles ?? []) {
+      if (dimStyles.key(name) === null) tx.dimStyle(name, deepCopy(style))
+    }
+  }
+
+  private addBlocks(): void {
+    const { tx, fragment } = this
+    const existing = new Set([...tx.doc.blocks.keys()].map((name) => name.toLowerCase()))
+    const rebuilt = blocksOfRebuilt(fragment)
+    const added = [...fragment.blocks].filter(([name]) => !rebuilt.has(name.toUpperCase()))
+    for (const [name] of added) {
+      if (!existing.has(name.toLowerCase())) continue
+      const free = this.freeBlockName(name)
+      this.taken.add(free.toLowerCase())
+      this.blockNames.set(name, free)
+      if (!name.startsWith('*')) this.renamed.push([name, free])
+    }
+    for (const [key, block] of added) {
+      const name = this.blockNames.get(key) ?? key
+      const copy: Block = { ...deepCopy(block), name }
+      for (const entity of copy.entities) this.rename(entity)
+      tx.block(name, copy)
+    }
+  }
+
+  /** A dimension block never takes a name that an undo could bring back. */
+  private freeBlockName(name: string): string {
+    if (!/^\*D\d+$/i.test(name)) return freeName(name, this.taken)
+    let free = anonBlockName(this.tx.doc)
+    while (this.taken.has(free.toLowerCase())) free = anonBlockName(this.tx.doc)
+    return free
+  }
+
+  private rename(entity: Entity): void {
+    entity.layer = this.layerNames.get(entity.layer) ?? entity.layer
+    if (entity.type !== 'INSERT' && entity.type !== 'DIMENSION') return
+    entity.block = this.blockNames.get(entity.block) ?? entity.block
+    if (entity.type === 'INSERT')
+      for (const attribute of entity.attribs ?? []) this.rename(attribute)
+  }
+
+  /** The fragment's entities in the drawing's coordinates, not yet in it. What can't be moved is left out. */
+  place(matrix: Matrix): Entity[] {
+    const [scale, , , , dx, dy] = matrix
+    const stays = scale === 1 && dx === 0 && dy === 0
+    const placed: Entity[] = []
+    for (const source of this.fragment.entities) {
+      const copy = cloneEntity(source)
+      this.rename(copy)
+      try {
+        const isRebuilt = copy.type === 'DIMENSION' && copy.def
+        const moved = isRebuilt
+          ? this.rebuilt(copy, matrix)
+          : stays
+            ? copy
+            : transformEntity(copy, matrix)
+        moved.id = 0
+        placed.push(moved)
+      } catch {
+        // The number of pasted objects tells that one is missing.
+      }
+    }
+    return placed
+  }
+
+  /** The new block of the dimension goes through the journal, so that an undo takes it away. */
+  private rebuilt(dimension: Entity & { type: 'DIMENSION' }, matrix: Matrix): Entity {
+    const { tx } = this
+    const moved = transformDimension(tx.doc, dimension, matrix)
+    const block = tx.doc.blocks.get(moved.block)
+    if (block) {
+      tx.doc.blocks.delete(moved.block)
+      tx.block(moved.block, block)
+    }
+    return moved
+  }
+}
+
+function addMissing<Value>(
+  tx: Tx,
+  target: Map<string, Value>,
+  source: ReadonlyMap<string, Value>,
+): void {
+  const existing = new NameFinder(new Map(target))
+  for (const [name, value] of source) {
+    if (existing.key(name) === null) tx.set(target, name, deepCopy(value))
+  }
+}
+
+/**
+ * The blocks of dimensions that get a new one, in upper case. One that an INSERT shows as well, in
+ * a block that once held such a dimension, is still needed.
+ */
+function blocksOfRebuilt({ entities, blocks }: Document): Set<string> {
+  const names = new Set<string>()
+  for (const entity of entities) {
+    if (entity.type === 'DIMENSION' && entity.def) names.add(entity.block.toUpperCase())
+  }
+  const keepNamed = (list: readonly Entity[], isInBlock: boolean) => {
+    for (const entity of list) {
+      const isNamed =
+        entity.type === 'INSERT' || (entity.type === 'DIMENSION' && (isInBlock || !entity.def))
+      if (isNamed) names.delete(entity.block.toUpperCase())
+    }
+  }
+  keepNamed(entities, false)
+  for (const block of blocks.values()) keepNamed(block.entities, true)
+  return names
+}
