@@ -89,6 +89,14 @@ test('closing with unsaved work asks, and the window stays until the work is set
   expect(dialogs.shown.length).toBe(1)
 })
 
+test('unsaved work is dropped only when the user says so', async () => {
+  const { page, dialogs, host } = await openQuillmere()
+  await holdWindow(page)
+  dialogs.answerNext(true)
+  await page.close({ runBeforeUnload: true })
+  await host.ended
+})
+
 test('a second start hands its drawings to the running window and ends', async () => {
   const { page, folder, userData } = quillmere()
   await writeFile(join(folder, 'plan.dxf'), 'drawing')

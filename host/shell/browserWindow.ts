@@ -315,11 +315,12 @@ export class BrowserWindow implements ShellWindow {
     if (!this.isClosed) await this.page.close({ runBeforeUnload: true })
   }
 
-  /** The page's guard holds the window: the host decides. */
+  /** The page's guard holds the window. The browser's own question goes away; the host's counts. */
   private async held(kind: Protocol.Page.DialogType): Promise<void> {
     this.saidThatItCloses = false
-    const accept = kind === 'beforeunload' && (await this.options.held().catch(() => false))
-    await this.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+    await this.session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+    if (kind === 'beforeunload' && (await this.options.held().catch(() => false)))
+      await this.page.close()
   }
 
   private sayThatItCloses(): void {

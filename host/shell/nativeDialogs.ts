@@ -8,14 +8,15 @@ import type { FileFilter } from '../../src/api/contract.ts'
 import { findOnPath } from './findBrowser.js'
 import type { Dialogs } from './shell.ts'
 
-/** What the program printed, without the line break at its end; null when it ended with a refusal. */
+/** What the program printed, without the line break at its end; null when the user refused. */
 function ask(program: string, args: string[], values: Record<string, string> = {}) {
   return new Promise<string | null>((resolve, reject) => {
-    const env = { ...process.env, ...values }
-    execFile(program, args, { env, encoding: 'utf8', maxBuffer: 1 << 24 }, (error, output) => {
-      if (error && typeof error.code !== 'number')
-        reject(new Error(`The system's dialog could not be shown (${error.message}).`))
-      else resolve(error ? null : output.replace(/\r?\n$/, ''))
+    const options = { env: { ...process.env, ...values }, maxBuffer: 1 << 24 }
+    execFile(program, args, options, (error, output, complaint) => {
+      if (!error) resolve(output.replace(/\r?\n$/, ''))
+      // All of these programs end with 1 for Cancel, and with other numbers when they fail.
+      else if (error.code === 1) resolve(null)
+      else reject(new Error(`The system's dialog could not be shown. ${complaint.trim()}`))
     })
   })
 }
@@ -76,7 +77,6 @@ const zenityDialogs: Dialogs = {
     const answer = await ask('zenity', [
       '--question',
       '--no-markup',
-      '--icon=dialog-warning',
       '--default-cancel',
       `--title=${title}`,
       `--text=${message}`,

@@ -1,0 +1,163 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import type { App } from '../renderer/app/app.ts'
+import { openQuillmere, type Quillmere } from './harness/quillmere.ts'
+
+declare global {
+  var app: App
+}
+
+const line = (x: number) => ['0', 'LINE', '8', '0', '10', x, '20', 0, '11', x + 100, '21', 50]
+const drawing = (...lines: number[]) =>
+  ['0', 'SECTION', '2', 'ENTITIES', ...lines.flatMap(line), '0', 'ENDSEC', '0', 'EOF', ''].join(
+    '\n',
+  )
+
+async function press(page: Page, ...keys: Parameters<Page['keyboard']['press']>[0][]) {
+  for (const key of keys.slice(0, -1)) await page.keyboard.down(key)
+  await page.keyboard.press(keys.at(-1) as string as 'A')
+  for (const key of keys.slice(0, -1)) await page.keyboard.up(key)
+}
+
+/** The name, the number of objects and the state of each tab, the one in front marked. */
+const tabs = (page: Page) =>
+  page.evaluate(() =>
+    app.tabs.map((tab) => {
+      const { doc, file, session } = tab
+      const state = `${file.name} ${doc.entities.length}${session.dirty ? ' unsaved' : ''}`
+      return tab === app.active ? `[${state}]` : state
+    }),
+  )
+
+async function open({ page, dialogs, folder }: Quillmere, ...names: string[]) {
+  const paths = names.map((name) => join(folder, name))
+  for (const path of paths) await writeFile(path, drawing(0), { flag: 'wx' }).catch(() => {})
+  dialogs.answerNext(paths)
+  await press(page, 'Control', 'O')
+  const shown = () => page.evaluate(() => app.file.name)
+  await expect.poll(shown).toBe(names.at(-1))
+}
+
+async function enter(page: Page, ...entries: string[]) {
+  for (const entry of entries) {
+    await page.keyboard.type(entry)
+    await page.keyboard.press('Enter')
+  }
+}
+
+const drawLine = (page: Page) => enter(page, 'l', '0,0', '@30,40', '')
+
+const answer = (page: Page, label: string) =>
+  page.locator(`#dlg[open] .buttons ::-p-text(${label})`).click()
+
+const question = (page: Page) =>
+  page.evaluate(() => document.querySelector('#dlg[open] .body')?.textContent ?? null)
+
+test('a drawing is opened, drawn in, undone, saved, closed and found again as it was left', async () => {
+  const quillmere = await openQuillmere()
+  const { page, folder } = quillmere
+  await open(quillmere, 'plan.dxf')
+  expect(await tabs(page)).toEqual(['[plan.dxf 1]'])
+
+  await enter(page, 'L')
+  await page.mouse.click(400, 300)
+  await enter(page, '@30,40', '500,0', '')
+  expect(await tabs(page)).toEqual(['[plan.dxf 3 unsaved]'])
+  await press(page, 'Control', 'Z')
+  await press(page, 'Control', 'S')
+  await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])
+  await press(page, 'Control', 'W')
+  await expect.poll(() => tabs(page)).toEqual(['[Untitled.dxf 0]'])
+
+  await open(quillmere, 'plan.dxf')
+  const lengths = await page.evaluate(() =>
+    app.doc.entities.map((entity) =>
+      entity.type === 'LINE' ? Math.hypot(entity.p2.x - entity.p1.x, entity.p2.y - entity.p1.y) : 0,
+    ),
+  )
+  expect(lengths[1]).toBeCloseTo(50, 6)
+  expect(await readFile(join(folder, 'plan.dxf'), 'utf8')).toContain('LINE')
+})
+
+test('what is drawn while a save runs stays unsaved, and the tab that began it is saved', async () => {
+  const quillmere = await openQuillmere()
+  const { page, dialogs, folder } = quillmere
+  await drawLine(page)
+  let choosePlace = (_path: string) => {}
+  dialogs.answerNext(new Promise<string>((resolve) => (choosePlace = resolve)))
+  await press(page, 'Control', 'S')
+  await expect.poll(() => dialogs.shown.length).toBe(1)
+  // The window takes no input while a dialog of the desktop is open; a conversion leaves it free.
+  await page.evaluate(() => {
+    for (const entry of ['l', '0,0', '@30,40', '']) app.submit(entry)
+    app.newDrawing()
+  })
+  choosePlace(join(folder, 'plan.dxf'))
+  await expect.poll(() => tabs(page)).toEqual(['plan.dxf 2 unsaved', '[Drawing1.dxf 0]'])
+
+  // The second line is not in the file, so closing has to ask.
+  await press(page, 'Control', 'Tab')
+  await press(page, 'Control', 'W')
+  await expect.poll(() => question(page)).toBe('Save changes to plan.dxf?')
+  await answer(page, 'Save')
+  await expect.poll(() => tabs(page)).toEqual(['[Drawing1.dxf 0]'])
+  await open(quillmere, 'plan.dxf')
+  expect(await tabs(page)).toEqual(['[plan.dxf 2]'])
+})
+
+test('a drawing that finishes loading while a question is open does not take its answer', async () => {
+  const quillmere = await openQuillmere()
+  const { page, folder } = quillmere
+  await open(quillmere, 'a.dxf')
+  await drawLine(page)
+  await press(page, 'Control', 'W')
+  await expect.poll(() => question(page)).toBe('Save changes to a.dxf?')
+  const bytes = [...new TextEncoder().encode(drawing(0, 10, 20))]
+  await page.evaluate(async (content) => {
+    await app.loadFile({ path: null, name: 'b.dxf', bytes: new Uint8Array(content) })
+  }, bytes)
+  expect(await tabs(page)).toEqual(['a.dxf 2 unsaved', '[b.dxf 3]'])
+  await answer(page, 'Save')
+  await expect.poll(() => tabs(page)).toEqual(['[b.dxf 3]'])
+  const saved = await readFile(join(folder, 'a.dxf'), 'utf8')
+  expect(saved.match(/^LINE$/gm)).toHaveLength(2)
+})
+
+test('closing the window settles each of three changed drawings, and Cancel keeps them all', async () => {
+  const quillmere = await openQuillmere()
+  const { page, host, folder } = quillmere
+  await open(quillmere, 'a.dxf', 'b.dxf', 'c.dxf')
+  for (let count = 0; count < 3; count++) {
+    await drawLine(page)
+    await press(page, 'Control', 'Tab')
+  }
+  const close = () => page.close({ runBeforeUnload: true })
+  const asked = (name: string) =>
+    expect.poll(() => question(page)).toBe(`Save changes to ${name}.dxf?`)
+
+  await page.mouse.click(300, 300)
+  await close()
+  await asked('a')
+  await close()
+  await answer(page, 'Save')
+  await asked('b')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => question(page)).toBeNull()
+  expect(await tabs(page)).toEqual(['a.dxf 2', '[b.dxf 2 unsaved]', 'c.dxf 2 unsaved'])
+
+  await close()
+  await asked('b')
+  await answer(page, "Don't save")
+  await asked('c')
+  await answer(page, 'Save')
+  await host.ended
+  const lines = await Promise.all(
+    ['a', 'b', 'c'].map(async (name) => {
+      const text = await readFile(join(folder, `${name}.dxf`), 'utf8')
+      return text.match(/^LINE$/gm)?.length
+    }),
+  )
+  expect(lines).toEqual([2, 1, 2])
+})
