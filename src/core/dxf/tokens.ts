@@ -254,6 +254,7 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
     ? { body: bytes, decoder: options.decoder }
     : dxfDecoder(bytes)
   const size = body.length
+  const lastLine = inkEnd(body)
   const offsets = (length: number): Offsets =>
     size > LARGEST_32_BIT_BODY ? new Float64Array(length) : new Uint32Array(length)
 
@@ -265,7 +266,7 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
   let position = 0
   let mark = onProgress ? PROGRESS_STEP : Number.POSITIVE_INFINITY
 
-  while (position < size) {
+  while (position < lastLine) {
     if (position >= mark) {
       onProgress?.(position / size)
       mark += PROGRESS_STEP
@@ -288,7 +289,6 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
       while (at < size && body[at] !== LF) at++
       const end = at > position && body[at - 1] === CR ? at - 1 : at
       const line = decoder.decode(body.subarray(position, end))
-      if (at >= size && line.trim() === '') break
       const before = count > 0 ? codes[count - 1] : 0
       if (before !== 0 && isStringCode(before) && !/^\s*-?\d+\s*$/.test(line)) {
         broken.set(count - 1, end)
@@ -321,6 +321,13 @@ export function tokenizeDxf(bytes: Uint8Array, options: TokenizeOptions = {}): T
   }
   onProgress?.(1)
   return new TokenStream(body, decoder, codes.subarray(0, count), starts, broken)
+}
+
+/** Blank lines at the end belong to no pair. */
+function inkEnd(body: Uint8Array): number {
+  let end = body.length
+  while (end > 0 && (body[end - 1] === SPACE || (body[end - 1] >= 9 && body[end - 1] <= CR))) end--
+  return end
 }
 
 function isEof(body: Uint8Array, at: number): boolean {

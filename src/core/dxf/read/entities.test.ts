@@ -1,0 +1,241 @@
+import { expect, test } from 'vitest'
+import type { Document, Entity } from '../../model/types.ts'
+import { parseDxf } from './readDxf.ts'
+
+/** Writes records as "LINE 8=WALLS 10=1.5". */
+function pairs(text: string): string {
+  const groups = text.trim().split(/\s+/)
+  return groups
+    .map((group) => {
+      const at = group.indexOf('=')
+      return at < 0 ? `0\n${group}\n` : `${group.slice(0, at)}\n${group.slice(at + 1)}\n`
+    })
+    .join('')
+}
+
+const entitiesOnly = (text: string) => pairs(`SECTION 2=ENTITIES ${text} ENDSEC EOF`)
+const read = (text: string): Document => parseDxf(entitiesOnly(text))
+const readOne = (text: string): Entity => {
+  const doc = read(text)
+  expect([...doc.skipped, ...(doc.header.readErrors ?? [])]).toEqual([])
+  return doc.entities[0]
+}
+
+const MARKUP = '1001=OTHER 1000=x 1001=KELVANE_MARKUP 1000=note 1070=3 1001=OTHER 1000=y'
+const BACK = '210=0 220=0 230=-1'
+const HATCH = 'HATCH 10=0 20=0 2=ANSI31 70=0 91=1'
+
+test.each<[what: string, record: string, fields: object]>([
+  [
+    'defaults',
+    'LINE 11=5',
+    { layer: '0', color: 256, linetype: 'BYLAYER', lineweight: -1, ltscale: 1 },
+  ],
+  [
+    'colour and weight',
+    'LINE 62=-3 6=ByLayer 370=25',
+    { color: 3, linetype: 'BYLAYER', lineweight: 0.25 },
+  ],
+  ['a blue that is a transparency', 'LINE 62=1 420=255', { color: 1 }],
+  ['a true colour', 'LINE 62=5 420=255', { color: { r: 0, g: 0, b: 255 } }],
+  ['transparency', 'LINE 440=33554559', { alpha: 127 }],
+  ['transparency by block', 'LINE 440=16777216', { alpha: -2 }],
+  ['invisible', 'LINE 60=1', { invisible: true }],
+  [
+    'kept extended data',
+    `LINE ${MARKUP}`,
+    {
+      xdata: {
+        KELVANE_MARKUP: [
+          [1000, 'note'],
+          [1070, '3'],
+        ],
+      },
+    },
+  ],
+  [
+    'a circle seen from behind',
+    `CIRCLE 10=3 20=4 40=2 ${BACK}`,
+    { type: 'CIRCLE', c: { x: -3, y: 4 }, r: 2 },
+  ],
+  ['a tilted circle', 'CIRCLE 40=2 210=1 220=0 230=1', { type: 'ELLIPSE' }],
+  ['a zero normal', 'CIRCLE 10=3 40=2 210=0 220=0 230=0', { type: 'CIRCLE', c: { x: 3, y: 0 } }],
+  ['a ray', 'RAY 10=1 20=1 11=0 21=5', { type: 'RAY', dir: { x: 0, y: 1 } }],
+  [
+    'a triangle',
+    'SOLID 10=0 11=4 12=4 22=4',
+    {
+      pts: [
+        { x: 0, y: 0 },
+        { x: 4, y: 0 },
+        { x: 4, y: 4 },
+        { x: 4, y: 4 },
+      ],
+    },
+  ],
+  [
+    'bulges',
+    'LWPOLYLINE 70=1 43=0 10=0 20=1 42=0.5 10=2 20=3',
+    {
+      closed: true,
+      vertices: [
+        { x: 0, y: 1, bulge: 0.5 },
+        { x: 2, y: 3, bulge: 0 },
+      ],
+    },
+  ],
+  [
+    'a tapered segment',
+    'LWPOLYLINE 43=1 10=0 20=0 40=3 41=0 10=5 20=0 40=1 41=1',
+    {
+      width: 1,
+      vertices: [
+        { x: 0, y: 0, bulge: 0, sw: 3, ew: 0 },
+        { x: 5, y: 0, bulge: 0 },
+      ],
+    },
+  ],
+  [
+    'a polyline of records without its frame',
+    'POLYLINE 66=1 70=4 41=2 VERTEX 10=9 70=16 VERTEX 10=1 70=8 VERTEX 10=2 20=2 40=1 SEQEND',
+    {
+      type: 'LWPOLYLINE',
+      vertices: [
+        { x: 1, y: 0, bulge: 0, sw: 0, ew: 2 },
+        { x: 2, y: 2, bulge: 0, sw: 1, ew: 2 },
+      ],
+    },
+  ],
+  [
+    'a spline with too few weights',
+    'SPLINE 71=2 40=0 40=0 40=1 40=1 41=1 10=0 20=0 10=1 20=1 12=1 22=0',
+    { degree: 2, knots: [0, 0, 1, 1], weights: null, startTan: { x: 1, y: 0 } },
+  ],
+  ['text at its alignment point', 'TEXT 1=a 10=1 11=2 72=1', { p: { x: 2, y: 0 }, hAlign: 1 }],
+  ['left text', 'TEXT 1=a 10=1 11=2', { p: { x: 1, y: 0 } }],
+  [
+    'fitted text',
+    'TEXT 10=1 11=2 72=5 7=Notes 71=6',
+    { p: { x: 1, y: 0 }, p2: { x: 2, y: 0 }, style: 'NOTES', genFlags: 6 },
+  ],
+  ['text seen from behind', `TEXT 1=a 10=5 ${BACK}`, { p: { x: -5, y: 0 }, rot: 0, hAlign: 2 }],
+  ['an escape across chunks', 'MTEXT 3=20\\U+0 3=0B0 1=C', { text: '20°C' }],
+  [
+    'multiline text with columns',
+    'MTEXT 1=a 40=3 101=Embedded 40=9 1=b 71=5',
+    { height: 3, text: 'a', attach: 1 },
+  ],
+  ['multiline text seen from behind', `MTEXT 1=a ${BACK}`, { rot: 0, attach: 3 }],
+  ['an array of nothing', 'INSERT 2=B 70=0 71=0', { block: 'B', cols: 1, rows: 1 }],
+  [
+    'a table as its block',
+    'ACAD_TABLE 100=AcDbBlockReference 2=*T1 10=1 100=AcDbTable 11=0 21=1 41=7 50=30',
+    { type: 'INSERT', block: '*T1', sx: 1, rot: 90 },
+  ],
+  [
+    'a dimension of an old file',
+    'DIMENSION 2=*D1 70=1 1=x',
+    { raw: null, block: '*D1', style: 'Standard' },
+  ],
+  [
+    'a dimension with its own groups',
+    'DIMENSION 5=1F 102={ACAD_REACTORS 330=2 102=} 100=AcDbEntity 8=0 100=AcDbDimension 2=*D1 70=33 13=1 14=4 340=7',
+    {
+      raw: [
+        [100, 'AcDbDimension'],
+        [2, '*D1'],
+        [70, '33'],
+        [13, '1'],
+        [14, '4'],
+      ],
+      def: { kind: 'aligned' },
+    },
+  ],
+  [
+    'a frame with made-up corners',
+    'OLE2FRAME 10=30.136 20=-18.989 11=35.272 21=-22.393 310=00',
+    { p1: { x: 30.136, y: -18.989 }, data: ['00'] },
+  ],
+  [
+    'a hatch within polylines',
+    `${HATCH} 92=3 72=1 73=0 93=3 10=0 20=0 42=1 10=1 20=0 42=0 10=1 20=1 42=0 97=1 330=5 52=45 41=0 78=1 53=45 43=1 45=2 46=3 79=2 49=1 49=-1`,
+    {
+      loops: [
+        {
+          closed: false,
+          pts: [
+            { x: 0, y: 0, bulge: 1 },
+            { x: 1, y: 0 },
+            { x: 1, y: 1 },
+          ],
+        },
+      ],
+      angle: 45,
+      scale: 1,
+      patLines: [{ angle: 45, base: { x: 1, y: 0 }, offset: { x: 2, y: 3 }, dashes: [1, -1] }],
+    },
+  ],
+  [
+    'a hatch within edges',
+    `${HATCH} 92=1 93=3 72=1 10=0 20=0 11=1 21=0 72=2 10=1 20=1 40=1 73=0 72=3 10=0 20=0 11=1 21=0 40=0.5 50=90 51=180 73=1`,
+    {
+      loops: [
+        {
+          segs: [
+            { type: 'line' },
+            { type: 'arc', r: 1, a0: 0, a1: 360, ccw: false },
+            { type: 'ellipse', a0: Math.PI / 2, a1: Math.PI },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    'a rational hatch edge whose path counts its sources',
+    `${HATCH} 92=1 93=1 72=4 94=2 73=1 74=0 95=2 96=2 40=0 40=1 10=0 20=0 40=0.5 10=1 20=1 42=2 97=2 330=1 330=2`,
+    { loops: [{ segs: [{ type: 'spline', knots: [0, 1], weights: [0.5, 2], fit: [] }] }] },
+  ],
+  [
+    'a hatch that announces two thousand million points',
+    `${HATCH} 92=1 93=2000000000 72=4 95=2000000000 96=2000000000 40=0 10=0 20=0 97=2000000000 11=1 21=1 78=2000000000 53=1`,
+    { loops: [{ segs: [{ knots: [0], ctrl: [{ x: 0, y: 0 }], fit: [{ x: 1, y: 1 }] }] }] },
+  ],
+])('reads %s', (_, record, fields) => {
+  expect(readOne(record)).toMatchObject(fields)
+})
+
+test('what cannot be shown is counted by its name, and the rest is read', () => {
+  const doc = read(
+    'constructor WIDGET WIDGET VIEWPORT XLINE POLYLINE 70=64 VERTEX 10=1 SEQEND ATTRIB 1=x HATCH LEADER 10=1 3DSOLID 1=acis LINE',
+  )
+  expect(doc.skipped).toEqual(
+    new Map([
+      ['constructor', 1],
+      ['WIDGET', 2],
+      ['VIEWPORT', 1],
+      ['XLINE (unusable)', 1],
+      ['POLYLINE (unusable)', 1],
+      ['HATCH (unusable)', 1],
+      ['LEADER (unusable)', 1],
+    ]),
+  )
+  expect(doc.entities.map(({ type }) => type)).toEqual(['PROXY', 'LINE'])
+})
+
+test('attributes join the INSERT before them', () => {
+  const insert = readOne(
+    'INSERT 2=DOOR 66=1 ATTRIB 1=D1 2=NO 10=1 ATTRIB 1=D2 2=TYPE 10=1 SEQEND LINE',
+  )
+  expect(insert).toMatchObject({
+    attribs: [
+      { text: 'D1', attrib: { tag: 'NO' } },
+      { text: 'D2', attrib: { tag: 'TYPE' } },
+    ],
+  })
+})
+
+test('entities of a type share one hidden layout, so their keys stand in one order', () => {
+  const { entities } = read('LINE 62=1 LINE 8=A 11=3 LINE 370=5 6=DASHED')
+  const layouts = new Set(entities.map((entity) => Object.keys(entity).join()))
+  expect(layouts.size).toBe(1)
+})

@@ -1,0 +1,213 @@
+import { expect, test } from 'vitest'
+import type { Document } from '../../model/types.ts'
+import { parseDxf, readDxf } from './readDxf.ts'
+
+/** Writes a file as "SECTION 2=HEADER ... ENDSEC EOF"; a tilde stands for a blank in a value. */
+function dxf(text: string): string {
+  return text
+    .trim()
+    .split(/\s+/)
+    .map((group) => {
+      const at = group.indexOf('=')
+      if (at < 0) return `0\n${group}\n`
+      return `${group.slice(0, at)}\n${group.slice(at + 1).replaceAll('~', ' ')}\n`
+    })
+    .join('')
+}
+const read = (text: string): Document => parseDxf(dxf(text))
+const section = (name: string, content: string) => `SECTION 2=${name} ${content} ENDSEC`
+
+test('header variables, with nonsense left out', () => {
+  const doc = read(
+    `${section(
+      'HEADER',
+      `9=$ACADVER 1=AC1015 9=$INSUNITS 70=4 9=$LTSCALE 40=0 9=$LUPREC 70=9 9=$ANGBASE 50=90
+       9=$ANGDIR 70=0 9=$INSBASE 10=0 20=0 9=$EXTMIN 10=1 20=2 9=$TILEMODE 70=1 9=$TILEMODE 70=0`,
+    )} EOF`,
+  )
+  expect(doc.units).toBe(4)
+  expect(doc.header).toEqual({
+    version: 'AC1015',
+    ltscale: 1,
+    angbase: Math.PI / 2,
+    extmin: { x: 1, y: 2 },
+    tilemode: 0,
+  })
+})
+
+test('layers, styles and linetypes', () => {
+  const doc = read(
+    `${section(
+      'TABLES',
+      `TABLE 2=LAYER LAYER 5=A 2=WALLS 62=-3 70=5 6=Dashed 370=50 290=0
+       1001=AcCmTransparency 1071=33554559 LAYER 2=XREF|TREES 70=16 ENDTAB
+       LTYPE 2=Dashed 3=__ 49=1 49=-0.5 LTYPE 2=ByLayer
+       STYLE 5=11 2=Notes 3=swissb.ttf 41=0
+       STYLE 5=12 2=Titles 3=x.shx 1001=ACAD 1000=Swis721~Cn~BT 1071=50331648
+       BLOCK_RECORD 5=0F 2=_Dot DIMSTYLE 2=Site 342=F 340=11`,
+    )} EOF`,
+  )
+  expect([...doc.layers.keys()]).toEqual(['0', 'WALLS'])
+  expect(doc.layers.get('WALLS')).toEqual({
+    name: 'WALLS',
+    color: 3,
+    visible: false,
+    linetype: 'Dashed',
+    lineweight: 0.5,
+    frozen: true,
+    locked: true,
+    plot: false,
+    alpha: 127,
+  })
+  expect(doc.linetypes.get('DASHED')?.pattern).toEqual([1, -0.5])
+  expect(doc.linetypes.has('BYLAYER')).toBe(false)
+  expect(doc.textStyles.get('NOTES')).toMatchObject({ family: 'Arial', bold: true, widthFactor: 1 })
+  expect(doc.textStyles.get('TITLES')).toMatchObject({
+    font: 'x',
+    family: 'Arial Narrow',
+    bold: true,
+    italic: true,
+    acadFace: { family: 'Swis721 Cn BT', flags: 50331648 },
+  })
+  expect(doc.dimStyles?.get('Site')).toMatchObject({ DIMBLK: '_Dot', DIMTXSTY: 'Notes' })
+})
+
+test('blocks, external references and the blocks of layouts', () => {
+  const doc = read(
+    `${section(
+      'TABLES',
+      `BLOCK_RECORD 5=1 2=Door BLOCK_RECORD 5=2 2=*U1 1001=AcDbBlockRepBTag 1005=01`,
+    )}
+     ${section(
+       'BLOCKS',
+       `BLOCK 2=Door 10=1 20=2 LINE ENDBLK
+        BLOCK 2=*U1 LINE CIRCLE ENDBLK
+        BLOCK 2=Site 1=site.DWG~ 70=0 ENDBLK
+        BLOCK 2=Bound 1=site.dwg 70=0 LINE ENDBLK
+        BLOCK 2=Site|Tree 70=16 LINE ENDBLK
+        BLOCK 2=*Model_Space LINE ENDBLK
+        BLOCK 2=*Paper_Space LINE ENDBLK
+        BLOCK 2=*Paper_Space0 LINE LINE`,
+     )} EOF`,
+  )
+  expect([...doc.blocks].map(([name, { entities }]) => [name, entities.length])).toEqual([
+    ['Door', 1],
+    ['*U1', 2],
+    ['Site', 0],
+    ['Bound', 1],
+  ])
+  expect(doc.blocks.get('Door')?.base).toEqual({ x: 1, y: 2 })
+  expect(doc.blocks.get('*U1')?.effectiveName).toBe('Door')
+  expect(doc.blocks.get('Site')?.xref).toEqual({
+    path: 'site.DWG',
+    flags: 4,
+    overlay: false,
+    status: 'pending',
+  })
+  expect(doc.layouts).toMatchObject([{ name: 'Layout1', tab: 1, entities: [{}, {}] }])
+})
+
+const layout = (name: string, tab: number, block: string) =>
+  `LAYOUT 100=AcDbLayout 1=${name} 71=${tab} 330=${block}`
+
+test('layouts take the entities of their blocks, known blocks first, under names of their own', () => {
+  const doc = read(
+    `${section('TABLES', 'BLOCK_RECORD 5=1A 2=*Paper_Space BLOCK_RECORD 5=1B 2=*Model_Space')}
+     ${section('BLOCKS', 'BLOCK 2=*Paper_Space7 LINE ENDBLK')}
+     ${section(
+       'ENTITIES',
+       `LINE CIRCLE 5=0C1 67=1 VIEWPORT 67=1 69=1 40=9 41=9 45=9 VIEWPORT 67=1 69=2 340=C1 40=1 41=1 90=65536 12=50 45=99`,
+     )}
+     ${section(
+       'OBJECTS',
+       `${layout('Lost', 3, 'FF')} ${layout('Layout3', 2, '01a')} ${layout('MODEL', 0, '1B')}`,
+     )} EOF`,
+  )
+  expect(doc.layouts?.map(({ name, block, entities }) => [name, block, entities.length])).toEqual([
+    ['Layout3', '*Paper_Space', 3],
+    ['Lost', '*Paper_Space0', 0],
+    ['Layout4', '*PAPER_SPACE7', 1],
+  ])
+  expect(doc.header.activeLayout).toBe('Layout3')
+  const [boundary, paper, window] = doc.layouts![0].entities
+  expect(paper).toMatchObject({ type: 'VIEWPORT', paper: true })
+  expect(window).toMatchObject({ type: 'VIEWPORT', paper: false, clipId: boundary.id })
+})
+
+test('a clipped INSERT finds its boundary through two dictionaries', () => {
+  const doc = read(
+    `${section('ENTITIES', 'INSERT 2=B 102={ACAD_XDICTIONARY 360=A 102=} INSERT 2=B 360=B')}
+     ${section(
+       'OBJECTS',
+       `DICTIONARY 5=0a 3=ACAD_FILTER 360=B DICTIONARY 5=B 3=OTHER 350=1 3=SPATIAL 360=C
+        SPATIAL_FILTER 5=C 100=AcDbSpatialFilter 70=2 10=0 20=0 10=5 20=5 71=1`,
+     )} EOF`,
+  )
+  expect(doc.entities).toMatchObject([{ clip: { pts: [{ x: 0 }, { x: 5 }] } }, { type: 'INSERT' }])
+  expect(doc.entities[1]).not.toHaveProperty('clip')
+})
+
+test.each([
+  ['by sort handle', 'LINE 5=A1 CIRCLE 5=B1', '331=A1 5=2F 331=B1 5=10', 'CIRCLE LINE'],
+  ['by an own handle', 'LINE 5=20 CIRCLE 5=10', '331=20 5=30', 'CIRCLE LINE'],
+  ['as numbers', 'LINE 5=1 CIRCLE 5=2', '331=1 5=100 331=2 5=0FF', 'CIRCLE LINE'],
+  [
+    'without a handle, behind the one before',
+    'LINE 5=3 ARC CIRCLE 5=2',
+    '331=9 5=9',
+    'CIRCLE LINE ARC',
+  ],
+  [
+    'of 16 digits',
+    'LINE 5=1 CIRCLE 5=2',
+    '331=1 5=FFFFFFFFFFFFFFFF 331=2 5=FFFFFFFFFFFFFFFE',
+    'CIRCLE LINE',
+  ],
+])('draw order %s', (_, entities, table, order) => {
+  const doc = read(
+    `${section('TABLES', 'BLOCK_RECORD 5=1F 2=*Model_Space')} ${section('ENTITIES', entities)}
+     ${section('OBJECTS', `SORTENTSTABLE 5=9 330=0 100=AcDbSortentsTable 330=1f ${table}`)} EOF`,
+  )
+  expect(doc.entities.map(({ type }) => type).join(' ')).toBe(order)
+})
+
+test('the saved model view, twisted', () => {
+  const vport = (direction: string) =>
+    section(
+      'TABLES',
+      `VPORT 2=*Active 12=10 22=5 40=100 41=1.5 51=90 ${direction} VPORT 2=*ACTIVE 40=1`,
+    )
+  const view = read(`${vport('36=1')} EOF`).activeView
+  expect(view).toMatchObject({ height: 100, aspect: 1.5, twist: Math.PI / 2 })
+  expect([view?.cx, view?.cy]).toEqual([expect.closeTo(5), expect.closeTo(-10)])
+  expect(read(`${vport('16=0.1 36=1')} EOF`)).not.toHaveProperty('activeView')
+})
+
+test.each([
+  ['complete', `${section('ENTITIES', 'LINE')} EOF`, undefined],
+  ['without its end', section('ENTITIES', 'LINE'), { section: null, objects: 1 }],
+  [
+    'cut in a section',
+    'SECTION 2=ENTITIES LINE CIRCLE 67=1 VIEWPORT 67=1 EOF',
+    { section: 'ENTITIES', objects: 2 },
+  ],
+])('a file %s', (_, text, incomplete) => {
+  expect(read(text).header.incomplete).toEqual(incomplete)
+})
+
+test('entities of all parts of a repeated section are read', () => {
+  const doc = read(`${section('ENTITIES', 'LINE')} ${section('ENTITIES', 'CIRCLE')} EOF`)
+  expect(doc.entities.map(({ type }) => type)).toEqual(['LINE', 'CIRCLE'])
+})
+
+test('a file without drawing sections is refused', () => {
+  expect(() => read(`${section('BLOCKS', '')} EOF`)).toThrow(/does not look like a DXF drawing/)
+})
+
+test('progress rises to 1', () => {
+  const fractions: number[] = []
+  const text = `${section('ENTITIES', 'LINE')} ${section('BLOCKS', 'BLOCK 2=A LINE ENDBLK')} EOF`
+  readDxf(new TextEncoder().encode(dxf(text)), { onProgress: (share) => fractions.push(share) })
+  expect(fractions).toEqual([...fractions].sort((a, b) => a - b))
+  expect(fractions.at(-1)).toBe(1)
+})
