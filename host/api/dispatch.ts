@@ -2,11 +2,14 @@
 import type { WindowRequest } from '../shell/shell.ts'
 import type { Handlers } from './handlers.ts'
 
-export function createDispatch(handlers: Partial<Handlers>, startUrl: () => string | undefined) {
+export function createDispatch(
+  handlers: Partial<Handlers>,
+  startUrl: () => Promise<string | undefined>,
+) {
   const table = new Map(Object.entries(handlers))
 
   return async ({ senderUrl, fromWindow, operation, args }: WindowRequest): Promise<unknown> => {
-    if (!fromWindow || !senderUrl || senderUrl.replace(/[?#].*$/s, '') !== startUrl())
+    if (!fromWindow || !senderUrl || senderUrl.replace(/[?#].*$/s, '') !== (await startUrl()))
       throw new Error('unauthorised sender')
     const handler = table.get(operation)
     if (!handler) throw new Error(`unknown operation: ${operation}`)
