@@ -98,7 +98,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   const place = await stores.loadJson('window-state.json')
   let placeWritten: Promise<void> = Promise.resolve()
   try {
-    const opening = shell.openWindow({
+    window = await shell.openWindow({
       title: 'Quillmere',
       startPath: '/renderer/index.html',
       place: {
@@ -116,11 +116,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
         openPrefix: '/_open/',
         take: () => null,
       }),
-      request: createDispatch(handlers, async () => {
-        // The page asks its first questions before it has finished loading.
-        await opening
-        return window?.startUrl
-      }),
+      request: createDispatch(handlers, () => window?.startUrl),
       closing: (now) => {
         placeWritten = placeWritten
           .then(() => stores.saveJson('window-state.json', now))
@@ -132,7 +128,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
         void end()
       },
     })
-    window = await opening
+    await window.load()
   } catch (error) {
     await end()
     throw error

@@ -82,8 +82,7 @@ export class BrowserShell implements Shell {
     const page = await target.page()
     if (!page) throw new Error('the browser opened no window')
     this.options.onPage?.(page)
-    this.window = new BrowserWindow(page, this.server, options)
-    await this.window.load(this.options.bridge)
+    this.window = new BrowserWindow(page, this.server, this.options.bridge, options)
     return this.window
   }
 

@@ -22,6 +22,7 @@ export class BrowserWindow implements ShellWindow {
   readonly startUrl: string
   readonly page: Page
   private readonly server: PageServer
+  private readonly bridge: string
   private readonly options: WindowOptions
   private session!: CDPSession
   private place: WindowPlace | null = null
@@ -34,16 +35,17 @@ export class BrowserWindow implements ShellWindow {
   private saidThatItCloses = false
   private isClosed = false
 
-  constructor(page: Page, server: PageServer, options: WindowOptions) {
+  constructor(page: Page, server: PageServer, bridge: string, options: WindowOptions) {
     this.page = page
     this.server = server
+    this.bridge = bridge
     this.options = options
     this.origin = server.origin
     this.startUrl = server.origin + options.startPath
   }
 
   /** Puts the window in its place, confines the page, and loads it. */
-  async load(bridge: string): Promise<void> {
+  async load(): Promise<void> {
     const { page, options } = this
     const closed = () => this.closed()
     page.once('close', closed)
@@ -57,7 +59,7 @@ export class BrowserWindow implements ShellWindow {
 
     await this.settlePlace()
     await this.confine()
-    await this.connect(bridge)
+    await this.connect()
     await page.goto(this.startUrl, { waitUntil: 'load' })
     // Nothing to go back to: the blank page before this one would end the program's state.
     await this.session.send('Page.resetNavigationHistory')
@@ -152,7 +154,7 @@ export class BrowserWindow implements ShellWindow {
 
   // Messages
 
-  private async connect(bridge: string): Promise<void> {
+  private async connect(): Promise<void> {
     const { session, options, server } = this
     session.on('Page.frameNavigated', ({ frame }) => this.addressOfFrame.set(frame.id, frame.url))
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
@@ -190,7 +192,7 @@ export class BrowserWindow implements ShellWindow {
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: SENDER }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(() => {${bridge}\nquillmereBridge.install(${JSON.stringify(setup)})})()`,
+        source: `(() => {${this.bridge}\nquillmereBridge.install(${JSON.stringify(setup)})})()`,
       }),
     ])
   }

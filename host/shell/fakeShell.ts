@@ -50,6 +50,7 @@ export class FakeShell implements Shell {
     return {
       origin,
       startUrl: origin + options.startPath,
+      load: async () => {},
       send: (event, data) => this.sent.push({ event, data }),
       setTitle: async (title) => void this.done.push(`title ${title}`),
       bringToFront: async () => void this.done.push('front'),

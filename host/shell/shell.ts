@@ -70,6 +70,8 @@ export interface ShellWindow {
   /** Scheme, host and port of the page, without a slash at the end. */
   readonly origin: string
   readonly startUrl: string
+  /** Loads the page; it may ask for things before this has finished. */
+  load(): Promise<void>
   send<Name extends keyof HostEvents>(event: Name, data: HostEvents[Name]): void
   setTitle(title: string): Promise<void>
   bringToFront(): Promise<void>
@@ -108,7 +110,7 @@ export interface PlainTextClipboard {
 export interface Shell {
   readonly dialogs: Dialogs
   readonly clipboard: PlainTextClipboard
-  /** Opens the one window and answers once its page has loaded. */
+  /** Opens the one window, still without its page. */
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Shows a file selected in the system's file manager. */
   showItem(path: string): Promise<void>
