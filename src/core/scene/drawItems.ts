@@ -19,6 +19,7 @@ import {
   type PathItem,
   type PointItem,
   type ResolvedStyle,
+  type SceneItem,
   type TextItem,
 } from './sceneItems.ts'
 import { colourOn, dashFor, strokeWidth, sum } from './strokeLook.ts'
@@ -52,13 +53,27 @@ export interface Frame {
   profile?: (phase: string, detail?: unknown) => void
 }
 
+/** Pixel numbers, counted row by row. */
+class Pixels {
+  list = new Uint32Array(64)
+  length = 0
+
+  add(pixel: number): void {
+    if (this.length === this.list.length) {
+      const longer = new Uint32Array(4 * this.length)
+      longer.set(this.list)
+      this.list = longer
+    }
+    this.list[this.length++] = pixel
+  }
+}
+
 /** What is painted in one colour and opacity: items too small or too dense to show as they are. */
 interface Paint {
   colour: string
   opacity: number
   tints: HatchItem[]
-  /** Pixel numbers, row by row. */
-  dots: number[]
+  dots: Pixels
   /** x, y, dx, dy in pixels. */
   bars: number[]
 }
@@ -79,9 +94,9 @@ interface Look {
 /** Draws the items at these places of the scene. */
 export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
   const sorted = new SortedItems(frame)
-  for (let i = 0; i < places.length; i++) {
-    sorted.add(places[i])
-    if (i % SORT_TICK === SORT_TICK - 1) yield
+  for (let from = 0; from < places.length; from += SORT_TICK) {
+    sorted.add(places.subarray(from, from + SORT_TICK))
+    yield
   }
   frame.profile?.('bucket', sorted.sizes())
   yield* drawImages(frame, sorted.images)
@@ -101,6 +116,10 @@ export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
   yield* drawTexts(frame, sorted.texts)
   frame.profile?.('text')
 }
+
+/** By row kind: a pattern hatch becomes a tint instead, a point and a picture never shrink to a dot. */
+const canBeDot = new Uint8Array(16)
+for (const row of [Row.path, Row.leader, Row.strokeText, Row.fill, Row.text]) canBeDot[row] = 1
 
 class SortedItems {
   readonly images: ImageItem[] = []
@@ -138,67 +157,76 @@ class SortedItems {
     }
   }
 
-  add(place: number): void {
+  /** Most of a large drawing is too small to see: that part is sorted here, without a look at any item. */
+  add(places: Uint32Array): void {
     const { table, view } = this.frame
-    const page = table.pages[place >> PAGE_BITS]
-    const at = place & PAGE_MASK
-    const row = page.rows[at]
-    const look = this.looks[page.styles[at]] ?? this.lookAt(page.styles[at])
-    const { boxes } = page
-    const width = boxes[4 * at + 2] - boxes[4 * at]
-    const height = boxes[4 * at + 3] - boxes[4 * at + 1]
-    const isTiny = width * view.zoom < 1 && height * view.zoom < 1
-
-    if (isTiny && row < Row.pattern) {
-      if (row === Row.leader) this.marks.push(table.items[place] as PathItem)
-      this.addDot(look, boxes[4 * at] + width / 2, boxes[4 * at + 1] + height / 2)
-      return
+    const { pages } = table
+    const { columns, rows, looks } = this
+    const { zoom, cx, cy } = view
+    const middleX = view.width / 2
+    const middleY = view.height / 2
+    for (let i = 0; i < places.length; i++) {
+      const place = places[i]
+      const page = pages[place >> PAGE_BITS]
+      const at = place & PAGE_MASK
+      const row = page.rows[at]
+      const look = looks[page.styles[at]] ?? this.lookAt(page.styles[at])
+      const { boxes } = page
+      const minx = boxes[4 * at]
+      const miny = boxes[4 * at + 1]
+      const width = boxes[4 * at + 2] - minx
+      const height = boxes[4 * at + 3] - miny
+      const isTiny = width * zoom < 1 && height * zoom < 1
+      if (isTiny && canBeDot[row]) {
+        if (row === Row.leader) this.marks.push(table.items[place] as PathItem)
+        const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
+        const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
+        if (column >= 0 && line >= 0 && column < columns && line < rows) {
+          look.paint.dots.add(line * columns + column)
+        }
+      } else {
+        this.addItem(row, look, table.items[place]!, isTiny)
+      }
     }
+  }
+
+  private addItem(row: number, look: Look, item: SceneItem, isTiny: boolean): void {
     switch (row) {
       case Row.leader:
-        this.marks.push(table.items[place] as PathItem)
-        look.batch.paths.push(table.items[place] as PathItem)
+        this.marks.push(item as PathItem)
+        look.batch.paths.push(item as PathItem)
         return
       case Row.path:
-        look.batch.paths.push(table.items[place] as PathItem)
+        look.batch.paths.push(item as PathItem)
         return
       case Row.strokeText:
-        this.addStrokeText(look, table.items[place] as PathItem)
+        this.addStrokeText(look, item as PathItem)
         return
       case Row.endless: {
-        const cut = infiniteItem(table.items[place] as PathItem, this.frame.reach)
+        const cut = infiniteItem(item as PathItem, this.frame.reach)
         if (cut) look.batch.paths.push(cut)
         return
       }
       case Row.fill:
-        this.fills.push(table.items[place] as FillItem | HatchItem)
+        this.fills.push(item as FillItem | HatchItem)
         return
       case Row.pattern: {
-        const item = table.items[place] as HatchItem
-        const isTint = isTiny || patternSpacing(item) * view.zoom < TINT_SPACING_PX
-        if (isTint) look.paint.tints.push(item)
-        else this.fills.push(item)
+        const hatch = item as HatchItem
+        const isDense = patternSpacing(hatch) * this.frame.view.zoom < TINT_SPACING_PX
+        if (isTiny || isDense) look.paint.tints.push(hatch)
+        else this.fills.push(hatch)
         return
       }
       case Row.point:
-        this.marks.push(table.items[place] as PointItem)
+        this.marks.push(item as PointItem)
         return
       case Row.image:
-        this.images.push(table.items[place] as ImageItem)
+        this.images.push(item as ImageItem)
         return
       case Row.text:
-        if (isTiny) this.addDot(look, boxes[4 * at] + width / 2, boxes[4 * at + 1] + height / 2)
-        else this.addText(look, table.items[place] as TextItem)
+        this.addText(look, item as TextItem)
         return
     }
-  }
-
-  private addDot({ paint }: Look, x: number, y: number): void {
-    const { tracer } = this.frame
-    const column = Math.floor(tracer.sx(x))
-    const row = Math.floor(tracer.sy(y))
-    if (column < 0 || row < 0 || column >= this.columns || row >= this.rows) return
-    paint.dots.push(row * this.columns + column)
   }
 
   private addStrokeText(look: Look, item: PathItem): void {
@@ -236,7 +264,7 @@ class SortedItems {
     const paintKey = `${colour}|${opacity}`
     let paint = this.paintOf.get(paintKey)
     if (!paint) {
-      paint = { colour, opacity, tints: [], dots: [], bars: [] }
+      paint = { colour, opacity, tints: [], dots: new Pixels(), bars: [] }
       this.paintOf.set(paintKey, paint)
       this.paints.push(paint)
     }
@@ -353,7 +381,7 @@ function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
     canvas.globalAlpha = opacity
     let inPath = 0
     for (let i = 0; i < dots.length; i++) {
-      const pixel = dots[i]
+      const pixel = dots.list[i]
       if (marks.of[pixel] !== mark) {
         marks.of[pixel] = mark
         if (inPath === 0) canvas.beginPath()

@@ -119,6 +119,20 @@ export class ItemTable {
     return minx <= maxx ? { minx, miny, maxx, maxy } : null
   }
 
+  /** The places of all items. */
+  all(): Uint32Array {
+    const places = new Uint32Array(this.items.length)
+    let found = 0
+    for (let number = 0; number < this.pages.length; number++) {
+      const { rows } = this.pages[number]
+      const first = number << PAGE_BITS
+      for (let at = 0; at < PAGE_SIZE; at++) {
+        if (rows[at] !== Row.none) places[found++] = first + at
+      }
+    }
+    return places.subarray(0, found)
+  }
+
   /** The places whose items touch the box, in drawing order. */
   *within({ minx, miny, maxx, maxy }: Box): Steps<Uint32Array> {
     const places = new Uint32Array(this.items.length)

@@ -94,8 +94,9 @@ export class Scene {
 
   /** The places of all items that touch the box, in drawing order. */
   *placesIn(box: Box): Steps<Uint32Array> {
-    const { extents } = this
-    if (this.grid && extents && shareOf(extents, box) < GRID_SHARE) return this.gridPlaces(box)
+    const extents = this.bbox
+    if (!extents || contains(box, extents)) return this.table.all()
+    if (this.grid && shareOf(extents, box) < GRID_SHARE) return this.gridPlaces(box)
     return yield* this.table.within(box)
   }
 
@@ -241,13 +242,19 @@ export function visibleItems(
   maxx: number,
   maxy: number,
 ): readonly SceneItem[] {
-  const box = scene.bbox
-  if (!box) return scene.items
-  if (minx <= box.minx && miny <= box.miny && maxx >= box.maxx && maxy >= box.maxy) {
-    return scene.items
-  }
-  const places = scene.gridPlaces({ minx, miny, maxx, maxy })
+  const box = { minx, miny, maxx, maxy }
+  if (!scene.bbox || contains(box, scene.bbox)) return scene.items
+  const places = scene.gridPlaces(box)
   return Array.from(places, (place) => scene.table.items[place]!)
+}
+
+function contains(outer: Box, inner: Box): boolean {
+  return (
+    outer.minx <= inner.minx &&
+    outer.miny <= inner.miny &&
+    outer.maxx >= inner.maxx &&
+    outer.maxy >= inner.maxy
+  )
 }
 
 function shareOf(whole: Box, part: Box): number {
