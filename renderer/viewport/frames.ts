@@ -1,0 +1,71 @@
+/**
+ * When a picture is drawn: at most once per display frame, and exactly as soon as the hand rests. First
+ * the drawing, then what belongs to the work on it.
+ */
+import type { Gesture } from '../../src/core/pick/frameCache.ts'
+import type { Scene } from '../../src/core/scene/scene.ts'
+import { LastFrame } from './bitmap.ts'
+import { LayoutPicture } from './layoutPicture.ts'
+import { ModelPicture } from './modelPicture.ts'
+import { drawOverlays } from './overlays.ts'
+import type { Viewport } from './viewport.ts'
+
+/** How long the hand rests before the exact picture follows. */
+export const SETTLE_MS = 120
+
+export class Frames {
+  gesture: Gesture = null
+  private readonly vp: Viewport
+  private readonly last = new LastFrame()
+  private readonly model: ModelPicture
+  private readonly sheet: LayoutPicture
+  private requested: number | null = null
+  private settling: ReturnType<typeof setTimeout> | undefined
+
+  constructor(vp: Viewport) {
+    this.vp = vp
+    this.model = new ModelPicture(vp, this.last)
+    this.sheet = new LayoutPicture(vp, this.last)
+  }
+
+  request(): void {
+    this.requested ??= requestAnimationFrame(() => this.render())
+  }
+
+  render(): void {
+    if (this.requested !== null) cancelAnimationFrame(this.requested)
+    this.requested = null
+    if (!this.vp.scene) return
+    if (this.vp.layout) {
+      this.model.forget()
+      this.sheet.draw()
+    } else {
+      this.model.draw()
+    }
+    drawOverlays(this.vp)
+  }
+
+  invalidate(): void {
+    this.last.cached = null
+    this.model.forget()
+    this.request()
+  }
+
+  begin(kind: 'pan' | 'zoom'): void {
+    clearTimeout(this.settling)
+    this.gesture = kind
+  }
+
+  end(ms = SETTLE_MS): void {
+    clearTimeout(this.settling)
+    this.settling = setTimeout(() => {
+      this.gesture = null
+      this.request()
+    }, ms)
+  }
+
+  /** Runs a patch of the shown scene, so that only what it touches is drawn again. */
+  change(scene: Scene, ids: readonly number[], patch: () => void): void {
+    this.model.change(scene, ids, patch)
+  }
+}

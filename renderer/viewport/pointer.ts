@@ -1,0 +1,264 @@
+/**
+ * Pointer, wheel and keys on the canvas: pans and zooms, and tells the tool of clicks and moves with the
+ * point they mean. A move waits for the next display frame, so that only the latest is ever resolved;
+ * whatever else happens first lets it run, so that a tool sees everything in its order.
+ */
+import type { Point } from '../../src/core/model/types.ts'
+import { wheelScale } from '../../src/core/pick/viewCommands.ts'
+import type { Resolved } from './resolvePoint.ts'
+import { Resting } from './resting.ts'
+import type { ToolEvent } from './types.ts'
+import type { Viewport } from './viewport.ts'
+
+const LEFT = 0
+const MIDDLE = 1
+const RIGHT = 2
+/** The bit of each button among those held. */
+const HELD = [1, 4, 2]
+
+/** A pointer that moved further has dragged, not clicked. */
+const CLICK_PX = 4
+const DOUBLE_PRESS_MS = 400
+const DOUBLE_PRESS_PX = 5
+
+interface Place {
+  x: number
+  y: number
+}
+
+/** A held left button. */
+interface Press extends Place {
+  event: PointerEvent
+  moved: boolean
+}
+
+export class PointerInput {
+  readonly resting: Resting
+  private readonly vp: Viewport
+  private press: Press | null = null
+  private panFrom: Place | null = null
+  private spaceHeld = false
+  private lastMiddle: (Place & { time: number }) | null = null
+  private pending: { event: MouseEvent; request: number } | null = null
+
+  constructor(vp: Viewport) {
+    this.vp = vp
+    this.resting = new Resting(vp)
+    const { canvas } = vp
+    canvas.addEventListener('contextmenu', (event) => event.preventDefault())
+    canvas.addEventListener('wheel', (event) => this.onWheel(event), { passive: false })
+    canvas.addEventListener('pointerdown', (event) => this.onPress(event))
+    canvas.addEventListener('pointermove', (event) => this.onMove(event))
+    canvas.addEventListener('pointerup', (event) => this.onRelease(event))
+    canvas.addEventListener('pointercancel', () => this.letGo())
+    canvas.addEventListener('lostpointercapture', () => this.letGo())
+    canvas.addEventListener('pointerleave', () => this.onLeave())
+    canvas.addEventListener('pointerenter', () => {
+      vp.showCross = true
+      vp.requestRender()
+    })
+    addEventListener('blur', () => {
+      this.holdSpace(false)
+      this.letGo()
+    })
+    addEventListener('keydown', (event) => this.onKey(event), { capture: true })
+    addEventListener('keyup', (event) => {
+      if (event.code === 'Space') this.holdSpace(false)
+    })
+    followSize(vp)
+  }
+
+  refreshCursor(): void {
+    const { busy, panTool, canvas } = this.vp
+    if (this.panFrom) canvas.style.cursor = 'grabbing'
+    else if (busy) canvas.style.cursor = 'wait'
+    else if (panTool || this.spaceHeld) canvas.style.cursor = 'grab'
+    else canvas.style.cursor = ''
+  }
+
+  private place({ clientX, clientY }: MouseEvent): Place {
+    const { left, top } = this.vp.canvas.getBoundingClientRect()
+    return { x: clientX - left, y: clientY - top }
+  }
+
+  private toolEvent(
+    event: MouseEvent,
+    raw: Point,
+    more: Pick<ToolEvent, 'dragged' | 'dragging'> = {},
+  ): ToolEvent {
+    const { button, clientX, clientY, shiftKey, ctrlKey, altKey } = event
+    const { x: sx, y: sy } = this.place(event)
+    return { button, clientX, clientY, shiftKey, ctrlKey, altKey, raw, sx, sy, ...more }
+  }
+
+  /** Resolves the point of a press or release, without telling the tool of a move. */
+  private pointAt(event: MouseEvent): Resolved {
+    const { vp } = this
+    const { x, y } = this.place(event)
+    const found = vp.resolve(x, y)
+    vp.cursor = found.p
+    vp.snapMarker = found.marker
+    vp.gridMarker = found.grid
+    return found
+  }
+
+  private handleMove(event: MouseEvent, snap = this.vp.settings.snap): void {
+    const { vp, press } = this
+    const { x, y } = this.place(event)
+    vp.showCross = true
+    const { p, raw, marker, grid } = vp.resolve(x, y, { snap })
+    vp.cursor = p
+    vp.rawCursor = raw
+    vp.snapMarker = marker
+    vp.gridMarker = grid
+    this.resting.onDirection(raw)
+    if (snap) this.resting.onPoint(raw, marker)
+    if (press && Math.hypot(x - press.x, y - press.y) > CLICK_PX) press.moved = true
+    vp.tool?.move?.(p, this.toolEvent(event, raw, { dragging: press?.moved ?? false }))
+    vp.emit('cursor', p)
+    vp.requestRender()
+  }
+
+  private runPending(): void {
+    const event = this.pending?.event
+    this.dropPending()
+    if (event) this.handleMove(event)
+  }
+
+  private dropPending(): void {
+    if (this.pending) cancelAnimationFrame(this.pending.request)
+    this.pending = null
+  }
+
+  private onWheel(event: WheelEvent): void {
+    event.preventDefault()
+    const { vp } = this
+    if (vp.gesture !== 'pan') {
+      vp.beginGesture('zoom')
+      vp.endGesture()
+    }
+    const { x, y } = this.place(event)
+    vp.zoomBy(wheelScale(vp.settings.zoomFactor, event.deltaY, event.deltaMode), x, y)
+    this.dropPending()
+    // Zoomed out, the reach of a snap spans the whole drawing: the next real move snaps again.
+    this.handleMove(event, false)
+  }
+
+  private onPress(event: PointerEvent): void {
+    this.runPending()
+    const { vp } = this
+    vp.canvas.focus({ preventScroll: true })
+    if (event.button === MIDDLE && this.isDoublePress(event)) {
+      vp.zoomExtents()
+      return
+    }
+    const isHand = event.button === LEFT && (this.spaceHeld || vp.panTool)
+    if (event.button === MIDDLE || isHand) {
+      this.panFrom = { x: event.clientX, y: event.clientY }
+      vp.beginGesture('pan')
+      vp.canvas.setPointerCapture(event.pointerId)
+      this.refreshCursor()
+      return
+    }
+    const { p, raw } = this.pointAt(event)
+    if (event.button === RIGHT) {
+      vp.tool?.rightClick?.(p, this.toolEvent(event, raw))
+      vp.requestRender()
+    } else if (event.button === LEFT) {
+      vp.canvas.setPointerCapture(event.pointerId)
+      this.press = { ...this.place(event), event, moved: false }
+      vp.tool?.down?.(p, this.toolEvent(event, raw))
+      vp.requestRender()
+    }
+  }
+
+  private isDoublePress({ clientX: x, clientY: y }: PointerEvent): boolean {
+    const time = performance.now()
+    const last = this.lastMiddle
+    const isDouble =
+      last !== null &&
+      time - last.time < DOUBLE_PRESS_MS &&
+      Math.hypot(x - last.x, y - last.y) <= DOUBLE_PRESS_PX
+    this.lastMiddle = isDouble ? null : { x, y, time }
+    return isDouble
+  }
+
+  private onMove(event: PointerEvent): void {
+    // A second button that goes down or up while one is held comes as a move.
+    if (event.button >= 0) {
+      if (event.buttons & HELD[event.button]) this.onPress(event)
+      else this.onRelease(event)
+      return
+    }
+    const { panFrom } = this
+    if (panFrom) {
+      this.panFrom = { x: event.clientX, y: event.clientY }
+      this.vp.panPixels(event.clientX - panFrom.x, event.clientY - panFrom.y)
+      return
+    }
+    const request = this.pending?.request ?? requestAnimationFrame(() => this.runPending())
+    this.pending = { event, request }
+  }
+
+  private onRelease(event: PointerEvent): void {
+    this.runPending()
+    if (this.panFrom) {
+      this.endPan()
+      return
+    }
+    if (event.button === LEFT) this.endPress(event)
+  }
+
+  private endPan(): void {
+    this.panFrom = null
+    this.refreshCursor()
+    this.vp.endGesture()
+  }
+
+  private endPress(event: PointerEvent, dragged = this.press?.moved): void {
+    const { vp, press } = this
+    if (!press) return
+    const { p, raw } = this.pointAt(event)
+    this.press = null
+    vp.tool?.up?.(p, this.toolEvent(event, raw, { dragged }))
+    vp.requestRender()
+  }
+
+  /** The release will never come: another window took the pointer. It was no click, then. */
+  private letGo(): void {
+    if (this.panFrom) this.endPan()
+    if (this.press) this.endPress(this.press.event, true)
+  }
+
+  private onLeave(): void {
+    const { vp } = this
+    this.dropPending()
+    this.resting.end()
+    vp.showCross = false
+    vp.snapMarker = null
+    vp.gridMarker = null
+    vp.requestRender()
+    vp.emit('cursor', null)
+  }
+
+  private onKey(event: KeyboardEvent): void {
+    this.runPending()
+    if (event.code === 'Space' && document.activeElement === this.vp.canvas) this.holdSpace(true)
+  }
+
+  private holdSpace(isHeld: boolean): void {
+    if (this.spaceHeld === isHeld) return
+    this.spaceHeld = isHeld
+    this.refreshCursor()
+  }
+}
+
+/** Device pixels too: they change when the window moves to another screen. */
+function followSize(vp: Viewport): void {
+  const observer = new ResizeObserver(() => {
+    vp.resize()
+    // A canvas of a new size is empty: it must not be seen so.
+    vp.render()
+  })
+  observer.observe(vp.canvas, { box: 'device-pixel-content-box' })
+}

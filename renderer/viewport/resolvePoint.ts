@@ -1,0 +1,63 @@
+/**
+ * From the pointer to the point a tool receives: an object snap or a tracking line wins; otherwise the
+ * grid, and then ortho or polar from the last point.
+ */
+import type { Point } from '../../src/core/model/types.ts'
+import { findSnap, type SnapResult } from '../../src/core/pick/snaps.ts'
+import {
+  orthoPoint,
+  polarPoint,
+  resolveTracking,
+  trackAngles,
+} from '../../src/core/pick/tracking.ts'
+import { snapToGrid } from '../../src/core/scene/draftingGrid.ts'
+import type { Viewport } from './viewport.ts'
+
+export interface Resolved {
+  /** What a tool receives. */
+  p: Point
+  /** The pointer itself. */
+  raw: Point
+  /** The snap that decided `p`. */
+  marker: SnapResult | null
+  /** The grid point, when it is what `p` became. */
+  grid: Point | null
+}
+
+const POLAR_TOLERANCE = 5
+
+export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean): Resolved {
+  const { settings, lastPoint } = vp
+  const raw = vp.toWorld(sx, sy)
+  vp.dropLostTracking()
+  const marker = snap && vp.index ? snapAt(vp, raw) : null
+  if (marker) return { p: { x: marker.x, y: marker.y }, raw, marker, grid: null }
+
+  const usesGrid = settings.gridSnap && vp.tool?.tracks === true
+  const grid = usesGrid ? snapToGrid(raw, vp.gridSnapSpacing()) : null
+  let p = grid ?? raw
+  if (lastPoint && settings.ortho) {
+    p = orthoPoint(lastPoint, p)
+  } else if (lastPoint && settings.polar) {
+    const { polarStep, polarExtra } = settings
+    const { x, y } = polarPoint(lastPoint, p, polarStep, POLAR_TOLERANCE, polarExtra)
+    p = { x, y }
+  }
+  const isOnGrid = grid !== null && p.x === grid.x && p.y === grid.y
+  return { p, raw, marker: null, grid: isOnGrid ? grid : null }
+}
+
+function snapAt(vp: Viewport, raw: Point): SnapResult | null {
+  const { settings, lastPoint, parallel, tolWorld } = vp
+  const { kinds, polar, polarStep, polarExtra } = settings
+  const found = findSnap(vp.index, raw, tolWorld, {
+    kinds,
+    from: lastPoint,
+    parallel: lastPoint && kinds.has('par') ? parallel?.dir : null,
+  })
+  return resolveTracking(found, vp.acquired, raw, tolWorld, {
+    otrack: settings.otrack,
+    ext: kinds.has('ext'),
+    angles: trackAngles(polar, polarStep, polarExtra),
+  })
+}

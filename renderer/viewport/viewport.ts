@@ -1,0 +1,508 @@
+/**
+ * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
+ * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
+ */
+
+import { withClipPartners } from '../../src/core/layouts/viewports.ts'
+import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
+import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
+import type {
+  Box,
+  DisplayView,
+  Document,
+  Entity,
+  Layout,
+  Point,
+  ViewportEntity,
+} from '../../src/core/model/types.ts'
+import type { Gesture } from '../../src/core/pick/frameCache.ts'
+import type { GripPick } from '../../src/core/pick/grips.ts'
+import {
+  type PickOptions,
+  pickEntity,
+  selectInBox,
+  selectInTurnedBox,
+} from '../../src/core/pick/pick.ts'
+import type { SnapKind, SnapResult } from '../../src/core/pick/snaps.ts'
+import { boxesTouch, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
+import { type AcquiredPoint, pruneAcquired } from '../../src/core/pick/tracking.ts'
+import { ZOOMFACTOR_DEFAULT } from '../../src/core/pick/viewCommands.ts'
+import {
+  fitView,
+  screenToWorld,
+  worldToScreen,
+  zoomAt,
+  zoomLimits,
+} from '../../src/core/scene/displayView.ts'
+import { GRID_DEFAULTS } from '../../src/core/scene/draftingGrid.ts'
+import type { DrawingOptions } from '../../src/core/scene/drawScene.ts'
+import { buildScene, entityLookup, type Scene, updateScene } from '../../src/core/scene/scene.ts'
+import type { ToolContract } from '../app/host.ts'
+import { Frames } from './frames.ts'
+import { changesOnlyLayers } from './layerChanges.ts'
+import { PROGRESSIVE_SLICE_MS } from './modelPicture.ts'
+import { overlayColours } from './overlays.ts'
+import { PointerInput } from './pointer.ts'
+import { type Resolved, resolvePoint } from './resolvePoint.ts'
+import './textMeasure.ts'
+import type { Painter, ViewportSettings } from './types.ts'
+
+export { PROGRESSIVE_ITEMS } from './modelPicture.ts'
+export { glyphPath } from './overlays.ts'
+
+/** Reach of object snaps and of picking, in pixels. */
+export const SNAP_PX = 12
+export const PICK_PX = 6
+export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
+export const DEFAULT_KINDS: readonly SnapKind[] = [
+  'end',
+  'int',
+  'mid',
+  'cen',
+  'quad',
+  'node',
+  'ins',
+  'per',
+]
+/** Left free on every side of what is fitted. */
+const FIT_MARGIN = 0.04
+
+export interface ViewportEvents {
+  view: []
+  selection: [selection: Set<number>]
+  doc: []
+  change: [change: ChangeInfo]
+  structure: []
+  cursor: [point: Point | null]
+}
+
+type Listener<Name extends keyof ViewportEvents> = (...args: ViewportEvents[Name]) => void
+
+export interface SessionOptions {
+  /** Shows the whole drawing when there is no `view`. */
+  fit?: boolean
+  view?: Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'> | null
+  selection?: Iterable<number>
+  scene?: Scene | null
+  index?: SpatialIndex | null
+  lastPoint?: Point | null
+  /** The view that the file was saved with. */
+  initialView?: Box | null
+  rot?: number
+}
+
+/** The model worked on through a window of a layout. */
+export interface ModelSpace {
+  vp: ViewportEntity
+  paperView: DisplayView
+  paperScene: Scene
+  zoomExtents(): void
+}
+
+export class Viewport {
+  readonly canvas: HTMLCanvasElement
+  readonly ctx: CanvasRenderingContext2D
+  view: DisplayView = { cx: 0, cy: 0, zoom: 1, width: 800, height: 600 }
+  dpr = devicePixelRatio || 1
+
+  // What is shown. There is nothing here before the first `setSession`.
+  session!: Session
+  doc!: Document
+  scene!: Scene
+  index!: SpatialIndex
+  selection = new Set<number>()
+  layout: Layout | null = null
+  /** The model as seen through a layout's windows, without the layers of these names. */
+  modelScene: ((frozen: string[]) => Scene) | null = null
+  mspace: ModelSpace | null = null
+
+  readonly settings: ViewportSettings = {
+    snap: true,
+    kinds: new Set(DEFAULT_KINDS),
+    ortho: false,
+    polar: false,
+    polarStep: 45,
+    polarExtra: [],
+    otrack: false,
+    lineweights: false,
+    transparency: true,
+    dark: false,
+    zoomFactor: ZOOMFACTOR_DEFAULT,
+    grid: GRID_DEFAULTS.on,
+    gridSpacing: GRID_DEFAULTS.spacing,
+    gridMajor: GRID_DEFAULTS.major,
+    gridStyle: GRID_DEFAULTS.style,
+    gridPaperSpacing: GRID_DEFAULTS.paperSpacing,
+    gridSnap: GRID_DEFAULTS.snap,
+  }
+
+  // The hand: where it is, what it has entered, what it works with.
+  tool: ToolContract | null = null
+  cursor: Point = { x: 0, y: 0 }
+  rawCursor: Point = { x: 0, y: 0 }
+  snapMarker: SnapResult | null = null
+  gridMarker: Point | null = null
+  acquired: AcquiredPoint[] = []
+  /** The direction of the parallel snap, and where and from which line it was taken. */
+  parallel: { dir: Point; at: Point; id: number } | null = null
+  panTool = false
+  busy = false
+  showCross = false
+
+  // Painted over the drawing.
+  preview: Painter | null = null
+  overlay: Painter | null = null
+  rubber: { a: Point; b: Point; crossing: boolean } | null = null
+  gripHover: GripPick | null = null
+  gripHot: GripPick | null = null
+  gripHots: GripPick[] | null = null
+
+  /** The time slice of a large drawing's picture; 0 for one step at a time. */
+  progressiveSliceMs = PROGRESSIVE_SLICE_MS
+
+  readonly listeners = new Map<keyof ViewportEvents, ((...args: never) => void)[]>()
+  private from: Point | null = null
+  private readonly frames: Frames
+  private readonly input: PointerInput
+
+  constructor(canvas: HTMLCanvasElement) {
+    this.canvas = canvas
+    this.ctx = canvas.getContext('2d')!
+    this.frames = new Frames(this)
+    this.input = new PointerInput(this)
+    document.fonts.addEventListener('loadingdone', () => this.invalidate())
+  }
+
+  // Events
+
+  on<Name extends keyof ViewportEvents>(name: Name, listener: Listener<Name>): () => void {
+    this.listeners.set(name, [...(this.listeners.get(name) ?? []), listener])
+    return () => this.off(name, listener)
+  }
+
+  off<Name extends keyof ViewportEvents>(name: Name, listener: Listener<Name>): void {
+    const left = this.listeners.get(name)?.filter((known) => known !== listener)
+    if (left) this.listeners.set(name, left)
+  }
+
+  emit<Name extends keyof ViewportEvents>(name: Name, ...args: ViewportEvents[Name]): void {
+    const listeners = (this.listeners.get(name) ?? []) as Listener<Name>[]
+    for (const listener of listeners) listener(...args)
+  }
+
+  // The session
+
+  setSession(session: Session, options: SessionOptions = {}): void {
+    const { fit = true, view, selection = [], scene, index, lastPoint, initialView } = options
+    if (this.session && this.session !== session) this.session.onChange = null
+    this.session = session
+    this.doc = session.doc
+    this.scene = scene ?? buildScene(this.doc)
+    this.index = index ?? new SpatialIndex(this.doc)
+    this.selection = new Set(selection)
+    this.lastPoint = lastPoint ?? null
+    session.onChange = (change) => this.follow(change)
+
+    const rot = (view ? view.rot : options.rot) || 0
+    this.view = turned(this.view, this.isModel ? rot : 0)
+    if (view) {
+      const { cx, cy, zoom } = view
+      this.show({ ...this.view, cx, cy, zoom })
+    } else if (fit && this.isModel && savedViewUsable(initialView, this.scene.bbox)) {
+      this.zoomBox(initialView, 0)
+    } else if (fit) {
+      this.zoomExtents()
+    } else {
+      this.requestRender()
+    }
+    this.emit('selection', this.selection)
+    this.emit('doc')
+  }
+
+  private follow(change: ChangeInfo): void {
+    const { ids, structure, doc } = change
+    if (structure) {
+      // Layers and blocks are shared: a step made in another space shows here too.
+      this.rebuild(changesOnlyLayers(this.session, change))
+    } else if (doc === this.doc) {
+      this.frames.change(this.scene, ids, () => updateScene(this.scene, ids))
+      this.index.update(ids)
+    }
+    const lost = this.lostSelection(structure ? this.selection : ids)
+    for (const id of lost) this.selection.delete(id)
+    this.requestRender()
+    this.emit('change', change)
+    if (lost.length) this.emit('selection', this.selection)
+  }
+
+  private rebuild(keepsBoxes: boolean): void {
+    this.scene = buildScene(this.doc)
+    if (keepsBoxes) this.index.rebuild()
+    else this.index = new SpatialIndex(this.doc)
+  }
+
+  private lostSelection(ids: Iterable<number>): number[] {
+    const entity = entityLookup(this.scene)
+    return [...ids].filter((id) => this.selection.has(id) && !entity(id))
+  }
+
+  /** For changes that don't come from the session: references, patterns, marks of a comparison. */
+  refreshStructure(): void {
+    this.rebuild(false)
+    this.emit('structure')
+    this.requestRender()
+  }
+
+  // The view
+
+  /** Plain model space, neither a layout nor through one. */
+  private get isModel(): boolean {
+    return !this.layout && !this.mspace
+  }
+
+  get modelRot(): number {
+    return this.isModel ? this.view.rot || 0 : 0
+  }
+
+  private show(view: DisplayView): void {
+    this.view = view
+    this.requestRender()
+    this.emit('view')
+  }
+
+  resize(): void {
+    const { canvas } = this
+    const { width: laidWidth, height: laidHeight } = canvas.getBoundingClientRect()
+    const width = Math.max(10, Math.round(laidWidth))
+    const height = Math.max(10, Math.round(laidHeight))
+    this.dpr = devicePixelRatio || 1
+    canvas.width = Math.round(width * this.dpr)
+    canvas.height = Math.round(height * this.dpr)
+    this.view = { ...this.view, width, height }
+    this.requestRender()
+  }
+
+  zoomExtents(): void {
+    if (this.mspace) {
+      this.mspace.zoomExtents()
+      return
+    }
+    const box = this.layout ? paperRects(this.layout).sheet : this.scene.bbox
+    const { width, height } = this.view
+    this.show(fitView(box, width, height, FIT_MARGIN, this.modelRot))
+  }
+
+  zoomBox(box: Box, margin = FIT_MARGIN): void {
+    const { width, height } = this.view
+    this.show(fitView(box, width, height, margin, this.modelRot))
+  }
+
+  /** Fits the screen rectangle between two corners. */
+  zoomCorners(a: Point, b: Point, margin = FIT_MARGIN): void {
+    if (!this.modelRot) {
+      this.zoomBox(boxBetween(a, b), margin)
+      return
+    }
+    const { view } = this
+    const from = this.toScreen(a)
+    const to = this.toScreen(b)
+    const w = Math.max(Math.abs(to.x - from.x) / view.zoom, 1e-9)
+    const h = Math.max(Math.abs(to.y - from.y) / view.zoom, 1e-9)
+    const zoom = Math.min(view.width / w, view.height / h) * (1 - 2 * margin)
+    this.show({ ...view, cx: (a.x + b.x) / 2, cy: (a.y + b.y) / 2, zoom })
+  }
+
+  zoomBy(factor: number, sx = this.view.width / 2, sy = this.view.height / 2): void {
+    const { view, layout, mspace, scene } = this
+    const sheetOrDrawing = layout ? paperRects(layout).sheet : (scene?.bbox ?? null)
+    const limits = zoomLimits(mspace ? null : sheetOrDrawing, view.width, view.height)
+    const zoomed = zoomAt(view, sx, sy, factor, limits)
+    if (zoomed !== view) this.show(zoomed)
+  }
+
+  panPixels(dx: number, dy: number): void {
+    const { view } = this
+    const { x: cx, y: cy } = this.toWorld(view.width / 2 - dx, view.height / 2 - dy)
+    this.show({ ...view, cx, cy })
+  }
+
+  /** Turns the model; not an undo step, but saved with the drawing. */
+  setRot(rot: number): void {
+    if (!this.isModel || this.modelRot === rot) return
+    this.doc.viewTwist = rot
+    this.show(turned(this.view, rot))
+  }
+
+  toWorld(sx: number, sy: number): Point {
+    return screenToWorld(this.view, sx, sy)
+  }
+
+  toScreen(p: Point): Point {
+    return worldToScreen(this.view, p)
+  }
+
+  get tolWorld(): number {
+    return SNAP_PX / this.view.zoom
+  }
+
+  // Selecting
+
+  setSelection(ids: Iterable<number>): void {
+    this.selection = this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
+    this.requestRender()
+    this.emit('selection', this.selection)
+  }
+
+  selectedEntities(): Entity[] {
+    const entity = entityLookup(this.scene)
+    return [...this.selection].map(entity).filter((found) => found !== null)
+  }
+
+  pick(p: Point, options: PickOptions = {}): Entity | null {
+    if (!this.index) return null
+    return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
+  }
+
+  /** The ids in the screen rectangle between two points. */
+  box(a: Point, b: Point, crossing: boolean): number[] {
+    const rot = this.modelRot
+    const options = { skipLocked: true }
+    if (!rot) return selectInBox(this.index, boxBetween(a, b), crossing, options)
+    const c = Math.cos(rot)
+    const s = Math.sin(rot)
+    const upright = ({ x, y }: Point): Point => ({ x: x * c - y * s, y: x * s + y * c })
+    const box = boxBetween(upright(a), upright(b))
+    return selectInTurnedBox(this.index, box, rot, crossing, options)
+  }
+
+  /** Right to left on the screen. */
+  crossingDrag(a: Point, b: Point): boolean {
+    return this.toScreen(b).x < this.toScreen(a).x
+  }
+
+  // Pointing
+
+  /** The point that a position on the canvas means. */
+  resolve(sx: number, sy: number, { snap = this.settings.snap } = {}): Resolved {
+    return resolvePoint(this, sx, sy, snap)
+  }
+
+  /** In units of the space shown: what is set, not the coarser grid seen from afar. */
+  gridSnapSpacing(): number {
+    const { layout, mspace, settings } = this
+    if (!layout || mspace) return settings.gridSpacing
+    return settings.gridPaperSpacing / paperMmPerUnit(layout.plot)
+  }
+
+  /** The last point entered: what relative input, ortho, polar and some snaps are measured from. */
+  get lastPoint(): Point | null {
+    return this.from
+  }
+
+  set lastPoint(p: Point | null) {
+    this.from = p
+    if (!p) this.clearTracking()
+  }
+
+  clearTracking(): void {
+    this.parallel = null
+    this.acquired = []
+    this.input.resting.end()
+  }
+
+  /** Forgets tracking points and directions whose entity is gone. */
+  dropLostTracking(): void {
+    const { parallel, acquired } = this
+    if (!this.scene || (!parallel && !acquired.length)) return
+    const entity = entityLookup(this.scene)
+    if (parallel && !entity(parallel.id)) this.parallel = null
+    this.acquired = pruneAcquired(acquired, (id) => entity(id) !== null)
+  }
+
+  /** Shows that a drawing is opening or a long command runs. */
+  setBusy(on: boolean): void {
+    this.busy = on
+    this.input.refreshCursor()
+    this.requestRender()
+  }
+
+  // Frames
+
+  get gesture(): Gesture {
+    return this.frames.gesture
+  }
+
+  requestRender(): void {
+    this.frames.request()
+  }
+
+  render(): void {
+    this.frames.render()
+  }
+
+  /** Forgets the last picture: something changed that no scene tells of. */
+  invalidate(): void {
+    this.frames.invalidate()
+  }
+
+  /** From here until some time after `endGesture` the last picture may stand for the exact one. */
+  beginGesture(kind: 'pan' | 'zoom'): void {
+    this.frames.begin(kind)
+    this.input.resting.endPoint()
+  }
+
+  endGesture(ms?: number): void {
+    this.frames.end(ms)
+  }
+
+  sceneOpts(): DrawingOptions {
+    const { settings, selection, dpr } = this
+    return {
+      background: this.background,
+      showLineweight: settings.lineweights,
+      transparency: settings.transparency,
+      highlight: selection,
+      highlightColor: settings.dark ? '#4dd2ff' : '#0a6fd1',
+      dpr,
+    }
+  }
+
+  // Colours
+
+  get background(): string {
+    return this.settings.dark ? CANVAS_BG.dark : CANVAS_BG.light
+  }
+
+  /** A layout is a white sheet whatever the model's background. */
+  get overlayDark(): boolean {
+    return this.settings.dark && !this.layout
+  }
+
+  get inkColor(): string {
+    return overlayColours(this.overlayDark).ink
+  }
+
+  get crossColor(): string {
+    return overlayColours(this.overlayDark).cross
+  }
+}
+
+function turned({ cx, cy, zoom, width, height }: DisplayView, rot: number): DisplayView {
+  return { cx, cy, zoom, width, height, ...(rot ? { rot } : {}) }
+}
+
+function boxBetween(a: Point, b: Point): Box {
+  return {
+    minx: Math.min(a.x, b.x),
+    miny: Math.min(a.y, b.y),
+    maxx: Math.max(a.x, b.x),
+    maxy: Math.max(a.y, b.y),
+  }
+}
+
+/** Some programs store a default view whatever the drawing holds: it must show something of it. */
+export function savedViewUsable(saved: Box | null | undefined, extents: Box | null): saved is Box {
+  if (!saved || !extents || !boxesTouch(saved, extents)) return false
+  const size = Math.max(extents.maxx - extents.minx, extents.maxy - extents.miny)
+  return saved.maxy - saved.miny <= 4 * size
+}
