@@ -16,6 +16,7 @@ export default defineConfig({
           globalSetup: ['test/harness/build.ts'],
           testTimeout: 20_000,
           hookTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -174,11 +174,11 @@ export class App implements AppHost {
   }
 
   get session() {
-    return this.vp.session ?? this.active.session
+    return this.vp.session
   }
 
   get doc(): Document {
-    return this.vp.doc ?? this.active.doc
+    return this.vp.doc
   }
 
   get fileDoc(): Document {
@@ -291,9 +291,9 @@ export class App implements AppHost {
   }
 
   private refreshWindowTitle(): void {
-    const mark = this.session.dirty ? '• ' : ''
-    const program = `Quillmere ${this.version}`.trim()
-    void api.setTitle(`${mark}${this.file.name} — ${program}`).catch(() => {})
+    const name = `${this.session.dirty ? '• ' : ''}${this.file.name}`
+    element('title').textContent = name
+    void api.setTitle(`${name} — Quillmere ${this.version}`.trim()).catch(() => {})
   }
 
   // Editing
@@ -307,7 +307,9 @@ export class App implements AppHost {
   }
 
   selectAll(): void {
-    this.vp.setSelection(this.vp.index?.entries.keys() ?? [])
+    const { doc, index } = this.vp
+    const placed = doc.entities.filter((entity) => index.bboxOf(entity))
+    this.vp.setSelection(placed.map(({ id }) => id))
   }
 
   deleteSelection(): void {
@@ -326,7 +328,7 @@ export class App implements AppHost {
     const { vp } = this
     vp.view = { ...vp.view, ...earlier }
     vp.requestRender()
-    vp.emit('view', vp.view)
+    vp.emit('view')
     return true
   }
 
