@@ -70,19 +70,27 @@ export class BrowserWindow implements ShellWindow {
 
   private async settlePlace(): Promise<void> {
     const { wished, settle, maximized } = this.options.place
-    const { screenInfos } = await this.session.send('Emulation.getScreenInfos')
-    const bounds = settle(
-      screenInfos.map((screen) => ({
-        x: screen.availLeft,
-        y: screen.availTop,
-        width: screen.availWidth,
-        height: screen.availHeight,
-      })),
-    )
+    const bounds = settle(await this.workAreas())
     if (!maximized && wished && JSON.stringify(bounds) !== JSON.stringify(wished))
       await this.setBounds(bounds ?? { x: 0, y: 0, ...this.options.place.size })
     await this.readPlace()
     if (maximized && this.place) this.place.bounds = bounds ?? this.place.bounds
+  }
+
+  private async workAreas(): Promise<Bounds[]> {
+    const found = await this.session.send('Emulation.getScreenInfos').catch(() => null)
+    // Older browsers tell a page only about the screen it is on.
+    const screens =
+      found?.screenInfos ??
+      ((await this.page.evaluate(
+        '[{ availLeft: screen.availLeft, availTop: screen.availTop, availWidth: screen.availWidth, availHeight: screen.availHeight }]',
+      )) as Protocol.Emulation.ScreenInfo[])
+    return screens.map((screen) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }))
   }
 
   private async setBounds({ x, y, width, height }: Bounds): Promise<void> {
