@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { makeInsert } from '../model/entities.ts'
 import type { InsertClip, Pair } from '../model/types.ts'
 import { clipFromSpatialFilter, spatialFilterTags } from './spatialFilter.ts'
 
@@ -14,9 +13,7 @@ const rectangle: InsertClip = {
 }
 
 function stored(clip: InsertClip): Pair[] {
-  const insert = makeInsert('DOOR', { x: 100, y: 0 }, { rot: 90 })
-  insert.clip = clip
-  return spatialFilterTags(insert, { x: 0, y: 0 })
+  return spatialFilterTags({ clip })
 }
 
 test.each([
@@ -26,14 +23,30 @@ test.each([
   expect(clipFromSpatialFilter(stored(clip))).toEqual(clip)
 })
 
-test('the first transform leads from the drawing back into the block', () => {
-  const rows = stored(rectangle)
-    .filter(([code]) => code === 40)
-    .map(([, value]) => Number(value))
-  expect(rows).toHaveLength(24)
-  expect(rows[0] * 100 + rows[1] * 10 + rows[3]).toBeCloseTo(10)
-  expect(rows[4] * 100 + rows[5] * 10 + rows[7]).toBeCloseTo(0)
-  expect(rows.slice(12)).toEqual([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0])
+/** As drawing programs store it: where it was drawn, with the way back into a block inserted at 100, 0. */
+function storedInDrawing(clip: InsertClip, rows: number[]): Pair[] {
+  const tags = stored(clip)
+  const first = tags.findIndex(([code]) => code === 40)
+  return tags.map(([code, value], i) => [code, rows[i - first] ?? value])
+}
+
+test('a boundary stored as it was drawn is led back into the block', () => {
+  const drawn = { ...rectangle, pts: rectangle.pts.map((p) => ({ x: p.x + 100, y: p.y })) }
+  const straight = storedInDrawing(drawn, [1, 0, 0, -100])
+  expect(clipFromSpatialFilter(straight)?.pts).toEqual(rectangle.pts)
+  const turned = storedInDrawing(rectangle, [0, 1, 0, 0, -1, 0, 0, 0])
+  expect(clipFromSpatialFilter(turned)?.pts.map(({ x, y }) => [x, y + 0])).toEqual([
+    [0, 0],
+    [0, -10],
+    [5, -10],
+    [5, 0],
+  ])
+})
+
+test('a boundary that only fits the block as it stands is left so', () => {
+  const tags = storedInDrawing(rectangle, [1, 0, 0, -100])
+  const isNearOrigin = (pts: readonly { x: number }[]) => pts.some((p) => p.x >= 0)
+  expect(clipFromSpatialFilter(tags, isNearOrigin)?.pts).toEqual(rectangle.pts)
 })
 
 test('a point count that does not match makes the filter unusable, a missing one does not', () => {

@@ -2,7 +2,9 @@
  * The boundary that clips an INSERT hangs two dictionaries away from it: extension dictionary,
  * ACAD_FILTER, SPATIAL. Each dictionary is read once, however many INSERTs name it.
  */
-import type { InsertClip } from '../../model/types.ts'
+import { bboxOf } from '../../geometry/bounds.ts'
+import { boxOfPoints } from '../../geometry/matrix.ts'
+import type { Block, InsertClip, Point } from '../../model/types.ts'
 import { clipFromSpatialFilter } from '../../scene/spatialFilter.ts'
 import { decodeU, type Rec } from '../records.ts'
 import { normHandle } from './readContext.ts'
@@ -25,13 +27,13 @@ export class ClipObjects {
     this.objects.set(normHandle(object.get(5)), object)
   }
 
-  /** The clip of the INSERT with this extension dictionary. */
-  clipOf(dictionary: string): InsertClip | null {
+  /** The clip of the INSERT of this block with this extension dictionary. */
+  clipOf(dictionary: string, block: Block | undefined): InsertClip | null {
     const filters = this.entry(dictionary, 'ACAD_FILTER')
     const spatial = filters === undefined ? undefined : this.entry(filters, 'SPATIAL')
     const filter = spatial === undefined ? undefined : this.objects.get(normHandle(spatial))
     if (filter?.type !== 'SPATIAL_FILTER' || this.pointsLeft <= 0) return null
-    const clip = clipFromSpatialFilter(filter.tags())
+    const clip = clipFromSpatialFilter(filter.tags(), (boundary) => touches(boundary, block))
     if (clip) this.pointsLeft -= clip.pts.length
     return clip
   }
@@ -46,6 +48,28 @@ export class ClipObjects {
     }
     return entries.get(key)
   }
+}
+
+/** Enough of a block to tell where its content lies. */
+const SAMPLED = 500
+
+/** Whether any of the block's own entities comes near the boundary; true when that can't be told. */
+function touches(boundary: readonly Point[], block: Block | undefined): boolean {
+  const around = boxOfPoints(boundary)
+  const sample = (block?.entities ?? [])
+    .slice(0, SAMPLED)
+    .filter(({ type }) => type !== 'INSERT' && type !== 'DIMENSION')
+  if (!around || !sample.length) return true
+  return sample.some((entity) => {
+    const box = bboxOf(entity)
+    return (
+      box !== null &&
+      box.minx <= around.maxx &&
+      box.maxx >= around.minx &&
+      box.miny <= around.maxy &&
+      box.maxy >= around.miny
+    )
+  })
 }
 
 /** The handles in a DICTIONARY by their keys. */

@@ -27,7 +27,7 @@ export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext)
     rowSp: rec.num(45),
   }
   if (context.clipObjects.size > 0 && rec.has(360)) {
-    const clip = context.clipObjects.clipOf(rec.str(360))
+    const clip = context.clipObjects.clipOf(rec.str(360), context.doc.blocks.get(insert.block))
     if (clip) insert.clip = clip
   }
   return insert

@@ -227,7 +227,6 @@ function clipFilters(writing: Writing, o: Out): void {
     extension(o, own, handle, 'ACAD_FILTER', filters)
     extension(o, filters, own, 'SPATIAL', filter)
     ownedObject(o, 'SPATIAL_FILTER', filter, filters)
-    const base = writing.doc.blocks.get(insert.block)?.base ?? { x: 0, y: 0 }
-    o.pairs(spatialFilterTags(insert, base))
+    o.pairs(spatialFilterTags(insert))
   }
 }
