@@ -43,6 +43,8 @@ export class App implements AppHost {
   }
   readonly commands = new Map<string, () => unknown>()
   readonly shortcuts = new Map<string, () => unknown>()
+  readonly panels = new Set<(selectionOnly: boolean) => void>()
+  readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
@@ -279,10 +281,13 @@ export class App implements AppHost {
     element('prompt').textContent = this.tool?.prompt ?? ''
   }
 
-  /** The panels that follow the drawing; `selectionOnly` when only the selection changed. */
-  refreshPanels(_selectionOnly = false): void {}
+  refreshPanels(selectionOnly = false): void {
+    for (const refresh of this.panels) refresh(selectionOnly)
+  }
 
-  refreshStatus(): void {}
+  refreshStatus(): void {
+    for (const refresh of this.statusItems) refresh()
+  }
 
   updateTitle(): void {
     this.refreshWindowTitle()

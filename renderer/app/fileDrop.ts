@@ -4,6 +4,10 @@ import { toast } from '../dialogs/kit.ts'
 import type { AppHost } from './host.ts'
 
 export function bindDrop(app: AppHost, area: HTMLElement): void {
+  // Anywhere else, the browser would leave the page for the file.
+  for (const kind of ['dragover', 'drop']) {
+    document.addEventListener(kind, (event) => event.preventDefault())
+  }
   const mark = (on: boolean) => area.classList.toggle('dragover', on)
   area.addEventListener('dragover', (event) => {
     event.preventDefault()

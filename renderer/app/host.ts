@@ -66,6 +66,10 @@ export interface AppHost {
   /** Expands or collapses the command history. */
   toggleHistory(on?: boolean): void
 
+  /** What shows the drawing or its selection in a panel, told whether only the selection changed. */
+  readonly panels: Set<(selectionOnly: boolean) => void>
+  /** What shows something about the drawing in the status bar. */
+  readonly statusItems: Set<() => void>
   refreshPrompt(): void
   refreshPanels(selectionOnly?: boolean): void
   refreshStatus(): void
