@@ -6,7 +6,8 @@ import { sep } from 'node:path'
 import { createDispatch } from './api/dispatch.ts'
 import { createGrants } from './api/grants.ts'
 import { createHandlers } from './api/handlers.ts'
-import { createJsonStores } from './files/stores.ts'
+import { createSettings } from './files/settings.ts'
+import { createJsonStores, isRecord } from './files/stores.ts'
 import { createLaunchFiles, drawingArgs } from './launch.ts'
 import { lockData, onSecondInstance } from './secondCopy.ts'
 import type { Services } from './services.ts'
@@ -74,6 +75,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     grants,
     launch,
     stores,
+    settings: createSettings(stores),
   }
   const handlers = createHandlers(services)
 
@@ -87,7 +89,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     ending ??= (async () => {
       window = null
       await shell.dispose()
-      await placeWritten
+      await stores.written()
       await lock.release()
       hasEnded()
     })()
@@ -95,8 +97,8 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   }
 
   // The window, where it was when it last closed.
-  const place = await stores.loadJson('window-state.json')
-  let placeWritten: Promise<void> = Promise.resolve()
+  const storedPlace = await stores.loadJson('window-state.json').catch(() => null)
+  const place = isRecord(storedPlace) ? storedPlace : {}
   try {
     window = await shell.openWindow({
       title: 'Quillmere',
@@ -118,9 +120,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
       }),
       request: createDispatch(handlers, () => window?.startUrl),
       closing: (now) => {
-        placeWritten = placeWritten
-          .then(() => stores.saveJson('window-state.json', now))
-          .catch(() => {})
+        void stores.saveJson('window-state.json', now).catch(() => {})
       },
       held: () => closeIsAllowed(services),
       closed: () => {

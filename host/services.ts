@@ -1,5 +1,6 @@
 /** What the handlers work with: made once at start-up, alive as long as the program. */
 import type { Grants } from './api/grants.ts'
+import type { Settings } from './files/settings.ts'
 import type { JsonStores } from './files/stores.ts'
 import type { LaunchFiles } from './launch.ts'
 import type { Shell, ShellWindow } from './shell/shell.ts'
@@ -16,4 +17,5 @@ export interface Services {
   grants: Grants
   launch: LaunchFiles
   stores: JsonStores
+  settings: Settings
 }

@@ -7,13 +7,15 @@ import {
   asBytes,
   asFilters,
   isRegularFile,
-  MAX_FILE_BYTES,
   plainObject,
   readableSize,
   readGranted,
 } from './checks.ts'
 import { openDialogDir, saveDialogDefault } from './dialogFolders.ts'
 import type { Handlers } from './handlers.ts'
+
+/** Bytes that take no noticeable time. */
+const READ_AT_ONCE = 4 * 1024 * 1024
 
 type FileHandlers = Pick<
   Handlers,
@@ -23,7 +25,7 @@ type FileHandlers = Pick<
 export function fileHandlers({ shell, grants, documents }: Services): FileHandlers {
   /**
    * Grants the chosen files and reads them, all but DWGs, which the window converts from their path.
-   * Content beyond what the window takes at once is left out: it reads those files one by one.
+   * Larger ones are left out: the window reads those itself, and shows that it does.
    */
   async function openedFiles(paths: string[]): Promise<OpenedFile[]> {
     const files: OpenedFile[] = []
@@ -34,7 +36,7 @@ export function fileHandlers({ shell, grants, documents }: Services): FileHandle
       files.push(file)
       if (extname(path).toLowerCase() === '.dwg') continue
       total += await readableSize(path)
-      if (total <= MAX_FILE_BYTES) file.bytes = await readGranted(path)
+      if (total <= READ_AT_ONCE) file.bytes = await readGranted(path)
     }
     return files
   }

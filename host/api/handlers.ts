@@ -5,6 +5,7 @@
 import type { RequestName, Requests } from '../../src/api/contract.ts'
 import type { Services } from '../services.ts'
 import { fileHandlers } from './files.ts'
+import { settingsHandlers } from './settings.ts'
 import { windowHandlers } from './window.ts'
 
 type Answer<Name extends RequestName> = Awaited<ReturnType<NonNullable<Requests[Name]>>>
@@ -18,5 +19,6 @@ export function createHandlers(services: Services): Partial<Handlers> {
   return {
     ...windowHandlers(services),
     ...fileHandlers(services),
+    ...settingsHandlers(services),
   }
 }

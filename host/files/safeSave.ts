@@ -32,17 +32,27 @@ type Backup = Omit<DrawingSave, 'path'>
 
 type Files = Pick<
   typeof realFiles,
-  'access' | 'copyFile' | 'lstat' | 'open' | 'readdir' | 'realpath' | 'rename' | 'stat' | 'unlink'
+  | 'access'
+  | 'copyFile'
+  | 'lstat'
+  | 'mkdir'
+  | 'open'
+  | 'readFile'
+  | 'readdir'
+  | 'realpath'
+  | 'rename'
+  | 'stat'
+  | 'unlink'
 >
 
-/** What the module needs of the platform, replaced in tests. */
+/** What saving and the stores need of the platform, replaced in tests. */
 export interface Disk {
   files: Files
   waits: readonly number[]
   sleep(milliseconds: number): Promise<void>
 }
 
-const realDisk: Disk = {
+export const realDisk: Disk = {
   files: realFiles,
   waits: RENAME_RETRY_MS,
   sleep: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
@@ -148,6 +158,7 @@ async function keepBackup(
   const notKept = `The previous version could not be kept as ${name} (it may be open in another program or held by a sync client)`
   try {
     await rename(backup)
+    await syncFolder(disk.files, backup)
     return { backup }
   } catch {
     // Held by another program: a dated name beside it still keeps the content.
@@ -155,6 +166,7 @@ async function keepBackup(
   const dated = keptPathOf(backup)
   try {
     await rename(dated)
+    await syncFolder(disk.files, dated)
     return { backup: dated, warning: `${notKept}; it is kept as ${basename(dated)}.` }
   } catch {
     await removeTemp(copy, disk)
@@ -185,6 +197,7 @@ export async function replaceFile(
       if (!isBusy(error)) throw saveError(error, target)
       await writeInPlace(target, content, disk)
     }
+    await syncFolder(files, target)
   } finally {
     await removeTemp(temp, disk)
   }
@@ -226,6 +239,7 @@ async function writeInPlace(target: string, content: Uint8Array, disk: Disk): Pr
     })
     try {
       await writeNewFile(files, previous, old, target)
+      await syncFolder(files, previous)
     } catch (error) {
       throw saveError(error, target)
     }
@@ -256,7 +270,33 @@ async function createInPlace(target: string, content: Uint8Array, files: Files):
   }
 }
 
-/** Writes one of the host's own stores: a crash of the host never leaves half of it. */
+/**
+ * Writes one of the host's own files that must outlast a power cut, in a single step. The errors are
+ * those of the file system.
+ */
+export async function durableWrite(
+  target: string,
+  bytes: Uint8Array | string,
+  disk: Disk = realDisk,
+): Promise<void> {
+  const { files } = disk
+  const content = typeof bytes === 'string' ? new TextEncoder().encode(bytes) : bytes
+  await sweepStaleTemps(target, files)
+  const temp = tempPathOf(target, 'tmp')
+  try {
+    await writeNewFile(files, temp, content, target)
+    await retried(() => files.rename(temp, target), disk)
+  } catch (error) {
+    await removeTemp(temp, disk)
+    throw error
+  }
+  await syncFolder(files, target)
+}
+
+/**
+ * Writes one file of a cache: a crash of the host never leaves half of it. Only a power cut may,
+ * which is the price for not waiting until the disk has it.
+ */
 export async function atomicWrite(target: string, bytes: Uint8Array | string): Promise<void> {
   const temp = tempPathOf(target, 'tmp')
   try {
@@ -341,6 +381,17 @@ async function syncPath(files: Files, path: string): Promise<void> {
   } finally {
     await handle.close()
   }
+}
+
+/**
+ * Makes the names in the folder of `path` last: a new name counts as written only then. Not every
+ * system can do this, and the content is safe by now, so a failure is none of the save's.
+ */
+async function syncFolder(files: Files, path: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const handle = await files.open(dirname(path), 'r').catch(() => null)
+  await handle?.sync().catch(() => {})
+  await handle?.close().catch(() => {})
 }
 
 async function retried(run: () => Promise<void>, { waits, sleep }: Disk): Promise<void> {

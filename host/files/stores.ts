@@ -1,56 +1,108 @@
-/** The small JSON files of the user-data folder: settings, window place, last session, recent files. */
-import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { atomicWrite } from './safeSave.ts'
+/**
+ * The small JSON files of the user-data folder: settings, window place, last session, recent files,
+ * symbol folders. What a file held is never written over unseen: one that could not be read in full
+ * is set aside before its first write.
+ */
+import { extname, join } from 'node:path'
+import { type Disk, durableWrite, realDisk } from './safeSave.ts'
 
 export type JsonStores = ReturnType<typeof createJsonStores>
 
-export function createJsonStores(folder: string) {
-  const text = (value: unknown) => JSON.stringify(value, null, 2)
+export function createJsonStores(folder: string, disk: Disk = realDisk) {
+  const { files, waits, sleep } = disk
+  /** The last write of each file; the next one follows it. */
+  const writing = new Map<string, Promise<void>>()
+  /** Files whose content is not all in memory. */
+  const notRead = new Set<string>()
+
+  /** Other programs hold a file for a moment, so a refused reading is tried again. */
+  async function readText(name: string): Promise<string | null> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return await files.readFile(join(folder, name), 'utf8')
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+        if (attempt === waits.length) throw error
+        await sleep(waits[attempt])
+      }
+    }
+  }
+
+  async function write(name: string, text: string): Promise<void> {
+    await files.mkdir(folder, { recursive: true, mode: 0o700 })
+    if (notRead.has(name)) {
+      await setAside(name)
+      notRead.delete(name)
+    }
+    await durableWrite(join(folder, name), text, disk)
+  }
+
+  async function setAside(name: string): Promise<void> {
+    const ending = extname(name)
+    const time = new Date().toISOString().replace(/[:.]/g, '-')
+    const aside = `${name.slice(0, -ending.length)} (unreadable ${time})${ending}`
+    const [from, to] = [join(folder, name), join(folder, aside)]
+    try {
+      await files.copyFile(from, to)
+    } catch {
+      // Who may not read a file may often still rename it.
+      await files.rename(from, to).catch((error) => {
+        if (error.code !== 'ENOENT') throw error
+      })
+    }
+  }
 
   return {
-    /** The record in the file; empty when it is missing, broken or no record. */
-    async loadJson(name: string): Promise<Record<string, unknown>> {
+    /**
+     * The value in the file; undefined when there is no file or nothing of it can be understood.
+     * Fails when the file can't be read, which may pass.
+     */
+    async loadJson(name: string): Promise<unknown> {
+      let text: string | null
       try {
-        const value: unknown = JSON.parse(await readFile(join(folder, name), 'utf8'))
-        return isRecord(value) ? value : {}
-      } catch {
-        return {}
-      }
-    },
-
-    async saveJson(name: string, value: unknown): Promise<void> {
-      await mkdir(folder, { recursive: true })
-      await atomicWrite(join(folder, name), text(value))
-    },
-
-    /** For what must be read before anything else goes on. */
-    readJsonSync(name: string): unknown {
-      try {
-        return JSON.parse(readFileSync(join(folder, name), 'utf8'))
-      } catch {
-        return undefined
-      }
-    },
-
-    /** For what must be written before the process ends. A failure is reported and otherwise ignored. */
-    writeJsonSync(name: string, value: unknown): void {
-      const file = join(folder, name)
-      const temp = `${file}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
-      try {
-        mkdirSync(folder, { recursive: true })
-        writeFileSync(temp, text(value), { flag: 'wx' })
-        renameSync(temp, file)
+        text = await readText(name)
       } catch (error) {
-        rmSync(temp, { force: true })
-        console.error(`could not save ${name}: ${error instanceof Error ? error.message : error}`)
+        notRead.add(name)
+        throw error
       }
+      if (text === null) return undefined
+      try {
+        const value: unknown = JSON.parse(text)
+        notRead.delete(name)
+        return value
+      } catch {
+        notRead.add(name)
+        return wholeEntries(text)
+      }
+    },
+
+    /** Writes the value as it is now. Writes of one file follow one another. */
+    saveJson(name: string, value: unknown): Promise<void> {
+      const text = JSON.stringify(value, null, 2)
+      const before = writing.get(name) ?? Promise.resolve()
+      const now = before.catch(() => {}).then(() => write(name, text))
+      writing.set(name, now)
+      return now
+    },
+
+    /** Settles when nothing waits to be written any more. */
+    async written(): Promise<void> {
+      await Promise.allSettled(writing.values())
     },
   }
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
+/** What stands whole in a file that was cut off: our own files begin each entry on a line of its own. */
+function wholeEntries(text: string): unknown {
+  const lastEntry = [...text.matchAll(/,\r?\n {2}(?=\S)/g)].at(-1)?.index
+  if (lastEntry === undefined) return undefined
+  try {
+    return JSON.parse(text.slice(0, lastEntry) + (text.startsWith('[') ? ']' : '}'))
+  } catch {
+    return undefined
+  }
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
