@@ -12,7 +12,6 @@ import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
 import { Queue } from './queue.ts'
 import {
-  extOf,
   incompleteText,
   type LoadedDrawing,
   loadDrawing,
@@ -120,15 +119,12 @@ export class Documents {
     const cancel = new AbortController()
     const { signal } = cancel
     const progress = progressToast('Reading…', () => cancel.abort())
-    let content = bytes ?? null
-    if (!content && path && extOf(name) !== 'dwg') content = await api.readFile(path)
-    if (signal.aborted) throw cancelled()
     // The reader takes the bytes away.
-    const size = content?.length
+    const size = bytes?.length
     const clock = conversionClock((text) => progress.text(text))
     let loaded: LoadedDrawing
     try {
-      loaded = await loadDrawing(api, name, content, {
+      loaded = await loadDrawing(api, name, bytes ?? null, {
         path,
         signal,
         onProgress: (fraction) => progress.set(fraction),

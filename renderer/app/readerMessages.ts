@@ -2,6 +2,7 @@
 
 export type ReaderRequest =
   | { bytes: Uint8Array<ArrayBuffer> }
+  | { blob: Blob }
   /** Where the host hands the drawing over, once. */
   | { url: string }
   /** The last batch has been taken: the next may come. */

@@ -8,8 +8,8 @@ import { CodedError } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
 
-/** The bytes of a DXF file, or the address that gives them once. */
-export type DxfSource = Uint8Array | { url: string }
+/** A DXF file's content, or the address that gives it once. */
+export type DxfSource = Uint8Array | Blob | { url: string }
 
 export interface ReadingOptions {
   /** Gets the share of the work that is done, 0 to 1. */
@@ -89,7 +89,8 @@ function receiver(
 /** Moves the bytes when they are all of their memory; otherwise others may still use the rest of it. */
 function send(worker: Worker, source: DxfSource): void {
   if (!(source instanceof Uint8Array)) {
-    worker.postMessage(source satisfies ReaderRequest)
+    const request = source instanceof Blob ? { blob: source } : source
+    worker.postMessage(request satisfies ReaderRequest)
     return
   }
   const { buffer, byteOffset, byteLength } = source
@@ -101,6 +102,7 @@ function send(worker: Worker, source: DxfSource): void {
 
 async function bytesOf(source: DxfSource): Promise<Uint8Array> {
   if (source instanceof Uint8Array) return source
+  if (source instanceof Blob) return new Uint8Array(await source.arrayBuffer())
   const response = await fetch(source.url)
   if (!response.ok) {
     throw new Error('The converted drawing is no longer available; open the file again.')

@@ -22,7 +22,7 @@ async function read(source: Exclude<ReaderRequest, { ack: true }>): Promise<void
   let doc: Document
   try {
     // The bytes live only inside this call: they are gone before the document is posted.
-    doc = 'url' in source ? parse(await fetchDrawing(source.url)) : parse(takeBytes(source))
+    doc = parse('bytes' in source ? takeBytes(source) : await fetchBytes(source))
   } catch (error) {
     fail(reasonOf(error), codeOf(error) || null)
     return
@@ -42,9 +42,10 @@ function takeBytes(source: { bytes: Uint8Array<ArrayBuffer> }): Uint8Array {
   return bytes
 }
 
-async function fetchDrawing(url: string): Promise<Uint8Array> {
+async function fetchBytes(source: { blob: Blob } | { url: string }): Promise<Uint8Array> {
+  if ('blob' in source) return new Uint8Array(await source.blob.arrayBuffer())
   try {
-    const response = await fetch(url)
+    const response = await fetch(source.url)
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     return new Uint8Array(await response.arrayBuffer())
   } catch (error) {

@@ -65,7 +65,8 @@ export class OpenError extends Error {
 export type OpeningApi = Pick<
   Api,
   'isDesktop' | 'dwgAvailable' | 'dwgToDxf' | 'dwgOpen' | 'dwgCancel' | 'dwgRelease'
->
+> &
+  Partial<Pick<Api, 'readLargeFile'>>
 
 /** Reads a drawing. `bytes` may be empty afterwards: take what you need of them before. */
 export async function loadDrawing(
@@ -75,12 +76,17 @@ export async function loadDrawing(
   options: LoadOptions = {},
 ): Promise<LoadedDrawing> {
   const extension = extOf(name)
-  if (extension === 'dwg' || (bytes && looksLikeDwg(bytes))) return loadDwg(api, bytes, options)
+  const isByPath = !bytes && options.path && extension !== 'dwg'
+  const content = isByPath ? await api.readLargeFile?.(options.path as string) : bytes
+  if (options.signal?.aborted) throw cancelled()
+  if (extension === 'dwg' || (content && (await looksLikeDwg(content)))) {
+    return loadDwg(api, bytes, options)
+  }
   if (extension && extension !== 'dxf') {
     throw new OpenError(`Unsupported file type ".${extension}". Open a DWG or DXF file.`)
   }
-  if (!bytes) throw new OpenError('This file could not be read.')
-  const doc = await readSource(api, bytes, options)
+  if (!content) throw new OpenError('This file could not be read.')
+  const doc = await readSource(api, content, options)
   return { doc, format: 'dxf', notes: openingNotes(doc, []), warnings: [], conversion: null }
 }
 
@@ -92,8 +98,10 @@ export function loadPicked(
   return loadDrawing(api, name, bytes ?? null, { ...options, path })
 }
 
-function looksLikeDwg(bytes: Uint8Array): boolean {
-  return bytes.length > 6 && /^AC1\d/.test(startOf(bytes))
+async function looksLikeDwg(content: Uint8Array | Blob): Promise<boolean> {
+  const start =
+    content instanceof Blob ? new Uint8Array(await content.slice(0, 7).arrayBuffer()) : content
+  return start.length > 6 && /^AC1\d/.test(startOf(start))
 }
 
 function startOf(bytes: Uint8Array): string {
@@ -179,7 +187,7 @@ async function readSource(
   { onProgress, signal }: LoadOptions,
 ): Promise<Document> {
   try {
-    const given = source instanceof Uint8Array ? source : { url: source.url }
+    const given = 'url' in source ? { url: source.url } : source
     return await readDxfAsync(given, { onProgress, signal })
   } catch (error) {
     // Nobody will fetch it any more, and it may be large.

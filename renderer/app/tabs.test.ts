@@ -36,7 +36,9 @@ test('the tab shown after a close, and the next one round', () => {
     [5, 4, 4],
     [1, 0, 0],
   ] as const
-  expect(cases.map((numbers) => indexAfterClose(...numbers))).toEqual([2, 1, 2, 3, -1])
+  expect(cases.map(([count, closing, active]) => indexAfterClose(count, closing, active))).toEqual([
+    2, 1, 2, 3, -1,
+  ])
   expect([cycleIndex(3, 2, 1), cycleIndex(3, 0, -1), cycleIndex(0, 0, 1)]).toEqual([0, 2, -1])
 })
 

@@ -276,6 +276,8 @@ export interface HostEvents {
 export interface Api extends Requests {
   /** False when the window runs as a plain page in a browser. */
   readonly isDesktop: boolean
+  /** The content of a file the user opened, without a moment's work for the page, however large. */
+  readLargeFile?(path: string): Promise<Blob>
   /** Subscribes; the function given back ends the subscription. */
   onOpenFile(callback: (file: OpenedFile) => void): () => void
   onCloseRequest(callback: () => void): () => void

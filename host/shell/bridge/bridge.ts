@@ -5,7 +5,12 @@
 import type { HostEvents } from '../../../src/api/contract.ts'
 import { type BridgeSetup, type HostMessage, type PageMessage, pack, putBack } from './messages.ts'
 
-type Waiting = { resolve(value: unknown): void; reject(error: Error): void }
+type Waiting = {
+  resolve(value: unknown): void
+  reject(error: Error): void
+  /** How content arrives. */
+  open(response: Response): Promise<unknown>
+}
 
 export function install(setup: BridgeSetup): void {
   const page = globalThis as unknown as Record<string, unknown>
@@ -19,7 +24,11 @@ export function install(setup: BridgeSetup): void {
   const subscribers = new Map<string, Set<(data: unknown) => void>>()
   let lastId = 0
 
-  async function request(operation: string, args: unknown[]): Promise<unknown> {
+  async function request(
+    operation: string,
+    args: unknown[],
+    open: Waiting['open'] = bytesOf,
+  ): Promise<unknown> {
     const id = ++lastId
     const { value, bytes } = pack(args)
     const attachments = await Promise.all(
@@ -29,7 +38,7 @@ export function install(setup: BridgeSetup): void {
       }),
     )
     return new Promise((resolve, reject) => {
-      waiting.set(id, { resolve, reject })
+      waiting.set(id, { resolve, reject, open })
       tell({ kind: 'request', id, operation, args: value as unknown[], attachments })
     })
   }
@@ -61,7 +70,7 @@ export function install(setup: BridgeSetup): void {
     }
     try {
       for (const { at, parcel } of message.attachments)
-        putBack(message, at, await fetchParcel(parcel ?? ''))
+        putBack(message, at, await caller.open(await fetchParcel(parcel ?? '')))
       caller.resolve(message.value)
     } catch (error) {
       caller.reject(error as Error)
@@ -85,6 +94,8 @@ export function install(setup: BridgeSetup): void {
   for (const operation of setup.operations)
     api[operation] = (...args: unknown[]) => request(operation, args)
   if (api.openDropped) api.openDropped = openDropped
+  if (api.readFile)
+    api.readLargeFile = (path: unknown) => request('readFile', [path], (file) => file.blob())
   if (api.openExternal) api.openExternal = (url: unknown) => request('openExternal', [String(url)])
 
   Object.defineProperty(page, 'api', { value: Object.freeze(api), enumerable: true })
@@ -104,9 +115,13 @@ async function sendParcel(content: Uint8Array<ArrayBufferLike>): Promise<string>
   return response.text()
 }
 
-async function fetchParcel(name: string): Promise<Uint8Array> {
+async function fetchParcel(name: string): Promise<Response> {
   const response = await fetch(`/_parcel/${name}`)
   if (!response.ok) throw new Error('the content could not be fetched from the host')
+  return response
+}
+
+async function bytesOf(response: Response): Promise<Uint8Array> {
   return new Uint8Array(await response.arrayBuffer())
 }
 
