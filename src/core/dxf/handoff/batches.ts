@@ -223,16 +223,20 @@ export function decodeEnts<Item = unknown>(packet: Packet): Item[] {
 
 class Decoder {
   private readonly packet: Packet
-  private readonly kinds: ('point' | 'vertex' | 'other')[]
+  /**
+   * An object of each shape with all its keys; null for points and polyline vertices. A copy has room
+   * for every value from the start, where an object that grows key by key would move several times.
+   */
+  private readonly templates: (PlainObject | null)[]
   private at = 0
   private restAt = 0
 
   constructor(packet: Packet) {
     this.packet = packet
-    this.kinds = packet.shapes.map(({ keys, codes }) => {
-      if (codes.some((code) => code !== N)) return 'other'
-      const names = keys.join()
-      return names === 'x,y' ? 'point' : names === 'x,y,bulge' ? 'vertex' : 'other'
+    this.templates = packet.shapes.map(({ keys, codes }) => {
+      const names = codes.every((code) => code === N) ? keys.join() : ''
+      if (names === 'x,y' || names === 'x,y,bulge') return null
+      return JSON.parse(`{${keys.map((key) => `${JSON.stringify(key)}:null`).join()}}`)
     })
   }
 
@@ -246,16 +250,15 @@ class Decoder {
   }
 
   private object(id: number): PlainObject {
-    const kind = this.kinds[id]
-    if (kind === 'point') return { x: this.number(), y: this.number() }
-    if (kind === 'vertex') return { x: this.number(), y: this.number(), bulge: this.number() }
     const { keys, codes, subs } = this.packet.shapes[id]
-    const object: PlainObject = {}
-    for (let i = 0; i < keys.length; i++) {
-      const value = this.value(codes[i], keys[i], subs[i])
-      if (keys[i] === '__proto__') defineOwn(object, keys[i], value)
-      else object[keys[i]] = value
+    const template = this.templates[id]
+    if (!template) {
+      const x = this.number()
+      const y = this.number()
+      return keys.length === 2 ? { x, y } : { x, y, bulge: this.number() }
     }
+    const object = { ...template }
+    for (let i = 0; i < keys.length; i++) object[keys[i]] = this.value(codes[i], keys[i], subs[i])
     return object
   }
 
@@ -294,14 +297,4 @@ class Decoder {
         throw new Error(`entity transfer: unknown code ${code}`)
     }
   }
-}
-
-/** Assigning to this one name would change the object's prototype instead. */
-function defineOwn(object: PlainObject, key: string, value: unknown): void {
-  Object.defineProperty(object, key, {
-    value,
-    writable: true,
-    enumerable: true,
-    configurable: true,
-  })
 }
