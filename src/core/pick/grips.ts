@@ -1,0 +1,122 @@
+/** Grips: the points by which the objects that are selected can be taken hold of and reshaped. */
+import { ccwSweep, DEG, ellipseAxes } from '../geometry/matrix.ts'
+import type { DimensionDefinition, Entity, Point, Vertex } from '../model/types.ts'
+
+export type GripKind =
+  'end' | 'mid' | 'vtx' | 'seg' | 'cen' | 'quad' | 'axis' | 'ins' | 'def' | 'text' | 'dir'
+
+export interface Grip extends Point {
+  kind: GripKind
+}
+
+/** One grip of one object, by its number; `base` is where it was when it was taken. */
+export interface GripPick {
+  id: number
+  i: number
+  base: Point
+}
+
+/** How far the direction grips of endless lines lie from the base point, in drawing units. */
+export const XLINE_GRIP_DIST = 10
+
+/** The grips of an entity, always in the same order. */
+export function gripsOf(e: Entity): Grip[] {
+  switch (e.type) {
+    case 'XLINE':
+      return [grip('mid', e.p), along(e, XLINE_GRIP_DIST), along(e, -XLINE_GRIP_DIST)]
+    case 'RAY':
+      return [grip('end', e.p), along(e, XLINE_GRIP_DIST)]
+    case 'LINE':
+      return [grip('end', e.p1), grip('end', e.p2), grip('mid', middle(e.p1, e.p2))]
+    case 'LWPOLYLINE':
+      return [
+        ...e.vertices.map((vertex) => grip('vtx', vertex)),
+        ...segments(e.vertices, e.closed).map(([a, b]) => grip('seg', segmentMiddle(a, b))),
+      ]
+    case 'CIRCLE':
+      return [
+        grip('cen', e.c),
+        ...[0, 90, 180, 270].map((angle) => grip('quad', onCircle(e, angle * DEG))),
+      ]
+    case 'ARC': {
+      const start = e.a0 * DEG
+      const half = ccwSweep(start, e.a1 * DEG) / 2
+      return [
+        grip('end', onCircle(e, start)),
+        grip('end', onCircle(e, e.a1 * DEG)),
+        grip('mid', onCircle(e, start + half)),
+        grip('cen', e.c),
+      ]
+    }
+    case 'ELLIPSE': {
+      const { u, v } = ellipseAxes(e)
+      return [
+        grip('cen', e.c),
+        ...[u, opposite(u), v, opposite(v)].map((axis) => grip('axis', sum(e.c, axis))),
+      ]
+    }
+    case 'TEXT':
+    case 'MTEXT':
+    case 'INSERT':
+    case 'POINT': {
+      const second = 'p2' in e ? e.p2 : null
+      return second ? [grip('ins', e.p), grip('ins', second)] : [grip('ins', e.p)]
+    }
+    case 'LEADER':
+      return e.pts.map((point) => grip('vtx', point))
+    case 'DIMENSION': {
+      if (!e.def) return []
+      const points = definitionPoints(e.def).map((point) => grip('def', point))
+      return e.p ? [...points, grip('text', e.p)] : points
+    }
+    default:
+      return []
+  }
+}
+
+const grip = (kind: GripKind, { x, y }: Point): Grip => ({ x, y, kind })
+const sum = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y })
+const opposite = ({ x, y }: Point): Point => ({ x: -x, y: -y })
+const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
+
+function along({ p, dir }: { p: Point; dir: Point }, distance: number): Grip {
+  return grip('dir', { x: p.x + dir.x * distance, y: p.y + dir.y * distance })
+}
+
+function onCircle({ c, r }: { c: Point; r: number }, angle: number): Point {
+  return { x: c.x + r * Math.cos(angle), y: c.y + r * Math.sin(angle) }
+}
+
+function segments(vertices: readonly Vertex[], closed: boolean): [Vertex, Vertex][] {
+  const count = closed ? vertices.length : vertices.length - 1
+  return Array.from({ length: Math.max(0, count) }, (_, index) => [
+    vertices[index],
+    vertices[(index + 1) % vertices.length],
+  ])
+}
+
+/** Halfway along the segment. A bulged one rises from its chord by half the chord times the bulge. */
+function segmentMiddle(a: Vertex, b: Vertex): Point {
+  const rise = (a.bulge ?? 0) / 2
+  return sum(middle(a, b), { x: (b.y - a.y) * rise, y: (a.x - b.x) * rise })
+}
+
+/** The points that a dimension can be reshaped by, in the order of their grips. */
+function definitionPoints(def: DimensionDefinition): Point[] {
+  switch (def.kind) {
+    case 'linear':
+    case 'aligned':
+      return [def.p1, def.p2, def.at].filter(Boolean)
+    case 'angular':
+      return [...def.l1, ...def.l2, def.at]
+    case 'angular3':
+      return [def.vertex, def.p1, def.p2, def.at].filter(Boolean)
+    case 'radius':
+    case 'diameter':
+      return [def.center, def.p].filter(Boolean)
+    case 'ordinate':
+      return [def.feature, def.end].filter(Boolean)
+    default:
+      return []
+  }
+}
