@@ -173,6 +173,8 @@ export class ModelPicture {
     for (;;) {
       await nextTask()
       if (this.progress !== progress) return
+      // The scene was patched, say: the next frame begins anew.
+      if (!sameKey(progress.key, this.key())) return
       const isDone = this.drawSlice(progress)
       if (isDone) this.finish(progress)
       this.vp.requestRender()

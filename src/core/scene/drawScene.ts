@@ -6,12 +6,12 @@ import { drain, type Steps } from '../model/steps.ts'
 import type { Box, DisplayView } from '../model/types.ts'
 import { PathTracer } from './deepZoom.ts'
 import { turnedFrame } from './displayView.ts'
-import { drawItems, type Frame } from './drawItems.ts'
+import { DRAW_TICK, drawItems, type Frame } from './drawItems.ts'
 import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
 import { infiniteItem } from './infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from './itemTable.ts'
 import type { Scene } from './scene.ts'
-import type { WipeoutItem } from './sceneItems.ts'
+import type { SceneItem, WipeoutItem } from './sceneItems.ts'
 import { luminance } from './strokeLook.ts'
 import { wipeoutLevels } from './wipeoutLevels.ts'
 
@@ -100,7 +100,8 @@ export function* drawSceneSteps(
     }
   }
   if (options.highlight instanceof Set && options.highlight.size) {
-    drawHighlight(frame, scene, options.highlight, options.highlightColor ?? '#4dd2ff')
+    const colour = options.highlightColor ?? '#4dd2ff'
+    yield* drawHighlight(frame, scene, places, options.highlight, colour)
   }
 }
 
@@ -136,31 +137,48 @@ function mask({ canvas, tracer }: Frame, ops: number[], background: string): voi
 
 const HIGHLIGHT_DASH = [6, 3]
 
-function drawHighlight(
-  { canvas, tracer, reach }: Frame,
+/** Few selected objects are looked up; of many, those in view are found among what was drawn. */
+function* drawHighlight(
+  frame: Frame,
   scene: Scene,
+  places: Uint32Array,
   ids: ReadonlySet<number>,
   colour: string,
-): void {
+): Steps<void> {
+  const { canvas } = frame
   canvas.globalAlpha = 1
   canvas.strokeStyle = colour
   canvas.lineWidth = 2
   canvas.setLineDash(HIGHLIGHT_DASH)
-  for (const id of ids) {
-    for (const item of scene.byId.get(id) ?? []) {
-      const shown = item.kind === 'path' && item.inf ? infiniteItem(item, reach) : item
-      if (!shown) continue
-      canvas.beginPath()
-      if (shown.kind === 'text' || shown.kind === 'point') {
-        const box = shown.bbox!
-        const x = tracer.sx(box.minx) - 2
-        const y = tracer.sy(box.maxy) - 2
-        canvas.rect(x, y, tracer.sx(box.maxx) + 2 - x, tracer.sy(box.miny) + 2 - y)
-      } else {
-        tracer.strokePath(shown.ops, 9)
+  let work = 0
+  if (ids.size < places.length) {
+    for (const id of ids) {
+      for (const item of scene.byId.get(id) ?? []) {
+        outlineSelected(frame, item)
+        if (++work % DRAW_TICK === 0) yield
       }
-      canvas.stroke()
+    }
+  } else {
+    for (const place of places) {
+      const item = scene.table.items[place]
+      if (item && ids.has(item.id)) outlineSelected(frame, item)
+      if (++work % DRAW_TICK === 0) yield
     }
   }
   canvas.setLineDash([])
+}
+
+function outlineSelected({ canvas, tracer, reach }: Frame, item: SceneItem): void {
+  const shown = item.kind === 'path' && item.inf ? infiniteItem(item, reach) : item
+  if (!shown) return
+  canvas.beginPath()
+  if (shown.kind === 'text' || shown.kind === 'point') {
+    const box = shown.bbox!
+    const x = tracer.sx(box.minx) - 2
+    const y = tracer.sy(box.maxy) - 2
+    canvas.rect(x, y, tracer.sx(box.maxx) + 2 - x, tracer.sy(box.miny) + 2 - y)
+  } else {
+    tracer.strokePath(shown.ops, 9)
+  }
+  canvas.stroke()
 }

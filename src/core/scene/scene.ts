@@ -96,15 +96,21 @@ export class Scene {
   *placesIn(box: Box): Steps<Uint32Array> {
     const extents = this.bbox
     if (!extents || contains(box, extents)) return this.table.all()
-    if (this.grid && shareOf(extents, box) < GRID_SHARE) return this.gridPlaces(box)
+    if (this.grid && shareOf(extents, box) < GRID_SHARE) return yield* this.gridPlaces(box)
     return yield* this.table.within(box)
   }
 
-  gridPlaces(box: Box): Uint32Array {
-    const found = sceneGrid(this).query(box)
+  *gridPlaces(box: Box): Steps<Uint32Array> {
+    const found = yield* sceneGrid(this).querySteps(box)
     const places = new Uint32Array(found.length)
     for (let i = 0; i < found.length; i++) places[i] = found[i].pos
-    return places.sort()
+    places.sort()
+    // Another search in between two steps can have an item found twice.
+    let count = 0
+    for (let i = 0; i < places.length; i++) {
+      if (i === 0 || places[i] !== places[i - 1]) places[count++] = places[i]
+    }
+    return places.subarray(0, count)
   }
 
   /** Takes note of items that the builder has just added to the end of the list, from `first` on. */
@@ -244,7 +250,7 @@ export function visibleItems(
 ): readonly SceneItem[] {
   const box = { minx, miny, maxx, maxy }
   if (!scene.bbox || contains(box, scene.bbox)) return scene.items
-  const places = scene.gridPlaces(box)
+  const places = drain(scene.gridPlaces(box))
   return Array.from(places, (place) => scene.table.items[place]!)
 }
 

@@ -2,6 +2,7 @@
  * A uniform grid over a scene, so that a frame visits only what lies near it. Cells are chains in
  * typed arrays; each item has a slot, under which the last query that found it is remembered.
  */
+import { drain, type Steps } from '../model/steps.ts'
 import type { Box } from '../model/types.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -10,6 +11,8 @@ export const MAX_CELLS_AXIS = 512
 export const OVERSIZE_CELLS = 1024
 
 const NONE = -1
+/** Items looked at between two pauses of a search. */
+const QUERY_TICK = 1024
 
 function grown(array: Int32Array, length: number): Int32Array {
   const longer = new Int32Array(length)
@@ -148,17 +151,27 @@ export class SceneGrid {
 
   /** The items whose box touches the box, and those too large or endless to have cells; in no order. */
   query(box: Box): SceneItem[] {
+    return drain(this.querySteps(box))
+  }
+
+  *querySteps(box: Box): Steps<SceneItem[]> {
     const result = [...this.oversize]
     const { minx, miny, maxx, maxy } = box
     const { items, found, linkSlot, nextLink } = this
     const stamp = ++this.stamp
     const x1 = this.column(maxx)
     const y1 = this.row(maxy)
+    let visited = 0
     for (let y = this.row(miny); y <= y1; y++) {
       for (let x = this.column(minx); x <= x1; x++) {
+        if (visited >= QUERY_TICK) {
+          visited = 0
+          yield
+        }
         let link = this.firstLink[y * this.cols + x]
         for (; link !== NONE; link = nextLink[link]) {
           const slot = linkSlot[link]
+          visited++
           if (found[slot] === stamp) continue
           found[slot] = stamp
           const item = items[slot]!
