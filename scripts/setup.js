@@ -59,8 +59,8 @@ function packageInstaller() {
     [
       'apt-get',
       [
-        ['apt-get', 'update'],
-        ['apt-get', 'install', '-y'],
+        ['apt-get', '-qq', 'update'],
+        ['apt-get', '-qq', 'install', '-y'],
       ],
     ],
     ['dnf', [['dnf', 'install', '-y']]],
