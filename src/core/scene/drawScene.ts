@@ -6,7 +6,7 @@ import { drain, type Steps } from '../model/steps.ts'
 import type { Box, DisplayView } from '../model/types.ts'
 import { PathTracer } from './deepZoom.ts'
 import { turnedFrame } from './displayView.ts'
-import { DRAW_TICK, drawItems, type Frame } from './drawItems.ts'
+import { drawItems, type Frame } from './drawItems.ts'
 import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
 import { infiniteItem } from './infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from './itemTable.ts'
@@ -92,6 +92,7 @@ export function* drawSceneSteps(
     yield* drawItems(frame, places)
   } else {
     for (const level of byLevel(table, places, highest)) {
+      if (!level.length) continue
       for (const place of level) {
         if (table.rowAt(place) !== Row.wipeout) continue
         mask(frame, (table.items[place] as WipeoutItem).ops, background)
@@ -136,8 +137,9 @@ function mask({ canvas, tracer }: Frame, ops: number[], background: string): voi
 }
 
 const HIGHLIGHT_DASH = [6, 3]
+const HIGHLIGHT_CHUNK = 1024
 
-/** Few selected objects are looked up; of many, those in view are found among what was drawn. */
+/** Outlines what is selected, above everything else. */
 function* drawHighlight(
   frame: Frame,
   scene: Scene,
@@ -150,35 +152,53 @@ function* drawHighlight(
   canvas.strokeStyle = colour
   canvas.lineWidth = 2
   canvas.setLineDash(HIGHLIGHT_DASH)
-  let work = 0
-  if (ids.size < places.length) {
-    for (const id of ids) {
-      for (const item of scene.byId.get(id) ?? []) {
-        outlineSelected(frame, item)
-        if (++work % DRAW_TICK === 0) yield
-      }
-    }
-  } else {
-    for (const place of places) {
-      const item = scene.table.items[place]
-      if (item && ids.has(item.id)) outlineSelected(frame, item)
-      if (++work % DRAW_TICK === 0) yield
-    }
+  canvas.beginPath()
+  let traced = 0
+  for (const item of selectedItems(scene, places, ids)) {
+    if (item) traceOutline(frame, item)
+    if (++traced % HIGHLIGHT_CHUNK) continue
+    canvas.stroke()
+    canvas.beginPath()
+    yield
   }
+  canvas.stroke()
   canvas.setLineDash([])
 }
 
-function outlineSelected({ canvas, tracer, reach }: Frame, item: SceneItem): void {
-  const shown = item.kind === 'path' && item.inf ? infiniteItem(item, reach) : item
-  if (!shown) return
-  canvas.beginPath()
-  if (shown.kind === 'text' || shown.kind === 'point') {
-    const box = shown.bbox!
-    const x = tracer.sx(box.minx) - 2
-    const y = tracer.sy(box.maxy) - 2
-    canvas.rect(x, y, tracer.sx(box.maxx) + 2 - x, tracer.sy(box.miny) + 2 - y)
-  } else {
-    tracer.strokePath(shown.ops, 9)
+/** Few selected objects are looked up; of many, those in view are found among what was drawn. */
+function* selectedItems(
+  scene: Scene,
+  places: Uint32Array,
+  ids: ReadonlySet<number>,
+): Generator<SceneItem | null> {
+  if (ids.size < places.length) {
+    for (const id of ids) yield* scene.byId.get(id) ?? []
+    return
   }
-  canvas.stroke()
+  for (const place of places) {
+    const item = scene.table.items[place]
+    yield item && ids.has(item.id) ? item : null
+  }
+}
+
+function traceOutline({ canvas, tracer, reach }: Frame, item: SceneItem): void {
+  const { bbox } = item
+  if (!bbox) {
+    const cut = item.kind === 'path' ? infiniteItem(item, reach) : null
+    if (cut) tracer.strokePath(cut.ops, 9)
+    return
+  }
+  const isSeen =
+    bbox.minx <= reach.maxx &&
+    bbox.maxx >= reach.minx &&
+    bbox.miny <= reach.maxy &&
+    bbox.maxy >= reach.miny
+  if (!isSeen) return
+  if (item.kind === 'text' || item.kind === 'point') {
+    const x = tracer.sx(bbox.minx) - 2
+    const y = tracer.sy(bbox.maxy) - 2
+    canvas.rect(x, y, tracer.sx(bbox.maxx) + 2 - x, tracer.sy(bbox.miny) + 2 - y)
+  } else {
+    tracer.strokePath(item.ops, 9)
+  }
 }

@@ -56,20 +56,31 @@ export function opacityOf(
   return layer?.alpha !== undefined && layer.alpha >= 0 ? layer.alpha / 255 : 1
 }
 
-/** The same style with the colour indexes that plot style tables choose a pen by. */
+const variants = new WeakMap<ResolvedStyle, Map<string, ResolvedStyle>>()
+
+/** The style with some fields changed: the same record each time, since styles are shared and never change. */
+export function restyled(style: ResolvedStyle, changes: Partial<ResolvedStyle>): ResolvedStyle {
+  const key = JSON.stringify(changes)
+  let known = variants.get(style)
+  if (!known) {
+    known = new Map()
+    variants.set(style, known)
+  }
+  let variant = known.get(key)
+  if (!variant) {
+    variant = { ...style, ...changes }
+    known.set(key, variant)
+  }
+  return variant
+}
+
+/** The style with other colour indexes to plot with: what plot style tables choose a pen by. */
 export function withAci(
   style: ResolvedStyle,
   aci: number | null | undefined,
   byLayerAci: number | null | undefined = style.byLayerAci,
 ): ResolvedStyle {
-  style.aci = aci
-  if (byLayerAci !== undefined) style.byLayerAci = byLayerAci
-  return style
-}
-
-/** A copy of a style with some fields changed. Styles are shared: never change one itself. */
-export function restyled(style: ResolvedStyle, changes: Partial<ResolvedStyle>): ResolvedStyle {
-  return { ...style, ...changes }
+  return restyled(style, { aci, byLayerAci })
 }
 
 /** The face a text style is drawn with. */
@@ -168,8 +179,8 @@ function resolveStyle(
     lts: (entity.ltscale ?? 1) * globalScale,
     layerName,
     alpha: opacityOf(entity, layer, inherited),
+    aci: aciOf(entity, layer, insertAci),
   }
-  withAci(style, aciOf(entity, layer, insertAci))
   if (entity.type === 'MTEXT') {
     const byLayer = { color: BYLAYER }
     style.byLayer = resolveColor(byLayer, layer, inherited?.color)
