@@ -206,7 +206,7 @@ test.each<[what: string, record: string, fields: object]>([
 
 test('what cannot be shown is counted by its name, and the rest is read', () => {
   const doc = read(
-    'constructor WIDGET WIDGET VIEWPORT XLINE POLYLINE 70=64 VERTEX 10=1 SEQEND ATTRIB 1=x HATCH LEADER 10=1 3DSOLID 1=acis LINE',
+    'constructor WIDGET WIDGET VIEWPORT XLINE POLYLINE 70=64 VERTEX 10=1 SEQEND ATTRIB 1=x HATCH LEADER 10=1 CIRCLE 10=1e308 20=1e308 210=1 220=1 3DSOLID 1=acis LINE',
   )
   expect(doc.skipped).toEqual(
     new Map([
@@ -217,6 +217,7 @@ test('what cannot be shown is counted by its name, and the rest is read', () => 
       ['POLYLINE (unusable)', 1],
       ['HATCH (unusable)', 1],
       ['LEADER (unusable)', 1],
+      ['CIRCLE (unusable)', 1],
     ]),
   )
   expect(doc.entities.map(({ type }) => type)).toEqual(['PROXY', 'LINE'])

@@ -91,8 +91,19 @@ const unitAt = (degrees: number): Point => ({
   y: Math.sin(degrees * DEG),
 })
 
+/** Finite coordinates can still be too large to turn: null when the numbers ran over. */
+function ifFinite<E extends Entity>(entity: E): E | null {
+  return holdsFiniteNumbers(entity) ? entity : null
+}
+
+function holdsFiniteNumbers(value: unknown): boolean {
+  if (typeof value === 'number') return Number.isFinite(value)
+  if (typeof value !== 'object' || value === null) return true
+  return Object.values(value).every(holdsFiniteNumbers)
+}
+
 /** An entity built from a record of a type in `OCS_ELEVATION`, in the plan. */
-export function ocsToPlan(rec: Rec, entity: Entity): Entity {
+export function ocsToPlan(rec: Rec, entity: Entity): Entity | null {
   const m = ocsMatrix(rec, rec.num(OCS_ELEVATION.get(rec.type) ?? 30))
   if (!m) return entity
   const placed = placeInPlan(entity, m)
@@ -100,7 +111,7 @@ export function ocsToPlan(rec: Rec, entity: Entity): Entity {
   if (entity.type === 'HATCH' && placed.type === 'HATCH' && placed.pattern !== 'SOLID') {
     placed.angle = directionOf(turn(m, unitAt(entity.angle)))
   }
-  return placed
+  return ifFinite(placed)
 }
 
 function placeInPlan(entity: Entity, m: Matrix): Entity {
@@ -144,19 +155,20 @@ export function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
 }
 
 /** An ELLIPSE is stored in the world, but its normal decides which way its parameter runs. */
-export function ellipseToPlan(rec: Rec, ellipse: EllipseEntity): EllipseEntity {
+export function ellipseToPlan(rec: Rec, ellipse: EllipseEntity): EllipseEntity | null {
   const axes = ocsAxes(rec)
   const major: Vector = [rec.num(11), rec.num(21), rec.num(31)]
   const length = Math.hypot(...major)
   if (!axes || !(length > 0 && length < Infinity)) return ellipse
   const side = cross(axes.n, major)
   const flat: EllipseEntity = { ...ellipse, c: { x: 0, y: 0 }, major: { x: length, y: 0 } }
-  return transformEntity(flat, [
+  const placed = transformEntity(flat, [
     major[0] / length,
     major[1] / length,
     side[0] / length,
     side[1] / length,
     ellipse.c.x,
     ellipse.c.y,
-  ]) as EllipseEntity
+  ])
+  return ifFinite(placed as EllipseEntity)
 }

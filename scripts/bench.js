@@ -1,0 +1,37 @@
+// Runs one measurement of bench/ with Node.js: node scripts/bench.js read [entities] [runs]
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { build } from 'esbuild'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const [name, count = '1000000', runs = '3', ...others] = process.argv.slice(2)
+const names = (await readdir(join(root, 'bench')))
+  .filter((file) => file !== 'generateDrawing.ts')
+  .map((file) => file.replace(/\.ts$/, ''))
+
+if (!name || !names.includes(name)) {
+  console.log(`Name what to measure: ${names.join(', ')}.`)
+  process.exitCode = 1
+} else {
+  const folder = await mkdtemp(join(tmpdir(), 'quillmere-bench-'))
+  const outfile = join(folder, `${name}.mjs`)
+  try {
+    await build({
+      absWorkingDir: root,
+      entryPoints: [`bench/${name}.ts`],
+      outfile,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      target: 'es2023',
+      logLevel: 'warning',
+    })
+    // Each measurement exports one function.
+    const measure = Object.values(await import(pathToFileURL(outfile).href))[0]
+    console.log(await measure(Number(count), Number(runs), ...others))
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
