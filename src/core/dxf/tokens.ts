@@ -216,6 +216,25 @@ export class TokenStream {
     return Number.parseInt(this.val(i), 10)
   }
 
+  /** A handle: up to 16 hexadecimal digits as a number; NaN when the value is none. */
+  handle(i: number): number {
+    const bytes = this.body
+    let at = this.starts[i]
+    while (bytes[at] === SPACE) at++
+    const first = at
+    let handle = 0
+    for (; ; at++) {
+      const byte = bytes[at]
+      // The bit that tells small letters from capitals.
+      const letter = (byte & ~32) - 55
+      if (byte >= ZERO && byte <= NINE) handle = handle * 16 + (byte - ZERO)
+      else if (letter >= 10 && letter <= 15) handle = handle * 16 + letter
+      else break
+    }
+    while (bytes[at] === SPACE) at++
+    return at > first && handle < 2 ** 64 && isLineEnd(bytes, at) ? handle : Number.NaN
+  }
+
   /**
    * The first pair with this code among the pairs `from` to `to`, or -1. All questions about one
    * record but the first are a table look-up.

@@ -1,31 +1,31 @@
 /** How a drawing was looked at: the order its entities are drawn in, and the saved view of the model. */
-import type { Document, Entity, RawPair, SavedModelView } from '../../model/types.ts'
+import type { Document, Entity, SavedModelView } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 
 export interface DrawOrderTable {
-  /** The BLOCK_RECORD whose entities it orders. */
+  /** The BLOCK_RECORD whose entities it orders, by normalised handle. */
   owner: string
-  /** Entity handle to sort handle, both normalised. */
-  map: Map<string, string>
+  /** Entity handle to sort handle. */
+  map: Map<number, number>
 }
 
 /** Reads a SORTENTSTABLE object. */
-export function readSortents(pairs: readonly RawPair[]): DrawOrderTable {
+export function readSortents({ tk, a, b }: Rec): DrawOrderTable {
   const table: DrawOrderTable = { owner: '', map: new Map() }
-  const marker = pairs.findIndex(([code, value]) => code === 100 && value === 'AcDbSortentsTable')
-  if (marker < 0) return table
+  let i = a + 1
+  while (i < b && !(tk.codes[i] === 100 && tk.is(i, 'AcDbSortentsTable'))) i++
   let hasOwner = false
-  let pending: string | null = null
-  for (let i = marker + 1; i < pairs.length; i++) {
-    const [code, value] = pairs[i]
+  let pending = Number.NaN
+  for (i++; i < b; i++) {
+    const code = tk.codes[i]
     if (code === 330 && !hasOwner) {
-      table.owner = normHandle(value)
+      table.owner = normHandle(tk.val(i))
       hasOwner = true
-    } else if (code === 331) pending = normHandle(value)
-    else if (code === 5 && pending !== null) {
-      table.map.set(pending, normHandle(value))
-      pending = null
+    } else if (code === 331) pending = tk.handle(i)
+    else if (code === 5 && !Number.isNaN(pending)) {
+      table.map.set(pending, tk.handle(i))
+      pending = Number.NaN
     }
   }
   return table
@@ -35,59 +35,54 @@ export function readSortents(pairs: readonly RawPair[]): DrawOrderTable {
 export function applyDrawOrder(tables: readonly DrawOrderTable[], context: ReadContext): void {
   const { doc, handles, blockRecords } = context
   if (!handles) return
-  for (const { owner, map } of tables) {
-    const name = blockRecords.get(owner)
-    const list = name === undefined ? undefined : listOfBlock(doc, name)
-    if (list) applySortents(list, map, handles)
+  // A list has one table; were there several, the last one would win.
+  const tableOf = new Map<Entity[], DrawOrderTable>()
+  const lists = listsByUpperName(doc)
+  for (const table of tables) {
+    const name = blockRecords.get(table.owner)
+    if (name === undefined) continue
+    const list = doc.blocks.get(name)?.entities ?? lists.get(name.toUpperCase())
+    if (list) tableOf.set(list, table)
   }
+  for (const [list, { map }] of tableOf) applySortents(list, map, handles.get(list) ?? [])
 }
 
-function listOfBlock(doc: Document, name: string): Entity[] | undefined {
-  const upper = name.toUpperCase()
-  if (upper === '*MODEL_SPACE') return doc.entities
-  const layout = doc.layouts?.find(({ block }) => block?.toUpperCase() === upper)
-  if (layout) return layout.entities
-  const block = doc.blocks.get(name)
-  if (block) return block.entities
-  for (const [other, { entities }] of doc.blocks) {
-    if (other.toUpperCase() === upper) return entities
+function listsByUpperName(doc: Document): Map<string, Entity[]> {
+  const lists = new Map([['*MODEL_SPACE', doc.entities]])
+  const add = (name: string, list: Entity[]) => {
+    const upper = name.toUpperCase()
+    if (!lists.has(upper)) lists.set(upper, list)
   }
-  return undefined
+  for (const { block, entities } of doc.layouts ?? []) if (block) add(block, entities)
+  for (const [name, { entities }] of doc.blocks) add(name, entities)
+  return lists
 }
 
 /**
  * Sorts by sort handle, or by an entity's own handle where the table is silent. An entity without a
- * usable handle stays right behind the one before it.
+ * usable handle stays right behind the one before it. `handles` stand in the order of the list.
  */
 export function applySortents(
   list: Entity[],
-  map: ReadonlyMap<string, string>,
-  handles: ReadonlyMap<Entity, string>,
+  map: ReadonlyMap<number, number>,
+  handles: readonly number[],
 ): void {
   if (map.size === 0 || list.length < 2) return
-  const keys: (number | bigint)[] = new Array(list.length)
-  let last: number | bigint = -1
+  const keys = new Float64Array(list.length)
+  let last = -1
   let isSorted = true
   for (let i = 0; i < list.length; i++) {
-    const handle = handles.get(list[i])
-    const key = handle === undefined ? null : handleNumber(map.get(handle) ?? handle)
-    if (key !== null) {
-      if (key < last) isSorted = false
-      last = key
-    }
+    const handle = handles[i]
+    const key = map.get(handle) ?? handle
+    if (key < last) isSorted = false
+    if (key >= 0) last = key
     keys[i] = last
   }
   if (isSorted) return
   const order = Uint32Array.from(keys, (_, i) => i)
-  order.sort((a, b) => (keys[a] < keys[b] ? -1 : keys[a] > keys[b] ? 1 : a - b))
+  order.sort((a, b) => keys[a] - keys[b] || a - b)
   const before = list.slice()
   for (let i = 0; i < order.length; i++) list[i] = before[order[i]]
-}
-
-/** A handle of up to 16 digits as a number; a double holds the first 13 digits exactly. */
-function handleNumber(handle: string): number | bigint | null {
-  if (!/^[0-9A-F]{1,16}$/.test(handle)) return null
-  return handle.length <= 13 ? Number.parseInt(handle, 16) : BigInt(`0x${handle}`)
 }
 
 /** The model view of a VPORT record; null when it isn't a plan view. */

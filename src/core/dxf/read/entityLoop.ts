@@ -84,7 +84,10 @@ export function readEntityList(
     const list = isModel && rec.int(67) === 1 ? context.paperList('*PAPER_SPACE') : target
     if (type === 'VIEWPORT') {
       if (list === doc.entities) context.skip(type)
-      else addEntity(doc, readViewport(rec, context.layerH), list)
+      else {
+        addEntity(doc, readViewport(rec, context.layerH), list)
+        noteHandle(rec, list, context)
+      }
       continue
     }
 
@@ -94,7 +97,10 @@ export function readEntityList(
       continue
     }
     addEntity(doc, entity, list)
-    if (context.handles || !isModel || list !== target) noteHandle(rec, entity, list, context)
+    if (context.handles) noteHandle(rec, list, context)
+    if (CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)) {
+      context.clipH.set(normHandle(rec.get(5)), entity)
+    }
     if (type === 'INSERT' && followers.length) {
       const attributes = followers.map((attribute) => buildOrReport(attribute, context, NO_RECORDS))
       linkAttribs(entity, attributes as (TextEntity | null | undefined)[])
@@ -114,12 +120,15 @@ function following(tk: TokenStream, from: number, to: number, type: string): Rec
   return found
 }
 
-function noteHandle(rec: Rec, entity: Entity, list: Entity[], context: ReadContext): void {
-  const mayClip = CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)
-  if (!context.handles && !mayClip) return
-  const handle = normHandle(rec.get(5))
-  context.handles?.set(entity, handle)
-  if (mayClip) context.clipH.set(handle, entity)
+function noteHandle(rec: Rec, list: Entity[], { handles }: ReadContext): void {
+  if (!handles) return
+  let noted = handles.get(list)
+  if (!noted) {
+    noted = []
+    handles.set(list, noted)
+  }
+  const pair = rec.find(5)
+  noted.push(pair < 0 || rec.type === 'VIEWPORT' ? Number.NaN : rec.tk.handle(pair))
 }
 
 function buildOrReport(

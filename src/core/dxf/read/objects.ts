@@ -35,7 +35,7 @@ export function readDefinitions(
       doc.mlineStyles ??= new Map()
       doc.mlineStyles.set(rec.str(5), mlineStyleFromTags(rec.tags()))
     } else if (type === 'SORTENTSTABLE') {
-      orderTables.push(readSortents(rec.tags()))
+      orderTables.push(readSortents(rec))
     } else if (type === 'MLEADERSTYLE') {
       const style = mleaderStyleFromTags(rec.tags())
       mleaderStyles.set(rec.str(5), style)

@@ -43,8 +43,8 @@ export class ReadContext {
   /** IMAGEDEF by handle as written. */
   readonly imageDefinitions = new Map<string, ImageDefinition>()
 
-  /** Normalised handles of the entities read; only kept when the file orders its entities. */
-  handles: Map<Entity, string> | null = null
+  /** The handles of each list's entities in its order; only kept when the file orders its entities. */
+  handles: Map<Entity[], number[]> | null = null
   /** What a VIEWPORT may name as its clip boundary, by normalised handle. */
   readonly clipH = new Map<string, Entity>()
 

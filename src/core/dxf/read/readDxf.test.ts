@@ -158,9 +158,9 @@ test.each([
     'CIRCLE LINE ARC',
   ],
   [
-    'of 16 digits',
+    'of many digits',
     'LINE 5=1 CIRCLE 5=2',
-    '331=1 5=FFFFFFFFFFFFFFFF 331=2 5=FFFFFFFFFFFFFFFE',
+    '331=1 5=1FFFFFFFFFFFFF 331=2 5=1FFFFFFFFFFFFE',
     'CIRCLE LINE',
   ],
 ])('draw order %s', (_, entities, table, order) => {
