@@ -30,6 +30,7 @@ export function pickEntity(
   let picked = -1
   let least = Infinity
   for (const entry of index._query(around(p, tol))) {
+    if (index.reachDistance(entry, p) > least + EQUAL) continue
     const entity = index.entityAt(entry)
     if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) continue
     const distance = distanceNear(index, entity, p, tol)
@@ -69,12 +70,12 @@ export function selectInBox(
   const box = normBox(given)
   const selected: number[] = []
   for (const entry of index._query(box)) {
-    if (!index.touches(entry, box)) continue
     const isWithin = index.isInside(entry, box)
-    if (!isWithin && !crossing) continue
-    const entity = index.entityAt(entry)
-    if (skipLocked && isLocked(index.doc, entity)) continue
-    if (isWithin || geometryTouchesBox(entity, box, index)) selected.push(entity.id)
+    if (!isWithin && !(crossing && index.touches(entry, box))) continue
+    if (skipLocked && isLocked(index.doc, index.entityAt(entry))) continue
+    if (isWithin || geometryTouchesBox(index.entityAt(entry), box, index)) {
+      selected.push(index.idAt(entry))
+    }
   }
   return selected
 }

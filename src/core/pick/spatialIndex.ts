@@ -27,8 +27,10 @@ export const MAX_CELLS_AXIS = 1024
 export const OVERSIZE_CELLS = 256
 /** Deeper nesting adds no leaves. */
 const MAX_NESTING = 64
-/** Up to so many changed entities are looked up one by one. */
+/** Up to so many changed entities are looked up one by one, */
 const FEW = 32
+/** each among so many. */
+const NEARBY = 64
 
 export type VisibilityTest = (e: Entity) => boolean
 
@@ -72,6 +74,7 @@ export class SpatialIndex {
   /** Four numbers an entry; the first is not a number when the entity has no box. */
   private boxes = new Float64Array(4 * 64)
   private reaches = new Float64Array(4 * 64)
+  private ids = new Float64Array(64)
   /** Places in the document's list when last seen: hints. */
   private places = new Int32Array(64)
   private states = new Uint8Array(64)
@@ -80,7 +83,7 @@ export class SpatialIndex {
   private placed = 0
 
   private oversize: number[] = []
-  private grid = new Grid(null, 0, 0)
+  private grid = new Grid(new Extent())
   private readonly leaves = new Map<string, number>()
 
   constructor(doc: Document, options: { isVisible?: VisibilityTest; deferred?: boolean } = {}) {
@@ -101,8 +104,10 @@ export class SpatialIndex {
     this.marks.fill(0)
     this.stamp = 0
     this.placed = 0
+    if (n > this.states.length) this.makeRoom(n)
     const order = new Int32Array(n)
     let count = 0
+    const extent = new Extent()
     const known = new Uint8Array(this.entities.length + n)
     for (let i = 0; i < n; i++) {
       const entity = entities[i]
@@ -113,14 +118,18 @@ export class SpatialIndex {
       if (this.shows(entity)) {
         if (entry < 0) entry = yield* this.addSteps(entity, fraction)
         this.places[entry] = i
-        if (!Number.isNaN(this.boxes[4 * entry])) order[count++] = entry
+        if (!Number.isNaN(this.boxes[4 * entry])) {
+          order[count++] = entry
+          extent.include(this.reaches, entry)
+        }
       }
       if (entry >= 0) known[entry] = 1
     }
     for (let entry = 0; entry < this.entities.length; entry++) {
       if (!known[entry] && this.entities[entry]) this.drop(entry)
     }
-    this.layGrid(order.subarray(0, count))
+    yield 0.9
+    this.startGrid(extent)
     for (let k = 0; k < count; k++) {
       this.place(order[k])
       yield 0.9 + (0.1 * (k + 1)) / count
@@ -130,15 +139,15 @@ export class SpatialIndex {
   /** Renews exactly the entities with these ids: added, changed or gone. */
   update(ids: Iterable<number>): void {
     const wanted = new Set(ids)
+    const { entities } = this.doc
+    const found = wanted.size <= FEW ? [...wanted].map((id) => this.likelyPlace(id)) : [-1]
     for (const id of wanted) {
       const entry = this.entryOf.get(id)
       if (entry === undefined) continue
       this.unplace(entry)
       this.drop(entry)
     }
-    const { entities } = this.doc
-    if (wanted.size <= FEW) {
-      const found = [...wanted].map((id) => placeOf(entities, id)).filter((place) => place >= 0)
+    if (!found.includes(-1)) {
       for (const place of found.sort((a, b) => a - b)) this.addAt(place)
     } else {
       for (let i = 0; i < entities.length; i++) if (wanted.has(entities[i]?.id)) this.addAt(i)
@@ -193,6 +202,10 @@ export class SpatialIndex {
 
   entityAt(entry: number): Entity {
     return this.entities[entry]!
+  }
+
+  idAt(entry: number): number {
+    return this.ids[entry]
   }
 
   /** Whether the entity's own box touches `box`. */
@@ -250,6 +263,16 @@ export class SpatialIndex {
     }
   }
 
+  /** Mostly an entity stands where it stood or a little before, or is new and stands at the end; else -1. */
+  private likelyPlace(id: number): number {
+    const { entities } = this.doc
+    const entry = this.entryOf.get(id)
+    const last = entities.length - 1
+    const hint = entry === undefined ? last : Math.min(this.places[entry], last)
+    for (let i = hint; i >= 0 && i > hint - NEARBY; i--) if (entities[i]?.id === id) return i
+    return -1
+  }
+
   /** The entry of this very object, or -1. */
   private entryFor(e: Entity): number {
     const entry = this.entryOf.get(e.id)
@@ -301,8 +324,9 @@ export class SpatialIndex {
       this.drop(former)
     }
     const entry = this.free.pop() ?? this.entities.length
-    if (entry >= this.states.length) this.makeRoom()
+    if (entry >= this.states.length) this.makeRoom(2 * this.states.length)
     this.entities[entry] = e
+    this.ids[entry] = e.id
     this.entryOf.set(e.id, entry)
     this.states[entry] = NOT_PLACED
     this.marks[entry] = 0
@@ -314,10 +338,10 @@ export class SpatialIndex {
     return entry
   }
 
-  private makeRoom(): void {
-    const size = 2 * this.states.length
+  private makeRoom(size: number): void {
     this.boxes = grown(this.boxes, new Float64Array(4 * size))
     this.reaches = grown(this.reaches, new Float64Array(4 * size))
+    this.ids = grown(this.ids, new Float64Array(size))
     this.places = grown(this.places, new Int32Array(size))
     this.states = grown(this.states, new Uint8Array(size))
     this.marks = grown(this.marks, new Uint32Array(size))
@@ -353,25 +377,14 @@ export class SpatialIndex {
   }
 
   private layGrid(entries: Int32Array): void {
-    const { reaches } = this
-    let extent: Box | null = null
-    let widths = 0
-    for (const entry of entries) {
-      const at = 4 * entry
-      const minx = reaches[at]
-      if (minx === -Infinity) continue
-      const miny = reaches[at + 1]
-      const maxx = reaches[at + 2]
-      const maxy = reaches[at + 3]
-      widths += Math.max(maxx - minx, maxy - miny)
-      if (!extent) extent = { minx, miny, maxx, maxy }
-      if (minx < extent.minx) extent.minx = minx
-      if (miny < extent.miny) extent.miny = miny
-      if (maxx > extent.maxx) extent.maxx = maxx
-      if (maxy > extent.maxy) extent.maxy = maxy
-    }
+    const extent = new Extent()
+    for (const entry of entries) extent.include(this.reaches, entry)
+    this.startGrid(extent)
+  }
+
+  private startGrid(extent: Extent): void {
     this.oversize = []
-    this.grid = new Grid(extent, entries.length, widths / Math.max(1, entries.length))
+    this.grid = new Grid(extent)
   }
 
   private place(entry: number): void {
@@ -461,6 +474,29 @@ function grown<Numbers extends { set(from: Numbers): void }>(from: Numbers, to: 
   return to
 }
 
+/** What entries take up together; endless ones only count. */
+class Extent {
+  count = 0
+  readonly box: Box = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
+  private sizes = 0
+
+  include(reaches: Float64Array, entry: number): void {
+    const at = 4 * entry
+    const { box } = this
+    this.count++
+    if (reaches[at] === -Infinity) return
+    if (reaches[at] < box.minx) box.minx = reaches[at]
+    if (reaches[at + 1] < box.miny) box.miny = reaches[at + 1]
+    if (reaches[at + 2] > box.maxx) box.maxx = reaches[at + 2]
+    if (reaches[at + 3] > box.maxy) box.maxy = reaches[at + 3]
+    this.sizes += Math.max(reaches[at + 2] - reaches[at], reaches[at + 3] - reaches[at + 1])
+  }
+
+  get meanSize(): number {
+    return this.sizes / Math.max(1, this.count)
+  }
+}
+
 /** Cells over an extent; each is a chain of entries in the order in which they came. */
 class Grid {
   readonly cell: number
@@ -477,15 +513,16 @@ class Grid {
   private used = 0
   private spare = -1
 
-  /** `typical` is the mean size of an entry: much smaller cells would only list each many times. */
-  constructor(extent: Box | null, n: number, typical: number) {
-    const { minx, miny, maxx, maxy } = extent ?? { minx: 0, miny: 0, maxx: 1, maxy: 1 }
+  constructor({ box, count: n, meanSize }: Extent) {
+    const isEmpty = box.minx > box.maxx
+    const { minx, miny, maxx, maxy } = isEmpty ? { minx: 0, miny: 0, maxx: 1, maxy: 1 } : box
     const w = maxx - minx
     const h = maxy - miny
     const longest = Math.max(w, h, 1e-9)
     // Two roots, since the product of two finite lengths may not be finite.
     const share = (Math.sqrt(w) * Math.sqrt(h)) / Math.sqrt(Math.max(n, 1))
-    this.cell = Math.max(share, typical / 2, longest / MAX_CELLS_AXIS)
+    // Cells much smaller than the entries would only list each of them many times.
+    this.cell = Math.max(share, meanSize / 2, longest / MAX_CELLS_AXIS)
     this.x = minx
     this.y = miny
     this.columns = Math.min(MAX_CELLS_AXIS, Math.floor(w / this.cell) + 1)

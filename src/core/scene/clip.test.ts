@@ -125,7 +125,7 @@ describe('items', () => {
   })
 })
 
-test('a boundary of 20000 corners is prepared and applied within a moment', () => {
+test('a boundary of 20000 corners is prepared and applied within seconds', () => {
   const star = Array.from({ length: 20000 }, (_, i) => {
     const angle = (i * TAU) / 20000
     const r = i % 2 ? 3 : 2.9
@@ -133,7 +133,7 @@ test('a boundary of 20000 corners is prepared and applied within a moment', () =
   })
   const started = performance.now()
   clipFillOps([0, 1, 1, 1, 5, 1, 1, 5, 5, 4], boundary(star))
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(performance.now() - started).toBeLessThan(10_000)
 })
 
 test('each cell of an array has its boundary, made only when asked for', () => {

@@ -24,22 +24,25 @@ import {
 import {
   type LaidOutGlyph,
   type LaidOutRule,
-  layoutMText,
+  layoutLines,
   type MTextLayout,
+  type TextBlock,
+  withGlyphs,
 } from '../text/mtextLayout.ts'
 import {
   gdtModel,
   isGdtFont,
-  type StrokeLayout,
   shxSubstitute,
   strokeAdvance,
   strokeLayout,
+  strokeTop,
 } from '../text/strokeFont.ts'
 import type { Placement } from './outlines.ts'
 import {
   type ItemSink,
   OP_L,
   OP_M,
+  type PathItem,
   type PathOps,
   pathItem,
   type ResolvedStyle,
@@ -88,9 +91,8 @@ function emitText(
   const text = displayedText(e, textStyle?.fontFile || textStyle?.font)
   if (!text) return
   const frame = textFrame(e, sink.doc)
-  const strokes = frame.stroke ? strokeLayout(text, frame.h) : null
-  if (strokes) {
-    emitStrokeText(sink, strokes, frame, style, rootId)
+  if (frame.stroke) {
+    sink.push(strokeTextItem(text, frame, style), rootId)
     return
   }
   const isFitted = e.hAlign === 3 || e.hAlign === 5
@@ -130,34 +132,57 @@ function continuous(style: ResolvedStyle): ResolvedStyle {
   return style.lt === 'CONTINUOUS' ? style : restyled(style, { lt: 'CONTINUOUS' })
 }
 
-function emitStrokeText(
-  sink: ItemSink,
-  { strokes, width }: StrokeLayout,
-  frame: TextFrame,
-  style: ResolvedStyle,
-  rootId: number,
-): void {
-  const { o, wf, t, xf } = frame
-  const cos = Math.cos(frame.rot)
-  const sin = Math.sin(frame.rot)
-  const toWorld = (along: number, up: number): Point => {
+/**
+ * A line of text in strokes. Strokes take far more room than the text they draw, so they are made when
+ * somebody first asks for them: in a large drawing most text is never seen at a readable size.
+ */
+function strokeTextItem(text: string, frame: TextFrame, style: ResolvedStyle): PathItem {
+  const { h, wf, xf } = frame
+  const toWorld = worldOf(frame)
+  const along = Math.cos(frame.rot)
+  const up = Math.sin(frame.rot)
+  let ops: PathOps | null = null
+  return {
+    kind: 'path',
+    get ops() {
+      ops ??= strokeOps(text, frame)
+      return ops
+    },
+    style: continuous(style),
+    bbox: boxOf(textCorners({ ...frame, top: strokeTop(text) * h })),
+    id: 0,
+    pos: 0,
+    strokeText: {
+      p: toWorld(0, 0),
+      h,
+      rot: xf ? Math.atan2(xf[1] * along + xf[3] * up, xf[0] * along + xf[2] * up) : frame.rot,
+      w: (strokeAdvance(text) ?? 0) * h * wf,
+    },
+  }
+}
+
+/** From along and above the baseline to the world. */
+function worldOf({ o, rot, xf }: TextFrame): (along: number, up: number) => Point {
+  const cos = Math.cos(rot)
+  const sin = Math.sin(rot)
+  return (along, up) => {
     const x = o.x + along * cos - up * sin
     const y = o.y + along * sin + up * cos
     return xf ? { x: xf[0] * x + xf[2] * y + xf[4], y: xf[1] * x + xf[3] * y + xf[5] } : { x, y }
   }
+}
+
+function strokeOps(text: string, frame: TextFrame): PathOps {
+  const { h, wf, t } = frame
+  const toWorld = worldOf(frame)
   const ops: PathOps = []
-  const box = boxOf(textCorners(frame))
-  for (const stroke of strokes) {
+  for (const stroke of strokeLayout(text, h)?.strokes ?? []) {
     for (let i = 0; i < stroke.length; i += 2) {
       const p = toWorld(stroke[i] * wf + stroke[i + 1] * t, stroke[i + 1])
       ops.push(i ? OP_L : OP_M, p.x, p.y)
-      growBox(box, p)
     }
   }
-  const item = pathItem(ops, continuous(style), box)
-  const rot = xf ? Math.atan2(xf[1] * cos + xf[3] * sin, xf[0] * cos + xf[2] * sin) : frame.rot
-  item.strokeText = { p: toWorld(0, 0), h: frame.h, rot, w: width * wf }
-  sink.push(item, rootId)
+  return ops
 }
 
 /** An MTEXT in world coordinates: parsed, given its style's face, and laid out once for its box. */
@@ -166,7 +191,7 @@ class PlacedMText {
   private readonly e: MTextEntity
   private readonly textStyle: TextStyle | undefined
   private readonly model: MTextModel
-  private readonly layout: MTextLayout
+  private readonly block: TextBlock
   private readonly hasStrokes: boolean
   private readonly p: Point
   private readonly h: number
@@ -191,7 +216,7 @@ class PlacedMText {
     this.sin = Math.sin(this.rot)
     this.boxW = (e.width || 0) * place.scale
     const face = faceOf(textStyle)
-    this.layout = layoutMText(this.model, {
+    this.block = layoutLines(this.model, {
       width: this.boxW,
       attach: e.attach || 1,
       lineSpacing: e.lineSpacing || 1,
@@ -204,11 +229,12 @@ class PlacedMText {
       this.emitCanvasText(sink, style, rootId)
       return
     }
-    for (const line of this.strokeLines()) this.emitStrokeLine(sink, line, style, rootId)
-    const glyphs = this.layout.glyphs.filter(({ stroke, text }) => !stroke && text.trim())
-    const rules = this.layout.rules.filter(({ stroke }) => !stroke)
+    const layout = withGlyphs(this.block)
+    for (const line of strokeLines(layout)) this.emitStrokeLine(sink, line, style, rootId)
+    const glyphs = layout.glyphs.filter(({ stroke, text }) => !stroke && text.trim())
+    const rules = layout.rules.filter(({ stroke }) => !stroke)
     if (!glyphs.length && !rules.length) return
-    this.emitCanvasText(sink, style, rootId, { ...this.layout, glyphs, rules })
+    this.emitCanvasText(sink, style, rootId, { ...layout, glyphs, rules })
   }
 
   private emitCanvasText(
@@ -250,7 +276,7 @@ class PlacedMText {
 
   /** The box of the whole text, lines that a long word makes wider than it included. */
   private box(): Box {
-    const { x0, y0, width, height, lines } = this.layout
+    const { x0, y0, width, height, lines } = this.block
     let left = x0
     let right = x0 + width
     for (const { x, w } of lines) {
@@ -264,38 +290,6 @@ class PlacedMText {
       this.toWorld(right, bottom),
       this.toWorld(left, bottom),
     ])
-  }
-
-  /** The stroke-font content, one group for each colour on each line. */
-  private strokeLines(): Iterable<StrokeLine> {
-    const groups = new Map<string, StrokeLine>()
-    const groupOf = ({ li = 0, color }: LaidOutGlyph | LaidOutRule): StrokeLine => {
-      const key = `${li} ${color?.rgb ?? color?.aci ?? ''}`
-      let group = groups.get(key)
-      if (!group) {
-        group = { li, color, strokes: [] }
-        groups.set(key, group)
-      }
-      return group
-    }
-    for (const glyph of this.layout.glyphs) {
-      if (!glyph.stroke) continue
-      const { strokes } = strokeLayout(glyph.text, glyph.h, glyph.track) ?? { strokes: [] }
-      const slant = Math.tan(glyph.oblique * DEG)
-      const group = groupOf(glyph)
-      for (const stroke of strokes) {
-        const placed: number[] = []
-        for (let i = 0; i < stroke.length; i += 2) {
-          const up = stroke[i + 1]
-          placed.push(glyph.x + stroke[i] * glyph.wf + up * slant, glyph.y - up)
-        }
-        group.strokes.push(placed)
-      }
-    }
-    for (const rule of this.layout.rules) {
-      if (rule.stroke) groupOf(rule).strokes.push([rule.x1, rule.y, rule.x2, rule.y])
-    }
-    return groups.values()
   }
 
   private emitStrokeLine(
@@ -322,7 +316,7 @@ class PlacedMText {
     const ownColor = runColor(color, style)
     if (ownColor) look = withAci(restyled(look, { color: ownColor }), runAci(color, style))
     const item = pathItem(ops, look, unionBox(this.box(), strokeBox))
-    const line = this.layout.lines[li]
+    const line = this.block.lines[li]
     item.strokeText = {
       p: this.toWorld(left, line.y),
       h: line.h,
@@ -338,6 +332,38 @@ interface StrokeLine {
   color: RunColor | null
   /** In the layout's frame. */
   strokes: number[][]
+}
+
+/** The stroke-font content, one group for each colour on each line. */
+function strokeLines(layout: MTextLayout): Iterable<StrokeLine> {
+  const groups = new Map<string, StrokeLine>()
+  const groupOf = ({ li = 0, color }: LaidOutGlyph | LaidOutRule): StrokeLine => {
+    const key = `${li} ${color?.rgb ?? color?.aci ?? ''}`
+    let group = groups.get(key)
+    if (!group) {
+      group = { li, color, strokes: [] }
+      groups.set(key, group)
+    }
+    return group
+  }
+  for (const glyph of layout.glyphs) {
+    if (!glyph.stroke) continue
+    const { strokes } = strokeLayout(glyph.text, glyph.h, glyph.track) ?? { strokes: [] }
+    const slant = Math.tan(glyph.oblique * DEG)
+    const group = groupOf(glyph)
+    for (const stroke of strokes) {
+      const placed: number[] = []
+      for (let i = 0; i < stroke.length; i += 2) {
+        const up = stroke[i + 1]
+        placed.push(glyph.x + stroke[i] * glyph.wf + up * slant, glyph.y - up)
+      }
+      group.strokes.push(placed)
+    }
+  }
+  for (const rule of layout.rules) {
+    if (rule.stroke) groupOf(rule).strokes.push([rule.x1, rule.y, rule.x2, rule.y])
+  }
+  return groups.values()
 }
 
 function advanceOf(text: string, { font, bold, italic, stroke }: RunProps, face: string): number {

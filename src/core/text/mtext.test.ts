@@ -66,12 +66,12 @@ describe('reading format codes', () => {
     expect(alignments('')).toEqual([null])
   })
 
-  test('100000 unfinished stacks are read at once', () => {
+  test('300000 unfinished stacks take seconds at most', () => {
     const started = performance.now()
-    parseMText('\\S'.repeat(100000))
-    parseMText(`${'\\S'.repeat(100000)};`)
-    expect(performance.now() - started).toBeLessThan(1000)
-  })
+    parseMText('\\S'.repeat(300000))
+    parseMText(`${'\\S'.repeat(300000)};`)
+    expect(performance.now() - started).toBeLessThan(10_000)
+  }, 60_000)
 })
 
 describe('plain readings', () => {

@@ -79,15 +79,19 @@ export interface LaidOutLine {
   x: number
 }
 
-export interface MTextLayout {
+/** The lines of a text and the box around them. */
+export interface TextBlock {
   lines: LaidOutLine[]
-  glyphs: LaidOutGlyph[]
-  rules: LaidOutRule[]
   width: number
   height: number
   /** The box's left and top edges. */
   x0: number
   y0: number
+}
+
+export interface MTextLayout extends TextBlock {
+  glyphs: LaidOutGlyph[]
+  rules: LaidOutRule[]
 }
 
 export interface LayoutOptions {
@@ -116,6 +120,21 @@ export function approxMeasure(text: string, props: RunProps): number {
 }
 
 export function layoutMText(model: MTextModel, options: LayoutOptions = {}): MTextLayout {
+  return withGlyphs(layoutLines(model, options))
+}
+
+/** Turns finished lines into strings and rules to draw. */
+export function withGlyphs(block: TextBlock): MTextLayout {
+  const placed = new PlacedParts()
+  block.lines.forEach((line, i) => {
+    placed.addLine(line, i)
+  })
+  const { glyphs, rules } = placed
+  return { ...block, glyphs, rules }
+}
+
+/** All of the layout but the strings to draw: enough to know the box. */
+export function layoutLines(model: MTextModel, options: LayoutOptions = {}): TextBlock {
   const { width = 0, attach = 1, lineSpacing = 1, measure = approxMeasure } = options
   const advance: RunMeasure = (text, props) => measure(text, props) * props.wf * props.track
   const lines = model.paras.flatMap((paragraph) =>
@@ -144,13 +163,7 @@ export function layoutMText(model: MTextModel, options: LayoutOptions = {}): MTe
     const free = boxWidth - line.ind - line.w
     line.x = x0 + line.ind + (free * (line.align ?? column)) / 2
   }
-
-  const placed = new PlacedParts()
-  lines.forEach((line, i) => {
-    placed.addLine(line, i)
-  })
-  const { glyphs, rules } = placed
-  return { lines, glyphs, rules, width: boxWidth, height, x0, y0 }
+  return { lines, width: boxWidth, height, x0, y0 }
 }
 
 function isStroked(line: LaidOutLine): boolean {
@@ -285,7 +298,6 @@ function tallest(items: readonly { props: RunProps }[]): number {
   return items.reduce((height, { props }) => Math.max(height, props.h), 0)
 }
 
-/** Turns the parts of finished lines into strings and rules to draw. */
 class PlacedParts {
   readonly glyphs: LaidOutGlyph[] = []
   readonly rules: LaidOutRule[] = []

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import { parseMText } from './mtext.ts'
-import { gdtModel, isGdtFont, shxSubstitute, strokeAdvance, strokeLayout } from './strokeFont.ts'
+import {
+  gdtModel,
+  isGdtFont,
+  STROKE_DESCENT,
+  shxSubstitute,
+  strokeAdvance,
+  strokeLayout,
+  strokeTop,
+} from './strokeFont.ts'
 
 test.each([
   ['romans.shx', true],
@@ -20,7 +28,7 @@ test.each([
   expect(shxSubstitute(font) !== null).toBe(isStroke)
 })
 
-test('every printable character lies between its bounds, capitals on the baseline and at full height', () => {
+test('every printable character lies within its bounds, capitals on the baseline and at full height', () => {
   for (let code = 33; code < 127; code++) {
     const character = String.fromCharCode(code)
     const { strokes, width } = strokeLayout(character, 21)!
@@ -28,6 +36,8 @@ test('every printable character lies between its bounds, capitals on the baselin
     const ys = strokes.flatMap((stroke) => stroke.filter((_, i) => i % 2 === 1))
     expect(Math.min(...xs), character).toBeGreaterThanOrEqual(0)
     expect(Math.max(...xs), character).toBeLessThanOrEqual(width)
+    expect(Math.min(...ys), character).toBeGreaterThanOrEqual(-21 * STROKE_DESCENT)
+    expect(Math.max(...ys), character).toBeLessThanOrEqual(21 * strokeTop(character))
     if (!/[A-Z]/.test(character)) continue
     expect([Math.min(...ys), Math.max(...ys)], character).toEqual([character === 'Q' ? -2 : 0, 21])
   }

@@ -128,6 +128,18 @@ export function strokeAdvance(text: string): number | null {
   return width / CAP
 }
 
+/** How high the strokes of a text rise, for capitals 1 high: brackets and slashes stand above them. */
+export function strokeTop(text: string): number {
+  const font = simplex()
+  let top = CAP
+  for (const character of text) {
+    for (const stroke of font.get(character.codePointAt(0)!)?.strokes ?? []) {
+      for (let i = 1; i < stroke.length; i += 2) if (stroke[i] > top) top = stroke[i]
+    }
+  }
+  return top / CAP
+}
+
 const GDT_MAP: Readonly<Record<string, string>> = {
   a: '\u2220', // angularity
   b: '\u27c2', // perpendicularity
