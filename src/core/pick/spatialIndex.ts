@@ -250,6 +250,11 @@ export class SpatialIndex {
     return this.places[entry]
   }
 
+  /** How many entities it holds. */
+  get size(): number {
+    return this.placed
+  }
+
   /** The side of a grid cell, about as large as the room that one entity has. */
   get cellSize(): number {
     return this.grid.cell
