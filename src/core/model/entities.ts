@@ -1,4 +1,8 @@
-/** The factories of entities: each copies the points it is given and fills in what its type defaults to. */
+/**
+ * The factories of entities: each copies the points it is given and fills in what its type defaults to.
+ * The fields are assigned to the common ones, not spread beside them: a spread gives every single
+ * object a hidden class of its own, which makes all later work on many entities slow.
+ */
 import { BYLAYER } from './document.ts'
 import type {
   ArcEntity,
@@ -50,7 +54,7 @@ export function entityHead<T extends string>(
 }
 
 export function makeLine(p1: Point, p2: Point, o?: HeadOptions): LineEntity {
-  return { ...entityHead('LINE', o), p1: copied(p1), p2: copied(p2) }
+  return Object.assign(entityHead('LINE', o), { p1: copied(p1), p2: copied(p2) })
 }
 
 /** Null when `dir` has no direction. */
@@ -62,19 +66,18 @@ export function makeXline(
 ): XlineEntity | null {
   const length = Math.hypot(dir.x, dir.y)
   if (!(length > 0 && length < Infinity)) return null
-  return {
-    ...entityHead(type, o),
+  return Object.assign(entityHead(type, o), {
     p: copied(p),
     dir: { x: dir.x / length, y: dir.y / length },
-  }
+  })
 }
 
 export function makeCircle(c: Point, r: number, o?: HeadOptions): CircleEntity {
-  return { ...entityHead('CIRCLE', o), c: copied(c), r }
+  return Object.assign(entityHead('CIRCLE', o), { c: copied(c), r })
 }
 
 export function makeArc(c: Point, r: number, a0: number, a1: number, o?: HeadOptions): ArcEntity {
-  return { ...entityHead('ARC', o), c: copied(c), r, a0, a1 }
+  return Object.assign(entityHead('ARC', o), { c: copied(c), r, a0, a1 })
 }
 
 export function makeEllipse(
@@ -85,7 +88,13 @@ export function makeEllipse(
   a1 = 2 * Math.PI,
   o?: HeadOptions,
 ): EllipseEntity {
-  return { ...entityHead('ELLIPSE', o), c: copied(c), major: copied(major), ratio, a0, a1 }
+  return Object.assign(entityHead('ELLIPSE', o), {
+    c: copied(c),
+    major: copied(major),
+    ratio,
+    a0,
+    a1,
+  })
 }
 
 export function makePolyline(
@@ -94,7 +103,7 @@ export function makePolyline(
   o?: HeadOptions,
 ): PolylineEntity {
   const copies: Vertex[] = vertices.map((v) => ({ x: v.x, y: v.y, bulge: v.bulge ?? 0 }))
-  return { ...entityHead('LWPOLYLINE', o), vertices: copies, closed }
+  return Object.assign(entityHead('LWPOLYLINE', o), { vertices: copies, closed })
 }
 
 export function makeRect(p1: Point, p2: Point, o?: HeadOptions): PolylineEntity {
@@ -108,15 +117,14 @@ export function makeSpline(
     'degree' | 'ctrl' | 'knots' | 'weights' | 'fit' | 'closed' | 'startTan' | 'endTan'
   > = {},
 ): SplineEntity {
-  const spline: SplineEntity = {
-    ...entityHead('SPLINE', o),
+  const spline: SplineEntity = Object.assign(entityHead('SPLINE', o), {
     degree: o.degree ?? 3,
     ctrl: (o.ctrl ?? []).map(copied),
     knots: [...(o.knots ?? [])],
     weights: o.weights ? [...o.weights] : null,
     fit: (o.fit ?? []).map(copied),
     closed: o.closed ?? false,
-  }
+  })
   if (o.startTan) spline.startTan = copied(o.startTan)
   if (o.endTan) spline.endTan = copied(o.endTan)
   return spline
@@ -131,8 +139,7 @@ export function makeText(
     'rot' | 'widthFactor' | 'style' | 'hAlign' | 'vAlign' | 'oblique' | 'genFlags' | 'p2'
   > = {},
 ): TextEntity {
-  const entity: TextEntity = {
-    ...entityHead('TEXT', o),
+  const entity: TextEntity = Object.assign(entityHead('TEXT', o), {
     p: copied(p),
     height,
     text,
@@ -141,7 +148,7 @@ export function makeText(
     style: o.style ?? 'STANDARD',
     hAlign: o.hAlign ?? 0,
     vAlign: o.vAlign ?? 0,
-  }
+  })
   if (o.oblique) entity.oblique = o.oblique
   if (o.genFlags) entity.genFlags = o.genFlags
   if (o.p2) entity.p2 = copied(o.p2)
@@ -154,8 +161,7 @@ export function makeMText(
   text: string,
   o: Options<MTextEntity, 'width' | 'rot' | 'attach' | 'style' | 'lineSpacing'> = {},
 ): MTextEntity {
-  return {
-    ...entityHead('MTEXT', o),
+  return Object.assign(entityHead('MTEXT', o), {
     p: copied(p),
     height,
     text,
@@ -164,15 +170,15 @@ export function makeMText(
     attach: o.attach ?? 1,
     style: o.style ?? 'STANDARD',
     lineSpacing: o.lineSpacing ?? 1,
-  }
+  })
 }
 
 export function makePoint(p: Point, o?: HeadOptions): PointEntity {
-  return { ...entityHead('POINT', o), p: copied(p) }
+  return Object.assign(entityHead('POINT', o), { p: copied(p) })
 }
 
 export function makeSolid(pts: readonly Point[], o?: HeadOptions): SolidEntity {
-  return { ...entityHead('SOLID', o), pts: pts.map(copied) }
+  return Object.assign(entityHead('SOLID', o), { pts: pts.map(copied) })
 }
 
 export function makeInsert(
@@ -180,8 +186,7 @@ export function makeInsert(
   p: Point,
   o: Options<InsertEntity, 'sx' | 'sy' | 'rot' | 'cols' | 'rows' | 'colSp' | 'rowSp'> = {},
 ): InsertEntity {
-  return {
-    ...entityHead('INSERT', o),
+  return Object.assign(entityHead('INSERT', o), {
     block,
     p: copied(p),
     sx: o.sx ?? 1,
@@ -191,7 +196,7 @@ export function makeInsert(
     rows: o.rows ?? 1,
     colSp: o.colSp ?? 0,
     rowSp: o.rowSp ?? 0,
-  }
+  })
 }
 
 /** Keeps the loop list it is given, without copying it. */
@@ -199,32 +204,30 @@ export function makeHatch(
   loops: HatchLoop[],
   o: Options<HatchEntity, 'solid' | 'pattern' | 'angle' | 'scale'> = {},
 ): HatchEntity {
-  return {
-    ...entityHead('HATCH', o),
+  return Object.assign(entityHead('HATCH', o), {
     loops,
     solid: o.solid ?? true,
     pattern: o.pattern ?? 'SOLID',
     angle: o.angle ?? 0,
     scale: o.scale ?? 1,
-  }
+  })
 }
 
 export function makeDimension(
   block: string,
   o: Options<DimensionEntity, 'dimType' | 'p' | 'text'> = {},
 ): DimensionEntity {
-  return {
-    ...entityHead('DIMENSION', o),
+  return Object.assign(entityHead('DIMENSION', o), {
     block,
     dimType: o.dimType ?? 0,
     p: o.p ? copied(o.p) : null,
     text: o.text ?? '',
-  }
+  })
 }
 
 export function makeLeader(
   pts: readonly Point[],
   o: Options<LeaderEntity, 'arrow'> = {},
 ): LeaderEntity {
-  return { ...entityHead('LEADER', o), pts: pts.map(copied), arrow: o.arrow ?? true }
+  return Object.assign(entityHead('LEADER', o), { pts: pts.map(copied), arrow: o.arrow ?? true })
 }

@@ -5,7 +5,7 @@
  * The types that fill large drawings are made as one literal each, so that all entities of a type
  * share one hidden class; rarer ones come from the factories.
  */
-import { makeEllipse, makeLeader, makeSolid, makeXline } from '../../model/entities.ts'
+import { entityHead, makeEllipse, makeLeader, makeSolid, makeXline } from '../../model/entities.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -106,7 +106,7 @@ export function buildSolid(rec: Rec, o: CommonProperties): SolidEntity {
 }
 
 export function buildFace(rec: Rec, o: CommonProperties): FaceEntity {
-  return { ...makeSolid(corners(rec), o), type: '3DFACE', inv: rec.int(70) & 15 }
+  return Object.assign(entityHead('3DFACE', o), { pts: corners(rec), inv: rec.int(70) & 15 })
 }
 
 export function buildLeader(rec: Rec, o: CommonProperties): LeaderEntity | null {

@@ -19,17 +19,17 @@ import { normHandle, type ReadContext } from './readContext.ts'
 
 export function buildImage(rec: Rec, o: CommonProperties, context: ReadContext): ImageEntity {
   const definition = context.imageDefinitions.get(rec.str(340)) ?? null
-  return { ...entityHead('IMAGE', o), ...imageFromTags(rec.tags(), definition) }
+  return Object.assign(entityHead('IMAGE', o), imageFromTags(rec.tags(), definition))
 }
 
 export function buildWipeout(rec: Rec, o: CommonProperties): WipeoutEntity {
   const { def: _def, path: _path, ...frame } = imageFromTags(rec.tags(), null)
-  return { ...entityHead('WIPEOUT', o), ...frame }
+  return Object.assign(entityHead('WIPEOUT', o), frame)
 }
 
 export function buildMline(rec: Rec, o: CommonProperties): MLineEntity | null {
   const fields = mlineFromTags(rec.tags())
-  return fields && { ...entityHead('MLINE', o), ...fields }
+  return fields && Object.assign(entityHead('MLINE', o), fields)
 }
 
 export function buildMleader(
@@ -43,7 +43,7 @@ export function buildMleader(
   const read = mleaderFromTags(rec.tags(), style)
   if (!read) return null
   const { textStyleH, ...fields } = read
-  const mleader: MLeaderEntity = { ...entityHead('MLEADER', o), ...fields }
+  const mleader: MLeaderEntity = Object.assign(entityHead('MLEADER', o), fields)
   const textStyle = textStyleH === undefined ? undefined : textStyles.get(normHandle(textStyleH))
   if (textStyle && textStyle.toUpperCase() !== 'STANDARD') mleader.textStyle = textStyle
   return mleader
@@ -59,8 +59,7 @@ export function buildOleFrame(rec: Rec, o: CommonProperties): OleFrameEntity {
   const data = rec.all(310)
   const own: [Point, Point] = [pointAt(rec, 10), pointAt(rec, 11)]
   const inData = areUsable(rec, own) ? null : oleFrameCorners(data)
-  return {
-    ...entityHead('OLE2FRAME', o),
+  return Object.assign(entityHead('OLE2FRAME', o), {
     p1: inData?.p1 ?? own[0],
     p2: inData?.p2 ?? own[1],
     version: rec.int(70),
@@ -68,7 +67,7 @@ export function buildOleFrame(rec: Rec, o: CommonProperties): OleFrameEntity {
     kind: rec.int(71),
     tile: rec.int(72),
     data,
-  }
+  })
 }
 
 function areUsable(rec: Rec, [q1, q2]: [Point, Point]): boolean {

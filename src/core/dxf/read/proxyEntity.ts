@@ -32,7 +32,10 @@ export function proxyEntity(
   if (!graphics && !isSolid) return undefined
 
   const isProxyObject = rec.type === 'ACAD_PROXY_ENTITY'
-  const proxy: ProxyEntity = { ...entityHead('PROXY', o), name: rec.type, parts: [] }
+  const proxy: ProxyEntity = Object.assign(entityHead('PROXY', o), {
+    name: rec.type,
+    parts: [],
+  })
   if (graphics) {
     const version =
       isProxyObject && rec.has(95)
