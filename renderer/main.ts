@@ -1,2 +1,6 @@
 /** Starts the drawing window. */
-document.getElementById('cv')?.focus()
+import { App } from './app/app.ts'
+
+const app = new App()
+Object.assign(globalThis, { app })
+app.start()

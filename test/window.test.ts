@@ -5,13 +5,17 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
-import type { Page } from 'puppeteer-core'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { findOnPath } from '../host/shell/findBrowser.js'
-import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
+import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
 
-/** Unsaved work, as the page's guard shows it; the browser heeds it once the user has clicked. */
-async function holdWindow(page: Page) {
+/**
+ * Unsaved work in a page that is not ready yet, as its guard shows it; the browser heeds it once the
+ * user has clicked.
+ */
+async function holdWindow({ page, host }: Quillmere) {
+  await expect.poll(() => host.services.launch.windowIsReady).toBe(true)
+  host.services.launch.windowClosed()
   await page.evaluate(
     'hold = (event) => event.preventDefault(); addEventListener("beforeunload", hold)',
   )
@@ -68,19 +72,19 @@ test('the page can open no window, go nowhere else and load nothing foreign', as
 })
 
 test('closing with unsaved work asks, and the window stays until the work is settled', async () => {
-  const { page, dialogs, host } = await openQuillmere()
-  await holdWindow(page)
+  const quillmere = await openQuillmere()
+  const { page, dialogs, host } = quillmere
+  await holdWindow(quillmere)
   dialogs.answerNext(false)
   await page.close({ runBeforeUnload: true })
   await expect.poll(() => dialogs.shown.length).toBe(1)
   expect(dialogs.shown[0].options).toMatchObject({ stay: 'Keep working' })
   expect(await page.evaluate('1 + 1')).toBe(2)
 
-  // From now on the window itself asks, and closes when it is done.
+  // From now on the window itself settles its work, and then closes.
   await page.evaluate(async () => {
     api.onCloseRequest(() => {
       removeEventListener('beforeunload', (globalThis as unknown as { hold: () => void }).hold)
-      void api.closeWindow()
     })
     await api.getLaunchFiles()
   })
@@ -90,8 +94,9 @@ test('closing with unsaved work asks, and the window stays until the work is set
 })
 
 test('unsaved work is dropped only when the user says so', async () => {
-  const { page, dialogs, host } = await openQuillmere()
-  await holdWindow(page)
+  const quillmere = await openQuillmere()
+  const { page, dialogs, host } = quillmere
+  await holdWindow(quillmere)
   dialogs.answerNext(true)
   await page.close({ runBeforeUnload: true })
   await host.ended

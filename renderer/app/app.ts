@@ -403,8 +403,12 @@ export class App implements AppHost {
   }
 
   async refreshDwgWrite(): Promise<boolean> {
-    const { write } = await api.dwgAvailable().catch(() => ({ write: undefined }))
-    this.odaWrite = write?.oda === true
+    try {
+      const { write } = await api.dwgAvailable()
+      this.odaWrite = write?.oda === true
+    } catch {
+      this.odaWrite = false
+    }
     return this.odaWrite
   }
 
