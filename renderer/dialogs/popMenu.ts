@@ -1,10 +1,12 @@
 /** Menus and small panels at the pointer. One shows at a time; a press anywhere else takes it away. */
 import { type Child, el } from './element.ts'
 
+type Place = Pick<MouseEvent, 'clientX' | 'clientY'>
+
 let closeOpen = () => {}
 
 /** Shows `content` with its corner at the pointer, until a press outside or `closePopUp`. */
-export function popUp(event: MouseEvent, ...content: Child[]): HTMLElement {
+export function popUp(event: Place, ...content: Child[]): HTMLElement {
   closePopUp()
   const place = `left: ${event.clientX}px; top: ${event.clientY}px`
   const panel = el('div', { class: 'pop-up', style: place }, content)
@@ -29,7 +31,7 @@ export function closePopUp(): void {
 }
 
 export function popMenu(
-  event: MouseEvent,
+  event: Place,
   items: readonly (readonly [label: string, action: () => void])[],
 ): HTMLElement {
   return popUp(

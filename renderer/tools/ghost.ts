@@ -2,6 +2,7 @@
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { transformEntity } from '../../src/core/geometry/transform.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
+import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { strokePoints } from './tool.ts'
 
@@ -19,11 +20,12 @@ export function ghost(
     ctx.strokeStyle = vp.inkColor
     ctx.setLineDash([4, 3])
     ctx.lineWidth = 1
+    const find = entityLookup(vp.scene)
     let seen = 0
     let budget = GHOST_POINTS
     for (const id of ids) {
       if (seen++ >= GHOST_IDS || budget < 0) return
-      const entity = vp.index.entries.get(id)?.e
+      const entity = find(id)
       if (!entity) continue
       for (const outline of movedOutline(vp, entity, m)) {
         strokePoints(ctx, vp, outline)

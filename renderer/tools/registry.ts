@@ -1,10 +1,19 @@
 /** Every tool of the window by its id, and the names that start them on the command line. */
 import type { AppHost, ToolContract } from '../app/host.ts'
+import { basicTools } from './basic.ts'
+import { selectTools } from './select.ts'
+import type { ToolFamily } from './toolFamily.ts'
 
-/** Each family of tools joins with one line: `...createLineTools(host)`. */
-export function createTools(_host: AppHost): Record<string, ToolContract> {
-  return {}
+/** A family of tools joins here, and nowhere else. */
+const FAMILIES: readonly ToolFamily[] = [selectTools, basicTools]
+
+export function createTools(host: AppHost): Record<string, ToolContract> {
+  return Object.assign({}, ...FAMILIES.map((family) => family.create(host)))
 }
 
-/** Names in lower case; look up own names only. */
-export const TOOL_ALIASES: Record<string, string> = {}
+/** The tool that each name starts. Names are in lower case; look up own ones only. */
+export const TOOL_ALIASES: Record<string, string> = Object.fromEntries(
+  FAMILIES.flatMap(({ names }) =>
+    Object.entries(names).flatMap(([id, more]) => [id, ...more].map((name) => [name, id])),
+  ),
+)

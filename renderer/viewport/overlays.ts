@@ -2,8 +2,8 @@
  * What is drawn over the drawing in every frame and belongs to the work on it: grips, the selection
  * rectangle, snap and tracking marks, the crosshair. All in pixels of the canvas.
  */
-import type { Entity, Point } from '../../src/core/model/types.ts'
-import { type Grip, type GripPick, gripsOf } from '../../src/core/pick/grips.ts'
+import type { Point } from '../../src/core/model/types.ts'
+import { type GripPick, keptGripsOf } from '../../src/core/pick/grips.ts'
 import {
   type GlyphItem,
   OSNAP_LABEL,
@@ -15,7 +15,7 @@ import { screenAngle } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from './viewport.ts'
 
 /** With more objects selected no grips are shown. */
-const GRIP_OBJECTS = 300
+export const GRIP_OBJECTS = 300
 const GRIP_COLOURS = { normal: '#2d7dff', hover: '#ff6ec7', hot: '#ff2020' }
 /** How far tracking lines go on beyond the marker. */
 const BEYOND_PX = 2000
@@ -80,9 +80,6 @@ export function drawOverlays(vp: Viewport): void {
   ctx.restore()
 }
 
-/** An edit replaces the entity, so what was worked out for one stays true. */
-const knownGrips = new WeakMap<Entity, readonly Grip[]>()
-
 function drawGrips(vp: Viewport): void {
   const { ctx, selection, view, gripHover, gripHot, gripHots } = vp
   if (!selection.size || selection.size > GRIP_OBJECTS) return
@@ -91,11 +88,7 @@ function drawGrips(vp: Viewport): void {
   for (const entity of vp.selectedEntities()) {
     const isThis = (pick: GripPick | null, i: number): boolean =>
       pick?.id === entity.id && pick.i === i
-    let grips = knownGrips.get(entity)
-    if (!grips) {
-      grips = gripsOf(entity)
-      knownGrips.set(entity, grips)
-    }
+    const grips = keptGripsOf(entity)
     for (let i = 0; i < grips.length; i++) {
       const { x, y } = vp.toScreen(grips[i])
       if (!(x > -5 && y > -5 && x < view.width + 5 && y < view.height + 5)) continue

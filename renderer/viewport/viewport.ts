@@ -426,6 +426,12 @@ export class Viewport {
     this.requestRender()
   }
 
+  /** While it is on, the left button moves the view and reaches no tool. */
+  setPanTool(on: boolean): void {
+    this.panTool = on
+    this.input.refreshCursor()
+  }
+
   // Frames
 
   get gesture(): Gesture {

@@ -102,7 +102,7 @@ function segmentMiddle(a: Vertex, b: Vertex): Point {
 }
 
 /** The points that a dimension can be reshaped by, in the order of their grips. */
-function definitionPoints(def: DimensionDefinition): Point[] {
+export function definitionPoints(def: DimensionDefinition): Point[] {
   switch (def.kind) {
     case 'linear':
     case 'aligned':
@@ -119,4 +119,17 @@ function definitionPoints(def: DimensionDefinition): Point[] {
     default:
       return []
   }
+}
+
+/** An edit replaces the entity, so what was worked out for one stays true. */
+const knownGrips = new WeakMap<Entity, readonly Grip[]>()
+
+/** As `gripsOf`, kept for an entity that is asked for again in every frame. */
+export function keptGripsOf(e: Entity): readonly Grip[] {
+  let grips = knownGrips.get(e)
+  if (!grips) {
+    grips = gripsOf(e)
+    knownGrips.set(e, grips)
+  }
+  return grips
 }

@@ -1,0 +1,96 @@
+/** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
+import { eraseEntities } from '../../src/core/edit/editCommands.ts'
+import { findBoundary } from '../../src/core/geometry/boundary.ts'
+import { makePoint } from '../../src/core/model/entities.ts'
+import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
+import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
+import type { Viewport } from '../viewport/viewport.ts'
+import { ModifyTool } from './modifyTool.ts'
+import { Tool, type ToolKey } from './tool.ts'
+import type { ToolFamily } from './toolFamily.ts'
+
+class PanTool extends Tool {
+  override get prompt(): string {
+    return 'PAN  drag to move the view (Esc or Enter: back to Select)'
+  }
+
+  override activate(): void {
+    this.vp.preview = null
+    this.vp.setPanTool(true)
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.vp.setPanTool(false)
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Escape' && key !== 'Enter') return false
+    this.cancel()
+    return true
+  }
+}
+
+class PointTool extends Tool {
+  override get prompt(): string {
+    return 'POINT  location'
+  }
+
+  override click(p: Point): void {
+    this.add(makePoint(p, this.props()))
+  }
+}
+
+class EraseTool extends ModifyTool {
+  readonly name = 'ERASE'
+
+  override get prompt(): string {
+    return this.selPrompt
+  }
+
+  protected begin(): void {
+    eraseEntities(this.h.session, this.ids)
+    this.done()
+  }
+}
+
+export const basicTools: ToolFamily = {
+  create: (host) => ({
+    pan: new PanTool(host),
+    point: new PointTool(host),
+    erase: new EraseTool(host),
+  }),
+  names: { pan: ['p'], point: ['po'], erase: ['e'] },
+}
+
+/**
+ * The smallest closed region around `p`, its outline first and then its islands; null when there is none.
+ * With a viewport, only what it shows bounds a region.
+ */
+export function findHatchBoundary(
+  doc: Document,
+  p: Point,
+  vp?: Pick<Viewport, 'view'> | null,
+): PolylineLoop[] | null {
+  const isSeen = vp?.view.width && vp.view.height
+  return findBoundary(doc, p, { view: isSeen ? visibleWorldBox(vp.view) : null })
+}
+
+/** The number that a text spells, with a point or a comma; null for anything else. */
+export function num(typed: string): number | null {
+  const text = typed.trim().replace(',', '.')
+  const value = Number(text)
+  return text && Number.isFinite(value) ? value : null
+}
+
+/** A measured number as a short text for a label at the cursor. */
+export function fmt(value: number): string {
+  const size = Math.abs(value)
+  if (size >= 1000) return String(Number(value.toFixed(1)))
+  return String(Number(size >= 1 ? value.toFixed(3) : value.toPrecision(4)))
+}
+
+/** The direction from `a` to `b` in radians, counter-clockwise from +X. */
+export function angleOf(a: Point, b: Point): number {
+  return Math.atan2(b.y - a.y, b.x - a.x)
+}

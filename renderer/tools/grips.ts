@@ -1,0 +1,69 @@
+/** Edits by grips as the window makes them: with a word on dimensions that change their look, and previews. */
+
+import { blockNamed } from '../../src/core/dimension/blockNames.ts'
+import { buildDimension } from '../../src/core/dimension/build.ts'
+import { tessellate } from '../../src/core/geometry/tessellate.ts'
+import { resolveDimStyle, withDimOverrides } from '../../src/core/model/dimensionStyles.ts'
+import type { Session } from '../../src/core/model/session.ts'
+import type { Document, Entity, Point } from '../../src/core/model/types.ts'
+import * as commands from '../../src/core/pick/gripCommands.ts'
+import { gripsByEntity } from '../../src/core/pick/gripCommands.ts'
+import { stretched } from '../../src/core/pick/gripEdits.ts'
+import type { GripPick } from '../../src/core/pick/grips.ts'
+import { entityLookup } from '../../src/core/scene/scene.ts'
+import { toast } from '../dialogs/kit.ts'
+import type { Viewport } from '../viewport/viewport.ts'
+import { strokePoints } from './tool.ts'
+
+const tell = (note: string): void => toast(note, 4000)
+
+export function editEntity(
+  s: Session,
+  id: number,
+  edit: (copy: Entity) => Entity | null | undefined,
+  label?: string,
+): boolean {
+  return commands.editEntity(s, id, edit, label, tell)
+}
+
+export function gripEdit(s: Session, id: number, i: number, p: Point): boolean {
+  return commands.gripEdit(s, id, i, p, tell)
+}
+
+export function gripsStretch(s: Session, picks: Iterable<GripPick>, d: Point): boolean {
+  return commands.gripsStretch(s, picks, d, tell)
+}
+
+export function dimTextEdit(s: Session, id: number, text: string): boolean {
+  return commands.dimTextEdit(s, id, text, tell)
+}
+
+/** Strokes the objects of these grips as they would be with the grips moved by `d`. */
+export function drawStretched(
+  ctx: CanvasRenderingContext2D,
+  vp: Viewport,
+  picks: Iterable<GripPick>,
+  d: Point,
+): void {
+  const find = entityLookup(vp.scene)
+  ctx.strokeStyle = vp.inkColor
+  ctx.setLineDash([4, 3])
+  ctx.lineWidth = 1
+  for (const [id, grips] of gripsByEntity(picks)) {
+    const entity = find(id)
+    const edited = entity && stretched(entity, grips, d)
+    if (!edited) continue
+    for (const part of lookOf(edited, vp.doc)) {
+      for (const outline of tessellate(part, vp.doc, 0.5 / vp.view.zoom)) {
+        strokePoints(ctx, vp, outline)
+      }
+    }
+  }
+}
+
+/** A dimension's block still shows it as it was. */
+function lookOf(e: Entity, doc: Document): Entity[] {
+  if (e.type !== 'DIMENSION' || !e.def) return [e]
+  const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
+  return buildDimension(e.def, style, (name) => blockNamed(doc, name)).entities
+}
