@@ -47,6 +47,14 @@ export class LastFrame {
   /** What the bitmap holds; null when that is of no use. */
   cached: CachedFrame | null = null
 
+  /** Has the spare bitmap at hand before the first pan: a new one costs most of a frame. */
+  prepareSpare(): void {
+    const { width, height } = this.bitmap.canvas
+    if (this.spare.canvas.width === width && this.spare.canvas.height === height) return
+    this.spare.clear(width, height)
+    this.bitmap.drawOn(this.spare.context)
+  }
+
   swap(): void {
     ;[this.bitmap, this.spare] = [this.spare, this.bitmap]
   }

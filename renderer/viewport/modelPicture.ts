@@ -28,13 +28,16 @@ import type { Viewport } from './viewport.ts'
 export const PROGRESSIVE_ITEMS = 50000
 export const PROGRESSIVE_SLICE_MS = 25
 
-/** How long a frame may draw what a pan has uncovered. */
-const STRIP_MS = 5
+/** How long a frame may draw the parts that are missing: little while the hand moves the picture. */
+const MOVING_MS = 4
+const RESTING_MS = 10
 /** Between two looks at the clock while a slice is drawn. */
 const SETTLE_EVERY = 4
 /** Up to so many objects are looked at one by one when only their places are renewed. */
 const MAX_RENEWED = 500
 const MAX_RECTS = 24
+/** The share of the picture up to which it is repaired rather than drawn anew. */
+const MOST_REPAIRED = 0.2
 /** How far lineweights, arrowheads, point marks and leaning letters reach out of their boxes, in pixels. */
 const OVERHANG = 14
 
@@ -88,7 +91,8 @@ export class ModelPicture {
       else if (plan.mode === 'shift') this.shift(key, plan)
     }
     if (last.cached && !regions.isIdle) {
-      if (!regions.paint(last.bitmap.context, last.cached.view, STRIP_MS)) vp.requestRender()
+      const ms = vp.gesture ? MOVING_MS : RESTING_MS
+      if (!regions.paint(last.bitmap.context, last.cached.view, ms)) vp.requestRender()
     }
 
     this.drawUnderlay()
@@ -136,6 +140,7 @@ export class ModelPicture {
 
   private keep(key: FrameKey, view: DisplayView, exact: boolean, highlighted: Highlighted): void {
     this.last.cached = { key, view: { ...view }, exact }
+    if (exact) this.last.prepareSpare()
     this.highlighted = highlighted
   }
 
@@ -255,7 +260,7 @@ export class ModelPicture {
     }
   }
 
-  /** Renews only the places where objects were changed, selected or released; false when that won't do. */
+  /** Has only the places renewed where objects were changed, selected or released; false when that won't do. */
   private repair(key: FrameKey): boolean {
     const { last, vp, regions } = this
     const { cached } = last
@@ -263,13 +268,8 @@ export class ModelPicture {
     if (!sameKey(cached.key, key, 'version', 'selection', 'selSize')) return false
     const rects = this.outdatedRects(cached.key, key)
     if (!rects) return false
-    regions.forget()
+    regions.restart()
     regions.add(rects)
-    if (!regions.paint(last.bitmap.context, cached.view, vp.progressiveSliceMs)) {
-      regions.forget()
-      cached.exact = false
-      return false
-    }
     this.keep(key, vp.view, true, this.selected())
     return true
   }
@@ -295,7 +295,9 @@ export class ModelPicture {
     const rects = boxes
       .map((box) => pixelsOf(box, vp.view, OVERHANG, key))
       .filter((rect) => rect !== null)
-    return rects.length > MAX_RECTS ? [around(rects)] : rects
+    const parts = rects.length > MAX_RECTS ? [around(rects)] : rects
+    const area = parts.reduce((sum, [, , width, height]) => sum + width * height, 0)
+    return area > MOST_REPAIRED * key.pxWidth * key.pxHeight ? null : parts
   }
 }
 

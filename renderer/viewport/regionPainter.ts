@@ -42,6 +42,16 @@ export class RegionPainter {
 
   forget(): void {
     this.waiting = []
+    this.interrupt()
+  }
+
+  /** What is being drawn has changed: it is begun anew. */
+  restart(): void {
+    if (this.started) this.waiting.unshift(this.started.rect)
+    this.interrupt()
+  }
+
+  private interrupt(): void {
     this.started?.steps.return()
     this.started = null
   }
@@ -61,8 +71,7 @@ export class RegionPainter {
       this.started.rect[0] += dx
       this.started.rect[1] += dy
     } else {
-      this.started.steps.return()
-      this.started = null
+      this.interrupt()
     }
   }
 
