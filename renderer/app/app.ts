@@ -23,6 +23,7 @@ import { bindDrop } from './fileDrop.ts'
 import { HistoryView } from './history.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
 import { appShortcuts, bindKeys } from './keys.ts'
+import { layerCommands } from './layerCommands.ts'
 import { Queue } from './queue.ts'
 import { guardedSave, saveBytes, saveTab, saveTabAs } from './saving.ts'
 import { initSession } from './sessions.ts'
@@ -48,6 +49,7 @@ export class App implements AppHost {
   readonly history = new CommandHistory()
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
+  isoSaved: Map<string, boolean> | null = null
   toolId: string | null = null
   allowDwgSave = false
   odaWrite = false
@@ -67,6 +69,7 @@ export class App implements AppHost {
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
   start(): void {
     this.addCommands(appCommands(this))
+    this.addCommands(layerCommands(this))
     this.addShortcuts(appShortcuts(this))
     bindKeys(this, element('cmd'))
     bindDrop(this, element('stage'))

@@ -26,7 +26,7 @@
  */
 import { shouldDiscardAutosave } from '../../src/core/autosave/rules.ts'
 import { api } from '../bridge.ts'
-import { type DialogButton, message, modal, toast } from '../dialogs/kit.ts'
+import { type DialogButton, el, message, modal, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { guardedSave, saveTab } from './saving.ts'
@@ -48,7 +48,8 @@ export async function confirmDiscard(app: App, tab: DocState): Promise<Settled |
     { label: "Don't save", value: 'dont-save' },
     { label: 'Cancel', value: null },
   ]
-  const choice = await modal('Unsaved changes', `Save changes to ${tab.file.name}?`, buttons)
+  const body = el('p', { text: `Save changes to ${tab.file.name}?` })
+  const choice = await modal('Unsaved changes', body, buttons)
   if (choice !== 'save') return choice
   return (await guardedSave(app, saveTab, tab)) ? 'save' : null
 }

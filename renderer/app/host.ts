@@ -43,6 +43,8 @@ export interface AppHost {
   /** A new record of the current properties. */
   newProps(): CurrentProperties
 
+  /** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */
+  isoSaved: Map<string, boolean> | null
   /** What each name typed on the command line runs; modules add theirs. Names are in lower case. */
   readonly commands: Map<string, () => unknown>
   /** What each key runs, such as "Ctrl+Shift+C" or "F8"; modules add theirs. */
