@@ -6,9 +6,11 @@ import type { OpenedFile } from '../../src/api/contract.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { CommandHistory } from '../../src/core/history/history.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { initDrafting } from '../tools/draftingSettings.ts'
 import { createTools } from '../tools/registry.ts'
 import { Viewport } from '../viewport/viewport.ts'
 import { initAutosave } from './autosave.ts'
@@ -82,6 +84,7 @@ export class App implements AppHost {
     this.setTool('select')
     this.setCanvasDark(true)
     this.readSettings()
+    initDrafting(this)
     void this.refreshDwgWrite()
     void this.showVersion()
 
@@ -316,8 +319,10 @@ export class App implements AppHost {
 
   selectAll(): void {
     const { doc, index } = this.vp
-    const placed = doc.entities.filter((entity) => index.bboxOf(entity))
-    this.vp.setSelection(placed.map(({ id }) => id))
+    const pickable = doc.entities.filter(
+      (entity) => index.isVisible(entity) && !isLocked(doc, entity) && index.bboxOf(entity),
+    )
+    this.vp.setSelection(pickable.map(({ id }) => id))
   }
 
   deleteSelection(): void {

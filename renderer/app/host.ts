@@ -86,6 +86,8 @@ export interface AppHost {
   /** Names the stack of earlier views of what is shown. */
   readonly viewHistoryKey: string
   zoomPrevious(): boolean
+  /** Scales the model in the layout window being worked in: `k` paper units for a unit of it. */
+  zoomPaperScale?(k: number): void
   setZoomFactor(factor: number, save?: boolean): void
   setCanvasDark(dark: boolean): void
 

@@ -1,11 +1,22 @@
 /** Every tool of the window by its id, and the names that start them on the command line. */
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { basicTools } from './basic.ts'
+import { gridTools } from './drafting.ts'
+import { inquiryTools } from './inquiry.ts'
+import { matchTools } from './matchProperties.ts'
 import { selectTools } from './select.ts'
 import type { ToolFamily } from './toolFamily.ts'
+import { viewTools } from './view.ts'
 
 /** A family of tools joins here, and nowhere else. */
-const FAMILIES: readonly ToolFamily[] = [selectTools, basicTools]
+const FAMILIES: readonly ToolFamily[] = [
+  selectTools,
+  basicTools,
+  matchTools,
+  viewTools,
+  inquiryTools,
+  gridTools,
+]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {
   return Object.assign({}, ...FAMILIES.map((family) => family.create(host)))

@@ -91,12 +91,17 @@ export function signedLoopArea(vertices: readonly BulgeVertex[]): number {
   return area
 }
 
+/** The length of the polyline segment from `p` to `q`, along its arc if it is one. */
+export function segmentLength(p: BulgeVertex, q: Point): number {
+  const chord = dist(p, q)
+  const angle = 4 * Math.atan(Math.abs(p.bulge ?? 0))
+  return angle ? (chord * angle) / (2 * Math.sin(angle / 2)) : chord
+}
+
 export function loopMeasure(vertices: readonly BulgeVertex[]): Measure {
   let perimeter = 0
   for (let i = 0; i < vertices.length; i++) {
-    const chord = dist(vertices[i], vertices[(i + 1) % vertices.length])
-    const angle = 4 * Math.atan(Math.abs(vertices[i].bulge ?? 0))
-    perimeter += angle ? (chord * angle) / (2 * Math.sin(angle / 2)) : chord
+    perimeter += segmentLength(vertices[i], vertices[(i + 1) % vertices.length])
   }
   return { area: Math.abs(signedLoopArea(vertices)), perimeter }
 }

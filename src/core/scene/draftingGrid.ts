@@ -187,9 +187,8 @@ export function drawGrid(
 
 /** The nearest grid point: of the spacing that is set, not of the coarser one on screen. */
 export function snapToGrid(p: Point, spacing: number): Point {
-  if (!(spacing > 0)) return { x: p.x, y: p.y }
-  return {
-    x: Math.round(p.x / spacing) * spacing + 0,
-    y: Math.round(p.y / spacing) * spacing + 0,
-  }
+  const x = Math.round(p.x / spacing) * spacing + 0
+  const y = Math.round(p.y / spacing) * spacing + 0
+  const isOnGrid = spacing > 0 && Number.isFinite(x) && Number.isFinite(y)
+  return isOnGrid ? { x, y } : { x: p.x, y: p.y }
 }

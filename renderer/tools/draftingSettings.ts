@@ -1,0 +1,196 @@
+/** The drafting switches: kept from one run to the next, and set in the Drafting Settings dialog. */
+import {
+  cleanModes,
+  OSNAP_MODES,
+  POLAR_STEPS,
+  parseAngles,
+  type SnapKind,
+  snapGlyph,
+} from '../../src/core/pick/snaps.ts'
+import {
+  cleanMajor,
+  cleanSpacing,
+  cleanStyle,
+  type GridStyle,
+} from '../../src/core/scene/draftingGrid.ts'
+import type { AppHost } from '../app/host.ts'
+import { api } from '../bridge.ts'
+import { el, modal, select } from '../dialogs/kit.ts'
+import { glyphPath, overlayColours } from '../viewport/overlays.ts'
+import type { ViewportSettings } from '../viewport/types.ts'
+
+/** Starts what keeps and edits the drafting settings. */
+export function initDrafting(app: AppHost): void {
+  const open = () => draftingSettings(app)
+  for (const name of ['osnap', 'os', 'dsettings', 'ds']) app.commands.set(name, open)
+  void loadDraftingSettings(app)
+  void loadGridSettings(app)
+}
+
+/** What is stored under each key; a failed read is as good as nothing stored. */
+function readAll(...keys: string[]): Promise<unknown[]> {
+  return Promise.all(keys.map((key) => api.settingsGet(key).catch(() => null)))
+}
+
+/** The value stays for this run even where it can't be stored. */
+function store(key: string, value: unknown): void {
+  void api.settingsSet(key, value).catch(() => {})
+}
+
+const isSwitch = (value: unknown): value is boolean => typeof value === 'boolean'
+
+export async function loadDraftingSettings(app: AppHost): Promise<void> {
+  const { settings } = app.vp
+  const [on, modes, step, extra, otrack] = await readAll(
+    'osnap.on',
+    'osnap.modes',
+    'polar.step',
+    'polar.extra',
+    'otrack.on',
+  )
+  if (isSwitch(on)) settings.snap = on
+  const kinds = cleanModes(modes)
+  if (kinds) settings.kinds = new Set(kinds)
+  settings.polarStep = POLAR_STEPS.find((known) => known === step) ?? settings.polarStep
+  if (Array.isArray(extra)) settings.polarExtra = parseAngles(extra.join(','))
+  if (isSwitch(otrack)) settings.otrack = otrack
+  app.refreshStatus()
+}
+
+export function saveDraftingSettings(settings: ViewportSettings): void {
+  store('osnap.on', settings.snap)
+  store('osnap.modes', [...settings.kinds])
+  store('polar.step', settings.polarStep)
+  store('polar.extra', settings.polarExtra)
+}
+
+export async function loadGridSettings(app: AppHost): Promise<void> {
+  const { settings } = app.vp
+  const [on, spacing, major, style, paperSpacing, snap] = await readAll(
+    'grid.on',
+    'grid.spacing',
+    'grid.major',
+    'grid.style',
+    'grid.paperSpacing',
+    'grid.snap',
+  )
+  if (isSwitch(on)) settings.grid = on
+  settings.gridSpacing = cleanSpacing(spacing) ?? settings.gridSpacing
+  settings.gridMajor = cleanMajor(major) ?? settings.gridMajor
+  settings.gridStyle = cleanStyle(style) ?? settings.gridStyle
+  settings.gridPaperSpacing = cleanSpacing(paperSpacing) ?? settings.gridPaperSpacing
+  if (isSwitch(snap)) settings.gridSnap = snap
+  app.refreshStatus()
+  app.vp.requestRender()
+}
+
+export interface GridPatch {
+  on?: boolean
+  spacing?: number
+  major?: number
+  style?: GridStyle
+  snap?: boolean
+  /** The spacing is in millimetres on the sheet; else in drawing units. */
+  paper?: boolean
+}
+
+/** Applies and stores what the patch holds. */
+export function setGrid(app: AppHost, patch: GridPatch): void {
+  const { settings, layout } = app.vp
+  const { on, spacing, major, style, snap, paper = layout !== null } = patch
+  const set = <Key extends keyof ViewportSettings>(
+    setting: Key,
+    key: string,
+    value: ViewportSettings[Key] | undefined,
+  ): void => {
+    if (value === undefined) return
+    settings[setting] = value
+    store(key, value)
+  }
+  set('grid', 'grid.on', on)
+  if (paper) set('gridPaperSpacing', 'grid.paperSpacing', spacing)
+  else set('gridSpacing', 'grid.spacing', spacing)
+  set('gridSnap', 'grid.snap', snap)
+  set('gridMajor', 'grid.major', major)
+  set('gridStyle', 'grid.style', style)
+  app.refreshStatus()
+  app.vp.requestRender()
+}
+
+/** Lets the user set running object snaps and polar tracking; false when cancelled. */
+export async function draftingSettings(app: AppHost): Promise<boolean> {
+  const { settings } = app.vp
+  const snapOn = checkBox(settings.snap)
+  const modes = OSNAP_MODES.map(({ kind, label, implemented }) => {
+    const box = checkBox(implemented && settings.kinds.has(kind), !implemented)
+    const name = implemented ? label : `${label} (not yet)`
+    return { kind, box, row: labelled(box, glyphImage(kind, settings.dark), name) }
+  })
+  const tickAll = (checked: boolean) => () => {
+    for (const { box } of modes) box.checked = checked && !box.disabled
+  }
+  const polarOn = checkBox(settings.polar)
+  let step = settings.polarStep
+  const steps = POLAR_STEPS.map((angle) => [angle, `${angle}°`] as const)
+  const stepList = select(steps, step, (value) => {
+    step = Number(value)
+  })
+  const extra = el('input', {
+    type: 'text',
+    value: settings.polarExtra.join(', '),
+    placeholder: 'e.g. 12.5, 80',
+  })
+  const isAccepted = await modal(
+    'Drafting Settings',
+    [
+      el('h3', { text: 'Object Snap' }),
+      labelled(snapOn, 'Object Snap On (F3)'),
+      el(
+        'div',
+        { class: 'snap-modes' },
+        modes.map(({ row }) => row),
+      ),
+      el('button', { type: 'button', text: 'Select All', onclick: tickAll(true) }),
+      ' ',
+      el('button', { type: 'button', text: 'Clear All', onclick: tickAll(false) }),
+      el('h3', { text: 'Polar Tracking' }),
+      labelled(polarOn, 'Polar Tracking On (F10)'),
+      el('label', null, 'Increment angle: ', stepList),
+      el('label', null, 'Additional angles: ', extra),
+    ],
+    [
+      { label: 'OK', value: true, primary: true },
+      { label: 'Cancel', value: false },
+    ],
+  )
+  if (!isAccepted) return false
+  settings.snap = snapOn.checked
+  settings.kinds = new Set(modes.filter(({ box }) => box.checked).map(({ kind }) => kind))
+  settings.polar = polarOn.checked
+  if (settings.polar) settings.ortho = false
+  settings.polarStep = step
+  settings.polarExtra = parseAngles(extra.value)
+  saveDraftingSettings(settings)
+  app.refreshStatus()
+  app.vp.requestRender()
+  return true
+}
+
+function checkBox(checked: boolean, disabled = false): HTMLInputElement {
+  return el('input', { type: 'checkbox', checked, disabled })
+}
+
+const labelled = (...parts: (Node | string)[]): HTMLElement => el('label', null, parts)
+
+const GLYPH_PX = 18
+
+/** The mark that the snap shows at the cursor. */
+function glyphImage(kind: SnapKind, isDark: boolean): HTMLCanvasElement {
+  const image = el('canvas', { width: GLYPH_PX, height: GLYPH_PX })
+  const ctx = image.getContext('2d')!
+  ctx.strokeStyle = overlayColours(isDark).ink
+  ctx.lineWidth = 1.5
+  glyphPath(ctx, snapGlyph(kind), GLYPH_PX / 2, GLYPH_PX / 2, 6)
+  ctx.stroke()
+  return image
+}

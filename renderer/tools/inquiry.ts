@@ -1,0 +1,105 @@
+/** ID, LIST and LTSCALE. */
+import { linetypeScaleOf, setLinetypeScale } from '../../src/core/edit/linetypeScale.ts'
+import { formatId, listEntities } from '../../src/core/geometry/listing.ts'
+import { lengthPrecision } from '../../src/core/geometry/measure.ts'
+import type { Point } from '../../src/core/model/types.ts'
+import type { ToolEvent } from '../viewport/types.ts'
+import { Gatherer } from './gatherer.ts'
+import { Tool, type ToolKey } from './tool.ts'
+import type { ToolFamily } from './toolFamily.ts'
+
+class IdTool extends Tool {
+  override get prompt(): string {
+    return 'ID  specify point'
+  }
+
+  override click(p: Point): void {
+    this.cancel()
+    const text = formatId(p, lengthPrecision(this.h.fileDoc.header.luprec))
+    this.h.toast(text, 8000)
+    this.h.log(text)
+  }
+}
+
+class ListTool extends Tool {
+  private readonly gatherer = new Gatherer(this.vp)
+
+  override get prompt(): string {
+    return 'LIST  select objects'
+  }
+
+  override activate(): void {
+    super.activate()
+    this.gatherer.reset()
+    if (!this.vp.selection.size) return
+    queueMicrotask(() => {
+      if (this.h.tool === this) this.list()
+    })
+  }
+
+  override down(_p: Point, ev: ToolEvent): void {
+    this.gatherer.down(ev)
+  }
+
+  override up(_p: Point, ev: ToolEvent): void {
+    this.gatherer.up(ev)
+  }
+
+  override key(ev: ToolKey): boolean {
+    if (ev.key !== 'Enter') return super.key(ev)
+    if (this.vp.selection.size) this.list()
+    else this.cancel()
+    return true
+  }
+
+  private list(): void {
+    const { doc, fileDoc } = this.h
+    const entities = this.vp.selectedEntities()
+    if (!entities.length) {
+      this.h.toast('LIST: select objects first.')
+      return
+    }
+    this.cancel()
+    const { units, header } = fileDoc
+    const text = listEntities(entities, doc, { prec: lengthPrecision(header.luprec), units })
+    this.h.log(`LIST: ${entities.length} objects\n${text}`)
+    void this.h.listDialog(text)
+  }
+}
+
+const SCALE = /^[+-]?(\d+(\.\d+)?|\.\d+)$/
+
+class LtScaleTool extends Tool {
+  override get prompt(): string {
+    return `LTSCALE  new linetype scale factor <${linetypeScaleOf(this.h.fileDoc)}>`
+  }
+
+  override text(typed: string): boolean {
+    const entry = typed.trim()
+    const scale = SCALE.test(entry) ? Number(entry) : 0
+    if (!(scale > 0)) {
+      this.h.toast('LTSCALE: requires a number greater than 0.')
+      return true
+    }
+    this.cancel()
+    if (setLinetypeScale(this.h.session, scale, this.h.fileDoc)) {
+      this.h.toast(`Linetype scale = ${scale}`, 2500)
+    }
+    return true
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Escape' && key !== 'Enter') return false
+    this.cancel()
+    return true
+  }
+}
+
+export const inquiryTools: ToolFamily = {
+  create: (host) => ({
+    id: new IdTool(host),
+    list: new ListTool(host),
+    ltscale: new LtScaleTool(host),
+  }),
+  names: { id: [], list: ['li', 'ls'], ltscale: ['lts'] },
+}

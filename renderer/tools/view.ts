@@ -1,0 +1,151 @@
+/** ZOOM with its options, and ZOOMFACTOR, the speed of the mouse wheel. */
+import type { Point } from '../../src/core/model/types.ts'
+import {
+  entitiesBox,
+  parseZoomFactor,
+  parseZoomInput,
+  ZOOMFACTOR_MAX,
+  ZOOMFACTOR_MIN,
+  type ZoomOption,
+} from '../../src/core/pick/viewCommands.ts'
+import type { ToolEvent } from '../viewport/types.ts'
+import { Gatherer } from './gatherer.ts'
+import { Tool, type ToolKey } from './tool.ts'
+import type { ToolFamily } from './toolFamily.ts'
+
+/** Corners nearer than this on the screen, in pixels, span nothing. */
+const SAME_PX = 1e-9
+
+class ZoomTool extends Tool {
+  private readonly gatherer = new Gatherer(this.vp)
+  private mode: 'window' | 'object' | null = null
+  /** The first corner of the window. */
+  private a: Point | null = null
+
+  override get prompt(): string {
+    if (this.mode === 'object') return 'ZOOM  select objects, then Enter'
+    if (this.a) return 'ZOOM  specify opposite corner'
+    if (this.mode === 'window') return 'ZOOM  specify first corner'
+    return 'ZOOM  [All/Extents/Window/Previous/Object] or scale (nX) <Window>'
+  }
+
+  override activate(): void {
+    super.activate()
+    this.mode = null
+    this.a = null
+    this.gatherer.reset()
+  }
+
+  /** A step of its own on the way back through the views. */
+  private finish(changeView: () => void): void {
+    this.h.viewHistory.breakGesture(this.h.viewHistoryKey)
+    changeView()
+    this.cancel()
+  }
+
+  override text(typed: string): boolean {
+    const input = this.mode || this.a ? null : parseZoomInput(typed)
+    if (!input) return false
+    if ('opt' in input) this.choose(input.opt)
+    else if ('scale' in input) this.finish(() => this.vp.zoomBy(input.scale))
+    else {
+      this.cancel()
+      if (this.vp.mspace && this.h.zoomPaperScale) this.h.zoomPaperScale(input.k)
+      else this.h.toast('nXP works inside a layout viewport (MS).')
+    }
+    return true
+  }
+
+  private choose(option: ZoomOption): void {
+    if (option === 'all' || option === 'extents') this.finish(() => this.vp.zoomExtents())
+    else if (option === 'previous') {
+      if (!this.h.zoomPrevious()) this.h.toast('ZOOM: no previous view.')
+      this.cancel()
+    } else if (option === 'object' && this.vp.selection.size) this.zoomToObjects()
+    else this.setMode(option)
+  }
+
+  private setMode(mode: 'window' | 'object'): void {
+    this.mode = mode
+    this.h.refreshPrompt()
+  }
+
+  private zoomToObjects(): void {
+    const box = entitiesBox(this.vp.selectedEntities(), this.h.doc)
+    if (box) this.finish(() => this.vp.zoomBox(box))
+    else this.h.toast('ZOOM Object: select objects first.')
+  }
+
+  override down(_p: Point, ev: ToolEvent): void {
+    if (this.mode === 'object') this.gatherer.down(ev)
+  }
+
+  override up(p: Point, ev: ToolEvent): void {
+    if (this.mode === 'object') this.gatherer.up(ev)
+    else super.up(p, ev)
+  }
+
+  override click(p: Point): void {
+    const { a, vp } = this
+    if (this.mode === 'object') return
+    if (!a) {
+      this.a = p
+      this.mode = 'window'
+      vp.lastPoint = p
+      return
+    }
+    const from = vp.toScreen(a)
+    const to = vp.toScreen(p)
+    if (Math.abs(to.x - from.x) < SAME_PX || Math.abs(to.y - from.y) < SAME_PX) {
+      this.h.toast('ZOOM Window: the corners must differ in X and Y.')
+    } else this.finish(() => vp.zoomCorners(a, p))
+  }
+
+  override key(ev: ToolKey): boolean {
+    if (ev.key !== 'Enter') return super.key(ev)
+    if (this.mode === 'object') this.zoomToObjects()
+    else if (!this.mode) this.setMode('window')
+    return true
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    const { a, vp } = this
+    if (!a) return
+    const from = vp.toScreen(a)
+    const to = vp.toScreen(vp.cursor)
+    ctx.strokeStyle = vp.inkColor
+    ctx.lineWidth = 1
+    ctx.setLineDash([4, 3])
+    ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
+  }
+}
+
+class ZoomFactorTool extends Tool {
+  override get prompt(): string {
+    const range = `${ZOOMFACTOR_MIN} to ${ZOOMFACTOR_MAX}`
+    return `ZOOMFACTOR  mouse wheel zoom speed, ${range} <${this.vp.settings.zoomFactor}>`
+  }
+
+  override text(typed: string): boolean {
+    const factor = parseZoomFactor(typed)
+    if (factor === null) {
+      this.h.toast('ZOOMFACTOR: requires a whole number from 3 to 100.')
+      return true
+    }
+    this.cancel()
+    this.h.setZoomFactor(factor)
+    this.h.toast(`ZOOMFACTOR = ${factor}`, 2500)
+    return true
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Escape' && key !== 'Enter') return false
+    this.cancel()
+    return true
+  }
+}
+
+export const viewTools: ToolFamily = {
+  create: (host) => ({ zoom: new ZoomTool(host), zoomfactor: new ZoomFactorTool(host) }),
+  names: { zoom: ['z'], zoomfactor: [] },
+}

@@ -1,0 +1,168 @@
+/** What ID and LIST say about points and objects, in the drawing's own units and precision. */
+import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
+import { bboxOf } from './bounds.ts'
+import { DEG, TAU } from './matrix.ts'
+import { entityMeasure, formatLength, formatNumber, loopMeasure, segmentLength } from './measure.ts'
+
+export interface NumberForm {
+  /** Decimals. */
+  prec?: number
+  /** The code of the drawing's units. */
+  units?: number
+}
+
+const COLOUR_NAMES = ['red', 'yellow', 'green', 'cyan', 'blue', 'magenta', 'white']
+const MOST_VERTICES = 50
+
+export function formatId(p: Point, precision: number): string {
+  return `X = ${formatNumber(p.x, precision)}   Y = ${formatNumber(p.y, precision)}`
+}
+
+export function plineLength(vertices: readonly Vertex[], closed: boolean): number {
+  let length = 0
+  for (let i = 1; i < vertices.length; i++) length += segmentLength(vertices[i - 1], vertices[i])
+  return closed && vertices.length ? length + segmentLength(vertices.at(-1)!, vertices[0]) : length
+}
+
+export function listEntities(
+  entities: readonly Entity[],
+  doc: Document,
+  form?: NumberForm,
+): string {
+  return entities.map((entity) => listEntity(entity, doc, form)).join('\n\n')
+}
+
+export function listEntity(
+  e: Entity,
+  doc: Document,
+  { prec = 4, units = 0 }: NumberForm = {},
+): string {
+  const lines = [
+    `${e.type}   Layer: "${e.layer || '0'}"`,
+    `Handle = ${(e.id || 0).toString(16).toUpperCase()}`,
+    `Color = ${colourText(e.color)}   Linetype = ${e.linetype || 'BYLAYER'}`,
+    ...geometryLines(e, doc, new Wording(prec, units)),
+  ]
+  return lines.join('\n    ')
+}
+
+function colourText(color: Color | undefined): string {
+  if (color === undefined || color === 256) return 'ByLayer'
+  if (typeof color === 'object') return `RGB ${color.r},${color.g},${color.b}`
+  if (color === 0) return 'ByBlock'
+  const name = COLOUR_NAMES[color - 1]
+  return name ? `${color} (${name})` : String(color)
+}
+
+class Wording {
+  private readonly prec: number
+  private readonly units: number
+
+  constructor(prec: number, units: number) {
+    this.prec = prec
+    this.units = units
+  }
+
+  number(value: number): string {
+    return formatNumber(value, this.prec)
+  }
+
+  length(value: number): string {
+    return formatLength(value, this.prec, this.units)
+  }
+
+  area(value: number): string {
+    return formatLength(value, this.prec, this.units, 2)
+  }
+
+  point({ x, y }: Point): string {
+    return `X = ${this.number(x)}  Y = ${this.number(y)}`
+  }
+
+  /** Always with four decimals, whatever the drawing's lengths have. */
+  angle(degrees = 0): string {
+    const rounded = Number((((degrees % 360) + 360) % 360).toFixed(4)) % 360
+    return `${formatNumber(rounded, 4)}°`
+  }
+}
+
+function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
+  switch (e.type) {
+    case 'LINE': {
+      const dx = e.p2.x - e.p1.x
+      const dy = e.p2.y - e.p1.y
+      const angle = say.angle(Math.atan2(dy, dx) / DEG)
+      return [
+        `from point, ${say.point(e.p1)}`,
+        `to point,   ${say.point(e.p2)}`,
+        `Length = ${say.length(Math.hypot(dx, dy))},  Angle in XY plane = ${angle}`,
+        `Delta X = ${say.number(dx)},  Delta Y = ${say.number(dy)}`,
+      ]
+    }
+    case 'CIRCLE':
+      return [
+        `center point, ${say.point(e.c)}`,
+        `radius ${say.length(e.r)}`,
+        `circumference ${say.length(TAU * e.r)}`,
+        `area ${say.area(Math.PI * e.r * e.r)}`,
+      ]
+    case 'ARC': {
+      const sweep = (((e.a1 - e.a0) % 360) + 360) % 360 || 360
+      return [
+        `center point, ${say.point(e.c)}`,
+        `radius ${say.length(e.r)}`,
+        `start angle ${say.angle(e.a0)}`,
+        `end angle ${say.angle(e.a1)}`,
+        `length ${say.length(sweep * DEG * e.r)}`,
+      ]
+    }
+    case 'LWPOLYLINE':
+      return polylineLines(e.vertices, e.closed, say)
+    case 'TEXT':
+    case 'MTEXT':
+      return [
+        `${e.type === 'TEXT' ? 'start point' : 'location'}, ${say.point(e.p)}`,
+        `height ${say.length(e.height)}`,
+        `text "${e.text}"`,
+        `rotation angle ${say.angle(e.rot)}`,
+      ]
+    case 'INSERT':
+      return [
+        `block name "${e.block}"`,
+        `at point ${say.point(e.p)}`,
+        `X scale factor ${say.number(e.sx ?? 1)}`,
+        `Y scale factor ${say.number(e.sy ?? 1)}`,
+        `rotation angle ${say.angle(e.rot)}`,
+      ]
+    default: {
+      const measure = entityMeasure(e)
+      const box = bboxOf(e, doc)
+      return [
+        ...(measure
+          ? [`area ${say.area(measure.area)}`, `perimeter ${say.length(measure.perimeter)}`]
+          : []),
+        ...(box
+          ? [
+              `extents min ${say.point({ x: box.minx, y: box.miny })}`,
+              `extents max ${say.point({ x: box.maxx, y: box.maxy })}`,
+            ]
+          : []),
+      ]
+    }
+  }
+}
+
+function polylineLines(vertices: readonly Vertex[], closed: boolean, say: Wording): string[] {
+  const count = vertices.length
+  const lines = [
+    `${closed ? 'Closed' : 'Open'},  ${count} vertices`,
+    `length ${say.length(count < 2 ? 0 : plineLength(vertices, closed))}`,
+  ]
+  if (closed && count > 2) lines.push(`area ${say.area(loopMeasure(vertices).area)}`)
+  for (const vertex of vertices.slice(0, MOST_VERTICES)) {
+    const bulge = vertex.bulge ? `  bulge ${say.number(vertex.bulge)}` : ''
+    lines.push(`at point ${say.point(vertex)}${bulge}`)
+  }
+  if (count > MOST_VERTICES) lines.push(`… ${count - MOST_VERTICES} more vertices`)
+  return lines
+}
