@@ -26,6 +26,9 @@ import { colourOn, dashFor, strokeWidth, sum } from './strokeLook.ts'
 
 /** Units of work between two pauses. */
 export const DRAW_TICK = 1024
+/** Hatches are clipped one by one, and a letter is slow to draw for the first time. */
+const FILL_TICK = 64
+const TEXT_TICK = 16
 /** Sorting an item takes a hundredth of the time that drawing it does. */
 const SORT_TICK = 16384
 /** Most outlines in one stroke. */
@@ -356,7 +359,7 @@ function* drawFills(frame: Frame, fills: readonly (FillItem | HatchItem)[]): Ste
         canvas.stroke()
       }
     }
-    if (++work % DRAW_TICK === 0) yield
+    if (++work % FILL_TICK === 0) yield
   }
   canvas.globalAlpha = 1
 }
@@ -501,7 +504,7 @@ function* drawTexts(frame: Frame, texts: readonly TextItem[]): Steps<void> {
     } else {
       drawText(canvas, item, x, y, zoom, colour)
     }
-    if (++work % DRAW_TICK === 0) yield
+    if (++work % TEXT_TICK === 0) yield
   }
   canvas.globalAlpha = 1
 }

@@ -53,7 +53,7 @@ export class Scene {
   /** All items, in drawing order. Only to be read. */
   get items(): readonly SceneItem[] {
     if (!this.gaps) return this.table.items as SceneItem[]
-    this.withoutGaps ??= closedUp(this.table.items, this.count)
+    this.withoutGaps ??= closedUp(this.table.items)
     return this.withoutGaps
   }
 
@@ -187,11 +187,13 @@ export class Scene {
   }
 }
 
-function closedUp(items: readonly (SceneItem | null)[], count: number): SceneItem[] {
-  const closed = new Array<SceneItem>(count)
+/** A copy without the gaps. */
+function closedUp(items: readonly (SceneItem | null)[]): SceneItem[] {
+  const closed = items.slice()
   let end = 0
   for (const item of items) if (item) closed[end++] = item
-  return closed
+  closed.length = end
+  return closed as SceneItem[]
 }
 
 /** Builds the scene of a document at once. */
