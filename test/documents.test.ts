@@ -1,7 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
 import { openQuillmere, type Quillmere } from './harness/quillmere.ts'
 
@@ -71,14 +72,21 @@ test('a drawing is opened, drawn in, undone, saved, closed and found again as it
   await press(page, 'Control', 'W')
   await expect.poll(() => tabs(page)).toEqual(['[Untitled.dxf 0]'])
 
-  await open(quillmere, 'plan.dxf')
+  // Handed over twice at once, as a double click in a file manager does.
+  await page.evaluate(
+    async (path) => {
+      const file = { path, name: 'plan.dxf' }
+      await Promise.all([app.openFromFile(file), app.openFromFile(file)])
+    },
+    join(folder, 'plan.dxf'),
+  )
+  expect(await tabs(page)).toEqual(['[plan.dxf 2]'])
   const lengths = await page.evaluate(() =>
     app.doc.entities.map((entity) =>
       entity.type === 'LINE' ? Math.hypot(entity.p2.x - entity.p1.x, entity.p2.y - entity.p1.y) : 0,
     ),
   )
   expect(lengths[1]).toBeCloseTo(50, 6)
-  expect(await readFile(join(folder, 'plan.dxf'), 'utf8')).toContain('LINE')
 })
 
 test('what is drawn while a save runs stays unsaved, and the tab that began it is saved', async () => {
@@ -160,4 +168,30 @@ test('closing the window settles each of three changed drawings, and Cancel keep
     }),
   )
   expect(lines).toEqual([2, 1, 2])
+})
+
+test('after a crash the changes are there again, and are not lost by undoing', async () => {
+  const userData = await mkdtemp(join(tmpdir(), 'quillmere-crash-'))
+  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
+  const first = await openQuillmere({ userData })
+  await open(first, 'plan.dxf')
+  await drawLine(first.page)
+  expect(await first.page.evaluate(() => app.autosave.now())).toBe(1)
+  first.page.browser().process()?.kill('SIGKILL')
+  await first.host.ended
+
+  const { page, dialogs } = await openQuillmere({ userData })
+  await expect.poll(() => question(page)).toContain('These drawings had unsaved changes')
+  await answer(page, 'Recover')
+  await expect.poll(() => tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])
+  await drawLine(page)
+  await press(page, 'Control', 'Z')
+  expect(await tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])
+
+  const plan = join(first.folder, 'plan.dxf')
+  dialogs.answerNext(plan)
+  await press(page, 'Control', 'S')
+  await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])
+  expect(dialogs.shown.at(-1)?.options).toMatchObject({ path: plan })
+  await expect.poll(() => page.evaluate(() => api.autosaveList?.())).toEqual([])
 })
