@@ -2,15 +2,19 @@
  * The host process from start to end. It owns everything outside the drawing; the window reaches it
  * only through `api`.
  */
-import { sep } from 'node:path'
+import { randomBytes } from 'node:crypto'
+import { join, sep } from 'node:path'
 import { createDispatch } from './api/dispatch.ts'
 import { createGrants } from './api/grants.ts'
 import { createHandlers } from './api/handlers.ts'
+import { createAutosaveStore } from './files/autosave.ts'
+import { openLastSession } from './files/lastSession.ts'
 import { createSettings } from './files/settings.ts'
 import { createJsonStores, isRecord } from './files/stores.ts'
+import { createSymbolLibrary } from './files/symbolFolders.ts'
 import { createLaunchFiles, drawingArgs } from './launch.ts'
 import { lockData, onSecondInstance } from './secondCopy.ts'
-import type { Services } from './services.ts'
+import type { DwgReader, Services } from './services.ts'
 import { createAppFileServer } from './shell/appFiles.ts'
 import type { Shell, ShellWindow } from './shell/shell.ts'
 import { requestInstanceLock } from './shell/singleInstance.ts'
@@ -65,17 +69,37 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
 
   // The services behind the window's requests.
   const stores = createJsonStores(userData)
-  const { documents } = options
+  const settings = createSettings(stores)
+  const dwg: DwgReader = {
+    toDxf: async () => {
+      throw new Error('No converter for DWG files was found.')
+    },
+  }
   const services: Services = {
     version,
     userData,
-    documents,
+    documents: options.documents,
     shell,
     window: () => window,
     grants,
     launch,
     stores,
-    settings: createSettings(stores),
+    settings,
+    lastSession: await openLastSession({
+      stores,
+      settings,
+      grants,
+      hasLaunchFiles: () => !launch.isEmpty,
+    }),
+    autosave: createAutosaveStore({ dir: () => join(userData, 'autosave'), appVersion: version }),
+    symbols: createSymbolLibrary({
+      dir: () => userData,
+      stores,
+      pickFolder: () => shell.dialogs.openFolder({ title: 'Add a symbol folder' }),
+      toDxf: (bytes) => dwg.toDxf(bytes),
+      newId: () => randomBytes(8).toString('hex'),
+    }),
+    dwg,
   }
   const handlers = createHandlers(services)
 
@@ -89,6 +113,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     ending ??= (async () => {
       window = null
       await shell.dispose()
+      services.lastSession.finish()
       await stores.written()
       await lock.release()
       hasEnded()

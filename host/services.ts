@@ -1,7 +1,10 @@
 /** What the handlers work with: made once at start-up, alive as long as the program. */
 import type { Grants } from './api/grants.ts'
+import type { AutosaveStore } from './files/autosave.ts'
+import type { LastSession } from './files/lastSession.ts'
 import type { Settings } from './files/settings.ts'
 import type { JsonStores } from './files/stores.ts'
+import type { SymbolLibrary } from './files/symbolFolders.ts'
 import type { LaunchFiles } from './launch.ts'
 import type { Shell, ShellWindow } from './shell/shell.ts'
 
@@ -18,4 +21,13 @@ export interface Services {
   launch: LaunchFiles
   stores: JsonStores
   settings: Settings
+  lastSession: LastSession
+  autosave: AutosaveStore
+  symbols: SymbolLibrary
+  dwg: DwgReader
+}
+
+/** Turns a DWG into a DXF. */
+export interface DwgReader {
+  toDxf(dwg: Uint8Array): Promise<{ dxfBytes: Uint8Array }>
 }

@@ -4,8 +4,13 @@
  */
 import type { RequestName, Requests } from '../../src/api/contract.ts'
 import type { Services } from '../services.ts'
+import { autosaveHandlers } from './autosave.ts'
+import { clipboardHandlers } from './clipboard.ts'
 import { fileHandlers } from './files.ts'
+import { referenceHandlers } from './references.ts'
+import { sessionHandlers } from './session.ts'
 import { settingsHandlers } from './settings.ts'
+import { symbolHandlers } from './symbols.ts'
 import { windowHandlers } from './window.ts'
 
 type Answer<Name extends RequestName> = Awaited<ReturnType<NonNullable<Requests[Name]>>>
@@ -19,6 +24,11 @@ export function createHandlers(services: Services): Partial<Handlers> {
   return {
     ...windowHandlers(services),
     ...fileHandlers(services),
+    ...referenceHandlers(services),
     ...settingsHandlers(services),
+    ...sessionHandlers(services),
+    ...autosaveHandlers(services),
+    ...symbolHandlers(services),
+    ...clipboardHandlers(services),
   }
 }

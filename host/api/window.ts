@@ -1,5 +1,6 @@
 /** The window itself: its title, its launch files, closing, and the way out to other programs. */
 import type { Services } from '../services.ts'
+import { asBytes } from './checks.ts'
 import type { Handlers } from './handlers.ts'
 
 /** The only sites that the window's links lead to. */
@@ -7,7 +8,7 @@ const LINKED_HOSTS = new Set(['www.opendesign.com', 'opendesign.com'])
 
 type WindowHandlers = Pick<
   Handlers,
-  'version' | 'getLaunchFiles' | 'closeWindow' | 'setTitle' | 'showItem' | 'openExternal'
+  'version' | 'getLaunchFiles' | 'closeWindow' | 'setTitle' | 'showItem' | 'print' | 'openExternal'
 >
 
 export function windowHandlers(services: Services): WindowHandlers {
@@ -33,6 +34,14 @@ export function windowHandlers(services: Services): WindowHandlers {
     async showItem(path) {
       await shell.showItem(grants.grantedPath(path))
       return true
+    },
+
+    async print(pdf) {
+      const bytes = asBytes(pdf, 'PDF data')
+      if (Buffer.from(bytes.subarray(0, 5)).toString('latin1') !== '%PDF-')
+        throw new TypeError('not a PDF document')
+      await shell.print(bytes)
+      return { ok: true }
     },
 
     async openExternal(address) {

@@ -23,6 +23,8 @@ const SWITCHES = [
   '--disable-extensions',
   '--disable-domain-reliability',
   '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  // So that printing shows the system's own dialog.
+  '--disable-print-preview',
   '--disable-quic',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
@@ -135,6 +137,7 @@ export class BrowserShell implements Shell {
     }
   }
 
+  print = (pdf: Uint8Array) => this.openedWindow().print(pdf)
   showItem = showInFileManager
   openAddress = openAddress
 

@@ -10,6 +10,7 @@ import {
   putBack,
 } from './bridge/messages.ts'
 import type { PageServer } from './pageServer.ts'
+import { printPdf } from './print.ts'
 import type { Bounds, ShellWindow, WindowOptions, WindowPlace } from './shell.ts'
 
 const SENDER = 'quillmereSend'
@@ -31,6 +32,8 @@ export class BrowserWindow implements ShellWindow {
   private readonly addressOfFrame = new Map<string, string>()
   private mainFrame = ''
   private mainContext = 0
+  /** Address of the PDF that is being printed, the only other document let in. */
+  private printed = ''
   private dialogsOpen = 0
   private saidThatItCloses = false
   private isClosed = false
@@ -149,8 +152,8 @@ export class BrowserWindow implements ShellWindow {
     })
 
     session.on('Fetch.requestPaused', ({ requestId, request }) => {
-      const isStartPage = request.url.replace(/[?#].*$/s, '') === this.startUrl
-      const answer = isStartPage
+      const address = request.url.replace(/[?#].*$/s, '')
+      const answer = [this.startUrl, this.printed].includes(address)
         ? session.send('Fetch.continueRequest', { requestId })
         : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       answer.catch(() => {})
@@ -293,6 +296,12 @@ export class BrowserWindow implements ShellWindow {
     } finally {
       await allow('denied')
     }
+  }
+
+  async print(pdf: Uint8Array): Promise<void> {
+    const path = this.server.addPrint(pdf)
+    this.printed = this.origin + path
+    await printPdf(this.page, path)
   }
 
   private async callInPage(source: string, argument?: string): Promise<unknown> {

@@ -64,6 +64,7 @@ export class FakeShell implements Shell {
     return this.options?.request({ senderUrl, fromWindow: true, operation, args })
   }
 
+  print = async (pdf: Uint8Array) => void this.done.push(`print ${pdf.length} bytes`)
   showItem = async (path: string) => void this.done.push(`show ${path}`)
   openAddress = async (address: string) => void this.done.push(`open ${address}`)
   dispose = async () => void this.done.push('dispose')

@@ -17,6 +17,8 @@ const COOKIE = 'quillmere'
 /** Content on its way between page and host, each piece fetched once by its random name. */
 const PARCELS = '/_parcel/'
 const PARCEL_LIFE_MS = 60_000
+/** A parcel under this address is a PDF, and the only thing that the page may hold in a frame. */
+const PRINTS = '/_print/'
 
 /** The page runs its own scripts and reaches its own server; it embeds, sends and loads nothing else. */
 const POLICY = [
@@ -27,6 +29,7 @@ const POLICY = [
   "img-src 'self' blob: data:",
   "font-src 'self'",
   "connect-src 'self'",
+  "frame-src 'self'",
   "base-uri 'none'",
   "form-action 'none'",
   "frame-ancestors 'none'",
@@ -36,6 +39,8 @@ export interface PageServer {
   readonly origin: string
   readonly cookie: { name: string; value: string; domain: string }
   readonly parcels: Parcels
+  /** The address at which the page gets a PDF to print, once. */
+  addPrint(pdf: Uint8Array): string
   close(): void
 }
 
@@ -50,6 +55,15 @@ export async function startPageServer(
     if (!isFromOurPage(request.method, request.headers, host, secret)) return NOT_FOUND
     const method = request.method ?? 'GET'
     const path = (request.url ?? '/').replace(/[?#].*$/s, '')
+    if (method === 'GET' && path.startsWith(PRINTS)) {
+      const pdf = parcels.take(path.slice(PRINTS.length))
+      const headers = {
+        'content-type': 'application/pdf',
+        'cache-control': 'no-store',
+        'content-security-policy': "frame-ancestors 'self'",
+      }
+      return pdf ? { status: 200, headers, body: pdf } : NOT_FOUND
+    }
     if (!path.startsWith(PARCELS)) return serve({ method, path })
     if (method === 'POST') {
       const content = await receive(request)
@@ -63,10 +77,10 @@ export async function startPageServer(
   const server = createServer(async (request, response) => {
     const { status, headers, body } = await answer(request).catch(() => NOT_FOUND)
     response.writeHead(status, {
-      ...headers,
-      'content-length': typeof body === 'string' ? Buffer.byteLength(body) : body.length,
       'content-security-policy': POLICY,
       'referrer-policy': 'no-referrer',
+      'content-length': typeof body === 'string' ? Buffer.byteLength(body) : body.length,
+      ...headers,
     })
     response.end(body)
   })
@@ -81,6 +95,7 @@ export async function startPageServer(
     origin: `http://${host}`,
     cookie: { name: COOKIE, value: secret, domain: HOST },
     parcels,
+    addPrint: (pdf) => PRINTS + parcels.put(pdf),
     close() {
       server.close()
       server.closeAllConnections()

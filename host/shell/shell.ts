@@ -112,6 +112,8 @@ export interface Shell {
   readonly clipboard: PlainTextClipboard
   /** Opens the one window, still without its page. */
   openWindow(options: WindowOptions): Promise<ShellWindow>
+  /** Shows the system's print dialog for a PDF and settles when the user is done with it. */
+  print(pdf: Uint8Array): Promise<void>
   /** Shows a file selected in the system's file manager. */
   showItem(path: string): Promise<void>
   /** Opens an https address in the user's own browser. */

@@ -39,7 +39,8 @@ export async function requestInstanceLock(
   mine: SecondCopy,
   onSecondCopy: (other: SecondCopy) => void,
 ): Promise<InstanceLock | null> {
-  await mkdir(folder, { recursive: true })
+  // What a user works on is nobody else's to read.
+  await mkdir(folder, { recursive: true, mode: 0o700 })
   const address = addressFor(folder)
   const guard = join(folder, 'instance.starting')
 

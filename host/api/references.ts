@@ -1,0 +1,76 @@
+/** External references and raster images of the open drawings. */
+import { realpath, stat } from 'node:fs/promises'
+import nodePath, { basename, extname, isAbsolute } from 'node:path'
+import type { Services } from '../services.ts'
+import { isRegularFile, readGranted } from './checks.ts'
+import type { Handlers } from './handlers.ts'
+import { createRefAccess } from './refAccess.ts'
+
+const MAX_IMAGE_BYTES = 64 * 1024 * 1024
+const MAX_DECIDED_PATHS = 1000
+
+const IMAGE_MIME = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.bmp', 'image/bmp'],
+  ['.gif', 'image/gif'],
+])
+
+const isDrawing = (extension: string) => extension === '.dxf' || extension === '.dwg'
+
+type ReferenceHandlers = Pick<Handlers, 'xrefRead' | 'imageRead' | 'refsDecide'>
+
+export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers {
+  const access = createRefAccess({
+    pathLib: nodePath,
+    isFile: isRegularFile,
+    realPath: realpath,
+    isGranted: grants.isGranted,
+  })
+
+  return {
+    async xrefRead(drawing, reference) {
+      const host = grants.grantedPath(drawing)
+      const found = await access.find(host, asReference(reference, 'xref'), isDrawing)
+      if (!found || 'refused' in found) return found
+      const { path } = found
+      const format = extname(path).toLowerCase() === '.dwg' ? 'dwg' : 'dxf'
+      const content = await readGranted(path)
+      const bytes = format === 'dwg' ? (await dwg.toDxf(content)).dxfBytes : content
+      return { path, name: basename(path), format, bytes }
+    },
+
+    async imageRead(drawing, reference) {
+      const host = grants.grantedPath(drawing)
+      const found = await access.find(host, asReference(reference, 'image'), (extension) =>
+        IMAGE_MIME.has(extension),
+      )
+      if (!found || 'refused' in found) return found
+      const { path } = found
+      if ((await stat(path)).size > MAX_IMAGE_BYTES) throw new RangeError('image file too large')
+      const mime = IMAGE_MIME.get(extname(path).toLowerCase()) ?? ''
+      return { path, name: basename(path), mime, bytes: await readGranted(path) }
+    },
+
+    refsDecide(drawing, load, paths) {
+      const host = grants.grantedPath(drawing)
+      if (typeof load !== 'boolean') throw new TypeError('load must be a boolean')
+      if (!Array.isArray(paths) || paths.length > MAX_DECIDED_PATHS)
+        throw new TypeError('paths must be an array')
+      const shown = paths.filter((path) => typeof path === 'string' && isAbsolute(path))
+      return access.decide(host, load, shown)
+    },
+  }
+}
+
+function asReference(reference: unknown, kind: 'xref' | 'image'): string {
+  if (
+    typeof reference !== 'string' ||
+    !reference ||
+    reference.length > 1024 ||
+    reference.includes('\0')
+  )
+    throw new TypeError(`invalid ${kind} path`)
+  return reference
+}

@@ -1,0 +1,96 @@
+/**
+ * Timed copies of drawings with unsaved changes, offered for recovery after a crash. A copy is two
+ * files named by its id: the drawing, then its description, which marks the copy as complete.
+ */
+import { join } from 'node:path'
+import type { AutosaveEntry } from '../../src/api/contract.ts'
+import { type Disk, durableWrite, realDisk } from './safeSave.ts'
+import { isRecord } from './stores.ts'
+
+export type AutosaveStore = ReturnType<typeof createAutosaveStore>
+
+interface Options {
+  dir(): string
+  appVersion?: string
+  now?(): number
+  disk?: Disk
+}
+
+export function createAutosaveStore(options: Options) {
+  const { dir, appVersion = '', now = Date.now, disk = realDisk } = options
+  const { files } = disk
+  const drawingOf = (id: string) => join(dir(), `${id}.dxf`)
+  const descriptionOf = (id: string) => join(dir(), `${id}.json`)
+
+  async function entry(id: string): Promise<AutosaveEntry | null> {
+    try {
+      const stored: unknown = JSON.parse(await files.readFile(descriptionOf(id), 'utf8'))
+      const drawing = await files.stat(drawingOf(id))
+      if (!isRecord(stored) || !drawing.isFile()) return null
+      return {
+        id,
+        originalPath: textUpTo(1024, stored.originalPath),
+        name: textUpTo(260, stored.name) ?? `${id}.dxf`,
+        format: stored.format === 'dwg' ? 'dwg' : 'dxf',
+        savedAt: textUpTo(64, stored.savedAt),
+        appVersion: textUpTo(64, stored.appVersion) ?? '',
+        size: drawing.size,
+      }
+    } catch {
+      return null
+    }
+  }
+
+  return {
+    async write(id: unknown, bytes: unknown, meta: unknown): Promise<AutosaveEntry> {
+      const name = checkId(id)
+      if (!(bytes instanceof Uint8Array)) throw new TypeError('the copy must be a byte array')
+      const given = isRecord(meta) ? meta : {}
+      const description: Omit<AutosaveEntry, 'id'> = {
+        originalPath: textUpTo(1024, given.originalPath),
+        name: textUpTo(260, given.name) ?? 'Drawing.dxf',
+        format: given.format === 'dwg' ? 'dwg' : 'dxf',
+        savedAt: new Date(now()).toISOString(),
+        appVersion,
+      }
+      await files.mkdir(dir(), { recursive: true, mode: 0o700 })
+      await durableWrite(drawingOf(name), bytes, disk)
+      await durableWrite(descriptionOf(name), JSON.stringify(description, null, 2), disk)
+      return { id: name, ...description }
+    },
+
+    /** The complete copies, the newest first. */
+    async list(): Promise<AutosaveEntry[]> {
+      const names = await files.readdir(dir()).catch(() => [])
+      const ids = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -5))
+      const found = await Promise.all(ids.filter(isId).map(entry))
+      const savedAt = (copy: AutosaveEntry) => copy.savedAt ?? ''
+      return found
+        .filter((copy) => copy !== null)
+        .sort((one, other) => (savedAt(one) < savedAt(other) ? 1 : -1))
+    },
+
+    read: async (id: unknown): Promise<Uint8Array> => files.readFile(drawingOf(checkId(id))),
+
+    async discard(id: unknown): Promise<boolean> {
+      const name = checkId(id)
+      // The description goes first: half a removal leaves nothing that is offered.
+      for (const path of [descriptionOf(name), drawingOf(name)])
+        await files.unlink(path).catch((error) => {
+          if (error.code !== 'ENOENT') throw error
+        })
+      return true
+    },
+  }
+}
+
+const isId = (id: unknown): id is string => typeof id === 'string' && /^[a-z0-9-]{1,64}$/.test(id)
+
+function checkId(id: unknown): string {
+  if (!isId(id)) throw new TypeError('invalid autosave id')
+  return id
+}
+
+function textUpTo(limit: number, value: unknown): string | null {
+  return typeof value === 'string' && value.length <= limit && !value.includes('\0') ? value : null
+}
