@@ -21,7 +21,7 @@ import { drawGrid } from '../../src/core/scene/draftingGrid.ts'
 import { drawScene, drawSceneSteps } from '../../src/core/scene/drawScene.ts'
 import { itemsBox, type Scene } from '../../src/core/scene/scene.ts'
 import { Bitmap, type LastFrame } from './bitmap.ts'
-import { RegionPainter } from './regionPainter.ts'
+import { OVERHANG, RegionPainter } from './regionPainter.ts'
 import type { Viewport } from './viewport.ts'
 
 /** Scenes of so many items are drawn in slices. */
@@ -38,8 +38,6 @@ const MAX_RENEWED = 500
 const MAX_RECTS = 24
 /** The share of the picture up to which it is repaired rather than drawn anew. */
 const MOST_REPAIRED = 0.2
-/** How far lineweights, arrowheads, point marks and leaning letters reach out of their boxes, in pixels. */
-const OVERHANG = 14
 
 /** A picture in the making. */
 interface Progress {

@@ -14,6 +14,12 @@ import type { Viewport } from './viewport.ts'
 const SETTLE_EVERY = 2
 
 /**
+ * How far lineweights, arrowheads, point marks and leaning letters reach out of their boxes, in pixels. What
+ * lies so near a part reaches into it; while the hand moves the picture that is not looked at.
+ */
+export const OVERHANG = 10
+
+/**
  * A part being drawn, on a bitmap of its own: one that was just shown can't be drawn on again without the
  * browser copying all of it first.
  */
@@ -95,11 +101,17 @@ export class RegionPainter {
     const rect = this.waiting.shift()
     if (!rect) return null
     const { vp } = this
+    const { dpr } = vp
+    const [x, y, width, height] = rect
     const bitmap = new Bitmap('painted')
-    bitmap.clear(rect[2], rect[3])
-    const options = { ...vp.sceneOpts(), noClear: true }
-    const shown = viewOfRect(view, rect, vp.dpr)
-    const steps = drawSceneSteps(bitmap.context, vp.scene, shown, options)
+    bitmap.clear(width, height)
+    const pad = vp.gesture ? 0 : Math.ceil(OVERHANG * dpr)
+    const around: PixelRect = [x - pad, y - pad, width + 2 * pad, height + 2 * pad]
+    const steps = drawSceneSteps(bitmap.context, vp.scene, viewOfRect(view, around, dpr), {
+      ...vp.sceneOpts(),
+      noClear: true,
+      baseTransform: { a: dpr, b: 0, c: 0, d: dpr, e: -pad, f: -pad },
+    })
     return { rect: [...rect], bitmap, steps }
   }
 

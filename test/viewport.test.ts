@@ -1,0 +1,129 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { generateDrawing } from '../bench/generateDrawing.ts'
+import type { App } from '../renderer/app/app.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+declare global {
+  var app: App
+  var kept: Uint8ClampedArray
+}
+
+const quillmere = sharedQuillmere()
+
+/** Large enough to be drawn in slices. */
+const PLAN = generateDrawing(40_000)
+
+async function open(content: string | Uint8Array) {
+  const { page, dialogs, folder } = quillmere()
+  const path = join(folder, `${crypto.randomUUID()}.dxf`)
+  await writeFile(path, content)
+  dialogs.answerNext([path])
+  await page.keyboard.down('Control')
+  await page.keyboard.press('O')
+  await page.keyboard.up('Control')
+  await page.waitForFunction((name) => app.file.name === name && !app.vp.busy, {}, path.slice(-40))
+  await rest()
+}
+
+/** After so long without a gesture the exact picture is there. */
+const rest = () => new Promise((resolve) => setTimeout(resolve, 600))
+
+/** Keeps the picture as it is, to compare later ones with. */
+const keepPicture = () =>
+  quillmere().page.evaluate(() => {
+    const { canvas, ctx } = app.vp
+    globalThis.kept = ctx.getImageData(0, 0, canvas.width, canvas.height).data
+  })
+
+/** The share of pixels that clearly differ from the picture kept; edges are smoothed in more than one way. */
+const difference = () =>
+  quillmere().page.evaluate(() => {
+    const { canvas, ctx } = app.vp
+    const now = ctx.getImageData(0, 0, canvas.width, canvas.height).data
+    const changed = now.filter((value, i) => Math.abs(value - kept[i]) > 40)
+    return changed.length / kept.length
+  })
+
+const toWindow = (p: { x: number; y: number }) =>
+  quillmere().page.evaluate((point) => {
+    const { left, top } = app.vp.canvas.getBoundingClientRect()
+    const { x, y } = app.vp.toScreen(point)
+    return { x: x + left, y: y + top }
+  }, p)
+
+test('a picture moved by the hand is the one that is drawn when it rests', async () => {
+  const { page } = quillmere()
+  await open(PLAN)
+  await page.mouse.move(600, 400)
+  await page.mouse.wheel({ deltaY: -400 })
+  await page.mouse.wheel({ deltaY: -400 })
+  await rest()
+  await keepPicture()
+
+  await page.mouse.down({ button: 'middle' })
+  for (let step = 1; step <= 12; step++) await page.mouse.move(600 + 20 * step, 400 - 9 * step)
+  await rest()
+  expect(await difference()).toBeGreaterThan(0.01)
+  await keepPicture()
+  await page.mouse.up({ button: 'middle' })
+  await rest()
+  expect(await difference()).toBeLessThan(0.001)
+})
+
+test('what was selected, edited and undone looks as if drawn anew', async () => {
+  const { page } = quillmere()
+  await open(PLAN)
+  const isExact = async () => {
+    await rest()
+    await keepPicture()
+    await page.evaluate(() => app.vp.invalidate())
+    await rest()
+    return (await difference()) === 0
+  }
+  const ids = await page.evaluate(() => app.doc.entities.slice(2000, 2040).map(({ id }) => id))
+  await page.evaluate((some) => app.vp.setSelection(some), ids)
+  expect(await isExact()).toBe(true)
+  await page.keyboard.press('Delete')
+  expect(await isExact()).toBe(true)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Z')
+  await page.keyboard.up('Control')
+  expect(await isExact()).toBe(true)
+})
+
+test('the wheel zooms about the pointer, and a snap takes the cursor to the exact point', async () => {
+  const { page } = quillmere()
+  const line = ['0', 'LINE', '8', '0', '10', 500000, '20', 5400000, '11', 500100, '21', 5400050]
+  await open(['0', 'SECTION', '2', 'ENTITIES', ...line, '0', 'ENDSEC', '0', 'EOF', ''].join('\n'))
+  const end = { x: 500100, y: 5400050 }
+  const before = await toWindow(end)
+  await page.mouse.move(before.x, before.y)
+  for (let turn = 0; turn < 5; turn++) await page.mouse.wheel({ deltaY: -100 })
+  await rest()
+  const after = await toWindow(end)
+  expect(after.x).toBeCloseTo(before.x, 3)
+  expect(after.y).toBeCloseTo(before.y, 3)
+
+  const pointed = (dx: number, dy: number) =>
+    page.mouse
+      .move(after.x + dx, after.y + dy)
+      .then(rest)
+      .then(() => page.evaluate(() => ({ ...app.vp.cursor, kind: app.vp.snapMarker?.kind })))
+  expect(await pointed(5, -6)).toEqual({ ...end, kind: 'end' })
+  await page.evaluate(() => Object.assign(app.vp.settings, { snap: false }))
+  expect((await pointed(4, -6)).kind).toBeUndefined()
+})
+
+test('a pan whose release another window took is over', async () => {
+  const { page } = quillmere()
+  await page.mouse.move(500, 300)
+  await page.mouse.down({ button: 'middle' })
+  await page.mouse.move(520, 300)
+  await page.evaluate(() => dispatchEvent(new Event('blur')))
+  const view = await page.evaluate(() => app.vp.view.cx)
+  await page.mouse.move(600, 300)
+  expect(await page.evaluate(() => app.vp.view.cx)).toBe(view)
+  await page.mouse.up({ button: 'middle' })
+})
