@@ -94,3 +94,8 @@ export function fmt(value: number): string {
 export function angleOf(a: Point, b: Point): number {
   return Math.atan2(b.y - a.y, b.x - a.x)
 }
+
+/** The direction from `a` to `b` as a label shows it, in degrees from 0 up to 360. */
+export function degreesOf(a: Point, b: Point): number {
+  return ((angleOf(a, b) * 180) / Math.PI + 360) % 360
+}

@@ -4,7 +4,7 @@ import { transformEntity } from '../../src/core/geometry/transform.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { strokePoints } from './tool.ts'
+import { previewStroke, strokePoints } from './tool.ts'
 
 const GHOST_IDS = 401
 /** One block reference can hold half a million lines: the preview stops where it would hold up the hand. */
@@ -17,9 +17,7 @@ export function ghost(
   m: Matrix,
 ): (ctx: CanvasRenderingContext2D) => void {
   return (ctx) => {
-    ctx.strokeStyle = vp.inkColor
-    ctx.setLineDash([4, 3])
-    ctx.lineWidth = 1
+    previewStroke(ctx, vp)
     const find = entityLookup(vp.scene)
     let seen = 0
     let budget = GHOST_POINTS

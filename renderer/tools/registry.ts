@@ -2,6 +2,7 @@
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { basicTools } from './basic.ts'
 import { gridTools } from './drafting.ts'
+import { lineTools } from './draw/lines.ts'
 import { inquiryTools } from './inquiry.ts'
 import { matchTools } from './matchProperties.ts'
 import { selectTools } from './select.ts'
@@ -16,6 +17,7 @@ const FAMILIES: readonly ToolFamily[] = [
   viewTools,
   inquiryTools,
   gridTools,
+  lineTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

@@ -114,6 +114,13 @@ export class Tool {
   }
 }
 
+/** The dashes in which previews are drawn. */
+export function previewStroke(ctx: CanvasRenderingContext2D, vp: Viewport): void {
+  ctx.strokeStyle = vp.inkColor
+  ctx.setLineDash([4, 3])
+  ctx.lineWidth = 1
+}
+
 /** Strokes a line through world points in the context's current style. */
 export function strokePoints(
   ctx: CanvasRenderingContext2D,
