@@ -1,0 +1,78 @@
+import type { Page } from 'puppeteer-core'
+import { beforeEach, expect, test } from 'vitest'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+
+beforeEach(async () => {
+  await quillmere().page.evaluate(() => {
+    app.newDrawing()
+    app.setTool('select')
+  })
+})
+
+async function enter(page: Page, ...entries: string[]) {
+  for (const entry of entries) {
+    await page.keyboard.type(entry)
+    await page.keyboard.press('Enter')
+  }
+}
+
+const box = (page: Page) => page.$eval('#cmd', (input) => (input as HTMLInputElement).value)
+const toast = (page: Page) => page.$eval('#toast', (area) => area.textContent)
+
+test('points are typed absolute, relative, by angle and by distance along the cursor', async () => {
+  const { page } = quillmere()
+  await page.evaluate(() => {
+    app.doc.units = 1
+    app.vp.settings.snap = false
+  })
+  await enter(page, ' L ', '10;20,5', '@30,40', `@2'<90`)
+  const right = await page.evaluate(() => {
+    const at = app.vp.toScreen(app.vp.lastPoint ?? { x: 0, y: 0 })
+    const { left, top } = app.vp.canvas.getBoundingClientRect()
+    return { x: left + at.x + 150, y: top + at.y }
+  })
+  await page.mouse.move(right.x, right.y)
+  await enter(page, '100', '')
+  const ends = await page.evaluate(() =>
+    app.doc.entities.map((line) => (line.type === 'LINE' ? [line.p2.x, line.p2.y] : [])),
+  )
+  expect(ends[0]).toEqual([40, 60.5])
+  expect(ends[1]).toEqual([expect.closeTo(40, 9), 84.5])
+  expect(ends[2][0]).toBeCloseTo(140, 0)
+  expect(ends).toHaveLength(3)
+})
+
+test('what is no command is told, and what was typed comes back with the arrow keys', async () => {
+  const { page } = quillmere()
+  for (const entry of ['constructor', '100']) {
+    await enter(page, entry)
+    expect(await toast(page)).toBe(`Unknown command "${entry}".`)
+  }
+  await page.keyboard.type('x')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('ArrowUp')
+  expect(await box(page)).toBe('constructor')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  expect(await box(page)).toBe('')
+  await page.keyboard.press('Escape')
+})
+
+test('Enter repeats the last command over the drawing, and presses a button that has the focus', async () => {
+  const { page } = quillmere()
+  const tool = () => page.evaluate(() => app.toolId)
+  await enter(page, 'po')
+  await page.keyboard.press('Escape')
+  expect(await tool()).toBe('select')
+  const zoom = await page.evaluate(() => app.vp.view.zoom)
+  await page.focus('#z-in')
+  await page.keyboard.press('Enter')
+  expect(await tool()).toBe('select')
+  expect(await page.evaluate(() => app.vp.view.zoom)).toBeCloseTo(zoom * 1.4, 6)
+  await page.click('#z-out')
+  await page.keyboard.press('Enter')
+  expect(await tool()).toBe('point')
+})
