@@ -2,9 +2,12 @@
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { basicTools } from './basic.ts'
 import { gridTools } from './drafting.ts'
+import { curveTools } from './draw/curves.ts'
 import { lineTools } from './draw/lines.ts'
+import { textAndHatchTools } from './draw/textAndHatch.ts'
 import { inquiryTools } from './inquiry.ts'
 import { matchTools } from './matchProperties.ts'
+import { modifyTools } from './modify/basic.ts'
 import { selectTools } from './select.ts'
 import type { ToolFamily } from './toolFamily.ts'
 import { viewTools } from './view.ts'
@@ -18,6 +21,9 @@ const FAMILIES: readonly ToolFamily[] = [
   inquiryTools,
   gridTools,
   lineTools,
+  curveTools,
+  textAndHatchTools,
+  modifyTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

@@ -30,7 +30,10 @@ export class Drafter {
       await this.quillmere().addModule('src/core/model/entities.ts', 'entities')
     }
     await this.page.evaluate(`{
+      const before = app.active
       app.newDrawing()
+      before?.session.markSaved()
+      if (before) void app.closeTab(before)
       const made = (${make})()
       if (made.length) app.session.transact('Before', (tx) => { for (const e of made) tx.add(e) })
       const { vp } = app
@@ -126,7 +129,11 @@ export class Drafter {
   }
 
   prompt(): Promise<string> {
-    return this.page.evaluate(() => document.getElementById('prompt')?.textContent ?? '')
+    return this.page.evaluate(async () => {
+      // The prompt follows a click a moment later.
+      await new Promise((resolve) => setTimeout(resolve))
+      return document.getElementById('prompt')?.textContent ?? ''
+    })
   }
 
   toast(): Promise<string> {

@@ -1,0 +1,85 @@
+/** TEXT and HATCH: each click places one. */
+import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
+import type { Point } from '../../../src/core/model/types.ts'
+import { isLoadedPattern, patternLines } from '../../../src/core/scene/hatchPatterns.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { findHatchBoundary } from '../basic.ts'
+import { Tool } from '../tool.ts'
+import type { ToolFamily } from '../toolFamily.ts'
+
+class TextTool extends Tool {
+  /** Counts the runs: an answer belongs to the one that asked. */
+  private run = 0
+  private isAsking = false
+
+  override get prompt(): string {
+    return 'TEXT  insertion point'
+  }
+
+  override activate(): void {
+    super.activate()
+    this.run++
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.run++
+  }
+
+  override click(p: Point): void {
+    if (!this.isAsking) void this.place(p)
+  }
+
+  private async place(p: Point): Promise<void> {
+    const { h, run } = this
+    const { session, doc } = h
+    this.isAsking = true
+    const answer = await h
+      .askText({ title: 'Add text', value: '', height: this.height() })
+      .finally(() => {
+        this.isAsking = false
+      })
+    // Another drawing may have come to the front meanwhile.
+    const isHere = run === this.run && session === h.session && doc === h.doc
+    if (!isHere || !answer?.text.trim()) return
+    const { text, height } = answer
+    h.defaults.textHeight = height
+    const lines = text.replaceAll('\r', '').split('\n')
+    this.add(
+      lines.length > 1
+        ? makeMText(p, height, lines.join('\\P'), this.props())
+        : makeText(p, height, lines[0], this.props()),
+    )
+  }
+
+  /** The last height; at first one that is easy to read in the view. */
+  private height(): number {
+    const { height, zoom } = this.vp.view
+    return this.h.defaults.textHeight ?? Number((height / zoom / 50).toPrecision(2))
+  }
+}
+
+class HatchTool extends Tool {
+  override get prompt(): string {
+    return 'HATCH  pick an internal point'
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const loops = findHatchBoundary(this.h.doc, ev?.raw ?? p, this.vp)
+    if (!loops) {
+      this.h.toast('No closed boundary found around that point')
+      return
+    }
+    const { hatchPattern: pattern, hatchScale: scale, hatchAngle: angle } = this.h.defaults
+    const solid = pattern === 'SOLID'
+    const hatch = makeHatch(loops, { ...this.props(), pattern, solid, scale, angle })
+    const lines = isLoadedPattern(pattern) ? patternLines(pattern, scale, angle) : null
+    if (lines) hatch.patLines = lines
+    this.add(hatch)
+  }
+}
+
+export const textAndHatchTools: ToolFamily = {
+  create: (host) => ({ text: new TextTool(host), hatch: new HatchTool(host) }),
+  names: { text: ['t'], hatch: ['h'] },
+}

@@ -1,0 +1,262 @@
+/** MOVE, COPY, ROTATE, SCALE, MIRROR and EXPLODE: commands on objects that are chosen first. */
+import {
+  explodeEntities,
+  mirrorEntities,
+  moveEntities,
+  rotateEntities,
+  scaleEntities,
+} from '../../../src/core/edit/editCommands.ts'
+import {
+  DEG,
+  dist,
+  mirrorLine,
+  rotation,
+  scaling,
+  translation,
+} from '../../../src/core/geometry/matrix.ts'
+import type { Matrix, Point } from '../../../src/core/model/types.ts'
+import type { AppHost } from '../../app/host.ts'
+import { angleOf, degreesOf, fmt, num } from '../basic.ts'
+import { ghost } from '../ghost.ts'
+import { ModifyTool } from '../modifyTool.ts'
+import { previewStroke, type ToolKey } from '../tool.ts'
+import type { ToolFamily } from '../toolFamily.ts'
+import { ExtendTool, OffsetTool, TrimTool } from './edges.ts'
+
+const SAME_PLACE = 1e-12
+
+/** Transforms the chosen objects about, or away from, a base point. */
+abstract class BasePointTool extends ModifyTool {
+  protected base: Point | null = null
+
+  protected begin(): void {
+    this.base = null
+  }
+
+  protected override reset(): void {
+    this.base = null
+    this.vp.lastPoint = null
+  }
+
+  override click(p: Point): void {
+    if (this.phase !== 'go') return
+    if (this.base) this.next(this.base, p)
+    else this.setBase(p)
+  }
+
+  protected setBase(p: Point): void {
+    this.base = p
+    this.vp.lastPoint = p
+  }
+
+  /** A point was given after the base point. */
+  protected abstract next(base: Point, p: Point): void
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    const { base, vp } = this
+    if (!base || this.phase !== 'go') return
+    previewStroke(ctx, vp)
+    this.sketch(ctx, base, vp.cursor)
+  }
+
+  protected abstract sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void
+
+  protected ghost(ctx: CanvasRenderingContext2D, m: Matrix): void {
+    ghost(this.vp, this.ids, m)(ctx)
+  }
+}
+
+class MoveTool extends BasePointTool {
+  readonly name: string
+  private readonly copy: boolean
+
+  constructor(host: AppHost, copy: boolean) {
+    super(host)
+    this.copy = copy
+    this.name = copy ? 'COPY' : 'MOVE'
+  }
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    return `${this.name}  ${this.base ? 'second point (or @dx,dy)' : 'base point'}`
+  }
+
+  protected next(base: Point, p: Point): void {
+    const { session } = this.h
+    const { copy } = this
+    this.report(moveEntities(session, this.ids, p.x - base.x, p.y - base.y, { copy }), this.name)
+    // Each further copy is measured from the same base.
+    if (copy) this.vp.lastPoint = base
+    else this.done()
+  }
+
+  override key(ev: ToolKey): boolean {
+    if (!this.copy || !this.base || ev.key !== 'Enter') return super.key(ev)
+    this.done()
+    return true
+  }
+
+  protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
+    this.ghost(ctx, translation(cursor.x - base.x, cursor.y - base.y))
+    this.line(ctx, base, cursor)
+  }
+}
+
+class RotateTool extends BasePointTool {
+  readonly name = 'ROTATE'
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    return `ROTATE  ${this.base ? 'angle (click or type degrees)' : 'base point'}`
+  }
+
+  protected next(base: Point, p: Point): void {
+    this.rotate(base, angleOf(base, p))
+  }
+
+  override text(typed: string): boolean {
+    const degrees = this.base ? num(typed) : null
+    if (!this.base || degrees === null) return false
+    this.rotate(this.base, degrees * DEG)
+    return true
+  }
+
+  private rotate(base: Point, angle: number): void {
+    this.report(rotateEntities(this.h.session, this.ids, base, angle), 'Rotate')
+    this.done()
+  }
+
+  protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
+    this.ghost(ctx, rotation(angleOf(base, cursor), base.x, base.y))
+    this.line(ctx, base, cursor)
+    this.dyn(ctx, `${fmt(degreesOf(base, cursor))}°`, cursor)
+  }
+}
+
+class ScaleTool extends BasePointTool {
+  readonly name = 'SCALE'
+  /** What is this far from the base point now will be as far as the next point. */
+  private reference: Point | null = null
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    if (!this.base) return 'SCALE  base point'
+    return this.reference
+      ? 'SCALE  new length point'
+      : 'SCALE  type a factor, or click a reference point'
+  }
+
+  protected override begin(): void {
+    super.begin()
+    this.reference = null
+  }
+
+  protected override reset(): void {
+    super.reset()
+    this.reference = null
+  }
+
+  protected next(base: Point, p: Point): void {
+    const length = dist(base, p)
+    if (this.reference) this.scale(base, length / dist(base, this.reference))
+    else if (length > SAME_PLACE) this.reference = p
+  }
+
+  override text(typed: string): boolean {
+    const factor = this.base ? num(typed) : null
+    if (!this.base || factor === null || factor <= 0) return false
+    this.scale(this.base, factor)
+    return true
+  }
+
+  private scale(base: Point, factor: number): void {
+    if (factor > 0 && factor < Infinity) {
+      this.report(scaleEntities(this.h.session, this.ids, base, factor), 'Scale')
+    }
+    this.done()
+  }
+
+  protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
+    if (!this.reference) return
+    const factor = dist(base, cursor) / dist(base, this.reference)
+    if (factor > 0) this.ghost(ctx, scaling(factor, factor, base.x, base.y))
+    this.dyn(ctx, `× ${fmt(factor)}`, cursor)
+  }
+}
+
+/** The base point is the first one of the mirror line. */
+class MirrorTool extends BasePointTool {
+  readonly name = 'MIRROR'
+  /** Kept from one run to the next. */
+  private deleteSource = false
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    if (!this.base) return 'MIRROR  first point of mirror line'
+    const answer = this.deleteSource ? 'yes' : 'no'
+    return `MIRROR  second point of mirror line (D = delete source: ${answer})`
+  }
+
+  override text(typed: string): boolean {
+    if (typed.trim().toLowerCase() !== 'd') return false
+    this.deleteSource = !this.deleteSource
+    this.h.refreshPrompt()
+    return true
+  }
+
+  protected next(base: Point, p: Point): void {
+    if (dist(base, p) <= SAME_PLACE) return
+    const { deleteSource } = this
+    this.report(mirrorEntities(this.h.session, this.ids, base, p, { deleteSource }), 'Mirror')
+    this.done()
+  }
+
+  protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
+    if (dist(base, cursor) <= SAME_PLACE) return
+    this.ghost(ctx, mirrorLine(base, cursor))
+    this.line(ctx, base, cursor)
+  }
+}
+
+class ExplodeTool extends ModifyTool {
+  readonly name = 'EXPLODE'
+
+  override get prompt(): string {
+    return this.selPrompt
+  }
+
+  protected begin(): void {
+    const { failed } = explodeEntities(this.h.session, this.ids)
+    if (failed.length) {
+      this.h.toast(
+        `${failed.length} object(s) cannot be exploded (only blocks, dimensions and polylines).`,
+      )
+    }
+    this.done()
+  }
+}
+
+export const modifyTools: ToolFamily = {
+  create: (host) => ({
+    move: new MoveTool(host, false),
+    copy: new MoveTool(host, true),
+    rotate: new RotateTool(host),
+    scale: new ScaleTool(host),
+    mirror: new MirrorTool(host),
+    explode: new ExplodeTool(host),
+    offset: new OffsetTool(host),
+    trim: new TrimTool(host),
+    extend: new ExtendTool(host),
+  }),
+  names: {
+    move: ['m'],
+    copy: ['co', 'cp'],
+    rotate: ['ro'],
+    scale: ['sc'],
+    mirror: ['mi'],
+    explode: ['x'],
+    offset: ['o'],
+    trim: ['tr'],
+    extend: ['ex'],
+  },
+}

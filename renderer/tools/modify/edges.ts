@@ -1,0 +1,162 @@
+/** OFFSET, TRIM and EXTEND: each click takes one object, without choosing first. */
+import {
+  type CutOutcome,
+  extendCommand,
+  offsetCommand,
+  trimCommand,
+} from '../../../src/core/edit/editCommands.ts'
+import { dist } from '../../../src/core/geometry/matrix.ts'
+import type { Entity, Point } from '../../../src/core/model/types.ts'
+import { boxesTouch } from '../../../src/core/pick/spatialIndex.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { fmt, num } from '../basic.ts'
+import { previewStroke, Tool, type ToolKey } from '../tool.ts'
+
+const SAME_PLACE = 1e-12
+const EMPTY_BOX = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
+
+export class OffsetTool extends Tool {
+  /** Kept from one run to the next. */
+  private distance: number | null = null
+  /** The object that waits for its side. */
+  private id: number | null = null
+  /** The first point of a distance being measured. */
+  private from: Point | null = null
+
+  override get prompt(): string {
+    if (this.id !== null) return 'OFFSET  click the side to offset to'
+    return this.distance === null
+      ? 'OFFSET  distance (type a number, or click two points)'
+      : `OFFSET  (distance ${fmt(this.distance)})  click the object to offset`
+  }
+
+  override activate(): void {
+    super.activate()
+    this.id = null
+    this.from = null
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const at = ev?.raw ?? p
+    if (this.distance === null) this.measure(p)
+    else if (this.id === null) this.choose(at)
+    else this.offset(this.id, this.distance, at)
+  }
+
+  private measure(p: Point): void {
+    if (!this.from) {
+      this.from = p
+      this.vp.lastPoint = p
+      return
+    }
+    const distance = dist(this.from, p)
+    if (distance > SAME_PLACE) this.setDistance(distance)
+  }
+
+  private setDistance(distance: number): void {
+    this.distance = distance
+    this.from = null
+    this.vp.lastPoint = null
+  }
+
+  private choose(p: Point): void {
+    const entity = this.vp.pick(p)
+    if (!entity) return
+    this.id = entity.id
+    this.vp.setSelection([entity.id])
+  }
+
+  private offset(id: number, distance: number, side: Point): void {
+    const [failed] = offsetCommand(this.h.session, id, distance, side).failed
+    if (failed) {
+      this.h.toast(
+        `Cannot offset this object (${failed.reason}). Lines, circles, arcs and straight polylines are supported.`,
+      )
+    }
+    this.release()
+  }
+
+  private release(): void {
+    this.id = null
+    this.vp.setSelection([])
+  }
+
+  override text(typed: string): boolean {
+    const distance = num(typed)
+    if (distance === null || distance <= 0) return false
+    this.setDistance(distance)
+    return true
+  }
+
+  override key(ev: ToolKey): boolean {
+    if (ev.key === 'Enter') return true
+    if (ev.key !== 'Escape' || this.id === null) return super.key(ev)
+    this.release()
+    return true
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    if (!this.from) return
+    previewStroke(ctx, this.vp)
+    this.line(ctx, this.from, this.vp.cursor)
+  }
+}
+
+/** Every other object is an edge, so none has to be chosen. */
+abstract class EdgeTool extends Tool {
+  protected abstract readonly refusal: string
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const at = ev?.raw ?? p
+    const entity = this.vp.pick(at)
+    if (entity && !this.cut(entity, at).done) this.h.toast(this.refusal)
+  }
+
+  protected abstract cut(entity: Entity, pick: Point): CutOutcome
+
+  override key(ev: ToolKey): boolean {
+    if (ev.key !== 'Enter') return super.key(ev)
+    this.cancel()
+    return true
+  }
+}
+
+export class TrimTool extends EdgeTool {
+  protected readonly refusal = 'No cutting edge crosses that object.'
+
+  override get prompt(): string {
+    return 'TRIM  click the part to remove (cutting edges = every other object)'
+  }
+
+  protected cut(entity: Entity, pick: Point): CutOutcome {
+    const { index, doc, tolWorld } = this.vp
+    const { minx, miny, maxx, maxy } = index.bboxOf(entity) ?? EMPTY_BOX
+    // What lies elsewhere can't cross it, and a large drawing has much of that.
+    const near = {
+      minx: minx - tolWorld,
+      miny: miny - tolWorld,
+      maxx: maxx + tolWorld,
+      maxy: maxy + tolWorld,
+    }
+    const edges: number[] = []
+    for (const other of doc.entities) {
+      const box = index.bboxOf(other)
+      if (box && boxesTouch(near, box)) edges.push(other.id)
+    }
+    return trimCommand(this.h.session, entity.id, edges, pick)
+  }
+}
+
+export class ExtendTool extends EdgeTool {
+  protected readonly refusal = 'Nothing to extend to.'
+
+  override get prompt(): string {
+    return 'EXTEND  click near the end to extend (boundary = every other object)'
+  }
+
+  protected cut(entity: Entity, pick: Point): CutOutcome {
+    const { index, doc } = this.vp
+    const edges = doc.entities.filter((other) => index.bboxOf(other)).map(({ id }) => id)
+    return extendCommand(this.h.session, entity.id, edges, pick)
+  }
+}

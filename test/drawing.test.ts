@@ -1,0 +1,142 @@
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+test('LINE draws a chain by clicks and typed points, each segment a step', async () => {
+  await hand.draw()
+  await hand.type('l')
+  await hand.click([0, 0], [10, 0])
+  await hand.type('@0,5', 'c')
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 10,0 10,5', 'LINE 10,5 0,0'])
+  expect(await hand.steps()).toEqual(['Draw', 'Draw', 'Draw'])
+  expect(await hand.prompt()).toBe('LINE  first point')
+  await hand.click([20, 0])
+  await hand.press('Enter', 'Enter')
+  expect(await hand.prompt()).toBe('LINE  first point')
+  await hand.press('Escape')
+  expect(await hand.page.evaluate(() => app.toolId)).toBe('select')
+})
+
+test('"u" in LINE takes back segments of the chain and nothing drawn before', async () => {
+  await hand.draw()
+  await hand.type('po', '50,0', 'l', '0,0', '10,0', '10,10')
+  await hand.undo()
+  await hand.type('@5,0')
+  expect((await hand.objects()).at(-1)).toBe('LINE 10,0 15,0')
+  await hand.undo()
+  await hand.type('u', 'u')
+  expect(await hand.objects()).toEqual(['POINT'])
+  await hand.type('@0,7')
+  expect((await hand.objects()).at(-1)).toBe('LINE 0,0 0,7')
+  await hand.type('u', 'u')
+  expect(await hand.objects()).toEqual([])
+})
+
+test('PLINE adds one polyline, and only when it is finished', async () => {
+  await hand.draw()
+  await hand.type('pl')
+  await hand.click([0, 0], [10, 0])
+  await hand.press('Escape')
+  expect(await hand.objects()).toEqual([])
+  await hand.click([0, 0], [10, 0], [12, 3])
+  await hand.type('u', '10,10')
+  await hand.press('Enter')
+  await hand.click([20, 0], [30, 0], [30, 10])
+  await hand.type('c')
+  expect(await hand.objects()).toEqual(['OPEN 0,0 10,0 10,10', 'CLOSED 20,0 30,0 30,10'])
+  expect(await hand.steps()).toEqual(['Draw', 'Draw'])
+})
+
+test('RECTANGLE goes from corner to corner and ignores one without a width', async () => {
+  await hand.draw()
+  await hand.type('rec', '5,5', '@0,5')
+  expect(await hand.prompt()).toBe('RECTANGLE  first corner')
+  await hand.type('5,5', '@10,-5')
+  expect(await hand.objects()).toEqual(['CLOSED 5,5 15,5 15,0 5,0'])
+})
+
+test('CIRCLE takes its radius from a point or a typed number', async () => {
+  await hand.draw()
+  await hand.type('c')
+  await hand.click([0, 0], [0, 0], [0, 0], [3, 4])
+  await hand.type('10,10', '2,5')
+  expect(await hand.objects()).toEqual(['CIRCLE 0,0 r5', 'CIRCLE 10,10 r2.5'])
+  expect(await hand.steps()).toEqual(['Draw', 'Draw'])
+})
+
+test('ARC goes through three points and refuses a line', async () => {
+  await hand.draw()
+  await hand.type('a', '0,0', '1,0', '2,0')
+  expect(await hand.toast()).toBe('The three points are in a line.')
+  await hand.type('0,0', '1,1', '2,0')
+  expect(await hand.objects()).toEqual(['ARC 1,0 r1 0..180'])
+})
+
+test('ELLIPSE keeps its longer half axis as the major one, and asks again for a flat one', async () => {
+  await hand.draw()
+  await hand.type('el', '0,0', '0,0', '3,4')
+  expect(await hand.toast()).toContain('must differ from the center')
+  await hand.type('10,0', '5,0')
+  expect(await hand.toast()).toContain('pick a point off the first axis')
+  await hand.type('3,4', '0,0', '10,0', '0,20')
+  expect(await hand.objects()).toEqual(['ELLIPSE 0,0 10,0 0.4', 'ELLIPSE 0,0 0,20 0.5'])
+})
+
+test('TEXT writes one line as a text and several as one paragraph text', async () => {
+  const { page } = quillmere()
+  await hand.draw()
+  await page.evaluate(() => {
+    app.defaults.textHeight = null
+  })
+  await hand.type('t')
+  await hand.click([5, 5])
+  await page.keyboard.type('Kitchen')
+  await page.click('#dlg .primary')
+  await hand.click([5, 15])
+  await page.keyboard.type('Bath\nroom')
+  await page.$eval('#dlg input', (field) => {
+    field.value = '2'
+  })
+  await page.click('#dlg .primary')
+  await hand.click([5, 20])
+  await page.keyboard.type('  ')
+  await page.click('#dlg .primary')
+  const offered = await page.evaluate(() =>
+    Number((app.vp.view.height / app.vp.view.zoom / 50).toPrecision(2)),
+  )
+  expect(await hand.objects()).toEqual([
+    `TEXT 5,5 h${offered} Kitchen`,
+    'MTEXT 5,15 h2 Bath\\Proom',
+  ])
+  expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
+})
+
+test('a text written while another drawing came to the front lands in neither', async () => {
+  const { page } = quillmere()
+  await hand.draw()
+  await hand.type('t')
+  await hand.click([5, 5])
+  await page.keyboard.type('Kitchen')
+  await page.evaluate(() => void app.newDrawing())
+  await page.click('#dlg .primary')
+  expect(await hand.objects()).toEqual([])
+  await page.evaluate(() => app.cycleTab(-1))
+  expect(await hand.objects()).toEqual([])
+})
+
+test('HATCH fills the region around the point', async () => {
+  await hand.draw(() => [entities.makeRect({ x: 0, y: 0 }, { x: 20, y: 10 })])
+  await hand.type('h')
+  await hand.click([30, 5])
+  expect(await hand.toast()).toBe('No closed boundary found around that point')
+  await hand.click([10, 5])
+  const hatch = await hand.page.evaluate(() => {
+    const added = app.doc.entities[1]
+    return added.type === 'HATCH' ? { ...added, loops: added.loops.length } : null
+  })
+  expect(hatch).toMatchObject({ pattern: 'ANSI31', solid: false, scale: 1, angle: 0, loops: 1 })
+  expect(await hand.steps()).toEqual(['Draw'])
+})

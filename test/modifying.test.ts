@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+const line = () => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })]
+const tool = () => hand.page.evaluate(() => app.toolId)
+
+test('MOVE chooses, asks for two points, and is undone in one step', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeCircle({ x: 5, y: 5 }, 2),
+  ])
+  await hand.type('m')
+  await hand.click([5, 0], [7, 5])
+  expect(await hand.prompt()).toBe('MOVE  select objects (2 selected, Enter = done)')
+  await hand.press('Enter')
+  await hand.click([0, 0])
+  await hand.type('@20,5')
+  expect(await hand.objects()).toEqual(['LINE 20,5 30,5', 'CIRCLE 25,10 r2'])
+  expect(await tool()).toBe('select')
+  await hand.undo()
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0', 'CIRCLE 5,5 r2'])
+  await hand.type('m')
+  await hand.press('Enter')
+  expect(await tool()).toBe('select')
+})
+
+test('COPY measures every copy from the same base point', async () => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  await hand.type('co', '0,0', '@0,5', '@0,10')
+  await hand.press('Enter')
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 0,5 10,5', 'LINE 0,10 10,10'])
+  expect(await hand.steps()).toEqual(['Copy', 'Copy'])
+  await hand.click([5, 0])
+  await hand.type('co', '0,0')
+  await hand.press('Escape')
+  expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
+})
+
+test.each([
+  ['ROTATE by a typed angle', ['ro', '0,0', '90'], 'LINE 0,0 0,10', 'Rotate'],
+  ['ROTATE towards a point', ['ro', '0,0', '0,-7'], 'LINE 0,0 0,-10', 'Rotate'],
+  ['SCALE by a typed factor', ['sc', '0,0', '0', '0,0', '2.5'], 'LINE 0,0 25,0', 'Scale'],
+])('%s', async (_, entries, result, step) => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  await hand.type(...entries)
+  expect(await hand.objects()).toEqual([result])
+  expect(await hand.steps()).toEqual([step])
+  expect(await tool()).toBe('select')
+})
+
+test('SCALE by a length and what it becomes', async () => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  await hand.type('sc')
+  await hand.click([0, 0], [0, 0], [2, 0], [3, 4])
+  expect(await hand.objects()).toEqual(['LINE 0,0 25,0'])
+})
+
+test('MIRROR copies, or turns the objects over, and remembers which', async () => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  await hand.type('mi', '0,-5', '10,-5')
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 0,-10 10,-10'])
+  await hand.click([5, 0])
+  await hand.type('mi', 'd', '0,5')
+  expect(await hand.prompt()).toContain('(D = delete source: yes)')
+  await hand.type('0,5', '10,5', 'mi', 'd')
+  expect(await hand.objects()).toEqual(['LINE 0,10 10,10', 'LINE 0,-10 10,-10'])
+})
+
+test('EXPLODE takes polylines apart and counts what it cannot', async () => {
+  await hand.draw(() => [
+    entities.makePolyline([
+      { x: 0, y: 0 },
+      { x: 10, y: 0 },
+      { x: 10, y: 10 },
+    ]),
+    entities.makeCircle({ x: 20, y: 0 }, 5),
+  ])
+  await hand.type('all', 'x')
+  expect(await hand.toast()).toContain('1 object(s) cannot be exploded')
+  expect(await hand.objects()).toEqual(['CIRCLE 20,0 r5', 'LINE 0,0 10,0', 'LINE 10,0 10,10'])
+  expect(await hand.steps()).toEqual(['Explode'])
+})
+
+test('OFFSET measures its distance, keeps it, and says what it cannot', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeText({ x: 20, y: 0 }, 5, 'Room'),
+  ])
+  await hand.type('o')
+  await hand.click([0, 5], [0, 5], [3, 9])
+  expect(await hand.prompt()).toBe('OFFSET  (distance 5)  click the object to offset')
+  await hand.click([5, 0], [5, 8], [22, 2], [22, 9])
+  expect(await hand.toast()).toContain('Cannot offset this object (UNSUPPORTED)')
+  await hand.type('2')
+  await hand.click([5, 0], [5, -8])
+  expect(await hand.objects()).toEqual([
+    'LINE 0,0 10,0',
+    'TEXT 20,0 h5 Room',
+    'LINE 0,5 10,5',
+    'LINE 0,-2 10,-2',
+  ])
+  expect(await hand.steps()).toEqual(['Offset', 'Offset'])
+})
+
+test('TRIM and EXTEND work between all other objects, and say when there is nothing to do', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }),
+    entities.makeLine({ x: 5, y: -5 }, { x: 5, y: 5 }),
+    entities.makeLine({ x: 15, y: -5 }, { x: 15, y: 5 }),
+    entities.makeLine({ x: 0, y: 20 }, { x: 10, y: 20 }),
+  ])
+  await hand.type('tr')
+  await hand.click([5, 20])
+  expect(await hand.toast()).toBe('No cutting edge crosses that object.')
+  await hand.click([10, 0])
+  expect((await hand.objects())[0]).toBe('LINE 0,0 5,0')
+  await hand.type('ex')
+  await hand.click([4, 0])
+  expect((await hand.objects())[0]).toBe('LINE 0,0 15,0')
+  await hand.click([9, 20])
+  expect(await hand.toast()).toBe('Nothing to extend to.')
+  expect(await hand.steps()).toEqual(['Trim', 'Extend'])
+  await hand.press('Enter')
+  expect(await tool()).toBe('select')
+})
