@@ -4,6 +4,7 @@
  * somebody asks for it, so files larger than the longest possible text still open.
  */
 import { CodedError } from '../model/errors.ts'
+import type { Point, Vertex } from '../model/types.ts'
 import { dxfDecoder } from './encoding.ts'
 
 /** Progress is reported once for this many bytes. */
@@ -19,12 +20,15 @@ const CODES = 1072
 /** Slots for repeated names; a name that meets another one's slot takes it over. */
 const NAME_SLOTS = 4096
 
+/** Up to here a text is made faster from its characters than by the decoder. */
+const LONGEST_SHORT_TEXT = 64
+
 const LF = 10
 const CR = 13
 const SPACE = 32
 const PLUS = 43
 const MINUS = 45
-const POINT = 46
+const DOT = 46
 const ZERO = 48
 const NINE = 57
 
@@ -71,6 +75,10 @@ export class TokenStream {
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
   private readonly nameStarts = new Float64Array(NAME_SLOTS)
 
+  private readonly parsed = new Float64Array(2)
+  /** Room for the characters of a short text, one list for each length. */
+  private readonly characters: number[][] = []
+
   /** The first pair of each code in the record that `indexRecord` saw last. */
   private readonly firstPairs = new Int32Array(CODES).fill(-1)
   private indexedFrom = -1
@@ -115,10 +123,13 @@ export class TokenStream {
     }
     if (end > start && bytes[end - 1] === CR) end--
     if (start === end) return ''
-    const value = bytes.subarray(start, end)
-    return end - start > 64 || high > 127
-      ? this.decoder.decode(value)
-      : String.fromCharCode.apply(null, value as unknown as number[])
+    const length = end - start
+    if (length > LONGEST_SHORT_TEXT || high > 127)
+      return this.decoder.decode(bytes.subarray(start, end))
+    this.characters[length] ??= new Array(length).fill(0)
+    const characters = this.characters[length]
+    for (let k = 0; k < length; k++) characters[k] = bytes[start + k]
+    return String.fromCharCode.apply(null, characters)
   }
 
   /** As `val`, for values that repeat (types, layers, styles): equal ones come as the same text. */
@@ -165,6 +176,31 @@ export class TokenStream {
 
   /** The value of a pair as a number; NaN when it is none. */
   num(i: number): number {
+    this.parse(i, 0)
+    return this.parsed[0]
+  }
+
+  /** The point with its x in one pair and its y in another; -1, or a value that is no number, counts as 0. */
+  point(x: number, y: number): Point {
+    this.parseFinite(x, 0)
+    this.parseFinite(y, 1)
+    return { x: this.parsed[0], y: this.parsed[1] }
+  }
+
+  /** As `point`, for a polyline. */
+  vertex(x: number, y: number): Vertex {
+    this.parseFinite(x, 0)
+    this.parseFinite(y, 1)
+    return { x: this.parsed[0], y: this.parsed[1], bulge: 0 }
+  }
+
+  private parseFinite(i: number, into: number): void {
+    if (i >= 0) this.parse(i, into)
+    if (i < 0 || !Number.isFinite(this.parsed[into])) this.parsed[into] = 0
+  }
+
+  /** Numbers go through an array: given back one by one, each would become an object first. */
+  private parse(i: number, into: number): void {
     const bytes = this.body
     let at = this.starts[i]
     let byte = bytes[at]
@@ -179,7 +215,7 @@ export class TokenStream {
     }
     digits += at
     let decimals = 0
-    if (byte === POINT) {
+    if (byte === DOT) {
       const point = at
       byte = bytes[++at]
       while (byte >= ZERO && byte <= NINE) {
@@ -193,9 +229,10 @@ export class TokenStream {
     // Both the digits and the power of ten are exact here, so the quotient is rounded correctly.
     if ((byte === LF || byte === CR) && digits > 0 && number < EXACT && decimals <= 22) {
       if (decimals > 0) number /= POW10[decimals]
-      return negative ? -number : number
+      this.parsed[into] = negative ? -number : number
+    } else {
+      this.parsed[into] = Number.parseFloat(this.val(i))
     }
-    return Number.parseFloat(this.val(i))
   }
 
   /** The leading whole number of a value; NaN when there is none. */

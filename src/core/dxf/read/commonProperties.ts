@@ -14,15 +14,24 @@ export interface CommonProperties {
   alpha: number | undefined
 }
 
-export function common(rec: Rec): CommonProperties {
-  return {
-    layer: rec.name(8, '0'),
-    color: readColor(rec),
-    linetype: normLt(rec.name(6, 'BYLAYER')),
-    lineweight: readLineweight(rec, -1),
-    ltscale: rec.num(48, 1),
-    alpha: rec.has(440) ? readAlpha(rec.get(440)) : undefined,
-  }
+/** One record for all entities: builders take what they need from it before the next one is read. */
+const properties: CommonProperties = {
+  layer: '0',
+  color: BYLAYER,
+  linetype: 'BYLAYER',
+  lineweight: -1,
+  ltscale: 1,
+  alpha: undefined,
+}
+
+export function common(rec: Rec): Readonly<CommonProperties> {
+  properties.layer = rec.name(8, '0')
+  properties.color = readColor(rec)
+  properties.linetype = normLt(rec.name(6, 'BYLAYER'))
+  properties.lineweight = readLineweight(rec, -1)
+  properties.ltscale = rec.num(48, 1)
+  properties.alpha = rec.has(440) ? readAlpha(rec.get(440)) : undefined
+  return properties
 }
 
 /** Hundredths of a millimetre in the file, millimetres here; below 0 it is a name (by layer, default). */

@@ -4,7 +4,7 @@ import type { Rec } from '../records.ts'
 
 /** The point whose x stands in `code` and whose y in the group ten above. */
 export function pointAt(rec: Rec, code: number): Point {
-  return { x: rec.num(code), y: rec.num(code + 10) }
+  return rec.tk.point(rec.find(code), rec.find(code + 10))
 }
 
 /** Where a repeated point is read in order: a value that is no number counts as 0. */

@@ -51,7 +51,7 @@ export function buildLwpolyline(rec: Rec, o: CommonProperties): PolylineEntity {
     if (code === 10) {
       // The usual order, x then y, makes the vertex complete at once.
       const hasY = codes[i + 1] === 20 && i + 1 < b
-      vertex = { x: coordinate(tk.num(i)), y: hasY ? coordinate(tk.num(i + 1)) : 0, bulge: 0 }
+      vertex = tk.vertex(i, hasY ? i + 1 : -1)
       vertices.push(vertex)
       if (hasY) i++
     } else if (vertex === null) continue
