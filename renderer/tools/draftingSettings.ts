@@ -144,7 +144,7 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
     'Drafting Settings',
     [
       el('h3', { text: 'Object Snap' }),
-      labelled(snapOn, 'Object Snap On (F3)'),
+      labelled(snapOn, ' Object Snap On (F3)'),
       el(
         'div',
         { class: 'snap-modes' },
@@ -154,7 +154,7 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
       ' ',
       el('button', { type: 'button', text: 'Clear All', onclick: tickAll(false) }),
       el('h3', { text: 'Polar Tracking' }),
-      labelled(polarOn, 'Polar Tracking On (F10)'),
+      labelled(polarOn, ' Polar Tracking On (F10)'),
       el('label', null, 'Increment angle: ', stepList),
       el('label', null, 'Additional angles: ', extra),
     ],

@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest'
+import { createDimension } from '../dimension/dimension.ts'
+import { dist } from '../geometry/matrix.ts'
+import { newDocument } from '../model/document.ts'
+import {
+  makeArc,
+  makeCircle,
+  makeEllipse,
+  makeInsert,
+  makeLine,
+  makePolyline,
+  makeRect,
+  makeText,
+  makeXline,
+} from '../model/entities.ts'
+import { Session } from '../model/session.ts'
+import type { DimensionEntity, Entity, InsertEntity, Point } from '../model/types.ts'
+import { gripEdit, gripMatrix, gripModeEdit, gripsStretch } from './gripCommands.ts'
+import { applyGrip, stretched } from './gripEdits.ts'
+import { gripsOf } from './grips.ts'
+
+const at = (x: number, y: number): Point => ({ x, y })
+const round = (value: number) => Number(value.toFixed(6)) + 0
+/** Where all grips lie, "x,y" each. */
+const places = (e: Entity | null) =>
+  e &&
+  gripsOf(e)
+    .map(({ x, y }) => `${round(x)},${round(y)}`)
+    .join(' ')
+
+const line = makeLine(at(0, 0), at(10, 0))
+const rectangle = makeRect(at(0, 0), at(4, 3))
+const halfCircle = makeArc(at(0, 0), 1, 0, 180)
+const bulged = makePolyline([{ ...at(0, 0), bulge: 1 }, at(10, 0)])
+const ellipse = makeEllipse(at(0, 0), at(4, 0), 0.5)
+const xline = makeXline('XLINE', at(0, 0), at(1, 0))!
+
+test.each<[string, Entity, number, Point, string | null]>([
+  ['the middle of a line moves it', line, 2, at(5, 2), '0,2 10,2 5,2'],
+  [
+    'a straight side takes both its corners along',
+    rectangle,
+    4,
+    at(2, -1),
+    '0,-1 4,-1 4,3 0,3 2,-1 4,1 2,3 0,1',
+  ],
+  ['an arc segment passes through the point', bulged, 2, at(5, 5), '0,0 10,0 5,5'],
+  ['an arc segment cannot pass a point beyond its chord', bulged, 2, at(20, 0), null],
+  ['the middle of an arc keeps its ends', halfCircle, 2, at(0, 0.5), '1,0 -1,0 0,0.5 0,-0.75'],
+  ['an arc cannot become straight', halfCircle, 2, at(0, 0), null],
+  ['a circle needs a radius', makeCircle(at(1, 1), 2), 1, at(1, 1), null],
+  ['a long axis keeps the short one', ellipse, 1, at(0, 8), '0,0 0,8 0,-8 -2,0 2,0'],
+  ['a short axis stays the shorter', ellipse, 3, at(0, 5), null],
+  ['an endless line turns to the point behind', xline, 2, at(0, 3), '0,0 0,-10 0,10'],
+])('%s', (_name, entity, grip, point, grips) => {
+  const edited = applyGrip(entity, grip, point)
+  expect(places(edited)).toBe(grips)
+})
+
+test.each<[string, Entity, number[], Point, string]>([
+  [
+    'the corner between two sides',
+    rectangle,
+    [5, 6],
+    at(1, 0),
+    '0,0 5,0 5,3 1,3 2.5,0 5,1.5 3,3 0.5,1.5',
+  ],
+  ['both ends and the middle of a line', line, [0, 1, 2], at(1, 1), '1,1 11,1 6,1'],
+])('several grips move %s once', (_name, entity, grips, d, expected) => {
+  expect(places(stretched(entity, grips, d))).toBe(expected)
+})
+
+test('both ends of an arc move without changing places', () => {
+  const arc = stretched(halfCircle, [0, 1], at(0, 3))!
+  const [, , middle] = gripsOf(arc)
+  expect(
+    gripsOf(arc)
+      .slice(0, 2)
+      .map(({ y }) => round(y)),
+  ).toEqual([3, 3])
+  expect(dist(middle, at(0, 1))).toBeLessThan(1e-9)
+})
+
+function drawing(...entities: Entity[]): Session {
+  const session = new Session(newDocument())
+  session.transact('Draw', (tx) => {
+    for (const entity of entities) tx.add(structuredClone(entity))
+  })
+  return session
+}
+
+test('a stretch changes nothing when one object cannot take it', () => {
+  const s = drawing(line, halfCircle)
+  const [a, b] = s.doc.entities
+  expect(
+    gripsStretch(
+      s,
+      [
+        { id: a.id, i: 0 },
+        { id: b.id, i: 2 },
+      ],
+      at(0, -1),
+    ),
+  ).toBe(false)
+  expect(s.undoStack).toHaveLength(1)
+})
+
+test('copies of one grip command are one step, and unsaved again after a save between them', () => {
+  const s = drawing(line)
+  const ids = [s.doc.entities[0].id]
+  const copy = (x: number, join: number | null) =>
+    gripModeEdit(s, ids, 'MOVE', at(0, 0), { p: at(x, 5) }, { copy: true, join })!.step
+  const first = copy(1, null)
+  s.markSaved()
+  copy(2, first)
+  expect(s.dirty).toBe(true)
+  expect(s.doc.entities).toHaveLength(3)
+  s.undo()
+  expect(s.doc.entities).toHaveLength(1)
+})
+
+test('a mode needs a point or value that gives a transformation', () => {
+  const base = at(1, 1)
+  expect(gripMatrix('ROTATE', base, { p: base })).toBeNull()
+  expect(gripMatrix('MIRROR', base, { value: 3 })).toBeNull()
+  expect(gripMatrix('SCALE', base, { value: 0 })).toBeNull()
+  expect(gripMatrix('SCALE', base, { p: at(1, 3) })).toEqual([2, 0, 0, 2, -1, -1])
+})
+
+test('the attributes of a block go with it', () => {
+  const insert: InsertEntity = makeInsert('DOOR', at(10, 0), { rot: 90 })
+  insert.attribs = [makeText(at(11, 0), 2, 'D1')]
+  const s = drawing(insert)
+  gripEdit(s, s.doc.entities[0].id, 0, at(20, 5))
+  expect((s.doc.entities[0] as InsertEntity).attribs![0].p).toEqual(at(21, 5))
+})
+
+test('a dimension is measured anew, and undo shows the old one', () => {
+  const s = drawing()
+  const { id, block } = createDimension(s.doc, {
+    kind: 'aligned',
+    p1: at(0, 0),
+    p2: at(10, 0),
+    at: at(5, 3),
+  })
+  const shown = () => s.doc.entities.find((entity) => entity.id === id) as DimensionEntity
+  const before = s.doc.blocks.get(block)!.entities.length
+  gripEdit(s, id, 1, at(25, 0))
+  expect(shown().dimText).toBe('25')
+  s.undo()
+  expect(shown().block).toBe(block)
+  expect(s.doc.blocks.get(block)!.entities).toHaveLength(before)
+})
+
+test('the text of a radius dimension has no line to move', () => {
+  const s = drawing()
+  const e = createDimension(s.doc, { kind: 'radius', center: at(0, 0), p: at(5, 0) })
+  expect(applyGrip(e, 2, at(9, 9))).toBeNull()
+})
