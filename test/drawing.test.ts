@@ -140,3 +140,80 @@ test('HATCH fills the region around the point', async () => {
   expect(hatch).toMatchObject({ pattern: 'ANSI31', solid: false, scale: 1, angle: 0, loops: 1 })
   expect(await hand.steps()).toEqual(['Draw'])
 })
+
+test('POLYGON is drawn by clicks alone, by its radius or on an edge', async () => {
+  await hand.draw()
+  await hand.type('pol')
+  await hand.click([0, 0], [0, 0], [10, 0])
+  await hand.type('2')
+  expect(await hand.toast()).toBe('Enter an integer between 3 and 1024.')
+  await hand.type('4', '0,0', 'c', '0')
+  expect(await hand.toast()).toBe('The radius must be positive.')
+  await hand.type('10', '', 'e', '0,0', '5,0')
+  expect(await hand.objects()).toEqual([
+    'CLOSED 10,0 0,10 -10,0 0,-10',
+    'CLOSED -10,-10 10,-10 10,10 -10,10',
+    'CLOSED 0,0 5,0 5,5 0,5',
+  ])
+  expect(await hand.prompt()).toBe('POLYGON  number of sides <4>')
+})
+
+test('SPLINE runs through the points, and leaves with Escape', async () => {
+  await hand.draw()
+  await hand.type('spl')
+  await hand.click([0, 0], [10, 0], [10, 0], [10, 10])
+  await hand.type('c')
+  await hand.click([20, 0], [30, 0], [30, 10])
+  await hand.type('u')
+  await hand.press('Enter')
+  await hand.click([20, 0], [30, 0])
+  await hand.press('Escape')
+  const splines = await hand.page.evaluate(() => [
+    app.toolId,
+    ...app.doc.entities.map((e) => e.type === 'SPLINE' && [e.fit.length, e.closed]),
+  ])
+  expect(splines).toEqual(['select', [3, true], [2, false]])
+})
+
+test('the donuts of one run are undone together, those after an undo by themselves', async () => {
+  await hand.draw()
+  await hand.type('do', '2', '1')
+  await hand.click([0, 0], [10, 0])
+  await hand.undo()
+  expect(await hand.objects()).toEqual([])
+  await hand.click([20, 0], [30, 0], [20, 10])
+  await hand.press('Enter')
+  expect(await hand.objects()).toHaveLength(3)
+  expect(await hand.steps()).toEqual(['Draw'])
+  const width = await hand.page.evaluate(() => {
+    const [donut] = app.doc.entities
+    return donut.type === 'LWPOLYLINE' ? donut.width : null
+  })
+  expect(width).toBe(0.5)
+})
+
+test('XLINE goes through points, at angles, halves them and lies parallel', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeCircle({ x: 20, y: 0 }, 3),
+  ])
+  await hand.type('xl', '0,5', '3,9', '0,5', '0,9', '')
+  await hand.type('xl', 'h', '5,5', '', 'xl', 'a', '90', '1,1', '')
+  await hand.type('xl', 'b', '0,0', '10,0', '-10,0', '')
+  await hand.type('xl', 'o', '5')
+  await hand.click([17, 0])
+  expect(await hand.toast()).toContain('Select a line, construction line')
+  await hand.click([5, 0], [3, 2])
+  await hand.press('Enter')
+  expect((await hand.objects()).slice(2)).toEqual([
+    'XLINE 0,5 0.6,0.8',
+    'XLINE 0,5 0,1',
+    'XLINE 5,5 1,0',
+    'XLINE 1,1 0,1',
+    'XLINE 0,0 0,1',
+    'XLINE 0,5 1,0',
+  ])
+  expect(await hand.steps()).toHaveLength(5)
+  await hand.type('ray', '0,0', '1,0', '0,1', '')
+  expect((await hand.objects()).slice(-2)).toEqual(['RAY 0,0 1,0', 'RAY 0,0 0,1'])
+})

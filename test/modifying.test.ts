@@ -131,3 +131,59 @@ test('TRIM and EXTEND work between all other objects, and say when there is noth
   await hand.press('Enter')
   expect(await tool()).toBe('select')
 })
+
+const corner = () => [
+  entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }),
+  entities.makeLine({ x: 0, y: 0 }, { x: 0, y: 20 }),
+]
+
+test('FILLET asks its radius in between, and refuses in words', async () => {
+  await hand.draw(corner)
+  await hand.type('f')
+  await hand.click([10, 0])
+  await hand.type('r', '-1')
+  expect(await hand.toast()).toBe('Enter a value of 0 or more.')
+  await hand.type('50')
+  expect(await hand.prompt()).toBe('FILLET  select second object')
+  await hand.click([10, 0])
+  expect(await hand.toast()).toContain('Select a different object')
+  await hand.click([0, 10])
+  expect(await hand.toast()).toBe('FILLET: no fillet possible with this radius')
+  await hand.type('r', '5')
+  await hand.click([2, 0], [0, 2])
+  expect(await hand.objects()).toEqual(['LINE 5,0 20,0', 'LINE 0,5 0,20', 'ARC 5,5 r5 180..270'])
+  expect(await hand.steps()).toEqual(['FILLET'])
+  expect(await tool()).toBe('select')
+})
+
+test('CHAMFER by distances and by an angle, one corner after the other', async () => {
+  await hand.draw(corner)
+  await hand.type('cha', 'd', '5', '', 't', 'm')
+  expect(await hand.prompt()).toContain('(distances 5, 5, No trim, Multiple)')
+  await hand.click([10, 0], [0, 10])
+  await hand.type('t', 'a', '3', '90')
+  expect(await hand.toast()).toBe('Enter an angle from 0 to 90.')
+  await hand.type('45')
+  await hand.click([10, 0], [0, 10])
+  await hand.type('m', '')
+  expect(await hand.objects()).toEqual([
+    'LINE 3,0 20,0',
+    'LINE 0,3 0,20',
+    'LINE 5,0 0,5',
+    'LINE 3,0 0,3',
+  ])
+})
+
+test('FILLET rounds all corners of a polyline at once', async () => {
+  await hand.draw(() => [
+    entities.makeRect({ x: 0, y: 0 }, { x: 20, y: 10 }),
+    entities.makeLine({ x: 0, y: 20 }, { x: 20, y: 20 }),
+  ])
+  await hand.type('f', 'r', '2', 'p')
+  await hand.click([10, 20])
+  expect(await hand.toast()).toBe('That is not a 2D polyline.')
+  await hand.click([10, 0])
+  expect(await hand.toast()).toBe('4 corner(s) filleted')
+  await hand.undo()
+  expect((await hand.objects())[0]).toBe('CLOSED 0,0 20,0 20,10 0,10')
+})

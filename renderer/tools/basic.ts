@@ -83,6 +83,15 @@ export function num(typed: string): number | null {
   return text && Number.isFinite(value) ? value : null
 }
 
+/**
+ * The number that a text spells in digits with a point. Unlike `num` it leaves "5,0" to be read as a
+ * point of the drawing.
+ */
+export function numOf(typed: string): number | null {
+  const text = typed.trim()
+  return /^[+-]?(\d+(\.\d+)?|\.\d+)$/.test(text) ? Number(text) : null
+}
+
 /** A measured number as a short text for a label at the cursor. */
 export function fmt(value: number): string {
   const size = Math.abs(value)

@@ -1,10 +1,9 @@
 /** The dashed preview of objects on the move. */
-import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { transformEntity } from '../../src/core/geometry/transform.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { previewStroke, strokePoints } from './tool.ts'
+import { previewOutline, previewStroke, strokePoints } from './tool.ts'
 
 const GHOST_IDS = 401
 /** One block reference can hold half a million lines: the preview stops where it would hold up the hand. */
@@ -36,7 +35,7 @@ export function ghost(
 /** Nothing for an entity that can't be moved so. */
 function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
   try {
-    return tessellate(transformEntity(entity, m), vp.doc, vp.tolWorld / 4)
+    return previewOutline(vp, transformEntity(entity, m))
   } catch {
     return []
   }

@@ -2,12 +2,15 @@
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { basicTools } from './basic.ts'
 import { gridTools } from './drafting.ts'
+import { constructionLineTools } from './draw/constructionLines.ts'
 import { curveTools } from './draw/curves.ts'
 import { lineTools } from './draw/lines.ts'
+import { shapeTools } from './draw/shapes.ts'
 import { textAndHatchTools } from './draw/textAndHatch.ts'
 import { inquiryTools } from './inquiry.ts'
 import { matchTools } from './matchProperties.ts'
 import { modifyTools } from './modify/basic.ts'
+import { cornerTools } from './modify/corners.ts'
 import { selectTools } from './select.ts'
 import type { ToolFamily } from './toolFamily.ts'
 import { viewTools } from './view.ts'
@@ -24,6 +27,9 @@ const FAMILIES: readonly ToolFamily[] = [
   curveTools,
   textAndHatchTools,
   modifyTools,
+  shapeTools,
+  constructionLineTools,
+  cornerTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

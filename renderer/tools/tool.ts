@@ -5,6 +5,7 @@
  */
 
 import { addEntities, type EditOutcome } from '../../src/core/edit/editCommands.ts'
+import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'
 import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
@@ -105,6 +106,11 @@ export class Tool {
     strokePoints(ctx, this.vp, points, closed)
   }
 
+  /** Strokes the outline of an entity that need not be in the drawing. */
+  protected outline(ctx: CanvasRenderingContext2D, entity: Entity): void {
+    for (const points of previewOutline(this.vp, entity)) this.poly(ctx, points)
+  }
+
   /** A label beside the cursor. */
   protected dyn(ctx: CanvasRenderingContext2D, text: string, p: Point): void {
     const at = this.vp.toScreen(p)
@@ -119,6 +125,11 @@ export function previewStroke(ctx: CanvasRenderingContext2D, vp: Viewport): void
   ctx.strokeStyle = vp.inkColor
   ctx.setLineDash([4, 3])
   ctx.lineWidth = 1
+}
+
+/** An outline as previews show it, its curves smooth to half a pixel. */
+export function previewOutline(vp: Viewport, entity: Entity): Point[][] {
+  return tessellate(entity, vp.doc, 0.5 / vp.view.zoom)
 }
 
 /** Strokes a line through world points in the context's current style. */

@@ -1,6 +1,5 @@
 /** The base of the tools that draw an object from the points given, one after another. */
-import { tessellate } from '../../../src/core/geometry/tessellate.ts'
-import type { Entity, Point } from '../../../src/core/model/types.ts'
+import type { Point } from '../../../src/core/model/types.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 
 export abstract class PointsTool extends Tool {
@@ -36,11 +35,6 @@ export abstract class PointsTool extends Tool {
     if (!this.points.length) return
     previewStroke(ctx, this.vp)
     this.sketch(ctx, this.vp.cursor)
-  }
-
-  protected outline(ctx: CanvasRenderingContext2D, entity: Entity): void {
-    const quarterPixel = 0.25 / this.vp.view.zoom
-    for (const points of tessellate(entity, null, quarterPixel)) this.poly(ctx, points)
   }
 
   /** Paints what a click at the cursor would add, in dashes. */

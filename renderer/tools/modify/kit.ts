@@ -1,13 +1,11 @@
 /** What the modify commands share: applying what an engine worked out, previewing it, asking for values. */
 import { applyEditSet, type EditSet } from '../../../src/core/edit/editCommands.ts'
-import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
-import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el, modal } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { num } from '../basic.ts'
-import { previewStroke, strokePoints } from '../tool.ts'
+import { previewOutline, previewStroke, strokePoints } from '../tool.ts'
 
 /** Previews show no more entities than this. */
 const PREVIEW_ENTITIES = 400
@@ -44,12 +42,9 @@ export function drawSet(vp: Viewport, ctx: CanvasRenderingContext2D, set: EditSe
   if (!set) return
   previewStroke(ctx, vp)
   for (const entity of [...set.change, ...set.add].slice(0, PREVIEW_ENTITIES)) {
-    for (const points of outline(vp, entity)) strokePoints(ctx, vp, points)
+    for (const points of quiet(() => previewOutline(vp, entity)) ?? [])
+      strokePoints(ctx, vp, points)
   }
-}
-
-function outline(vp: Viewport, entity: Entity): Point[][] {
-  return quiet(() => tessellate(entity, vp.doc, vp.tolWorld / 4)) ?? []
 }
 
 /** `num` must be given, `opt` may be left blank. */

@@ -1,0 +1,339 @@
+/**
+ * FILLET and CHAMFER: a corner between two objects, or every corner of a polyline, is rounded or cut.
+ * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
+ * that touch both, the one nearest to the picks.
+ */
+import { DEG, dist, mid } from '../geometry/matrix.ts'
+import { makeLine } from '../model/entities.ts'
+import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../model/types.ts'
+import {
+  carrierOf,
+  clone,
+  cross,
+  dot,
+  type EditDraft,
+  type EditSet,
+  type EntityCarrier,
+  emptySet,
+  foot,
+  geometryError,
+  leftNormal,
+  like,
+  lineLine,
+  meet,
+  NO_ANGLE,
+  NO_LENGTH,
+  offsetCurve,
+  pushTrim,
+  scaled,
+  sub,
+  sum,
+  tangentArc,
+  trimTo,
+  unit,
+  unsupportedError,
+} from './editSets.ts'
+
+export interface CornerOptions {
+  /** Whether the two objects are brought to the new piece; true when absent. */
+  trim?: boolean
+}
+
+/** Two distances from the corner, or one and the angle between the first line and the cut, in degrees. */
+export interface ChamferSize {
+  d1: number
+  d2?: number
+  angle?: number | null
+}
+
+/** `count` corners were changed. */
+export type CornerSet = EditSet & { count: number }
+
+type LineAndCarrier = Extract<EntityCarrier, { k: 'line' }> & { e: LineEntity }
+
+/** Rounds the corner between lines, arcs and circles; a radius of 0 makes it sharp. */
+export function fillet(
+  e1: Entity,
+  pick1: Point,
+  e2: Entity,
+  pick2: Point,
+  radius: number,
+  { trim = true }: CornerOptions = {},
+): EditSet {
+  if (!(radius >= 0)) throw geometryError('fillet radius must be >= 0')
+  const a = carrierOf(e1)
+  const b = carrierOf(e2)
+  if (isLine(a) && isLine(b)) {
+    const [X] = lineLine(a, b)
+    if (!X) return filletParallel(a, pick1, b, trim)
+    const legs = [legOf(a, X, pick1), legOf(b, X, pick2)] as const
+    return filletLines(e1, X, legs, radius, trim)
+  }
+
+  const touch = nearestTouch(a, pick1, b, pick2, radius)
+  if (!touch) throw geometryError('no fillet possible with this radius')
+  const first = trimTo(a, touch.T1, pick1)
+  const second = trimTo(b, touch.T2, pick2)
+  const set = emptySet()
+  if (trim) {
+    pushTrim(set, first)
+    pushTrim(set, second)
+  }
+  if (radius > 0) {
+    set.add.push(tangentArc(e1, touch.C, touch.T1, touch.T2, scaled(first.k, -1)))
+  }
+  return set
+}
+
+const isLine = (carrier: EntityCarrier): carrier is LineAndCarrier => carrier.k === 'line'
+
+interface Touch {
+  C: Point
+  T1: Point
+  T2: Point
+  score: number
+}
+
+/** Of all the circles of this radius that touch both, the one that touches nearest to the picks. */
+function nearestTouch(
+  a: EntityCarrier,
+  pick1: Point,
+  b: EntityCarrier,
+  pick2: Point,
+  radius: number,
+): Touch | null {
+  const signs = radius > 0 ? [1, -1] : [0]
+  let best: Touch | null = null
+  for (const s1 of signs) {
+    for (const s2 of signs) {
+      const first = offsetCurve(a, s1 * radius)
+      const second = offsetCurve(b, s2 * radius)
+      for (const C of first && second ? meet(first, second) : []) {
+        const [T1, T2] = radius > 0 ? [foot(a, C), foot(b, C)] : [C, C]
+        const score = dist(T1, pick1) + dist(T2, pick2)
+        if (!best || score < best.score - 1e-12) best = { C, T1, T2, score }
+      }
+    }
+  }
+  return best
+}
+
+/** One side of a corner of two lines: from the crossing along the part that remains. */
+interface Leg {
+  line: LineAndCarrier
+  u: Point
+  /** How far the line reaches along `u`. */
+  reach: number
+}
+
+function legOf(line: LineAndCarrier, X: Point, pick: Point): Leg {
+  const { d, e } = line
+  const along = (p: Point) => dot(sub(p, X), d)
+  const low = Math.min(along(e.p1), along(e.p2))
+  const high = Math.max(along(e.p1), along(e.p2))
+  // A pick a little beyond an end still means the line, and not the empty side of the corner.
+  const picked = Math.min(high, Math.max(low, along(pick)))
+  const isAhead = Math.abs(picked) > NO_LENGTH ? picked > 0 : high >= -low
+  return { line, u: scaled(d, isAhead ? 1 : -1), reach: isAhead ? high : -low }
+}
+
+/** Brings the line to begin at `T` on its leg; null when it doesn't reach that far. */
+function cutLeg(leg: Leg, X: Point, distance: number): { T: Point; trim(): LineEntity } | null {
+  if (distance > leg.reach + NO_LENGTH) return null
+  const T = sum(X, scaled(leg.u, distance))
+  return { T, trim: () => trimTo(leg.line, T, sum(T, leg.u)).ent as LineEntity }
+}
+
+function filletLines(
+  like1: Entity,
+  X: Point,
+  [a, b]: readonly [Leg, Leg],
+  radius: number,
+  trim: boolean,
+): EditSet {
+  const half = Math.atan2(Math.abs(cross(a.u, b.u)), dot(a.u, b.u)) / 2
+  const first = cutLeg(a, X, radius / Math.tan(half))
+  const second = cutLeg(b, X, radius / Math.tan(half))
+  if (!first || !second) throw geometryError('no fillet possible with this radius')
+  const set = emptySet()
+  if (trim) {
+    pushTrim(set, { ent: first.trim() })
+    pushTrim(set, { ent: second.trim() })
+  }
+  if (radius > 0) {
+    const C = sum(X, scaled(unit(sum(a.u, b.u)), radius / Math.sin(half)))
+    set.add.push(tangentArc(like1, C, first.T, second.T, scaled(a.u, -1)))
+  }
+  return set
+}
+
+/** A half circle from the picked end of the first line across to the second, which is brought there. */
+function filletParallel(
+  { e: line1, d }: LineAndCarrier,
+  pick: Point,
+  { e: line2 }: LineAndCarrier,
+  trim: boolean,
+): EditSet {
+  const n = leftNormal(d)
+  const D = dot(sub(line2.p1, line1.p1), n)
+  if (Math.abs(D) < NO_LENGTH) throw geometryError('collinear lines cannot be filleted')
+  const isStart = dist(pick, line1.p1) <= dist(pick, line1.p2)
+  const [E, O] = isStart ? [line1.p1, line1.p2] : [line1.p2, line1.p1]
+  const F = sum(E, scaled(n, D))
+  const outward = unit(sub(E, O))
+  const set = emptySet()
+  if (trim) {
+    const copy = clone(line2)
+    const isFirstFarther = dot(copy.p1, outward) > dot(copy.p2, outward)
+    if (isFirstFarther) copy.p1 = F
+    else copy.p2 = F
+    pushTrim(set, { ent: copy })
+  }
+  set.add.push(tangentArc(line1, mid(E, F), E, F, outward))
+  return set
+}
+
+/** Cuts the corner between two lines. */
+export function chamfer(
+  e1: Entity,
+  pick1: Point,
+  e2: Entity,
+  pick2: Point,
+  size: ChamferSize,
+  { trim = true }: CornerOptions = {},
+): EditSet {
+  if (e1.type !== 'LINE' || e2.type !== 'LINE') throw unsupportedError('chamfer needs two lines')
+  const a = carrierOf(e1) as LineAndCarrier
+  const b = carrierOf(e2) as LineAndCarrier
+  const [X] = lineLine(a, b)
+  if (!X) throw geometryError('parallel lines cannot be chamfered')
+  const leg1 = legOf(a, X, pick1)
+  const leg2 = legOf(b, X, pick2)
+  const first = cutLeg(leg1, X, size.d1)
+  const second = cutLeg(leg2, X, chamferSecond(leg1.u, leg2.u, size))
+  if (!first || !second) throw geometryError('the lines are too short for this chamfer')
+  const set = emptySet()
+  if (trim) {
+    pushTrim(set, { ent: first.trim() })
+    pushTrim(set, { ent: second.trim() })
+  }
+  if (dist(first.T, second.T) > NO_LENGTH) {
+    const { p1, p2 } = makeLine(first.T, second.T)
+    set.add.push(like(e1, 'LINE', { p1, p2 }))
+  }
+  return set
+}
+
+/** How far the cut reaches along the second of two directions from the corner. */
+function chamferSecond(u1: Point, u2: Point, { d1, d2 = d1, angle }: ChamferSize): number {
+  if (!(d1 >= 0)) throw geometryError('chamfer distance must be >= 0')
+  if (angle === undefined || angle === null) {
+    if (!(d2 >= 0)) throw geometryError('chamfer distance must be >= 0')
+    return d2
+  }
+  const a = angle * DEG
+  const sine = Math.sin(Math.PI - cornerAngle(u1, u2) - a)
+  if (!(sine > 1e-9)) throw geometryError('chamfer angle too large for this corner')
+  return (d1 * Math.sin(a)) / sine
+}
+
+const cornerAngle = (u1: Point, u2: Point) => Math.acos(Math.min(1, Math.max(-1, dot(u1, u2))))
+
+/** A vertex between two straight segments. */
+interface Corner {
+  V: Vertex
+  /** Unit directions to the vertices before and after. */
+  u1: Point
+  u2: Point
+  L1: number
+  L2: number
+  /** Positive for a left turn. */
+  turn: number
+}
+
+interface CornerCut {
+  /** How much of the segment before, and of the one after, goes. */
+  t1: number
+  t2: number
+  /** Of the new segment. */
+  bulge: number
+}
+
+function cornerAt({ vertices, closed }: PolylineEntity, i: number): Corner | null {
+  const count = vertices.length
+  if (!closed && (i === 0 || i === count - 1)) return null
+  const V = vertices[i]
+  const before = vertices[(i - 1 + count) % count]
+  const after = vertices[(i + 1) % count]
+  if (Math.abs(before.bulge) > NO_ANGLE || Math.abs(V.bulge) > NO_ANGLE) return null
+  const L1 = dist(V, before)
+  const L2 = dist(V, after)
+  if (L1 < NO_LENGTH || L2 < NO_LENGTH) return null
+  const u1 = unit(sub(before, V))
+  const u2 = unit(sub(after, V))
+  if (Math.abs(cross(u1, u2)) < NO_ANGLE) return null
+  return { V, u1, u2, L1, L2, turn: cross(sub(V, before), sub(after, V)) }
+}
+
+/** Cuts the corner at one vertex, or all of them; a corner whose segments are too short is left alone. */
+function polyCorners(
+  e: Entity,
+  index: number | null,
+  cut: (corner: Corner) => CornerCut,
+): CornerSet {
+  if (e.type !== 'LWPOLYLINE') throw unsupportedError(`polyline corner on ${e.type}`)
+  const { vertices } = e
+  const count = vertices.length
+  /** What earlier corners took of the segment after each vertex. */
+  const used = new Array<number>(count).fill(0)
+  const cuts = new Map<number, { A: Point; B: Point; bulge: number }>()
+  for (const i of index === null ? vertices.keys() : [index]) {
+    const corner = cornerAt(e, i)
+    if (!corner) continue
+    const { V, u1, u2, L1, L2 } = corner
+    const { t1, t2, bulge } = cut(corner)
+    const before = (i - 1 + count) % count
+    if (t1 > L1 - used[before] + NO_LENGTH || t2 > L2 - used[i] + NO_LENGTH) continue
+    used[before] += t1
+    used[i] += t2
+    cuts.set(i, { A: sum(V, scaled(u1, t1)), B: sum(V, scaled(u2, t2)), bulge })
+  }
+  if (index !== null && !cuts.size) {
+    throw geometryError(
+      'this vertex cannot be changed (end vertex, arc segment or segments too short)',
+    )
+  }
+  const set: EditDraft & { count: number } = { ...emptySet(), count: cuts.size }
+  if (!cuts.size) return set
+  const changed = clone(e)
+  changed.vertices = changed.vertices.flatMap((vertex, i) => {
+    const made = cuts.get(i)
+    if (!made) return [vertex]
+    const { A, B, bulge } = made
+    const first = { ...vertex, ...A, bulge }
+    return dist(A, B) > NO_LENGTH ? [first, { ...vertex, ...B }] : [first]
+  })
+  set.change.push(changed)
+  return set
+}
+
+export function filletPolyline(e: Entity, radius: number, index: number | null = null): CornerSet {
+  if (!(radius > 0)) throw geometryError('polyline fillet radius must be > 0')
+  return polyCorners(e, index, ({ u1, u2, turn }) => {
+    const angle = cornerAngle(u1, u2)
+    const t = radius / Math.tan(angle / 2)
+    return { t1: t, t2: t, bulge: Math.tan((Math.sign(turn) * (Math.PI - angle)) / 4) }
+  })
+}
+
+export function chamferPolyline(
+  e: Entity,
+  size: ChamferSize,
+  index: number | null = null,
+): CornerSet {
+  return polyCorners(e, index, ({ u1, u2 }) => ({
+    t1: size.d1,
+    t2: chamferSecond(u1, u2, size),
+    bulge: 0,
+  }))
+}
