@@ -58,6 +58,7 @@ export class ItemTable {
   private readonly styleNumbers = new Map<ResolvedStyle, number>()
   private lastStyle: ResolvedStyle | null = null
   private lastNumber = 0
+  private every: Uint32Array | null = null
 
   constructor(items: (SceneItem | null)[] = []) {
     this.items = items
@@ -70,6 +71,7 @@ export class ItemTable {
     while (this.pages.length <= number) this.pages.push(new Page())
     const page = this.pages[number]
     const at = place & PAGE_MASK
+    if (page.rows[at] === Row.none) this.every = null
     page.rows[at] = rowOf(item)
     page.styles[at] = this.numberOf(item.style)
     const { bbox } = item
@@ -98,6 +100,7 @@ export class ItemTable {
 
   clear(place: number): void {
     this.items[place] = null
+    this.every = null
     this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK] = Row.none
   }
 
@@ -119,18 +122,17 @@ export class ItemTable {
     return minx <= maxx ? { minx, miny, maxx, maxy } : null
   }
 
-  /** The places of all items. */
-  all(): Uint32Array {
+  /** The places of all items. Only to be read: kept until an item comes or goes. */
+  *all(): Steps<Uint32Array> {
+    if (this.every) return this.every
     const places = new Uint32Array(this.items.length)
     let found = 0
     for (let number = 0; number < this.pages.length; number++) {
-      const { rows } = this.pages[number]
-      const first = number << PAGE_BITS
-      for (let at = 0; at < PAGE_SIZE; at++) {
-        if (rows[at] !== Row.none) places[found++] = first + at
-      }
+      found = listRows(this.pages[number].rows, number << PAGE_BITS, places, found)
+      yield
     }
-    return places.subarray(0, found)
+    this.every = places.subarray(0, found)
+    return this.every
   }
 
   /** The places whose items touch the box, in drawing order. */
@@ -156,4 +158,13 @@ export class ItemTable {
     }
     return places.subarray(0, found)
   }
+}
+
+/** A function of its own: called for page after page, it soon runs compiled. */
+function listRows(rows: Uint8Array, first: number, places: Uint32Array, from: number): number {
+  let found = from
+  for (let at = 0; at < rows.length; at++) {
+    if (rows[at] !== Row.none) places[found++] = first + at
+  }
+  return found
 }
