@@ -127,6 +127,7 @@ export class Documents {
       loaded = await loadDrawing(api, name, bytes ?? null, {
         path,
         signal,
+        willShow: true,
         onProgress: (fraction) => progress.set(fraction),
         onStage: (stage) => (stage === 'convert' ? clock.start() : clock.stop()),
       })

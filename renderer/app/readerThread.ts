@@ -2,11 +2,12 @@
  * The window's side of reading: a thread parses the file, and the document arrives in batches small
  * enough that the window goes on painting between them.
  */
-import { docAssembler } from '../../src/core/dxf/handoff/handoff.ts'
+import { type DocumentMessage, docAssembler } from '../../src/core/dxf/handoff/handoff.ts'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { CodedError } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+import { canBeginScene, SceneAhead } from './sceneAhead.ts'
 
 /** A DXF file's content, or the address that gives it once. */
 export type DxfSource = Uint8Array | Blob | { url: string }
@@ -15,6 +16,8 @@ export interface ReadingOptions {
   /** Gets the share of the work that is done, 0 to 1. */
   onProgress?: ((fraction: number) => void) | null
   signal?: AbortSignal | null
+  /** The drawing will be shown: what that needs is begun while it is still arriving. */
+  willShow?: boolean
 }
 
 /** Reading the file is the first nine tenths, taking the document over the last. */
@@ -27,8 +30,9 @@ export function cancelled(): CodedError {
 /** Reads a drawing. The memory of `source` may move to the thread: its array is empty afterwards. */
 export async function readDxfAsync(
   source: DxfSource,
-  { onProgress, signal }: ReadingOptions = {},
+  options: ReadingOptions = {},
 ): Promise<Document> {
+  const { onProgress, signal } = options
   if (signal?.aborted) throw cancelled()
   if (typeof Worker === 'undefined') return readDxf(await bytesOf(source), { onProgress })
 
@@ -44,7 +48,7 @@ export async function readDxfAsync(
       worker.onmessageerror = () => {
         reject(new Error('The drawing could not be read: a message of the reader was damaged'))
       }
-      worker.onmessage = receiver(worker, resolve, reject, onProgress)
+      worker.onmessage = receiver(worker, resolve, reject, options)
       send(worker, source)
     })
   } finally {
@@ -57,25 +61,36 @@ function receiver(
   worker: Worker,
   resolve: (doc: Document) => void,
   reject: (error: Error) => void,
-  onProgress: ReadingOptions['onProgress'],
+  { onProgress, signal, willShow }: ReadingOptions,
 ) {
   const assembler = docAssembler()
+  let scene: SceneAhead | null = null
+  let read = 0
   let percent = -1
   const take = (data: unknown) => {
-    const answer = data as Partial<{ progress: number; ents: unknown }> & Partial<ReaderAnswer>
+    const answer = data as Partial<{ progress: number; head: Document; ents: unknown }> &
+      Partial<ReaderAnswer>
     if (answer.progress !== undefined) {
-      onProgress?.((READING_SHARE * answer.progress) / 100)
-    } else if (assembler.accept(data as Parameters<typeof assembler.accept>[0])) {
-      if (answer.ents) worker.postMessage({ ack: true } satisfies ReaderRequest)
-      const taken = Math.floor(assembler.fraction * 100)
-      if (taken !== percent) {
-        percent = taken
-        onProgress?.(READING_SHARE + (1 - READING_SHARE) * assembler.fraction)
+      read = answer.progress
+      onProgress?.((READING_SHARE * read) / 100)
+    } else if (assembler.accept(data as DocumentMessage)) {
+      if (answer.head && willShow && canBeginScene(answer.head)) {
+        scene = new SceneAhead(answer.head, signal)
       }
+      if (!answer.ents) return
+      worker.postMessage({ ack: true } satisfies ReaderRequest)
+      void scene?.run()
+      const taken = Math.floor(assembler.fraction * 100)
+      if (read < 100 || taken === percent) return
+      percent = taken
+      onProgress?.(READING_SHARE + (1 - READING_SHARE) * assembler.fraction)
     } else if ('error' in answer && answer.error) {
       const { message, code } = answer.error
       reject(code ? new CodedError(message, code) : new Error(message))
-    } else resolve(assembler.doc as Document)
+    } else {
+      if (scene) scene.more = false
+      resolve(assembler.doc as Document)
+    }
   }
   return ({ data }: MessageEvent) => {
     try {

@@ -1,7 +1,16 @@
-/** Reads one drawing on a thread of its own and hands the document to the window in batches. */
-import { batchCredits, postDocInBatches } from '../../src/core/dxf/handoff/handoff.ts'
-import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
+/**
+ * Reads one drawing on a thread of its own and hands the document to the window in batches. Most drawings
+ * begin to arrive there while the rest is still being read.
+ */
+import {
+  batchCredits,
+  DocumentSender,
+  type PostMessage,
+  postDocInBatches,
+} from '../../src/core/dxf/handoff/handoff.ts'
+import { readDxfSteps } from '../../src/core/dxf/read/readDxf.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { nextTask } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
 
@@ -21,20 +30,55 @@ thread.onmessage = ({ data }) => {
 async function read(source: Exclude<ReaderRequest, { ack: true }>): Promise<void> {
   let doc: Document
   try {
-    // The bytes live only inside this call: they are gone before the document is posted.
-    doc = parse('bytes' in source ? takeBytes(source) : await fetchBytes(source))
+    // The bytes live only inside this call: they are gone before the rest of the document is posted.
+    doc = await parse('bytes' in source ? takeBytes(source) : await fetchBytes(source))
   } catch (error) {
     fail(reasonOf(error), codeOf(error) || null)
     return
   }
   try {
-    await postDocInBatches(doc, (message, transfer) => thread.postMessage(message, transfer), {
-      ready: credits.ready,
-    })
+    await postRest(doc)
   } catch (error) {
     fail(`The drawing could not be handed to the window (${reasonOf(error)}).`)
   }
 }
+
+/** Sends model space while it is being read; stays null for a drawing that has to be read whole first. */
+let sender: DocumentSender | null = null
+
+async function parse(bytes: Uint8Array): Promise<Document> {
+  let posted = -1
+  const steps = readDxfSteps(bytes, {
+    onProgress: (fraction) => {
+      const progress = Math.floor(fraction * 100)
+      if (progress === posted) return
+      posted = progress
+      post({ progress })
+    },
+    onModelSpace: (doc) => {
+      sender = new DocumentSender(doc, postDocument)
+    },
+  })
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+    // The window's answers come in here.
+    await nextTask()
+    if (sender?.prepare() && credits.take()) sender.send()
+  }
+}
+
+async function postRest(doc: Document): Promise<void> {
+  if (!sender) return postDocInBatches(doc, postDocument, { ready: credits.ready })
+  while (sender.prepare()) {
+    await credits.ready()
+    sender.send()
+  }
+  const { entities: _, blocks: __, ...late } = doc
+  postDocument({ done: true, late }, [])
+}
+
+const postDocument: PostMessage = (message, transfer) => thread.postMessage(message, transfer)
 
 function takeBytes(source: { bytes: Uint8Array<ArrayBuffer> }): Uint8Array {
   const { bytes } = source
@@ -51,18 +95,6 @@ async function fetchBytes(source: { blob: Blob } | { url: string }): Promise<Uin
   } catch (error) {
     throw new Error(`The converted drawing could not be read (${reasonOf(error)}).`)
   }
-}
-
-function parse(bytes: Uint8Array): Document {
-  let posted = -1
-  return readDxf(bytes, {
-    onProgress: (fraction) => {
-      const progress = Math.floor(fraction * 100)
-      if (progress === posted) return
-      posted = progress
-      post({ progress })
-    },
-  })
 }
 
 function fail(message: string, code: string | null = null): void {

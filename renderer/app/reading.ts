@@ -7,7 +7,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
-import { buildSceneSteps, type Scene } from '../../src/core/scene/scene.ts'
+import type { Scene } from '../../src/core/scene/scene.ts'
 import {
   type ConversionRecord,
   converterOf,
@@ -20,6 +20,7 @@ import {
 import { extOf } from './fileNames.ts'
 import { openingNotes } from './openingNotes.ts'
 import { cancelled, type DxfSource, type ReadingOptions, readDxfAsync } from './readerThread.ts'
+import { sceneSteps } from './sceneAhead.ts'
 
 export {
   type ConversionRecord,
@@ -184,11 +185,11 @@ function conversionError(text: string): OpenError {
 async function readSource(
   api: OpeningApi,
   source: DxfSource,
-  { onProgress, signal }: LoadOptions,
+  { onProgress, signal, willShow }: LoadOptions,
 ): Promise<Document> {
   try {
     const given = 'url' in source ? { url: source.url } : source
-    return await readDxfAsync(given, { onProgress, signal })
+    return await readDxfAsync(given, { onProgress, signal, willShow })
   } catch (error) {
     // Nobody will fetch it any more, and it may be large.
     if ('url' in source) void api.dwgRelease?.(source.url).catch(() => {})
@@ -215,7 +216,7 @@ export async function prepareView(
   doc: Document,
   { signal, onProgress }: ReadingOptions = {},
 ): Promise<PreparedView> {
-  const scene = await runSliced(buildSceneSteps(doc), {
+  const scene = await runSliced(sceneSteps(doc), {
     signal,
     onProgress: (fraction = 0) => onProgress?.(fraction / 3),
   })

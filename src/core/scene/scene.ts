@@ -95,7 +95,7 @@ export class Scene {
   /** The places of all items that touch the box, in drawing order. */
   *placesIn(box: Box): Steps<Uint32Array> {
     const extents = this.bbox
-    if (!extents || contains(box, extents)) return this.table.all()
+    if (!extents || contains(box, extents)) return yield* this.table.all()
     if (this.grid && shareOf(extents, box) < GRID_SHARE) return yield* this.gridPlaces(box)
     return yield* this.table.within(box)
   }
@@ -201,16 +201,25 @@ export function buildScene(doc: Document): Scene {
   return drain(buildSceneSteps(doc))
 }
 
-/** Builds the scene of a document, pausing with the share done after each entity and within large blocks. */
-export function* buildSceneSteps(doc: Document): Steps<Scene> {
+/** What a build pauses with while it has nothing to do until more entities arrive. */
+export const WAITING = -1
+
+/**
+ * Builds the scene of a document, pausing with the share done after each entity and within large blocks.
+ * While `arriving` says so, entities are still being added at the end.
+ */
+export function* buildSceneSteps(
+  doc: Document,
+  arriving: { readonly more: boolean } = { more: false },
+): Steps<Scene> {
   const builder = new Builder(doc)
   const scene = new Scene(doc, builder.items)
   const { entities } = doc
-  const total = entities.length
-  for (let i = 0; i < entities.length; i++) {
+  for (let i = 0; i < entities.length || arriving.more; i++) {
+    while (i === entities.length && arriving.more) yield WAITING
     const entity = entities[i]
     if (!entity) continue
-    builder.frac = i / total
+    builder.frac = i / entities.length
     const first = builder.items.length
     if (entity.type === 'INSERT') {
       yield* builder.emitSteps(entity, IDENTITY, null, entity.id)
@@ -219,7 +228,7 @@ export function* buildSceneSteps(doc: Document): Steps<Scene> {
     }
     scene.noteBuilt(entity.id, first)
     scene.finder.note(entity.id, i)
-    yield (i + 1) / total
+    yield (i + 1) / entities.length
   }
   scene.finish(builder)
   if (scene.count >= GRID_AHEAD) yield* layGrid(scene)

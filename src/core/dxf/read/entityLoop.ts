@@ -5,6 +5,7 @@
 import { buildAttribute, linkAttribs } from '../../blocks/blocks.ts'
 import { readViewport } from '../../layouts/viewports.ts'
 import { addEntity } from '../../model/document.ts'
+import { drain, type Steps } from '../../model/steps.ts'
 import type { Entity, EntityType, TextEntity } from '../../model/types.ts'
 import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
 import {
@@ -52,16 +53,25 @@ const CLIP_CANDIDATES: ReadonlySet<EntityType> = new Set([
 
 const NO_RECORDS: readonly Rec[] = []
 
-/**
- * Reads the records of a range into `target`. In the ENTITIES section some belong to the layout that
- * was current when the file was saved.
- */
 export function readEntityList(
   tk: TokenStream,
   range: PairRange,
   target: Entity[],
   context: ReadContext,
 ): void {
+  drain(entityListSteps(tk, range, target, context))
+}
+
+/**
+ * Reads the records of a range into `target`, pausing now and then with whole entities in it. In the
+ * ENTITIES section some belong to the layout that was current when the file was saved.
+ */
+export function* entityListSteps(
+  tk: TokenStream,
+  range: PairRange,
+  target: Entity[],
+  context: ReadContext,
+): Steps<void> {
   const { doc, tick } = context
   const { to } = range
   const isModel = target === doc.entities
@@ -69,7 +79,10 @@ export function readEntityList(
   while (start < to && tk.codes[start] !== 0) start++
 
   for (let record = 0; start < to; record++) {
-    if (tick && record % RECORDS_PER_TICK === 0) tick(start)
+    if (record % RECORDS_PER_TICK === 0) {
+      tick?.(start)
+      yield
+    }
     const rec = new Rec(tk, start, recordEnd(tk, start, to))
     start = rec.b
     const { type } = rec

@@ -4,6 +4,7 @@
  */
 import { newDocument } from '../../model/document.ts'
 import { CodedError } from '../../model/errors.ts'
+import { drain, type Steps } from '../../model/steps.ts'
 import type { Document } from '../../model/types.ts'
 import { viewFromDxf, viewKey } from '../../model/views.ts'
 import { mtextPlain } from '../../text/mtext.ts'
@@ -11,7 +12,7 @@ import { utf8Decoder } from '../encoding.ts'
 import { type Sections, sections, type TokenStream, tokenizeDxf } from '../records.ts'
 import { nameDynamicBlocks, readBlocks } from './blockDefinitions.ts'
 import { applyDrawOrder } from './drawOrder.ts'
-import { readEntityList } from './entityLoop.ts'
+import { entityListSteps } from './entityLoop.ts'
 import { readHeader } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
 import { assembleLayouts, readDefinitions } from './objects.ts'
@@ -24,24 +25,37 @@ export { normHandle, XDATA_APPS } from './readContext.ts'
 export interface ReadOptions {
   /** Gets the share of the work that is done, 0 to 1. */
   onProgress?: ((fraction: number) => void) | null
+  /**
+   * Gets the document once everything that the entities of model space refer to is in it. They follow in
+   * their final order. Not called for a file that puts its entities into an order at its end.
+   */
+  onModelSpace?: ((doc: Document) => void) | null
 }
 
-export function readDxf(bytes: Uint8Array, { onProgress }: ReadOptions = {}): Document {
-  if (!onProgress) return parse(tokenizeDxf(bytes), null)
+export function readDxf(bytes: Uint8Array, options: ReadOptions = {}): Document {
+  return drain(readDxfSteps(bytes, options))
+}
+
+/** Reads a file, pausing now and then while the entities of model space come in. */
+export function* readDxfSteps(bytes: Uint8Array, options: ReadOptions = {}): Steps<Document> {
+  const { onProgress, onModelSpace } = options
+  if (!onProgress) return yield* parse(tokenizeDxf(bytes), null, onModelSpace)
   const tk = tokenizeDxf(bytes, { onProgress: (fraction) => onProgress(fraction / 2) })
   let reported = 0.5
-  const doc = parse(tk, (pair) => {
+  const tick = (pair: number) => {
     // Sections may be read out of their order in the file; progress never goes back.
     reported = Math.max(reported, 0.5 + pair / tk.count / 2)
     onProgress(reported)
-  })
+  }
+  const doc = yield* parse(tk, tick, onModelSpace)
   onProgress(1)
   return doc
 }
 
 /** Reads a DXF file that is a text already. */
 export function parseDxf(text: string): Document {
-  return parse(tokenizeDxf(new TextEncoder().encode(text), { decoder: utf8Decoder() }), null)
+  const tk = tokenizeDxf(new TextEncoder().encode(text), { decoder: utf8Decoder() })
+  return drain(parse(tk, null))
 }
 
 /** The display string of a text value from a file. */
@@ -49,7 +63,11 @@ export function plainText(raw: string): string {
   return mtextPlain(raw)
 }
 
-function parse(tk: TokenStream, tick: ((pair: number) => void) | null): Document {
+function* parse(
+  tk: TokenStream,
+  tick: ((pair: number) => void) | null,
+  onModelSpace?: ReadOptions['onModelSpace'],
+): Steps<Document> {
   const found = sections(tk)
   const parts = (name: string) => found.ranges.get(name) ?? []
   if (!['HEADER', 'TABLES', 'ENTITIES'].some((name) => found.ranges.has(name))) {
@@ -67,7 +85,8 @@ function parse(tk: TokenStream, tick: ((pair: number) => void) | null): Document
   const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)
   for (const part of parts('BLOCKS')) readBlocks(tk, part, context)
   nameDynamicBlocks(tables, context)
-  for (const part of parts('ENTITIES')) readEntityList(tk, part, doc.entities, context)
+  if (!orderTables.length) onModelSpace?.(doc)
+  for (const part of parts('ENTITIES')) yield* entityListSteps(tk, part, doc.entities, context)
   assembleLayouts(tk, objects, context)
 
   const layouts = doc.layouts ?? []
