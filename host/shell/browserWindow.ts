@@ -225,8 +225,11 @@ export class BrowserWindow implements ShellWindow {
     try {
       const frame = this.frameOfContext.get(context) ?? ''
       const received = { value: args }
-      for (const { at, parcel } of attachments)
-        putBack(received, at, parcel ? this.server.parcels.take(parcel) : new OversizedBytes())
+      for (const attachment of attachments) {
+        const { parcel } = attachment
+        const content = parcel ? this.server.parcels.take(parcel) : new OversizedBytes()
+        putBack(received, attachment, content)
+      }
       if (operation === 'openDropped') args[0] = await this.pathOfDropped(args[0], context)
 
       const result = await this.options.request({
@@ -235,9 +238,10 @@ export class BrowserWindow implements ShellWindow {
         operation,
         args,
       })
-      const { value, bytes } = pack(result)
-      const sent = bytes.map(({ at, content }) => ({
+      const { value, parts } = pack(result)
+      const sent = parts.map(({ at, content, isText }) => ({
         at,
+        isText,
         parcel: this.server.parcels.put(content),
       }))
       return { kind: 'answer', id, value, attachments: sent }
@@ -281,8 +285,17 @@ export class BrowserWindow implements ShellWindow {
 
   // Clipboard and dialogs
 
+  /** The text goes over the page server, like all large content. */
   async writeClipboard(text: string): Promise<void> {
-    await this.callInPage('(text) => navigator.clipboard.writeText(text)', text)
+    const parcel = this.server.parcels.put(new TextEncoder().encode(text))
+    await this.callInPage(
+      `async (parcel) => {
+        const content = await (await fetch('/_parcel/' + parcel)).arrayBuffer()
+        const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(content)
+        await navigator.clipboard.writeText(text)
+      }`,
+      parcel,
+    )
   }
 
   /** Reading is allowed for this one moment only, so that the page never reads on its own. */
@@ -292,7 +305,12 @@ export class BrowserWindow implements ShellWindow {
       context.setPermission(this.origin, { permission: { name: 'clipboard-read' }, state })
     await allow('granted')
     try {
-      return String(await this.callInPage('() => navigator.clipboard.readText()'))
+      const parcel = await this.callInPage(`async () => {
+        const body = new Blob([await navigator.clipboard.readText()])
+        return (await fetch('/_parcel/', { method: 'POST', body })).text()
+      }`)
+      const content = this.server.parcels.take(String(parcel)) ?? new Uint8Array()
+      return new TextDecoder('utf-8', { ignoreBOM: true }).decode(content)
     } finally {
       await allow('denied')
     }

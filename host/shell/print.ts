@@ -5,11 +5,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type CDPSession, CDPSessionEvent, type Page } from 'puppeteer-core'
 
-/** The longest that the PDF may take to load, and its dialog to open after that. */
 const LOAD_MS = 60_000
+/** How long the dialog may take to open, and to close for good. */
 const OPEN_MS = 5000
-/** The viewer answers at once, except while its dialog is open. */
-const STANDS_STILL_MS = 400
+const CLOSE_MS = 1000
+/** The viewer answers at once, except while it is busy or its dialog is open. */
+const STANDS_STILL_MS = 250
 
 /**
  * Settles when the user is done with the dialog; the browser doesn't tell whether it was cancelled.
@@ -29,8 +30,9 @@ export async function printPdf(page: Page, address: string): Promise<void> {
     })`)
     const content = await Promise.race([viewer, sleep(LOAD_MS, null, { ref: false })])
     if (!content) throw new Error('The browser could not open the PDF for printing.')
+    await answersFor(content, CLOSE_MS)
     await page.evaluate(`${frame}.contentWindow.print()`)
-    await dialogClosed(content)
+    await answersFor(content, OPEN_MS, CLOSE_MS)
   } finally {
     await page.evaluate(`${frame}?.remove()`).catch(() => {})
     await session.detach().catch(() => {})
@@ -48,12 +50,17 @@ function viewerOfNextFrame(page: CDPSession): Promise<CDPSession> {
   return nextFrame(page).then(nextFrame)
 }
 
-async function dialogClosed(viewer: CDPSession): Promise<void> {
-  const asked = Date.now()
-  while (Date.now() - asked < OPEN_MS) {
-    const start = Date.now()
+/** Waits until the viewer has answered at once for `calm` ms; after a standstill, `calmAgain` will do. */
+async function answersFor(viewer: CDPSession, calm: number, calmAgain = calm): Promise<void> {
+  let wanted = calm
+  let since = Date.now()
+  while (Date.now() - since < wanted) {
+    const asked = Date.now()
     await viewer.send('Runtime.evaluate', { expression: '0' }, { timeout: 0 })
-    if (Date.now() - start > STANDS_STILL_MS) return
+    if (Date.now() - asked > STANDS_STILL_MS) {
+      wanted = calmAgain
+      since = Date.now()
+    }
     await sleep(50)
   }
 }

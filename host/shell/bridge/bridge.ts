@@ -30,11 +30,11 @@ export function install(setup: BridgeSetup): void {
     open: Waiting['open'] = bytesOf,
   ): Promise<unknown> {
     const id = ++lastId
-    const { value, bytes } = pack(args)
+    const { value, parts } = pack(args)
     const attachments = await Promise.all(
-      bytes.map(async ({ at, content }) => {
+      parts.map(async ({ at, content, isText }) => {
         if (content.length > setup.largestParcel) return { at }
-        return { at, parcel: await sendParcel(content) }
+        return { at, isText, parcel: await sendParcel(content) }
       }),
     )
     return new Promise((resolve, reject) => {
@@ -69,8 +69,10 @@ export function install(setup: BridgeSetup): void {
       return
     }
     try {
-      for (const { at, parcel } of message.attachments)
-        putBack(message, at, await caller.open(await fetchParcel(parcel ?? '')))
+      for (const attachment of message.attachments) {
+        const open = attachment.isText ? bytesOf : caller.open
+        putBack(message, attachment, await open(await fetchParcel(attachment.parcel ?? '')))
+      }
       caller.resolve(message.value)
     } catch (error) {
       caller.reject(error as Error)

@@ -1,7 +1,10 @@
 /**
- * Messages between page and host are JSON; byte arrays in them travel apart. Packing takes them out
- * and notes where they were, unpacking puts them back.
+ * Messages between page and host are JSON; byte arrays and long texts in them travel apart. Packing
+ * takes them out and notes where they were, unpacking puts them back.
  */
+
+/** The browser's connection takes more than a second for a million characters. */
+const LONG_TEXT = 20_000
 
 /** What the host tells the bridge before the page runs. */
 export interface BridgeSetup {
@@ -16,9 +19,11 @@ export interface BridgeSetup {
   developerTools: boolean
 }
 
-/** Where a byte array belongs in a message, and the name of the parcel that carries it. */
+/** Where a byte array or text belongs in a message, and the name of the parcel that carries it. */
 export interface Attachment {
   at: (string | number)[]
+  /** The parcel holds a text in UTF-8. */
+  isText?: boolean
   /** Absent when the content was too large to be sent. */
   parcel?: string
 }
@@ -38,16 +43,20 @@ export type HostMessage =
 
 export interface Packed {
   value: unknown
-  bytes: { at: (string | number)[]; content: Uint8Array<ArrayBufferLike> }[]
+  parts: { at: (string | number)[]; content: Uint8Array<ArrayBufferLike>; isText?: boolean }[]
 }
 
-/** Copies the lists and records of `value` without the byte arrays, which are given apart. */
+/** Copies the lists and records of `value` without what travels apart. */
 export function pack(value: unknown): Packed {
-  const bytes: Packed['bytes'] = []
+  const parts: Packed['parts'] = []
   const copy = (part: unknown, at: (string | number)[]): unknown => {
     if (part instanceof ArrayBuffer) return copy(new Uint8Array(part), at)
     if (part instanceof Uint8Array) {
-      bytes.push({ at, content: part })
+      parts.push({ at, content: part })
+      return null
+    }
+    if (typeof part === 'string' && part.length > LONG_TEXT) {
+      parts.push({ at, content: new TextEncoder().encode(part), isText: true })
       return null
     }
     if (Array.isArray(part)) return part.map((item, index) => copy(item, [...at, index]))
@@ -56,11 +65,15 @@ export function pack(value: unknown): Packed {
       Object.entries(part).map(([key, item]) => [key, copy(item, [...at, key])]),
     )
   }
-  return { value: copy(value, []), bytes }
+  return { value: copy(value, []), parts }
 }
 
 /** Puts `content` where it was taken out. Only places that exist are filled. */
-export function putBack(message: { value: unknown }, at: (string | number)[], content: unknown) {
+export function putBack(
+  message: { value: unknown },
+  { at, isText }: Attachment,
+  content: unknown,
+): void {
   let holder = message as Record<string | number, unknown>
   let key: string | number = 'value'
   for (const step of at) {
@@ -69,5 +82,8 @@ export function putBack(message: { value: unknown }, at: (string | number)[], co
     holder = next as Record<string | number, unknown>
     key = step
   }
-  holder[key] = content
+  holder[key] =
+    isText && content instanceof Uint8Array
+      ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(content)
+      : content
 }
