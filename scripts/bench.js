@@ -1,6 +1,5 @@
 // Runs one measurement of bench/ with Node.js: node scripts/bench.js read [entities] [runs]
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { build } from 'esbuild'
@@ -15,7 +14,9 @@ if (!name || !names.includes(name)) {
   console.log(`Name what to measure: ${names.join(', ')}.`)
   process.exitCode = 1
 } else {
-  const folder = await mkdtemp(join(tmpdir(), 'quillmere-bench-'))
+  // Inside the project, where it finds its packages.
+  await mkdir(join(root, 'dist'), { recursive: true })
+  const folder = await mkdtemp(join(root, 'dist/bench-'))
   const outfile = join(folder, `${name}.mjs`)
   try {
     await build({
@@ -25,6 +26,7 @@ if (!name || !names.includes(name)) {
       bundle: true,
       platform: 'node',
       format: 'esm',
+      packages: 'external',
       target: 'es2023',
       logLevel: 'warning',
     })
