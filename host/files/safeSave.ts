@@ -82,8 +82,9 @@ async function writableFile(target: string, files: Files): Promise<string> {
   let real: string
   try {
     real = await files.realpath(target)
-  } catch {
-    return target
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return target
+    throw saveError(error, target)
   }
   try {
     await files.access(real, constants.W_OK)
@@ -410,11 +411,14 @@ async function removeTemp(path: string, disk: Disk): Promise<void> {
   await retried(() => disk.files.unlink(path), disk).catch(() => {})
 }
 
+/** Only a missing file counts as none: one that can't be looked at may hold content to keep. */
 async function isFile(files: Files, path: string): Promise<boolean> {
-  return files.stat(path).then(
-    (found) => found.isFile(),
-    () => false,
-  )
+  try {
+    return (await files.stat(path)).isFile()
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false
+    throw saveError(error, path)
+  }
 }
 
 /**

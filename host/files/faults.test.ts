@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest'
+import { createAutosaveStore } from './autosave.ts'
+import { MemoryDisk, type Trouble } from './memoryDisk.ts'
+import { saveDrawingFile } from './safeSave.ts'
+import { createSettings } from './settings.ts'
+import { createJsonStores } from './stores.ts'
+
+const bytes = (text: string) => new TextEncoder().encode(text)
+const OLD = 'the old content'
+const NEW = 'the new content, which is longer'
+
+interface Write {
+  disk: () => MemoryDisk
+  write(disk: MemoryDisk): Promise<unknown>
+  /** What the user finds afterwards, by whatever way the program shows it. */
+  found(disk: MemoryDisk): Promise<unknown> | unknown
+  old: unknown
+  new: unknown
+}
+
+const drawing = '/drawings/plan.dxf'
+const userData = '/data'
+
+const autosave = (disk: MemoryDisk) =>
+  createAutosaveStore({ dir: () => userData, now: () => 0, disk })
+const settings = (disk: MemoryDisk) => createSettings(createJsonStores(userData, disk))
+
+const writes: Record<string, Write> = {
+  'a new drawing': {
+    disk: () => new MemoryDisk({}),
+    write: (disk) => saveDrawingFile(drawing, bytes(NEW), disk),
+    found: (disk) => disk.contents.get(drawing),
+    old: undefined,
+    new: NEW,
+  },
+  'a drawing saved again': {
+    disk: () => new MemoryDisk({ [drawing]: OLD, [`${drawing}.bak`]: 'older' }),
+    write: (disk) => saveDrawingFile(drawing, bytes(NEW), disk),
+    found: (disk) => disk.contents.get(drawing),
+    old: OLD,
+    new: NEW,
+  },
+  'a drawing that can only be written in place': {
+    disk: () => {
+      const disk = new MemoryDisk({ [drawing]: OLD })
+      disk.held.add(drawing)
+      return disk
+    },
+    write: (disk) => saveDrawingFile(drawing, bytes(NEW), disk),
+    // Half a drawing is bearable only while its previous content lies beside it.
+    found: ({ contents }) => {
+      const content = contents.get(drawing)
+      const kept = [...contents].find(([path]) => path.endsWith('.prev'))
+      return content === NEW ? NEW : content === OLD ? OLD : kept?.[1]
+    },
+    old: OLD,
+    new: NEW,
+  },
+  'an autosave copy': {
+    disk: () =>
+      new MemoryDisk({
+        [`${userData}/tab-1.dxf`]: OLD,
+        [`${userData}/tab-1.json`]: '{"name":"a"}',
+      }),
+    write: (disk) => autosave(disk).write('tab-1', bytes(NEW), { name: 'a' }),
+    async found(disk) {
+      const [entry] = await autosave(disk).list()
+      return entry && `${await autosave(disk).read(entry.id)}`
+    },
+    old: OLD,
+    new: NEW,
+  },
+  'the settings': {
+    disk: () => new MemoryDisk({ [`${userData}/settings.json`]: '{"a":1,"b":1}' }),
+    write: (disk) => settings(disk).set({ b: 2 }),
+    found: async (disk) => [await settings(disk).get('a'), await settings(disk).get('b')],
+    old: [1, 1],
+    new: [1, 2],
+  },
+}
+
+const table = Object.keys(writes).flatMap((what) =>
+  (['once', 'broken', 'power'] satisfies Trouble[]).map((trouble) => ({ what, trouble })),
+)
+
+test.each(table)('$what survives trouble at every step ($trouble)', async ({ what, trouble }) => {
+  const { disk: make, write, found, old, new: next } = writes[what]
+  for (let step = 1; ; step++) {
+    const disk = make()
+    disk.plan(trouble, step)
+    const failure = await write(disk).then(
+      () => null,
+      (error: Error) => error,
+    )
+    const isOver = disk.steps < step
+
+    const worlds =
+      trouble === 'power'
+        ? [disk.afterPowerCut('early'), disk.afterPowerCut('late')]
+        : [new MemoryDisk(Object.fromEntries(disk.contents))]
+    for (const world of worlds) {
+      const shown = await found(world)
+      // What was reported as written is there, and what was not is at least whole.
+      const allowed = failure || (trouble === 'power' && !isOver) ? [old, next] : [next]
+      expect(allowed, `step ${step} of ${disk.steps}: ${failure?.message}`).toContainEqual(shown)
+    }
+    if (isOver) {
+      expect(failure).toBeNull()
+      return
+    }
+  }
+})
+
+test('whatever fails on the way, a drawing that was replaced has its backup or a warning', async () => {
+  for (let step = 1; ; step++) {
+    const disk = writes['a drawing saved again'].disk()
+    disk.plan('once', step)
+    const saved = await saveDrawingFile(drawing, bytes(NEW), disk).catch(() => null)
+    if (saved && !saved.warning) expect(disk.contents.get(saved.backup ?? '')).toBe(OLD)
+    if (disk.steps < step) return
+  }
+})

@@ -1,0 +1,178 @@
+/**
+ * A disk in memory that fails or loses power at a chosen step. As on a real one, content counts as
+ * written only once it is flushed, and names only once their folder is.
+ */
+import { basename, dirname } from 'node:path'
+import type { Disk } from './safeSave.ts'
+
+interface Node {
+  content: Buffer
+  /** What a power cut leaves for certain; null while nothing was flushed. */
+  flushed: Buffer | null
+}
+
+/** `once`: one operation fails. `broken`: every one from there on. `power`: the program ends there. */
+export type Trouble = 'once' | 'broken' | 'power'
+
+const failure = (code: string) => Object.assign(new Error(`${code}: made up`), { code })
+
+export class MemoryDisk implements Disk {
+  readonly waits = [1, 1]
+  sleep = async () => {}
+  /** How many steps were made so far. */
+  steps = 0
+  /** Renames over these names are refused, as when another program holds the file. */
+  readonly held = new Set<string>()
+  private names = new Map<string, Node>()
+  private flushedNames = new Map<string, Node>()
+  private trouble: { kind: Trouble; step: number } | null = null
+
+  constructor(files: Record<string, string>) {
+    for (const [path, text] of Object.entries(files)) {
+      const content = Buffer.from(text)
+      this.names.set(path, { content, flushed: content })
+    }
+    this.flushedNames = new Map(this.names)
+  }
+
+  /** The `step`th operation from now on goes wrong. */
+  plan(kind: Trouble, step: number): void {
+    this.trouble = { kind, step: this.steps + step }
+  }
+
+  /** What stands on the disk now, for a program that runs on. */
+  get contents(): Map<string, string> {
+    return new Map([...this.names].map(([path, node]) => [path, node.content.toString()]))
+  }
+
+  /** What a power cut leaves. The system may have written names early, or only when it was asked to. */
+  afterPowerCut(names: 'early' | 'late'): MemoryDisk {
+    const kept = names === 'early' ? this.names : this.flushedNames
+    const left = [...kept].map(([path, { content, flushed }]) => {
+      const isWhole = flushed?.equals(content)
+      return [path, isWhole ? `${content}` : `${content.subarray(0, content.length / 2)}`]
+    })
+    return new MemoryDisk(Object.fromEntries(left))
+  }
+
+  /** Every operation passes here. */
+  private step(): void {
+    this.steps++
+    if (!this.trouble) return
+    const { kind, step } = this.trouble
+    if (kind === 'once' ? this.steps === step : this.steps >= step) throw failure('EIO')
+  }
+
+  /** After a power cut nothing changes any more. */
+  private get isOff(): boolean {
+    return this.trouble?.kind === 'power' && this.steps >= this.trouble.step
+  }
+
+  private find(path: string): Node {
+    const node = this.names.get(path)
+    if (!node) throw failure('ENOENT')
+    return node
+  }
+
+  private open(path: string, flags: string) {
+    this.step()
+    const isFolder = !this.names.has(path) && flags === 'r'
+    if (flags === 'wx') {
+      if (this.names.has(path)) throw failure('EEXIST')
+      this.names.set(path, { content: Buffer.alloc(0), flushed: null })
+    }
+    const node = isFolder ? null : this.find(path)
+    const content = () => node?.content ?? Buffer.alloc(0)
+    const set = (bytes: Buffer) => {
+      if (node) node.content = bytes
+    }
+    return {
+      readFile: async () => {
+        this.step()
+        return content()
+      },
+      write: async (bytes: Uint8Array, offset: number, length: number, position: number) => {
+        const written = bytes.subarray(offset, offset + length)
+        const put = (part: Uint8Array) =>
+          set(
+            Buffer.concat([
+              content().subarray(0, position),
+              part,
+              content().subarray(position + part.length),
+            ]),
+          )
+        // What fails has often written a part.
+        if (!this.isOff) put(written.subarray(0, length / 2))
+        this.step()
+        put(written)
+        return { bytesWritten: length }
+      },
+      truncate: async (length: number) => {
+        this.step()
+        set(content().subarray(0, length))
+      },
+      sync: async () => {
+        this.step()
+        if (node) node.flushed = node.content
+        else this.flushNames(path)
+      },
+      chmod: async () => this.step(),
+      chown: async () => this.step(),
+      close: async () => this.step(),
+    }
+  }
+
+  private flushNames(folder: string): void {
+    for (const path of this.flushedNames.keys())
+      if (dirname(path) === folder && !this.names.has(path)) this.flushedNames.delete(path)
+    for (const [path, node] of this.names)
+      if (dirname(path) === folder) this.flushedNames.set(path, node)
+  }
+
+  private look(path: string) {
+    this.step()
+    this.find(path)
+    return { isFile: () => true, mode: 0o100644, uid: 0, gid: 0, mtimeMs: Date.now(), size: 0 }
+  }
+
+  readonly files = {
+    access: async (path: string) => void this.look(path),
+    stat: async (path: string) => this.look(path),
+    lstat: async (path: string) => this.look(path),
+    realpath: async (path: string) => {
+      this.look(path)
+      return path
+    },
+    mkdir: async () => this.step(),
+    readdir: async (folder: string) => {
+      this.step()
+      return [...this.names.keys()]
+        .filter((path) => dirname(path) === folder)
+        .map((path) => basename(path))
+    },
+    readFile: async (path: string, encoding?: string) => {
+      this.step()
+      const { content } = this.find(path)
+      return encoding ? content.toString() : content
+    },
+    copyFile: async (from: string, to: string) => {
+      const { content } = this.find(from)
+      if (!this.isOff)
+        this.names.set(to, { content: content.subarray(0, content.length / 2), flushed: null })
+      this.step()
+      this.names.set(to, { content, flushed: null })
+    },
+    rename: async (from: string, to: string) => {
+      this.step()
+      if (this.held.has(to)) throw failure('EBUSY')
+      this.names.set(to, this.find(from))
+      this.names.delete(from)
+    },
+    unlink: async (path: string) => {
+      this.step()
+      this.find(path)
+      this.names.delete(path)
+    },
+    open: async (path: string, flags: string) => this.open(path, flags),
+  } as unknown as Disk['files']
+}
