@@ -116,6 +116,8 @@ test('TRIM and EXTEND work between all other objects, and say when there is noth
     entities.makeLine({ x: 5, y: -5 }, { x: 5, y: 5 }),
     entities.makeLine({ x: 15, y: -5 }, { x: 15, y: 5 }),
     entities.makeLine({ x: 0, y: 20 }, { x: 10, y: 20 }),
+    entities.makeLine({ x: 30, y: 20 }, { x: 40, y: 20 }),
+    entities.makeXline('RAY', { x: 50, y: 15 }, { x: 0, y: 1 })!,
   ])
   await hand.type('tr')
   await hand.click([5, 20])
@@ -125,9 +127,11 @@ test('TRIM and EXTEND work between all other objects, and say when there is noth
   await hand.type('ex')
   await hand.click([4, 0])
   expect((await hand.objects())[0]).toBe('LINE 0,0 15,0')
-  await hand.click([9, 20])
+  await hand.click([1, 20])
   expect(await hand.toast()).toBe('Nothing to extend to.')
-  expect(await hand.steps()).toEqual(['Trim', 'Extend'])
+  await hand.click([39, 20])
+  expect((await hand.objects())[4]).toBe('LINE 30,20 50,20')
+  expect(await hand.steps()).toEqual(['Trim', 'Extend', 'Extend'])
   await hand.press('Enter')
   expect(await tool()).toBe('select')
 })
@@ -186,4 +190,22 @@ test('FILLET rounds all corners of a polyline at once', async () => {
   expect(await hand.toast()).toBe('4 corner(s) filleted')
   await hand.undo()
   expect((await hand.objects())[0]).toBe('CLOSED 0,0 20,0 20,10 0,10')
+})
+
+test('the parameter dialog tells of valid values only, and Enter confirms them', async () => {
+  const { page, addModule } = quillmere()
+  await addModule('renderer/tools/modify/kit.ts', 'kit')
+  await page.evaluate(`{
+    globalThis.told = []
+    kit.paramsDialog('Array', [
+      ['rows', 'Rows', null, 'num'],
+      ['angle', 'Angle', null, 'opt'],
+      ['turn', 'Turn items', true, 'bool'],
+    ], (values) => told.push(values)).then((answer) => { globalThis.answer = answer })
+    void 0
+  }`)
+  await page.keyboard.type('3')
+  await page.keyboard.press('Enter')
+  const expected = { rows: 3, angle: null, turn: true }
+  expect(await page.evaluate('[told, answer]')).toEqual([[expected], expected])
 })

@@ -6,14 +6,14 @@ import {
   trimCommand,
 } from '../../../src/core/edit/editCommands.ts'
 import { dist } from '../../../src/core/geometry/matrix.ts'
-import type { Entity, Point } from '../../../src/core/model/types.ts'
+import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
+import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import { boxesTouch } from '../../../src/core/pick/spatialIndex.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt, num } from '../basic.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 
 const SAME_PLACE = 1e-12
-const EMPTY_BOX = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
 
 export class OffsetTool extends Tool {
   /** Kept from one run to the next. */
@@ -102,6 +102,10 @@ export class OffsetTool extends Tool {
   }
 }
 
+function widened({ minx, miny, maxx, maxy }: Box, by: number): Box {
+  return { minx: minx - by, miny: miny - by, maxx: maxx + by, maxy: maxy + by }
+}
+
 /** Every other object is an edge, so none has to be chosen. */
 abstract class EdgeTool extends Tool {
   protected abstract readonly refusal: string
@@ -110,6 +114,17 @@ abstract class EdgeTool extends Tool {
     const at = ev?.raw ?? p
     const entity = this.vp.pick(at)
     if (entity && !this.cut(entity, at).done) this.h.toast(this.refusal)
+  }
+
+  /** The objects that may be met, by their boxes: a large drawing has many that can't. */
+  protected edges(mayMeet: (box: Box) => boolean): number[] {
+    const { index, doc, tolWorld } = this.vp
+    const edges: number[] = []
+    for (const entity of doc.entities) {
+      const box = index.bboxOf(entity)
+      if (box && mayMeet(widened(box, tolWorld))) edges.push(entity.id)
+    }
+    return edges
   }
 
   protected abstract cut(entity: Entity, pick: Point): CutOutcome
@@ -129,20 +144,8 @@ export class TrimTool extends EdgeTool {
   }
 
   protected cut(entity: Entity, pick: Point): CutOutcome {
-    const { index, doc, tolWorld } = this.vp
-    const { minx, miny, maxx, maxy } = index.bboxOf(entity) ?? EMPTY_BOX
-    // What lies elsewhere can't cross it, and a large drawing has much of that.
-    const near = {
-      minx: minx - tolWorld,
-      miny: miny - tolWorld,
-      maxx: maxx + tolWorld,
-      maxy: maxy + tolWorld,
-    }
-    const edges: number[] = []
-    for (const other of doc.entities) {
-      const box = index.bboxOf(other)
-      if (box && boxesTouch(near, box)) edges.push(other.id)
-    }
+    const own = this.vp.index.bboxOf(entity)
+    const edges = own ? this.edges((box) => boxesTouch(own, box)) : []
     return trimCommand(this.h.session, entity.id, edges, pick)
   }
 }
@@ -155,8 +158,15 @@ export class ExtendTool extends EdgeTool {
   }
 
   protected cut(entity: Entity, pick: Point): CutOutcome {
-    const { index, doc } = this.vp
-    const edges = doc.entities.filter((other) => index.bboxOf(other)).map(({ id }) => id)
+    const edges = this.edges((box) => liesAhead(entity, box))
     return extendCommand(this.h.session, entity.id, edges, pick)
   }
+}
+
+/** Whether an end of the entity may come to the box. Only straight lines are told apart. */
+function liesAhead(entity: Entity, box: Box): boolean {
+  const isEndless = !Number.isFinite(box.maxx - box.minx)
+  if (entity.type !== 'LINE' || isEndless) return true
+  const { p1, p2 } = entity
+  return clipInfinite(p1, { x: p2.x - p1.x, y: p2.y - p1.y }, false, box) !== null
 }

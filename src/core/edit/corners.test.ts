@@ -67,6 +67,18 @@ test.each<[string, () => EditSet, string[]]>([
     ['1: 5,0 10,0', '2: arc 0,0 r5 0..90'],
   ],
   [
+    'two circles, which stay whole',
+    () =>
+      fillet(
+        { ...makeCircle(p(0, 0), 5), id: 1 },
+        p(3, 4),
+        { ...makeCircle(p(16, 0), 5), id: 2 },
+        p(13, 4),
+        5,
+      ),
+    ['0: arc 8,6 r5 217..323'],
+  ],
+  [
     'only the new piece without trimming',
     () => fillet(across, p(5, 0), up, p(0, 5), 1, { trim: false }),
     ['0: arc 1,1 r1 180..270'],
