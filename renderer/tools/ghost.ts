@@ -1,13 +1,15 @@
 /** The dashed preview of objects on the move. */
+import { apply } from '../../src/core/geometry/matrix.ts'
+import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { transformEntity } from '../../src/core/geometry/transform.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { previewOutline, previewStroke, strokePoints } from './tool.ts'
+import { tracePoints } from './tool.ts'
 
 const GHOST_IDS = 401
-/** One block reference can hold half a million lines: the preview stops where it would hold up the hand. */
-const GHOST_POINTS = 200_000
+/** What can be stroked in every frame without holding up the hand. */
+const GHOST_POINTS = 10_000
 
 /** Paints the entities `ids` as they would lie under `m`. Made anew for each frame. */
 export function ghost(
@@ -16,27 +18,54 @@ export function ghost(
   m: Matrix,
 ): (ctx: CanvasRenderingContext2D) => void {
   return (ctx) => {
-    previewStroke(ctx, vp)
+    ctx.strokeStyle = vp.inkColor
+    ctx.setLineDash([4, 3])
+    ctx.lineWidth = 1
     const find = entityLookup(vp.scene)
     let seen = 0
     let budget = GHOST_POINTS
+    ctx.beginPath()
     for (const id of ids) {
-      if (seen++ >= GHOST_IDS || budget < 0) return
+      if (seen++ >= GHOST_IDS || budget < 0) break
       const entity = find(id)
       if (!entity) continue
       for (const outline of movedOutline(vp, entity, m)) {
-        strokePoints(ctx, vp, outline)
+        tracePoints(ctx, vp, outline)
         budget -= outline.length
       }
     }
+    ctx.stroke()
   }
 }
 
 /** Nothing for an entity that can't be moved so. */
 function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
+  const frame = frameOfLarge(vp, entity)
+  if (frame) return [frame.map((corner) => apply(m, corner))]
   try {
-    return previewOutline(vp, transformEntity(entity, m))
+    return tessellate(transformEntity(entity, m), vp.doc, vp.tolWorld / 4)
   } catch {
     return []
   }
+}
+
+/** The frame that stands for an object of too many lines to be drawn in every frame; null for others. */
+export function frameOfLarge(vp: Viewport, e: Entity): Point[] | null {
+  if (piecesOf(vp, e) <= GHOST_POINTS) return null
+  const box = vp.index.bboxOf(e)
+  if (!box) return null
+  const { minx, miny, maxx, maxy } = box
+  return [
+    { x: minx, y: miny },
+    { x: maxx, y: miny },
+    { x: maxx, y: maxy },
+    { x: minx, y: maxy },
+    { x: minx, y: miny },
+  ]
+}
+
+function piecesOf(vp: Viewport, e: Entity): number {
+  if (e.type === 'LWPOLYLINE') return e.vertices.length
+  if (e.type !== 'INSERT') return 0
+  return vp.index._leafCount(e.block) * Math.max(1, e.cols) * Math.max(1, e.rows)
 }

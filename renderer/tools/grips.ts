@@ -13,7 +13,8 @@ import type { GripPick } from '../../src/core/pick/grips.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import { toast } from '../dialogs/kit.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { strokePoints } from './tool.ts'
+import { frameOfLarge } from './ghost.ts'
+import { tracePoints } from './tool.ts'
 
 const tell = (note: string): void => toast(note, 4000)
 
@@ -49,16 +50,29 @@ export function drawStretched(
   ctx.strokeStyle = vp.inkColor
   ctx.setLineDash([4, 3])
   ctx.lineWidth = 1
+  ctx.beginPath()
   for (const [id, grips] of gripsByEntity(picks)) {
     const entity = find(id)
-    const edited = entity && stretched(entity, grips, d)
-    if (!edited) continue
-    for (const part of lookOf(edited, vp.doc)) {
-      for (const outline of tessellate(part, vp.doc, 0.5 / vp.view.zoom)) {
-        strokePoints(ctx, vp, outline)
-      }
-    }
+    const outlines = entity ? stretchedOutlines(vp, entity, grips, d) : []
+    for (const outline of outlines) tracePoints(ctx, vp, outline)
   }
+  ctx.stroke()
+}
+
+function stretchedOutlines(
+  vp: Viewport,
+  entity: Entity,
+  grips: Iterable<number>,
+  d: Point,
+): Point[][] {
+  const frame = frameOfLarge(vp, entity)
+  if (frame) {
+    // A block moves as a whole; of a long polyline, the line to the cursor tells enough.
+    return entity.type === 'INSERT' ? [frame.map(({ x, y }) => ({ x: x + d.x, y: y + d.y }))] : []
+  }
+  const edited = stretched(entity, grips, d)
+  if (!edited) return []
+  return lookOf(edited, vp.doc).flatMap((part) => tessellate(part, vp.doc, 0.5 / vp.view.zoom))
 }
 
 /** A dimension's block still shows it as it was. */

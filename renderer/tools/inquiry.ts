@@ -4,6 +4,7 @@ import { formatId, listEntities } from '../../src/core/geometry/listing.ts'
 import { lengthPrecision } from '../../src/core/geometry/measure.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import type { ToolEvent } from '../viewport/types.ts'
+import { numOf } from './basic.ts'
 import { Gatherer } from './gatherer.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
@@ -67,17 +68,14 @@ class ListTool extends Tool {
   }
 }
 
-const SCALE = /^[+-]?(\d+(\.\d+)?|\.\d+)$/
-
 class LtScaleTool extends Tool {
   override get prompt(): string {
     return `LTSCALE  new linetype scale factor <${linetypeScaleOf(this.h.fileDoc)}>`
   }
 
   override text(typed: string): boolean {
-    const entry = typed.trim()
-    const scale = SCALE.test(entry) ? Number(entry) : 0
-    if (!(scale > 0)) {
+    const scale = numOf(typed)
+    if (!scale || scale < 0) {
       this.h.toast('LTSCALE: requires a number greater than 0.')
       return true
     }

@@ -141,11 +141,20 @@ export function strokePoints(
 ): void {
   if (points.length < 2) return
   ctx.beginPath()
+  tracePoints(ctx, vp, points)
+  if (closed) ctx.closePath()
+  ctx.stroke()
+}
+
+/** Adds a line through world points to the context's path. */
+export function tracePoints(
+  ctx: CanvasRenderingContext2D,
+  vp: Viewport,
+  points: readonly Point[],
+): void {
   for (const [position, point] of points.entries()) {
     const at = vp.toScreen(point)
     if (position) ctx.lineTo(at.x, at.y)
     else ctx.moveTo(at.x, at.y)
   }
-  if (closed) ctx.closePath()
-  ctx.stroke()
 }
