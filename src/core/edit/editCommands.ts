@@ -181,7 +181,7 @@ export function extendCommand(
   const entity = getEntity(s.doc, id)
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
-    const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick)
+    const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick, s.doc)
     if (!extended) return refused({ id, reason: 'NO_BOUNDARY' })
     s.transact('Extend', (tx) => tx.replace({ ...extended, id }))
     return { done: 1, failed: [] }
