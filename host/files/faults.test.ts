@@ -111,12 +111,18 @@ test.each(table)('$what survives trouble at every step ($trouble)', async ({ wha
   }
 })
 
-test('whatever fails on the way, a drawing that was replaced has its backup or a warning', async () => {
+test('a drawing that was replaced has its whole backup, or a warning', async () => {
   for (let step = 1; ; step++) {
-    const disk = writes['a drawing saved again'].disk()
-    disk.plan('once', step)
-    const saved = await saveDrawingFile(drawing, bytes(NEW), disk).catch(() => null)
-    if (saved && !saved.warning) expect(disk.contents.get(saved.backup ?? '')).toBe(OLD)
-    if (disk.steps < step) return
+    const failing = writes['a drawing saved again'].disk()
+    failing.plan('once', step)
+    const saved = await saveDrawingFile(drawing, bytes(NEW), failing).catch(() => null)
+    if (saved && !saved.warning) expect(failing.contents.get(saved.backup ?? '')).toBe(OLD)
+
+    const cutOff = writes['a drawing saved again'].disk()
+    cutOff.plan('power', step)
+    await saveDrawingFile(drawing, bytes(NEW), cutOff).catch(() => null)
+    for (const names of ['early', 'late'] as const)
+      expect([OLD, 'older']).toContain(cutOff.afterPowerCut(names).contents.get(`${drawing}.bak`))
+    if (failing.steps < step && cutOff.steps < step) return
   }
 })

@@ -1,0 +1,63 @@
+import { win32 } from 'node:path'
+import { expect, test } from 'vitest'
+import { createRefAccess } from './refAccess.ts'
+
+const plan = 'C:\\Proj\\plan.dxf'
+
+/** The rules on a Windows machine with these files; `looked` tells which ones were looked at. */
+function machine(files: string[], granted: string[] = []) {
+  const looked: string[] = []
+  const access = createRefAccess({
+    pathLib: win32,
+    isFile: async (path) => {
+      looked.push(path)
+      return files.includes(path)
+    },
+    realPath: async (path) => path,
+    isGranted: (path) => granted.includes(path),
+  })
+  const find = (reference: string) => access.find(plan, reference, (type) => type === '.dxf')
+  return { looked, find, decide: access.decide }
+}
+
+test.each([
+  { reference: 'sub\\a.dxf', answer: { path: 'C:\\Proj\\sub\\a.dxf' } },
+  { reference: 'c:\\PROJ\\sub\\a.dxf', answer: { path: 'c:\\PROJ\\sub\\a.dxf' } },
+  { reference: '..\\missing.dxf', answer: null },
+  { reference: '..\\open.dxf', answer: { path: 'C:\\open.dxf' } },
+  { reference: 'D:\\other\\b.dxf', answer: { path: 'C:\\Proj\\b.dxf' } },
+  { reference: '..\\b.txt', answer: null },
+  { reference: '..\\refs\\c.dxf', answer: { refused: ['C:\\refs\\c.dxf'], declined: false } },
+])('$reference', async ({ reference, answer }) => {
+  const files = [
+    'C:\\Proj\\sub\\a.dxf',
+    'c:\\PROJ\\sub\\a.dxf',
+    'C:\\Proj\\b.dxf',
+    'D:\\other\\b.dxf',
+    'C:\\refs\\c.dxf',
+    'C:\\open.dxf',
+  ]
+  expect(await machine(files, ['C:\\open.dxf']).find(reference)).toEqual(answer)
+})
+
+test('a file on the network is not even looked at before the user agrees', async () => {
+  const share = '\\\\server\\share\\c.dxf'
+  const { looked, find, decide } = machine([share])
+  expect(await find(share)).toEqual({ refused: [share], declined: false })
+  expect(looked).toEqual(['C:\\Proj\\c.dxf'])
+  expect(decide(plan, true, [share.toUpperCase()])).toBe(true)
+  expect(await find(share)).toEqual({ path: share })
+})
+
+test('the user agrees only to what was shown, and a refusal stays', async () => {
+  const file = 'C:\\refs\\c.dxf'
+  const { looked, find, decide } = machine([file])
+  decide(plan, true, [file])
+  expect(await find('..\\refs\\c.dxf')).toMatchObject({ refused: [file] })
+
+  expect(decide(plan, false, [])).toBe(true)
+  looked.length = 0
+  expect(await find('..\\refs\\c.dxf')).toEqual({ refused: [file], declined: true })
+  expect(looked).toEqual(['C:\\Proj\\c.dxf'])
+  expect(decide(plan, true, [file])).toBe(false)
+})
