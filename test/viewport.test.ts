@@ -127,3 +127,31 @@ test('a pan whose release another window took is over', async () => {
   expect(await page.evaluate(() => app.vp.view.cx)).toBe(view)
   await page.mouse.up({ button: 'middle' })
 })
+
+test('picking follows blocks that change, and layers frozen from another space', async () => {
+  const { page } = quillmere()
+  const line = ['0', 'LINE', '8', 'WALLS', '10', 0, '20', 0, '11', 10, '21', 0]
+  const block = ['0', 'BLOCK', '2', 'DOOR', '10', 0, '20', 0, ...line, '0', 'ENDBLK']
+  const insert = ['0', 'INSERT', '2', 'DOOR', '8', 'WALLS', '10', 0, '20', 0]
+  const section = (name: string, content: (string | number)[]) =>
+    ['0', 'SECTION', '2', name, ...content, '0', 'ENDSEC'].join('\n')
+  await open(`${section('BLOCKS', block)}\n${section('ENTITIES', insert)}\n0\nEOF\n`)
+  const picked = await page.evaluate(() => {
+    const { vp, session, doc } = app
+    const at = (y: number) => vp.pick({ x: 5, y })?.type ?? null
+    const found = [at(0)]
+    const door = doc.blocks.get('DOOR')!
+    session.transact('Redefine', (tx) => tx.block('DOOR', { ...door, base: { x: 0, y: -3 } }))
+    found.push(at(0), at(3))
+    session.undo()
+    found.push(at(0))
+
+    session.doc = { ...doc, entities: [], modelDoc: doc }
+    session.transact('Freeze', (tx) => tx.layer('WALLS', { frozen: true }))
+    session.doc = doc
+    found.push(at(0))
+    session.undo()
+    return [...found, at(0)]
+  })
+  expect(picked).toEqual(['INSERT', null, 'INSERT', 'INSERT', null, 'INSERT'])
+})

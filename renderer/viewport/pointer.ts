@@ -65,6 +65,7 @@ export class PointerInput {
     addEventListener('keyup', (event) => {
       if (event.code === 'Space') this.holdSpace(false)
     })
+    this.refreshCursor()
     followSize(vp)
   }
 
@@ -73,7 +74,8 @@ export class PointerInput {
     if (this.panFrom) canvas.style.cursor = 'grabbing'
     else if (busy) canvas.style.cursor = 'wait'
     else if (panTool || this.spaceHeld) canvas.style.cursor = 'grab'
-    else canvas.style.cursor = ''
+    // The crosshair marks the point.
+    else canvas.style.cursor = 'none'
   }
 
   private place({ clientX, clientY }: MouseEvent): Place {
