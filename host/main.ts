@@ -128,6 +128,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     window = await shell.openWindow({
       title: 'Quillmere',
       startPath: '/renderer/index.html',
+      startQuery: (await settings.get('theme')) === 'dark' ? '?theme=dark' : '',
       place: {
         wished: asBounds(place.bounds),
         settle: (workAreas) => visibleBounds(place.bounds, workAreas),

@@ -44,6 +44,8 @@ export interface WindowOptions {
   title: string
   /** The page file to load, as a path of the page server. */
   startPath: string
+  /** What the page must know before it first shows, such as "?theme=dark". */
+  startQuery?: string
   place: {
     /** The remembered bounds, used at once so that the window doesn't jump. */
     wished: Bounds | null

@@ -10,6 +10,17 @@ import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { buildMenuBar } from '../chrome/menuBar.ts'
+import { appMenus } from '../chrome/menus.ts'
+import {
+  initStatusBar,
+  type SettingSwitch,
+  showTheme,
+  storeTheme,
+  type Theme,
+  toggle,
+} from '../chrome/statusBar.ts'
+import { initZoomButtons } from '../chrome/zoomButtons.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { createTools } from '../tools/registry.ts'
 import { Viewport } from '../viewport/viewport.ts'
@@ -33,8 +44,6 @@ import { renderTabs } from './tabStrip.ts'
 import { cycleIndex } from './tabs.ts'
 import { unitsDialog } from './unitsDialog.ts'
 
-const ZOOM_STEP = 1.4
-
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
 
 export class App implements AppHost {
@@ -54,6 +63,7 @@ export class App implements AppHost {
   isoSaved: Map<string, boolean> | null = null
   toolId: string | null = null
   allowDwgSave = false
+  theme: Theme = 'light'
   odaWrite = false
   /** The window is on its way out: nothing holds it any more. */
   closeConfirmed = false
@@ -73,13 +83,17 @@ export class App implements AppHost {
     this.addCommands(appCommands(this))
     this.addCommands(layerCommands(this))
     this.addShortcuts(appShortcuts(this))
+    buildMenuBar(element('menubar'), appMenus(this))
+    initStatusBar(this, element('status'))
     bindKeys(this, element('cmd'))
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
-    this.bindZoomButtons()
+    initZoomButtons(this.vp, element('zoom'))
     this.followViewport()
     this.guardWindow()
 
+    // The host knows the theme, so that the window never shows in the other one first.
+    this.setTheme(location.search === '?theme=dark' ? 'dark' : 'light', false)
     this.newDrawing()
     this.setTool('select')
     this.setCanvasDark(true)
@@ -98,21 +112,6 @@ export class App implements AppHost {
 
   addShortcuts(shortcuts: Record<string, () => unknown>): void {
     for (const [keys, run] of Object.entries(shortcuts)) this.shortcuts.set(keys, run)
-  }
-
-  private bindZoomButtons(): void {
-    const buttons: Record<string, () => void> = {
-      'z-in': () => this.vp.zoomBy(ZOOM_STEP),
-      'z-out': () => this.vp.zoomBy(1 / ZOOM_STEP),
-      'z-fit': () => this.vp.zoomExtents(),
-    }
-    for (const [id, zoom] of Object.entries(buttons)) {
-      element(id).addEventListener('click', ({ detail }) => {
-        zoom()
-        // A press of the pointer; the keyboard stays where it is.
-        if (detail) this.vp.canvas.focus()
-      })
-    }
   }
 
   private followViewport(): void {
@@ -143,9 +142,11 @@ export class App implements AppHost {
   private readSettings(): void {
     const read = (key: string, apply: (stored: unknown) => void) =>
       api.settingsGet(key).then(apply, () => {})
+    void read('theme', (stored) => this.setTheme(stored === 'dark' ? 'dark' : 'light', false))
     void read('canvas.background', (stored) => this.setCanvasDark(stored !== 'light'))
     void read('canvas.transparency', (stored) => {
       this.vp.settings.transparency = stored !== false
+      this.refreshStatus()
       this.vp.requestRender()
     })
     void read('dwg.allowSave', (stored) => {
@@ -354,6 +355,19 @@ export class App implements AppHost {
     this.vp.settings.dark = dark
     element('stage').dataset.canvas = dark ? 'dark' : 'light'
     this.vp.requestRender()
+  }
+
+  /** Flips one of the drafting or display switches. */
+  toggle(key: SettingSwitch): void {
+    toggle(this, key)
+  }
+
+  setTheme(theme: Theme, save = true): void {
+    this.theme = theme
+    showTheme(theme)
+    if (save) storeTheme(theme)
+    // There is no drawing yet when the window starts.
+    if (this.documents.active) this.refreshStatus()
   }
 
   // Drawings

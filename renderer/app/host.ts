@@ -6,6 +6,7 @@ import type { OpenedFile } from '../../src/api/contract.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { ViewHistory } from '../../src/core/pick/viewCommands.ts'
+import type { SettingSwitch, Theme } from '../chrome/statusBar.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import type { Settled } from './closing.ts'
@@ -90,6 +91,10 @@ export interface AppHost {
   zoomPaperScale?(k: number): void
   setZoomFactor(factor: number, save?: boolean): void
   setCanvasDark(dark: boolean): void
+  /** Flips one of the drafting or display switches of the status bar. */
+  toggle(key: SettingSwitch): void
+  readonly theme: Theme
+  setTheme(theme: Theme, save?: boolean): void
 
   newDrawing(): DocState
   /** Lets the user choose drawings and opens them. */

@@ -51,13 +51,13 @@ const around = (
 const SLASHED = stroke('M4.5 3.5l15 17')
 const FOLDED_PAGE = 'M8.5 20.5H4.5V3.5h8l5 5V11M12.5 3.5v5h5'
 const CHAIN_LINK =
-  'M14 14.5h-.5a2.75 2.75 0 0 0 0 5.5h.5M17.5 14.5h.5a2.75 2.75 0 0 1 0 5.5h-.5M14.5 17.25h2.5'
+  'M13.75 14.5h-.5a2.75 2.75 0 0 0 0 5.5h.5M17.25 14.5h.5a2.75 2.75 0 0 1 0 5.5h-.5M14.25 17.25h2.5'
 const MAGNIFIER = 'M15.6 15.6l4.9 4.9'
 const BULB = 'M9 16.5c0-2.2-3-3.4-3-7a6 6 0 0 1 12 0c0 3.6-3 4.8-3 7zM10 20.5h4'
 const PRINTER = 'M7 8.5v-5h10v5M7 16.5H3.5v-8h17v8H17M7 13.5h10v7H7z'
 const PADLOCK = box(5, 11, 14, 9.5)
 
-const copies = around(5, 7, 12.5, (x, y) => circle(x, y, 2))
+const copies = around(5, 6.8, 12.5, (x, y) => circle(x, y, 2))
 
 export const DRAWINGS: Readonly<Record<string, string>> = {
   // Selecting
@@ -105,7 +105,7 @@ export const DRAWINGS: Readonly<Record<string, string>> = {
   offset: stroke('M3.5 20.5a17 17 0 0 1 17-17') + accent('M10.5 20.5a10 10 0 0 1 10-10'),
   trim: stroke('M10.5 3.5v17M3.5 12h7') + dotted('M13.5 12h7') + accent('M14.5 9l6 6M20.5 9l-6 6'),
   extend: stroke('M20.5 3.5v17M3.5 12h5') + accent('M8.5 12h8.5', arrow(17, 12, 0, 5)),
-  explode: stroke('M4 19.5h16') + accent('M10 15L5.5 5M14 15l4.5-10'),
+  explode: stroke('M5 19.5h14') + accent('M9 4.5l-5 10M15 4.5l5 10'),
   erase: stroke('M8 17l-4.5-4.5 9-9 7 7L13 17zM3.5 20.5h17') + accent('M8 8l7 7'),
   fillet:
     dotted('M4.5 11.5v-7h7') +
@@ -122,7 +122,7 @@ export const DRAWINGS: Readonly<Record<string, string>> = {
   arrayrect: stroke(box(4, 4, 6)) + accent(box(14, 4, 6), box(4, 14, 6), box(14, 14, 6)),
   arraypolar: stroke(copies[0]) + dots([12, 12.5]) + accent(...copies.slice(1)),
   arraypath:
-    stroke('M3.5 20.5c5 0 14-2 17-9') + accent(box(3.5, 11.5, 5), box(9.5, 8, 5), box(15, 3, 5)),
+    stroke('M3.5 20.5c5 0 14-2 17-9') + accent(box(3.5, 11.5, 5), box(9.5, 8, 5), box(15, 3.5, 5)),
   matchprop:
     stroke('M20.5 3.5l-8 8') +
     accent(
@@ -138,7 +138,7 @@ export const DRAWINGS: Readonly<Record<string, string>> = {
     accent('M12 3.5v8', arrow(12, 11.5, 90)),
   attdef: stroke('M3.5 12l5-7h12v14h-12z') + accent('M11 15.5l3.25-7.5 3.25 7.5M12 13.25h4.5'),
   eattedit:
-    stroke('M10.5 19h-2l-5-7 5-7h12v4.5') + accent('M13 20.5l.7-3.2 4.8-4.8 2.5 2.5-4.8 4.8z'),
+    stroke('M10.5 19h-2l-5-7 5-7h12v4.5') + accent('M12.5 20.5l.7-3.2 4.8-4.8 2.5 2.5-4.8 4.8z'),
   xattach: stroke(FOLDED_PAGE) + accent(CHAIN_LINK),
 
   // Dimensions and leaders
@@ -169,7 +169,7 @@ export const DRAWINGS: Readonly<Record<string, string>> = {
   dimbaseline:
     stroke('M4 5v15.5M20 5v15.5M12 14v6.5M4 8.5h16M4 16.5h8', arrow(20, 8.5, 0, 4)) +
     accent('M7 12.5h4'),
-  mleader: stroke('M4 20l6-12h2', arrow(4, 20, 117)) + accent('M15 5.5h5.5M15 10.5h5.5'),
+  mleader: stroke('M5 20l6-12h1.5', arrow(5, 20, 117)) + accent('M15 5.5h5.5M15 10.5h5.5'),
   dimstyle:
     stroke('M4 4v7M20 4v7M4 7.5h16', arrow(4, 7.5, 180, 4), arrow(20, 7.5, 0, 4)) +
     stroke('M3.5 17.5h7.5M17 17.5h3.5') +

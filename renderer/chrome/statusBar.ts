@@ -1,0 +1,202 @@
+/**
+ * The status bar: where the cursor is, the drafting and display switches, and facts about the drawing. Its
+ * switches are the fields of the viewport's settings, by the same names.
+ */
+
+import { unitLabel } from '../../src/core/geometry/measure.ts'
+import type { Point } from '../../src/core/model/types.ts'
+import type { App } from '../app/app.ts'
+import { conversionSummary } from '../app/conversion.ts'
+import type { DocState } from '../app/docState.ts'
+import { UNIT_NAMES } from '../app/units.ts'
+import { api } from '../bridge.ts'
+import { el } from '../dialogs/kit.ts'
+import { draftingSettings } from '../tools/draftingSettings.ts'
+import type { ViewportSettings } from '../viewport/types.ts'
+
+export type Theme = 'light' | 'dark'
+
+/** A switch of the drawing area. */
+export type SettingSwitch = {
+  [Key in keyof ViewportSettings]: ViewportSettings[Key] extends boolean ? Key : never
+}[keyof ViewportSettings]
+
+interface Toggle {
+  key: SettingSwitch
+  label: string
+  title: string
+  shortcut?: string
+  hasSettings?: boolean
+}
+
+const TOGGLES: readonly Toggle[] = [
+  {
+    key: 'snap',
+    label: 'SNAP',
+    title: 'Object snap (F3); right-click: snap settings',
+    shortcut: 'F3',
+    hasSettings: true,
+  },
+  { key: 'ortho', label: 'ORTHO', title: 'Ortho (F8)', shortcut: 'F8' },
+  {
+    key: 'polar',
+    label: 'POLAR',
+    title: 'Polar tracking (F10); right-click: settings',
+    shortcut: 'F10',
+    hasSettings: true,
+  },
+  { key: 'otrack', label: 'OTRACK', title: 'Object snap tracking (F11)', shortcut: 'F11' },
+  {
+    key: 'grid',
+    label: 'GRID',
+    title: 'Drawing grid (F7); settings: GRID command',
+    shortcut: 'F7',
+  },
+  {
+    key: 'gridSnap',
+    label: 'GSNAP',
+    title: 'Snap to grid (F9); settings: SNAP command',
+    shortcut: 'F9',
+  },
+  { key: 'lineweights', label: 'LWT', title: 'Show lineweights' },
+  { key: 'transparency', label: 'TPY', title: 'Show transparency' },
+]
+
+/** The switches that outlast the run, by the names they are stored under. */
+const STORED: Partial<Record<SettingSwitch, string>> = {
+  snap: 'osnap.on',
+  otrack: 'otrack.on',
+  grid: 'grid.on',
+  gridSnap: 'grid.snap',
+  transparency: 'canvas.transparency',
+}
+
+/** The value stays for this run even where it can't be stored. */
+function store(key: string, value: unknown): void {
+  void api.settingsSet(key, value).catch(() => {})
+}
+
+export function toggle(app: App, key: SettingSwitch): void {
+  const { settings } = app.vp
+  const isOn = !settings[key]
+  if (key === 'dark') {
+    app.setCanvasDark(isOn)
+    store('canvas.background', isOn ? 'dark' : 'light')
+    return
+  }
+  settings[key] = isOn
+  const storedAs = STORED[key]
+  if (storedAs) store(storedAs, isOn)
+  if (key === 'gridSnap' && !isOn) app.vp.gridMarker = null
+  // Both would hold the cursor to directions of their own.
+  if (key === 'ortho' && isOn) settings.polar = false
+  if (key === 'polar' && isOn) settings.ortho = false
+  app.refreshStatus()
+  app.vp.requestRender()
+}
+
+/** The colours of the window; the drawing area has its own. */
+export function showTheme(theme: Theme): void {
+  if (theme === 'dark') document.documentElement.dataset.theme = 'dark'
+  else delete document.documentElement.dataset.theme
+}
+
+export function storeTheme(theme: Theme): void {
+  store('theme', theme)
+}
+
+export function initStatusBar(app: App, bar: HTMLElement): void {
+  const cursor = el('span', { class: 'cursor' })
+  const toggles = TOGGLES.map((made) => [made, toggleButton(app, made)] as const)
+  const conversion = el('button', { type: 'button', onclick: () => app.converterLog() })
+  const selection = el('span', { class: 'count' })
+  const units = el('button', {
+    type: 'button',
+    title: 'Drawing units (Format > Units…)',
+    onclick: () => app.unitsDialog(),
+  })
+  const theme = el('button', {
+    type: 'button',
+    class: 'toggle',
+    text: 'DARK',
+    title: 'Dark theme (View menu)',
+    onclick: () => app.setTheme(app.theme === 'dark' ? 'light' : 'dark'),
+  })
+  bar.append(
+    cursor,
+    ...toggles.map(([, button]) => button),
+    el('span', { class: 'spacer' }),
+    conversion,
+    selection,
+    units,
+    theme,
+  )
+  // A command that is running keeps the keyboard.
+  bar.addEventListener('mousedown', (event) => event.preventDefault())
+
+  const light = (button: HTMLElement, isOn: boolean) =>
+    button.setAttribute('aria-pressed', String(isOn))
+  app.vp.on('cursor', (point) => {
+    cursor.textContent = cursorText(point)
+  })
+  app.statusItems.add(() => {
+    const { settings, selection: selected } = app.vp
+    for (const [{ key }, button] of toggles) {
+      light(button, settings[key])
+      if (key === 'polar') {
+        button.title = `Polar tracking ${settings.polarStep}° (F10); right-click: settings`
+      }
+    }
+    light(theme, app.theme === 'dark')
+
+    const { length } = app.doc.entities
+    selection.textContent = selected.size
+      ? `${selected.size} selected`
+      : `${length.toLocaleString()} objects`
+    document.getElementById('stage')?.classList.toggle('empty', length === 0)
+    units.textContent = unitsText(app.active)
+
+    const converted = app.active.conversion
+    conversion.hidden = !converted
+    if (converted) {
+      const { text, title } = conversionSummary(converted)
+      conversion.textContent = text
+      conversion.title = title
+    }
+  })
+  for (const { key, shortcut } of TOGGLES) {
+    if (shortcut) app.shortcuts.set(shortcut, () => app.toggle(key))
+  }
+}
+
+function toggleButton(app: App, { key, label, title, hasSettings }: Toggle): HTMLElement {
+  const openSettings = (event: Event) => {
+    event.preventDefault()
+    void draftingSettings(app)
+  }
+  return el('button', {
+    type: 'button',
+    class: 'toggle',
+    'data-key': key,
+    text: label,
+    title,
+    onclick: () => app.toggle(key),
+    oncontextmenu: hasSettings && openSettings,
+  })
+}
+
+function cursorText(point: Point | null): string {
+  return point ? `X ${point.x.toFixed(3)}   Y ${point.y.toFixed(3)}` : ''
+}
+
+/** The units of a whole drawing, and how it measures angles when that is unusual. */
+export function unitsText({ doc, assumedUnits }: Pick<DocState, 'doc' | 'assumedUnits'>): string {
+  const { units, header } = doc
+  const name = UNIT_NAMES[units] || unitLabel(units) || String(units)
+  const taken = !units && assumedUnits ? ` (taken as ${unitLabel(assumedUnits)})` : ''
+  const base = header.angbase ?? 0
+  const isClockwise = header.angdir === 1
+  if (!base && !isClockwise) return `Units: ${name}${taken}`
+  const degrees = Number(((base * 180) / Math.PI).toFixed(4))
+  return `Units: ${name}${taken}, angle base ${degrees}°${isClockwise ? ', clockwise' : ''}`
+}
