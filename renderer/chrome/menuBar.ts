@@ -47,7 +47,7 @@ export function buildMenuBar(bar: HTMLElement, menus: readonly Menu[]): void {
         if (!event.detail) toggle()
       },
     })
-    const root = el('div', { class: 'title' }, button, dropDown)
+    const root = el('div', { class: 'drop' }, button, dropDown)
     return root
   })
   bar.setAttribute('role', 'menubar')

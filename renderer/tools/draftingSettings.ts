@@ -124,7 +124,7 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
   const modes = OSNAP_MODES.map(({ kind, label, implemented }) => {
     const box = checkBox(implemented && settings.kinds.has(kind), !implemented)
     const name = implemented ? label : `${label} (not yet)`
-    return { kind, box, row: labelled(box, glyphImage(kind, settings.dark), name) }
+    return { kind, box, row: labelled(box, glyphImage(kind, app.theme === 'dark'), name) }
   })
   const tickAll = (checked: boolean) => () => {
     for (const { box } of modes) box.checked = checked && !box.disabled
@@ -155,8 +155,12 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
       el('button', { type: 'button', text: 'Clear All', onclick: tickAll(false) }),
       el('h3', { text: 'Polar Tracking' }),
       labelled(polarOn, ' Polar Tracking On (F10)'),
-      el('label', null, 'Increment angle: ', stepList),
-      el('label', null, 'Additional angles: ', extra),
+      el(
+        'div',
+        { class: 'form' },
+        el('label', null, 'Increment angle: ', stepList),
+        el('label', null, 'Additional angles: ', extra),
+      ),
     ],
     [
       { label: 'OK', value: true, primary: true },
