@@ -1,4 +1,5 @@
 /** The sentences that tell what a drawing just opened shows only in part, or not at all. */
+import type { Steps } from '../../src/core/model/steps.ts'
 import type { Document, Entity } from '../../src/core/model/types.ts'
 import { olePreviewOf } from '../../src/core/objects/oleFrame.ts'
 import { unknownPatterns } from '../../src/core/scene/hatchPatterns.ts'
@@ -6,13 +7,16 @@ import { grouped } from './conversion.ts'
 
 type Counts = Map<string, number>
 
+const ENTITIES_PER_STEP = 4096
+
 export function incompleteText({ section, objects }: { section: string | null; objects: number }) {
   const where = section ? `it ends inside ${section} without ENDSEC/EOF` : 'it ends without EOF'
   const read = `${grouped(objects)} ${objects === 1 ? 'object' : 'objects'} read`
   return `This DXF file is incomplete (${where}; ${read}). It may have been cut by a download or e-mail.`
 }
 
-export function openingNotes(doc: Document, warnings: readonly string[]): string[] {
+/** Looks through the whole drawing, so it pauses now and then. */
+export function* openingNotesSteps(doc: Document, warnings: readonly string[]): Steps<string[]> {
   const notes: string[] = []
   if (warnings.length) {
     notes.push(
@@ -25,7 +29,7 @@ export function openingNotes(doc: Document, warnings: readonly string[]): string
     notes.push(`${repaired} damaged text ${what} repaired (split over several lines in the file).`)
   }
 
-  const found = partlyShown(doc)
+  const found = yield* partlyShown(doc)
   if (found.previews) {
     notes.push(
       found.previews === 1
@@ -37,7 +41,7 @@ export function openingNotes(doc: Document, warnings: readonly string[]): string
     const objects = found.frames === 1 ? 'object' : 'objects'
     notes.push(`${found.frames} OLE ${objects} shown as frames (no preview picture it can show).`)
   }
-  const patterns = unknownPatterns(doc)
+  const patterns = unknownPatterns({ ...doc, entities: found.hatches, blocks: new Map() })
   if (patterns.length) {
     const list = patterns.map((name) => `unknown pattern ${name}`).join(', ')
     notes.push(
@@ -68,37 +72,50 @@ interface PartlyShown {
   previews: number
   frames: number
   emptyTables: number
+  hatches: Entity[]
   /** Objects shown from their saved graphics, by kind: saved back, left out, and with nothing to show. */
   kept: Counts
   lost: Counts
   undrawn: Counts
 }
 
-function partlyShown(doc: Document): PartlyShown {
+function* partlyShown(doc: Document): Steps<PartlyShown> {
   const found: PartlyShown = {
     previews: 0,
     frames: 0,
     emptyTables: 0,
+    hatches: [],
     kept: new Map(),
     lost: new Map(),
     undrawn: new Map(),
   }
-  const look = (entities: readonly Entity[]) => {
-    for (const entity of entities) {
-      if (entity.type === 'OLE2FRAME') {
-        if ('error' in olePreviewOf(entity)) found.frames++
-        else found.previews++
-      } else if (entity.type === 'PROXY') {
-        const shown = entity.raw ? found.kept : found.lost
-        count(entity.parts.length ? shown : found.undrawn, entity.name)
-      } else if (entity.type === 'INSERT' && entity.table && !doc.blocks.has(entity.block)) {
-        found.emptyTables++
-      }
+  const lists = [doc.entities, ...Array.from(doc.blocks.values(), ({ entities }) => entities)]
+  for (const entities of lists) {
+    for (let i = 0; i < entities.length; i++) {
+      if (i % ENTITIES_PER_STEP === 0) yield
+      note(entities[i], doc, found)
     }
   }
-  look(doc.entities)
-  for (const { entities } of doc.blocks.values()) look(entities)
   return found
+}
+
+function note(entity: Entity, doc: Document, found: PartlyShown): void {
+  switch (entity.type) {
+    case 'OLE2FRAME':
+      if ('error' in olePreviewOf(entity)) found.frames++
+      else found.previews++
+      break
+    case 'PROXY': {
+      const shown = entity.raw ? found.kept : found.lost
+      count(entity.parts.length ? shown : found.undrawn, entity.name)
+      break
+    }
+    case 'INSERT':
+      if (entity.table && !doc.blocks.has(entity.block)) found.emptyTables++
+      break
+    case 'HATCH':
+      found.hatches.push(entity)
+  }
 }
 
 function count(counts: Counts, name: string): void {

@@ -1,10 +1,13 @@
 /** What the window and its reader thread say to each other, beside the document's own batches. */
 
-export type ReaderRequest =
+export type DrawingContent =
   | { bytes: Uint8Array<ArrayBuffer> }
   | { blob: Blob }
   /** Where the host hands the drawing over, once. */
   | { url: string }
+
+export type ReaderRequest =
+  | DrawingContent
   /** The last batch has been taken: the next may come. */
   | { ack: true }
 

@@ -35,84 +35,96 @@ export async function readDxfAsync(
   const { onProgress, signal } = options
   if (signal?.aborted) throw cancelled()
   if (typeof Worker === 'undefined') return readDxf(await bytesOf(source), { onProgress })
-
-  const worker = new Worker('readerWorker.js', { type: 'module', name: 'dxf-reader' })
-  const cancel = new AbortController()
-  try {
-    return await new Promise<Document>((resolve, reject) => {
-      signal?.addEventListener('abort', () => reject(cancelled()), { signal: cancel.signal })
-      worker.onerror = (event) => {
-        event.preventDefault()
-        reject(new Error(`The DXF reader stopped: ${event.message || 'worker error'}`))
-      }
-      worker.onmessageerror = () => {
-        reject(new Error('The drawing could not be read: a message of the reader was damaged'))
-      }
-      worker.onmessage = receiver(worker, resolve, reject, options)
-      send(worker, source)
-    })
-  } finally {
-    cancel.abort()
-    worker.terminate()
-  }
+  return new Reader(options).read(source)
 }
 
-function receiver(
-  worker: Worker,
-  resolve: (doc: Document) => void,
-  reject: (error: Error) => void,
-  { onProgress, signal, willShow }: ReadingOptions,
-) {
-  const assembler = docAssembler()
-  let scene: SceneAhead | null = null
-  let read = 0
-  let percent = -1
-  const take = (data: unknown) => {
-    const answer = data as Partial<{ progress: number; head: Document; ents: unknown }> &
-      Partial<ReaderAnswer>
-    if (answer.progress !== undefined) {
-      read = answer.progress
-      onProgress?.((READING_SHARE * read) / 100)
-    } else if (assembler.accept(data as DocumentMessage)) {
-      if (answer.head && willShow && canBeginScene(answer.head)) {
-        scene = new SceneAhead(answer.head, signal)
-      }
-      if (!answer.ents) return
-      worker.postMessage({ ack: true } satisfies ReaderRequest)
-      void scene?.run()
-      const taken = Math.floor(assembler.fraction * 100)
-      if (read < 100 || taken === percent) return
-      percent = taken
-      onProgress?.(READING_SHARE + (1 - READING_SHARE) * assembler.fraction)
-    } else if ('error' in answer && answer.error) {
-      const { message, code } = answer.error
-      reject(code ? new CodedError(message, code) : new Error(message))
-    } else {
-      if (scene) scene.more = false
-      resolve(assembler.doc as Document)
-    }
+/** One reading; its thread ends with it. */
+class Reader {
+  private readonly options: ReadingOptions
+  private readonly worker = new Worker('readerWorker.js', { type: 'module', name: 'dxf-reader' })
+  private readonly assembler = docAssembler()
+  private scene: SceneAhead | null = null
+  private percentRead = 0
+  private percentTaken = -1
+
+  constructor(options: ReadingOptions) {
+    this.options = options
   }
-  return ({ data }: MessageEvent) => {
+
+  async read(source: DxfSource): Promise<Document> {
+    const { worker } = this
+    const listening = new AbortController()
     try {
-      take(data)
-    } catch (error) {
-      reject(new Error(`The drawing could not be read: ${(error as Error).message}`))
+      await new Promise<void>((resolve, reject) => {
+        const { signal } = this.options
+        signal?.addEventListener('abort', () => reject(cancelled()), { signal: listening.signal })
+        worker.onerror = (event) => {
+          event.preventDefault()
+          reject(new Error(`The DXF reader stopped: ${event.message || 'worker error'}`))
+        }
+        const failed = (reason: string) =>
+          reject(new Error(`The drawing could not be read: ${reason}`))
+        worker.onmessageerror = () => failed('a message of the reader was damaged')
+        worker.onmessage = ({ data }: MessageEvent<ReaderAnswer | DocumentMessage>) => {
+          if ('error' in data) {
+            const { message, code } = data.error
+            reject(code ? new CodedError(message, code) : new Error(message))
+            return
+          }
+          try {
+            this.take(data)
+            if ('done' in data) resolve()
+          } catch (error) {
+            failed((error as Error).message)
+          }
+        }
+        this.send(source)
+      })
+    } finally {
+      listening.abort()
+      worker.terminate()
     }
+    return this.assembler.doc as Document
   }
-}
 
-/** Moves the bytes when they are all of their memory; otherwise others may still use the rest of it. */
-function send(worker: Worker, source: DxfSource): void {
-  if (!(source instanceof Uint8Array)) {
-    const request = source instanceof Blob ? { blob: source } : source
-    worker.postMessage(request satisfies ReaderRequest)
-    return
+  private take(data: { progress: number } | DocumentMessage): void {
+    const { assembler, worker } = this
+    const { onProgress, signal, willShow } = this.options
+    if ('progress' in data) {
+      this.percentRead = data.progress
+      onProgress?.((READING_SHARE * data.progress) / 100)
+      return
+    }
+    assembler.accept(data)
+    if ('head' in data && willShow && canBeginScene(data.head)) {
+      this.scene = new SceneAhead(data.head, signal)
+    }
+    if ('ents' in data) {
+      worker.postMessage({ ack: true } satisfies ReaderRequest)
+      void this.scene?.run()
+    }
+    if ('done' in data && this.scene) this.scene.more = false
+    // Entities may already come while the file is being read.
+    const taken = Math.floor(assembler.fraction * 100)
+    if (this.percentRead < 100 || taken === this.percentTaken) return
+    this.percentTaken = taken
+    onProgress?.(READING_SHARE + (1 - READING_SHARE) * assembler.fraction)
   }
-  const { buffer, byteOffset, byteLength } = source
-  const isWhole =
-    buffer instanceof ArrayBuffer && byteOffset === 0 && byteLength === buffer.byteLength
-  const bytes = isWhole ? (source as Uint8Array<ArrayBuffer>) : new Uint8Array(source)
-  worker.postMessage({ bytes } satisfies ReaderRequest, [bytes.buffer])
+
+  /** Moves bytes when they are all of their memory; otherwise others may still use the rest of it. */
+  private send(source: DxfSource): void {
+    const { worker } = this
+    if (!(source instanceof Uint8Array)) {
+      const content = source instanceof Blob ? { blob: source } : source
+      worker.postMessage(content satisfies ReaderRequest)
+      return
+    }
+    const { buffer, byteOffset, byteLength } = source
+    const isWhole =
+      buffer instanceof ArrayBuffer && byteOffset === 0 && byteLength === buffer.byteLength
+    const bytes = isWhole ? (source as Uint8Array<ArrayBuffer>) : new Uint8Array(source)
+    worker.postMessage({ bytes } satisfies ReaderRequest, [bytes.buffer])
+  }
 }
 
 async function bytesOf(source: DxfSource): Promise<Uint8Array> {

@@ -12,7 +12,7 @@ import { readDxfSteps } from '../../src/core/dxf/read/readDxf.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import { nextTask } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
-import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+import type { DrawingContent, ReaderAnswer, ReaderRequest } from './readerMessages.ts'
 
 /** The worker's side of the thread; the page's types know only the window's. */
 const thread = globalThis as unknown as {
@@ -27,7 +27,7 @@ thread.onmessage = ({ data }) => {
   else void read(data)
 }
 
-async function read(source: Exclude<ReaderRequest, { ack: true }>): Promise<void> {
+async function read(source: DrawingContent): Promise<void> {
   let doc: Document
   try {
     // The bytes live only inside this call: they are gone before the rest of the document is posted.

@@ -18,7 +18,7 @@ import {
   TRY_DXF,
 } from './conversion.ts'
 import { extOf } from './fileNames.ts'
-import { openingNotes } from './openingNotes.ts'
+import { openingNotesSteps } from './openingNotes.ts'
 import { cancelled, type DxfSource, type ReadingOptions, readDxfAsync } from './readerThread.ts'
 import { sceneSteps } from './sceneAhead.ts'
 
@@ -88,7 +88,8 @@ export async function loadDrawing(
   }
   if (!content) throw new OpenError('This file could not be read.')
   const doc = await readSource(api, content, options)
-  return { doc, format: 'dxf', notes: openingNotes(doc, []), warnings: [], conversion: null }
+  const notes = await runSliced(openingNotesSteps(doc, []), { signal: options.signal })
+  return { doc, format: 'dxf', notes, warnings: [], conversion: null }
 }
 
 export function loadPicked(
@@ -146,7 +147,8 @@ async function loadDwg(
       conversion.converter === 'LibreDWG',
     )
   }
-  return { doc, format: 'dwg', notes: openingNotes(doc, warnings), warnings, conversion }
+  const notes = await runSliced(openingNotesSteps(doc, warnings), { signal: options.signal })
+  return { doc, format: 'dwg', notes, warnings, conversion }
 }
 
 /** Has the host convert a DWG; cancelling ends its converter. */

@@ -33,7 +33,9 @@ export function progressToast(text: string, onCancel: () => void): ProgressToast
   clearTimeout(hiding)
   return {
     set(fraction) {
-      label.textContent = `${text} ${Math.round(fraction * 100)}%`
+      const next = `${text} ${Math.round(fraction * 100)}%`
+      // Progress comes far more often than its text changes, and each new text is laid out.
+      if (label.textContent !== next) label.textContent = next
     },
     text(next) {
       label.textContent = next

@@ -1,11 +1,37 @@
-/** Has texts measured with the fonts in which the canvas writes them. */
+/**
+ * Has texts measured with the fonts in which the canvas writes them. The browser shapes a text word by
+ * word, so the words' widths add up; and words repeat where whole texts don't.
+ */
 import { mtextFont } from '../../src/core/scene/canvasText.ts'
 import { setTextMeasure } from '../../src/core/text/metrics.ts'
 
 const MEASURED_PX = 100
+const MAX_WORDS = 50000
 const context = document.createElement('canvas').getContext('2d')!
 
+/** The widths of words in the font that was asked for last. */
+const words = new Map<string, number>()
+let current = ''
+
 setTextMeasure((text, font, bold, italic) => {
-  context.font = mtextFont({ font, bold, italic }, MEASURED_PX, 'Arial')
-  return context.measureText(text).width / MEASURED_PX
+  const wanted = mtextFont({ font, bold, italic }, MEASURED_PX, 'Arial')
+  if (wanted !== current || words.size > MAX_WORDS) {
+    context.font = wanted
+    current = wanted
+    words.clear()
+  }
+  const parts = text.split(' ')
+  let width = (parts.length - 1) * widthOf(' ')
+  for (const part of parts) width += widthOf(part)
+  return width / MEASURED_PX
 })
+
+function widthOf(word: string): number {
+  if (!word) return 0
+  let width = words.get(word)
+  if (width === undefined) {
+    width = context.measureText(word).width
+    words.set(word, width)
+  }
+  return width
+}

@@ -27,6 +27,8 @@ export const MAX_CELLS_AXIS = 1024
 export const OVERSIZE_CELLS = 256
 /** Deeper nesting adds no leaves. */
 const MAX_NESTING = 64
+/** Pausing costs more than a small entity. */
+const PAUSE_AFTER = 16
 /** Up to so many changed entities are looked up one by one, */
 const FEW = 32
 /** each among so many. */
@@ -113,7 +115,7 @@ export class SpatialIndex {
       const entity = entities[i]
       if (!entity) continue
       const fraction = (0.9 * i) / n
-      yield fraction
+      if (i % PAUSE_AFTER === 0) yield fraction
       let entry = this.entryFor(entity)
       if (this.shows(entity)) {
         if (entry < 0) entry = yield* this.addSteps(entity, fraction)
@@ -132,7 +134,7 @@ export class SpatialIndex {
     this.startGrid(extent)
     for (let k = 0; k < count; k++) {
       this.place(order[k])
-      yield 0.9 + (0.1 * (k + 1)) / count
+      if (k % PAUSE_AFTER === 0) yield 0.9 + (0.1 * (k + 1)) / count
     }
   }
 
