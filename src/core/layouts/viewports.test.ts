@@ -60,6 +60,7 @@ describe('a record', () => {
 
   it('says in its status and flags whether it is on, locked and clipped', () => {
     expect(read([69, 2]).on).toBe(false)
+    expect(read([68, 0], [69, 0], [90, 0xc8020]).on).toBe(true)
     expect(read([68, 2], [90, VP_OFF]).on).toBe(false)
     expect(read([68, 2], [90, VP_CLIP], [340, 'AB']).clipHandle).toBe('AB')
     const off = tags(viewport({ on: false, locked: true, flags: VP_CLIP | 1 }))

@@ -56,7 +56,9 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
     twist,
     frozen: rec.all(331).flatMap((handle) => layers.get(handle) ?? []),
     flags,
-    on: status !== 0 && !(flags & VP_OFF),
+    // A status of 0 alone only says that the file was saved while another layout was in front. Older
+    // files have no flags, and it means off.
+    on: rec.has(90) ? !(flags & VP_OFF) : status !== 0,
     locked: (flags & VP_LOCKED) !== 0,
     clipHandle: (flags & VP_CLIP && rec.str(340)) || null,
   }

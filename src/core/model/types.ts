@@ -517,9 +517,11 @@ export interface TextStyle {
 
 export interface ExternalReference {
   path: string
-  flags: number
-  overlay: boolean
+  /** Absent on a reference that was attached here. */
+  flags?: number
+  overlay?: boolean
   status: 'pending' | 'loaded' | 'notfound' | 'unloaded' | 'unreadable' | 'circular'
+  /** The file that the content was last loaded from. */
   resolved?: string
 }
 
@@ -669,13 +671,13 @@ export interface WriteReport {
   renamedBlocks: Map<string, string>
 }
 
-/** A raster picture that was loaded for IMAGE entities; the page keeps its bitmap here. */
+/** The picture file behind IMAGE entities. */
 export interface LoadedImage {
-  status?: string
-  image?: unknown
-  width?: number
-  height?: number
-  [detail: string]: unknown
+  status: 'loaded' | 'notfound' | 'unreadable'
+  /** What the page draws; only there when loaded. */
+  bitmap?: unknown
+  /** Where it was found. */
+  file?: string
 }
 
 export interface Document {
@@ -698,6 +700,7 @@ export interface Document {
   layouts?: Layout[]
   views?: Map<string, NamedView>
   viewTwist?: number
+  /** By the path as written in the IMAGE. */
   images?: Map<string, LoadedImage>
   isCompare?: boolean
   compareExtent?: Box | null

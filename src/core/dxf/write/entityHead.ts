@@ -32,6 +32,7 @@ export function head(
     o.ready('67\r\n1\r\n')
     if (writing.boundaryHandles.has(entity)) writing.boundaryHandles.set(entity, handle)
   }
+  writing.useLayer(entity.layer)
   o.p(8, entity.layer || '0')
   if (entity.linetype && entity.linetype !== 'BYLAYER') writeLinetype(writing, o, entity.linetype)
   if (entity.color !== 256) writeColor(o, entity)

@@ -2,6 +2,7 @@
 import { DEG } from '../../geometry/matrix.ts'
 import { decodeColor } from '../../model/colors.ts'
 import { dimStyleTags } from '../../model/dimensionStyles.ts'
+import { makeLayer } from '../../model/document.ts'
 import type { Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import type { Sheet } from './blocks.ts'
@@ -220,8 +221,10 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
   for (const [name, handle] of writing.layerHandles) {
     record(writing, o, 'LAYER', name, handle)
     const layer = writing.doc.layers.get(name)
-    if (layer && !layer.xrefDep) layerBody(writing, o, layer)
-    else o.ready(`70\r\n${FROM_XREF}\r\n62\r\n7\r\n6\r\nContinuous\r\n`)
+    const isOwn = layer && !layer.xrefDep
+    if (isOwn || writing.borrowedLayers.has(name)) {
+      layerBody(writing, o, layer ?? makeLayer({ name }))
+    } else o.ready(`70\r\n${FROM_XREF}\r\n62\r\n7\r\n6\r\nContinuous\r\n`)
   }
   o.p(0, 'ENDTAB')
   return layerStates

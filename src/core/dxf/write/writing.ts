@@ -92,6 +92,9 @@ export class Writing {
   readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
   readonly mlineStyles = new Map<string, MLineStyleUse>()
   readonly layerHandles = new Map<string, number>()
+  /** Layers of external references that the drawing's own entities lie on. */
+  readonly borrowedLayers = new Set<string>()
+  private lastLayer = ''
   readonly blockRecords = new Map<Block, number>()
   private readonly recordByName = new Map<string, number>()
   /** The boundary of each clipped VIEWPORT, and the handles of those that are written. */
@@ -174,6 +177,15 @@ export class Writing {
 
   textStyleName(style: string | undefined): string {
     return this.textStyles.get((style || 'STANDARD').toUpperCase())?.name ?? 'Standard'
+  }
+
+  /** A file must define every layer that an entity names. */
+  useLayer(name: string): void {
+    if (name === this.lastLayer) return
+    this.lastLayer = name
+    if (!name.includes('|')) return
+    this.borrowedLayers.add(name)
+    if (!this.layerHandles.has(name)) this.layerHandles.set(name, this.handle())
   }
 
   skip(key: string): void {

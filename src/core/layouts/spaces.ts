@@ -1,0 +1,144 @@
+/**
+ * The spaces of an open drawing: the model and its layouts. A layout is worked on through a document that
+ * is a live view of the drawing, with the layout's entities in place of the model's, so that tools,
+ * panels and undo need not know what they work on.
+ */
+import type { ChangeInfo } from '../model/session.ts'
+import type { DisplayView, Document, Layout } from '../model/types.ts'
+import type { SpatialIndex } from '../pick/spatialIndex.ts'
+import { docWithFrozen } from '../scene/paperSheet.ts'
+import { buildScene, type Scene, updateScene } from '../scene/scene.ts'
+
+export const MODEL = 'Model'
+
+export interface SpaceDoc extends Document {
+  readonly modelDoc: Document
+  readonly layout: Layout
+}
+
+/** What a layout shares with its drawing; a field that isn't listed doesn't compile. */
+const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>, true> = {
+  units: true,
+  layers: true,
+  linetypes: true,
+  textStyles: true,
+  blocks: true,
+  skipped: true,
+  header: true,
+  nextId: true,
+  lastWriteReport: true,
+  activeView: true,
+  dimStyles: true,
+  mlineStyles: true,
+  layerStates: true,
+  layouts: true,
+  views: true,
+  viewTwist: true,
+  images: true,
+  isCompare: true,
+  compareExtent: true,
+  blockEdit: true,
+}
+
+/** A layout seen as a document. It holds nothing itself: what is read or written is the drawing's own. */
+export function spaceDoc(doc: Document, layout: Layout): SpaceDoc {
+  const view = {
+    modelDoc: doc,
+    layout,
+    get entities() {
+      return layout.entities
+    },
+    set entities(entities) {
+      layout.entities = entities
+    },
+  }
+  for (const field of Object.keys(SHARED) as (keyof typeof SHARED)[]) {
+    Object.defineProperty(view, field, {
+      enumerable: true,
+      get: () => doc[field],
+      set: (value) => Object.assign(doc, { [field]: value }),
+    })
+  }
+  return view as SpaceDoc
+}
+
+export interface ShownModel {
+  scene: Scene
+  index: SpatialIndex
+}
+
+type SpaceView = Required<Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>>
+
+/**
+ * Which space of a drawing is shown, and what is kept of the others. All of it belongs to the layout's
+ * record, null standing for the model: names can be changed, and be given to another layout.
+ */
+export class Spaces {
+  /** Null while the model is shown. */
+  layout: Layout | null = null
+  /** What was last seen of each space visited. */
+  readonly views = new Map<Layout | null, SpaceView>()
+  /** The model as VIEWPORTs show it, by the layers frozen in them. */
+  readonly scenes = new Map<string, Scene>()
+  /** What the Model tab shows, kept while a layout is in front. */
+  model: ShownModel | null = null
+  private readonly doc: Document
+  private readonly docs = new Map<Layout, SpaceDoc>()
+
+  constructor(doc: Document) {
+    this.doc = doc
+  }
+
+  /** The name of the space shown. */
+  get cur(): string {
+    return this.layout?.name ?? MODEL
+  }
+
+  /** Always the same document for the same space: undo steps are known by it. */
+  docOf(layout: Layout | null): Document {
+    if (!layout) return this.doc
+    const known = this.docs.get(layout)
+    if (known) return known
+    const made = spaceDoc(this.doc, layout)
+    this.docs.set(layout, made)
+    return made
+  }
+
+  /** Keeps what the Model tab showed. VIEWPORTs that freeze no layer draw the same scene. */
+  keepModel(shown: ShownModel): void {
+    this.model = shown
+    this.scenes.set('', shown.scene)
+  }
+
+  /** Gives back what is left of it. */
+  takeModel(): Partial<ShownModel> {
+    const kept = this.model ?? { scene: this.scenes.get('') }
+    this.model = null
+    return kept
+  }
+
+  /** The model without the layers of these names. */
+  modelScene(frozen: readonly string[]): Scene {
+    const key = frozen.join('\u0001')
+    const known = this.scenes.get(key)
+    if (known) return known
+    const scene = buildScene(docWithFrozen(this.doc, frozen))
+    this.scenes.set(key, scene)
+    return scene
+  }
+
+  /** Brings what is kept of the model up to date; `shown` is the scene that already is. */
+  follow({ doc, ids, structure }: ChangeInfo, shown: Scene): void {
+    if (structure) {
+      this.forgetModel()
+    } else if (doc === this.doc) {
+      for (const scene of this.scenes.values()) if (scene !== shown) updateScene(scene, ids)
+      this.model?.index.update(ids)
+    }
+  }
+
+  forgetModel(): void {
+    this.scenes.clear()
+    this.model = null
+  }
+}

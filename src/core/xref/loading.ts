@@ -1,0 +1,148 @@
+/**
+ * Loads the drawings behind external references, and the references of those drawings in turn. Reading
+ * and parsing files is the caller's; what is asked for and what came of it is followed here.
+ */
+import { runSliced } from '../model/steps.ts'
+import type { Document, ExternalReference } from '../model/types.ts'
+import { folderOf, joinRel, relativePath, samePath } from './paths.ts'
+import { loadXrefSteps, ownXrefs, unloadXref } from './records.ts'
+
+export interface FoundFile {
+  path: string
+  bytes: Uint8Array
+}
+
+/** Files that may only be read once the user agrees; `declined` when the answer was no. */
+export interface Refusal {
+  refused: string[]
+  declined: boolean
+}
+
+/** What came of loading a reference. */
+export type LoadStatus = Exclude<ExternalReference['status'], 'pending' | 'unloaded'>
+
+export type ReadFile<Found> = (path: string) => Promise<Found | null>
+export type ParseDrawing<Found> = (bytes: Uint8Array, file: Found) => Promise<Document>
+
+export interface XrefOptions {
+  /** The drawings above this one, which it must not lead back to. */
+  chain?: readonly string[]
+  /** How many levels of files are read. */
+  depth?: number
+  /** The folder of the drawing that holds the reference, as seen from `host`. */
+  base?: string
+  /** The drawing that was opened, for which the host looks for files. */
+  host?: string | null
+}
+
+/** Loads the drawing's own references, one after another. */
+export async function loadXrefs<Found extends FoundFile>(
+  doc: Document,
+  read: ReadFile<Found>,
+  parse: ParseDrawing<Found>,
+  options?: XrefOptions,
+): Promise<Map<string, LoadStatus>> {
+  const statuses = new Map<string, LoadStatus>()
+  for (const { name } of ownXrefs(doc)) {
+    statuses.set(name, await loadOneXref(doc, name, read, parse, options))
+  }
+  return statuses
+}
+
+export async function loadOneXref<Found extends FoundFile>(
+  doc: Document,
+  name: string,
+  read: ReadFile<Found>,
+  parse: ParseDrawing<Found>,
+  { chain = [], depth = 2, base = '', host = null }: XrefOptions = {},
+): Promise<LoadStatus> {
+  const failed = (status: LoadStatus): LoadStatus => {
+    unloadXref(doc, name, status)
+    return status
+  }
+  let file: Found | null
+  let source: Document
+  try {
+    file = await read(joinRel(base, doc.blocks.get(name)?.xref?.path ?? ''))
+    if (!file) return failed('notfound')
+    const { path } = file
+    if (chain.some((above) => samePath(above, path))) return failed('circular')
+    source = await parse(file.bytes, file)
+  } catch {
+    return failed('unreadable')
+  }
+  if (depth > 1) {
+    await loadXrefs(source, read, parse, {
+      chain: [...chain, file.path],
+      depth: depth - 1,
+      base: folderOf(relativePath(host, file.path)),
+      host,
+    })
+    for (const block of source.blocks.values()) delete block.xref
+  }
+  await runSliced(loadXrefSteps(doc, name, source, file.path))
+  return 'loaded'
+}
+
+/** Notes which files the host held back until the user agrees to them. */
+export class RefusalTracker {
+  /** Each once, in the order in which they were first refused. */
+  readonly refused: string[] = []
+  declined = false
+  /** How often something was refused. */
+  refusals = 0
+  private readonly known = new Set<string>()
+  private readonly heldPaths = new Set<string>()
+
+  /** The last argument of `read` is the path as the drawing writes it. */
+  wrap<Args extends unknown[], Found extends object>(
+    read: (...args: Args) => Promise<Found | Refusal | null>,
+  ): (...args: Args) => Promise<Found | null> {
+    return async (...args) => {
+      const answer = await read(...args)
+      const path = args.at(-1) as string
+      if (!answer || !('refused' in answer)) {
+        this.heldPaths.delete(path)
+        return answer as Found | null
+      }
+      this.heldPaths.add(path)
+      this.refusals++
+      this.declined ||= answer.declined
+      for (const file of answer.refused) {
+        if (!this.known.has(file)) this.refused.push(file)
+        this.known.add(file)
+      }
+      return null
+    }
+  }
+
+  /** Whether the file last asked for under this path is there but held back. */
+  held(path: string): boolean {
+    return this.heldPaths.has(path)
+  }
+}
+
+export const refusalTracker = (): RefusalTracker => new RefusalTracker()
+
+/** Remembers for each path whether its latest read found a file. */
+export class ReadLog {
+  private readonly found = new Map<string, boolean>()
+
+  wrap<Found>(read: ReadFile<Found>): ReadFile<Found> {
+    return async (path) => {
+      // A read that fails has found the file.
+      this.found.set(path, true)
+      const file = await read(path)
+      this.found.set(path, file !== null)
+      return file
+    }
+  }
+
+  /** What was not found and what was held back, in the order of first reading. */
+  unloaded(held: (path: string) => boolean): { missing: string[]; held: string[] } {
+    const paths = [...this.found].flatMap(([path, found]) => (found ? [] : [path]))
+    return { missing: paths.filter((path) => !held(path)), held: paths.filter(held) }
+  }
+}
+
+export const xrefReads = (): ReadLog => new ReadLog()

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import { parseDxf } from '../dxf/read/readDxf.ts'
+import { writeDxf } from '../dxf/write/writeDxf.ts'
+import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
+import { makeInsert, makeLine } from '../model/entities.ts'
+import { Session } from '../model/session.ts'
+import type { Document } from '../model/types.ts'
+import { attachXref, listXrefs, loadXref, uniqueXrefName, unloadXref } from './records.ts'
+
+const o = { x: 0, y: 0 }
+const line = (layer = '0') => makeLine(o, { x: 1, y: 1 }, { layer })
+
+/** A house with a door, which also holds an INSERT of a block it lacks. */
+function house(): Document {
+  const doc = newDocument()
+  addLayer(doc, { name: 'Walls', color: 3, frozen: true })
+  addBlock(doc, 'DOOR').entities.push(line('Walls'))
+  for (const e of [line(), line('Walls'), makeInsert('DOOR', o), makeInsert('GONE', o)]) {
+    addEntity(doc, e)
+  }
+  return doc
+}
+
+function site(): Document {
+  const doc = newDocument()
+  addBlock(doc, 'GONE').entities.push(line())
+  addBlock(doc, 'House').xref = { path: 'house.dxf', status: 'pending' }
+  addEntity(doc, makeInsert('House', o))
+  return doc
+}
+
+test('loaded content has names of its own, and leaves with the reference', () => {
+  const doc = site()
+  const source = house()
+  loadXref(doc, 'House', source, '/house.dxf')
+  const block = loadXref(doc, 'House', source)
+  expect(block.xref).toEqual({ path: 'house.dxf', status: 'loaded', resolved: '/house.dxf' })
+  expect(block.entities.map((e) => (e.type === 'INSERT' ? e.block : e.layer))).toEqual([
+    '0',
+    'House|Walls',
+    'House|DOOR',
+    'House|GONE',
+  ])
+  expect([...doc.layers.keys()]).toEqual(['0', 'House|Walls'])
+  expect(doc.layers.get('House|Walls')).toMatchObject({ color: 3, frozen: true, xrefDep: 'House' })
+  expect([...doc.blocks.keys()]).toEqual(['GONE', 'House', 'House|DOOR'])
+  expect(listXrefs(doc)).toMatchObject([{ name: 'House', status: 'Loaded', inserts: 1 }])
+
+  expect(unloadXref(doc, 'House')).toBe(true)
+  expect([doc.layers.size, doc.blocks.size, block.entities.length]).toEqual([1, 2, 0])
+  expect(unloadXref(doc, 'GONE')).toBe(false)
+  expect(() => loadXref(doc, 'GONE', source)).toThrow('"GONE" is not an external reference')
+})
+
+test('a layer of a reference is saved only when something of the drawing lies on it', () => {
+  const doc = site()
+  const source = house()
+  addLayer(source, { name: 'Unused' })
+  loadXref(doc, 'House', source)
+  addEntity(doc, line('House|Walls'))
+  const read = parseDxf(writeDxf(doc))
+  expect([...read.layers.keys()]).toEqual(['0', 'House|Walls'])
+  expect(read.layers.get('House|Walls')).toMatchObject({ color: 3, frozen: true })
+  expect(read.blocks.get('House')).toMatchObject({ xref: { path: 'house.dxf' }, entities: [] })
+})
+
+test('attaching is undone at once', () => {
+  const doc = newDocument()
+  const session = new Session(doc)
+  session.transact('Attach', (tx) => {
+    attachXref(tx, 'House', 'house.dxf', house())
+    tx.add(makeInsert('House', o))
+  })
+  expect([doc.layers.size, doc.blocks.size]).toEqual([2, 2])
+  expect(doc.blocks.get('House')?.entities).toHaveLength(4)
+  session.undo()
+  expect([doc.layers.size, doc.blocks.size, doc.entities.length]).toEqual([1, 0, 0])
+})
+
+test('a new reference gets a name that is free in any letter case', () => {
+  const doc = newDocument()
+  addBlock(doc, 'site plan_rev_2')
+  const names = ['site plan;rev=2.dwg', 'C:\\a\\house.v2.dxf', '.dxf']
+  expect(names.map((name) => uniqueXrefName(doc, name))).toEqual([
+    'SITE PLAN_REV_2_2',
+    'HOUSE.V2',
+    'XREF',
+  ])
+})
