@@ -9,7 +9,6 @@ import type { Document } from '../../src/core/model/types.ts'
 import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import { api } from '../bridge.ts'
-import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
 import { appMenus } from '../chrome/menus.ts'
 import {
@@ -21,6 +20,10 @@ import {
   toggle,
 } from '../chrome/statusBar.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
+import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { initPanels, setLayerCols } from '../panels/panels.ts'
+import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
+import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { createTools } from '../tools/registry.ts'
 import { Viewport } from '../viewport/viewport.ts'
@@ -61,6 +64,13 @@ export class App implements AppHost {
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
   isoSaved: Map<string, boolean> | null = null
+  layerFilter = ''
+  layerCols = false
+  sideMode: SideMode = 'expanded'
+  sideShown = true
+  sideFly: SideSection | null = null
+  sideFolded: SideSection[] = []
+  sideWidth = 0
   toolId: string | null = null
   allowDwgSave = false
   theme: Theme = 'light'
@@ -85,6 +95,7 @@ export class App implements AppHost {
     this.addShortcuts(appShortcuts(this))
     buildMenuBar(element('menubar'), appMenus(this))
     initStatusBar(this, element('status'))
+    initPanels(this)
     bindKeys(this, element('cmd'))
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
@@ -368,6 +379,24 @@ export class App implements AppHost {
     if (save) storeTheme(theme)
     // There is no drawing yet when the window starts.
     if (this.documents.active) this.refreshStatus()
+  }
+
+  // Panels
+
+  setLayerCols(shown: boolean, save = true): void {
+    setLayerCols(this, shown, save)
+  }
+
+  setSideMode(mode: SideMode, save = true): void {
+    setSideMode(this, mode, save)
+  }
+
+  setSidePanel(shown: boolean, save = true): void {
+    setSideMode(this, shown ? 'expanded' : 'collapsed', save)
+  }
+
+  foldSideSection(key: SideSection, folded?: boolean): void {
+    foldSideSection(this, key, folded)
   }
 
   // Drawings

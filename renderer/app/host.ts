@@ -7,6 +7,7 @@ import type { Session } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { SettingSwitch, Theme } from '../chrome/statusBar.ts'
+import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import type { Settled } from './closing.ts'
@@ -46,6 +47,26 @@ export interface AppHost {
 
   /** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */
   isoSaved: Map<string, boolean> | null
+  /** The text that filters the Layers panel, for all drawings. */
+  layerFilter: string
+  /** Whether the Layers panel shows its further columns. */
+  layerCols: boolean
+  setLayerCols(shown: boolean, save?: boolean): void
+
+  // The side panel; renderer/panels/sidePanel.ts shows these fields.
+  sideMode: SideMode
+  /** True while it is expanded. */
+  sideShown: boolean
+  /** The section open over the drawing. */
+  sideFly: SideSection | null
+  sideFolded: SideSection[]
+  sideWidth: number
+  setSideMode(mode: SideMode, save?: boolean): void
+  /** Expands the side panel, or collapses it to its icons. */
+  setSidePanel(shown: boolean, save?: boolean): void
+  /** Without `folded` it becomes what it isn't. */
+  foldSideSection(key: SideSection, folded?: boolean): void
+
   /** What each name typed on the command line runs; modules add theirs. Names are in lower case. */
   readonly commands: Map<string, () => unknown>
   /** What each key runs, such as "Ctrl+Shift+C" or "F8"; modules add theirs. */

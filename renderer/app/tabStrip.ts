@@ -1,5 +1,5 @@
 /** The strip of file tabs above the drawing, and the menu that closes them. */
-import { el } from '../dialogs/kit.ts'
+import { choosing, el, popUp } from '../dialogs/kit.ts'
 import type { DocState } from './docState.ts'
 import type { AppHost } from './host.ts'
 import { type TabSelection, tabsToClose } from './tabs.ts'
@@ -70,91 +70,27 @@ const ENTRIES: readonly (readonly [label: string, shortcut: string, which: TabSe
     ['Close all tabs', '', 'all'],
   ]
 
-let closeMenu = (_returnFocus = false) => {}
-
 /** Opens the close menu of a tab at the pointer, or under the tab for a key. */
 export function openTabMenu(app: AppHost, tab: DocState, event: MouseEvent | KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
-  closeMenu()
-  const focusBefore = document.activeElement as HTMLElement | null
   const ids = app.tabs.map(({ id }) => id)
-  const menu = el(
-    'div',
-    { class: 'pop-up menu', role: 'menu', 'aria-label': 'Tab' },
-    ENTRIES.map((entry) => {
-      if (entry === '-') return el('hr')
-      const [label, shortcut, which] = entry
-      const closing = tabsToClose(ids, tab.id, which)
-      const choose = () => {
-        const tabs = app.tabs.filter(({ id }) => closing.includes(id))
-        closeMenu(true)
-        void closeTabs(app, tabs)
-      }
-      return el(
-        'button',
-        { type: 'button', role: 'menuitem', disabled: !closing.length, onclick: choose },
-        label,
-        shortcut && el('kbd', { text: shortcut }),
-      )
-    }),
-  )
-  document.body.append(menu)
-  placeMenu(menu, event)
-
-  const listening = new AbortController()
-  const { signal } = listening
-  closeMenu = (returnFocus = false) => {
-    closeMenu = () => {}
-    listening.abort()
-    menu.remove()
-    if (returnFocus && focusBefore?.isConnected) focusBefore.focus()
-  }
-  const dismiss = () => closeMenu()
-  const pressed = ({ target }: Event) => {
-    if (!menu.contains(target as Node)) closeMenu()
-  }
-  addEventListener('pointerdown', pressed, { capture: true, signal })
-  addEventListener('blur', dismiss, { signal })
-  addEventListener('resize', dismiss, { signal })
-  menu.addEventListener('keydown', (key) => menuKey(menu, key))
-  menu.addEventListener('focusout', ({ relatedTarget }) => {
-    if (!menu.contains(relatedTarget as Node | null)) closeMenu()
+  const entries = ENTRIES.map((entry) => {
+    if (entry === '-') return el('hr')
+    const [label, shortcut, which] = entry
+    const closing = tabsToClose(ids, tab.id, which)
+    const close = () => {
+      const tabs = app.tabs.filter(({ id }) => closing.includes(id))
+      void closeTabs(app, tabs)
+    }
+    return el(
+      'button',
+      { type: 'button', role: 'menuitem', disabled: !closing.length, onclick: choosing(close) },
+      label,
+      shortcut && el('kbd', { text: shortcut }),
+    )
   })
-  enabled(menu)[0]?.focus()
-}
-
-const enabled = (menu: HTMLElement) => [
-  ...menu.querySelectorAll<HTMLButtonElement>('button:enabled'),
-]
-
-function placeMenu(menu: HTMLElement, event: MouseEvent | KeyboardEvent): void {
-  let { clientX: x, clientY: y } = event as MouseEvent
-  if (!x && !y) {
-    const tab = (event.currentTarget as HTMLElement).getBoundingClientRect()
-    x = tab.left + 10
-    y = tab.bottom
-  }
-  const { width, height } = menu.getBoundingClientRect()
-  menu.style.left = `${Math.max(4, Math.min(x, innerWidth - width - 4))}px`
-  menu.style.top = `${Math.max(4, Math.min(y, innerHeight - height - 4))}px`
-}
-
-function menuKey(menu: HTMLElement, event: KeyboardEvent): void {
-  const entries = enabled(menu)
-  const at = entries.indexOf(document.activeElement as HTMLButtonElement)
-  const moves: Record<string, number> = {
-    ArrowDown: (at + 1) % entries.length,
-    ArrowUp: (at - 1 + entries.length) % entries.length,
-    Home: 0,
-    End: entries.length - 1,
-  }
-  event.stopPropagation()
-  if (event.key === 'Escape' || event.key === 'Tab') closeMenu(true)
-  else if (Object.hasOwn(moves, event.key)) entries[moves[event.key]]?.focus()
-  // Enter and Space press the button.
-  else return
-  event.preventDefault()
+  popUp(event as MouseEvent, entries).ariaLabel = 'Tab'
 }
 
 /** Closes tabs one after another; false when one of them stays open. */

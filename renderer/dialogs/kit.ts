@@ -1,6 +1,6 @@
 /** Everything a module needs to ask or tell the user something. */
 export { type Child, el, select } from './element.ts'
 export * from './modal.ts'
-export { closePopUp, popMenu, popUp } from './popMenu.ts'
+export { choosing, closePopUp, popMenu, popUp } from './popMenu.ts'
 export * from './properties.ts'
 export { type ProgressToast, progressToast, toast } from './toast.ts'

@@ -1,33 +1,59 @@
-/** Menus and small panels at the pointer. One shows at a time; a press anywhere else takes it away. */
+/**
+ * Menus and small panels at the pointer. One shows at a time, inside the window; a press anywhere else,
+ * Escape, or the window losing the focus takes it away.
+ */
 import { type Child, el } from './element.ts'
 
 type Place = Pick<MouseEvent, 'clientX' | 'clientY'>
 
-let closeOpen = () => {}
+/** Kept free at every edge of the window. */
+const EDGE = 4
 
-/** Shows `content` with its corner at the pointer, until a press outside or `closePopUp`. */
+let closeOpen = (_returnFocus: boolean) => {}
+
+/**
+ * Shows `content` with its corner at the pointer, or under the focused control for a key. Its first button
+ * takes the focus, which goes back where it was when Escape or a choice ends it.
+ */
 export function popUp(event: Place, ...content: Child[]): HTMLElement {
   closePopUp()
-  const place = `left: ${event.clientX}px; top: ${event.clientY}px`
-  const panel = el('div', { class: 'pop-up', style: place }, content)
+  const focusBefore = document.activeElement as HTMLElement | null
+  const panel = el('div', { class: 'pop-up menu', role: 'menu' }, content)
   document.body.append(panel)
+  place(panel, event, focusBefore)
 
-  const pressed = (press: Event) => {
-    if (!panel.contains(press.target as Node)) closePopUp()
-  }
-  // On the next turn, so that the press that opened it doesn't close it.
-  const arming = setTimeout(() => addEventListener('pointerdown', pressed, { capture: true }), 0)
-  closeOpen = () => {
-    clearTimeout(arming)
-    removeEventListener('pointerdown', pressed, { capture: true })
-    panel.remove()
+  const listening = new AbortController()
+  const { signal } = listening
+  closeOpen = (returnFocus) => {
     closeOpen = () => {}
+    listening.abort()
+    panel.remove()
+    if (returnFocus && focusBefore?.isConnected) focusBefore.focus()
   }
+  const pressed = ({ target }: Event) => {
+    if (!panel.contains(target as Node)) closePopUp()
+  }
+  panel.addEventListener('keydown', (key) => keyDown(panel, key))
+  addEventListener('blur', closePopUp, { signal })
+  addEventListener('resize', closePopUp, { signal })
+  // On the next turn, so that the press that opened it doesn't close it.
+  setTimeout(() => {
+    if (!signal.aborted) addEventListener('pointerdown', pressed, { capture: true, signal })
+  })
+  enabled(panel)[0]?.focus()
   return panel
 }
 
 export function closePopUp(): void {
-  closeOpen()
+  closeOpen(false)
+}
+
+/** Runs `action` once the pop-up is gone and the focus is back. */
+export function choosing(action: () => void): () => void {
+  return () => {
+    closeOpen(true)
+    action()
+  }
 }
 
 export function popMenu(
@@ -37,14 +63,40 @@ export function popMenu(
   return popUp(
     event,
     items.map(([label, action]) =>
-      el('button', {
-        type: 'button',
-        text: label,
-        onclick: () => {
-          closePopUp()
-          action()
-        },
-      }),
+      el('button', { type: 'button', role: 'menuitem', text: label, onclick: choosing(action) }),
     ),
   )
+}
+
+const enabled = (panel: HTMLElement) => [
+  ...panel.querySelectorAll<HTMLButtonElement>('button:enabled'),
+]
+
+function place(panel: HTMLElement, event: Place, focused: HTMLElement | null): void {
+  let { clientX: x, clientY: y } = event
+  if (!x && !y && focused) {
+    const { left, bottom } = focused.getBoundingClientRect()
+    x = left
+    y = bottom
+  }
+  const { width, height } = panel.getBoundingClientRect()
+  panel.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - width - EDGE))}px`
+  panel.style.top = `${Math.max(EDGE, Math.min(y, innerHeight - height - EDGE))}px`
+}
+
+function keyDown(panel: HTMLElement, event: KeyboardEvent): void {
+  const entries = enabled(panel)
+  const at = entries.indexOf(document.activeElement as HTMLButtonElement)
+  const moves: Record<string, number> = {
+    ArrowDown: (at + 1) % entries.length,
+    ArrowUp: (Math.max(at, 0) || entries.length) - 1,
+    Home: 0,
+    End: entries.length - 1,
+  }
+  event.stopPropagation()
+  if (event.key === 'Escape' || event.key === 'Tab') closeOpen(true)
+  else if (Object.hasOwn(moves, event.key)) entries[moves[event.key]]?.focus()
+  // Enter and Space press the button.
+  else return
+  event.preventDefault()
 }

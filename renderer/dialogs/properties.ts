@@ -48,9 +48,17 @@ export function layerCss({ color }: Pick<Layer, 'color'>): string {
 
 const byName = new Intl.Collator(undefined, { numeric: true })
 
+/** The names of each layer table in order, which seldom change. */
+const sorted = new WeakMap<Document['layers'], readonly string[]>()
+
 /** The layers by name, with "A9" before "A10". */
-export function sortedLayers(doc: Pick<Document, 'layers'>): Layer[] {
-  return [...doc.layers.values()].sort((a, b) => byName.compare(a.name, b.name))
+export function sortedLayers({ layers }: Pick<Document, 'layers'>): Layer[] {
+  let names = sorted.get(layers)
+  if (names?.length !== layers.size || !names.every((name) => layers.has(name))) {
+    names = [...layers.keys()].sort(byName.compare)
+    sorted.set(layers, names)
+  }
+  return names.map((name) => layers.get(name) as Layer)
 }
 
 export function layerMatches(layer: Pick<Layer, 'name'>, filter: string): boolean {

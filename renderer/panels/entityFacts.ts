@@ -1,0 +1,170 @@
+/** What the Properties panel tells about one object, and which of its measures can be typed. */
+import { dist } from '../../src/core/geometry/matrix.ts'
+import { tessellate } from '../../src/core/geometry/tessellate.ts'
+import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
+import { degreesOf } from '../tools/basic.ts'
+
+type Fact = readonly [label: string, text: string]
+
+/** A measured value, as precise as its size deserves. */
+export function factNumber(value: number): string {
+  const size = Math.abs(value)
+  if (size > 0 && size < 1e-6) return value.toPrecision(4)
+  const text = size >= 100 ? value.toFixed(2) : size >= 1 ? value.toFixed(3) : value.toPrecision(4)
+  return String(Number(text))
+}
+
+export function fieldNumber(value: number): string {
+  return String(Number(value.toFixed(6)))
+}
+
+const place = ({ x, y }: Point) => `${factNumber(x)}, ${factNumber(y)}`
+
+function pathLength(paths: readonly Point[][]): number {
+  let length = 0
+  for (const path of paths) {
+    for (let at = 1; at < path.length; at++) length += dist(path[at - 1], path[at])
+  }
+  return length
+}
+
+export function describe(e: Entity, doc: Document): Fact[] {
+  switch (e.type) {
+    case 'LINE':
+      return [
+        ['Length', factNumber(dist(e.p1, e.p2))],
+        ['Angle', `${factNumber(degreesOf(e.p1, e.p2))}°`],
+      ]
+    case 'CIRCLE':
+      return [
+        ['Circumference', factNumber(2 * Math.PI * e.r)],
+        ['Area', factNumber(Math.PI * e.r ** 2)],
+      ]
+    case 'LWPOLYLINE':
+      return [
+        ['Vertices', String(e.vertices.length)],
+        ['Closed', e.closed ? 'yes' : 'no'],
+        ['Length', factNumber(pathLength(tessellate(e, doc)))],
+      ]
+    case 'INSERT': {
+      const table: Fact[] = e.table ? [['Table', 'read-only (edit cell text in AutoCAD)']] : []
+      return [
+        ...table,
+        ['Block', e.block],
+        ['Position', place(e.p)],
+        ['Scale', `${factNumber(e.sx)} × ${factNumber(e.sy)}`],
+        ['Rotation', `${factNumber(e.rot)}°`],
+      ]
+    }
+    case 'TEXT':
+    case 'MTEXT':
+      return [['Position', place(e.p)]]
+    case 'HATCH':
+      return [
+        ['Pattern', e.pattern],
+        ['Loops', String(e.loops.length)],
+      ]
+    default:
+      return []
+  }
+}
+
+export interface Measure {
+  label: string
+  value: number
+  /** What the object becomes with a new value; null when it can't have that one. */
+  change(value: number): Partial<Entity> | null
+}
+
+function measure<E extends Entity>(
+  label: string,
+  value: number,
+  change: (value: number) => Partial<E>,
+  accepts: (value: number) => boolean = () => true,
+): Measure {
+  const checked = (typed: number) => (accepts(typed) ? (change(typed) as Partial<Entity>) : null)
+  return { label, value, change: checked }
+}
+
+const aboveZero = (value: number) => value > 0
+const notZero = (value: number) => value !== 0
+
+function coordinates(name: string, p: Point, change: (moved: Point) => Partial<Entity>): Measure[] {
+  return [
+    measure(`${name} X`, p.x, (x) => change({ ...p, x })),
+    measure(`${name} Y`, p.y, (y) => change({ ...p, y })),
+  ]
+}
+
+/** The measures of an object; those of a polyline are of one vertex. */
+export function measuresOf(e: Entity, vertex: number): Measure[] {
+  switch (e.type) {
+    case 'LINE':
+      return [
+        ...coordinates('Start', e.p1, (p1) => ({ p1 })),
+        ...coordinates('End', e.p2, (p2) => ({ p2 })),
+      ]
+    case 'CIRCLE':
+      return [
+        ...coordinates('Center', e.c, (c) => ({ c })),
+        measure('Radius', e.r, (r) => ({ r }), aboveZero),
+        measure(
+          'Diameter',
+          2 * e.r,
+          (typed) => ({ r: typed / 2 }),
+          (typed) => typed / 2 > 0,
+        ),
+      ]
+    case 'ARC':
+      return [
+        ...coordinates('Center', e.c, (c) => ({ c })),
+        measure('Radius', e.r, (r) => ({ r }), aboveZero),
+        measure('Start angle', e.a0, (a0) => ({ a0 })),
+        measure('End angle', e.a1, (a1) => ({ a1 })),
+      ]
+    case 'ELLIPSE':
+      return [
+        ...coordinates('Center', e.c, (c) => ({ c })),
+        majorRadius(e),
+        measure(
+          'Ratio',
+          e.ratio,
+          (ratio) => ({ ratio }),
+          (ratio) => ratio > 0 && ratio <= 1,
+        ),
+      ]
+    case 'INSERT':
+      return [
+        ...coordinates('Position', e.p, (p) => ({ p })),
+        measure('Scale X', e.sx ?? 1, (sx) => ({ sx }), notZero),
+        measure('Scale Y', e.sy ?? 1, (sy) => ({ sy }), notZero),
+        measure('Rotation', e.rot ?? 0, (rot) => ({ rot })),
+      ]
+    case 'TEXT':
+    case 'MTEXT':
+      return [
+        measure('Height', e.height, (height) => ({ height }), aboveZero),
+        measure('Rotation', e.rot ?? 0, (rot) => ({ rot })),
+      ]
+    case 'LWPOLYLINE': {
+      const { vertices } = e
+      const shown = vertices[vertex]
+      if (!shown) return []
+      return coordinates('Vertex', shown, (moved) => ({
+        vertices: vertices.map((other) => (other === shown ? { ...shown, ...moved } : other)),
+      }))
+    }
+    default:
+      return []
+  }
+}
+
+function majorRadius({ major }: EllipseEntity): Measure {
+  const length = Math.hypot(major.x, major.y)
+  // Without a direction there is nothing to lengthen.
+  const canBecome = (radius: number) => radius > 0 && Number.isFinite(radius / length)
+  const scaled = (radius: number) => ({
+    major: { x: major.x * (radius / length), y: major.y * (radius / length) },
+  })
+  return measure('Major radius', length, scaled, canBecome)
+}

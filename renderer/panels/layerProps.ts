@@ -1,0 +1,76 @@
+/** Choosing a layer's colour, linetype, lineweight and transparency. */
+import { setLayerProps } from '../../src/core/edit/editCommands.ts'
+import { parseTransparency } from '../../src/core/model/document.ts'
+import type { Layer } from '../../src/core/model/types.ts'
+import type { AppHost } from '../app/host.ts'
+import { choosing, el, modal, popUp, select } from '../dialogs/kit.ts'
+import { ACI_CHOICES, cssOfAci, LW_CHOICES } from '../dialogs/properties.ts'
+import { layerLinetypeText, layerTransparency } from './layerTexts.ts'
+
+/** The drawing's linetypes without the two that stand for another one's. */
+export function linetypeNames(app: AppHost): string[] {
+  const names = [...app.fileDoc.linetypes.values()].map(({ name }) => name)
+  return names.filter((name) => !/^by(layer|block)$/i.test(name))
+}
+
+/** Offers the colour indexes 1 to 9 at the pointer. */
+export function colorMenu(event: MouseEvent, pick: (index: number) => void): void {
+  popUp(
+    event,
+    ACI_CHOICES.slice(1).map(([index, label]) =>
+      el(
+        'button',
+        { type: 'button', role: 'menuitem', onclick: choosing(() => pick(index)) },
+        el('span', { class: 'swatch', style: `--swatch: ${cssOfAci(index)}` }),
+        label,
+      ),
+    ),
+  )
+}
+
+/** Each change applies at once as an undo step of its own. */
+export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<void> {
+  const { session } = app
+  const layer = app.fileDoc.layers.get(name)
+  if (!layer) return
+  const change = (props: Partial<Layer>) => {
+    // Another drawing may have come to the front.
+    if (app.session === session) setLayerProps(session, name, props)
+  }
+  const percent = el('input', {
+    type: 'number',
+    min: 0,
+    max: 90,
+    step: 1,
+    value: layerTransparency(layer.alpha),
+    onchange: () => {
+      const alpha = parseTransparency(percent.value)?.alpha
+      if (alpha === undefined || alpha < 0) app.toast('Enter a transparency from 0 to 90.')
+      else change({ alpha })
+    },
+  })
+  const row = (label: string, control: HTMLElement) => el('label', null, label, control)
+  await modal(
+    `Layer ${name}`,
+    el(
+      'div',
+      { class: 'form' },
+      row(
+        'Linetype ',
+        select(
+          linetypeNames(app).map((linetype) => [linetype, linetype]),
+          layerLinetypeText(layer).toUpperCase(),
+          (linetype) => change({ linetype }),
+        ),
+      ),
+      row(
+        'Lineweight ',
+        select(LW_CHOICES.slice(1), layer.lineweight >= 0 ? layer.lineweight : -3, (lineweight) =>
+          change({ lineweight: Number(lineweight) }),
+        ),
+      ),
+      row('Transparency 0-90 % ', percent),
+    ),
+    [{ label: 'Close', value: true, primary: true }],
+  )
+}

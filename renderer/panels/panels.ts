@@ -1,0 +1,42 @@
+/** Puts the panels and the layer list into the window and keeps them in step with the drawing. */
+
+import type { AppHost } from '../app/host.ts'
+import { api } from '../bridge.ts'
+import { el } from '../dialogs/kit.ts'
+import { initLayerCombo } from './layerCombo.ts'
+import { LAYER_COLS_KEY, layerColsFrom, renderLayers } from './layers.ts'
+import { renderProperties } from './properties.ts'
+import { initSidePanel, revealSection } from './sidePanel.ts'
+
+export function initPanels(app: AppHost): void {
+  const combo = initLayerCombo(app)
+  const row = el('div', { id: 'qat', role: 'toolbar', 'aria-label': 'Quick Access' }, combo.el)
+  document.getElementById('menubar')?.after(row)
+
+  app.panels.add((selectionOnly) => {
+    if (!selectionOnly) renderLayers(app)
+    const selected = app.vp.selectedEntities()
+    renderProperties(app, selected)
+    combo.refresh(selected)
+  })
+  initSidePanel(app, api)
+  api.settingsGet(LAYER_COLS_KEY).then(
+    (saved) => app.setLayerCols(layerColsFrom(saved), false),
+    () => {},
+  )
+
+  app.shortcuts.set('Ctrl+3', () => app.setSidePanel(!app.sideShown))
+  for (const name of ['la', 'layer']) {
+    app.commands.set(name, () => revealSection(app, 'layers'))
+  }
+  for (const name of ['pr', 'properties', 'ch', 'mo']) {
+    app.commands.set(name, () => revealSection(app, 'props'))
+  }
+}
+
+/** Shows or hides the columns of the Layers panel. */
+export function setLayerCols(app: AppHost, shown: boolean, save: boolean): void {
+  app.layerCols = shown
+  if (app.active) renderLayers(app)
+  if (save) void api.settingsSet(LAYER_COLS_KEY, shown).catch(() => {})
+}
