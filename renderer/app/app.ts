@@ -5,6 +5,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { CommandHistory } from '../../src/core/history/history.ts'
+import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
@@ -40,6 +41,7 @@ import { HistoryView } from './history.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
 import { appShortcuts, bindKeys } from './keys.ts'
 import { layerCommands } from './layerCommands.ts'
+import { initSpaces } from './layoutTabs.ts'
 import { Queue } from './queue.ts'
 import { guardedSave, saveBytes, saveTab, saveTabAs } from './saving.ts'
 import { initSession } from './sessions.ts'
@@ -86,6 +88,7 @@ export class App implements AppHost {
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
   readonly autosave = initAutosave(this)
+  readonly spaceBar = initSpaces(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
@@ -100,6 +103,7 @@ export class App implements AppHost {
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
     initZoomButtons(this.vp, element('zoom'))
+    element('stage').after(this.spaceBar)
     this.followViewport()
     this.guardWindow()
 
@@ -344,7 +348,9 @@ export class App implements AppHost {
   // The view
 
   get viewHistoryKey(): string {
-    return `${this.active.id}:Model`
+    const { id, spaces } = this.active
+    const { mspace } = this.vp
+    return `${id}:${spaces?.cur ?? MODEL}${mspace ? `:${mspace.vp.id}` : ''}`
   }
 
   zoomPrevious(): boolean {

@@ -20,6 +20,7 @@ import { api } from '../bridge.ts'
 import { el, modal, toast } from '../dialogs/kit.ts'
 import type { DocState } from './docState.ts'
 import { fileRow } from './fileRows.ts'
+import { shownSpace } from './layoutTabs.ts'
 import { dxfBytesAsync } from './writing.ts'
 
 export * from '../../src/core/autosave/rules.ts'
@@ -133,7 +134,7 @@ export class Autosave {
 
   private async writeCopy(tab: DocState, signal: AbortSignal): Promise<boolean> {
     const signature = sessionSignature(tab.session)
-    const bytes = await dxfBytesAsync(tab.doc, {}, { signal })
+    const bytes = await dxfBytesAsync(tab.doc, { space: shownSpace(tab) ?? undefined }, { signal })
     const isCurrent =
       !signal.aborted &&
       this.app.tabs.includes(tab) &&

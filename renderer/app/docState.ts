@@ -1,4 +1,5 @@
 /** What the window keeps for one open drawing: its session, file, current properties and how it was last seen. */
+import type { Spaces } from '../../src/core/layouts/spaces.ts'
 import { BYLAYER, getLayer } from '../../src/core/model/document.ts'
 import { Session } from '../../src/core/model/session.ts'
 import type { Color, Document, Point } from '../../src/core/model/types.ts'
@@ -48,6 +49,8 @@ export interface DocState {
   scene: Scene | null
   index: SpatialIndex | null
 
+  /** Absent until the drawing was first shown. */
+  spaces?: Spaces
   /** Null when the drawing wasn't read from a DWG. */
   conversion?: ConversionRecord | null
   /** The file ended early; saving must not replace it with the part that was read. */

@@ -10,6 +10,7 @@ import { api } from '../bridge.ts'
 import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
+import { openSavedSpace, renderSpaceBar, restoreSpace } from './layoutTabs.ts'
 import { Queue } from './queue.ts'
 import {
   incompleteText,
@@ -21,6 +22,7 @@ import {
   prepareView,
   savePathIn,
 } from './reading.ts'
+import { hasReferences, loadDrawingRefs, refNotes } from './references.ts'
 import { savedTwist, savedViewBox } from './savedView.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'
@@ -99,6 +101,7 @@ export class Documents {
       const { incomplete } = doc.header
       tab.conversion = conversion
       tab.incomplete = incomplete ? { ...incomplete, path: file.path } : null
+      openSavedSpace(this.app)
       notes = loaded.notes.length ? limitations(file.name, loaded) : null
     } catch (error) {
       toast('', 1)
@@ -142,12 +145,26 @@ export class Documents {
         `${text} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
       )
     }
+    loaded.notes.push(...(await this.loadReferences(loaded.doc, { path, name }, cancel)))
     const building = progressToast('Preparing drawing…', () => cancel.abort())
     const prepared = await prepareView(loaded.doc, {
       signal,
       onProgress: (fraction) => building.set(fraction),
     })
     return { loaded, size, prepared }
+  }
+
+  /** Loads what the drawing refers to and answers the notes on what is missing. */
+  private async loadReferences(
+    doc: Document,
+    { path, name }: Pick<OpenedFile, 'path' | 'name'>,
+    cancel: AbortController,
+  ): Promise<string[]> {
+    if (!hasReferences(doc)) return []
+    progressToast(`Opening ${name} …`, () => cancel.abort())
+    const unloaded = await loadDrawingRefs(api, doc, path, { signal: cancel.signal })
+    const { missingXrefs, heldXrefs, missingImages, heldImages } = unloaded
+    return refNotes({ xrefs: missingXrefs, heldXrefs, images: missingImages, heldImages })
   }
 
   /** Makes a tab for a drawing and brings it to the front. */
@@ -171,6 +188,7 @@ export class Documents {
     // A half-done command is dropped with the drawing it belongs to.
     app.restartTool(() => {
       this.active = tab
+      restoreSpace(app, tab)
       app.vp.setSession(tab.session, {
         fit: fit || !tab.view,
         view: fit ? null : tab.view,
@@ -188,6 +206,7 @@ export class Documents {
     app.refreshPanels()
     app.refreshStatus()
     app.updateTitle()
+    renderSpaceBar(app)
   }
 
   remove(tab: DocState): void {

@@ -94,6 +94,8 @@ export interface AppHost {
   readonly panels: Set<(selectionOnly: boolean) => void>
   /** What shows something about the drawing in the status bar. */
   readonly statusItems: Set<() => void>
+  /** The tabs of the model and its layouts. */
+  readonly spaceBar: HTMLElement
   refreshPrompt(): void
   refreshPanels(selectionOnly?: boolean): void
   refreshStatus(): void

@@ -13,6 +13,7 @@ import {
   ODA_NEEDED_TEXT,
 } from './dwgSave.ts'
 import { baseName, lastPart, savePathIn } from './fileNames.ts'
+import { noteSavedSpace } from './layoutTabs.ts'
 import {
   chooseDwgVersion,
   confirmDifferences,
@@ -36,6 +37,7 @@ export async function guardedSave(app: App, save: TabSave, tab: DocState | null)
     return false
   }
   const { session } = tab
+  noteSavedSpace(tab)
   // Set again when the view is changed during the save, which is then a change of its own.
   const { viewTouched } = session
   session.viewTouched = false

@@ -153,7 +153,8 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
     selection.textContent = selected.size
       ? `${selected.size} selected`
       : `${length.toLocaleString()} objects`
-    document.getElementById('stage')?.classList.toggle('empty', length === 0)
+    const isEmpty = length === 0 && !app.vp.layout
+    document.getElementById('stage')?.classList.toggle('empty', isEmpty)
     units.textContent = unitsText(app.active)
 
     const converted = app.active.conversion

@@ -1,0 +1,152 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { parseDxf } from '../src/core/dxf/read/readDxf.ts'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeCircle, makeLine } from '../src/core/model/entities.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
+import { Drafter } from './harness/drafter.ts'
+import { openQuillmere, type Quillmere } from './harness/quillmere.ts'
+
+/** A red circle in the model, and two sheets; the second shows the circle in a window of 200 by 100. */
+function drawing(): string {
+  const doc = newDocument()
+  doc.units = 4
+  addEntity(doc, makeCircle({ x: 1000, y: 1000 }, 400, { color: 1 }))
+  doc.layouts = [newLayout('Ground floor', 1), newLayout('__proto__', 2)]
+  const [, sheet] = doc.layouts
+  const paper = makeViewport({ x: 0, y: 0 }, { x: 420, y: 297 }, null, 1)
+  addEntity(doc, { ...paper, viewCenter: paper.c, viewHeight: 297, paper: true }, sheet.entities)
+  const fit = { minx: 600, miny: 600, maxx: 1400, maxy: 1400 }
+  addEntity(doc, makeViewport({ x: 50, y: 50 }, { x: 250, y: 150 }, fit), sheet.entities)
+  addEntity(doc, makeLine({ x: 300, y: 200 }, { x: 350, y: 200 }), sheet.entities)
+  doc.header.tilemode = 0
+  doc.header.activeLayout = '__proto__'
+  return writeDxf(doc)
+}
+
+async function openDrawing(quillmere: Quillmere, path: string) {
+  quillmere.dialogs.answerNext([path])
+  await quillmere.page.evaluate(() => app.open())
+}
+
+const tabs = ({ page }: Quillmere) =>
+  page.$$eval('#spacebar button', (all) =>
+    all.map((tab) => (tab.ariaSelected === 'true' ? `[${tab.textContent}]` : tab.textContent)),
+  )
+
+const show = ({ page }: Quillmere, name: string) =>
+  page.locator(`#spacebar ::-p-text(${name})`).click()
+
+test('a sheet shows the model, is drawn on like any space, and is what the file opens on', async () => {
+  const quillmere = await openQuillmere()
+  const { page, folder } = quillmere
+  const hand = new Drafter(() => quillmere)
+  const path = join(folder, 'plan.dxf')
+  await writeFile(path, drawing())
+  await openDrawing(quillmere, path)
+  expect(await tabs(quillmere)).toEqual(['Model', 'Ground floor', '[__proto__]'])
+
+  // The circle's right end, as the window of the sheet shows it: 840 units are 100 high.
+  const colour = await page.evaluate(() => {
+    app.vp.render()
+    const { dpr, ctx } = app.vp
+    const { x, y } = app.vp.toScreen({ x: 150 + 400 / 8.4, y: 100 })
+    const { data } = ctx.getImageData(Math.round(x * dpr) - 2, Math.round(y * dpr), 5, 1)
+    return data.some((value, i) => i % 4 === 1 && value < 120 && data[i - 1] > 200)
+  })
+  expect(colour).toBe(true)
+
+  // From the end of the line on the sheet, which the pointer only comes near to.
+  await hand.type('L')
+  await hand.click([349, 201])
+  await hand.type('@0,50', '')
+  expect(await hand.objects()).toEqual([
+    'VIEWPORT',
+    'LINE 300,200 350,200',
+    'VIEWPORT',
+    'LINE 350,200 350,250',
+  ])
+  await hand.press('Escape', 'Escape')
+  await hand.click([350, 230])
+  expect(await page.evaluate(() => app.vp.selectedEntities().map(({ type }) => type))).toEqual([
+    'LINE',
+  ])
+
+  // The layout's view of the paper itself is out of reach.
+  await page.evaluate(() => app.selectAll())
+  expect(await page.evaluate(() => app.vp.selection.size)).toBe(3)
+
+  // A half-done command ends with its space, and undo reaches the sheet from elsewhere.
+  await hand.type('L', '0,0')
+  await show(quillmere, 'Model')
+  await hand.type('@50,0')
+  expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400'])
+  await page.keyboard.press('Escape')
+  await hand.undo()
+  expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400'])
+  await page.mouse.wheel({ deltaY: -300 })
+  const seen = () => page.evaluate(() => ({ ...app.vp.view }))
+  const model = await seen()
+
+  await show(quillmere, '__proto__')
+  expect(await hand.objects()).toEqual(['VIEWPORT', 'LINE 300,200 350,200', 'VIEWPORT'])
+  await hand.type('C', '20,20', '5')
+  await page.keyboard.press('Escape')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('S')
+  await page.keyboard.up('Control')
+  await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+  const saved = parseDxf(await readFile(path, 'utf8'))
+  expect(saved.header).toMatchObject({ tilemode: 0, activeLayout: '__proto__' })
+  expect(saved.layouts?.[1].entities.map(({ type }) => type)).toEqual([
+    'VIEWPORT',
+    'LINE',
+    'CIRCLE',
+    'VIEWPORT',
+  ])
+
+  // Another drawing in between leaves it as it was.
+  await page.evaluate(() => {
+    const [first] = app.tabs
+    app.newDrawing()
+    app.switchTo(first)
+  })
+  expect(await tabs(quillmere)).toEqual(['Model', 'Ground floor', '[__proto__]'])
+  expect(await hand.objects()).toHaveLength(4)
+  await show(quillmere, 'Model')
+  expect(await seen()).toEqual(model)
+})
+
+test('a sheet that is gone gives way to the model', async () => {
+  const quillmere = await openQuillmere()
+  const { page, folder } = quillmere
+  const path = join(folder, 'plan.dxf')
+  await writeFile(path, drawing())
+  await openDrawing(quillmere, path)
+  await page.evaluate(() => {
+    const { session, fileDoc } = app
+    const [first, second] = fileDoc.layouts!
+    session.transact('Delete', (tx) => tx.set(fileDoc, 'layouts', [first]))
+    session.undo()
+    session.transact('Rename', (tx) => tx.props(second, { name: 'Roof' }))
+    session.undo()
+    session.redo()
+  })
+  expect(await tabs(quillmere)).toEqual(['Model', 'Ground floor', '[Roof]'])
+  await page.evaluate(() => {
+    app.undo()
+    app.redo()
+    app.undo()
+    app.redo()
+    app.session.transact('Delete', (tx) =>
+      tx.set(app.fileDoc, 'layouts', [app.fileDoc.layouts![0]]),
+    )
+    app.undo()
+    app.redo()
+  })
+  expect(await tabs(quillmere)).toEqual(['[Model]', 'Ground floor'])
+  expect(await page.evaluate(() => app.doc.entities[0].type)).toBe('CIRCLE')
+})

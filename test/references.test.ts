@@ -1,0 +1,140 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
+import { entityHead, makeInsert, makeLine } from '../src/core/model/entities.ts'
+import type { Document } from '../src/core/model/types.ts'
+import { imageFromTags } from '../src/core/objects/image.ts'
+import { openQuillmere } from './harness/quillmere.ts'
+
+const at = (x: number, y: number) => ({ x, y })
+
+/** A drawing of one line with these references, each placed at (0, 0). */
+function drawing(...references: string[]): Document {
+  const doc = newDocument()
+  addEntity(doc, makeLine(at(0, 0), at(10, 0)))
+  for (const path of references) {
+    addBlock(doc, path.replace(/\W/g, '-')).xref = { path, status: 'pending' }
+    addEntity(doc, makeInsert(path.replace(/\W/g, '-'), at(0, 0)))
+  }
+  return doc
+}
+
+function addPicture(doc: Document, path: string, x: number) {
+  const picture = imageFromTags([
+    [10, String(x)],
+    [20, '0'],
+    [11, '5'],
+    [22, '5'],
+    [13, '2'],
+    [23, '2'],
+  ])
+  addEntity(doc, {
+    ...entityHead('IMAGE'),
+    ...picture,
+    path,
+    def: { path, size: at(2, 2), pixel: at(1, 1), units: 0, loaded: 1 },
+  })
+}
+
+/** Two by two pixels of pure green. */
+const green = () => {
+  const bytes = Buffer.alloc(54 + 16)
+  bytes.write('BM')
+  for (const [place, value] of [
+    [2, 70],
+    [10, 54],
+    [14, 40],
+    [18, 2],
+    [22, 2],
+    [34, 16],
+  ]) {
+    bytes.writeUInt32LE(value, place)
+  }
+  bytes.writeUInt32LE(1 + (24 << 16), 26)
+  for (const pixel of [54, 57, 62, 65]) bytes[pixel + 1] = 255
+  return bytes
+}
+
+/** A bitmap of 3.6 gigabytes in 54 bytes. */
+const bomb = () => {
+  const bytes = green().subarray(0, 54)
+  bytes.writeUInt32LE(30000, 18)
+  bytes.writeUInt32LE(30000, 22)
+  return bytes
+}
+
+test('files elsewhere are read once the user agrees, and what is missing is told', async () => {
+  const quillmere = await openQuillmere()
+  const { page, folder, dialogs } = quillmere
+  const save = async (name: string, content: Document | Buffer) => {
+    const path = join(folder, name)
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(path, Buffer.isBuffer(content) ? content : writeDxf(content))
+    return path
+  }
+  const open = (path: string) => {
+    dialogs.answerNext([path])
+    return page.evaluate(() => {
+      void app.open()
+    })
+  }
+  const text = () =>
+    page.evaluate(() => document.querySelector<HTMLElement>('#dlg[open]')?.textContent ?? '')
+  const answer = (label: string) => page.locator(`#dlg[open] .buttons ::-p-text(${label})`).click()
+
+  await save('library/detail.dxf', drawing())
+  await save('library/house.dxf', drawing('detail.dxf'))
+  await save('library/green.bmp', green())
+  await save('jobs/near.dxf', drawing('..\\library\\detail.dxf'))
+  await save('jobs/bomb.bmp', bomb())
+  const plan = drawing('near.dxf', '..\\library\\house.dxf', 'gone.dxf', 'plan.dxf')
+  addPicture(plan, '..\\library\\green.bmp', 20)
+  addPicture(plan, 'bomb.bmp', 40)
+  const path = await save('jobs/plan.dxf', plan)
+
+  await open(path)
+  await expect.poll(text).toContain('library/house.dxf')
+  expect(await text()).toContain('library/green.bmp')
+  await answer('Load')
+  // What the house refers to lies elsewhere too, and is known only now.
+  await expect.poll(text).toContain('Opened with limitations')
+  expect(await page.$$eval('#dlg li', (lines) => lines.map((line) => line.textContent))).toEqual([
+    '1 external reference not found (shown as its path in red): gone.dxf.',
+    'Raster images not found (shown as a red frame with the file name): bomb.bmp.',
+  ])
+  await answer('OK')
+  const { loaded, unsaved } = await page.evaluate(() => {
+    const { blocks, images } = app.fileDoc
+    const references = [...blocks.values()].flatMap(({ xref }) => xref?.status ?? [])
+    const pictures = [...images!.values()].map(({ status }) => status)
+    const nested = [...blocks].filter(([name]) => /detail-dxf$/.test(name))
+    return {
+      loaded: [...references, ...pictures, ...nested.map(([, { entities }]) => entities.length)],
+      unsaved: app.session.dirty,
+    }
+  })
+  expect(unsaved).toBe(false)
+  expect(loaded).toEqual(['loaded', 'loaded', 'notfound', 'circular', 'loaded', 'unreadable', 1, 1])
+  const colour = await page.evaluate(() => {
+    app.vp.render()
+    const { x, y } = app.vp.toScreen({ x: 25, y: 5 })
+    const { dpr } = app.vp
+    return [...app.vp.ctx.getImageData(x * dpr, y * dpr, 1, 1).data]
+  })
+  expect(colour).toEqual([0, 255, 0, 255])
+
+  // "Don't load" holds for this drawing until the program ends.
+  const other = await save('jobs/other.dxf', drawing('..\\library\\house.dxf'))
+  const refusal = '1 external reference not loaded (outside the drawing folder): house.dxf.'
+  await open(other)
+  await expect.poll(text).toContain('Files outside the drawing folder')
+  await page.keyboard.press('Escape')
+  await expect.poll(text).toContain(refusal)
+  await answer('OK')
+  await page.evaluate(() => app.closeTab())
+  await open(other)
+  await expect.poll(text).toContain(refusal)
+  await answer('OK')
+})
