@@ -175,7 +175,7 @@ export function buildEntity(
   if (xdata) entity.xdata = xdata
   if (!OCS_ELEVATION.has(rec.type)) return entity
   if (rec.type === 'POLYLINE' && rec.int(70) & POLYLINE_3D) return entity
-  return ocsToPlan(rec, entity)
+  return ocsToPlan(rec, entity, context)
 }
 
 function dispatch(

@@ -45,9 +45,13 @@ export function readDefinitions(
     }
   }
   if (layerDictionary !== null) {
+    // Each object is one state's; entries that all name the same long one end here.
+    let pairsLeft = 2 * tk.count
     const states = readLayerStates(layerDictionary, (handle) => {
       const rec = layerStateObjects.get(normHandle(handle))
-      return rec && decodedTags(rec)
+      if (!rec || pairsLeft < 0) return null
+      pairsLeft -= rec.length
+      return decodedTags(rec)
     })
     if (states?.size) doc.layerStates = states
   }

@@ -12,6 +12,7 @@ import type {
   Matrix,
   Point,
   TextEntity,
+  Vertex,
 } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
 
@@ -102,10 +103,43 @@ function holdsFiniteNumbers(value: unknown): boolean {
   return Object.values(value).every(holdsFiniteNumbers)
 }
 
-/** An entity built from a record of a type in `OCS_ELEVATION`, in the plan. */
-export function ocsToPlan(rec: Rec, entity: Entity): Entity | null {
+/** How many points may still be made where curves become chords. */
+export interface ChordBudget {
+  chordsLeft: number
+}
+
+/** Chords of a full circle, and of the spline piece at one control point. */
+const CIRCLE_CHORDS = 50
+const SPLINE_CHORDS = 16
+
+/** About how many chords the curves of an entity become when its plane isn't the plan. */
+function chordsIn(entity: Entity): number {
+  const bulged = (vertices: readonly Vertex[]) =>
+    vertices.reduce(
+      (sum, { bulge }) => sum + (Math.abs(Math.atan(bulge)) / Math.PI) * 2 * CIRCLE_CHORDS,
+      0,
+    )
+  if (entity.type === 'LWPOLYLINE') return bulged(entity.vertices)
+  if (entity.type !== 'HATCH') return 0
+  let chords = 0
+  for (const { pts, segs } of entity.loops) {
+    if (pts) chords += bulged(pts)
+    else {
+      for (const edge of segs) {
+        if (edge.type === 'spline') chords += edge.ctrl.length * SPLINE_CHORDS
+        else if (edge.type !== 'line') chords += CIRCLE_CHORDS
+      }
+    }
+  }
+  return chords
+}
+
+/** An entity built from a record of a type in `OCS_ELEVATION`, in the plan; null when it can't be there. */
+export function ocsToPlan(rec: Rec, entity: Entity, budget: ChordBudget): Entity | null {
   const m = ocsMatrix(rec, rec.num(OCS_ELEVATION.get(rec.type) ?? 30))
   if (!m) return entity
+  budget.chordsLeft -= chordsIn(entity)
+  if (budget.chordsLeft < 0) return null
   const placed = placeInPlan(entity, m)
   placed.id = entity.id
   if (entity.type === 'HATCH' && placed.type === 'HATCH' && placed.pattern !== 'SOLID') {

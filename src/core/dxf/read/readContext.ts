@@ -48,6 +48,9 @@ export class ReadContext {
   /** What a VIEWPORT may name as its clip boundary, by normalised handle. */
   readonly clipH = new Map<string, Entity>()
 
+  /** A small file could otherwise grow a hundredfold when its curves become chords. */
+  chordsLeft = 2_000_000
+
   private readonly paperLists = new Map<string, Entity[]>()
   private readonly paperSet = new Set<Entity[]>()
 

@@ -195,6 +195,34 @@ test.each([
   expect(read(text).header.incomplete).toEqual(incomplete)
 })
 
+test.each<[what: string, file: () => string, shown: number]>([
+  [
+    'curves that would become millions of chords',
+    () =>
+      section(
+        'ENTITIES',
+        `LINE LWPOLYLINE 210=1 ${'10=1 20=2 42=9 10=5 20=1 42=9 '.repeat(50_000)}`,
+      ),
+    1,
+  ],
+  [
+    'layer states that all name one long object',
+    () =>
+      `${section('TABLES', 'TABLE 2=LAYER 360=A')} ${section('ENTITIES', 'LINE')}
+       ${section('OBJECTS', `DICTIONARY 5=A 3=ACAD_LAYERSTATES 360=A ${'3=x 350=A '.repeat(30_000)}`)}`,
+    1,
+  ],
+  [
+    'draw orders in plenty for one long list',
+    () =>
+      `${section('TABLES', 'BLOCK_RECORD 5=1 2=*Model_Space')} ${section('ENTITIES', 'LINE 5=2 '.repeat(30_000))}
+       ${section('OBJECTS', 'SORTENTSTABLE 100=AcDbSortentsTable 330=1 331=2 5=3 '.repeat(30_000))}`,
+    30_000,
+  ],
+])('a small file soon ends with %s', (_, file, shown) => {
+  expect(read(`${file()} EOF`).entities).toHaveLength(shown)
+})
+
 test('entities of all parts of a repeated section are read', () => {
   const doc = read(`${section('ENTITIES', 'LINE')} ${section('ENTITIES', 'CIRCLE')} EOF`)
   expect(doc.entities.map(({ type }) => type)).toEqual(['LINE', 'CIRCLE'])
