@@ -34,7 +34,8 @@ test('a submenu stays open on its click, and its entries run with the menu close
   const { page } = quillmere()
   await (await menuButton(page, 'View'))?.click()
   await (await page.$('.submenu > button'))?.click()
-  await (await page.waitForSelector('.submenu.open > .menu > button', { visible: true }))?.click()
+  const history = '.submenu.open > .menu > button:last-child'
+  await (await page.waitForSelector(history, { visible: true }))?.click()
   expect(await openMenu(page)).toBeNull()
   expect(await page.evaluate(() => app.historyView.open)).toBe(true)
   await page.keyboard.press('F2')
@@ -51,6 +52,7 @@ test('the menus are worked with the keyboard alone', async () => {
   expect(await focused(page)).toContain('Zoom to fit')
   for (let step = 0; step < 4; step++) await keyboard.press('ArrowDown')
   await keyboard.press('ArrowRight')
+  await keyboard.press('End')
   expect(await focused(page)).toContain('Command history')
   await keyboard.press('Escape')
   expect(await focused(page)).toContain('Panels')

@@ -5,9 +5,10 @@
 import type { App } from '../app/app.ts'
 import { savedTwist } from '../app/savedView.ts'
 import { message } from '../dialogs/kit.ts'
+import type { SideMode } from '../panels/sideSettings.ts'
 import { draftingSettings } from '../tools/draftingSettings.ts'
 import type { Menu } from './menuBar.ts'
-import type { MenuItem } from './menuItems.ts'
+import type { MenuEntry, MenuItem } from './menuItems.ts'
 import { ZOOM_STEP } from './zoomButtons.ts'
 
 export function appMenus(app: App): readonly Menu[] {
@@ -58,6 +59,12 @@ function viewMenu(app: App): readonly MenuItem[] {
   const { vp } = app
   const showsModel = () => !vp.layout && !vp.mspace
   const hasTurnedView = () => showsModel() && savedTwist(app.fileDoc) !== 0
+  const sidePanel = (label: string, shortcut: string, mode: SideMode): MenuEntry => [
+    label,
+    shortcut,
+    () => app.setSideMode(mode),
+    () => app.sideMode === mode,
+  ]
   return [
     ['Zoom to fit', 'Z, E', () => vp.zoomExtents()],
     ['Zoom in', '', () => vp.zoomBy(ZOOM_STEP)],
@@ -68,7 +75,13 @@ function viewMenu(app: App): readonly MenuItem[] {
     '-',
     {
       sub: 'Panels',
-      items: [['Command history', 'F2', () => app.toggleHistory(), () => app.historyView.open]],
+      items: [
+        sidePanel('Side panel: Expanded', 'Ctrl+3', 'expanded'),
+        sidePanel('Side panel: Collapsed', '', 'collapsed'),
+        sidePanel('Side panel: Hidden', '', 'hidden'),
+        '-',
+        ['Command history', 'F2', () => app.toggleHistory(), () => app.historyView.open],
+      ],
     },
     '-',
     ['Grid', 'F7', () => app.toggle('grid'), () => vp.settings.grid],
