@@ -1,6 +1,5 @@
 /** ATTSYNC: brings the attributes of every INSERT of a block in line with its definition. */
-import { copyEntity } from '../geometry/transform.ts'
-import { rootOf } from '../model/document.ts'
+import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, TextEntity } from '../model/types.ts'
 import { newAttributes } from './attributes.ts'

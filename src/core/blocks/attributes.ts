@@ -2,8 +2,10 @@
  * Attributes: definitions are TEXTs among a block's entities, showing their tag; the values are TEXTs in
  * the `attribs` of each INSERT, placed where they show.
  */
+
 import type { Rec } from '../dxf/records.ts'
-import { copyEntity, transformEntity } from '../geometry/transform.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { copyEntity } from '../model/document.ts'
 import { makeInsert, makeText } from '../model/entities.ts'
 import type {
   AttributeDefinition,

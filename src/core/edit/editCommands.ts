@@ -5,10 +5,9 @@
 import { rebuildDimension } from '../dimension/dimension.ts'
 import { explode } from '../geometry/explode.ts'
 import { offsetEntity } from '../geometry/offset.ts'
-import { copyEntity } from '../geometry/transform.ts'
 import { extendEntity, trimEntity } from '../geometry/trim.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
-import { getEntity, getLayer } from '../model/document.ts'
+import { copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { readHeader } from '../model/journal.ts'
 import type { Session } from '../model/session.ts'
 import type {

@@ -4,8 +4,7 @@
  * again; what has no solution is a coded error.
  */
 import { ccwSweep, DEG, dist, normAngle } from '../geometry/matrix.ts'
-import { copyEntity } from '../geometry/transform.ts'
-import { deepCopy } from '../model/document.ts'
+import { copyEntity, deepCopy } from '../model/document.ts'
 import { entityHead } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import type {

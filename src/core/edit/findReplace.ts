@@ -3,8 +3,7 @@
  * their blocks show, which is found but not replaced.
  */
 import { ATT_INVISIBLE, blockContentView } from '../blocks/attributes.ts'
-import { copyEntity } from '../geometry/transform.ts'
-import { rootOf } from '../model/document.ts'
+import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'

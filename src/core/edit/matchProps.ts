@@ -1,7 +1,6 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
 import { rebuildDimension } from '../dimension/dimension.ts'
-import { copyEntity } from '../geometry/transform.ts'
-import { getEntity } from '../model/document.ts'
+import { copyEntity, getEntity } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type {
   DimensionEntity,

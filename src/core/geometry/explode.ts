@@ -2,8 +2,10 @@
  * Taking compound entities apart, one level deep, and what a DIMENSION shows: its block, or pieces built
  * anew when that block lies where the dimension is not.
  */
+
 import { buildDimension } from '../dimension/build.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { copyEntity } from '../model/document.ts'
 import { makeArc, makeLine } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -27,7 +29,7 @@ import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf } from './bounds.ts'
 import { bulgeToArc, DEG, dist, EPS, growBox, normAngle, translation, unionBox } from './matrix.ts'
 import { STRAIGHT_BULGE } from './tessellate.ts'
-import { copyEntity, transformEntity } from './transform.ts'
+import { transformEntity } from './transform.ts'
 
 const STEP_PIECES = 512
 

@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
+import { copyEntity } from '../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -21,6 +22,7 @@ import type {
   ProxyEntity,
   ViewportEntity,
 } from '../model/types.ts'
+import { distToSegment } from './intersect.ts'
 import {
   apply,
   compose,
@@ -35,7 +37,7 @@ import {
   translation,
 } from './matrix.ts'
 import { tessellate } from './tessellate.ts'
-import { copyEntity, transformEntity, transformViewport } from './transform.ts'
+import { transformEntity, transformViewport } from './transform.ts'
 
 const point = (x: number, y: number) => ({ x, y })
 const FLIP_X = scaling(-1, 1)
@@ -53,18 +55,26 @@ describe.each([point(0, 0), point(500000, 5400000)])('shapes at ($x, $y)', (orig
     makeSpline({ ctrl: [at(0, 0), at(1, 5), at(4, -2), at(6, 3)], weights: [1, 2, 1, 3] }),
   ]
 
-  /** Outlines are compared as sets of points near each other: a new start or sense is the same shape. */
-  function expectSameOutline(a: Point[][], b: Point[][]): void {
-    const gap = (p: Point, outline: Point[]) => Math.min(...outline.map((q) => dist(p, q)))
-    for (const [one, other] of [
-      [a.flat(), b.flat()],
-      [b.flat(), a.flat()],
-    ]) {
-      for (const p of one) expect(gap(p, other)).toBeLessThan(0.25)
+  /** How far the points of one outline lie from the other's chords. */
+  function stray(points: Point[], outline: Point[]): number {
+    const toOutline = (p: Point) => {
+      let least = Infinity
+      for (let i = 1; i < outline.length; i++) {
+        least = Math.min(least, distToSegment(p, outline[i - 1], outline[i]))
+      }
+      return least
     }
-    if (b[0].length === 51) return // a whole circle has no ends
-    const ends = ([first, ...rest]: Point[]) => [first, rest[rest.length - 1]]
-    for (const p of ends(b[0])) expect(gap(p, ends(a[0]))).toBeLessThan(1e-6)
+    return Math.max(...points.map(toOutline))
+  }
+
+  /** A new start or sense is the same shape. Chords lie up to 0.2% of a radius, here at most 6, off it. */
+  function expectSameOutline([a]: Point[][], [b]: Point[][]): void {
+    expect(Math.max(stray(a, b), stray(b, a))).toBeLessThan(0.03)
+    const isRing = dist(b[0], b[b.length - 1]) < 1e-6
+    if (isRing) return
+    const ends = [a[0], a[a.length - 1]]
+    const gap = (p: Point) => Math.min(...ends.map((end) => dist(p, end)))
+    expect(Math.max(gap(b[0]), gap(b[b.length - 1]))).toBeLessThan(1e-6)
   }
 
   const matrices = fc
@@ -98,7 +108,7 @@ describe.each([point(0, 0), point(500000, 5400000)])('shapes at ($x, $y)', (orig
           }
           expectSameOutline(tessellate(transformEntity(moved, invert(m))), tessellate(shape))
         }),
-        { numRuns: 60 },
+        { numRuns: +(process.env.RUNS ?? 60) },
       )
     },
   )
@@ -144,6 +154,12 @@ test.each<[string, Entity, Matrix, object]>([
   ],
   ['a mirrored block', makeInsert('B', point(0, 0)), FLIP_X, { sx: 1, sy: -1, rot: 180 }],
   [
+    'a moved block',
+    makeInsert('B', point(0, 0), { sx: 3, sy: 0.1, rot: 33.3 }),
+    translation(5, 0),
+    { p: { x: 5, y: 0 }, sx: 3, sy: 0.1, rot: 33.3 },
+  ],
+  [
     'a turned array',
     makeInsert('B', point(0, 0), { rot: 30, colSp: 4, rowSp: 3 }),
     scaling(2),
@@ -178,6 +194,7 @@ test('a mirrored library pattern keeps the directions it is seen in', () => {
   const square = [point(0, 0), point(9, 0), point(9, 9)].map((p) => ({ ...p, bulge: 0 }))
   const hatch = makeHatch([{ pts: square, closed: true }], { solid: false, pattern: 'ANSI31' })
   const mirrored = transformEntity(hatch, mirrorLine(point(0, 0), point(1, 1))) as HatchEntity
+  expect(mirrored.loops[0].pts).toHaveLength(3)
   expect((mirrored.patLines?.[0].angle ?? 0) % 180).toBeCloseTo(45)
 })
 

@@ -2,6 +2,7 @@
  * Entities moved through an affine matrix. The result is a copy with the same id that shares nothing
  * with its source; what an entity can't represent is refused with the code "SHEAR".
  */
+import { separate } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
 import type {
   ArcEntity,
@@ -34,6 +35,7 @@ import {
   compose,
   DEG,
   det,
+  dist,
   EPS,
   ellipseAxes,
   isSimilarity,
@@ -46,48 +48,11 @@ import {
 } from './matrix.ts'
 import { hatchLoopPoints, polylinePoints, STRAIGHT_BULGE } from './tessellate.ts'
 
-/** A deep copy of plain data. Spreading first keeps the record's shape, which makes this the fast way. */
-function copyValue<T>(value: T): T {
-  if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value)) return value.map(copyValue) as T
-  const prototype = Object.getPrototypeOf(value)
-  if (prototype !== Object.prototype && prototype !== null) return structuredClone(value)
-  const copy = { ...value }
-  for (const key in copy) {
-    const field = copy[key]
-    if (typeof field === 'object' && field !== null) setField(copy, key, copyValue(field))
-  }
-  return copy
-}
-
-/** Application names in extended data may be `__proto__`, which an assignment would not store. */
-function setField<T extends object, K extends keyof T>(record: T, key: K, value: T[K]): void {
-  if (key !== '__proto__') record[key] = value
-  else Object.defineProperty(record, key, { value, writable: true, enumerable: true })
-}
-
-/** A deep copy of an entity, without one of its fields if one is named. */
-export function copyEntity<E extends Entity>(e: E, skip?: keyof E): E {
-  const copy = { ...e }
-  if (skip !== undefined && skip in copy) delete copy[skip]
-  for (const key in copy) {
-    const field = copy[key]
-    if (typeof field === 'object' && field !== null) copy[key] = copyValue(field)
-  }
-  return copy
-}
-
 /** A deep copy in which some fields are replaced by new values; those are taken as they are. */
 function changed<E extends Entity>(e: E, fields: Partial<E>): E {
   const copy: E = { ...e, ...fields }
   if (copy.parent) delete copy.parent
-  for (const key in copy) {
-    const field = copy[key]
-    if (typeof field === 'object' && field !== null && field === e[key]) {
-      copy[key] = copyValue(field)
-    }
-  }
-  return copy
+  return separate(copy, e)
 }
 
 function refuse(message: string): never {
@@ -375,10 +340,12 @@ function transformText(e: TextEntity, m: Matrix): TextEntity {
 
 function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
   const fields: Partial<HatchEntity> = {
-    loops: e.loops.map((loop) => ({
-      closed: true,
-      pts: hatchLoopPoints(loop).map((p) => ({ ...apply(m, p), bulge: 0 })),
-    })),
+    loops: e.loops.map((loop) => {
+      const points = hatchLoopPoints(loop)
+      // The loop closes by itself; a repeated end would be one more with every move.
+      if (points.length > 1 && dist(points[0], points[points.length - 1]) <= EPS) points.pop()
+      return { closed: true, pts: points.map((p) => ({ ...apply(m, p), bulge: 0 })) }
+    }),
   }
   if (e.pattern !== 'SOLID') {
     fields.scale = (e.scale || 1) * matScale(m)
@@ -416,21 +383,27 @@ export function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
 }
 
 function transformInsert(e: InsertEntity, m: Matrix): InsertEntity {
+  const fields: Partial<InsertEntity> = { p: apply(m, e.p) }
+  // A move leaves scales and rotation as they are, to the last digit.
+  const isMove = m[0] === 1 && m[1] === 0 && m[2] === 0 && m[3] === 1
+  if (!isMove) Object.assign(fields, turnedPlacement(e, m))
+  if (e.attribs) fields.attribs = e.attribs.map((attribute) => transformText(attribute, m))
+  return changed(e, fields)
+}
+
+function turnedPlacement(e: InsertEntity, m: Matrix): Partial<InsertEntity> {
   const linear: Matrix = [m[0], m[1], m[2], m[3], 0, 0]
   const turned = rotation((e.rot || 0) * DEG)
   const { rot, sx, sy } = decompose(compose(linear, compose(turned, scaling(e.sx ?? 1, e.sy ?? 1))))
   // The spacing of an array is turned with the INSERT but not scaled by it.
   const spacing = compose(rotation(-rot), compose(linear, turned))
-  const fields: Partial<InsertEntity> = {
-    p: apply(m, e.p),
+  return {
     rot: degrees(rot),
     sx,
     sy,
     colSp: spacing[0] * (e.colSp || 0),
     rowSp: spacing[3] * (e.rowSp || 0),
   }
-  if (e.attribs) fields.attribs = e.attribs.map((attribute) => transformText(attribute, m))
-  return changed(e, fields)
 }
 
 /** A dimension that can't be built anew becomes an INSERT of the block that shows it. */

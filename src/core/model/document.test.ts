@@ -5,6 +5,7 @@ import {
   addLinetype,
   alphaFromPercent,
   cloneEntity,
+  copyEntity,
   getEntity,
   getLayer,
   mmPerUnit,
@@ -13,7 +14,8 @@ import {
   percentFromAlpha,
   removeEntities,
 } from './document.ts'
-import { makeLine, makeXline } from './entities.ts'
+import { entityHead, makeLine, makeXline } from './entities.ts'
+import type { EntityOf } from './types.ts'
 
 const origin = { x: 0, y: 0 }
 const line = (layer = '0') => makeLine(origin, { x: 1, y: 0 }, { layer })
@@ -52,6 +54,11 @@ describe('a document', () => {
     const copy = cloneEntity(source, doc)
     copy.p1.x = 9
     expect([source.p1.x, copy.id, doc.nextId, cloneEntity(source).id]).toEqual([0, 1, 2, 0])
+  })
+
+  it('shares the bytes of an embedded object between copies, whose picture hangs on them', () => {
+    const ole = { ...entityHead('OLE2FRAME'), data: ['00'] } as EntityOf<'OLE2FRAME'>
+    for (const copy of [copyEntity(ole), cloneEntity(ole)]) expect(copy.data).toBe(ole.data)
   })
 })
 

@@ -168,25 +168,47 @@ export function removeEntities(doc: Document, ids: Iterable<number>): Entity[] {
 
 /** A deep copy with the document's next id, or 0 when no document is given. */
 export function cloneEntity<E extends Entity>(entity: E, doc?: Document): E {
-  const { parent: _parent, ...own } = entity
-  const copy = deepCopy(own) as unknown as E
+  const copy = copyEntity(entity, 'parent')
   copy.id = doc ? doc.nextId++ : 0
   return copy
 }
 
-/** A deep copy of plain data: records, lists, maps and values. */
+/** A deep copy of an entity, id and all, without one of its fields if one is named. */
+export function copyEntity<E extends Entity>(entity: E, skip?: keyof E): E {
+  const copy = { ...entity }
+  if (skip !== undefined && skip in copy) delete copy[skip]
+  return separate(copy, entity)
+}
+
+/** Gives `copy` records of its own where it still has those of `source`. */
+export function separate<E extends Entity>(copy: E, source: E): E {
+  for (const key in copy) {
+    const field = copy[key]
+    if (typeof field !== 'object' || field === null || field !== source[key]) continue
+    // The bytes of an embedded object never change, and its picture is found by their list.
+    if (key !== 'data') copy[key] = deepCopy(field)
+  }
+  return copy
+}
+
+/** A deep copy of plain data. Spreading first keeps a record's shape, which makes this the fast way. */
 export function deepCopy<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return value.map(deepCopy) as T
-  if (value instanceof Map) {
-    return new Map([...value].map(([key, item]) => [key, deepCopy(item)])) as T
+  const prototype = Object.getPrototypeOf(value)
+  if (prototype !== Object.prototype && prototype !== null) return structuredClone(value)
+  const copy = { ...value }
+  for (const key in copy) {
+    const field = copy[key]
+    if (typeof field === 'object' && field !== null) setField(copy, key, deepCopy(field))
   }
-  const copy = { ...value } as Record<string, unknown>
-  for (const key of Object.keys(copy)) {
-    const item = copy[key]
-    if (typeof item === 'object' && item !== null) copy[key] = deepCopy(item)
-  }
-  return copy as T
+  return copy
+}
+
+/** Names from files may be `__proto__`, which an assignment would not store. */
+function setField<T extends object, K extends keyof T>(record: T, key: K, value: T[K]): void {
+  if (key !== '__proto__') record[key] = value
+  else Object.defineProperty(record, key, { value, writable: true, enumerable: true })
 }
 
 /** A transparency of 0 to 90 percent as an opacity byte. */

@@ -17,8 +17,8 @@ import {
   scaling,
   translation,
 } from '../geometry/matrix.ts'
-import { copyEntity, transformEntity } from '../geometry/transform.ts'
-import { getEntity } from '../model/document.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { copyEntity, getEntity } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, Matrix, Point, TextEntity } from '../model/types.ts'
 import { applyGrip, stretched } from './gripEdits.ts'

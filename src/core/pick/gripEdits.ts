@@ -2,8 +2,9 @@
  * Reshaping an object by its grips. Several grips of one object move at once: each point that defines the
  * object is worked out once, from the object as it was.
  */
+
 import { DEG, dist, mid } from '../geometry/matrix.ts'
-import { copyEntity } from '../geometry/transform.ts'
+import { copyEntity } from '../model/document.ts'
 import type {
   ArcEntity,
   DimensionEntity,
