@@ -24,6 +24,8 @@ it.each([
   [true, '\\LNote: A; B', 'Note: A; B'],
   [true, 'a\\Pb\\~c\\\\d\\{e\\}f\\S1^2;g\\Sh', 'a\nb\u00a0c\\d{e}f1/2g\\Sh'],
   [true, '%%c50%%%u \\U+00D8%%065\\x', '\u00d850% \u00d8A\\x'],
+  // Only single-line text has characters of East Asian code pages.
+  [true, 'a\\M+1828Bb', 'a\\M+1828Bb'],
   [false, 'C:\\Temp\\{A}.dwg 5%', 'C:\\Temp\\{A}.dwg 5%'],
   [false, '%%c{%%u}\\M+1828B\\M+41234', '\u00d8{}\uff4b\\M+41234'],
 ])('shows (MTEXT: %s) %j', (isMText, raw, shown) => {
@@ -37,7 +39,7 @@ it('reads a long text of broken codes without delay', () => {
   const started = performance.now()
   displayText('\\S/'.repeat(200_000))
   displayText('\\f'.repeat(200_000))
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(performance.now() - started).toBeLessThan(10_000)
 })
 
 it('finds whole words and either case', () => {

@@ -19,16 +19,27 @@ export interface FindOptions {
 export type Match = [start: number, end: number]
 
 /** Signs and characters by number, as in every text of a drawing. */
-const CHARACTER_CODES = String.raw`%%([cdpCDP])|%%[uUoO]|%%(\d{3})|\\U\+([0-9a-fA-F]{4})|\\M\+([1-5])([0-9a-fA-F]{4})`
-const SINGLE_LINE = new RegExp(String.raw`${CHARACTER_CODES}|[^%\\]+|[%\\]`, 'y')
-const MTEXT_CODES = [
-  String.raw`(\\P)|(\\~)`,
-  // A stacked fraction.
-  String.raw`\\S([^;^#\\]*)[\^#/]([^;]*);`,
-  // Fonts, heights, colours and the like, then switches and groups: they show nothing.
-  String.raw`\\[fFHCcQWATpM][^;\\]*;|\\([\\{}])|\\[LlOoKk]|[{}]`,
-].join('|')
-const MTEXT = new RegExp(`${CHARACTER_CODES}|${MTEXT_CODES}|[^%\\\\{}]+|[%\\\\]`, 'y')
+const CHARACTER_CODES = String.raw`%%(?<sign>[cdpCDP])|%%(?<decimal>\d{3})|\\U\+(?<unicode>[0-9a-fA-F]{4})`
+const SINGLE_LINE = new RegExp(
+  [
+    CHARACTER_CODES,
+    String.raw`\\M\+(?<page>[1-5])(?<multibyte>[0-9a-fA-F]{4})`,
+    String.raw`(?<silent>%%[uUoO])|[^%\\]+|[%\\]`,
+  ].join('|'),
+  'y',
+)
+const MTEXT = new RegExp(
+  [
+    CHARACTER_CODES,
+    String.raw`(?<lineBreak>\\P)|(?<blank>\\~)|\\(?<escaped>[\\{}])`,
+    // A stacked fraction.
+    String.raw`\\S(?<upper>[^;^#\\]*)[\^#/](?<lower>[^;]*);`,
+    // Fonts, heights, colours and the like, then switches and groups.
+    String.raw`(?<silent>%%[uUoO]|\\[fFHCcQWATpM][^;\\]*;|\\[LlOoKk]|[{}])`,
+    String.raw`[^%\\{}]+|[%\\]`,
+  ].join('|'),
+  'y',
+)
 
 function visit(
   raw: string,
@@ -50,19 +61,18 @@ function visit(
   }
 }
 
+/** What a match shows; null when no rule reads it after all. */
 function shownBy(match: RegExpExecArray): string | null {
-  const [code, sign, decimal, unicode, page, multibyte] = match
-  const [lineBreak, blank, upper, lower, escaped] = match.slice(6)
-  if (sign) return PERCENT_SIGNS.get(sign.toLowerCase())!
-  if (decimal) return String.fromCharCode(Number(decimal))
-  if (unicode) return String.fromCharCode(Number.parseInt(unicode, 16))
-  if (page) return mbcsChar(page, multibyte)
-  if (lineBreak) return '\n'
-  if (blank) return '\u00a0'
-  if (lower !== undefined) return `${upper}/${lower}`
-  if (escaped) return escaped
-  const isGroup = match.length > 6 && /^[{}]$/.test(code)
-  return isGroup || /^(%%|\\.)/.test(code) ? '' : code
+  const code: Record<string, string | undefined> = match.groups ?? {}
+  if (code.silent) return ''
+  if (code.sign) return PERCENT_SIGNS.get(code.sign.toLowerCase()) ?? null
+  if (code.decimal) return String.fromCharCode(Number(code.decimal))
+  if (code.unicode) return String.fromCharCode(Number.parseInt(code.unicode, 16))
+  if (code.page && code.multibyte) return mbcsChar(code.page, code.multibyte)
+  if (code.lineBreak) return '\n'
+  if (code.blank) return '\u00a0'
+  if (code.lower !== undefined) return `${code.upper}/${code.lower}`
+  return code.escaped ?? match[0]
 }
 
 /** The tokens of a stored text: one for each character, or for each code. */
