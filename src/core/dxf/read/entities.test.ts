@@ -88,10 +88,9 @@ test.each<[what: string, record: string, fields: object]>([
     'a tapered segment',
     'LWPOLYLINE 43=1 10=0 20=0 40=3 41=0 10=5 20=0 40=1 41=1',
     {
-      width: 1,
       vertices: [
         { x: 0, y: 0, bulge: 0, sw: 3, ew: 0 },
-        { x: 5, y: 0, bulge: 0 },
+        { x: 5, y: 0, bulge: 0, sw: 1, ew: 1 },
       ],
     },
   ],

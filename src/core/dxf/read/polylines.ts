@@ -30,7 +30,15 @@ function polyline(
     vertices,
     closed,
   }
-  if (width > 0) entity.width = width
+  if (!(width > 0)) return entity
+  if (vertices.every(({ sw }) => sw === undefined)) entity.width = width
+  // One width for all and widths of their own exclude each other.
+  else {
+    for (const vertex of vertices) {
+      vertex.sw ??= width
+      vertex.ew ??= width
+    }
+  }
   return entity
 }
 
