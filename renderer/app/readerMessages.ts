@@ -7,7 +7,8 @@ export type DrawingContent =
   | { url: string }
 
 export type ReaderRequest =
-  | DrawingContent
+  /** With `willShow` the thread also lays the spatial index. */
+  | (DrawingContent & { willShow: boolean })
   /** The last batch has been taken: the next may come. */
   | { ack: true }
 

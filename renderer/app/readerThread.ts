@@ -7,7 +7,7 @@ import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { CodedError } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
-import { canBeginScene, SceneAhead } from './sceneAhead.ts'
+import { canBeginView, ViewAhead } from './viewAhead.ts'
 
 /** A DXF file's content, or the address that gives it once. */
 export type DxfSource = Uint8Array | Blob | { url: string }
@@ -38,12 +38,12 @@ export async function readDxfAsync(
   return new Reader(options).read(source)
 }
 
-/** One reading; its thread ends with it. */
+/** One reading. Its thread ends with it, unless it goes on to lay the index. */
 class Reader {
   private readonly options: ReadingOptions
   private readonly worker = new Worker('readerWorker.js', { type: 'module', name: 'dxf-reader' })
   private readonly assembler = docAssembler()
-  private scene: SceneAhead | null = null
+  private view: ViewAhead | null = null
   private percentRead = 0
   private percentTaken = -1
 
@@ -80,10 +80,14 @@ class Reader {
         }
         this.send(source)
       })
+    } catch (error) {
+      worker.terminate()
+      throw error
     } finally {
       listening.abort()
-      worker.terminate()
     }
+    if (this.view) this.view.finish(worker)
+    else worker.terminate()
     return this.assembler.doc as Document
   }
 
@@ -96,14 +100,13 @@ class Reader {
       return
     }
     assembler.accept(data)
-    if ('head' in data && willShow && canBeginScene(data.head)) {
-      this.scene = new SceneAhead(data.head, signal)
+    if ('head' in data && willShow && canBeginView(data.head)) {
+      this.view = new ViewAhead(data.head, signal)
     }
     if ('ents' in data) {
       worker.postMessage({ ack: true } satisfies ReaderRequest)
-      void this.scene?.run()
+      void this.view?.run()
     }
-    if ('done' in data && this.scene) this.scene.more = false
     // Entities may already come while the file is being read.
     const taken = Math.floor(assembler.fraction * 100)
     if (this.percentRead < 100 || taken === this.percentTaken) return
@@ -114,16 +117,17 @@ class Reader {
   /** Moves bytes when they are all of their memory; otherwise others may still use the rest of it. */
   private send(source: DxfSource): void {
     const { worker } = this
+    const willShow = this.options.willShow ?? false
     if (!(source instanceof Uint8Array)) {
       const content = source instanceof Blob ? { blob: source } : source
-      worker.postMessage(content satisfies ReaderRequest)
+      worker.postMessage({ ...content, willShow } satisfies ReaderRequest)
       return
     }
     const { buffer, byteOffset, byteLength } = source
     const isWhole =
       buffer instanceof ArrayBuffer && byteOffset === 0 && byteLength === buffer.byteLength
     const bytes = isWhole ? (source as Uint8Array<ArrayBuffer>) : new Uint8Array(source)
-    worker.postMessage({ bytes } satisfies ReaderRequest, [bytes.buffer])
+    worker.postMessage({ bytes, willShow } satisfies ReaderRequest, [bytes.buffer])
   }
 }
 

@@ -12,7 +12,10 @@ import { readDxfSteps } from '../../src/core/dxf/read/readDxf.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import { nextTask } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
+import '../viewport/textMeasure.ts'
 import type { DrawingContent, ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+import { canBeginView } from './viewAhead.ts'
 
 /** The worker's side of the thread; the page's types know only the window's. */
 const thread = globalThis as unknown as {
@@ -27,7 +30,8 @@ thread.onmessage = ({ data }) => {
   else void read(data)
 }
 
-async function read(source: DrawingContent): Promise<void> {
+async function read(source: DrawingContent & { willShow: boolean }): Promise<void> {
+  const { willShow } = source
   let doc: Document
   try {
     // The bytes live only inside this call: they are gone before the rest of the document is posted.
@@ -40,7 +44,11 @@ async function read(source: DrawingContent): Promise<void> {
     await postRest(doc)
   } catch (error) {
     fail(`The drawing could not be handed to the window (${reasonOf(error)}).`)
+    return
   }
+  if (!willShow || !canBeginView(doc)) return
+  const { index, transfer } = new SpatialIndex(doc).pack()
+  thread.postMessage({ index }, transfer)
 }
 
 /** Sends model space while it is being read; stays null for a drawing that has to be read whole first. */

@@ -7,7 +7,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
-import type { Scene } from '../../src/core/scene/scene.ts'
+import { buildSceneSteps, type Scene } from '../../src/core/scene/scene.ts'
 import {
   type ConversionRecord,
   converterOf,
@@ -20,7 +20,7 @@ import {
 import { extOf } from './fileNames.ts'
 import { openingNotesSteps } from './openingNotes.ts'
 import { cancelled, type DxfSource, type ReadingOptions, readDxfAsync } from './readerThread.ts'
-import { sceneSteps } from './sceneAhead.ts'
+import { takeViewAhead } from './viewAhead.ts'
 
 export {
   type ConversionRecord,
@@ -213,17 +213,19 @@ export interface PreparedView {
   index: SpatialIndex
 }
 
-/** Builds what showing a drawing needs, in slices. The index takes about twice as long as the scene. */
+/** Builds what showing a drawing needs, in slices, or takes over what was begun while it was read. */
 export async function prepareView(
   doc: Document,
   { signal, onProgress }: ReadingOptions = {},
 ): Promise<PreparedView> {
-  const scene = await runSliced(sceneSteps(doc), {
+  const ahead = takeViewAhead(doc)
+  const scene = await runSliced(ahead?.sceneSteps() ?? buildSceneSteps(doc), {
     signal,
     onProgress: (fraction = 0) => onProgress?.(fraction / 3),
   })
+  const packed = (await ahead?.index) ?? null
   const index = new SpatialIndex(doc, { deferred: true })
-  await runSliced(index.rebuildSteps(), {
+  await runSliced(packed ? index.unpackSteps(packed) : index.rebuildSteps(), {
     signal,
     onProgress: (fraction = 0) => onProgress?.((1 + 2 * fraction) / 3),
   })

@@ -7,7 +7,8 @@ import { setTextMeasure } from '../../src/core/text/metrics.ts'
 
 const MEASURED_PX = 100
 const MAX_WORDS = 50000
-const context = document.createElement('canvas').getContext('2d')!
+/** The reader thread measures as well, and has no page. */
+const context = new OffscreenCanvas(1, 1).getContext('2d')!
 
 /** The widths of words in the font that was asked for last. */
 const words = new Map<string, number>()

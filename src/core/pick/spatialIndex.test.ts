@@ -9,6 +9,7 @@ import {
   makeText,
   makeXline,
 } from '../model/entities.ts'
+import { drain } from '../model/steps.ts'
 import type { Document, Entity, Point } from '../model/types.ts'
 import { INF_BOX, SpatialIndex } from './spatialIndex.ts'
 
@@ -31,6 +32,26 @@ function scattered(count: number): Document {
   }
   return doc
 }
+
+test('an index laid on another thread answers and follows edits like one laid here', () => {
+  const doc = scattered(500)
+  addLayer(doc, { name: 'HIDDEN', visible: false })
+  doc.entities.splice(9, 0, {
+    ...makeLine(at(0, 0), at(9, 9), { layer: 'HIDDEN' }),
+    id: doc.nextId++,
+  })
+  addEntity(doc, makeXline('XLINE', at(0, 0), at(1, 1)))
+  const { index, transfer } = new SpatialIndex(doc).pack()
+  const arrived = new SpatialIndex(doc, { deferred: true })
+  drain(arrived.unpackSteps(structuredClone(index, { transfer })))
+  const moved = doc.entities[3] as Extract<Entity, { type: 'LINE' }>
+  const before = new SpatialIndex(doc)
+  doc.entities[3] = { ...moved, p1: at(0, 0) }
+  for (const laid of [arrived, before]) laid.update([moved.id])
+  for (const wanted of [box(0, 0, 50, 50), box(300, 300, 400, 400), box(0, 0, 1000, 1000)]) {
+    expect(arrived.query(wanted)).toEqual(before.query(wanted))
+  }
+})
 
 test('it finds what a look at every box finds, also after many edits', () => {
   const doc = scattered(2000)

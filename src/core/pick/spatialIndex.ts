@@ -11,6 +11,7 @@
  */
 import { bboxOf as kernelBox } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
+import { isPaperViewport } from '../layouts/viewports.ts'
 import { getLayer } from '../model/document.ts'
 import { placeOf } from '../model/entityPlaces.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -36,10 +37,13 @@ const NEARBY = 64
 
 export type VisibilityTest = (e: Entity) => boolean
 
-/** Shown as long as neither the entity nor its layer is hidden. */
+/**
+ * Shown as long as neither the entity nor its layer is hidden. A layout's view of its own paper never
+ * shows; without it other programs take one of the layout's windows for it.
+ */
 export function defaultVisible(doc: Document): VisibilityTest {
   return (e) => {
-    if (e.invisible) return false
+    if (e.invisible || (e.type === 'VIEWPORT' && isPaperViewport(e))) return false
     const layer = getLayer(doc, e.layer)
     return !layer || (layer.visible !== false && !layer.frozen)
   }
@@ -61,6 +65,19 @@ export function reachOf(e: Entity, box: Box): Box {
     maxy: Math.max(box.maxy, y),
   }
 }
+
+/** An index without its entities: plain records and arrays, which can cross threads. */
+export interface PackedIndex {
+  /** How many entries there are. */
+  count: number
+  placed: number
+  columns: { places: Int32Array<ArrayBuffer> } & Record<string, ArrayBufferView<ArrayBuffer>>
+  oversize: number[]
+  grid: object
+}
+
+/** Entries taken over between two pauses. */
+const UNPACK_TICK = 4096
 
 const NOT_PLACED = 0
 const IN_CELLS = 1
@@ -136,6 +153,31 @@ export class SpatialIndex {
       this.place(order[k])
       if (k % PAUSE_AFTER === 0) yield 0.9 + (0.1 * (k + 1)) / count
     }
+  }
+
+  /** Gives away what a new index holds, and the memory to move with it; it is of no use afterwards. */
+  pack(): { index: PackedIndex; transfer: ArrayBuffer[] } {
+    const { boxes, reaches, ids, places, states, marks, placed, oversize, grid } = this
+    const columns = { boxes, reaches, ids, places, states, marks }
+    return {
+      index: { count: this.entities.length, placed, columns, oversize, grid: { ...grid } },
+      transfer: [...Object.values(columns), ...grid.arrays].map(({ buffer }) => buffer),
+    }
+  }
+
+  /** Takes over an index that was made for an equal document. Run to its end like `rebuildSteps`. */
+  *unpackSteps({ count, placed, columns, oversize, grid }: PackedIndex): Steps<void> {
+    const { entities } = this.doc
+    for (let entry = 0; entry < count; entry++) {
+      const entity = entities[columns.places[entry]]
+      this.entities[entry] = entity
+      this.entryOf.set(entity.id, entry)
+      if (entry % UNPACK_TICK === 0) yield entry / count
+    }
+    Object.assign(this, columns)
+    this.placed = placed
+    this.oversize = oversize
+    this.grid = Object.assign(new Grid(new Extent()), grid)
   }
 
   /** Renews exactly the entities with these ids: added, changed or gone. */
@@ -509,12 +551,12 @@ class Grid {
   readonly cell: number
   readonly columns: number
   readonly rows: number
-  readonly heads: Int32Array
+  readonly heads: Int32Array<ArrayBuffer>
   /** Pairs: an entry, and the next link of its chain or -1. */
-  links: Int32Array
+  links: Int32Array<ArrayBuffer>
   /** How many entries it was made for. */
   readonly laidFor: number
-  private readonly tails: Int32Array
+  private readonly tails: Int32Array<ArrayBuffer>
   private readonly x: number
   private readonly y: number
   private used = 0
@@ -554,6 +596,10 @@ class Grid {
       within(Math.floor((maxx - x) / cell), columns),
       within(Math.floor((maxy - y) / cell), rows),
     ]
+  }
+
+  get arrays(): Int32Array<ArrayBuffer>[] {
+    return [this.heads, this.tails, this.links]
   }
 
   append(cell: number, entry: number): void {
