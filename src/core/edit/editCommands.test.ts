@@ -72,9 +72,15 @@ it('edits a drawing through every command, back to the start and forth to the en
     makeLine(at(5, -5), at(5, 5)),
     makeInsert('B', origin),
     makeText(origin, 1, 'a'),
+    makeViewport(at(20), at(30, 10)),
   ])
   did('Draw')
   const [flat, upright, insert, text] = drawn.map(({ id }) => id)
+  const window = drawn[4] as ViewportEntity
+  const before = viewportView(window)
+  window.viewHeight = 50
+  recordViewportView(s, window, before)
+  did('Viewport view')
   moveEntities(s, [flat, dimension], 1, 0)
   did('Move')
   const copy = moveEntities(s, [upright], 3, 0, { copy: true }).created[0].id

@@ -287,10 +287,11 @@ export function withClipPartners(entities: readonly Entity[], ids: Iterable<numb
 export function relinkClipCopies(
   pairs: readonly (readonly [source: Entity, copy: Entity])[],
 ): void {
+  const clipped = pairs.filter(([source]) => source.type === 'VIEWPORT' && source.clipId)
+  if (!clipped.length) return
   const copies = new Map(pairs.map(([source, copy]) => [source.id, copy.id]))
-  for (const [source, copy] of pairs) {
-    if (copy.type !== 'VIEWPORT' || source.type !== 'VIEWPORT' || !source.clipId) continue
-    const boundary = copies.get(source.clipId)
+  for (const [source, copy] of clipped as [ViewportEntity, ViewportEntity][]) {
+    const boundary = copies.get(source.clipId!)
     if (boundary) copy.clipId = boundary
     else delete copy.clipId
   }
