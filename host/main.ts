@@ -9,7 +9,7 @@ import { createGrants } from './api/grants.ts'
 import { createHandlers } from './api/handlers.ts'
 import { createAutosaveStore } from './files/autosave.ts'
 import { openLastSession } from './files/lastSession.ts'
-import { createSettings } from './files/settings.ts'
+import { createSettings, type Settings } from './files/settings.ts'
 import { createJsonStores, isRecord } from './files/stores.ts'
 import { createSymbolLibrary } from './files/symbolFolders.ts'
 import { createLaunchFiles, drawingArgs } from './launch.ts'
@@ -128,7 +128,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     window = await shell.openWindow({
       title: 'Quillmere',
       startPath: '/renderer/index.html',
-      startQuery: (await settings.get('theme')) === 'dark' ? '?theme=dark' : '',
+      startQuery: await firstLook(settings),
       place: {
         wished: asBounds(place.bounds),
         settle: (workAreas) => visibleBounds(place.bounds, workAreas),
@@ -174,4 +174,14 @@ async function closeIsAllowed({ launch, shell, window }: Services): Promise<bool
     stay: 'Keep working',
     proceed: 'Discard changes and close',
   })
+}
+
+/** The settings that shape the first picture of the window, so that nothing moves once it shows. */
+async function firstLook(settings: Settings): Promise<string> {
+  const query = new URLSearchParams()
+  for (const key of ['theme', 'side.mode', 'side.width']) {
+    const value = await settings.get(key)
+    if (typeof value === 'string' || typeof value === 'number') query.set(key, String(value))
+  }
+  return query.size ? `?${query}` : ''
 }

@@ -108,7 +108,8 @@ export class App implements AppHost {
     this.guardWindow()
 
     // The host knows the theme, so that the window never shows in the other one first.
-    this.setTheme(location.search === '?theme=dark' ? 'dark' : 'light', false)
+    const firstLook = new URLSearchParams(location.search)
+    this.setTheme(firstLook.get('theme') === 'dark' ? 'dark' : 'light', false)
     this.newDrawing()
     this.setTool('select')
     this.setCanvasDark(true)

@@ -20,6 +20,10 @@ export function initPanels(app: AppHost): void {
     combo.refresh(selected)
   })
   initSidePanel(app, api)
+  document.getElementById('side')?.addEventListener('keydown', ({ key, target }) => {
+    const isField = (target as Element).matches('input, textarea, select')
+    if (key === 'Escape' && isField) app.vp.canvas.focus()
+  })
   api.settingsGet(LAYER_COLS_KEY).then(
     (saved) => app.setLayerCols(layerColsFrom(saved), false),
     () => {},

@@ -44,8 +44,9 @@ export type PropertyLine = FactLine | ChoiceLine | FieldLine | StepperLine
 
 interface LineView<Line> {
   element: HTMLElement
-  /** `isNew` when the panel turned to other objects. */
-  show(line: Line, isNew: boolean): void
+  show(line: Line): void
+  /** Brings back what was shown before something was typed. */
+  forget?(): void
 }
 
 type AnyView = LineView<PropertyLine>
@@ -63,14 +64,17 @@ export class PropertyLines {
 
   /** Shows the lines of `subject`, which is the same one for as long as typing goes on. */
   show(subject: unknown, lines: readonly PropertyLine[]): void {
-    const isNew = subject !== this.subject
+    if (subject !== this.subject) {
+      // A field reports being left as it goes, which must not reach the object it was for.
+      for (const view of this.views.values()) view.forget?.()
+    }
     this.subject = subject
     const views = new Map<string, AnyView>()
     for (const line of lines) {
       const key = `${line.kind} ${line.label}`
       const view = this.views.get(key) ?? viewOf(line)
       views.set(key, view)
-      view.show(line, isNew)
+      view.show(line)
     }
     const before = [...this.views.keys()].join('\n')
     this.views = views
@@ -155,16 +159,17 @@ function sameOptions(a: ChoiceLine['options'], b: ChoiceLine['options']): boolea
 function fieldView(first: FieldLine): LineView<FieldLine> {
   let line = first
   const { label, title, rows = 1 } = first
+  const forget = () => {
+    control.value = line.text
+  }
   const attributes = {
     title,
     onchange: () => {
-      // Not when it goes because its object does.
-      if (!control.isConnected) return
       line.set(control.value)
-      control.value = line.text
+      forget()
     },
     onkeydown: (event: KeyboardEvent) => {
-      if (event.key === 'Escape') control.value = line.text
+      if (event.key === 'Escape') forget()
     },
   }
   const control =
@@ -179,10 +184,11 @@ function fieldView(first: FieldLine): LineView<FieldLine> {
   )
   return {
     element,
-    show(next, isNew) {
+    forget,
+    show(next) {
       const isChanged = next.text !== line.text || next === first
       line = next
-      if (isNew || isChanged) control.value = next.text
+      if (isChanged) control.value = next.text
     },
   }
 }

@@ -9,7 +9,6 @@ import { el } from '../dialogs/kit.ts'
 import {
   isSideMode,
   SIDE_SECTIONS,
-  SIDE_W_DEFAULT,
   type SideMode,
   type SideSection,
   sideFoldedFrom,
@@ -74,7 +73,10 @@ export function initSidePanel(app: AppHost, api: SideSettings): void {
     app.sideWidth = sideWidthClamp(app.sideWidth)
     applySide(app)
   })
-  app.sideWidth = SIDE_W_DEFAULT
+  // The host knows these, so that the window never shows another way first.
+  const firstLook = new URLSearchParams(location.search)
+  app.sideWidth = sideWidthFrom(firstLook.get('side.width'))
+  app.sideMode = sideModeFrom(firstLook.get('side.mode'))
   applySide(app)
   readSettings(app, api)
 }
@@ -221,6 +223,11 @@ function bindFlyout(app: AppHost): void {
     closeSideFly(app)
     app.vp.canvas.focus()
   }
+  // The drawing or the command line keeps the keyboard while the pointer works the panel.
+  column().addEventListener('mousedown', (event) => {
+    const isTyping = document.activeElement?.matches('#side :is(input, textarea, select)')
+    if (!isTyping && (event.target as Element).closest('button, header')) event.preventDefault()
+  })
   addEventListener('pointerdown', pressed, { capture: true })
   addEventListener('keydown', keyDown, { capture: true })
 }

@@ -1,0 +1,156 @@
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+const text = (selector: string) => hand.page.$eval(selector, (element) => element.textContent)
+const layers = () =>
+  hand.page.evaluate(() =>
+    [...app.fileDoc.layers.values()].map(
+      ({ name, visible, frozen }) => name + (visible ? '' : ' off') + (frozen ? ' frozen' : ''),
+    ),
+  )
+
+/** Types into the field of the Properties panel with this label, in place of what it holds. */
+async function enter(label: string, value: string): Promise<void> {
+  const field = await hand.page.$(`#props label ::-p-aria([name="${label}"])`)
+  await field?.click({ count: 3 })
+  await hand.page.keyboard.type(value)
+}
+
+const shown = (label: string) =>
+  hand.page.$eval(
+    `#props ::-p-aria([name="${label}"])`,
+    (element) => (element as HTMLInputElement).value,
+  )
+
+test('layers are made, switched and renamed with the keyboard alone', async () => {
+  await hand.draw()
+  const { keyboard } = hand.page
+  for (const name of ['Walls', 'Doors']) {
+    await hand.page.click('#layers [title="New layer"]')
+    await hand.type(name)
+  }
+  expect(await hand.page.evaluate(() => app.state.layer)).toBe('Doors')
+  await hand.page.focus('#layers [data-layer="Doors"]')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('ArrowRight')
+  await keyboard.press('Space')
+  expect(await layers()).toEqual(['0', 'Walls off', 'Doors'])
+  // The switch keeps the keyboard although its row is new.
+  await keyboard.press('ArrowRight')
+  await keyboard.press('Space')
+  expect(await layers()).toEqual(['0', 'Walls off frozen', 'Doors'])
+
+  await keyboard.press('ArrowLeft')
+  await keyboard.press('ArrowLeft')
+  await keyboard.press('F2')
+  await hand.type('doors')
+  expect(await hand.toast()).toBe('A layer named "Doors" already exists.')
+  await hand.type('Inner walls')
+  expect(await layers()).toEqual(['0', 'Doors', 'Inner walls off frozen'])
+  expect(await hand.steps()).toEqual(['Layer', 'Layer', 'Layer', 'Layer', 'Rename layer'])
+  await hand.undo()
+  expect(await layers()).toEqual(['0', 'Walls off frozen', 'Doors'])
+})
+
+test('measures are typed as numbers, and what makes no sense is taken back', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
+  await hand.click([15, 10])
+  for (const wrong of ['-5', '0', 'abc', '1e999', 'Infinity', '']) {
+    await enter('Radius', wrong)
+    if (!wrong) await hand.page.keyboard.press('Backspace')
+    await hand.press('Enter')
+    expect(await shown('Radius')).toBe('5')
+  }
+  expect(await hand.steps()).toEqual([])
+  await enter('Diameter', '12,5')
+  await hand.press('Enter')
+  expect(await hand.objects()).toEqual(['CIRCLE 10,10 r6.25'])
+  // The next field takes the keyboard although the drawing changed meanwhile.
+  await enter('Center X', '20')
+  await hand.page.keyboard.press('Tab')
+  await hand.page.keyboard.type('30')
+  await hand.press('Enter')
+  expect(await hand.objects()).toEqual(['CIRCLE 20,30 r6.25'])
+  expect(await hand.steps()).toEqual(['Properties', 'Properties', 'Properties'])
+})
+
+test('a value typed for an object of one drawing reaches no other', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
+  await hand.page.evaluate(() => {
+    const [before] = app.tabs
+    app.newDrawing()
+    app.session.transact('Before', (tx) => tx.add(entities.makeCircle({ x: 0, y: 0 }, 5)))
+    app.vp.setSelection([app.doc.entities[0].id])
+    app.switchTo(before)
+    app.vp.setSelection([app.doc.entities[0].id])
+  })
+  await enter('Radius', '77')
+  await hand.page.keyboard.down('Control')
+  await hand.page.keyboard.press('Tab')
+  await hand.page.keyboard.up('Control')
+  expect(await shown('Radius')).toBe('5')
+  const radii = () =>
+    hand.page.evaluate(() =>
+      app.tabs.flatMap(({ doc }) => doc.entities.map((e) => (e.type === 'CIRCLE' ? e.r : 0))),
+    )
+  expect(await radii()).toEqual([5, 5])
+  await hand.page.evaluate(() => {
+    for (const tab of app.tabs) tab.session.markSaved()
+    return app.closeTab()
+  })
+})
+
+test('the layer list moves selected objects in one step, and is quick with 5,000 layers', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }, { layer: 'Layer 7' }),
+    entities.makeLine({ x: 0, y: 5 }, { x: 10, y: 5 }, { layer: 'Layer 4000' }),
+  ])
+  await hand.page.evaluate(() =>
+    app.session.transact('Before', (tx) => {
+      for (let at = 0; at < 5000; at++) tx.layer(`Layer ${at}`, {})
+    }),
+  )
+  await hand.click([5, 0], [5, 5])
+  expect(await text('.layer-combo .name')).toBe('(varies)')
+  expect(await text('#props header')).toBe('2 selected')
+  await hand.page.click('.layer-combo .head')
+  expect(await hand.page.$$eval('[role=option]', (rows) => rows.length)).toBeLessThan(31)
+  await hand.page.keyboard.type('layer 321')
+  await hand.page.keyboard.press('ArrowDown')
+  await hand.press('Enter')
+  expect(await text('.layer-combo .name')).toBe('Layer 3210')
+  expect(await hand.page.evaluate(() => app.doc.entities.map(({ layer }) => layer))).toEqual([
+    'Layer 3210',
+    'Layer 3210',
+  ])
+  expect(await hand.steps()).toEqual(['Properties'])
+  const took = await hand.page.evaluate(() => {
+    const start = performance.now()
+    for (let at = 0; at < 10; at++) app.refreshPanels()
+    return (performance.now() - start) / 10
+  })
+  expect(took).toBeLessThan(50)
+})
+
+test('collapsed, the side panel opens a section over the drawing, and stays collapsed', async () => {
+  const { page } = await openQuillmere()
+  const width = () => page.$eval('#cv', (canvas) => canvas.getBoundingClientRect().width)
+  const wide = await width()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('3')
+  await page.keyboard.up('Control')
+  expect(await width()).toBe(wide + 300)
+  await page.click('[data-section="layers"]')
+  expect(await page.$eval('#layers', (panel) => panel.getBoundingClientRect().width)).toBe(338)
+  expect(await width()).toBe(wide + 300)
+  await page.focus('#layers input')
+  await page.keyboard.press('Escape')
+  expect(await page.evaluate(() => [app.sideFly, document.activeElement?.id])).toEqual([null, 'cv'])
+  await expect.poll(() => page.evaluate(() => api.settingsGet('side.mode'))).toBe('collapsed')
+  await page.reload()
+  expect(await page.evaluate(() => app.sideMode)).toBe('collapsed')
+})
