@@ -48,6 +48,7 @@ export class Frames {
   invalidate(): void {
     this.last.cached = null
     this.model.forget()
+    this.sheet.forget()
     this.request()
   }
 

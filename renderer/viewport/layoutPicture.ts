@@ -1,8 +1,9 @@
 /**
  * The picture of a layout's sheet. It is drawn when something on it has changed; while paper or model are
- * being moved, the last one is, until the hand rests.
+ * being moved, the last one is, until the hand rests. The model on the sheet, which can be large, is kept
+ * apart: drawing and selecting on the paper leave it as it is.
  */
-import { viewportClipRing } from '../../src/core/layouts/viewports.ts'
+import { viewportClipEntity, viewportClipRing } from '../../src/core/layouts/viewports.ts'
 import { paperRects } from '../../src/core/model/layouts.ts'
 import type { DisplayView } from '../../src/core/model/types.ts'
 import {
@@ -11,26 +12,33 @@ import {
   framePlan,
   placeFrame,
   sameKey,
+  sameView,
 } from '../../src/core/pick/frameCache.ts'
 import { drawGrid, type GridSettings } from '../../src/core/scene/draftingGrid.ts'
 import type { DrawingContext } from '../../src/core/scene/drawingContext.ts'
 import {
-  drawLayout,
+  drawSheetContent,
+  drawSheetWithModel,
+  type LayoutOptions,
   layoutViewports,
   PAPER_COLOUR,
   PAPER_SURROUND,
 } from '../../src/core/scene/paperSheet.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
-import type { LastFrame } from './bitmap.ts'
+import { Bitmap, type LastFrame } from './bitmap.ts'
 import type { Viewport } from './viewport.ts'
 
 const HIGHLIGHT_ON_PAPER = '#0a6fd1'
 /** The inner half of the frame around the viewport that is worked in. */
 const FRAME_PX = 1.5
+/** What may change without the paper and the model on it looking different. */
+const ON_PAPER = ['scene', 'version', 'selection', 'selSize']
 
 export class LayoutPicture {
   private readonly vp: Viewport
   private readonly last: LastFrame
+  private readonly lower = new Bitmap()
+  private lowerDrawn: { key: FrameKey; view: DisplayView } | null = null
 
   constructor(vp: Viewport, last: LastFrame) {
     this.vp = vp
@@ -73,6 +81,7 @@ export class LayoutPicture {
       key[`m${i}`] = model
       key[`mv${i}`] = model.version
       key[`v${i}`] = JSON.stringify(place)
+      key[`c${i}`] = viewportClipEntity(window, scene.doc.entities)
     })
     return key
   }
@@ -98,25 +107,38 @@ export class LayoutPicture {
       const lines: GridSettings = { spacing, major, style }
       drawGrid(canvas, view, lines, false)
     }
+    const options: LayoutOptions = {
+      ...vp.sceneOpts(),
+      highlightColor: HIGHLIGHT_ON_PAPER,
+      highlight: mspace ? null : selection,
+      modelHighlight: mspace ? selection : null,
+      activeVp: mspace?.vp ?? null,
+      modelGrid: settings.grid && mspace ? grid(settings.gridSpacing) : null,
+      paperGrid: settings.grid && !mspace ? grid(vp.gridSnapSpacing()) : null,
+    }
+    this.drawLower(key, paper, scene, options)
     last.bitmap.clear(key.pxWidth, key.pxHeight)
-    drawLayout(
-      last.bitmap.context,
-      scene,
-      paper,
-      vp.layout!,
-      paperRects,
-      (frozen) => this.modelScene(frozen),
-      {
-        ...vp.sceneOpts(),
-        highlightColor: HIGHLIGHT_ON_PAPER,
-        highlight: mspace ? null : selection,
-        modelHighlight: mspace ? selection : null,
-        activeVp: mspace?.vp ?? null,
-        modelGrid: settings.grid && mspace ? grid(settings.gridSpacing) : null,
-        paperGrid: settings.grid && !mspace ? grid(vp.gridSnapSpacing()) : null,
-      },
-    )
+    this.lower.drawOn(last.bitmap.context)
+    drawSheetContent(last.bitmap.context, scene, paper, options)
     last.cached = { key, view: paper, exact: true, modelView: mspace ? { ...vp.view } : null }
+  }
+
+  private drawLower(key: FrameKey, view: DisplayView, scene: Scene, options: LayoutOptions): void {
+    const { lower, lowerDrawn, vp } = this
+    // Selecting in the model shows there.
+    const skipped = vp.mspace ? [] : ON_PAPER
+    if (lowerDrawn && sameKey(lowerDrawn.key, key, ...skipped) && sameView(lowerDrawn.view, view)) {
+      return
+    }
+    lower.clear(key.pxWidth, key.pxHeight)
+    const model = (frozen: string[]) => this.modelScene(frozen)
+    drawSheetWithModel(lower.context, scene, view, paperRects(vp.layout!), model, options)
+    this.lowerDrawn = { key, view }
+  }
+
+  /** Forgets what was drawn: something changed that no scene tells of. */
+  forget(): void {
+    this.lowerDrawn = null
   }
 
   /** Shows the last sheet moved or scaled; false when that would be wrong. */

@@ -69,32 +69,61 @@ export function docWithFrozen(doc: Document, names: readonly string[]): Document
   return { ...doc, layers }
 }
 
+type ModelSceneOf = (frozen: string[]) => Scene
+
 export function drawLayout(
   canvas: DrawingContext,
   paperScene: Scene,
-  given: DisplayView,
+  view: DisplayView,
   layout: Layout,
   paperRectsOf: (layout: Layout) => PaperRects,
-  modelScene: (frozen: string[]) => Scene,
+  modelScene: ModelSceneOf,
   options: LayoutOptions = {},
 ): void {
-  const { cx, cy, zoom, width, height } = given
-  const sheet = new Sheet(canvas, { cx, cy, zoom, width, height }, options)
-  const viewports = layoutViewports(paperScene).map((vp) => ({
-    vp,
-    ring: viewportClipRing(vp, paperScene.doc.entities),
-  }))
-  sheet.drawPaper(paperRectsOf(layout))
-  const ltZoom = paperScene.doc.header.psltscale === 0 ? undefined : zoom
-  for (const { vp, ring } of viewports) {
+  drawSheetWithModel(canvas, paperScene, view, paperRectsOf(layout), modelScene, options)
+  drawSheetContent(canvas, paperScene, view, options)
+}
+
+/** The lower half: the paper, and on it the model as its viewports show it. */
+export function drawSheetWithModel(
+  canvas: DrawingContext,
+  paperScene: Scene,
+  view: DisplayView,
+  rects: PaperRects,
+  modelScene: ModelSceneOf,
+  options: LayoutOptions,
+): void {
+  const sheet = new Sheet(canvas, upright(view), options)
+  sheet.drawPaper(rects)
+  const { header, entities } = paperScene.doc
+  const ltZoom = header.psltscale === 0 ? undefined : view.zoom
+  for (const vp of layoutViewports(paperScene)) {
+    const ring = viewportClipRing(vp, entities)
     sheet.drawModel(vp, ring, ltZoom, () => modelScene(vp.frozen ?? []))
   }
+}
+
+/** The upper half: the sheet's own entities and the frames of its viewports. */
+export function drawSheetContent(
+  canvas: DrawingContext,
+  paperScene: Scene,
+  view: DisplayView,
+  options: LayoutOptions,
+): void {
+  const sheet = new Sheet(canvas, upright(view), options)
   drawScene(canvas, paperScene, sheet.view, {
     ...options,
     background: PAPER_COLOUR,
     noClear: true,
   })
-  for (const { vp, ring } of viewports) sheet.drawFrame(vp, ring, paperScene.doc)
+  const { doc } = paperScene
+  for (const vp of layoutViewports(paperScene)) {
+    sheet.drawFrame(vp, viewportClipRing(vp, doc.entities), doc)
+  }
+}
+
+function upright({ cx, cy, zoom, width, height }: DisplayView): DisplayView {
+  return { cx, cy, zoom, width, height }
 }
 
 class Sheet {
