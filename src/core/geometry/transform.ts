@@ -95,9 +95,9 @@ export function transformEntity(e: Entity, m: Matrix): Entity {
       return vp
     }
     case 'MLEADER':
-      return transformMLeader(changed(e, {}), (p) => apply(m, p))
+      return changed(e, transformMLeader(e, m))
     case 'MLINE':
-      return transformMline(changed(e, {}), (p) => apply(m, p))
+      return changed(e, transformMline(e, m))
     case 'SPLINE':
       return transformSpline(e, m)
     case 'CIRCLE':

@@ -57,7 +57,8 @@ export function readCfb(bytes: Uint8Array): CompoundFile {
   const miniSectorSize = 2 ** view.getUint16(32, true)
   const miniCutoff = word(56)
 
-  const fat = readFat(bytes, sectorSize)
+  const sectorCount = Math.floor(bytes.length / sectorSize)
+  const fat = readFat(bytes, sectorSize, sectorCount)
   const readChain = (chain: readonly number[], size: number) => {
     if (size > chain.length * sectorSize) throw unreadable('stream is longer than its sectors')
     const data = gather(bytes, chain, sectorSize, sectorSize, size)
@@ -65,7 +66,7 @@ export function readCfb(bytes: Uint8Array): CompoundFile {
     return data
   }
   const readWhole = (start: number) => {
-    const chain = walkChain(fat, start)
+    const chain = walkChain(fat, start, sectorCount)
     return readChain(chain, chain.length * sectorSize)
   }
 
@@ -74,13 +75,15 @@ export function readCfb(bytes: Uint8Array): CompoundFile {
   const records = readDirectory(directory)
   const root = records[0]
   if (root?.type !== 'root') throw unreadable('no root entry')
-  const miniStream = root.size ? readChain(walkChain(fat, root.start), root.size) : new Uint8Array()
+  const miniStream = root.size
+    ? readChain(walkChain(fat, root.start, sectorCount), root.size)
+    : new Uint8Array()
   const miniFat = word(60) < END ? toWords(readWhole(word(60))) : new Uint32Array()
 
   const readMini = (start: number, size: number) => {
     const most = Math.ceil(miniStream.length / miniSectorSize)
     const chain = walkChain(miniFat, start, most)
-    if (size > chain.length * miniSectorSize) {
+    if (!(size <= chain.length * miniSectorSize)) {
       throw unreadable('mini stream is longer than its sectors')
     }
     const data = gather(miniStream, chain, miniSectorSize, 0, size)
@@ -96,15 +99,16 @@ export function readCfb(bytes: Uint8Array): CompoundFile {
       if (found?.entry.type !== 'stream') return null
       const { start, size } = found.record
       if (size === 0) return new Uint8Array()
-      return size < miniCutoff ? readMini(start, size) : readChain(walkChain(fat, start), size)
+      return size < miniCutoff
+        ? readMini(start, size)
+        : readChain(walkChain(fat, start, sectorCount), size)
     },
   }
 }
 
 /** The table that names, for each sector, the one after it. */
-function readFat(bytes: Uint8Array, sectorSize: number): Uint32Array {
+function readFat(bytes: Uint8Array, sectorSize: number, sectorCount: number): Uint32Array {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  const sectorCount = Math.floor((bytes.length - sectorSize) / sectorSize) + 1
   const perSector = sectorSize / 4
   const sectors = new Set<number>()
   const add = (offset: number) => {
@@ -133,8 +137,8 @@ function readFat(bytes: Uint8Array, sectorSize: number): Uint32Array {
   return fat
 }
 
-/** The sectors from `start` on; a loop ends at its first repeat. */
-function walkChain(table: Uint32Array, start: number, most = table.length): number[] {
+/** At most `most` sectors from `start` on, as many as there are; a loop ends at its first repeat. */
+function walkChain(table: Uint32Array, start: number, most: number): number[] {
   const chain: number[] = []
   const taken = new Uint8Array(table.length)
   for (let next = start; next < table.length && !taken[next] && chain.length < most; ) {

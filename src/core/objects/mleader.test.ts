@@ -76,8 +76,13 @@ test('a mirrored multileader equals one drawn towards the other side', () => {
   const options = { textHeight: 5, arrowSize: 5, landingGap: 2, doglegLen: 5 }
   const right = makeMLeader({ x: 1, y: 1 }, { x: 10, y: 5 }, 'A')
   const left = makeMLeader({ x: -2, y: 2 }, { x: -20, y: 10 }, 'A', options)
-  const mirrored = transformMLeader(right, ({ x, y }) => ({ x: -2 * x, y: 2 * y }))
+  const mirrored = transformMLeader(right, [-2, 0, 0, 2, 0, 0])
   expect(mirrored).toEqual({ ...left, scale: 2, leaders: mirrored.leaders })
   expect(mleaderParts(mirrored)[0]).toEqual(mleaderParts(left)[0])
-  expect(transformMLeader(right, ({ x, y }) => ({ x, y: -y })).textAttach).toBe(7)
+  expect(transformMLeader(right, [1, 0, 0, -1, 0, 0]).textAttach).toBe(7)
+  const turned = { ...right, textRot: 30 }
+  expect(transformMLeader(turned, [1, 0, 0, 1, 500000.3, 5400000.7])).toMatchObject({
+    textHeight: 2.5,
+    textRot: 30,
+  })
 })

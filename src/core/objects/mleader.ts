@@ -3,7 +3,7 @@
  * text beyond it. All sizes are final drawing units; the scale of the object is already in them.
  */
 import { decodeU } from '../dxf/records.ts'
-import { deepCopy } from '../model/document.ts'
+import { apply, applyVec, DEG, det, linearAngle, matScale } from '../geometry/matrix.ts'
 import {
   entityHead,
   type HeadOptions,
@@ -14,6 +14,7 @@ import {
 import { decimalOf, integerOf } from '../model/pairValues.ts'
 import type {
   EntityHead,
+  Matrix,
   MLeaderBranch,
   MLeaderEntity,
   MTextEntity,
@@ -295,60 +296,53 @@ export function makeMLeader(
 }
 
 /**
- * A copy moved by an affine map. Doglegs turn and sizes scale with it; a mirrored text stays readable,
- * attached on the other side, so that it keeps clear of its leader.
+ * A moved copy. Doglegs turn and sizes scale with it; a mirrored text stays readable, attached on the
+ * other side, so that it keeps clear of its leader.
  */
 export function transformMLeader<MLeader extends MLeaderFields>(
   mleader: MLeader,
-  apply: (p: Point) => Point,
+  m: Matrix,
 ): MLeader {
-  const copy = deepCopy(mleader)
-  const origin = apply({ x: 0, y: 0 })
-  const turned = (vector: Point): Point => {
-    const end = apply(vector)
-    return { x: end.x - origin.x, y: end.y - origin.y }
+  const scale = matScale(m) || 1
+  return {
+    ...mleader,
+    ...turnedText(mleader, m),
+    base: apply(m, mleader.base),
+    textP: apply(m, mleader.textP),
+    textHeight: mleader.textHeight * scale,
+    textWidth: mleader.textWidth * scale,
+    arrowSize: mleader.arrowSize * scale,
+    landingGap: mleader.landingGap * scale,
+    scale: mleader.scale * scale,
+    leaders: mleader.leaders.map((leader) => {
+      const { x, y } = applyVec(m, leader.dir)
+      const length = Math.hypot(x, y) || 1
+      return {
+        last: apply(m, leader.last),
+        dir: { x: x / length, y: y / length },
+        doglegLen: leader.doglegLen * scale,
+        lines: leader.lines.map((line) => line.map((p) => apply(m, p))),
+      }
+    }),
   }
-  const xAxis = turned({ x: 1, y: 0 })
-  const yAxis = turned({ x: 0, y: 1 })
-  const determinant = xAxis.x * yAxis.y - xAxis.y * yAxis.x
-  const scale = Math.sqrt(Math.abs(determinant)) || 1
-  copy.base = apply(mleader.base)
-  copy.textP = apply(mleader.textP)
-  for (const size of ['textHeight', 'textWidth', 'arrowSize', 'landingGap', 'scale'] as const) {
-    copy[size] *= scale
-  }
-  copy.leaders = mleader.leaders.map((leader) => {
-    const { x, y } = turned(leader.dir)
-    const length = Math.hypot(x, y) || 1
-    return {
-      last: apply(leader.last),
-      dir: { x: x / length, y: y / length },
-      doglegLen: leader.doglegLen * scale,
-      lines: leader.lines.map((line) => line.map(apply)),
-    }
-  })
-  turnText(copy, turned, determinant < 0)
-  return copy
 }
 
-function turnText(
-  mleader: MLeaderFields,
-  turned: (vector: Point) => Point,
-  mirrored: boolean,
-): void {
-  const angle = (mleader.textRot * Math.PI) / 180
-  const baseline = turned({ x: Math.cos(angle), y: Math.sin(angle) })
-  const direction = (Math.atan2(baseline.y, baseline.x) * 180) / Math.PI
-  const column = (mleader.textAttach - 1) % 3
-  const row = Math.floor((mleader.textAttach - 1) / 3)
-  if (!mirrored) mleader.textRot = direction
-  else if (direction > 90 || direction <= -90) {
-    mleader.textRot = direction > 90 ? direction - 180 : direction + 180
-    mleader.textAttach = 3 * row + (2 - column) + 1
-  } else {
-    mleader.textRot = direction
-    mleader.textAttach = 3 * (2 - row) + column + 1
+function turnedText(
+  { textRot, textAttach }: MLeaderFields,
+  m: Matrix,
+): Pick<MLeaderFields, 'textRot' | 'textAttach'> {
+  if (det(m) >= 0) return { textRot: textRot + linearAngle(m) / DEG, textAttach }
+  const baseline = applyVec(m, { x: Math.cos(textRot * DEG), y: Math.sin(textRot * DEG) })
+  const direction = Math.atan2(baseline.y, baseline.x) / DEG
+  const column = (textAttach - 1) % 3
+  const row = Math.floor((textAttach - 1) / 3)
+  if (direction > 90 || direction <= -90) {
+    return {
+      textRot: direction > 90 ? direction - 180 : direction + 180,
+      textAttach: 3 * row + (2 - column) + 1,
+    }
   }
+  return { textRot: direction, textAttach: 3 * (2 - row) + column + 1 }
 }
 
 const point = (code: number, x: number, y: number, z = 0): Pair[] => [

@@ -110,7 +110,7 @@ test('the style gives colours, linetypes and caps', () => {
 })
 
 test('a mirror keeps every line on its side, a scale widens them', () => {
-  const moved = transformMline(mline([0.5, 0, 5]), ({ x, y }) => ({ x: 2 * x + 7, y: -2 * y }))
+  const moved = transformMline(mline([0.5, 0, 5]), [2, 0, 0, -2, 7, 0])
   expect(moved).toMatchObject({ scale: 2, start: { x: 7 } })
   expect(moved.verts[0]).toMatchObject({ p: { x: 7 }, dir: { x: 1 }, miter: { y: -1 } })
   expect(moved.verts[0].params[0]).toEqual([1, 0, 10])

@@ -2,12 +2,13 @@
  * Multilines: parallel lines along a path. Each vertex says where every line runs; colours, linetypes
  * and end caps come from the multiline style that the entity names by its handle.
  */
-import { deepCopy } from '../model/document.ts'
+import { apply, applyVec } from '../geometry/matrix.ts'
 import { makeLine, makePolyline } from '../model/entities.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
 import type {
   EntityHead,
   LineEntity,
+  Matrix,
   MLineEntity,
   MLineStyle,
   MLineVertex,
@@ -26,13 +27,16 @@ const NO_END_CAP = 8
 const STYLE_START_CAP = 16
 const STYLE_END_CAP = 256
 
+/** The groups that say where the object hangs in its file. */
+const HANDLES: ReadonlySet<number> = new Set([5, 102, 330, 360])
+
 /** Reads an MLINESTYLE object; its groups are kept whole, since the style is written back as read. */
 export function mlineStyleFromTags(tags: readonly RawPair[]): MLineStyle {
   const style: MLineStyle = {
     name: 'Standard',
     flags: 0,
     elements: [],
-    tags: tags.filter(([code]) => code !== 5 && code !== 330 && code !== 102),
+    tags: tags.filter(([code]) => !HANDLES.has(code)),
   }
   let inElements = false
   for (const [code, value] of tags) {
@@ -136,6 +140,9 @@ export function mlineFromTags(tags: readonly RawPair[]): MLineFields | null {
 const elementCount = (mline: MLineFields): number =>
   mline.verts.reduce((most, vertex) => Math.max(most, vertex.params.length), 0)
 
+/** A damaged file can give one vertex very many lines, each of which would run along all vertices. */
+const MOST_POINTS = 1_000_000
+
 const along = (p: Point, dir: Point, distance: number): Point => ({
   x: p.x + dir.x * distance,
   y: p.y + dir.y * distance,
@@ -153,7 +160,7 @@ export function mlineElementPaths(mline: MLineFields): ElementPath[] {
   const { verts } = mline
   const closed = (mline.flags & CLOSED) !== 0
   const paths: ElementPath[] = []
-  const count = elementCount(mline)
+  const count = Math.min(elementCount(mline), Math.ceil(MOST_POINTS / verts.length))
   for (let el = 0; el < count; el++) {
     const pts = verts.map((vertex) => along(vertex.p, vertex.miter, vertex.params[el]?.[0] ?? 0))
     const broken = verts.some(({ params: { [el]: marks = [] } }) => marks.length > 2 || !!marks[1])
@@ -221,35 +228,27 @@ function endCap({ p, miter, params }: MLineVertex): LineEntity {
   return makeLine(along(p, miter, least), along(p, miter, most), BY_OBJECT)
 }
 
-/** A copy moved by an affine map. Offsets and breaks scale with its x direction. */
-export function transformMline<Mline extends MLineFields>(
-  mline: Mline,
-  apply: (p: Point) => Point,
-): Mline {
-  const copy = deepCopy(mline)
-  const origin = apply({ x: 0, y: 0 })
-  const turned = (vector: Point): Point => {
-    const end = apply(vector)
-    return { x: end.x - origin.x, y: end.y - origin.y }
-  }
-  const unit = (vector: Point): Point => {
-    const { x, y } = turned(vector)
-    const length = Math.hypot(x, y)
-    return length ? { x: x / length, y: y / length } : { x: 0, y: 0 }
-  }
-  const xAxis = turned({ x: 1, y: 0 })
-  const scale = Math.hypot(xAxis.x, xAxis.y) || 1
+/** A moved copy. Offsets and breaks scale with the matrix's x direction. */
+export function transformMline<Mline extends MLineFields>(mline: Mline, m: Matrix): Mline {
+  const scale = Math.hypot(m[0], m[1]) || 1
   const scaled = (lists: number[][]) => lists.map((list) => list.map((value) => value * scale))
-  copy.start = apply(mline.start)
-  copy.scale *= scale
-  copy.verts = mline.verts.map((vertex) => ({
-    p: apply(vertex.p),
-    dir: unit(vertex.dir),
-    miter: unit(vertex.miter),
-    params: scaled(vertex.params),
-    fills: scaled(vertex.fills),
-  }))
-  return copy
+  const turned = (direction: Point): Point => {
+    const { x, y } = applyVec(m, direction)
+    const length = Math.hypot(x, y) || 1
+    return { x: x / length, y: y / length }
+  }
+  return {
+    ...mline,
+    start: apply(m, mline.start),
+    scale: mline.scale * scale,
+    verts: mline.verts.map((vertex) => ({
+      p: apply(m, vertex.p),
+      dir: turned(vertex.dir),
+      miter: turned(vertex.miter),
+      params: scaled(vertex.params),
+      fills: scaled(vertex.fills),
+    })),
+  }
 }
 
 /** The body of an MLINE record, naming the given style. */
