@@ -1,0 +1,66 @@
+import { mkdtemp, rm, unlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { generateDrawing } from '../bench/generateDrawing.ts'
+import type { App } from '../renderer/app/app.ts'
+import { readDxf } from '../src/core/dxf/read/readDxf.ts'
+import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
+import { buildScene } from '../src/core/scene/scene.ts'
+import { openQuillmere } from './harness/quillmere.ts'
+
+declare global {
+  var app: App
+}
+
+test('opening a large drawing can be cancelled, and shows all of it when it is not', {
+  timeout: 60_000,
+}, async () => {
+  const { page, dialogs, folder } = await openQuillmere()
+  const bytes = generateDrawing(40_000)
+  const path = join(folder, 'large.dxf')
+  await writeFile(path, bytes)
+  const opening = () => page.evaluate(() => void app.open())
+  const toast = () => page.$eval('#toast', (shown) => shown.textContent)
+  const name = () => page.evaluate(() => app.file.name)
+
+  dialogs.answerNext([path])
+  await opening()
+  await page.waitForFunction(() => /\d+%/.test(document.getElementById('toast')?.textContent ?? ''))
+  await page.click('#toast button')
+  await expect.poll(toast).toBe('Opening large.dxf was cancelled.')
+  expect(await name()).toBe('Untitled.dxf')
+
+  dialogs.answerNext([path])
+  await opening()
+  await expect.poll(name, { timeout: 40_000 }).toBe('large.dxf')
+  const doc = readDxf(bytes)
+  const { items, indexed } = await page.evaluate(() => {
+    const { scene, index } = app.vp
+    return { items: scene?.count, indexed: index?.size }
+  })
+  expect(items).toBe(buildScene(doc).count)
+  expect(indexed).toBe(new SpatialIndex(doc).size)
+})
+
+test('the last session is offered, and says which of its files are gone', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'quillmere-session-'))
+  onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))
+  const userData = join(root, 'data')
+  const paths = ['a', 'b', 'gone'].map((name) => join(root, `${name}.dxf`))
+  for (const path of paths) await writeFile(path, generateDrawing(10))
+  const open = () => [...app.tabs.map(({ file }) => file.name), app.file.name]
+
+  const first = await openQuillmere({ userData, args: paths })
+  await expect.poll(() => first.page.evaluate(open)).toHaveLength(4)
+  await first.page.evaluate(() => app.switchTo(app.tabs[0]))
+  await first.page.evaluate(() => void app.closeAll())
+  await first.host.ended
+  await unlink(paths[2])
+
+  const { page } = await openQuillmere({ userData })
+  await page.locator('#last-session ::-p-text(Reopen last session)').click()
+  await expect.poll(() => page.evaluate(open)).toEqual(['a.dxf', 'b.dxf', 'a.dxf'])
+  const listed = () => page.$eval('#dlg', (dialog) => dialog.textContent)
+  await expect.poll(listed).toContain(`gone.dxf${root}`)
+})
