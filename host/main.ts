@@ -3,10 +3,12 @@
  * only through `api`.
  */
 import { randomBytes } from 'node:crypto'
+import { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
 import { createDispatch } from './api/dispatch.ts'
 import { createGrants } from './api/grants.ts'
 import { createHandlers } from './api/handlers.ts'
+import { createDwg } from './dwg/dwg.ts'
 import { createAutosaveStore } from './files/autosave.ts'
 import { openLastSession } from './files/lastSession.ts'
 import { createSettings, type Settings } from './files/settings.ts'
@@ -14,7 +16,7 @@ import { createJsonStores, isRecord } from './files/stores.ts'
 import { createSymbolLibrary } from './files/symbolFolders.ts'
 import { createLaunchFiles, drawingArgs } from './launch.ts'
 import { lockData, onSecondInstance } from './secondCopy.ts'
-import type { DwgReader, Services } from './services.ts'
+import type { Services } from './services.ts'
 import { createAppFileServer } from './shell/appFiles.ts'
 import type { Shell, ShellWindow } from './shell/shell.ts'
 import { requestInstanceLock } from './shell/singleInstance.ts'
@@ -70,11 +72,8 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   // The services behind the window's requests.
   const stores = createJsonStores(userData)
   const settings = createSettings(stores)
-  const dwg: DwgReader = {
-    toDxf: async () => {
-      throw new Error('No converter for DWG files was found.')
-    },
-  }
+  const dwg = createDwg({ appFolder, userData, tmpRoot: tmpdir(), settings })
+  dwg.sweep()
   const services: Services = {
     version,
     userData,
@@ -114,6 +113,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
       window = null
       await shell.dispose()
       services.lastSession.finish()
+      dwg.end()
       await stores.written()
       await lock.release()
       hasEnded()
@@ -142,7 +142,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
         root: appFolder,
         servedDirs: [`${appFolder}${sep}renderer${sep}`],
         openPrefix: '/_open/',
-        take: () => null,
+        take: dwg.handoff.take,
       }),
       request: createDispatch(handlers, () => window?.startUrl),
       closing: (now) => {

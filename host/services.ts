@@ -1,5 +1,6 @@
 /** What the handlers work with: made once at start-up, alive as long as the program. */
 import type { Grants } from './api/grants.ts'
+import type { Dwg } from './dwg/dwg.ts'
 import type { AutosaveStore } from './files/autosave.ts'
 import type { LastSession } from './files/lastSession.ts'
 import type { Settings } from './files/settings.ts'
@@ -24,10 +25,5 @@ export interface Services {
   lastSession: LastSession
   autosave: AutosaveStore
   symbols: SymbolLibrary
-  dwg: DwgReader
-}
-
-/** Turns a DWG into a DXF. */
-export interface DwgReader {
-  toDxf(dwg: Uint8Array): Promise<{ dxfBytes: Uint8Array }>
+  dwg: Dwg
 }

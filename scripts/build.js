@@ -56,6 +56,8 @@ export async function build(folder = join(root, 'dist')) {
     }),
     cp(join(root, 'renderer/index.html'), join(page, 'index.html')),
     cp(join(root, 'renderer/assets'), join(page, 'assets'), { recursive: true }),
+    // A program of its own, run as it is.
+    cp(join(root, 'host/dwg/libredwg'), join(folder, 'libredwg'), { recursive: true }),
     cp(join(root, 'package.json'), join(folder, 'package.json')),
   ])
 }

@@ -6,6 +6,7 @@ import type { RequestName, Requests } from '../../src/api/contract.ts'
 import type { Services } from '../services.ts'
 import { autosaveHandlers } from './autosave.ts'
 import { clipboardHandlers } from './clipboard.ts'
+import { dwgHandlers } from './dwg.ts'
 import { fileHandlers } from './files.ts'
 import { referenceHandlers } from './references.ts'
 import { sessionHandlers } from './session.ts'
@@ -30,5 +31,6 @@ export function createHandlers(services: Services): Partial<Handlers> {
     ...autosaveHandlers(services),
     ...symbolHandlers(services),
     ...clipboardHandlers(services),
+    ...dwgHandlers(services),
   }
 }

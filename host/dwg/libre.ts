@@ -1,0 +1,250 @@
+/**
+ * The bridge to LibreDWG: its programs dwg2dxf and dxf2dwg where they are installed, else the program
+ * of our own that reads DWG with LibreDWG as WebAssembly. That one can't write DWG.
+ */
+import { constants } from 'node:fs'
+import { access, readFile, stat, writeFile } from 'node:fs/promises'
+import { delimiter, isAbsolute, join } from 'node:path'
+import { MAX_FILE_BYTES } from '../api/checks.ts'
+import { endsWithEof, STDERR_READ, stderrCollector } from './output.ts'
+import {
+  type ConverterRegistry,
+  type ConverterRun,
+  cancelledError,
+  inTempFolder,
+  runConverter,
+} from './processes.ts'
+
+export { STDERR_READ, stderrCollector } from './output.ts'
+
+export const DWG_OUT_VERSIONS: readonly string[] = ['r2000', 'r14']
+
+/** The exit code of our own dwg2dxf for a drawing that needs more memory than WebAssembly has. */
+const OUT_OF_MEMORY = 12
+const MINUTE = 60_000
+
+export interface LibreConversion {
+  dxfBytes: Uint8Array
+  errorCount: number
+  log: string
+  warnings?: string[]
+}
+
+export interface LibreAvailability {
+  available: boolean
+  version: string | null
+  reason?: string
+  /** Whether dxf2dwg is there as well. */
+  canWrite: boolean
+}
+
+export interface DwgBridge {
+  available(): Promise<LibreAvailability>
+  toDxf(dwg: Uint8Array, options?: { signal?: AbortSignal | null }): Promise<LibreConversion>
+  fromDxf(dxf: Uint8Array, version: string): Promise<{ dwgBytes: Uint8Array }>
+  /** The file of the dwg2dxf that runs now; null when there is none. */
+  reader(): Promise<string | null>
+}
+
+export interface DwgBridgeOptions {
+  /** Where LibreDWG's programs are looked for, in this order. */
+  folders: readonly string[]
+  /** Our own dwg2dxf, a script for Node.js. */
+  script: string
+  tmpRoot: string
+  registry: ConverterRegistry
+  platform?: NodeJS.Platform
+  timeoutMs?: number
+}
+
+interface Program {
+  file: string
+  /** What stands before the program's own arguments. */
+  args: string[]
+  /** The file that tells one version of the program from another. */
+  path: string
+}
+
+/** The drawing is larger than the WebAssembly converter can take, which another converter may well do. */
+export class TooLargeError extends Error {
+  constructor() {
+    super(
+      'the drawing needs more memory than the built-in converter can use; the ODA File Converter or LibreDWG’s own program dwg2dxf can open it',
+    )
+  }
+}
+
+/** Folders of the command search path; a relative one would depend on where the program was started. */
+export function searchFolders(environment = process.env): string[] {
+  return (environment.PATH ?? '').split(delimiter).filter(isAbsolute)
+}
+
+export function converterPath(folder: string, platform: NodeJS.Platform, name: string): string {
+  return join(folder, platform === 'win32' ? `${name}.exe` : name)
+}
+
+export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
+  const { folders, script, tmpRoot, registry, platform = process.platform } = options
+  const versions = new Map<string, Promise<string | null>>()
+
+  async function find(name: 'dwg2dxf' | 'dxf2dwg'): Promise<Program | null> {
+    for (const folder of folders) {
+      const path = converterPath(folder, platform, name)
+      if (await isProgram(path)) return { file: path, args: [], path }
+    }
+    if (name !== 'dwg2dxf' || !(await isFile(script))) return null
+    return { file: process.execPath, args: [script], path: script }
+  }
+
+  /** Asks the program, once for each state of its file. */
+  async function versionOf(program: Program): Promise<string | null> {
+    const { size, mtimeMs } = await stat(program.path)
+    const key = `${program.path} ${size} ${mtimeMs}`
+    const known = versions.get(key)
+    if (known) return known
+    const asked = askVersion(program)
+    versions.set(key, asked)
+    return asked
+  }
+
+  async function askVersion({ file, args }: Program): Promise<string | null> {
+    const output = stderrCollector(1000)
+    const run = await runConverter(file, [...args, '--version'], {
+      registry,
+      timeout: 15_000,
+      stdout: true,
+      onOutput: output.push,
+    })
+    if (run.error || run.code !== 0) return null
+    return /\d+(\.\d+)+/.exec(output.finish().log)?.[0] ?? 'unknown'
+  }
+
+  /** Runs a program on one file in a folder of its own. */
+  async function convert(
+    program: Program,
+    names: { input: string; output: string; args: string[] },
+    bytes: Uint8Array,
+    signal?: AbortSignal | null,
+  ) {
+    if (bytes.length > MAX_FILE_BYTES) throw new RangeError('the file is larger than 1536 MB')
+    return inTempFolder({ registry, tmpRoot, prefix: 'kelvane-dwg-' }, async (folder) => {
+      const output = join(folder, names.output)
+      await writeFile(join(folder, names.input), bytes)
+      const messages = stderrCollector(STDERR_READ)
+      const errors = createErrorCounter()
+      const timeout = options.timeoutMs ?? timeoutFor(bytes.length)
+      const args = [...program.args, ...names.args, '-y', '-o', output, join(folder, names.input)]
+      const run = await runConverter(program.file, args, {
+        registry,
+        cwd: folder,
+        timeout,
+        signal,
+        platform,
+        onOutput(chunk) {
+          messages.push(chunk)
+          errors.push(chunk)
+        },
+      })
+      const { log } = messages.finish()
+      const failure = failureOf(run, timeout, log)
+      if (failure) throw failure
+      const written = await stat(output).catch(() => null)
+      if (!written?.size) throw new Error(withFirstLine('it wrote no drawing', log))
+      if (written.size > MAX_FILE_BYTES)
+        throw new RangeError('the converted drawing is larger than 1536 MB')
+      return { bytes: await readFile(output), errorCount: errors.count(), log }
+    })
+  }
+
+  return {
+    async available() {
+      const [reader, writer] = await Promise.all([find('dwg2dxf'), find('dxf2dwg')])
+      const canWrite = writer !== null
+      const version = reader && (await versionOf(reader))
+      if (version) return { available: true, version, canWrite }
+      const reason = reader
+        ? `LibreDWG’s program ${reader.path} can’t be run`
+        : 'LibreDWG’s program dwg2dxf was not found'
+      return { available: false, version: null, reason, canWrite }
+    },
+
+    reader: async () => (await find('dwg2dxf'))?.path ?? null,
+
+    async toDxf(dwg, { signal } = {}) {
+      const program = await find('dwg2dxf')
+      if (!program) throw new Error('LibreDWG’s program dwg2dxf was not found')
+      const names = { input: 'drawing.dwg', output: 'drawing.dxf', args: [] }
+      const { bytes, errorCount, log } = await convert(program, names, dwg, signal)
+      if (!endsWithEof(bytes))
+        throw new Error(withFirstLine('it wrote only part of the drawing', log))
+      return { dxfBytes: bytes, errorCount, log }
+    },
+
+    async fromDxf(dxf, version) {
+      if (!DWG_OUT_VERSIONS.includes(version))
+        throw new RangeError(`unsupported DWG output version ${JSON.stringify(version)}`)
+      const program = await find('dxf2dwg')
+      if (!program)
+        throw new Error(
+          'Saving this DWG version needs LibreDWG’s program dxf2dwg, which is not installed. Install LibreDWG, or save the drawing as DXF.',
+        )
+      const names = { input: 'drawing.dxf', output: 'drawing.dwg', args: ['--as', version] }
+      try {
+        return { dwgBytes: (await convert(program, names, dxf)).bytes }
+      } catch (error) {
+        throw new Error(`LibreDWG could not write this DWG: ${(error as Error).message}.`)
+      }
+    },
+  }
+}
+
+function failureOf(run: ConverterRun, timeout: number, log: string): Error | null {
+  if (run.cancelled) return cancelledError()
+  if (run.error)
+    return new Error(`the program did not start (${run.error.code ?? run.error.message})`)
+  if (run.timedOut) return new Error(`timed out after ${Math.round(timeout / 1000)} s`)
+  if (run.code === OUT_OF_MEMORY) return new TooLargeError()
+  if (run.signal) return new Error(`terminated by ${run.signal}`)
+  return run.code === 0 ? null : new Error(withFirstLine(`exit code ${run.code}`, log))
+}
+
+/** Only the first line of a message reaches the user, and the converter's own first words say most. */
+function withFirstLine(text: string, log: string): string {
+  const first = log.split(/\r?\n/).find((line) => line.trim())
+  return first ? `${text}: ${first.trim().slice(0, 200)}` : text
+}
+
+/** A large drawing takes about half a second a megabyte here; a slow machine gets far more. */
+function timeoutFor(bytes: number): number {
+  return Math.min(60 * MINUTE, 5 * MINUTE + Math.ceil(bytes / 2 ** 20) * 15_000)
+}
+
+/** Counts the lines that report an error, however many more there are than the log keeps. */
+function createErrorCounter() {
+  let count = 0
+  let rest = ''
+  return {
+    push(chunk: Uint8Array) {
+      const lines = (rest + Buffer.from(chunk).toString('latin1')).split('\n')
+      rest = (lines.pop() ?? '').slice(0, 1000)
+      for (const line of lines) if (line.startsWith('ERROR')) count++
+    },
+    count: () => count + (rest.startsWith('ERROR') ? 1 : 0),
+  }
+}
+
+const isFile = (path: string) =>
+  stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+
+async function isProgram(path: string): Promise<boolean> {
+  return (
+    (await isFile(path)) &&
+    access(path, constants.X_OK).then(
+      () => true,
+      () => false,
+    )
+  )
+}

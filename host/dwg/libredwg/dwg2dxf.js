@@ -1,0 +1,113 @@
+// SPDX-License-Identifier: GPL-3.0-or-later
+//
+// dwg2dxf: turns a DWG into a DXF with LibreDWG, compiled to WebAssembly. LibreDWG is free software
+// under the GPL, and so is this small program around it. Quillmere runs it as it runs LibreDWG's own
+// dwg2dxf: as a separate process, with a file to read and a file to write.
+//
+//   dwg2dxf [-y] -o DXFFILE DWGFILE
+//   dwg2dxf --version
+import { closeSync, existsSync, openSync, readFileSync, writeSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { parseArgs } from 'node:util'
+import { setFlagsFromString } from 'node:v8'
+
+/** The exit code for a drawing that needs more memory than WebAssembly has. */
+const OUT_OF_MEMORY = 12
+/** Every error from here on means that the drawing was not read whole. */
+const CRITICAL = 128
+/** LibreDWG asks for memory in large steps, so the last refused one may come well below the limit. */
+const NEARLY_ALL_MEMORY = 2.5 * 2 ** 30
+const PIECE = 2 ** 20
+
+const wasmFolder = new URL('../wasm/', import.meta.resolve('@mlightcad/libredwg-web'))
+
+function version() {
+  const program = readFileSync(new URL('libredwg-web.wasm', wasmFolder))
+  const at = program.indexOf('LibreDWG 0.')
+  return /\d+\.\d+(\.\d+)?/.exec(program.toString('latin1', at, at + 40))?.[0] ?? 'unknown'
+}
+
+/**
+ * A file of the module's own file system that goes straight to the disk, because a DXF kept in memory
+ * would double what a large drawing takes.
+ *
+ * @param {any} files
+ * @param {string} name
+ * @param {number} target
+ */
+function writeThrough(files, name, target) {
+  const piece = Buffer.alloc(PIECE)
+  let filled = 0
+  const flush = () => {
+    for (let at = 0; at < filled; ) at += writeSync(target, piece, at, filled - at)
+    filled = 0
+  }
+  const device = files.makedev(64, 0)
+  files.registerDevice(device, {
+    open() {},
+    close() {},
+    /**
+     * @param {unknown} _stream
+     * @param {Uint8Array} memory
+     * @param {number} start
+     * @param {number} length
+     */
+    write(_stream, memory, start, length) {
+      for (let done = 0; done < length; ) {
+        if (filled === PIECE) flush()
+        const step = Math.min(length - done, PIECE - filled)
+        piece.set(memory.subarray(start + done, start + done + step), filled)
+        filled += step
+        done += step
+      }
+      return length
+    },
+  })
+  files.mkdev(name, 0o666, device)
+  return flush
+}
+
+/**
+ * @param {string} input
+ * @param {string} output
+ */
+async function convert(input, output) {
+  const dwg = readFileSync(input)
+  // The optimising compiler would work on the module's largest function for ten seconds and more, and
+  // the process could not end before that.
+  setFlagsFromString('--liftoff-only')
+  const { default: createModule } = await import(new URL('libredwg-web.js', wasmFolder).href)
+  const module = await createModule()
+  module.FS.writeFile('/drawing.dwg', dwg, { canOwn: true })
+  const target = openSync(output, 'w')
+  try {
+    const flush = writeThrough(module.FS, '/drawing.dxf', target)
+    const error = module.dwg_write_dxf('/drawing.dwg', '/drawing.dxf')
+    flush()
+    if (!error) return 0
+    console.error(`ERROR 0x${error.toString(16)}`)
+    if (error < CRITICAL) return 0
+  } catch (error) {
+    console.error(`ERROR: ${error instanceof Error ? error.message : error}`)
+  } finally {
+    closeSync(target)
+  }
+  return module.HEAPU8.length > NEARLY_ALL_MEMORY ? OUT_OF_MEMORY : 1
+}
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    version: { type: 'boolean' },
+    overwrite: { type: 'boolean', short: 'y' },
+    file: { type: 'string', short: 'o' },
+  },
+})
+if (values.version) console.log(`dwg2dxf ${version()}`)
+else if (!values.file || positionals.length !== 1) {
+  console.error(`Usage: ${fileURLToPath(import.meta.url)} [-y] -o DXFFILE DWGFILE`)
+  process.exitCode = 2
+} else if (!values.overwrite && existsSync(values.file)) {
+  console.error(`ERROR: ${values.file} exists; -y overwrites it`)
+  process.exitCode = 1
+} else process.exitCode = await convert(positionals[0], values.file)

@@ -1,0 +1,247 @@
+/**
+ * Runs converter programs: one process a call, with a time limit and a way to cancel. A program is
+ * always ended together with those it started, because a converter may be a mere launcher. What runs
+ * and the folders it works in are kept in a registry, so that nothing of them outlives the host.
+ */
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { join, win32 } from 'node:path'
+
+/** From the polite request to stop until the program is killed. */
+export const KILL_GRACE_MS = 5_000
+/** From the kill until the program is given up as stuck. */
+export const CLOSE_WAIT_MS = 5_000
+/** No conversion takes this long, so a folder of this age belongs to none that still runs. */
+export const SWEEP_MIN_AGE_MS = 7_200_000
+
+export type TempPrefix = 'kelvane-dwg-' | 'kelvane-oda-'
+export const CONVERTER_TEMP = /^kelvane-(dwg|oda)-[A-Za-z0-9]{6}$/
+
+/** How a run ended; being stopped or not even starting are answers, not failures. */
+export interface ConverterRun {
+  code: number | null
+  signal: string | null
+  timedOut: boolean
+  cancelled: boolean
+  /** The program did not end when it was killed; it stays in the registry. */
+  stuck: boolean
+  /** Why the program did not start. */
+  error?: NodeJS.ErrnoException
+}
+
+export interface RunOptions {
+  registry: ConverterRegistry
+  timeout: number
+  cwd?: string
+  signal?: AbortSignal | null
+  platform?: NodeJS.Platform
+  graceMs?: number
+  closeWaitMs?: number
+  /** Standard output is read as well, not only the error output. */
+  stdout?: boolean
+  onOutput?(chunk: Uint8Array): void
+}
+
+export type ConverterRegistry = ReturnType<typeof createConverterRegistry>
+
+export function createConverterRegistry(platform: NodeJS.Platform = process.platform) {
+  const children = new Set<ChildProcess>()
+  const folders = new Set<string>()
+  return {
+    children: children as ReadonlySet<ChildProcess>,
+    folders: folders as ReadonlySet<string>,
+
+    /** The function given back removes the child again. */
+    addChild(child: ChildProcess): () => void {
+      children.add(child)
+      return () => children.delete(child)
+    },
+    addDir: (path: string): void => void folders.add(path),
+    removeDir: (path: string): void => void folders.delete(path),
+
+    /** Waits for nothing but the system, because the host is about to end. */
+    killAll(): void {
+      for (const child of children) killTree(child, platform)
+      children.clear()
+      for (const folder of folders) {
+        try {
+          rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+        } catch {
+          // Still held; a later start sweeps it.
+        }
+      }
+      folders.clear()
+    },
+  }
+}
+
+export function cancelledError(): Error {
+  return Object.assign(new Error('The DWG conversion was cancelled.'), { code: 'CANCELLED' })
+}
+
+/** The arguments reach the program exactly as given; no shell ever sees them. */
+export function runConverter(
+  file: string,
+  args: readonly string[],
+  options: RunOptions,
+): Promise<ConverterRun> {
+  const { registry, timeout, cwd, signal, stdout = false, onOutput } = options
+  const { platform = process.platform, graceMs = KILL_GRACE_MS } = options
+  const { closeWaitMs = CLOSE_WAIT_MS } = options
+  const run: ConverterRun = {
+    code: null,
+    signal: null,
+    timedOut: false,
+    cancelled: false,
+    stuck: false,
+  }
+  if (signal?.aborted) return Promise.resolve({ ...run, cancelled: true })
+
+  return new Promise((resolve) => {
+    const child = spawn(file, args, {
+      cwd,
+      windowsHide: true,
+      // A group of its own, so that the programs it starts can be ended with it.
+      detached: platform !== 'win32',
+      stdio: ['ignore', stdout ? 'pipe' : 'ignore', 'pipe'],
+    })
+    const forget = registry.addChild(child)
+    // Read even when nobody listens: a full pipe would stop the program.
+    for (const output of [child.stdout, child.stderr])
+      output?.on('data', (chunk: Uint8Array) => onOutput?.(chunk))
+
+    let killTimer: NodeJS.Timeout | undefined
+    let closeTimer: NodeJS.Timeout | undefined
+    const kill = () => {
+      if (closeTimer) return
+      killTreeSoon(child, platform)
+      closeTimer = setTimeout(() => finish({ stuck: true }), closeWaitMs)
+    }
+    const timeLimit = setTimeout(() => {
+      if (run.cancelled) return
+      run.timedOut = true
+      // Windows knows no polite stop, and reaches the tree only while its top still runs.
+      if (platform === 'win32') return kill()
+      signalGroup(child, 'SIGTERM')
+      killTimer = setTimeout(kill, graceMs)
+    }, timeout)
+    const cancel = () => {
+      if (run.timedOut) return
+      run.cancelled = true
+      kill()
+    }
+    signal?.addEventListener('abort', cancel)
+
+    let finished = false
+    function finish(end: Partial<ConverterRun>): void {
+      if (finished) return
+      finished = true
+      for (const timer of [timeLimit, killTimer, closeTimer]) clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
+      if (end.stuck) {
+        // Its pipes must not keep the host from ending.
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+        child.unref()
+      } else forget()
+      resolve({ ...run, ...end })
+    }
+    child.on('close', (code, ended) => finish({ code, signal: ended }))
+    child.on('error', (error) => {
+      if (child.pid === undefined) finish({ error })
+    })
+  })
+}
+
+/** Kills a converter and what it started, and waits until the system has done so. */
+export function killTree(child: ChildProcess, platform = process.platform): void {
+  if (platform !== 'win32') signalGroup(child, 'SIGKILL')
+  else if (!hasEnded(child)) {
+    if (child.pid !== undefined)
+      spawnSync(taskkillPath(), taskkillArgs(child.pid), {
+        stdio: 'ignore',
+        windowsHide: true,
+        timeout: 5_000,
+      })
+    child.kill('SIGKILL')
+  }
+}
+
+/** The same without waiting. */
+export function killTreeSoon(child: ChildProcess, platform = process.platform): void {
+  if (platform !== 'win32') signalGroup(child, 'SIGKILL')
+  else if (!hasEnded(child) && child.pid !== undefined) {
+    const killItself = () => void child.kill('SIGKILL')
+    const options = { stdio: 'ignore', windowsHide: true } as const
+    const taskkill = spawn(taskkillPath(), taskkillArgs(child.pid), options)
+    taskkill.on('error', killItself)
+    taskkill.on('close', killItself)
+  }
+}
+
+/**
+ * Reaches what the program started even when itself has ended. A group without members is gone, and
+ * its number isn't given out again while it has some.
+ */
+function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
+  if (child.pid === undefined) return
+  try {
+    process.kill(-child.pid, signal)
+  } catch {
+    child.kill(signal)
+  }
+}
+
+const hasEnded = ({ exitCode, signalCode }: ChildProcess) =>
+  exitCode !== null || signalCode !== null
+
+/** Always by its full path: a bare name would be looked for in the current folder first. */
+export function taskkillPath(): string {
+  return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'taskkill.exe')
+}
+
+const taskkillArgs = (pid: number) => ['/pid', String(pid), '/T', '/F']
+
+/** Gives `work` a new folder that only this user can read, and removes it whatever happens. */
+export async function inTempFolder<Result>(
+  {
+    registry,
+    tmpRoot,
+    prefix,
+  }: { registry: ConverterRegistry; tmpRoot: string; prefix: TempPrefix },
+  work: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  const folder = await mkdtemp(join(tmpRoot, prefix))
+  registry.addDir(folder)
+  try {
+    return await work(folder)
+  } finally {
+    // A converter on Windows may hold its files a moment longer. What can't be removed is swept later.
+    const patience = { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }
+    await rm(folder, patience).catch(() => {})
+    registry.removeDir(folder)
+  }
+}
+
+/** Removes the folders that a host left behind which was killed. Gives their names. */
+export async function sweepConverterTemp(
+  root: string,
+  { minAgeMs = SWEEP_MIN_AGE_MS, now = Date.now() } = {},
+): Promise<string[]> {
+  const removed: string[] = []
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => [])
+  for (const entry of entries) {
+    if (!entry.isDirectory() || !CONVERTER_TEMP.test(entry.name)) continue
+    const path = join(root, entry.name)
+    try {
+      const found = await lstat(path)
+      if (!found.isDirectory() || now - found.mtimeMs < minAgeMs) continue
+      await rm(path, { recursive: true, force: true })
+      removed.push(entry.name)
+    } catch {
+      // In use or not ours.
+    }
+  }
+  return removed
+}
