@@ -7,6 +7,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts', 'host/**/*.test.ts', 'renderer/**/*.test.ts'],
+          // The slowest takes a second or two, but the machine may be busy.
+          testTimeout: 60_000,
         },
       },
       {

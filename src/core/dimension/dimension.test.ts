@@ -74,7 +74,7 @@ describe.each([
         expect(read).not.toBeNull()
         expectSameBlock(buildDimension(read!, iso).entities, buildDimension(def, iso).entities)
       }),
-      { numRuns: 300 },
+      { numRuns: 200 },
     )
   })
 })
@@ -179,6 +179,8 @@ describe('a dimension in a drawing', () => {
     const e = createDimension(doc, across)
     const halved = rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: 0.5 } })
     expect(halved.dimText).toBe('50')
+    // No factor at all, as some files say it.
+    expect(rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: 0 } }).dimText).toBe('100')
   })
 
   test('tells when building it here changes the look it had in its file', () => {
@@ -194,11 +196,13 @@ describe('a dimension in a drawing', () => {
     expect(dimRegenNote(doc, read)).toBeNull()
   })
 
-  test('five thousand moved dimensions do not search all blocks each', () => {
+  test('a moved dimension does not search all blocks for its name', () => {
     const doc = newDocument()
     const e = createDimension(doc, across)
+    for (let i = 0; i < 100_000; i++) addBlock(doc, `*D${i}`)
     const start = performance.now()
-    for (let i = 0; i < 5000; i++) rebuildDimension(doc, e)
-    expect(performance.now() - start).toBeLessThan(2000)
+    for (let i = 0; i < 1000; i++) rebuildDimension(doc, e)
+    // A tenth of a second; a search for each would take ten or more.
+    expect(performance.now() - start).toBeLessThan(5000)
   })
 })

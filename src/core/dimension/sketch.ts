@@ -98,7 +98,7 @@ export class Sketch {
 
   /** A piece of the dimension line or of a leader. */
   line(a: Point, b: Point): void {
-    if (Math.hypot(b.x - a.x, b.y - a.y) > 1e-12) {
+    if (Math.hypot(b.x - a.x, b.y - a.y) > Math.max(1e-12, roundOff(a))) {
       this.entities.push(makeLine(a, b, this.lineProps))
     }
   }

@@ -29,7 +29,7 @@ export function measuredLength(
   sign = '',
 ): { measurement: number; text: string } {
   const { style } = sketch
-  const measurement = length * numberOf(style, 'DIMLFAC', 1)
+  const measurement = length * (numberOf(style, 'DIMLFAC', 1) || 1)
   const text = composeText(sign + formatLinear(measurement, style), style, def.text)
   return { measurement, text }
 }
@@ -51,7 +51,8 @@ function dimensionLine(
   const back = { x: -t.x, y: -t.y }
   const textWidth = sketch.textWidth(text)
   const needed = 2 * arrowSize + (textAside ? 0 : textWidth + 2 * textGap)
-  const fits = length >= needed
+  // A dimension exactly as long as that must look the same whenever it is built again.
+  const fits = length >= needed - roundingAt(d1)
 
   const justified = numberOf(sketch.style, 'DIMJUST', 0)
   const fromEnd = 2 * arrowSize + textWidth / 2
@@ -86,13 +87,15 @@ export function drawLinear(sketch: Sketch, def: Definition<'linear' | 'aligned'>
   const { measurement, text } = measuredLength(sketch, Math.abs(dot(minus(p2, p1), u)), def)
   const onLine = (p: Point) => along(at, u, dot(minus(p, at), u))
   const [d1, d2] = [onLine(p1), onLine(p2)]
+  const n = leftOf(u)
   for (const [p, d] of [
     [p1, d1],
     [p2, d2],
   ]) {
-    if (dist(p, d) < roundingAt(p)) continue
-    const w = towards(p, d)
-    sketch.extensionLine(along(p, w, sketch.originGap), along(d, w, sketch.beyond))
+    const height = dot(minus(at, p), n)
+    if (Math.abs(height) < roundingAt(p)) continue
+    const sign = Math.sign(height)
+    sketch.extensionLine(along(p, n, sign * sketch.originGap), along(d, n, sign * sketch.beyond))
   }
   return { measurement, text, placement: dimensionLine(sketch, d1, d2, text), P10: d2 }
 }

@@ -27,6 +27,7 @@ describe.each([
     ['a square', square(0, 0, 10), 100, 40],
     ['the same clockwise', square(0, 0, 10).reverse(), 100, 40],
     ['a small square', square(0, 0, 0.3), 0.09, 1.2],
+    ['with an all but straight arc', square(0, 0, 10, 1e-200), 100, 40],
     ['with a half disc', square(0, 0, 10, 1), 100 + 12.5 * Math.PI, 30 + 5 * Math.PI],
     ['with a bite', square(0, 0, 10, -1), 100 - 12.5 * Math.PI, 30 + 5 * Math.PI],
     [

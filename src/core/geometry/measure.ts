@@ -69,13 +69,11 @@ type BulgeVertex = Point & { bulge?: number }
 
 /** The area between a chord and the arc that a bulge makes of it, positive for a counter-clockwise arc. */
 export function bulgeArea(chord: number, bulge: number): number {
-  if (!bulge || !chord) return 0
-  const angle = 4 * Math.atan(Math.abs(bulge))
-  const radius = chord / (2 * Math.sin(angle / 2))
-  // The difference of two nearly equal numbers loses its digits on flat arcs.
-  const difference =
-    angle < 1e-3 ? (angle ** 3 / 6) * (1 - angle ** 2 / 20) : angle - Math.sin(angle)
-  return (Math.sign(bulge) * radius * radius * difference) / 2
+  const sweep = 4 * Math.atan(bulge)
+  // On flat arcs the radius grows without bound and the difference below loses its digits.
+  if (Math.abs(sweep) < 1e-3) return ((chord * chord * sweep) / 12) * (1 + (sweep * sweep) / 30)
+  const radius = chord / (2 * Math.sin(sweep / 2))
+  return (radius * radius * (sweep - Math.sin(sweep))) / 2
 }
 
 /** The signed area of a closed loop, positive counter-clockwise; good far from the origin too. */
@@ -95,7 +93,7 @@ export function signedLoopArea(vertices: readonly BulgeVertex[]): number {
 export function segmentLength(p: BulgeVertex, q: Point): number {
   const chord = dist(p, q)
   const angle = 4 * Math.atan(Math.abs(p.bulge ?? 0))
-  return angle ? (chord * angle) / (2 * Math.sin(angle / 2)) : chord
+  return angle > 1e-9 ? (chord * angle) / (2 * Math.sin(angle / 2)) : chord
 }
 
 export function loopMeasure(vertices: readonly BulgeVertex[]): Measure {

@@ -108,7 +108,7 @@ describe.each([point(0, 0), point(500000, 5400000)])('shapes at ($x, $y)', (orig
           }
           expectSameOutline(tessellate(transformEntity(moved, invert(m))), tessellate(shape))
         }),
-        { numRuns: +(process.env.RUNS ?? 60) },
+        { numRuns: 60 },
       )
     },
   )

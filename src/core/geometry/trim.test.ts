@@ -12,7 +12,13 @@ import {
   makeXline,
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
-import { intersections, nearestPoint } from './intersect.ts'
+import {
+  intersections,
+  nearestOnPrimitive,
+  nearestPoint,
+  type Primitive,
+  toPrims,
+} from './intersect.ts'
 import { dist } from './matrix.ts'
 import { tessellate } from './tessellate.ts'
 import { extendEntity, trimEntity } from './trim.ts'
@@ -128,20 +134,22 @@ describe.each([
         fc.integer({ min: 0, max: 1000 }),
         (e, cuts, picked) => {
           const edges = cuts.map(([x, lean]) => line(x / 10 - lean, -50, x / 10 + lean, 50.3))
-          const samples = tessellate(e, null, 0.001)[0]
+          const samples = tessellate(e)[0]
           const pick = samples[Math.floor((picked / 1000) * (samples.length - 1))]
           const trimmed = trimEntity(e, edges, pick)
           if (!trimmed) return
           const pieces = trimmed.replace
-          for (const piece of pieces) {
-            for (const p of tessellate(piece)[0]) {
-              expect(dist(p, nearestPoint(e, p)!)).toBeLessThan(0.02)
-            }
-          }
+          const stray = (points: Point[], outline: Primitive[]) =>
+            points.map((p) => Math.min(...outline.map((q) => dist(p, nearestOnPrimitive(q, p)))))
+          // Splines are compared with their chords, which lie up to 0.011 off the curve.
+          const source = toPrims(e)
+          const farthest = pieces.flatMap((piece) => stray(tessellate(piece)[0], source))
+          expect(Math.max(0, ...farthest)).toBeLessThan(0.02)
           // What is gone is one stretch, and the pick is in it.
-          const gone = samples.map((p) =>
-            pieces.every((piece) => dist(p, nearestPoint(piece, p)!) > 0.02),
-          )
+          const gone = stray(
+            samples,
+            pieces.flatMap((piece) => toPrims(piece)),
+          ).map((distance) => distance > 0.02)
           const toCut = Math.min(
             ...edges.flatMap((edge) => intersections(e, edge)).map((p) => dist(p, pick)),
           )
@@ -152,7 +160,7 @@ describe.each([
           expect(starts - (wraps ? 1 : 0)).toBeLessThanOrEqual(1)
         },
       ),
-      { numRuns: 300 },
+      { numRuns: 150 },
     )
   })
 

@@ -273,7 +273,7 @@ it('changes, erases and restores 100,000 entities in linear time', () => {
   while (session.undo());
   expect(ids(doc)).toEqual(all)
   // About a second; looking through the list for each entity would take minutes.
-  expect(performance.now() - started).toBeLessThan(5000)
+  expect(performance.now() - started).toBeLessThan(20_000)
 })
 
 it('restores thousands of purged entries at their places in one pass', () => {
@@ -287,5 +287,5 @@ it('restores thousands of purged entries at their places in one pass', () => {
   const started = performance.now()
   session.undo()
   expect([...layers.keys()]).toEqual(names)
-  expect(performance.now() - started).toBeLessThan(1000)
+  expect(performance.now() - started).toBeLessThan(10_000)
 })

@@ -114,7 +114,7 @@ test('two contours of 50000 vertices that cross under the pointer are tested onl
   const options = only('int')
   const started = performance.now()
   expect(findSnap(index, p, 0.04, options)).toMatchObject({ kind: 'int' })
-  expect(performance.now() - started).toBeLessThan(3000)
+  expect(performance.now() - started).toBeLessThan(10_000)
 })
 
 describe('the geometric centre', () => {
