@@ -1,17 +1,8 @@
 import { expect, test } from 'vitest'
 import { addEntity, newDocument } from '../../src/core/model/document.ts'
 import { makeLine } from '../../src/core/model/entities.ts'
-import { drain } from '../../src/core/model/steps.ts'
 import type { WriteReport } from '../../src/core/model/types.ts'
-import { encodeSteps, saveDwg, savedToast } from './writing.ts'
-
-test('a text is encoded in pieces without cutting a character in two', () => {
-  const text = 'ab😀cd😀'
-  for (let piece = 1; piece <= text.length + 1; piece++) {
-    expect(new TextDecoder().decode(drain(encodeSteps(text, piece)))).toBe(text)
-  }
-  expect([...encodeSteps(text, 3)]).toHaveLength(2)
-})
+import { saveDwg, savedToast } from './writing.ts'
 
 /** A host that hands back as DWG what it was given as DXF, and remembers what was written. */
 function host(change: () => void = () => {}) {

@@ -6,9 +6,13 @@ import type { Api, SaveResult } from '../../src/api/contract.ts'
 import { isOdaDwgVersion } from '../../src/core/dwg/saveRules.ts'
 import { compareDocuments } from '../../src/core/dxf/readBack.ts'
 import { unkeptObjects } from '../../src/core/dxf/write/output.ts'
-import { type WriteOptions, writeDxf, writeDxfAsync } from '../../src/core/dxf/write/writeDxf.ts'
+import {
+  type DxfPieces,
+  type WriteOptions,
+  writeDxfPieces,
+  writeDxfPiecesAsync,
+} from '../../src/core/dxf/write/writeDxf.ts'
 import { mmPerUnit } from '../../src/core/model/document.ts'
-import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type { Document, WriteReport } from '../../src/core/model/types.ts'
 import { converterOf, type DwgConverter } from './conversion.ts'
 import { baseName, savePathIn } from './fileNames.ts'
@@ -46,33 +50,18 @@ export interface SavedDwg extends SavedFile {
   version: string
 }
 
-/** The bytes of a long text. Pieces keep each step short; none ends inside a surrogate pair. */
-export function* encodeSteps(text: string, piece = 2 ** 22): Steps<Uint8Array<ArrayBuffer>> {
-  const encoder = new TextEncoder()
-  const pieces: Uint8Array<ArrayBuffer>[] = []
-  let size = 0
-  for (let start = 0; start < text.length; ) {
-    let end = Math.min(start + piece, text.length)
-    const last = text.charCodeAt(end - 1)
-    if (last >= 0xd800 && last <= 0xdbff && end < text.length) end++
-    const bytes = encoder.encode(text.slice(start, end))
-    pieces.push(bytes)
-    size += bytes.length
-    start = end
-    yield
-  }
-  if (pieces.length === 1) return pieces[0]
-  const whole = new Uint8Array(size)
+function joined(pieces: DxfPieces): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(pieces.reduce((size, { length }) => size + length, 0))
   let at = 0
-  for (const bytes of pieces) {
-    whole.set(bytes, at)
-    at += bytes.length
+  for (const piece of pieces) {
+    whole.set(piece, at)
+    at += piece.length
   }
   return whole
 }
 
 export function dxfBytesOf(doc: Document, options: WriteOptions = {}): Uint8Array<ArrayBuffer> {
-  return drain(encodeSteps(writeDxf(doc, options)))
+  return joined(writeDxfPieces(doc, options))
 }
 
 /** The same bytes, written in slices: what was written is only good if the drawing did not change meanwhile. */
@@ -81,12 +70,7 @@ export async function dxfBytesAsync(
   options: WriteOptions = {},
   { signal = null, sliceMs = 30 }: { signal?: AbortSignal | null; sliceMs?: number } = {},
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const text = await writeDxfAsync(doc, options, { signal, sliceMs })
-  return runSliced(encodeSteps(text), {
-    budgetMs: sliceMs,
-    signal,
-    cancelMessage: 'Writing the DXF was cancelled.',
-  })
+  return joined(await writeDxfPiecesAsync(doc, options, { signal, sliceMs }))
 }
 
 /** What each kind of save asks of the writer. */

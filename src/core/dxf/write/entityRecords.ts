@@ -291,9 +291,10 @@ function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: str
 
 function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: string): void {
   if (writing.mleadersAsGeometry) {
-    const { layer, color, linetype, lineweight } = mleader
+    const { layer, color, linetype, lineweight, alpha, invisible } = mleader
+    const look = { layer, color, linetype, lineweight, alpha, invisible }
     for (const part of mleaderParts(mleader)) {
-      writeEntity(writing, o, { ...part, layer, color, linetype, lineweight }, owner)
+      writeEntity(writing, o, { ...part, ...look }, owner)
     }
     writing.note(NOTES.mleaders)
     return

@@ -39,8 +39,12 @@ export class Out {
     this.tally = tally
   }
 
-  /** Writes a group. Text is encoded, which leaves plain ASCII as it is. */
+  /**
+   * Writes a group. Text is encoded, which leaves plain ASCII as it is. Groups kept from a damaged file can
+   * have codes below 0, which no file may hold.
+   */
   p(code: number, value: number | string): void {
+    if (code < 0) return
     this.room(8)
     this.digits(code)
     this.endLine()

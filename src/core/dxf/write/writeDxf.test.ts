@@ -325,6 +325,34 @@ test('a save for a converter has plain geometry, and says so', () => {
   expect(writeDxf(doc, { mleadersAsGeometry: true })).not.toContain('MLEADERSTYLE')
 })
 
+test('a hidden multileader stays hidden as plain geometry', () => {
+  const doc = newDocument()
+  addEntity(doc, { ...makeMLeader(at(0, 0), at(10, 5), 'A'), invisible: true })
+  const { entities } = parseDxf(writeDxf(doc, { mleadersAsGeometry: true }))
+  expect(entities.map(({ invisible }) => invisible)).toEqual([true, true, true])
+})
+
+test('groups kept from a damaged file leave the new one sound', () => {
+  const doc = newDocument()
+  doc.mlineStyles = new Map([
+    [
+      '1FF',
+      mlineStyleFromTags([
+        [2, 'Wall'],
+        [360, 'ABC'],
+        [-5, 'x'],
+        [1001, 'OTHER'],
+      ]),
+    ],
+  ])
+  const text = writeDxf(doc)
+  expect(parseDxf(text).mlineStyles?.get('1FF')?.tags).toEqual([
+    [2, 'Wall'],
+    [1001, 'OTHER'],
+  ])
+  expect(text).toContain('AcDbRegAppTableRecord\r\n2\r\nOTHER\r\n')
+})
+
 test('table blocks get ordinary names, and what is missing is told', () => {
   const doc = newDocument()
   for (const name of ['*U3', '*T1']) addBlock(doc, name)

@@ -146,6 +146,7 @@ export class Writing {
       const isKept = value > 0 && key.length <= MOST_HANDLE_DIGITS && !fixed.has(value)
       if (isKept) this.keptHandles.add(value)
       this.mlineStyles.set(key, { style, handle: isKept ? value : null })
+      for (const [code, text] of style.tags) if (code === 1001) this.applications.add(text.trim())
     }
   }
 
