@@ -25,15 +25,22 @@ export interface Sections {
 /** One object or entity: its first pair (code 0) names the type, look-ups search the pairs after it. */
 export class Rec {
   readonly tk: TokenStream
-  readonly a: number
-  readonly b: number
-  readonly type: string
+  a: number
+  b: number
+  type: string
 
   constructor(tk: TokenStream, a: number, b: number) {
     this.tk = tk
     this.a = a
     this.b = b
     this.type = tk.name(a)
+  }
+
+  /** Makes this the record of other pairs, for a long list whose records nobody keeps. */
+  moveTo(a: number, b: number): void {
+    this.a = a
+    this.b = b
+    this.type = this.tk.name(a)
   }
 
   get length(): number {

@@ -77,13 +77,15 @@ export function* entityListSteps(
   const isModel = target === doc.entities
   let start = range.from
   while (start < to && tk.codes[start] !== 0) start++
+  if (start >= to) return
 
+  const rec = new Rec(tk, start, start + 1)
   for (let record = 0; start < to; record++) {
     if (record % RECORDS_PER_TICK === 0) {
       tick?.(start)
       yield
     }
-    const rec = new Rec(tk, start, recordEnd(tk, start, to))
+    rec.moveTo(start, recordEnd(tk, start, to))
     start = rec.b
     const { type } = rec
     // These belong to the POLYLINE or INSERT before them.

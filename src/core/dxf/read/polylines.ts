@@ -52,15 +52,18 @@ function setWidths(vertex: Vertex, start: number, end: number, width: number): v
 export function buildLwpolyline(rec: Rec, o: CommonProperties): PolylineEntity {
   const { tk, a, b } = rec
   const { codes } = tk
-  const vertices: Vertex[] = []
+  let count = 0
+  for (let i = a + 1; i < b; i++) if (codes[i] === 10) count++
+  const vertices = new Array<Vertex>(count)
   let vertex: Vertex | null = null
+  count = 0
   for (let i = a + 1; i < b; i++) {
     const code = codes[i]
     if (code === 10) {
       // The usual order, x then y, makes the vertex complete at once.
-      const hasY = codes[i + 1] === 20 && i + 1 < b
+      const hasY = i + 1 < b && codes[i + 1] === 20
       vertex = tk.vertex(i, hasY ? i + 1 : -1)
-      vertices.push(vertex)
+      vertices[count++] = vertex
       if (hasY) i++
     } else if (vertex === null) continue
     else if (code === 42) vertex.bulge = coordinate(tk.num(i))
@@ -68,8 +71,7 @@ export function buildLwpolyline(rec: Rec, o: CommonProperties): PolylineEntity {
   }
   const width = Math.max(0, rec.num(43))
   if (rec.has(40) || rec.has(41)) readSegmentWidths(rec, vertices, width)
-  // A list that grew by pushing keeps spare room; a copy has none.
-  return polyline(o, vertices.slice(), (rec.int(70) & CLOSED) !== 0, width)
+  return polyline(o, vertices, (rec.int(70) & CLOSED) !== 0, width)
 }
 
 function readSegmentWidths(rec: Rec, vertices: Vertex[], width: number): void {
