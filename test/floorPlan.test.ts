@@ -1,0 +1,126 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { openQuillmere } from './harness/quillmere.ts'
+
+/** The picture of the README is a screenshot of this test. */
+test('a drafter draws a floor plan on four layers, saves it and opens it again', async () => {
+  const quillmere = await openQuillmere()
+  const { page, dialogs, folder, screenshot } = quillmere
+  const hand = new Drafter(() => quillmere)
+  await page.setViewport({ width: 1280, height: 800 })
+
+  const control = async (key: 's' | 'o' | 'w') => {
+    await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+  }
+  const newLayer = async (name: string, colour: string) => {
+    await page.click('#layers [title="New layer"]')
+    await hand.type(name)
+    await page.click(`#layers [data-layer="${name}"] .swatch`)
+    await page.locator(`.pop-up ::-p-text(${colour})`).click()
+  }
+  /** What is drawn, and how many objects of which colour each layer has. */
+  const drawing = async () => ({
+    objects: await hand.objects(),
+    layers: await page.evaluate(() =>
+      [...app.fileDoc.layers.values()].map(({ name, color }) => {
+        const on = app.doc.entities.filter(({ layer }) => layer === name)
+        return `${name} ${color}: ${on.length}`
+      }),
+    ),
+  })
+
+  // In millimetres on paper at 1:50. The outline and its inner face, partitions and windows.
+  await newLayer('Walls', '7 White/Black')
+  await hand.type('rec', '0,0', '240,160', 'ze', 'o', '6')
+  await hand.click([0, 80], [20, 80])
+  await hand.press('Escape')
+  for (const [from, to] of [
+    ['140,6', '143,28'],
+    ['140,46', '143,100'],
+    ['140,118', '143,154'],
+    ['143,80', '160,83'],
+    ['178,80', '234,83'],
+    ['30,154', '100,160'],
+    ['170,154', '210,160'],
+    ['0,50', '6,90'],
+    ['234,20', '240,50'],
+  ]) {
+    await hand.type('rec', from, to)
+  }
+  for (const [from, to] of [
+    ['30,157', '100,157'],
+    ['170,157', '210,157'],
+    ['3,50', '3,90'],
+    ['237,20', '237,50'],
+    ['80,0', '80,6'],
+    ['100,0', '100,6'],
+  ]) {
+    await hand.type('l', from, to, '')
+  }
+  // The entrance is cut out of both faces.
+  await hand.type('tr')
+  await hand.click([90, 0], [90, 6])
+  await hand.press('Escape')
+
+  await newLayer('Doors', '4 Cyan')
+  for (const [hinge, leaf, swing, jamb] of [
+    ['80,6', '80,26', '94.142,20.142', '100,6'],
+    ['140,28', '122,28', '127.272,40.728', '140,46'],
+    ['143,118', '161,118', '155.728,105.272', '143,100'],
+    ['178,80', '178,62', '165.272,67.272', '160,80'],
+  ]) {
+    await hand.type('l', hinge, leaf, '', 'a', leaf, swing, jamb)
+  }
+  await hand.press('Escape')
+
+  await newLayer('Masonry', '8 Grey')
+  await hand.type('h')
+  await hand.click([15, 157], [135, 157], [230, 157], [200, 3], [40, 3])
+  await hand.click([141.5, 15], [141.5, 60], [141.5, 140], [150, 81.5], [200, 81.5])
+  await hand.press('Escape')
+
+  await newLayer('Rooms', '2 Yellow')
+  await hand.type('t')
+  for (const [place, name] of [
+    ['50,78', 'LIVING ROOM'],
+    ['176,120', 'BEDROOM'],
+    ['176,36', 'KITCHEN'],
+  ]) {
+    await hand.type(place)
+    await page.keyboard.type(name)
+    await page.keyboard.press('Tab')
+    await page.keyboard.type('6')
+    await page.locator('#dlg ::-p-text(OK)').click()
+  }
+  await hand.press('Escape')
+
+  const drawn = await drawing()
+  expect(drawn.layers).toEqual([
+    '0 7: 0',
+    'Walls 7: 17',
+    'Doors 4: 8',
+    'Masonry 8: 10',
+    'Rooms 2: 3',
+  ])
+
+  const path = join(folder, 'ground floor.dxf')
+  dialogs.answerNext(path)
+  await control('s')
+  await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+  expect(await readdir(folder)).toEqual(['ground floor.dxf'])
+  await control('w')
+  await expect.poll(() => page.evaluate(() => app.doc.entities.length)).toBe(0)
+  dialogs.answerNext([path])
+  await control('o')
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('ground floor.dxf')
+  expect(await drawing()).toEqual(drawn)
+
+  await hand.click([180, 122])
+  await page.waitForSelector('#toast:not(.shown)')
+  await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)))
+  await screenshot('floor-plan')
+}, 60000)
