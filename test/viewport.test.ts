@@ -98,6 +98,13 @@ test('the wheel zooms about the pointer, and a snap takes the cursor to the exac
   const line = ['0', 'LINE', '8', '0', '10', 500000, '20', 5400000, '11', 500100, '21', 5400050]
   await open(['0', 'SECTION', '2', 'ENTITIES', ...line, '0', 'ENDSEC', '0', 'EOF', ''].join('\n'))
   const end = { x: 500100, y: 5400050 }
+  // The wheel tells its place in whole pixels.
+  await page.evaluate((p) => {
+    const { vp } = app
+    const { left, top } = vp.canvas.getBoundingClientRect()
+    const { x, y } = vp.toScreen(p)
+    vp.panPixels(Math.round(x + left) - x - left, Math.round(y + top) - y - top)
+  }, end)
   const before = await toWindow(end)
   await page.mouse.move(before.x, before.y)
   for (let turn = 0; turn < 5; turn++) await page.mouse.wheel({ deltaY: -100 })
