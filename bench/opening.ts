@@ -15,15 +15,24 @@ import { ScriptedDialogs } from '../host/shell/fakeShell.ts'
 import { findBrowser } from '../host/shell/findBrowser.js'
 import { generateDrawing } from './generateDrawing.ts'
 
+declare global {
+  var watch: {
+    started: number
+    held: [at: number, length: number][]
+    stages: [at: number, text: string][]
+    picture: number
+  }
+}
+
 /** All times in milliseconds. */
 export interface OpeningTimes {
   read: number
   progress: number
   picture: number
   /** The longest stretches in which the window could do nothing else, and when they began. */
-  held: [at: number, length: number][]
+  held: string
   /** When each text of the progress display first showed. */
-  stages: [at: number, text: string][]
+  stages: string
 }
 
 export async function measureOpening(count: number, runs: number): Promise<OpeningTimes[]> {
@@ -88,13 +97,7 @@ function readingTime(page: Page, path: string): Promise<number> {
 
 async function openingTimes(page: Page): Promise<Omit<OpeningTimes, 'read'>> {
   await page.evaluate(() => {
-    const watch = { started: 0, held: [], stages: [], picture: 0 } as {
-      started: number
-      held: [number, number][]
-      stages: [number, string][]
-      picture: number
-    }
-    Object.assign(globalThis, { watch })
+    globalThis.watch = { started: 0, held: [], stages: [], picture: 0 }
     const toast = document.getElementById('toast') as HTMLElement
     const title = document.getElementById('title') as HTMLElement
     addEventListener('keydown', () => {
@@ -122,21 +125,12 @@ async function openingTimes(page: Page): Promise<Omit<OpeningTimes, 'read'>> {
   await page.keyboard.press('o')
   await page.keyboard.up('Control')
   await page.waitForFunction('watch.picture > 0', { timeout: 300_000 })
-  const { held, stages, picture } = (await page.evaluate('watch')) as Omit<
-    OpeningTimes,
-    'read' | 'progress'
-  >
-  const whole = ([at, length]: [number, number]): [number, number] => [
-    Math.round(at),
-    Math.round(length),
-  ]
+  const { held, stages, picture } = await page.evaluate(() => watch)
+  const longest = held.sort((a, b) => b[1] - a[1]).slice(0, 5)
   return {
     progress: Math.round(stages[0][0]),
     picture: Math.round(picture),
-    held: held
-      .map(whole)
-      .sort((a, b) => b[1] - a[1])
-      .slice(0, 12),
-    stages: stages.map(([at, text]) => [Math.round(at), text]),
+    held: longest.map(([at, length]) => `${Math.round(length)} at ${Math.round(at)}`).join(', '),
+    stages: stages.map(([at, text]) => `${Math.round(at)} ${text}`).join(', '),
   }
 }

@@ -78,8 +78,8 @@ export async function loadDrawing(
 ): Promise<LoadedDrawing> {
   const extension = extOf(name)
   const isByPath = !bytes && options.path && extension !== 'dwg'
-  const content = isByPath ? await api.readLargeFile?.(options.path as string) : bytes
-  if (options.signal?.aborted) throw cancelled()
+  const file = isByPath ? api.readLargeFile?.(options.path as string) : bytes
+  const content = await unlessCancelled<Blob | Uint8Array | null | undefined>(file, options.signal)
   if (extension === 'dwg' || (content && (await looksLikeDwg(content)))) {
     return loadDwg(api, bytes, options)
   }
@@ -98,6 +98,18 @@ export function loadPicked(
   options: LoadOptions = {},
 ): Promise<LoadedDrawing> {
   return loadDrawing(api, name, bytes ?? null, { ...options, path })
+}
+
+/** Waits no longer than the user does; what comes later is dropped. */
+function unlessCancelled<Result>(
+  work: Promise<Result> | Result,
+  signal: AbortSignal | null | undefined,
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) reject(cancelled())
+    signal?.addEventListener('abort', () => reject(cancelled()), { once: true })
+    Promise.resolve(work).then(resolve, reject)
+  })
 }
 
 async function looksLikeDwg(content: Uint8Array | Blob): Promise<boolean> {
