@@ -110,6 +110,7 @@ test.each<[what: string, record: string, fields: object]>([
     'SPLINE 71=2 40=0 40=0 40=1 40=1 41=1 10=0 20=0 10=1 20=1 12=1 22=0',
     { degree: 2, knots: [0, 0, 1, 1], weights: null, startTan: { x: 1, y: 0 } },
   ],
+  ['a spline with a broken knot', 'SPLINE 40=0 40=x 40=1 10=0 10=1', { knots: [], weights: null }],
   ['text at its alignment point', 'TEXT 1=a 10=1 11=2 72=1', { p: { x: 2, y: 0 }, hAlign: 1 }],
   ['left text', 'TEXT 1=a 10=1 11=2', { p: { x: 1, y: 0 } }],
   [

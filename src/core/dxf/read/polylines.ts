@@ -116,14 +116,17 @@ export function buildPolyline(
 
 export function buildSpline(rec: Rec, o: CommonProperties): SplineEntity {
   const ctrl = pointsAt(rec, 10)
+  const knots = rec.allNum(40)
   const weights = rec.allNum(41)
+  const weighted = weights.length > 0 && weights.length === ctrl.length
   return makeSpline({
     ...o,
     degree: rec.int(71, 3),
     ctrl,
     fit: pointsAt(rec, 11),
-    knots: rec.allNum(40),
-    weights: weights.length > 0 && weights.length === ctrl.length ? weights : null,
+    // Without usable knots the curve runs evenly; with a broken one it would vanish.
+    knots: knots.every(Number.isFinite) ? knots : [],
+    weights: weighted && weights.every(Number.isFinite) ? weights : null,
     closed: (rec.int(70) & CLOSED) !== 0,
     startTan: rec.has(12) ? pointAt(rec, 12) : undefined,
     endTan: rec.has(13) ? pointAt(rec, 13) : undefined,
