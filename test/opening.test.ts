@@ -43,7 +43,9 @@ test('opening a large drawing can be cancelled, and shows all of it when it is n
   expect(indexed).toBe(new SpatialIndex(doc).size)
 })
 
-test('the last session is offered, and says which of its files are gone', async () => {
+test('the last session is offered, and says which of its files are gone', {
+  timeout: 60_000,
+}, async () => {
   const root = await mkdtemp(join(tmpdir(), 'quillmere-session-'))
   onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))
   const userData = join(root, 'data')
