@@ -9,7 +9,9 @@
 import { closeSync, existsSync, openSync, readFileSync, writeSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
-import { setFlagsFromString } from 'node:v8'
+import { Worker } from 'node:worker_threads'
+import { DRAWING, load, version } from './module.js'
+import { repairFile } from './repair.js'
 
 /** The exit code for a drawing that needs more memory than WebAssembly has. */
 const OUT_OF_MEMORY = 12
@@ -17,15 +19,9 @@ const OUT_OF_MEMORY = 12
 const CRITICAL = 128
 /** LibreDWG asks for memory in large steps, so the last refused one may come well below the limit. */
 const NEARLY_ALL_MEMORY = 2.5 * 2 ** 30
+/** A larger drawing is not read twice at the same time, to take only half the memory. */
+const READ_TOGETHER = 32 * 2 ** 20
 const PIECE = 2 ** 20
-
-const wasmFolder = new URL('../wasm/', import.meta.resolve('@mlightcad/libredwg-web'))
-
-function version() {
-  const program = readFileSync(new URL('libredwg-web.wasm', wasmFolder))
-  const at = program.indexOf('LibreDWG 0.')
-  return /\d+\.\d+(\.\d+)?/.exec(program.toString('latin1', at, at + 40))?.[0] ?? 'unknown'
-}
 
 /**
  * A file of the module's own file system that goes straight to the disk, because a DXF kept in memory
@@ -69,30 +65,42 @@ function writeThrough(files, name, target) {
 
 /**
  * @param {string} input
+ * @returns {Promise<Set<string>>}
+ */
+function readOffLayers(input) {
+  return new Promise((resolve) => {
+    const reader = new Worker(new URL('offLayers.js', import.meta.url), { workerData: input })
+    reader.on('message', (handles) => resolve(new Set(handles)))
+    reader.on('error', () => resolve(new Set()))
+    reader.on('exit', () => resolve(new Set()))
+  })
+}
+
+/**
+ * @param {string} input
  * @param {string} output
  */
 async function convert(input, output) {
   const dwg = readFileSync(input)
-  // The optimising compiler would work on the module's largest function for ten seconds and more, and
-  // the process could not end before that.
-  setFlagsFromString('--liftoff-only')
-  const { default: createModule } = await import(new URL('libredwg-web.js', wasmFolder).href)
-  const module = await createModule()
-  module.FS.writeFile('/drawing.dwg', dwg, { canOwn: true })
+  const offLayers = readOffLayers(input)
+  if (dwg.length > READ_TOGETHER) await offLayers
+  const module = await load(dwg)
   const target = openSync(output, 'w')
+  let isWhole = false
   try {
     const flush = writeThrough(module.FS, '/drawing.dxf', target)
-    const error = module.dwg_write_dxf('/drawing.dwg', '/drawing.dxf')
+    const error = module.dwg_write_dxf(DRAWING, '/drawing.dxf')
     flush()
-    if (!error) return 0
-    console.error(`ERROR 0x${error.toString(16)}`)
-    if (error < CRITICAL) return 0
+    if (error) console.error(`ERROR 0x${error.toString(16)}`)
+    isWhole = error < CRITICAL
   } catch (error) {
     console.error(`ERROR: ${error instanceof Error ? error.message : error}`)
   } finally {
     closeSync(target)
   }
-  return module.HEAPU8.length > NEARLY_ALL_MEMORY ? OUT_OF_MEMORY : 1
+  if (!isWhole) return module.HEAPU8.length > NEARLY_ALL_MEMORY ? OUT_OF_MEMORY : 1
+  repairFile(output, await offLayers)
+  return 0
 }
 
 const { values, positionals } = parseArgs({
@@ -110,4 +118,7 @@ else if (!values.file || positionals.length !== 1) {
 } else if (!values.overwrite && existsSync(values.file)) {
   console.error(`ERROR: ${values.file} exists; -y overwrites it`)
   process.exitCode = 1
-} else process.exitCode = await convert(positionals[0], values.file)
+} else {
+  // The thread beside may still be reading a drawing that this one could not read.
+  process.exit(await convert(positionals[0], values.file))
+}

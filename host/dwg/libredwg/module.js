@@ -1,0 +1,27 @@
+// SPDX-License-Identifier: GPL-3.0-or-later
+//
+// Loads LibreDWG, compiled to WebAssembly.
+import { readFileSync } from 'node:fs'
+import { setFlagsFromString } from 'node:v8'
+
+const folder = new URL('../wasm/', import.meta.resolve('@mlightcad/libredwg-web'))
+
+/** The name of the drawing in the module's own file system. */
+export const DRAWING = '/drawing.dwg'
+
+export function version() {
+  const program = readFileSync(new URL('libredwg-web.wasm', folder))
+  const at = program.indexOf('LibreDWG 0.')
+  return /\d+\.\d+(\.\d+)?/.exec(program.toString('latin1', at, at + 40))?.[0] ?? 'unknown'
+}
+
+/** @param {Uint8Array} dwg */
+export async function load(dwg) {
+  // The optimising compiler would work on the module's largest function for ten seconds and more, and
+  // the process could not end before that.
+  setFlagsFromString('--liftoff-only')
+  const { default: createModule } = await import(new URL('libredwg-web.js', folder).href)
+  const module = await createModule({ print: console.error, printErr: console.error })
+  module.FS.writeFile(DRAWING, dwg, { canOwn: true })
+  return module
+}

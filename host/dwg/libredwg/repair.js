@@ -1,0 +1,127 @@
+// SPDX-License-Identifier: GPL-3.0-or-later
+//
+// Puts right what this LibreDWG writes wrongly, in place, as no correction is longer than what it
+// replaces: every layer is off, the two points that end an angular dimension stand in each other's
+// place, and an ordinate dimension along X has the flag of another thing.
+import { closeSync, openSync, readSync, writeSync } from 'node:fs'
+
+const START = /** @type {const} */ ({
+  LAYER: '  0\r\nLAYER\r\n',
+  DIMENSION: '  0\r\nDIMENSION\r\n',
+})
+const NEXT_RECORD = '\r\n  0\r\n'
+/** No record of these kinds is longer. */
+const LONGEST_RECORD = 2 ** 18
+
+const ORDINATE = 6
+const ALONG_X = 64
+const TEXT_WAS_MOVED = 128
+
+/** @typedef {{ code: number, codeAt: number, at: number, value: string }} Group */
+
+/**
+ * @param {string} path
+ * @param {ReadonlySet<string>} offLayers handles
+ */
+export function repairFile(path, offLayers, pieceSize = 2 ** 24) {
+  const file = openSync(path, 'r+')
+  try {
+    const piece = Buffer.alloc(pieceSize + LONGEST_RECORD)
+    for (let from = 0; ; from += pieceSize) {
+      const length = readSync(file, piece, 0, piece.length, from)
+      const text = piece.subarray(0, length)
+      repair(text, pieceSize, offLayers, (start, end) =>
+        writeSync(file, text, start, end - start, from + start),
+      )
+      if (length < piece.length) return
+    }
+  } finally {
+    closeSync(file)
+  }
+}
+
+/**
+ * Repairs the records that begin before `limit`.
+ *
+ * @param {Buffer} text
+ * @param {number} limit
+ * @param {ReadonlySet<string>} offLayers
+ * @param {(start: number, end: number) => void} changed
+ */
+function repair(text, limit, offLayers, changed) {
+  for (const [type, start] of Object.entries(START)) {
+    for (let at = text.indexOf(start); at >= 0 && at < limit; at = text.indexOf(start, at + 1)) {
+      const next = text.indexOf(NEXT_RECORD, at + start.length - 2)
+      const end = next < 0 ? text.length : next
+      const groups = groupsOf(text, at + start.length, end)
+      if (type === 'LAYER') repairLayer(text, groups, offLayers)
+      else repairDimension(text, groups)
+      changed(at, end)
+    }
+  }
+}
+
+/**
+ * @param {Buffer} text
+ * @param {number} at
+ * @param {number} end
+ */
+function groupsOf(text, at, end) {
+  /** @type {Group[]} */
+  const groups = []
+  while (at < end) {
+    const value = text.indexOf('\n', at) + 1
+    if (!value || value > end) break
+    const next = text.indexOf('\n', value) + 1 || end
+    const code = Number.parseInt(text.toString('latin1', at, value), 10)
+    const shown = text.toString('latin1', value, Math.min(next, end)).replace(/\r?\n$/, '')
+    groups.push({ code, codeAt: at, at: value, value: shown })
+    at = next
+  }
+  return groups
+}
+
+/**
+ * @param {Buffer} text
+ * @param {Group} group
+ * @param {number} value
+ */
+function setNumber(text, { at, value: { length } }, value) {
+  const shown = String(value).padStart(length)
+  if (shown.length === length) text.write(shown, at, 'latin1')
+}
+
+/**
+ * @param {Buffer} text
+ * @param {Group[]} groups
+ * @param {ReadonlySet<string>} offLayers
+ */
+function repairLayer(text, groups, offLayers) {
+  const handle = groups.find(({ code }) => code === 5)
+  const color = groups.find(({ code }) => code === 62)
+  if (!handle || !color) return
+  const index = Math.abs(Number(color.value))
+  setNumber(text, color, offLayers.has(handle.value) ? -index : index)
+}
+
+/**
+ * @param {Buffer} text
+ * @param {Group[]} groups
+ */
+function repairDimension(text, groups) {
+  const kind = groups.find(({ code }) => code === 70)
+  if (groups.some(({ value }) => value === 'AcDb2LineAngularDimension')) {
+    for (const { code, codeAt } of groups) {
+      if (code === 10 || code === 20 || code === 30) text.write(String(code + 6), codeAt + 1)
+      if (code === 16 || code === 26 || code === 36) text.write(String(code - 6), codeAt + 1)
+    }
+  } else if (kind && (Number(kind.value) & 15) === ORDINATE) {
+    const flags = Number(kind.value)
+    const number = (/** @type {number} */ wanted) =>
+      Number(groups.find(({ code }) => code === wanted)?.value)
+    const alongX = Math.abs(number(13) - number(10))
+    const isAlongX = Math.abs(alongX - number(42)) <= 1e-6 * Math.max(1, alongX)
+    if (flags & TEXT_WAS_MOVED && !(flags & ALONG_X) && isAlongX)
+      setNumber(text, kind, flags - TEXT_WAS_MOVED + ALONG_X)
+  }
+}
