@@ -12,6 +12,7 @@ import { parseArgs } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { DRAWING, load, version } from './module.js'
 import { repairFile } from './repair.js'
+import { fillTables } from './tables.js'
 
 /** The exit code for a drawing that needs more memory than WebAssembly has. */
 const OUT_OF_MEMORY = 12
@@ -65,14 +66,15 @@ function writeThrough(files, name, target) {
 
 /**
  * @param {string} input
- * @returns {Promise<Set<string>>}
+ * @returns {Promise<import('./facts.js').Facts>}
  */
-function readOffLayers(input) {
+function readFacts(input) {
   return new Promise((resolve) => {
-    const reader = new Worker(new URL('offLayers.js', import.meta.url), { workerData: input })
-    reader.on('message', (handles) => resolve(new Set(handles)))
-    reader.on('error', () => resolve(new Set()))
-    reader.on('exit', () => resolve(new Set()))
+    const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: input })
+    const none = () => resolve({ offLayers: [], tables: [] })
+    reader.on('message', resolve)
+    reader.on('error', none)
+    reader.on('exit', none)
   })
 }
 
@@ -82,8 +84,8 @@ function readOffLayers(input) {
  */
 async function convert(input, output) {
   const dwg = readFileSync(input)
-  const offLayers = readOffLayers(input)
-  if (dwg.length > READ_TOGETHER) await offLayers
+  const reading = readFacts(input)
+  if (dwg.length > READ_TOGETHER) await reading
   const module = await load(dwg)
   const target = openSync(output, 'w')
   let isWhole = false
@@ -99,7 +101,9 @@ async function convert(input, output) {
     closeSync(target)
   }
   if (!isWhole) return module.HEAPU8.length > NEARLY_ALL_MEMORY ? OUT_OF_MEMORY : 1
-  repairFile(output, await offLayers)
+  const { offLayers, tables } = await reading
+  repairFile(output, new Set(offLayers))
+  if (tables.length) fillTables(output, tables)
   return 0
 }
 

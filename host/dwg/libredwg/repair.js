@@ -2,13 +2,10 @@
 //
 // Puts right what this LibreDWG writes wrongly, in place, as no correction is longer than what it
 // replaces: every layer is off, the two points that end an angular dimension stand in each other's
-// place, and an ordinate dimension along X has the flag of another thing.
+// place, an ordinate dimension along X has the flag of another thing, and some tables are turned.
 import { closeSync, openSync, readSync, writeSync } from 'node:fs'
 
-const START = /** @type {const} */ ({
-  LAYER: '  0\r\nLAYER\r\n',
-  DIMENSION: '  0\r\nDIMENSION\r\n',
-})
+const REPAIRED = /** @type {const} */ (['LAYER', 'DIMENSION', 'ACAD_TABLE'])
 const NEXT_RECORD = '\r\n  0\r\n'
 /** No record of these kinds is longer. */
 const LONGEST_RECORD = 2 ** 18
@@ -49,13 +46,15 @@ export function repairFile(path, offLayers, pieceSize = 2 ** 24) {
  * @param {(start: number, end: number) => void} changed
  */
 function repair(text, limit, offLayers, changed) {
-  for (const [type, start] of Object.entries(START)) {
+  for (const type of REPAIRED) {
+    const start = `  0\r\n${type}\r\n`
     for (let at = text.indexOf(start); at >= 0 && at < limit; at = text.indexOf(start, at + 1)) {
       const next = text.indexOf(NEXT_RECORD, at + start.length - 2)
       const end = next < 0 ? text.length : next
       const groups = groupsOf(text, at + start.length, end)
       if (type === 'LAYER') repairLayer(text, groups, offLayers)
-      else repairDimension(text, groups)
+      else if (type === 'DIMENSION') repairDimension(text, groups)
+      else repairTable(text, groups)
       changed(at, end)
     }
   }
@@ -124,4 +123,19 @@ function repairDimension(text, groups) {
     if (flags & TEXT_WAS_MOVED && !(flags & ALONG_X) && isAlongX)
       setNumber(text, kind, flags - TEXT_WAS_MOVED + ALONG_X)
   }
+}
+
+/**
+ * Tables of some versions are read wrongly after their place: their direction is no unit vector.
+ *
+ * @param {Buffer} text
+ * @param {Group[]} groups
+ */
+function repairTable(text, groups) {
+  const direction = [11, 21, 31].flatMap(
+    (wanted) => groups.find(({ code }) => code === wanted) ?? [],
+  )
+  const length = Math.hypot(...direction.map(({ value }) => Number(value)))
+  if (direction.length !== 3 || Math.abs(length - 1) < 1e-6) return
+  for (const group of direction) setNumber(text, group, group === direction[0] ? 1 : 0)
 }

@@ -231,8 +231,11 @@ function dispatch(
     case 'XLINE':
     case 'RAY':
       return buildXline(rec, o)
-    case 'ACAD_TABLE':
-      return buildTable(rec, o)
+    case 'ACAD_TABLE': {
+      // Converters that can't read a table still keep the picture its drawing saved of it.
+      const picture = rec.has(2) ? undefined : proxyEntity(rec, o, context)
+      return picture ?? buildTable(rec, o)
+    }
     case 'IMAGE':
       return buildImage(rec, o, context)
     case 'WIPEOUT':
