@@ -1,0 +1,118 @@
+/**
+ * Starts the real program: the host with a user-data folder of its own, the real page in a real browser.
+ * Tests and measurements play the user.
+ */
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import type { Page } from 'puppeteer-core'
+import { type Host, startHost } from '../../host/main.ts'
+import { BrowserShell } from '../../host/shell/browserShell.ts'
+import { ScriptedDialogs } from '../../host/shell/fakeShell.ts'
+import { findBrowser } from '../../host/shell/findBrowser.js'
+import type { Dialogs } from '../../host/shell/shell.ts'
+import type { Api } from '../../src/api/contract.ts'
+
+declare global {
+  /** What functions given to `page.evaluate` see. */
+  var api: Api
+}
+
+export interface LaunchOptions {
+  /** The command line after the program's name, such as drawings to open. */
+  args?: string[]
+  /** A folder kept from an earlier start; a new one otherwise. */
+  userData?: string
+  /** A window that can be seen, on the display of the environment. */
+  visible?: boolean
+  /** Who answers native dialogs, when the steps of a test can't know which will come. */
+  answers?: Dialogs
+}
+
+export interface Quillmere {
+  host: Host
+  page: Page
+  /** Answer a native dialog before the step that opens it. */
+  dialogs: ScriptedDialogs
+  /** An empty folder for the test's files; the user-data folder lies beside it. */
+  folder: string
+  userData: string
+  /** Takes a picture into test/output, for looking at. */
+  screenshot(name: string): Promise<string>
+  /** Makes a module's exports available in the page as a global of that name. */
+  addModule(file: string, name: string): Promise<void>
+  /** Fails when the page reported an error since the last check. */
+  checkErrors(): void
+  close(): Promise<void>
+}
+
+/** `appFolder` holds the built program. */
+export async function launch(appFolder: string, options: LaunchOptions = {}): Promise<Quillmere> {
+  const program = findBrowser()
+  if (!program) throw new Error('No browser is installed. "npm test" installs one.')
+  const root = await mkdtemp(join(tmpdir(), 'quillmere-test-'))
+  const userData = options.userData ?? join(root, 'Quillmere-data')
+  const folder = join(root, 'documents')
+  await mkdir(folder)
+
+  const dialogs = new ScriptedDialogs()
+  const shell = new BrowserShell({
+    program,
+    profile: join(userData, 'browser'),
+    bridge: await readFile(join(appFolder, 'bridge.js'), 'utf8'),
+    dialogs: options.answers ?? dialogs,
+    headless: !options.visible,
+    onPage: (page) => watch(page),
+  })
+  const errors: string[] = []
+  function watch(page: Page) {
+    page.on('pageerror', (error) => errors.push(String((error as Error).stack ?? error)))
+    page.on('console', (line) => {
+      if (line.type() === 'error') errors.push(`console: ${line.text()}`)
+    })
+  }
+
+  const host = await startHost({
+    shell,
+    argv: ['quillmere', ...(options.args ?? [])],
+    cwd: folder,
+    appFolder,
+    version: 'test',
+    userData,
+    documents: folder,
+  })
+  if (!host) throw new Error('another copy holds the user-data folder')
+
+  return {
+    host,
+    page: shell.page,
+    dialogs,
+    folder,
+    userData,
+    async screenshot(name) {
+      await mkdir('test/output', { recursive: true })
+      const path = `test/output/${name}.png` as const
+      await shell.page.screenshot({ path })
+      return path
+    },
+    async addModule(file, name) {
+      const { outputFiles } = await build({
+        entryPoints: [file],
+        bundle: true,
+        format: 'iife',
+        globalName: name,
+        write: false,
+      })
+      await shell.page.evaluate(`${outputFiles[0].text}; globalThis.${name} = ${name}`)
+    },
+    async close() {
+      await host.end()
+      await rm(root, { recursive: true, force: true, maxRetries: 5 })
+    },
+    checkErrors() {
+      const found = errors.splice(0)
+      if (found.length) throw new Error(`The page reported errors:\n${found.join('\n')}`)
+    },
+  }
+}
