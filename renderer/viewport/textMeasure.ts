@@ -10,7 +10,7 @@ const MAX_WORDS = 50000
 /** The reader thread measures as well, and has no page. */
 const context = new OffscreenCanvas(1, 1).getContext('2d')!
 
-/** The widths of words in the font that was asked for last. */
+/** Widths in the font that was asked for last. */
 const words = new Map<string, number>()
 let current = ''
 
@@ -27,12 +27,23 @@ setTextMeasure((text, font, bold, italic) => {
   return width / MEASURED_PX
 })
 
+/** Numbers seldom repeat, but their pairs of digits do, and a font sets characters apart by pairs. */
+const NUMBER = /^[\d.,+-]{3,}$/
+
 function widthOf(word: string): number {
-  if (!word) return 0
-  let width = words.get(word)
+  if (!NUMBER.test(word)) return word ? measured(word) : 0
+  let width = measured(word.slice(0, 2))
+  for (let i = 1; i < word.length - 1; i++) {
+    width += measured(word.slice(i, i + 2)) - measured(word[i])
+  }
+  return width
+}
+
+function measured(text: string): number {
+  let width = words.get(text)
   if (width === undefined) {
-    width = context.measureText(word).width
-    words.set(word, width)
+    width = context.measureText(text).width
+    words.set(text, width)
   }
   return width
 }
