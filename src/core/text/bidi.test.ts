@@ -25,6 +25,16 @@ test('digits stand to the left of the Arabic word before them', () => {
   expect(readAcross(glyphs)).toEqual(['42', ' ', '\u0645\u0631\u062d\u0628\u0627'])
 })
 
+test('an emoji between Hebrew words stays between them, and they change places', () => {
+  const { glyphs } = reordered('\u05d0 \u{1f600} \u05d1')
+  expect(readAcross(glyphs).join('')).toBe('\u05d1 \u{1f600} \u05d0')
+})
+
+test('a line of many words is no harder than a short one', () => {
+  const items = Array.from({ length: 300_000 }, () => ({ level: 1 }))
+  expect(visualOrder(items)[0]).toBe(items.at(-1))
+})
+
 test('Latin lines and lines with a fraction keep their glyphs', () => {
   for (const raw of ['abc 42', '\u05d0\u05d1 \\S1/2; \u05d2']) {
     const { layout, glyphs, rules } = reordered(raw)

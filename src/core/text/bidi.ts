@@ -22,7 +22,11 @@ export function hasRtl(text: string): boolean {
 
 /** The embedding level of each UTF-16 unit in text that runs left to right as a whole. */
 export function bidiLevels(text: string): Uint8Array {
-  return BIDI().getEmbeddingLevels(text, 'ltr').levels
+  // The resolver reads half a surrogate pair as a Latin letter; an emoji takes its side like a dash.
+  const single = text.replace(/[\ud800-\udbff][\udc00-\udfff]/g, (pair) =>
+    BIDI().getBidiCharTypeName(pair) === 'ON' ? '\u2603\u2603' : pair,
+  )
+  return BIDI().getEmbeddingLevels(single, 'ltr').levels
 }
 
 /** From the order of reading aloud to the order on the line: the highest levels turn around first. */
@@ -34,8 +38,9 @@ export function visualOrder<Item extends { level: number }>(items: readonly Item
     while (start < ordered.length) {
       let end = start
       while (end < ordered.length && ordered[end].level >= level) end++
-      if (end > start + 1)
-        ordered.splice(start, end - start, ...ordered.slice(start, end).reverse())
+      for (let i = start, j = end - 1; i < j; i++, j--) {
+        ;[ordered[i], ordered[j]] = [ordered[j], ordered[i]]
+      }
       start = end + 1
     }
   }
