@@ -2,6 +2,7 @@
  * Stored text against the text it shows: finding what a person reads, and replacing it while the
  * formatting codes around it stay.
  */
+import { rawCodeAt } from '../text/mtext.ts'
 import { mbcsChar, PERCENT_SIGNS } from '../text/plainText.ts'
 
 /** A slice of the stored text from `rs` to before `re`, and what it shows: nothing for a code. */
@@ -35,8 +36,8 @@ const MTEXT = new RegExp(
     // A stacked fraction.
     String.raw`\\S(?<upper>[^;^#\\]*)[\^#/](?<lower>[^;]*);`,
     // Fonts, heights, colours and the like, then switches and groups.
-    String.raw`(?<silent>%%[uUoO]|\\[fFHCcQWATpM][^;\\]*;|\\[LlOoKk]|[{}])`,
-    String.raw`[^%\\{}]+|[%\\]`,
+    String.raw`(?<silent>%%[uUoO]|\\[fFHCcQWATp][^;\\]*;|\\[LlOoKk]|[{}])`,
+    String.raw`[^%\\{}]+|%`,
   ].join('|'),
   'y',
 )
@@ -54,9 +55,11 @@ function visit(
     const noFraction = mtext && at > lastSemicolon && raw.startsWith('\\S', at)
     const match = noFraction ? null : pattern.exec(raw)
     const out = match ? shownBy(match) : null
-    // What no rule reads is a backslash like any other.
-    const end = at + (match && out !== null ? match[0].length : 1)
-    take(at, end, out ?? raw[at])
+    let end = at + 1
+    if (match && out !== null) end = at + match[0].length
+    else if (mtext) end = at + rawCodeAt(raw, at).length
+    // What no rule reads is a code without a meaning, which shows nothing, or just a backslash.
+    take(at, end, out ?? (mtext ? '' : raw[at]))
     at = end
   }
 }

@@ -66,6 +66,11 @@ describe('reading format codes', () => {
     expect(alignments('')).toEqual([null])
   })
 
+  test('an alignment leaves the indents written beside it', () => {
+    const [paragraph] = parseMText('\\pxi-3,l3,qc,t3;a').paras
+    expect(paragraph).toMatchObject({ align: 1, runs: [{ raw: '\\pxi-3,l3,t3;' }, { text: 'a' }] })
+  })
+
   test('300000 unfinished stacks take seconds at most', () => {
     const started = performance.now()
     parseMText('\\S'.repeat(300000))

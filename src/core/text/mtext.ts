@@ -234,12 +234,18 @@ class Parser {
    */
   private readParagraphCode(): void {
     const start = this.at
-    const letter = /q([lcrjd])/.exec(this.argument())?.[1]
+    const argument = this.argument()
+    const letter = /q([lcrjd])/.exec(argument)?.[1]
     const isHead = !this.pending && !this.paragraph.runs.length
+    let raw = this.source.slice(start, this.at)
     if (letter) this.paragraph.align = ALIGNMENTS[letter]
-    if (letter && isHead) return
+    if (letter && isHead) {
+      const others = argument.replace(/q[lcrjd],?/g, '').replace(/,\s*$/, '')
+      if (/^x?\s*$/.test(others)) return
+      raw = `\\p${others};`
+    }
     this.endRun()
-    this.paragraph.runs.push({ raw: this.source.slice(start, this.at) })
+    this.paragraph.runs.push({ raw })
   }
 
   private readStack(): void {
@@ -296,8 +302,8 @@ class Lookahead {
   }
 }
 
-/** A code without a meaning: up to its ";" when it has one of its own, else its first character. */
-function rawCodeAt(source: string, at: number): string {
+/** The code without a meaning that starts here: up to its ";" when it has one of its own, else its first character. */
+export function rawCodeAt(source: string, at: number): string {
   const name = source.codePointAt(at + 1)
   if (name === undefined) return '\\'
   const short = `\\${String.fromCodePoint(name)}`
