@@ -96,6 +96,12 @@ const ids: Case[] = [...notText, '', '../settings', 'Tab-1', 'a'.repeat(65)].map
   'invalid autosave id',
 ])
 
+const dwgData: Case[] = [
+  ...[undefined, null, 5, {}, []].map((dwg): Case => [[dwg], 'DWG data must be a byte array']),
+  [[tooLarge], 'DWG data too large'],
+]
+const versions = 'acad2018, acad2013, acad2010, acad2007, acad2004, acad2000, r2000, r14'
+
 /** Every operation that takes anything, with what the host must say to it. */
 const hostile: Record<string, Case[]> = {
   setTitle: notText.map((title) => [[title], 'title must be a string']),
@@ -175,6 +181,27 @@ const hostile: Record<string, Case[]> = {
     [[folderId, 'a.dxf', new Uint8Array(256 * 1024 + 1)], 'thumbnail too large'],
     [[folderId, 'a.dxf', new Uint8Array(8)], 'thumbnail is not a PNG'],
   ],
+  dwgToDxf: dwgData,
+  dwgOpen: [...dwgData, ...paths().filter(([[path]]) => typeof path === 'string')],
+  dwgCancel: [...notText, 'unknown'].map((job) => [[job], is(undefined)]),
+  dwgRelease: [...notText, secret, `http://elsewhere/_open/${'a'.repeat(48)}`].map((address) => [
+    [address],
+    is(undefined),
+  ]),
+  dwgSetConfig: [
+    [[{ mode: 'shell' }], 'mode must be one of auto, oda, libredwg'],
+    ...[...notText, '/tmp/ODAFileConverter'].map(
+      (odaPath): Case => [
+        [{ mode: 'oda', odaPath }],
+        'the ODA path can only be chosen with Browse…',
+      ],
+    ),
+  ],
+  dxfToDwg: [
+    [[png, 'r2000 -o /etc/passwd'], `version must be one of ${versions}`],
+    [['text'], 'DXF data must be a byte array'],
+    [[tooLarge, 'acad2018'], 'DXF data too large'],
+  ],
 }
 
 const withoutArguments = [
@@ -190,6 +217,12 @@ const withoutArguments = [
   'autosaveList',
   'symbolsAddFolder',
   'symbolsFolders',
+  'dwgAvailable',
+  'dwgConfig',
+  'dwgBrowseOda',
+  'dwgCacheInfo',
+  'dwgCacheClear',
+  'openOdaDownload',
 ]
 
 test('every operation is in this table', () => {

@@ -7,6 +7,7 @@
 //   dwg2dxf [-y] -o DXFFILE DWGFILE
 //   dwg2dxf --version
 import { closeSync, existsSync, openSync, readFileSync, writeSync } from 'node:fs'
+import { freemem } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import { Worker } from 'node:worker_threads'
@@ -20,8 +21,9 @@ const OUT_OF_MEMORY = 12
 const CRITICAL = 128
 /** LibreDWG asks for memory in large steps, so the last refused one may come well below the limit. */
 const NEARLY_ALL_MEMORY = 2.5 * 2 ** 30
-/** A larger drawing is not read twice at the same time, to take only half the memory. */
-const READ_TOGETHER = 32 * 2 ** 20
+/** Larger drawings are read twice at the same time only where there is memory for both. */
+const LARGE = 32 * 2 ** 20
+const MEMORY_FOR_BOTH = 9 * 2 ** 30
 const PIECE = 2 ** 20
 
 /**
@@ -85,7 +87,7 @@ function readFacts(input) {
 async function convert(input, output) {
   const dwg = readFileSync(input)
   const reading = readFacts(input)
-  if (dwg.length > READ_TOGETHER) await reading
+  if (dwg.length > LARGE && freemem() < MEMORY_FOR_BOTH) await reading
   const module = await load(dwg)
   const target = openSync(output, 'w')
   let isWhole = false

@@ -27,10 +27,11 @@ export function repairFile(path, offLayers, pieceSize = 2 ** 24) {
     for (let from = 0; ; from += pieceSize) {
       const length = readSync(file, piece, 0, piece.length, from)
       const text = piece.subarray(0, length)
-      repair(text, pieceSize, offLayers, (start, end) =>
+      const isLast = length < piece.length
+      repair(text, isLast ? length : pieceSize, offLayers, (start, end) =>
         writeSync(file, text, start, end - start, from + start),
       )
-      if (length < piece.length) return
+      if (isLast) return
     }
   } finally {
     closeSync(file)

@@ -1,0 +1,123 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { dwgFile } from '../../test/harness/dwgFile.ts'
+import { createDwgBridge } from './libre.ts'
+import { repairFile } from './libredwg/repair.js'
+import { fillTables } from './libredwg/tables.js'
+import { createConverterRegistry } from './processes.ts'
+import { DXF, misbehaviour, program, testFolder } from './standIns.ts'
+
+const script = fileURLToPath(new URL('libredwg/dwg2dxf.js', import.meta.url))
+
+async function bridge(programs: Record<string, string> = {}, timeoutMs?: number) {
+  const folder = await testFolder()
+  for (const [name, text] of Object.entries(programs)) await program(folder, name, text)
+  const registry = createConverterRegistry()
+  return createDwgBridge({ folders: [folder], script, tmpRoot: folder, registry, timeoutMs })
+}
+
+const lines = (groups: string) =>
+  groups.replace(/ *([^ =]+)=(\S*)/g, (_, code, value) => `${code.padStart(3)}\r\n${value}\r\n`)
+
+test('the built-in converter reads a DWG', async () => {
+  const libre = await bridge()
+  expect(await libre.available()).toMatchObject({
+    available: true,
+    version: expect.stringMatching(/^0\.\d+/),
+    canWrite: false,
+  })
+  const dwg = dwgFile({
+    layers: [{ name: '0' }, { name: 'Hidden', off: true, color: 3 }],
+    lines: [
+      [
+        { x: 1, y: 2 },
+        { x: 11, y: 12 },
+      ],
+    ],
+  })
+  const { dxfBytes, errorCount } = await libre.toDxf(dwg)
+  const text = Buffer.from(dxfBytes).toString()
+  expect(errorCount).toBe(0)
+  expect(text).toContain(lines('100=AcDbLine 10=1.0 20=2.0 30=0.0 11=11.0 21=12.0'))
+  expect(text).toMatch(/\n0\r\n 70\r\n +0\r\n 62\r\n +7\r\n/)
+  expect(text).toMatch(/\nHidden\r\n 70\r\n +0\r\n 62\r\n +-3\r\n/)
+
+  await expect(libre.toDxf(dwg.subarray(0, 400))).rejects.toThrow(/^exit code 1: ERROR/)
+  await expect(libre.fromDxf(dxfBytes, 'r2000')).rejects.toThrow('dxf2dwg, which is not installed')
+})
+
+test.skipIf(process.platform === 'win32')('installed programs are used in its place', async () => {
+  const write = `shift 2; printf 'ERROR: a\\nERROR: b\\n' >&2; cp "$3" "$1"; echo "$@" >&2`
+  const libre = await bridge({
+    dwg2dxf: `if [ "$1" = --version ]; then echo dwg2dxf 0.12.5; else ${write}; fi`,
+    dxf2dwg: `test "$1 $2" = "--as r14" && cp "$6" "$5"`,
+  })
+  expect(await libre.available()).toEqual({ available: true, version: '0.12.5', canWrite: true })
+  const dxf = Buffer.from(DXF)
+  expect(await libre.fromDxf(dxf, 'r14')).toEqual({ dwgBytes: dxf })
+  expect(await libre.reader()).toMatch(/dwg2dxf$/)
+})
+
+test.skipIf(process.platform === 'win32').each([
+  ['fails', 'echo "ERROR: bad header" >&2; exit 1', 'exit code 1: ERROR: bad header'],
+  ['says nothing', ':', 'it wrote no drawing'],
+  ['stops half way', 'echo 0 >"$3"', 'it wrote only part of the drawing'],
+  [
+    'has no memory left',
+    'exit 12',
+    'the drawing needs more memory than the built-in converter can use; LibreDWG’s own program dwg2dxf has no such limit',
+  ],
+  ['hangs', misbehaviour.hangs, 'timed out after 1 s'],
+])('a converter that %s is told of', async (_, dwg2dxf, message) => {
+  const libre = await bridge({ dwg2dxf }, 1000)
+  await expect(libre.toDxf(Buffer.from('AC1015'))).rejects.toThrow(new Error(message))
+})
+
+test('what LibreDWG writes wrongly is put right, wherever a piece of the file ends', async () => {
+  const records = [
+    '0=LAYER 5=10 2=Walls 62=####-7',
+    '0=LAYER 5=1A 2=Off 62=####-3',
+    '0=DIMENSION 5=20 10=1 20=2 30=0 70=####34 100=AcDb2LineAngularDimension 13=5 16=3 26=4 36=0',
+    '0=DIMENSION 5=21 10=0 20=0 70=###166 42=4.5 100=AcDbOrdinateDimension 13=4.5 23=1',
+    '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
+    '0=ACAD_TABLE 5=30 11=-2.0000000009 21=1.0 31=0.0',
+    '0=ENDSEC',
+  ]
+  const righted = [
+    '0=LAYER 5=10 2=Walls 62=#####7',
+    '0=LAYER 5=1A 2=Off 62=####-3',
+    '0=DIMENSION 5=20 16=1 26=2 36=0 70=####34 100=AcDb2LineAngularDimension 13=5 10=3 20=4 30=0',
+    '0=DIMENSION 5=21 10=0 20=0 70=###102 42=4.5 100=AcDbOrdinateDimension 13=4.5 23=1',
+    '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
+    '0=ACAD_TABLE 5=30 11=############1 21=##0 31=##0',
+    '0=ENDSEC',
+  ]
+  const text = (all: string[]) => all.map(lines).join('').replaceAll('#', ' ')
+  const path = join(await testFolder(), 'a.dxf')
+  for (const piece of [7, 100, 10_000]) {
+    await writeFile(path, text(records))
+    repairFile(path, new Set(['1A']), piece)
+    expect(await readFile(path, 'utf8')).toBe(text(righted))
+  }
+})
+
+test('the pictures of tables go where their tables are', async () => {
+  const empty = '0=ACAD_TABLE'
+  const file = (a: string, b: string, c: string) =>
+    lines(
+      `0=BLOCK 5=1 330=1F 0=ENDBLK 0=BLOCK 5=2 330=5A ${a} 0=ENDBLK 2=ENTITIES ${b} 0=LINE 8=0 ${c} 0=ENDSEC`,
+    )
+  const table = (handle: string) => `0=ACAD_TABLE 5=${handle}`
+  const path = join(await testFolder(), 'a.dxf')
+  for (const piece of [5, 60, 10_000]) {
+    await writeFile(path, file(empty, empty, empty))
+    const tables: [string, string][] = [
+      ['1F', lines(table('A'))],
+      ['5A', lines(table('B'))],
+    ]
+    fillTables(path, tables, piece)
+    expect(await readFile(path, 'utf8')).toBe(file(table('B'), table('A'), ''))
+  }
+})
