@@ -102,6 +102,11 @@ export function createDwg(options: DwgOptions) {
       return { ...description, token, size: dxfBytes.length }
     },
 
+    /** How many converters run now. */
+    get running() {
+      return registry.children.size
+    },
+
     /** Removes what an earlier run left when it was killed. */
     sweep: () => void sweepConverterTemp(tmpRoot).catch(() => {}),
 

@@ -1,0 +1,70 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { program, testFolder } from '../host/dwg/standIns.ts'
+import type { App } from '../renderer/app/app.ts'
+import { dwgFile } from './harness/dwgFile.ts'
+import { openQuillmere } from './harness/quillmere.ts'
+
+declare global {
+  var app: App
+}
+
+const plan = dwgFile({
+  layers: [{ name: '0' }, { name: 'Hidden', off: true }],
+  lines: [
+    [
+      { x: 0, y: 0 },
+      { x: 10, y: 5 },
+    ],
+  ],
+})
+
+/** What is on the screen of a program that was asked for a DWG. */
+async function openDwg(content: Uint8Array) {
+  const quillmere = await openQuillmere()
+  const path = join(quillmere.folder, 'plan.dwg')
+  await writeFile(path, content)
+  quillmere.dialogs.answerNext([path])
+  await quillmere.page.evaluate(() => void app.documents.open())
+  const text = () => quillmere.page.evaluate(() => document.body.textContent)
+  return { ...quillmere, path, text }
+}
+
+test('a DWG opens as it was saved, and the second time without a conversion', async () => {
+  const { page, path } = await openDwg(plan)
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('plan.dwg')
+  const shown = await page.evaluate(() => ({
+    types: app.doc.entities.map(({ type }) => type),
+    layers: [...app.doc.layers.values()].map(({ name, visible }) => [name, visible]),
+    version: app.active?.conversion?.dwgHeader,
+  }))
+  expect(shown).toEqual({
+    types: ['LINE'],
+    layers: [
+      ['0', true],
+      ['Hidden', false],
+    ],
+    version: 'AC1015',
+  })
+  const again = await page.evaluate((file) => api.dwgOpen?.(file), path)
+  expect(again).toMatchObject({ cached: true, engine: 'libredwg', dwgSize: plan.length })
+})
+
+test('a DWG that no converter can read says what helps', async () => {
+  const { text, page } = await openDwg(plan.subarray(0, 400))
+  await expect.poll(text).toContain('Install the free ODA File Converter')
+  expect(await page.evaluate(() => app.tabs.map(({ file }) => file.name))).toEqual(['Untitled.dxf'])
+})
+
+test.skipIf(process.platform === 'win32')('cancelling ends the converter', async () => {
+  const programs = await testFolder()
+  await program(programs, 'dwg2dxf', 'if [ "$1" = --version ]; then echo 1.0; else sleep 60; fi')
+  vi.stubEnv('KELVANE_LIBREDWG_DIR', programs)
+  const { text, page, host } = await openDwg(plan)
+  vi.unstubAllEnvs()
+  await expect.poll(() => host.services.dwg.running).toBe(1)
+  await page.locator('#toast button').click()
+  await expect.poll(text).toContain('Opening plan.dwg was cancelled.')
+  await expect.poll(() => host.services.dwg.running).toBe(0)
+})
