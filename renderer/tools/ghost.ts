@@ -2,10 +2,11 @@
 import { apply } from '../../src/core/geometry/matrix.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { transformEntity } from '../../src/core/geometry/transform.ts'
-import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
-import { entityLookup } from '../../src/core/scene/scene.ts'
+import type { Box, Entity, Matrix, Point } from '../../src/core/model/types.ts'
+import { isBlank } from '../../src/core/pick/outlines.ts'
+import { entityLookup, itemsBox } from '../../src/core/scene/scene.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { tracePoints } from './tool.ts'
+import { previewStroke, tracePoints } from './tool.ts'
 
 const GHOST_IDS = 401
 /** What can be stroked in every frame without holding up the hand. */
@@ -18,9 +19,7 @@ export function ghost(
   m: Matrix,
 ): (ctx: CanvasRenderingContext2D) => void {
   return (ctx) => {
-    ctx.strokeStyle = vp.inkColor
-    ctx.setLineDash([4, 3])
-    ctx.lineWidth = 1
+    previewStroke(ctx, vp)
     const find = entityLookup(vp.scene)
     let seen = 0
     let budget = GHOST_POINTS
@@ -40,7 +39,7 @@ export function ghost(
 
 /** Nothing for an entity that can't be moved so. */
 function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
-  const frame = frameOfLarge(vp, entity)
+  const frame = frameInstead(vp, entity)
   if (frame) return [frame.map((corner) => apply(m, corner))]
   try {
     return tessellate(transformEntity(entity, m), vp.doc, vp.tolWorld / 4)
@@ -49,10 +48,12 @@ function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
   }
 }
 
-/** The frame that stands for an object of too many lines to be drawn in every frame; null for others. */
-export function frameOfLarge(vp: Viewport, e: Entity): Point[] | null {
-  if (piecesOf(vp, e) <= GHOST_POINTS) return null
-  const box = vp.index.bboxOf(e)
+/**
+ * The frame that stands for an object without lines, such as text, or with too many to be drawn in every
+ * frame; null for others.
+ */
+export function frameInstead(vp: Viewport, e: Entity): Point[] | null {
+  const box = piecesOf(vp, e) > GHOST_POINTS ? vp.index.bboxOf(e) : textBoxOf(vp, e)
   if (!box) return null
   const { minx, miny, maxx, maxy } = box
   return [
@@ -62,6 +63,12 @@ export function frameOfLarge(vp: Viewport, e: Entity): Point[] | null {
     { x: minx, y: maxy },
     { x: minx, y: miny },
   ]
+}
+
+function textBoxOf(vp: Viewport, e: Entity): Box | null {
+  const isText =
+    e.type === 'TEXT' || e.type === 'MTEXT' || (e.type === 'INSERT' && isBlank(vp.index, e))
+  return isText ? itemsBox(vp.scene.byId.get(e.id) ?? []) : null
 }
 
 function piecesOf(vp: Viewport, e: Entity): number {

@@ -13,8 +13,8 @@ import type { GripPick } from '../../src/core/pick/grips.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import { toast } from '../dialogs/kit.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { frameOfLarge } from './ghost.ts'
-import { tracePoints } from './tool.ts'
+import { frameInstead } from './ghost.ts'
+import { previewStroke, tracePoints } from './tool.ts'
 
 const tell = (note: string): void => toast(note, 4000)
 
@@ -47,9 +47,7 @@ export function drawStretched(
   d: Point,
 ): void {
   const find = entityLookup(vp.scene)
-  ctx.strokeStyle = vp.inkColor
-  ctx.setLineDash([4, 3])
-  ctx.lineWidth = 1
+  previewStroke(ctx, vp)
   ctx.beginPath()
   for (const [id, grips] of gripsByEntity(picks)) {
     const entity = find(id)
@@ -62,13 +60,15 @@ export function drawStretched(
 function stretchedOutlines(
   vp: Viewport,
   entity: Entity,
-  grips: Iterable<number>,
+  grips: ReadonlySet<number>,
   d: Point,
 ): Point[][] {
-  const frame = frameOfLarge(vp, entity)
+  const frame = frameInstead(vp, entity)
   if (frame) {
-    // A block moves as a whole; of a long polyline, the line to the cursor tells enough.
-    return entity.type === 'INSERT' ? [frame.map(({ x, y }) => ({ x: x + d.x, y: y + d.y }))] : []
+    // Blocks and texts move as a whole; of a long polyline, the line to the cursor tells enough.
+    return entity.type !== 'LWPOLYLINE' && grips.has(0)
+      ? [frame.map(({ x, y }) => ({ x: x + d.x, y: y + d.y }))]
+      : []
   }
   const edited = stretched(entity, grips, d)
   if (!edited) return []

@@ -131,6 +131,7 @@ export class SelectTool extends Tool {
     this.hots = this.multi.some((pick) => isSame(pick, grip)) ? this.multi : [grip]
     this.vp.gripHot = grip
     this.vp.lastPoint = grip.base
+    this.h.refreshPrompt()
   }
 
   override move(p: Point, ev: ToolEvent): void {
