@@ -143,6 +143,13 @@ test('copies made by a grip are taken back at once, and a grip that undo takes a
 
   await click(0, 0)
   expect(await prompt()).toMatch(/^\*\* STRETCH/)
+  const beside = await at(page, 5, 8)
+  for (const key of ['Escape', 'Enter'] as const) {
+    await page.mouse.click(beside.x, beside.y, { button: 'right' })
+    await page.keyboard.press('ArrowDown')
+    await page.keyboard.press(key)
+    expect(await prompt()).toMatch(key === 'Enter' ? /^\*\* MOVE/ : /^\*\* STRETCH/)
+  }
   await undo()
   expect(await prompt()).toMatch(/^Select objects/)
 })

@@ -116,7 +116,8 @@ export class Tool {
     const at = this.vp.toScreen(p)
     ctx.fillStyle = this.vp.inkColor
     ctx.font = '12px "Segoe UI", sans-serif'
-    ctx.fillText(text, at.x + 14, at.y + 18)
+    // The name of a snap comes first.
+    ctx.fillText(text, at.x + 14, at.y + (this.vp.snapMarker ? 40 : 18))
   }
 }
 

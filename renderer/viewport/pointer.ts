@@ -46,6 +46,10 @@ export class PointerInput {
     this.resting = new Resting(vp)
     const { canvas } = vp
     canvas.addEventListener('contextmenu', (event) => event.preventDefault())
+    // A menu that a right press opens keeps the keyboard.
+    canvas.addEventListener('mousedown', (event) => {
+      if (event.button === RIGHT) event.preventDefault()
+    })
     canvas.addEventListener('wheel', (event) => this.onWheel(event), { passive: false })
     canvas.addEventListener('pointerdown', (event) => this.onPress(event))
     canvas.addEventListener('pointermove', (event) => this.onMove(event))
