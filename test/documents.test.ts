@@ -4,10 +4,15 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { newDocument } from '../src/core/model/document.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
+import { dwgFile } from './harness/dwgFile.ts'
 import { openQuillmere, type Quillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App
+  var closings: Promise<boolean[]>
 }
 
 const line = (x: number) => ['0', 'LINE', '8', '0', '10', x, '20', 0, '11', x + 100, '21', 50]
@@ -56,21 +61,51 @@ const answer = (page: Page, label: string) =>
 const question = (page: Page) =>
   page.evaluate(() => document.querySelector('#dlg[open] .body')?.textContent ?? null)
 
-test('a drawing is opened, drawn in, undone, saved, closed and found again as it was left', async () => {
+/** The texts of a strip of tabs, the one in front marked. */
+const strip = (page: Page, id: string) =>
+  page.$$eval(`${id} [role=tab]`, (all) =>
+    all.map((tab) => {
+      const text = tab.querySelector('.name')?.textContent ?? tab.textContent
+      return tab.ariaSelected === 'true' ? `[${text}]` : text
+    }),
+  )
+
+test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and found again', async () => {
   const quillmere = await openQuillmere()
   const { page, folder } = quillmere
-  await open(quillmere, 'plan.dxf')
-  expect(await tabs(page)).toEqual(['[plan.dxf 1]'])
+  const doc = newDocument()
+  doc.layouts = [newLayout('Sheet', 1)]
+  await writeFile(join(folder, 'plan.dxf'), writeDxf(doc))
+  const [from, to] = [
+    { x: 0, y: 0 },
+    { x: 10, y: 5 },
+  ]
+  const dwg = dwgFile({ layers: [{ name: '0' }], lines: [[from, to]] })
+  await writeFile(join(folder, 'part.dwg'), dwg)
+  await open(quillmere, 'plan.dxf', 'part.dwg')
+  expect(await strip(page, '#tabbar')).toEqual(['plan.dxf', '[part.dwg]'])
+  expect(await tabs(page)).toEqual(['plan.dxf 0', '[part.dwg 1]'])
 
+  await page.locator('#tabbar ::-p-text(plan.dxf)').click()
+  await page.locator('#spacebar ::-p-text(Sheet)').click()
   await enter(page, 'L')
   await page.mouse.click(400, 300)
   await enter(page, '@30,40', '500,0', '')
-  expect(await tabs(page)).toEqual(['[plan.dxf 3 unsaved]'])
+  const lengths = () =>
+    page.evaluate(() =>
+      app.doc.entities.map((entity) =>
+        entity.type === 'LINE'
+          ? Math.hypot(entity.p2.x - entity.p1.x, entity.p2.y - entity.p1.y)
+          : 0,
+      ),
+    )
+  expect(await lengths()).toHaveLength(2)
   await press(page, 'Control', 'Z')
+  expect(await lengths()).toEqual([expect.closeTo(50)])
   await press(page, 'Control', 'S')
-  await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])
+  await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
   await press(page, 'Control', 'W')
-  await expect.poll(() => tabs(page)).toEqual(['[Untitled.dxf 0]'])
+  await expect.poll(() => strip(page, '#tabbar')).toEqual(['[part.dwg]'])
 
   // Handed over twice at once, as a double click in a file manager does.
   await page.evaluate(
@@ -80,13 +115,63 @@ test('a drawing is opened, drawn in, undone, saved, closed and found again as it
     },
     join(folder, 'plan.dxf'),
   )
-  expect(await tabs(page)).toEqual(['[plan.dxf 2]'])
-  const lengths = await page.evaluate(() =>
-    app.doc.entities.map((entity) =>
-      entity.type === 'LINE' ? Math.hypot(entity.p2.x - entity.p1.x, entity.p2.y - entity.p1.y) : 0,
-    ),
+  expect(await strip(page, '#tabbar')).toEqual(['part.dwg', '[plan.dxf]'])
+  expect(await strip(page, '#spacebar')).toEqual(['Model', '[Sheet]'])
+  expect(await lengths()).toEqual([expect.closeTo(50)])
+})
+
+test('a value typed in a panel belongs to the drawing that is then saved or left', async () => {
+  const quillmere = await openQuillmere()
+  const { page, dialogs, folder } = quillmere
+  await press(page, 'Control', 'N')
+  await enter(page, 'c', '0,0', '5')
+  const type = async (diameter: string) => {
+    await page.keyboard.press('Escape')
+    await enter(page, 'all')
+    await page.locator('::-p-xpath(//label[span="Diameter"]/input)').click({ count: 3 })
+    await page.keyboard.type(diameter)
+  }
+  const radii = () =>
+    page.evaluate(() => app.tabs.map(({ doc }) => doc.entities.map((e) => 'r' in e && e.r)))
+
+  await type('20')
+  await press(page, 'Control', 'Tab')
+  expect(await radii()).toEqual([[], [10]])
+  await press(page, 'Control', 'Tab')
+  await type('30')
+  await page.locator('#tabbar ::-p-text(Untitled.dxf)').click()
+  expect(await radii()).toEqual([[], [15]])
+  expect(await strip(page, '#tabbar')).toEqual(['[Untitled.dxf]', 'Drawing1.dxf'])
+  // The drawing has the keyboard again, not its tab.
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => app.toolId)).toBe('circle')
+
+  await press(page, 'Control', 'Tab')
+  await type('40')
+  dialogs.answerNext(join(folder, 'circle.dxf'))
+  await press(page, 'Control', 'S')
+  await expect.poll(() => tabs(page)).toEqual(['Untitled.dxf 0', '[circle.dxf 1]'])
+  expect(await readFile(join(folder, 'circle.dxf'), 'utf8')).toMatch(
+    /^CIRCLE\r?$[\s\S]*?^ *40\r?\n20\r?$/m,
   )
-  expect(lengths[1]).toBeCloseTo(50, 6)
+})
+
+test('a drawing that was asked to close twice during a save is asked about once', async () => {
+  const { page, dialogs, folder } = await openQuillmere()
+  await drawLine(page)
+  let choosePlace = (_path: string) => {}
+  dialogs.answerNext(new Promise<string>((resolve) => (choosePlace = resolve)))
+  await press(page, 'Control', 'S')
+  await expect.poll(() => dialogs.shown.length).toBe(1)
+  await page.evaluate(() => {
+    for (const entry of ['l', '0,0', '@30,40', '']) app.submit(entry)
+    globalThis.closings = Promise.all([app.closeTab(), app.closeTab()])
+  })
+  choosePlace(join(folder, 'plan.dxf'))
+  await expect.poll(() => question(page)).toBe('Save changes to plan.dxf?')
+  await answer(page, "Don't save")
+  expect(await page.evaluate(() => closings)).toEqual([true, true])
+  expect(await tabs(page)).toEqual(['[Untitled.dxf 0]'])
 })
 
 test('what is drawn while a save runs stays unsaved, and the tab that began it is saved', async () => {

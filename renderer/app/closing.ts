@@ -75,6 +75,8 @@ async function hasCopy(app: App, tab: DocState): Promise<boolean> {
 
 /** False when the drawing stays open. */
 export async function closeTab(app: App, tab: DocState): Promise<boolean> {
+  // Asked for twice while it was being saved.
+  if (!app.tabs.includes(tab)) return true
   let decided: number
   do {
     const choice = await settle(app, tab)
@@ -105,7 +107,7 @@ export function holdsWindow(tabs: readonly DocState[]): boolean {
 export async function closeAll(app: App): Promise<boolean> {
   const settled = new Map<DocState, { choice: Settled; step: number }>()
   const isOpenQuestion = (tab: DocState) =>
-    holdsWindow([tab]) && settled.get(tab)?.step !== tab.session.topStep
+    tab.saving || (tab.session.dirty && settled.get(tab)?.step !== tab.session.topStep)
   for (;;) {
     const tab = app.tabs.find(isOpenQuestion)
     if (!tab) break

@@ -92,17 +92,17 @@ export class Documents {
     const { vp } = this.app
     vp.setBusy(true)
     let tab: DocState
-    let notes: Child = null
+    let loaded: LoadedDrawing
     try {
-      const { loaded, size, prepared } = await this.prepare(file)
+      const opened = await this.prepare(file)
+      loaded = opened.loaded
       const { doc, format, conversion } = loaded
+      const { size, prepared } = opened
       const record: FileRecord = { path: file.path, name: file.name, format, size }
       tab = this.installDoc(doc, record, { replaceBlank: true, prepared, firstView: true })
       const { incomplete } = doc.header
       tab.conversion = conversion
       tab.incomplete = incomplete ? { ...incomplete, path: file.path } : null
-      openSavedSpace(this.app)
-      notes = loaded.notes.length ? limitations(file.name, loaded) : null
     } catch (error) {
       toast('', 1)
       await openingFailed(file.name, error as OpenError)
@@ -110,10 +110,13 @@ export class Documents {
     } finally {
       vp.setBusy(false)
     }
+    openSavedSpace(this.app)
     this.app.refreshStatus()
     toast(`${file.name}: ${tab.doc.entities.length.toLocaleString()} objects`, 2500)
     unitsHint(this.app, tab)
-    if (notes) await modal('Opened with limitations', notes)
+    if (loaded.notes.length) {
+      await modal('Opened with limitations', limitations(file.name, loaded))
+    }
     return tab
   }
 

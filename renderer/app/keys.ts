@@ -42,6 +42,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
     const action = app.shortcuts.get(shortcut)
     if (action && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
       event.preventDefault()
+      if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
       action()
     } else if (!event.ctrlKey && !event.metaKey && !event.altKey) {
       typed(app, box, event, isTyping)
@@ -49,6 +50,12 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   })
   // After the tool has seen the click, so that its next question shows.
   canvas.addEventListener('pointerup', () => setTimeout(() => app.refreshPrompt()))
+}
+
+/** What was typed into a field belongs to the drawing that is about to be saved or left. */
+function takeIn(field: HTMLElement): void {
+  field.blur()
+  field.focus()
 }
 
 /** Some keys keep a meaning of their own: copying text that is selected, renaming a layer. */
@@ -77,7 +84,8 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
     if (app.toolId !== 'select') return
     app.deleteSelection()
   } else if (key.length > 1) return
-  else if (key !== ' ' || !tool?.key?.({ key })) {
+  // No line begins with a blank: held down, Space lets the hand move the view.
+  else if (key !== ' ' || (!tool?.key?.({ key }) && box.value)) {
     // The character itself arrives in the box, which now has the focus.
     box.focus()
     return

@@ -51,6 +51,11 @@ export async function guardedSave(app: App, save: TabSave, tab: DocState | null)
   return saved
 }
 
+/** What is written is the drawing as it is now: questions and answers of the host may have taken a while. */
+function takeSavePoint({ saving, session }: DocState): void {
+  if (saving) saving.step = session.topStep
+}
+
 async function saveFailed(error: unknown): Promise<false> {
   await message('Save failed', (error as Error).message)
   return false
@@ -110,6 +115,7 @@ export async function saveTabAs(app: App, tab: DocState, kind: 'dxf' | 'dwg'): P
 }
 
 async function writeDxf(app: App, tab: DocState, path: string | null): Promise<boolean> {
+  takeSavePoint(tab)
   const saved = await saveDxf(api, tab.doc, { path, ...suggestion(tab) })
   if (!saved) return false
   afterSave(app, tab, saved.path ?? path, 'dxf')
@@ -122,6 +128,7 @@ async function writeDwg(
   tab: DocState,
   { version, path }: { version: string; path: string | null },
 ): Promise<boolean> {
+  takeSavePoint(tab)
   const saved = await saveDwg(api, tab.doc, {
     ...suggestion(tab),
     version,
@@ -143,6 +150,7 @@ async function writeDwg(
 
 async function writeExperimentalDwg(app: App, tab: DocState): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
+  takeSavePoint(tab)
   const saved = await saveDwg(api, tab.doc, { ...suggestion(tab), confirmDifferences })
   if (!saved) return false
   const { verification } = saved
@@ -171,6 +179,7 @@ function afterSave(
     session.markSaved(step)
     Object.assign(session, { viewTouched, viewPending })
     tab.recoveredFrom = null
+    tab.acceptedStep = undefined
     void app.autosave.discard(tab)
   } else tab.acceptedStep = step
   app.updateTitle()

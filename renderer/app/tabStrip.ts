@@ -4,33 +4,55 @@ import type { DocState } from './docState.ts'
 import type { AppHost } from './host.ts'
 import { type TabSelection, tabsToClose } from './tabs.ts'
 
+interface TabElement {
+  root: HTMLElement
+  /** Shows the tab's name and state as they are now. */
+  refresh(): void
+}
+
+/** They stay the same while a press of the pointer may be on its way: it also ends what is being typed. */
+const elements = new WeakMap<DocState, TabElement>()
+
 export function renderTabs(app: AppHost, strip: HTMLElement): void {
   const hadFocus = strip.contains(document.activeElement)
-  strip.replaceChildren(...app.tabs.map((tab) => tabElement(app, tab)))
+  const roots = app.tabs.map((tab) => {
+    const element = elements.get(tab) ?? tabElement(app, tab)
+    elements.set(tab, element)
+    element.refresh()
+    return element.root
+  })
+  const { children } = strip
+  if (children.length !== roots.length || roots.some((root, at) => root !== children[at])) {
+    strip.replaceChildren(...roots)
+  }
   const shown = strip.querySelector<HTMLElement>('.active')
   shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   if (hadFocus) shown?.focus()
 }
 
-function tabElement(app: AppHost, tab: DocState): HTMLElement {
-  const { file, session } = tab
-  const isShown = tab === app.active
-  const marks = ['tab', isShown && 'active', session.dirty && 'dirty'].filter(Boolean)
+function tabElement(app: AppHost, tab: DocState): TabElement {
   const show = () => {
     if (tab !== app.active) app.switchTo(tab)
+    app.vp.canvas.focus()
   }
   const close = (event: Event) => {
     event.stopPropagation()
     void app.closeTab(tab)
   }
-  return el(
+  const dot = el('span', { class: 'dot' })
+  const name = el('span', { class: 'name' })
+  const closeButton = el('button', {
+    type: 'button',
+    class: 'close',
+    tabindex: -1,
+    text: '×',
+    title: 'Close (Ctrl+W)',
+    onclick: close,
+  })
+  const root = el(
     'div',
     {
-      class: marks.join(' '),
       role: 'tab',
-      'aria-selected': String(isShown),
-      tabindex: isShown ? 0 : -1,
-      title: file.path ?? file.name,
       'data-id': tab.id,
       onclick: show,
       // The middle button would start scrolling.
@@ -42,22 +64,25 @@ function tabElement(app: AppHost, tab: DocState): HTMLElement {
         if (opensMenu) openTabMenu(app, tab, event)
       },
     },
-    el('span', {
-      class: 'dot',
-      text: session.dirty ? '●' : '',
-      title: session.dirty ? 'Unsaved changes' : null,
-    }),
-    el('span', { class: 'name', text: file.name }),
-    el('button', {
-      type: 'button',
-      class: 'close',
-      tabindex: -1,
-      text: '×',
-      title: 'Close (Ctrl+W)',
-      'aria-label': `Close ${file.name}`,
-      onclick: close,
-    }),
+    dot,
+    name,
+    closeButton,
   )
+  const refresh = () => {
+    const { file, session } = tab
+    const isShown = tab === app.active
+    root.className = ['tab', isShown && 'active', session.dirty && 'dirty']
+      .filter(Boolean)
+      .join(' ')
+    root.ariaSelected = String(isShown)
+    root.tabIndex = isShown ? 0 : -1
+    root.title = file.path ?? file.name
+    dot.textContent = session.dirty ? '●' : ''
+    dot.title = session.dirty ? 'Unsaved changes' : ''
+    name.textContent = file.name
+    closeButton.ariaLabel = `Close ${file.name}`
+  }
+  return { root, refresh }
 }
 
 const ENTRIES: readonly (readonly [label: string, shortcut: string, which: TabSelection] | '-')[] =
@@ -90,7 +115,12 @@ export function openTabMenu(app: AppHost, tab: DocState, event: MouseEvent | Key
       shortcut && el('kbd', { text: shortcut }),
     )
   })
-  popUp(event as MouseEvent, entries).ariaLabel = 'Tab'
+  popUp(event instanceof MouseEvent ? event : underTab(event), entries).ariaLabel = 'Tab'
+}
+
+function underTab({ currentTarget }: Event) {
+  const { left, bottom } = (currentTarget as HTMLElement).getBoundingClientRect()
+  return { clientX: left + 10, clientY: bottom }
 }
 
 /** Closes tabs one after another; false when one of them stays open. */

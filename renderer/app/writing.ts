@@ -128,15 +128,14 @@ export async function saveDwg(
 ): Promise<SavedDwg | null> {
   const { version = 'r2000', confirmDifferences } = destination
   if (!api.isDesktop) throw new Error('Saving DWG needs the desktop app.')
+  // Before the first wait: the user may draw on, and the DWG is held against what was written.
+  const dxf = dxfBytesOf(doc, saveWriterOpts('dwg', version))
+  const report = doc.lastWriteReport
+  const written = { ...doc, entities: [...doc.entities], blocks: new Map(doc.blocks) }
   const { available, reason } = await api.dwgAvailable()
   if (!available) {
     throw new Error(`The DWG converter is not available: ${reason || 'unknown reason'}.`)
   }
-
-  const dxf = dxfBytesOf(doc, saveWriterOpts('dwg', version))
-  const report = doc.lastWriteReport
-  // The user may draw on while the host converts: the DWG is held against what was written.
-  const written = { ...doc, entities: [...doc.entities], blocks: new Map(doc.blocks) }
   const { dwgBytes } = await api.dxfToDwg(dxf, version)
   const verification = await verify(api, dwgBytes, written, report)
   if (!verification.ok && confirmDifferences) {

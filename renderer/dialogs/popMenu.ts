@@ -34,6 +34,9 @@ export function popUp(event: Place, ...content: Child[]): HTMLElement {
     if (!panel.contains(target as Node)) closePopUp()
   }
   panel.addEventListener('keydown', (key) => keyDown(panel, key))
+  panel.addEventListener('focusout', ({ relatedTarget }) => {
+    if (relatedTarget && !panel.contains(relatedTarget as Node)) closePopUp()
+  })
   addEventListener('blur', closePopUp, { signal })
   addEventListener('resize', closePopUp, { signal })
   // On the next turn, so that the press that opened it doesn't close it.
