@@ -135,6 +135,21 @@ test('a pan whose release another window took is over', async () => {
   await page.mouse.up({ button: 'middle' })
 })
 
+test('Space makes the left button move the view, and types nothing', async () => {
+  const { page } = quillmere()
+  const centre = () => page.evaluate(() => app.vp.view.cx * app.vp.view.zoom)
+  const before = await centre()
+  await page.mouse.move(500, 300)
+  await page.keyboard.down('Space')
+  await page.keyboard.down('Space')
+  await page.mouse.down()
+  await page.mouse.move(540, 300)
+  await page.mouse.up()
+  await page.keyboard.up('Space')
+  expect(await centre()).toBeCloseTo(before - 40, 6)
+  expect(await page.$eval('#cmd', (box) => (box as HTMLInputElement).value)).toBe('')
+})
+
 test('picking follows blocks that change, and layers frozen from another space', async () => {
   const { page } = quillmere()
   const line = ['0', 'LINE', '8', 'WALLS', '10', 0, '20', 0, '11', 10, '21', 0]
