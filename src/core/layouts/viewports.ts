@@ -43,8 +43,8 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
   const target = { x: rec.num(17), y: rec.num(27) }
   const flags = rec.int(90)
   const status = rec.int(68)
-  return {
-    ...entityHead('VIEWPORT', { layer: rec.name(8, '0'), color: rec.int(62, 256) }),
+  const head = entityHead('VIEWPORT', { layer: rec.name(8, '0'), color: rec.int(62, 256) })
+  return Object.assign(head, {
     c: { x: rec.num(10), y: rec.num(20) },
     width: rec.num(40),
     height: rec.num(41),
@@ -61,7 +61,7 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
     on: rec.has(90) ? !(flags & VP_OFF) : status !== 0,
     locked: (flags & VP_LOCKED) !== 0,
     clipHandle: (flags & VP_CLIP && rec.str(340)) || null,
-  }
+  })
 }
 
 /** The record's body; `clipHandle` is the handle written for the clip boundary. */
@@ -183,8 +183,7 @@ export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 
   const width = Math.abs(b.x - a.x)
   const height = Math.abs(b.y - a.y)
   const [fitWidth, fitHeight] = fit ? [fit.maxx - fit.minx, fit.maxy - fit.miny] : [width, height]
-  return {
-    ...entityHead('VIEWPORT'),
+  return Object.assign(entityHead('VIEWPORT'), {
     c: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 },
     width,
     height,
@@ -201,7 +200,7 @@ export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 
     on: true,
     locked: false,
     clipHandle: null,
-  }
+  })
 }
 
 /** Model units in one paper unit. */

@@ -45,7 +45,7 @@ export function mleaderStyleFromTags(tags: readonly RawPair[]): MLeaderStyle {
   const first = (code: number) => tags.find((pair) => pair[0] === code)?.[1]
   const size = (code: number, otherwise: number) => decimalOf(first(code) ?? '', otherwise)
   return {
-    name: first(3) ?? 'Standard',
+    name: decodeU(first(3) ?? 'Standard'),
     arrowSize: size(44, 4),
     textHeight: size(45, 4),
     landingGap: size(42, 2),
@@ -269,8 +269,7 @@ export function makeMLeader(
   const { arrowSize = 2.5, textHeight = 2.5, landingGap = 1, doglegLen = 2.5 } = options
   const side = landing.x >= tip.x ? 1 : -1
   const end = { x: landing.x + side * doglegLen, y: landing.y }
-  return {
-    ...entityHead('MLEADER', options),
+  return Object.assign(entityHead('MLEADER', options), {
     text,
     textP: { x: end.x + side * landingGap, y: end.y + textHeight / 2 },
     textHeight,
@@ -292,7 +291,7 @@ export function makeMLeader(
         lines: [[{ x: tip.x, y: tip.y }]],
       },
     ],
-  }
+  })
 }
 
 /**
