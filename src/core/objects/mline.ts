@@ -2,6 +2,7 @@
  * Multilines: parallel lines along a path. Each vertex says where every line runs; colours, linetypes
  * and end caps come from the multiline style that the entity names by its handle.
  */
+import { decodeU } from '../dxf/records.ts'
 import { apply, applyVec } from '../geometry/matrix.ts'
 import { makeLine, makePolyline } from '../model/entities.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
@@ -41,14 +42,14 @@ export function mlineStyleFromTags(tags: readonly RawPair[]): MLineStyle {
   let inElements = false
   for (const [code, value] of tags) {
     const element = style.elements.at(-1)
-    if (code === 2) style.name = value
+    if (code === 2) style.name = decodeU(value)
     else if (code === 70) style.flags = integerOf(value, 0)
     else if (code === 71) inElements = true
     else if (!inElements) continue
     else if (code === 49) {
       style.elements.push({ offset: decimalOf(value, 0), color: 256, linetype: 'BYLAYER' })
     } else if (code === 62 && element) element.color = integerOf(value, 256)
-    else if (code === 6 && element) element.linetype = value
+    else if (code === 6 && element) element.linetype = decodeU(value)
   }
   return style
 }
@@ -74,7 +75,7 @@ export function mlineFromTags(tags: readonly RawPair[]): MLineFields | null {
         fields.styleH = value
         break
       case 2:
-        fields.styleName = value
+        fields.styleName = decodeU(value)
         break
       case 40:
         fields.scale = decimalOf(value, 1)

@@ -108,7 +108,7 @@ export function ttfFace(tags: readonly RawPair[], fontFile = ''): Partial<TextSt
   for (const [code, value] of tags) {
     if (code === 1001) application = value
     else if (application !== 'ACAD') continue
-    else if (code === 1000) family ??= value.trim()
+    else if (code === 1000) family ??= decodeU(value).trim()
     else if (code === 1071) flags ??= Number.parseInt(value, 10) >>> 0
   }
   const face: Partial<TextStyle> = {}

@@ -6,7 +6,7 @@ import { dimDefFromTags } from '../../dimension/dimension.ts'
 import { dimOverridesFromXData } from '../../model/dimensionStyles.ts'
 import { makeDimension } from '../../model/entities.ts'
 import type { DimensionEntity, RawPair } from '../../model/types.ts'
-import type { Rec } from '../records.ts'
+import { decodeU, type Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { pointAt } from './points.ts'
 import type { ReadContext } from './readContext.ts'
@@ -68,7 +68,7 @@ function acadXData(rec: Rec): RawPair[] {
   for (let i = rec.find(1001); i < b; i++) {
     const code = tk.codes[i]
     if (code === 1001) inside = tk.is(i, 'ACAD')
-    else if (inside && code >= 1000) pairs.push([code, tk.val(i)])
+    else if (inside && code >= 1000) pairs.push([code, decodeU(tk.val(i))])
   }
   return pairs
 }

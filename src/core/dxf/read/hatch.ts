@@ -11,7 +11,7 @@ import type {
   Point,
   Vertex,
 } from '../../model/types.ts'
-import type { Rec, TokenStream } from '../records.ts'
+import { decodeU, type Rec, type TokenStream } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { coordinate } from './points.ts'
 
@@ -87,7 +87,7 @@ class Cursor {
 export function buildHatch(rec: Rec, o: CommonProperties): HatchEntity | null {
   const cursor = new Cursor(rec)
   if (!cursor.seek(2)) return null
-  const name = cursor.text.trim() || 'SOLID'
+  const name = decodeU(cursor.text).trim() || 'SOLID'
   const solid = rec.int(70) === 1
   if (!cursor.seek(91)) return null
   cursor.next()

@@ -1,6 +1,6 @@
 /** The HEADER section: a variable's name, then its value in the very next pairs. */
 import type { Document, Header, Point } from '../../model/types.ts'
-import type { PairRange, TokenStream } from '../records.ts'
+import { decodeU, type PairRange, type TokenStream } from '../records.ts'
 
 export function readHeader(tk: TokenStream, { from, to }: PairRange, doc: Document): void {
   for (let i = from; i + 1 < to; i++) {
@@ -18,7 +18,7 @@ function readVariable(tk: TokenStream, i: number, name: string, doc: Document): 
       header.codepage = tk.val(i)
       break
     case '$DIMSTYLE':
-      header.currentDimStyle = tk.val(i)
+      header.currentDimStyle = decodeU(tk.val(i))
       break
     case '$INSUNITS':
       doc.units = tk.int(i) || 0

@@ -72,6 +72,31 @@ test('layers, styles and linetypes', () => {
   expect(doc.dimStyles?.get('Site')).toMatchObject({ DIMBLK: '_Dot', DIMTXSTY: 'Notes' })
 })
 
+test('names written as escapes are the same names wherever they stand', () => {
+  const name = 'Ma\\U+00DF'
+  const doc = read(
+    `${section('HEADER', `9=$DIMSTYLE 2=${name}`)}
+     ${section(
+       'TABLES',
+       `LTYPE 2=${name} DIMSTYLE 2=${name} STYLE 2=A 1001=ACAD 1000=${name} 1071=0`,
+     )}
+     ${section(
+       'ENTITIES',
+       `HATCH 2=${name} 70=0 91=0 MLINE 2=${name} 340=1 11=0
+        DIMENSION 1001=ACAD 1000=DSTYLE 1002={ 1070=3 1000=${name} 1002=}`,
+     )}
+     ${section('OBJECTS', `MLINESTYLE 5=1 2=${name} 71=1 49=0 62=1 6=${name}`)} EOF`,
+  )
+  expect(doc.dimStyles?.has(doc.header.currentDimStyle ?? '')).toBe(true)
+  expect(doc.textStyles.get('A')?.family).toBe('Maß')
+  expect(doc.mlineStyles?.get('1')).toMatchObject({ name: 'Maß', elements: [{ linetype: 'Maß' }] })
+  expect(doc.entities).toMatchObject([
+    { pattern: 'Maß' },
+    { styleName: 'Maß' },
+    { dimOverrides: { DIMPOST: 'Maß' } },
+  ])
+})
+
 test('blocks, external references and the blocks of layouts', () => {
   const doc = read(
     `${section(

@@ -56,12 +56,13 @@ export function readTables(
       case 'VIEW':
         found.views.push(rec)
         break
-      case 'VPORT':
+      case 'VPORT': {
         if (hasActiveView || name.toLowerCase() !== '*active') break
         hasActiveView = true
-        doc.activeView = readActiveView(rec) ?? undefined
-        if (!doc.activeView) delete doc.activeView
+        const view = readActiveView(rec)
+        if (view) doc.activeView = view
         break
+      }
       case 'LAYER':
         if (name) readLayer(rec, name, context)
         break
