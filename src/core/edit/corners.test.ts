@@ -67,6 +67,11 @@ test.each<[string, () => EditSet, string[]]>([
     ['1: 5,0 10,0', '2: arc 0,0 r5 0..90'],
   ],
   [
+    'a line and an arc, both picked nearer to their corner than the new arc begins',
+    () => fillet(across, p(1, 0), { ...makeArc(p(-10, 0), 10, 0, 90), id: 2 }, p(-0.05, 1), 2),
+    ['1: 1.832,0 10,0', '2: arc -10,0 r10 10..90', '0: arc 1.832,2 r2 190..270'],
+  ],
+  [
     'two circles, which stay whole',
     () =>
       fillet(

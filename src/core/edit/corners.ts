@@ -3,13 +3,15 @@
  * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
  * that touch both, the one nearest to the picks.
  */
-import { DEG, dist, mid } from '../geometry/matrix.ts'
+import { ccwSweep, DEG, dist, mid, onSweep } from '../geometry/matrix.ts'
+import { polar } from '../geometry/polylineParams.ts'
 import { makeLine } from '../model/entities.ts'
 import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../model/types.ts'
 import {
   carrierOf,
   clone,
   cross,
+  directionAngle,
   dot,
   type EditDraft,
   type EditSet,
@@ -33,6 +35,9 @@ import {
   unit,
   unsupportedError,
 } from './editSets.ts'
+
+/** The share of the way to a point by which another lies beyond it. */
+const SLIGHTLY = 1e-6
 
 export interface CornerOptions {
   /** Whether the two objects are brought to the new piece; true when absent. */
@@ -72,8 +77,9 @@ export function fillet(
 
   const touch = nearestTouch(a, pick1, b, pick2, radius)
   if (!touch) throw geometryError('no fillet possible with this radius')
-  const first = trimTo(a, touch.T1, pick1)
-  const second = trimTo(b, touch.T2, pick2)
+  const X = nearestCrossing(a, b, touch)
+  const first = trimTo(a, touch.T1, X ? keptSide(a, X, touch.T1, pick1) : pick1)
+  const second = trimTo(b, touch.T2, X ? keptSide(b, X, touch.T2, pick2) : pick2)
   const set = emptySet()
   if (trim) {
     pushTrim(set, first)
@@ -116,6 +122,46 @@ function nearestTouch(
     }
   }
   return best
+}
+
+function nearestCrossing(a: EntityCarrier, b: EntityCarrier, { T1, T2 }: Touch): Point | null {
+  const far = (X: Point) => dist(X, T1) + dist(X, T2)
+  return meet(a, b).reduce<Point | null>(
+    (X, other) => (X && far(X) <= far(other) ? X : other),
+    null,
+  )
+}
+
+/**
+ * A point on the side of `T` that remains. A pick between the corner and the new piece means the part
+ * beyond the piece, which must be there.
+ */
+function keptSide(carrier: EntityCarrier, X: Point, T: Point, pick: Point): Point {
+  const travelled = travel(carrier, X, T)
+  const picked = travel(carrier, X, pick)
+  if (picked * travelled <= 0 || Math.abs(picked) >= Math.abs(travelled)) return pick
+  const beyond = travelled * (1 + SLIGHTLY)
+  const { e } = carrier
+  let isThere = true
+  let kept: Point
+  if (carrier.k === 'line') {
+    kept = sum(X, scaled(carrier.d, beyond))
+    if (e.type === 'LINE') isThere = dot(sub(kept, e.p1), sub(kept, e.p2)) <= 0
+  } else {
+    const angle = directionAngle(sub(X, carrier.c)) + beyond
+    kept = polar(carrier.c, carrier.r, angle)
+    if (e.type === 'ARC') isThere = onSweep(angle, e.a0 * DEG, ccwSweep(e.a0 * DEG, e.a1 * DEG))
+  }
+  if (!isThere) throw geometryError('no fillet possible with this radius')
+  return kept
+}
+
+/** How far `to` lies from `from` along the carrier: a length on a line, an angle on a circle. */
+function travel(carrier: EntityCarrier, from: Point, to: Point): number {
+  if (carrier.k === 'line') return dot(sub(to, from), carrier.d)
+  const a = sub(from, carrier.c)
+  const b = sub(to, carrier.c)
+  return Math.atan2(cross(a, b), dot(a, b))
 }
 
 /** One side of a corner of two lines: from the crossing along the part that remains. */
