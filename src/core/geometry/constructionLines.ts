@@ -11,29 +11,29 @@ export interface StraightLine {
   dir: Point
 }
 
-function direction(from: Point, to: Point): Point | null {
-  const x = to.x - from.x
-  const y = to.y - from.y
+const difference = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
+
+function unit({ x, y }: Point): Point | null {
   const length = Math.hypot(x, y)
   return length > NO_LENGTH && length < Infinity ? { x: x / length, y: y / length } : null
 }
 
 /** The direction that halves the angle at `vertex`; null when a leg has no length. */
 export function bisectorDir(vertex: Point, start: Point, end: Point): Point | null {
-  const a = direction(vertex, start)
-  const b = direction(vertex, end)
+  const a = unit(difference(start, vertex))
+  const b = unit(difference(end, vertex))
   if (!a || !b) return null
-  return direction({ x: -a.x, y: -a.y }, b) ?? { x: -a.y, y: a.x }
+  return unit({ x: a.x + b.x, y: a.y + b.y }) ?? { x: -a.y, y: a.x }
 }
 
 /** The line along an entity, of a polyline along its segment nearest to `at`; null when that isn't straight. */
 export function lineOf(e: Entity | null | undefined, at?: Point): StraightLine | null {
   switch (e?.type) {
     case 'LINE':
-      return through(e.p1, e.p2)
+      return along(e.p1, difference(e.p2, e.p1))
     case 'XLINE':
     case 'RAY':
-      return through(e.p, { x: e.p.x + e.dir.x, y: e.p.y + e.dir.y })
+      return along(e.p, e.dir)
     case 'LWPOLYLINE':
       return at ? segmentLine(e, at) : null
     default:
@@ -41,8 +41,8 @@ export function lineOf(e: Entity | null | undefined, at?: Point): StraightLine |
   }
 }
 
-function through(p: Point, q: Point): StraightLine | null {
-  const dir = direction(p, q)
+function along(p: Point, vector: Point): StraightLine | null {
+  const dir = unit(vector)
   return dir && { p: { x: p.x, y: p.y }, dir }
 }
 
@@ -53,7 +53,7 @@ function segmentLine({ vertices, closed }: PolylineEntity, at: Point): StraightL
   for (let i = 0; i < count; i++) {
     const a = vertices[i]
     const b = vertices[(i + 1) % vertices.length]
-    const chord = through(a, b)
+    const chord = along(a, difference(b, a))
     const distance = distToSegment(at, a, b)
     if (!chord || distance >= nearest) continue
     nearest = distance
