@@ -6,7 +6,7 @@ import type { Box, Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import { isBlank } from '../../src/core/pick/outlines.ts'
 import { entityLookup, itemsBox } from '../../src/core/scene/scene.ts'
 import type { Viewport } from '../viewport/viewport.ts'
-import { previewStroke, tracePoints } from './tool.ts'
+import { previewOutline, previewStroke, tracePoints } from './tool.ts'
 
 const GHOST_IDS = 401
 /** What can be stroked in every frame without holding up the hand. */
@@ -42,7 +42,11 @@ function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
   const frame = frameInstead(vp, entity)
   if (frame) return [frame.map((corner) => apply(m, corner))]
   try {
-    return tessellate(transformEntity(entity, m), vp.doc, vp.tolWorld / 4)
+    const moved = transformEntity(entity, m)
+    // A block may hold thousands of curves.
+    return entity.type === 'INSERT'
+      ? tessellate(moved, vp.doc, vp.tolWorld / 4)
+      : previewOutline(vp, moved)
   } catch {
     return []
   }
