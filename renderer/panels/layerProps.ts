@@ -58,7 +58,7 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
       row(
         'Linetype ',
         select(
-          linetypeNames(app).map((linetype) => [linetype, linetype]),
+          linetypeNames(app).map((linetype) => [linetype.toUpperCase(), linetype]),
           layerLinetypeText(layer).toUpperCase(),
           (linetype) => change({ linetype }),
         ),
