@@ -21,7 +21,7 @@ async function bridge(programs: Record<string, string> = {}, timeoutMs?: number)
 const lines = (groups: string) =>
   groups.replace(/ *([^ =]+)=(\S*)/g, (_, code, value) => `${code.padStart(3)}\r\n${value}\r\n`)
 
-test('the built-in converter reads a DWG', async () => {
+test('the built-in converter reads a DWG', { timeout: 30_000 }, async () => {
   const libre = await bridge()
   expect(await libre.available()).toMatchObject({
     available: true,

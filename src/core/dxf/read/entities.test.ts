@@ -133,6 +133,11 @@ test.each<[what: string, record: string, fields: object]>([
     { type: 'INSERT', block: '*T1', sx: 1, rot: 90 },
   ],
   [
+    'a table without one by its saved picture',
+    'ACAD_TABLE 92=8 310=0800000000000000',
+    { type: 'PROXY', name: 'ACAD_TABLE' },
+  ],
+  [
     'a dimension of an old file',
     'DIMENSION 2=*D1 70=1 1=x',
     { raw: null, block: '*D1', style: 'Standard' },
