@@ -56,7 +56,11 @@ async function click(x: number, y: number): Promise<void> {
   await page.mouse.click(p.x, p.y)
 }
 
-async function drag(from: [number, number], to: [number, number]): Promise<void> {
+async function drag(
+  from: [number, number],
+  to: [number, number],
+  beforeRelease = async () => {},
+): Promise<void> {
   const { page } = quillmere()
   const a = await at(page, ...from)
   const b = await at(page, ...to)
@@ -64,6 +68,7 @@ async function drag(from: [number, number], to: [number, number]): Promise<void>
   await page.mouse.down()
   await page.mouse.move((a.x + b.x) / 2, (a.y + b.y) / 2)
   await page.mouse.move(b.x, b.y)
+  await beforeRelease()
   await page.mouse.up()
 }
 
@@ -113,6 +118,9 @@ test('a grip is dragged in a turned view, and two chosen with Shift go together'
   // A crossing window on the screen, from right to left.
   await drag([14, -3], [3, 8])
   expect((await state()).selected).toEqual([0, 1])
+  await drag([14, -3], [3, 8], () => page.keyboard.press('Escape'))
+  expect((await state()).selected).toEqual([])
+  await drag([14, -3], [3, 8])
   await page.keyboard.down('Shift')
   await click(12, 3)
   await click(10, 5)

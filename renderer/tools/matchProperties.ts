@@ -27,7 +27,7 @@ class MatchPropTool extends Tool {
   override activate(): void {
     super.activate()
     this.src = null
-    this.sel.start = null
+    this.sel.drop()
     this.vp.setSelection([])
   }
 

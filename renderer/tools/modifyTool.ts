@@ -27,11 +27,16 @@ export class Selector {
     this.vp.rubber = { a: this.start, b: ev.raw, crossing }
   }
 
+  /** Forgets a window that isn't finished. */
+  drop(): void {
+    this.start = null
+    this.vp.rubber = null
+  }
+
   /** False when no press began here. */
   up(_p: Point, ev: ToolEvent): boolean {
     const { start, vp } = this
-    this.start = null
-    vp.rubber = null
+    this.drop()
     if (!start) return false
     const found = ev.dragged
       ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))

@@ -75,7 +75,7 @@ export class SelectTool extends Tool {
 
   override deactivate(): void {
     super.deactivate()
-    this.sel.start = null
+    this.sel.drop()
     if (this.hot) closePopUp()
     this.hot = null
     this.setMulti([])
@@ -86,6 +86,7 @@ export class SelectTool extends Tool {
   override cancel(): void {
     if (this.hot) this.endGrip()
     this.setMulti([])
+    this.sel.drop()
     this.vp.setSelection([])
   }
 
