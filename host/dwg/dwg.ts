@@ -65,7 +65,7 @@ export function createDwg(options: DwgOptions) {
     return JSON.stringify([
       mode,
       libredwg?.version ?? null,
-      await sizeAndTime(await libre.reader()),
+      await libre.identity(),
       exe,
       oda?.available ? oda.version : null,
       await sizeAndTime(exe),

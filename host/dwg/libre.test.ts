@@ -57,7 +57,7 @@ test.skipIf(process.platform === 'win32')('installed programs are used in its pl
   expect(await libre.available()).toEqual({ available: true, version: '0.12.5', canWrite: true })
   const dxf = Buffer.from(DXF)
   expect(await libre.fromDxf(dxf, 'r14')).toEqual({ dwgBytes: dxf })
-  expect(await libre.reader()).toMatch(/dwg2dxf$/)
+  expect(await libre.identity()).toMatch(/dwg2dxf \d+ /)
 })
 
 test.skipIf(process.platform === 'win32').each([

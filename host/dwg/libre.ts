@@ -2,9 +2,10 @@
  * The bridge to LibreDWG: its programs dwg2dxf and dxf2dwg where they are installed, else the program
  * of our own that reads DWG with LibreDWG as WebAssembly. That one can't write DWG.
  */
+import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { access, readFile, stat, writeFile } from 'node:fs/promises'
-import { delimiter, isAbsolute, join } from 'node:path'
+import { access, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { MAX_FILE_BYTES } from '../api/checks.ts'
 import { endsWithEof, STDERR_READ, stderrCollector } from './output.ts'
 import {
@@ -42,8 +43,8 @@ export interface DwgBridge {
   available(): Promise<LibreAvailability>
   toDxf(dwg: Uint8Array, options?: { signal?: AbortSignal | null }): Promise<LibreConversion>
   fromDxf(dxf: Uint8Array, version: string): Promise<{ dwgBytes: Uint8Array }>
-  /** The file of the dwg2dxf that runs now; null when there is none. */
-  reader(): Promise<string | null>
+  /** Differs whenever another dwg2dxf runs than before; null when there is none. */
+  identity(): Promise<string | null>
 }
 
 export interface DwgBridgeOptions {
@@ -168,7 +169,13 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       return { available: false, version: null, reason, canWrite }
     },
 
-    reader: async () => (await find('dwg2dxf'))?.path ?? null,
+    async identity() {
+      const program = await find('dwg2dxf')
+      if (!program) return null
+      if (program.path === script) return contentOf(dirname(script))
+      const { size, mtimeMs } = await stat(program.path)
+      return `${program.path} ${size} ${mtimeMs}`
+    },
 
     async toDxf(dwg, { signal } = {}) {
       const program = await find('dwg2dxf')
@@ -231,6 +238,14 @@ function createErrorCounter() {
     },
     count: () => count + (rest.startsWith('ERROR') ? 1 : 0),
   }
+}
+
+/** Our own program is copied at every build, so the times of its files tell nothing. */
+async function contentOf(folder: string): Promise<string> {
+  const hash = createHash('sha256')
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.js'))
+  for (const name of names.sort()) hash.update(await readFile(join(folder, name)))
+  return hash.digest('hex')
 }
 
 const isFile = (path: string) =>
