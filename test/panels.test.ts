@@ -78,7 +78,7 @@ test('measures are typed as numbers, and what makes no sense is taken back', asy
   expect(await hand.steps()).toEqual(['Properties', 'Properties', 'Properties'])
 })
 
-test('a value typed for an object of one drawing reaches no other', async () => {
+test('a value typed for an object reaches it, and no other, when another drawing is shown', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
   await hand.page.evaluate(() => {
     const [before] = app.tabs
@@ -97,7 +97,7 @@ test('a value typed for an object of one drawing reaches no other', async () => 
     hand.page.evaluate(() =>
       app.tabs.flatMap(({ doc }) => doc.entities.map((e) => (e.type === 'CIRCLE' ? e.r : 0))),
     )
-  expect(await radii()).toEqual([5, 5])
+  expect(await radii()).toEqual([77, 5])
   await hand.page.evaluate(() => {
     for (const tab of app.tabs) tab.session.markSaved()
     return app.closeTab()
