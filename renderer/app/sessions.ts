@@ -63,7 +63,7 @@ export class SessionStore {
         onclick: answer('restore'),
       }),
       el('button', { type: 'button', text: 'Start new', onclick: answer('new') }),
-      el('label', null, always, ' Always do this'),
+      el('label', null, always, 'Always do this'),
     )
     document.getElementById('stage')?.append(panel)
   }
