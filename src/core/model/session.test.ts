@@ -153,6 +153,16 @@ describe('any run of edits in several spaces', () => {
   })
 })
 
+it('takes a layer away again that drawing on it brought', () => {
+  const s = drawing()
+  s.transact('Draw', (tx) => tx.add({ ...line(), layer: 'Undone' }))
+  expect(s.doc.layers.has('Undone')).toBe(true)
+  s.undo()
+  expect([...s.doc.layers.keys()]).toEqual(['0'])
+  s.redo()
+  expect(s.doc.layers.has('Undone')).toBe(true)
+})
+
 describe('the saved state', () => {
   it('is gone for good when the first of too many steps is dropped', () => {
     const session = drawing()

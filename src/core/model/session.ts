@@ -221,6 +221,8 @@ export class Tx {
   }
 
   add<E extends Entity>(entity: E): E {
+    // Its layer may have gone with an undo; what brings it back must take it away again.
+    if (!getLayer(this.doc, entity.layer)) this.layer(entity.layer, {})
     addEntity(this.doc, entity)
     this.ops.push({ k: 'add', e: entity })
     this.ids.add(entity.id)
