@@ -45,10 +45,13 @@ describe.skipIf(process.platform === 'win32')('a converter', () => {
   })
 })
 
-test('a program that does not exist is an answer', async () => {
+test.skipIf(process.platform === 'win32').each([
+  ['/no/such/program', 'ENOENT'],
+  [`${process.execPath}/program`, 'ENOTDIR'],
+])('a program that can not start is an answer: %s', async (file, code) => {
   const registry = createConverterRegistry()
-  const run = await runConverter('/no/such/program', [], { registry, timeout: 1000 })
-  expect(run).toMatchObject({ code: null, error: { code: 'ENOENT' } })
+  const run = await runConverter(file, [], { registry, timeout: 1000 })
+  expect(run).toMatchObject({ code: null, error: { code } })
   expect(registry.children.size).toBe(0)
 })
 

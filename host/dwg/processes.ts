@@ -99,13 +99,20 @@ export function runConverter(
   if (signal?.aborted) return Promise.resolve({ ...run, cancelled: true })
 
   return new Promise((resolve) => {
-    const child = spawn(file, args, {
-      cwd,
-      windowsHide: true,
-      // A group of its own, so that the programs it starts can be ended with it.
-      detached: platform !== 'win32',
-      stdio: ['ignore', stdout ? 'pipe' : 'ignore', 'pipe'],
-    })
+    let child: ChildProcess
+    try {
+      child = spawn(file, args, {
+        cwd,
+        windowsHide: true,
+        // A group of its own, so that the programs it starts can be ended with it.
+        detached: platform !== 'win32',
+        stdio: ['ignore', stdout ? 'pipe' : 'ignore', 'pipe'],
+      })
+    } catch (error) {
+      // Some reasons are thrown at once, such as a file that is no program of this system.
+      resolve({ ...run, error: error as NodeJS.ErrnoException })
+      return
+    }
     const forget = registry.addChild(child)
     // Read even when nobody listens: a full pipe would stop the program.
     for (const output of [child.stdout, child.stderr])

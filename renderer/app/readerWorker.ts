@@ -47,8 +47,13 @@ async function read(source: DrawingContent & { willShow: boolean }): Promise<voi
     return
   }
   if (!willShow || !canBeginView(doc)) return
-  const { index, transfer } = new SpatialIndex(doc).pack()
-  thread.postMessage({ index }, transfer)
+  try {
+    const { index, transfer } = new SpatialIndex(doc).pack()
+    thread.postMessage({ index }, transfer)
+  } catch {
+    // The window waits for an answer, and then lays it itself.
+    thread.postMessage({ index: null })
+  }
 }
 
 /** Sends model space while it is being read; stays null for a drawing that has to be read whole first. */
