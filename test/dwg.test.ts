@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { program, testFolder } from '../host/dwg/standIns.ts'
@@ -68,3 +68,31 @@ test.skipIf(process.platform === 'win32')('cancelling ends the converter', async
   await expect.poll(text).toContain('Opening plan.dwg was cancelled.')
   await expect.poll(() => host.services.dwg.running).toBe(0)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'saving over a DWG asks first when the new one lacks something',
+  async () => {
+    const { page, host, path } = await openDwg(plan)
+    await expect.poll(() => page.evaluate(() => app.file.name)).toBe('plan.dwg')
+    // Its "DWG" is a DXF, which it takes back as well; the built-in converter refuses it.
+    const convert = (change: string) =>
+      `if [ "$4" = DWG ]; then sed "${change}" "$1/$7" >"$2/drawing.dwg"; else cp "$1/$7" "$2/drawing.dxf"; fi`
+    const programs = await testFolder()
+    const converter = await program(programs, 'ODAFileConverter', convert('s/^LINE/POINT/'))
+    await host.services.settings.set({ 'dwg.odaPath': converter })
+    await page.keyboard.type('c 0,0 5 '.replaceAll(' ', '\n'))
+    const save = () => page.evaluate(() => void app.save())
+    const state = () => page.evaluate(() => [app.session.dirty, Boolean(app.active.saving)])
+
+    await save()
+    await page.locator('#dlg[open] .buttons ::-p-text(Cancel)').click()
+    await expect.poll(state).toEqual([true, false])
+    expect(await readFile(path)).toEqual(plan)
+
+    await program(programs, 'ODAFileConverter', convert(''))
+    await save()
+    await expect.poll(state).toEqual([false, false])
+    expect(await readFile(path, 'latin1')).toMatch(/^LINE\r?$.*^CIRCLE\r?$/ms)
+    expect(await readFile(path.replace('.dwg', '.bak'))).toEqual(plan)
+  },
+)
