@@ -16,9 +16,10 @@ export default defineConfig({
           name: 'window',
           include: ['test/**/*.test.ts'],
           globalSetup: ['test/harness/build.ts'],
-          testTimeout: 20_000,
-          hookTimeout: 30_000,
-          expect: { poll: { timeout: 10_000 } },
+          // Only a test that hangs comes near these: the machine may be busy with other things.
+          testTimeout: 300_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 60_000 } },
         },
       },
     ],

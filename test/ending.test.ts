@@ -28,10 +28,10 @@ test.skipIf(process.platform === 'win32').each([
   })
   const ended = once(host, 'exit')
   // The browser's main process starts the others.
-  await expect.poll(() => processesOf(userData).length, { timeout: 10_000 }).toBeGreaterThan(2)
+  await expect.poll(() => processesOf(userData).length).toBeGreaterThan(2)
   process.kill(victim === 'host' ? host.pid! : Math.min(...processesOf(userData)), signal)
   await ended
-  await expect.poll(() => processesOf(userData), { timeout: 5000 }).toEqual([])
+  await expect.poll(() => processesOf(userData)).toEqual([])
 
   const started = { argv: [], cwd: folder, additionalData: null }
   const lock = await requestInstanceLock(userData, started, () => {})

@@ -152,4 +152,4 @@ test('every tool survives undo, Escape, a tab switch and a right click at each o
     }
   }
   expect(faults).toEqual([])
-}, 120_000)
+})

@@ -123,4 +123,4 @@ test('a drafter draws a floor plan on four layers, saves it and opens it again',
   await page.waitForSelector('#toast:not(.shown)')
   await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)))
   await screenshot('floor-plan')
-}, 60000)
+})

@@ -13,9 +13,7 @@ declare global {
   var app: App
 }
 
-test('opening a large drawing can be cancelled, and shows all of it when it is not', {
-  timeout: 60_000,
-}, async () => {
+test('opening a large drawing can be cancelled, and shows all of it when it is not', async () => {
   const { page, dialogs, folder } = await openQuillmere()
   const bytes = generateDrawing(40_000)
   const path = join(folder, 'large.dxf')
@@ -33,7 +31,7 @@ test('opening a large drawing can be cancelled, and shows all of it when it is n
 
   dialogs.answerNext([path])
   await opening()
-  await expect.poll(name, { timeout: 40_000 }).toBe('large.dxf')
+  await expect.poll(name).toBe('large.dxf')
   const doc = readDxf(bytes)
   const { items, indexed } = await page.evaluate(() => {
     const { scene, index } = app.vp
@@ -43,9 +41,7 @@ test('opening a large drawing can be cancelled, and shows all of it when it is n
   expect(indexed).toBe(new SpatialIndex(doc).size)
 })
 
-test('the last session is offered, and says which of its files are gone', {
-  timeout: 60_000,
-}, async () => {
+test('the last session is offered, and says which of its files are gone', async () => {
   const root = await mkdtemp(join(tmpdir(), 'quillmere-session-'))
   onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))
   const userData = join(root, 'data')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { generateDrawing } from '../bench/generateDrawing.ts'
 import type { App } from '../renderer/app/app.ts'
+import type { Gesture } from '../src/core/pick/frameCache.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
@@ -27,8 +28,13 @@ async function open(content: string | Uint8Array) {
   await rest()
 }
 
-/** After so long without a gesture the exact picture is there. */
-const rest = () => new Promise((resolve) => setTimeout(resolve, 600))
+/** Waits for the whole picture; the exact one follows when the hand has let go. */
+const rest = (gesture: Gesture = null) =>
+  quillmere().page.waitForFunction(
+    (expected) => app.vp.gesture === expected && app.vp.isDrawn,
+    {},
+    gesture,
+  )
 
 /** Keeps the picture as it is, to compare later ones with. */
 const keepPicture = () =>
@@ -64,7 +70,7 @@ test('a picture moved by the hand is the one that is drawn when it rests', async
 
   await page.mouse.down({ button: 'middle' })
   for (let step = 1; step <= 12; step++) await page.mouse.move(600 + 20 * step, 400 - 9 * step)
-  await rest()
+  await rest('pan')
   expect(await difference()).toBeGreaterThan(0.01)
   await keepPicture()
   await page.mouse.up({ button: 'middle' })
@@ -116,7 +122,7 @@ test('the wheel zooms about the pointer, and a snap takes the cursor to the exac
   const pointed = (dx: number, dy: number) =>
     page.mouse
       .move(after.x + dx, after.y + dy)
-      .then(rest)
+      .then(() => rest())
       .then(() => page.evaluate(() => ({ ...app.vp.cursor, kind: app.vp.snapMarker?.kind })))
   expect(await pointed(5, -6)).toEqual({ ...end, kind: 'end' })
   await page.evaluate(() => Object.assign(app.vp.settings, { snap: false }))

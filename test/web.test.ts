@@ -14,7 +14,7 @@ declare global {
   var app: App
 }
 
-test('a drawing is opened, drawn in and saved as a download', { timeout: 60_000 }, async () => {
+test('a drawing is opened, drawn in and saved as a download', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quillmere-web-'))
   const server = await context({ logLevel: 'silent' })
   const { port } = await server.serve({

@@ -28,6 +28,10 @@ export class Frames {
     this.sheet = new LayoutPicture(vp, this.last)
   }
 
+  get isDrawn(): boolean {
+    return this.requested === null && this.model.isWhole
+  }
+
   request(): void {
     this.requested ??= requestAnimationFrame(() => this.render())
   }

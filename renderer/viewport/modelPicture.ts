@@ -75,6 +75,10 @@ export class ModelPicture {
     this.regions = new RegionPainter(vp)
   }
 
+  get isWhole(): boolean {
+    return !this.progress && this.regions.isIdle
+  }
+
   draw(): void {
     const { vp, last, regions } = this
     const { ctx, view, dpr } = vp

@@ -438,6 +438,11 @@ export class Viewport {
     return this.frames.gesture
   }
 
+  /** True while nothing of the picture waits to be drawn. */
+  get isDrawn(): boolean {
+    return this.frames.isDrawn
+  }
+
   requestRender(): void {
     this.frames.request()
   }

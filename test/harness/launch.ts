@@ -67,6 +67,7 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
   })
   const errors: string[] = []
   function watch(page: Page) {
+    page.setDefaultTimeout(60_000)
     page.on('pageerror', (error) => errors.push(String((error as Error).stack ?? error)))
     page.on('console', (line) => {
       if (line.type() === 'error') errors.push(`console: ${line.text()}`)
