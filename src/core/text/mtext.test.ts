@@ -82,6 +82,7 @@ describe('reading format codes', () => {
 describe('plain readings', () => {
   test.each([
     ['a\\P{\\C1;b} \\S1^ 2;\\pi3;', 'a\nb 1/2'],
+    ['1.^IWalls^M^J2.^Ix^ 2^a', '1.    Walls\n2.    x^2^a'],
     ['%%%', '%%%'],
     ['%%123', '{'],
     ['%%D45 %%c \\U+00e9\\~', '°45 Ø é\u00a0'],
@@ -133,7 +134,7 @@ describe('writing', () => {
   test('the text that shows survives reading and writing whatever the codes', () => {
     const piece = fc.constantFrom(
       ...['\\', '{', '}', ';', '\\S', '/', '^', '#', ' ', 'a', 'U', '+', '0041', '\\P', '\\H2x;'],
-      ...['\\px', 'qc', '\\X', '\\C1;', '%%u', '\\L', 'i3,', '\\U', '\u00a0', '1'],
+      ...['\\px', 'qc', '\\X', '\\C1;', '%%u', '\\L', 'i3,', '\\U', '\u00a0', '1', 'J'],
     )
     fc.assert(
       fc.property(fc.array(piece, { maxLength: 12 }), (pieces) => {

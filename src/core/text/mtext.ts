@@ -46,6 +46,12 @@ export function shownText(model: MTextModel): string {
 }
 
 const ALIGNMENTS: Readonly<Record<string, number>> = { l: 0, j: 0, d: 0, c: 1, r: 2 }
+/** A tab, a carriage return and the caret itself. */
+const CARET_CODES = new Map([
+  ['I', '    '],
+  ['M', ''],
+  [' ', '^'],
+])
 const HEX_CHARACTER = /\+([0-9a-fA-F]{4})/y
 const DECIMAL_CHARACTER = /\d{3}/y
 
@@ -82,7 +88,8 @@ class Parser {
         this.endRun()
         this.props = this.saved.pop() ?? this.props
         this.at++
-      } else if (character !== '%' || !this.readPercentCode()) {
+      } else if (character === '^') this.readCaret()
+      else if (character !== '%' || !this.readPercentCode()) {
         this.pending += character
         this.at++
       }
@@ -101,6 +108,21 @@ class Parser {
   private change(changes: Partial<RunProps>): void {
     this.endRun()
     this.props = { ...this.props, ...changes }
+  }
+
+  private endParagraph(): void {
+    this.endRun()
+    this.paras.push(this.paragraph)
+    this.paragraph = { align: this.paragraph.align, runs: [] }
+    this.at += 2
+  }
+
+  /** Files write control characters with a caret: a line feed as "^J"; and a caret itself as "^ ". */
+  private readCaret(): void {
+    const next = this.source[this.at + 1]
+    const control = CARET_CODES.get(next)
+    if (next === 'J') this.endParagraph()
+    else this.addCharacter(control ?? '^', control === undefined ? 1 : 2)
   }
 
   private readPercentCode(): boolean {
@@ -144,10 +166,7 @@ class Parser {
         this.addCharacter('\u00a0', 2)
         break
       case 'P':
-        this.endRun()
-        this.paras.push(this.paragraph)
-        this.paragraph = { align: this.paragraph.align, runs: [] }
-        this.at += 2
+        this.endParagraph()
         break
       case 'L':
       case 'l':
@@ -392,7 +411,10 @@ class Output {
 }
 
 function escapedText(text: string): string {
-  return text.replace(/[\\{}]/g, '\\$&').replaceAll('\u00a0', '\\~')
+  return text
+    .replace(/[\\{}]/g, '\\$&')
+    .replace(/\^(?=[JIM ]|$)/g, '^ ')
+    .replaceAll('\u00a0', '\\~')
 }
 
 function stackCode({ a, b, type }: Stack): string {
