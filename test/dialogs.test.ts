@@ -123,7 +123,7 @@ test('a menu at the pointer runs its item, or goes at a press elsewhere', async 
     page.evaluate(() => {
       answers = {}
       addEventListener(
-        'pointerdown',
+        'contextmenu',
         (event) => {
           const run = () => Object.assign(answers, { ran: true })
           kit.popMenu(event, [['Rename', run]])
@@ -132,11 +132,11 @@ test('a menu at the pointer runs its item, or goes at a press elsewhere', async 
       )
     })
   await open()
-  await page.mouse.click(300, 200)
+  await page.mouse.click(300, 200, { button: 'right' })
   await page.locator('.pop-up ::-p-text(Rename)').click()
   expect([await answered(), await page.$('.pop-up')]).toEqual([{ ran: true }, null])
   await open()
-  await page.mouse.click(300, 200)
+  await page.mouse.click(300, 200, { button: 'right' })
   await page.waitForSelector('.pop-up')
   await page.mouse.click(100, 400)
   expect([await answered(), await page.$('.pop-up')]).toEqual([{}, null])
