@@ -31,6 +31,12 @@ test.each([
   expect(layout('Hello world', 2.5, { attach })).toMatchObject({ x0, y0 })
 })
 
+test('a break at the very end leaves the text where it is', () => {
+  const at = (raw: string) => layout(raw, 2.5, { attach: 7 }).lines[0].y
+  expect(at('Hello\\P')).toBe(at('Hello'))
+  expect(at('Hello\\P\\P')).toBeLessThan(at('Hello'))
+})
+
 test('every line has a height: empty paragraphs, and spaces before a word too wide for the rest', () => {
   expect(layout('A\\P\\PB', 2).lines.map(({ h }) => h)).toEqual([2, 2, 2])
   const { lines, height } = layout('   Wide', 2, { width: 4 })
