@@ -176,12 +176,33 @@ async function closeIsAllowed({ launch, shell, window }: Services): Promise<bool
   })
 }
 
+const FIRST_LOOK = [
+  'theme',
+  'side.mode',
+  'side.width',
+  'tools.layout',
+  'tools.labels',
+  'tools.colours',
+  'tools.collapsed',
+  'tools.placement',
+  'tools.mode',
+  'tools.floatLayout',
+  'tools.floatPos',
+  'tools.floatOpacity',
+  'tools.floatOpaqueHover',
+  'tools.railPins',
+]
+/** The window asks for a longer value itself; an address has its limits. */
+const LONGEST_IN_ADDRESS = 3000
+
 /** The settings that shape the first picture of the window, so that nothing moves once it shows. */
 async function firstLook(settings: Settings): Promise<string> {
   const query = new URLSearchParams()
-  for (const key of ['theme', 'side.mode', 'side.width']) {
+  for (const key of FIRST_LOOK) {
     const value = await settings.get(key)
-    if (typeof value === 'string' || typeof value === 'number') query.set(key, String(value))
+    if (value === undefined) continue
+    const text = typeof value === 'string' ? value : JSON.stringify(value)
+    if (text.length <= LONGEST_IN_ADDRESS) query.set(key, text)
   }
   return query.size ? `?${query}` : ''
 }

@@ -33,7 +33,7 @@ test('a menu opened with the pointer leaves the keyboard to the command line', a
 test('a submenu stays open on its click, and its entries run with the menu closed', async () => {
   const { page } = quillmere()
   await (await menuButton(page, 'View'))?.click()
-  await (await page.$('.submenu > button'))?.click()
+  await (await page.$('.submenu ::-p-text(Panels)'))?.click()
   const history = '.submenu.open > .menu > button:last-child'
   await (await page.waitForSelector(history, { visible: true }))?.click()
   expect(await openMenu(page)).toBeNull()
@@ -50,7 +50,7 @@ test('the menus are worked with the keyboard alone', async () => {
   expect(await focused(page)).toBe('Dark theme')
   await keyboard.press('ArrowDown')
   expect(await focused(page)).toContain('Zoom to fit')
-  for (let step = 0; step < 4; step++) await keyboard.press('ArrowDown')
+  for (let step = 0; step < 5; step++) await keyboard.press('ArrowDown')
   await keyboard.press('ArrowRight')
   await keyboard.press('End')
   expect(await focused(page)).toContain('Command history')
@@ -60,7 +60,7 @@ test('the menus are worked with the keyboard alone', async () => {
   expect([await openMenu(page), await focused(page)]).toEqual([null, 'View'])
 
   await keyboard.press('Enter')
-  for (let step = 0; step < 6; step++) await keyboard.press('ArrowDown')
+  for (let step = 0; step < 7; step++) await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
   expect(await lit(page)).toContain('GRID')
   await keyboard.press('F7')

@@ -20,8 +20,10 @@ import {
   type Theme,
   toggle,
 } from '../chrome/statusBar.ts'
+import { ToolPanel } from '../chrome/tools/toolPanel.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
@@ -37,6 +39,7 @@ import type { DocState, FileRecord } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
 import { dwgSaveAllowed } from './dwgSave.ts'
 import { bindDrop } from './fileDrop.ts'
+import { firstLook } from './firstLook.ts'
 import { HistoryView } from './history.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
 import { appShortcuts, bindKeys } from './keys.ts'
@@ -90,6 +93,8 @@ export class App implements AppHost {
   readonly autosave = initAutosave(this)
   readonly spaceBar = initSpaces(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
+  readonly layerCombo = initLayerCombo(this)
+  readonly toolPanel = new ToolPanel(this)
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
   start(): void {
@@ -98,7 +103,7 @@ export class App implements AppHost {
     this.addShortcuts(appShortcuts(this))
     buildMenuBar(element('menubar'), appMenus(this))
     initStatusBar(this, element('status'))
-    initPanels(this)
+    initPanels(this, this.layerCombo)
     bindKeys(this, element('cmd'))
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
@@ -108,8 +113,7 @@ export class App implements AppHost {
     this.guardWindow()
 
     // The host knows the theme, so that the window never shows in the other one first.
-    const firstLook = new URLSearchParams(location.search)
-    this.setTheme(firstLook.get('theme') === 'dark' ? 'dark' : 'light', false)
+    this.setTheme(firstLook('theme') === 'dark' ? 'dark' : 'light', false)
     this.newDrawing()
     this.setTool('select')
     this.setCanvasDark(true)
@@ -242,6 +246,7 @@ export class App implements AppHost {
     }
     this.toolId = id
     this.startTool()
+    this.toolPanel.markTool()
     this.vp.canvas.focus()
   }
 

@@ -9,6 +9,7 @@ import type { SideMode } from '../panels/sideSettings.ts'
 import { draftingSettings } from '../tools/draftingSettings.ts'
 import type { Menu } from './menuBar.ts'
 import type { MenuEntry, MenuItem } from './menuItems.ts'
+import { toolbarMenuItems } from './tools/toolbarItems.ts'
 import { ZOOM_STEP } from './zoomButtons.ts'
 
 export function appMenus(app: App): readonly Menu[] {
@@ -73,6 +74,7 @@ function viewMenu(app: App): readonly MenuItem[] {
     ['Plan view (no twist)', '', () => vp.setRot(0), null, showsModel],
     ['Saved view orientation', '', () => vp.setRot(savedTwist(app.fileDoc)), null, hasTurnedView],
     '-',
+    { sub: 'Toolbars', items: toolbarMenuItems(app) },
     {
       sub: 'Panels',
       items: [

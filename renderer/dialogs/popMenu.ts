@@ -33,15 +33,17 @@ export function popUp(event: Place, ...content: Child[]): HTMLElement {
   const pressed = ({ target }: Event) => {
     if (!panel.contains(target as Node)) closePopUp()
   }
-  panel.addEventListener('keydown', (key) => keyDown(panel, key))
-  panel.addEventListener('focusout', ({ relatedTarget }) => {
+  const left = ({ relatedTarget }: FocusEvent) => {
     if (relatedTarget && !panel.contains(relatedTarget as Node)) closePopUp()
-  })
+  }
+  panel.addEventListener('keydown', (key) => keyDown(panel, key))
   addEventListener('blur', closePopUp, { signal })
   addEventListener('resize', closePopUp, { signal })
   // On the next turn, so that the press that opened it doesn't close it.
   setTimeout(() => {
-    if (!signal.aborted) addEventListener('pointerdown', pressed, { capture: true, signal })
+    if (signal.aborted) return
+    addEventListener('pointerdown', pressed, { capture: true, signal })
+    panel.addEventListener('focusout', left, { signal })
   })
   enabled(panel)[0]?.focus()
   return panel
@@ -72,7 +74,7 @@ export function popMenu(
 }
 
 const enabled = (panel: HTMLElement) => [
-  ...panel.querySelectorAll<HTMLButtonElement>('button:enabled'),
+  ...panel.querySelectorAll<HTMLElement>(':is(button, input[type="range"]):enabled'),
 ]
 
 function place(panel: HTMLElement, event: Place, focused: HTMLElement | null): void {
@@ -89,7 +91,7 @@ function place(panel: HTMLElement, event: Place, focused: HTMLElement | null): v
 
 function keyDown(panel: HTMLElement, event: KeyboardEvent): void {
   const entries = enabled(panel)
-  const at = entries.indexOf(document.activeElement as HTMLButtonElement)
+  const at = entries.indexOf(document.activeElement as HTMLElement)
   const moves: Record<string, number> = {
     ArrowDown: (at + 1) % entries.length,
     ArrowUp: (Math.max(at, 0) || entries.length) - 1,

@@ -2,17 +2,12 @@
 
 import type { AppHost } from '../app/host.ts'
 import { api } from '../bridge.ts'
-import { el } from '../dialogs/kit.ts'
-import { initLayerCombo } from './layerCombo.ts'
+import type { LayerCombo } from './layerCombo.ts'
 import { LAYER_COLS_KEY, layerColsFrom, renderLayers } from './layers.ts'
 import { renderProperties } from './properties.ts'
 import { initSidePanel, revealSection } from './sidePanel.ts'
 
-export function initPanels(app: AppHost): void {
-  const combo = initLayerCombo(app)
-  const row = el('div', { id: 'qat', role: 'toolbar', 'aria-label': 'Quick Access' }, combo.el)
-  document.getElementById('menubar')?.after(row)
-
+export function initPanels(app: AppHost, combo: LayerCombo): void {
   app.panels.add((selectionOnly) => {
     if (!selectionOnly) renderLayers(app)
     const selected = app.vp.selectedEntities()

@@ -3,6 +3,7 @@
  * rail of icons (or to nothing) and then opens one section at a time over the drawing.
  */
 import type { Api } from '../../src/api/contract.ts'
+import { firstLook } from '../app/firstLook.ts'
 import type { AppHost } from '../app/host.ts'
 import { iconSvg } from '../chrome/icons.ts'
 import { el } from '../dialogs/kit.ts'
@@ -74,9 +75,8 @@ export function initSidePanel(app: AppHost, api: SideSettings): void {
     applySide(app)
   })
   // The host knows these, so that the window never shows another way first.
-  const firstLook = new URLSearchParams(location.search)
-  app.sideWidth = sideWidthFrom(firstLook.get('side.width'))
-  app.sideMode = sideModeFrom(firstLook.get('side.mode'))
+  app.sideWidth = sideWidthFrom(firstLook('side.width'))
+  app.sideMode = sideModeFrom(firstLook('side.mode'))
   applySide(app)
   readSettings(app, api)
 }

@@ -1,0 +1,45 @@
+/** The Quick Access row under the menu bar: a button for each of the user's usual commands. */
+import { quickCommand, toolTitle } from '../../../src/core/toolPanel/commands.ts'
+import { quickRow, SEP, type ToolLayout } from '../../../src/core/toolPanel/toolLayout.ts'
+import type { App } from '../../app/app.ts'
+import { el } from '../../dialogs/kit.ts'
+import { iconSvg } from '../icons.ts'
+
+export const separator = () => el('span', { class: 'separator', role: 'separator' })
+
+/** Builds the row anew, with the layer list after the button of the layers. */
+export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout): void {
+  const commands: Record<string, () => unknown> = {
+    new: () => app.newDrawing(),
+    open: () => app.open(),
+    save: () => app.save(),
+    undo: () => app.undo(),
+    redo: () => app.redo(),
+    zoomfit: () => app.vp.zoomExtents(),
+    layers: () => app.setSidePanel(!app.sideShown),
+  }
+  const entries = quickRow(layout).map((entry) => {
+    if (entry === SEP) return separator()
+    const [hue, id] = entry
+    const [label, typed] = quickCommand(id) ?? [id]
+    return el(
+      'button',
+      {
+        type: 'button',
+        class: 'quiet',
+        'data-command': id,
+        'data-hue': hue,
+        title: toolTitle(label, typed),
+        'aria-label': label,
+        onclick: () => (Object.hasOwn(commands, id) ? commands[id]() : app.setTool(id)),
+      },
+      iconSvg(id, 18),
+    )
+  })
+  const { layerCombo } = app
+  layerCombo.close()
+  row.replaceChildren(...entries)
+  const layers = row.querySelector('[data-command="layers"]')
+  if (layers) layers.after(layerCombo.el)
+  else row.append(layerCombo.el)
+}

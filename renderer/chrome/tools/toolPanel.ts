@@ -1,0 +1,237 @@
+/**
+ * The tool panel and the Quick Access row: what the user has chosen about them, and their rebuilding when
+ * that changes. Its forms (a rail, a floating panel) are the business of `ToolModes`.
+ */
+
+import { PATTERN_NAMES } from '../../../src/core/scene/hatchPatterns.ts'
+import {
+  collapsedFrom,
+  modeAllows,
+  type Placement,
+  placementFrom,
+} from '../../../src/core/toolPanel/placement.ts'
+import {
+  cleanLayout,
+  defaultLayout,
+  panelGroups,
+  samePanel,
+  type ToolLayout,
+} from '../../../src/core/toolPanel/toolLayout.ts'
+import type { App } from '../../app/app.ts'
+import { el, select } from '../../dialogs/kit.ts'
+import { fillQuickAccess } from './quickAccess.ts'
+import { fitToolBand, initToolBand } from './toolBand.ts'
+import { applyCollapsed, buildToolPanel, isShown, toolGroup } from './toolGroups.ts'
+import { initToolContextMenu } from './toolMenu.ts'
+import { ToolModes } from './toolModes.ts'
+import { readToolSettings, type StoredTools, storeTools } from './toolSettings.ts'
+
+/** A control of the panel that had the focus, by what it stands for. */
+type FocusToken = readonly [kind: 'tool' | 'group', name: string]
+
+export class ToolPanel {
+  toolLayout = defaultLayout()
+  /** The groups that are folded. */
+  collapsed: string[] = []
+  panelOpts = { labels: false, colours: true }
+  toolPlacement: Placement = 'left'
+  readonly box = document.getElementById('tools') as HTMLElement
+  readonly quickAccess = el('div', { id: 'qat', role: 'toolbar', 'aria-label': 'Quick Access' })
+  readonly toolModes: ToolModes
+  private readonly app: App
+  private readonly hatchGroup: HTMLElement
+
+  constructor(app: App) {
+    this.app = app
+    const flipLabels = () => this.setToolPanel('labels', !this.panelOpts.labels)
+    const labels = el('button', {
+      type: 'button',
+      class: 'labels quiet',
+      text: 'Aa',
+      title: 'Show or hide tool labels (View > Tool labels)',
+      'aria-label': 'Tool labels',
+      onclick: flipLabels,
+    })
+    this.hatchGroup = this.makeHatchGroup()
+    this.box.append(labels, this.hatchGroup)
+    document.getElementById('menubar')?.after(this.quickAccess)
+    initToolContextMenu(app, this)
+    for (const bar of [this.box, this.quickAccess]) keepKeyboard(bar)
+    this.toolModes = new ToolModes(app, this)
+    readToolSettings((values) => this.restore(values))
+    initToolBand(this.box, () => this.topBand())
+  }
+
+  private restore(stored: StoredTools): void {
+    this.toolLayout = cleanLayout(stored.layout)
+    this.collapsed = collapsedFrom(stored.collapsed)
+    this.setToolPanel('labels', stored.labels === true, false)
+    this.setToolPanel('colours', stored.colours !== false, false)
+    this.renderToolPanel()
+    this.renderQuickAccess()
+    this.setToolPlacement(placementFrom(stored.placement), false)
+    this.toolModes.restore(stored)
+  }
+
+  private makeHatchGroup(): HTMLElement {
+    const { defaults } = this.app
+    const pattern = select(
+      PATTERN_NAMES.map((name) => [name, name]),
+      defaults.hatchPattern,
+      (name) => {
+        defaults.hatchPattern = name
+      },
+    )
+    pattern.title = 'Hatch pattern'
+    const scale = el('input', {
+      type: 'number',
+      step: 'any',
+      min: 0,
+      value: defaults.hatchScale,
+      title: 'Hatch scale',
+      onchange: () => {
+        if (scale.valueAsNumber > 0) defaults.hatchScale = scale.valueAsNumber
+      },
+    })
+    const header = el('span', { class: 'head', text: 'Hatch' })
+    const group = toolGroup('draw', 'Hatch', header, [pattern, scale])
+    group.classList.add('hatch')
+    return group
+  }
+
+  /** The groups with tools, without that of the hatch settings. */
+  get groups(): HTMLElement[] {
+    return [...this.box.querySelectorAll<HTMLElement>('.tool-group[data-group]')]
+  }
+
+  get hatch(): HTMLElement {
+    return this.hatchGroup
+  }
+
+  /** The panel's button of a tool, wherever a flyout has taken it. */
+  toolButton(id: string): HTMLElement | null {
+    return this.box.querySelector(`.tool[data-command="${id}"]`)
+  }
+
+  renderToolPanel(): void {
+    const { app, box } = this
+    this.toolModes.close()
+    for (const group of this.groups) group.remove()
+    const groups = buildToolPanel(panelGroups(this.toolLayout), {
+      choose: (id) => app.setTool(id),
+      fold: (key, isFolded) => {
+        const others = this.collapsed.filter((other) => other !== key)
+        this.collapsed = isFolded ? [...others, key] : others
+        storeTools('collapsed', this.collapsed)
+        this.fitBand()
+      },
+    })
+    box.querySelector('.labels')?.after(...groups)
+    applyCollapsed(groups, this.collapsed)
+    this.markTool()
+    this.fitBand()
+    this.toolModes.refresh()
+  }
+
+  renderQuickAccess(): void {
+    fillQuickAccess(this.quickAccess, this.app, this.toolLayout)
+    this.quickAccess.classList.toggle('off', !this.toolLayout.quickRow)
+    this.markTool()
+    this.toolModes.seat()
+  }
+
+  /** Lights the buttons of the tool that runs. */
+  markTool(): void {
+    const { toolId } = this.app
+    for (const bar of [this.box, this.quickAccess]) {
+      for (const button of bar.querySelectorAll<HTMLElement>('[data-command]')) {
+        const isCurrent = button.dataset.command === toolId
+        button.classList.toggle('active', isCurrent)
+        button.ariaCurrent = isCurrent ? 'true' : null
+      }
+    }
+    this.toolModes.mark()
+  }
+
+  setToolLayout(layout: ToolLayout, save = true): void {
+    const isSamePanel = samePanel(this.toolLayout, layout)
+    this.toolLayout = layout
+    if (!isSamePanel) {
+      const token = this.focusToken()
+      this.renderToolPanel()
+      this.restoreFocus(token)
+    }
+    this.renderQuickAccess()
+    if (save) storeTools('layout', layout)
+  }
+
+  /** Shows or hides the labels of the tools, or the colours of their groups. */
+  setToolPanel(option: 'labels' | 'colours', isOn: boolean, save = true): void {
+    this.panelOpts = { ...this.panelOpts, [option]: isOn }
+    const { labels, colours } = this.panelOpts
+    this.box.classList.toggle('labelled', labels)
+    this.box.classList.toggle('plain', !colours)
+    this.fitBand()
+    if (save) storeTools(option, isOn)
+  }
+
+  /** A mode that can't stand there gives way to the full panel. */
+  setToolPlacement(wanted: Placement, save = true): void {
+    const place = placementFrom(wanted)
+    const { toolModes } = this
+    this.toolPlacement = place
+    const work = document.getElementById('work') as HTMLElement
+    work.dataset.tools = place
+    if (!modeAllows(toolModes.mode, place)) toolModes.setMode('full', save)
+    else if (toolModes.mode === 'rail') toolModes.refresh()
+    this.fitBand()
+    if (save) storeTools('placement', place)
+  }
+
+  /** Folds exactly these groups. */
+  setFolded(keys: readonly string[]): void {
+    this.collapsed = [...keys]
+    applyCollapsed(this.groups, keys)
+    this.fitBand()
+    storeTools('collapsed', this.collapsed)
+  }
+
+  /** Whether the panel is the band above the drawing. */
+  topBand(): boolean {
+    return this.toolPlacement === 'top' && this.toolModes.mode !== 'rail'
+  }
+
+  fitBand(): void {
+    fitToolBand(this.box, this.topBand())
+  }
+
+  focusToken(): FocusToken | null {
+    const focused = document.activeElement
+    if (!focused || !this.box.contains(focused)) return null
+    const tool = focused.closest<HTMLElement>('.tool')?.dataset.command
+    if (tool) return ['tool', tool]
+    const group = focused.closest('.head')?.closest<HTMLElement>('[data-group]')?.dataset.group
+    return group ? ['group', group] : null
+  }
+
+  /** Focuses what the token stands for, or else the first tool, or the drawing. */
+  restoreFocus(token: FocusToken | null): void {
+    if (!token) return
+    const [kind, name] = token
+    const same =
+      kind === 'tool'
+        ? this.toolButton(name)
+        : this.box.querySelector(`[data-group="${name}"] .head`)
+    const tools = this.box.querySelectorAll('.tool')
+    const target = [same, ...tools].find((button) => button && isShown(button))
+    ;((target as HTMLElement | undefined) ?? this.app.vp.canvas).focus()
+  }
+}
+
+/** The drawing or the command line keeps the keyboard while the pointer works the buttons. */
+function keepKeyboard(bar: HTMLElement): void {
+  bar.addEventListener('mousedown', (event) => {
+    const target = event.target as Element
+    if (!target.closest('select, input, .layer-combo')) event.preventDefault()
+  })
+}

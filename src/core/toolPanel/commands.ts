@@ -1,0 +1,114 @@
+/**
+ * The commands that have buttons: the tools of the tool panel by group, and what else the Quick Access row
+ * offers. A command joins by its line once it can be run; the order here is the one a new user sees.
+ */
+
+/** The alias is for reading; the command line has its own table of names. */
+export type ToolButton = readonly [id: string, label: string, alias?: string]
+
+export interface ToolGroup {
+  /** Names the group in settings, and its colour in the style sheet. */
+  key: string
+  label: string
+  /** Stands for the group where it has a single button. */
+  icon: string
+  tools: readonly ToolButton[]
+}
+
+export const TOOL_BUTTONS: readonly ToolGroup[] = [
+  {
+    key: 'select',
+    label: 'Select',
+    icon: 'select',
+    tools: [
+      ['select', 'Select'],
+      ['pan', 'Pan', 'P'],
+    ],
+  },
+  {
+    key: 'draw',
+    label: 'Draw',
+    icon: 'line',
+    tools: [
+      ['line', 'Line', 'L'],
+      ['pline', 'Polyline', 'PL'],
+      ['rect', 'Rectangle', 'REC'],
+      ['polygon', 'Polygon', 'POL'],
+      ['circle', 'Circle', 'C'],
+      ['arc', 'Arc', 'A'],
+      ['ellipse', 'Ellipse', 'EL'],
+      ['spline', 'Spline', 'SPL'],
+      ['donut', 'Donut', 'DO'],
+      ['xline', 'Construction line', 'XL'],
+      ['ray', 'Ray', 'RAY'],
+      ['point', 'Point', 'PO'],
+      ['text', 'Text', 'T'],
+      ['hatch', 'Hatch', 'H'],
+    ],
+  },
+  {
+    key: 'modify',
+    label: 'Modify',
+    icon: 'move',
+    tools: [
+      ['move', 'Move', 'M'],
+      ['copy', 'Copy', 'CO'],
+      ['rotate', 'Rotate', 'RO'],
+      ['scale', 'Scale', 'SC'],
+      ['mirror', 'Mirror', 'MI'],
+      ['offset', 'Offset', 'O'],
+      ['trim', 'Trim', 'TR'],
+      ['extend', 'Extend', 'EX'],
+      ['explode', 'Explode', 'X'],
+      ['erase', 'Erase', 'E'],
+      ['fillet', 'Fillet', 'F'],
+      ['chamfer', 'Chamfer', 'CHA'],
+    ],
+  },
+]
+
+/** What the Quick Access row offers beside tools, with the keys that do the same. */
+export const APP_COMMANDS: Readonly<Record<string, readonly [label: string, shortcut: string]>> = {
+  new: ['New', 'Ctrl+N'],
+  open: ['Open', 'Ctrl+O'],
+  save: ['Save', 'Ctrl+S'],
+  undo: ['Undo', 'Ctrl+Z'],
+  redo: ['Redo', 'Ctrl+Y'],
+  zoomfit: ['Zoom extents', 'Z, E'],
+  layers: ['Layers panel', ''],
+}
+
+/** The Quick Access row of a new user, with a separator between the runs. */
+export const QUICK_ACCESS: readonly (readonly string[])[] = [
+  ['new', 'open', 'save', 'undo', 'redo'],
+  ['select', 'pan', 'zoomfit'],
+  ['line', 'pline', 'circle', 'text'],
+  ['move', 'copy', 'trim', 'erase'],
+  ['layers'],
+]
+
+/** Less common tools have no button at first, so that the panel fits a small screen. */
+export const DEFAULT_HIDDEN: readonly string[] = ['donut', 'xline', 'ray']
+
+const BUTTONS = new Map(TOOL_BUTTONS.flatMap(({ tools }) => tools.map((tool) => [tool[0], tool])))
+
+export const isTool = (id: string) => BUTTONS.has(id)
+export const isAppCommand = (id: string) => Object.hasOwn(APP_COMMANDS, id)
+export const isCommand = (id: string) => isTool(id) || isAppCommand(id)
+
+/** The button of a tool. */
+export function toolButton(id: string): ToolButton | undefined {
+  return BUTTONS.get(id)
+}
+
+/** The label of a command and what else starts it; null for an unknown one. */
+export function quickCommand(id: string): readonly [label: string, typed?: string] | null {
+  if (isAppCommand(id)) return APP_COMMANDS[id]
+  const tool = BUTTONS.get(id)
+  return tool ? [tool[1], tool[2]] : null
+}
+
+/** What shows when the pointer rests on a command's button. */
+export function toolTitle(label: string, typed?: string): string {
+  return typed ? `${label} (${typed})` : label
+}
