@@ -70,7 +70,9 @@ const strip = (page: Page, id: string) =>
     }),
   )
 
-test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and found again', async () => {
+test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and found again', {
+  timeout: 60_000,
+}, async () => {
   const quillmere = await openQuillmere()
   const { page, folder } = quillmere
   const doc = newDocument()

@@ -33,6 +33,8 @@ async function openDropped(app: AppHost, files: readonly File[]): Promise<void> 
   }
 }
 
-async function contentOf(file: File): Promise<Uint8Array> {
-  return new Uint8Array(await file.arrayBuffer())
+/** Nothing for what can't be read, such as a folder: opening it says so. */
+async function contentOf(file: File): Promise<Uint8Array | undefined> {
+  const content = await file.arrayBuffer().catch(() => null)
+  return content ? new Uint8Array(content) : undefined
 }
