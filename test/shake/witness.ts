@@ -1,0 +1,209 @@
+/**
+ * What must hold in the window whatever the user did. Runs in the page: a state of a drawing is known by its
+ * top undo step, so whenever a step is on top again, the same objects must lie in the same places.
+ */
+import type { DocState } from '../../renderer/app/docState.ts'
+import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
+import { compareDocuments } from '../../src/core/dxf/readBack.ts'
+import { unwritable } from '../../src/core/dxf/write/unwritable.ts'
+import { writeDxfPieces } from '../../src/core/dxf/write/writeDxf.ts'
+import { moveEntities } from '../../src/core/edit/editCommands.ts'
+import type { Document, Entity } from '../../src/core/model/types.ts'
+import { gripsOf } from '../../src/core/pick/grips.ts'
+
+type State = Map<string, readonly (Entity | string)[]>
+
+const known = new WeakMap<DocState, Map<number, State>>()
+/** The last state of each drawing that was held against its file. */
+const compared = new WeakMap<DocState, string>()
+
+function stateOf(doc: Document): State {
+  const layers = [...doc.layers.values()].map((layer) => JSON.stringify(layer))
+  const state: State = new Map<string, readonly (Entity | string)[]>([
+    ['the model', [...doc.entities]],
+    ['the layers', layers],
+  ])
+  for (const { name, entities } of doc.layouts ?? []) state.set(`layout ${name}`, [...entities])
+  for (const { name, entities } of doc.blocks.values()) state.set(`block ${name}`, [...entities])
+  return state
+}
+
+function difference(then: State, now: State): string | null {
+  for (const name of new Set([...then.keys(), ...now.keys()])) {
+    // A changed dimension has a new block, which stays for redo.
+    if (!then.has(name) && name.startsWith('block *D')) continue
+    const before = then.get(name)
+    const after = now.get(name)
+    if (!before || !after) return `${name} is ${before ? 'gone' : 'new'}`
+    const at = before.findIndex((item, i) => item !== after[i])
+    if (at >= 0 || before.length !== after.length) {
+      const place = at < 0 ? before.length : at
+      const text = (item: unknown) => JSON.stringify(item)?.slice(0, 300)
+      return `${name} at ${place} of ${before.length}: ${text(before[place])} became ${text(after[place])}`
+    }
+  }
+  return null
+}
+
+/** Where in the page a grip of some object is, when it can be seen. */
+export function gripPlace(luck: number): [x: number, y: number] | null {
+  const { vp, doc } = app
+  const entity = doc.entities[Math.floor(luck * doc.entities.length)]
+  const grips = entity ? gripsOf(entity) : []
+  if (!grips.length) return null
+  const { x, y } = vp.toScreen(grips[Math.floor(luck * 1e6) % grips.length])
+  const { left, top } = vp.canvas.getBoundingClientRect()
+  const isSeen = x > 0 && y > 0 && x < vp.view.width && y < vp.view.height
+  return isSeen ? [Math.round(left + x), Math.round(top + y)] : null
+}
+
+let steps = 0
+const counted = new WeakMap<DocState, number>()
+
+/** How many undo steps were made in all drawings so far. */
+export const stepsMade = () => steps
+
+/** What was changed without an undo step, or not given back by undo or redo. */
+export function lostEdit(): string | null {
+  for (const tab of app.tabs) {
+    const { session, doc, file } = tab
+    steps += session.stepSeq - (counted.get(tab) ?? 0)
+    counted.set(tab, session.stepSeq)
+    // Without the oldest steps the bottom of the stack no longer is one state.
+    const step = session.topStep || (session.savedStep === -1 ? -1 : 0)
+    if (step < 0) continue
+    const states = known.get(tab) ?? new Map<number, State>()
+    known.set(tab, states)
+    const now = stateOf(doc)
+    const then = states.get(step)
+    const fault = then && difference(then, now)
+    if (fault) return `${file.name}, step ${step} "${session.undoLabel}": ${fault}`
+    if (!then) states.set(step, now)
+  }
+  return null
+}
+
+/**
+ * How a drawing that counts as saved differs from its file. What a DXF can't hold is another matter, so it is
+ * held against what a save would write now.
+ */
+export async function unsavedEdit(): Promise<string | null> {
+  for (const tab of [...app.tabs]) {
+    if (!tab.file.path || tab.session.dirty || tab.saving || tab.file.format !== 'dxf') continue
+    const state = `${tab.file.path} ${tab.session.topStep}`
+    if (compared.get(tab) === state) continue
+    // Without changes it is the file of someone else, perhaps a damaged one.
+    if (!tab.session.savedStep) continue
+    const file = await api.readLargeFile?.(tab.file.path)
+    if (!file) return `${tab.file.path} can't be read`
+    const read = readDxf(new Uint8Array(await file.arrayBuffer()))
+    const fault = documentDifference(readDxf(joined(writeDxfPieces(tab.doc))), read)
+    if (fault) return `${tab.file.name} differs from its file: ${fault}`
+    compared.set(tab, state)
+  }
+  return null
+}
+
+function joined(pieces: readonly Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(pieces.reduce((size, { length }) => size + length, 0))
+  let at = 0
+  for (const piece of pieces) {
+    whole.set(piece, at)
+    at += piece.length
+  }
+  return whole
+}
+
+/** The first space in which a drawing read back differs, apart from what the save told it would leave out, and how. */
+export function documentDifference(saved: Document, read: Document): string | null {
+  const renamed = saved.lastWriteReport?.renamedBlocks
+  const differs = (
+    name: string,
+    ours: readonly Entity[],
+    theirs: readonly Entity[] | undefined,
+  ) => {
+    if (!theirs) return `${name} is missing`
+    const result = compareDocuments(
+      { ...saved, entities: ours.filter((entity) => unwritable(entity, saved) === null) },
+      { ...read, entities: [...theirs] },
+      5,
+      renamed,
+    )
+    if (result.ok) return null
+    const counts = [...result.counts].filter(([, [a, b]]) => a !== b)
+    return `${name}: ${[...result.mismatched].map(([type, count]) => `${count} ${type}`).join(', ')} changed; ${counts.map(([type, [a, b]]) => `${type} ${a} became ${b}`).join(', ')}`
+  }
+  const model = differs('the model', saved.entities, read.entities)
+  if (model) return model
+  for (const { name, entities } of saved.layouts ?? []) {
+    const other = read.layouts?.find((layout) => layout.name === name)
+    const fault = differs(`layout ${name}`, entities, other?.entities)
+    if (fault) return fault
+  }
+  for (const { name, entities } of saved.blocks.values()) {
+    const other = read.blocks.get(renamed?.get(name) ?? name)
+    if (!other && !entities.length) continue
+    const fault = differs(`block ${name}`, entities, other?.entities)
+    if (fault) return fault
+  }
+  return null
+}
+
+/** How many pixels change when the picture, patched edit by edit, is made anew. */
+export async function stalePixels(): Promise<number> {
+  const { vp } = app
+  const { canvas, ctx } = vp
+  const picture = async () => {
+    for (let frame = 0; frame < 10; frame++) {
+      vp.render()
+      await new Promise(requestAnimationFrame)
+    }
+    return ctx.getImageData(0, 0, canvas.width, canvas.height).data
+  }
+  const patched = await picture()
+  vp.refreshStructure()
+  vp.invalidate()
+  const anew = await picture()
+  let changed = 0
+  for (let i = 0; i < anew.length; i += 4) {
+    const apart =
+      Math.abs(anew[i] - patched[i]) +
+      Math.abs(anew[i + 1] - patched[i + 1]) +
+      Math.abs(anew[i + 2] - patched[i + 2])
+    if (apart > 200) changed++
+  }
+  return changed
+}
+
+/** Does with the drawing in front what a user may do, and answers what went wrong. */
+export async function workOn(): Promise<string | null> {
+  const { vp, session, spaceBar } = app
+  lostEdit()
+  for (const space of [...spaceBar.querySelectorAll('button')].slice(0, 4)) {
+    space.click()
+    vp.zoomExtents()
+    for (const factor of [1, 20, 50]) {
+      vp.zoomBy(factor)
+      vp.render()
+      for (let x = 50; x < vp.view.width; x += 100) {
+        vp.resolve(x, x / 2)
+        vp.pick(vp.toWorld(x, x / 2))
+      }
+    }
+    vp.zoomExtents()
+    app.selectAll()
+    await new Promise(requestAnimationFrame)
+    moveEntities(session, [...vp.selection], 1, 2)
+    moveEntities(session, [...vp.selection], 1, 2, { copy: true })
+    app.deleteSelection()
+    await new Promise(requestAnimationFrame)
+    while (session.undo());
+    const fault = lostEdit()
+    if (fault) return fault
+    while (session.redo());
+    while (session.undo());
+  }
+  const doc = app.fileDoc
+  const once = readDxf(joined(writeDxfPieces(doc)))
+  return documentDifference(doc, once) ?? lostEdit()
+}
