@@ -60,7 +60,7 @@ export class ToolFlyout {
   open(key: string, anchor: HTMLElement, takesFocus: boolean): void {
     this.close()
     const { panel } = this.modes
-    const { groups, hatch } = panel
+    const { groups, hatchGroup } = panel
     const home = groups.find(({ dataset }) => dataset.group === key)
     if (!home) return
     const hatchTool = panel.toolButton('hatch')
@@ -71,7 +71,7 @@ export class ToolFlyout {
     this.group = key
     this.opener = anchor
     this.lend(home)
-    if (home === hatchHome) this.lend(hatch)
+    if (home === hatchHome) this.lend(hatchGroup)
 
     this.label.textContent = groupLabel(key)
     this.element.dataset.hue = key

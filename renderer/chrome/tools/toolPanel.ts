@@ -39,21 +39,21 @@ export class ToolPanel {
   readonly quickAccess = el('div', { id: 'qat', role: 'toolbar', 'aria-label': 'Quick Access' })
   readonly toolModes: ToolModes
   private readonly app: App
-  private readonly hatchGroup: HTMLElement
+  private readonly labelsSwitch: HTMLElement
+  readonly hatchGroup: HTMLElement
 
   constructor(app: App) {
     this.app = app
-    const flipLabels = () => this.setToolPanel('labels', !this.panelOpts.labels)
-    const labels = el('button', {
+    this.labelsSwitch = el('button', {
       type: 'button',
       class: 'labels quiet',
       text: 'Aa',
       title: 'Show or hide tool labels (View > Tool labels)',
       'aria-label': 'Tool labels',
-      onclick: flipLabels,
+      onclick: () => this.setToolPanel('labels', !this.panelOpts.labels),
     })
     this.hatchGroup = this.makeHatchGroup()
-    this.box.append(labels, this.hatchGroup)
+    this.box.append(this.labelsSwitch, this.hatchGroup)
     document.getElementById('menubar')?.after(this.quickAccess)
     initToolContextMenu(app, this)
     for (const bar of [this.box, this.quickAccess]) keepKeyboard(bar)
@@ -96,6 +96,9 @@ export class ToolPanel {
     const header = el('span', { class: 'head', text: 'Hatch' })
     const group = toolGroup('draw', 'Hatch', header, [pattern, scale])
     group.classList.add('hatch')
+    group.addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape') this.app.vp.canvas.focus()
+    })
     return group
   }
 
@@ -104,17 +107,13 @@ export class ToolPanel {
     return [...this.box.querySelectorAll<HTMLElement>('.tool-group[data-group]')]
   }
 
-  get hatch(): HTMLElement {
-    return this.hatchGroup
-  }
-
   /** The panel's button of a tool, wherever a flyout has taken it. */
   toolButton(id: string): HTMLElement | null {
     return this.box.querySelector(`.tool[data-command="${id}"]`)
   }
 
   renderToolPanel(): void {
-    const { app, box } = this
+    const { app } = this
     this.toolModes.close()
     for (const group of this.groups) group.remove()
     const groups = buildToolPanel(panelGroups(this.toolLayout), {
@@ -126,7 +125,7 @@ export class ToolPanel {
         this.fitBand()
       },
     })
-    box.querySelector('.labels')?.after(...groups)
+    this.labelsSwitch.after(...groups)
     applyCollapsed(groups, this.collapsed)
     this.markTool()
     this.fitBand()
@@ -170,6 +169,7 @@ export class ToolPanel {
     this.panelOpts = { ...this.panelOpts, [option]: isOn }
     const { labels, colours } = this.panelOpts
     this.box.classList.toggle('labelled', labels)
+    this.labelsSwitch.ariaPressed = String(labels)
     this.box.classList.toggle('plain', !colours)
     this.fitBand()
     if (save) storeTools(option, isOn)
@@ -183,7 +183,10 @@ export class ToolPanel {
     const work = document.getElementById('work') as HTMLElement
     work.dataset.tools = place
     if (!modeAllows(toolModes.mode, place)) toolModes.setMode('full', save)
-    else if (toolModes.mode === 'rail') toolModes.refresh()
+    else if (toolModes.mode === 'rail') {
+      toolModes.close()
+      toolModes.refresh()
+    }
     this.fitBand()
     if (save) storeTools('placement', place)
   }
