@@ -203,7 +203,8 @@ export async function workOn(): Promise<string | null> {
     while (session.redo());
     while (session.undo());
   }
-  const doc = app.fileDoc
-  const once = readDxf(joined(writeDxfPieces(doc)))
-  return documentDifference(doc, once) ?? lostEdit()
+  // Damaged objects may be mended by the first save; from then on the file stays the same.
+  const once = readDxf(joined(writeDxfPieces(app.fileDoc)))
+  const twice = readDxf(joined(writeDxfPieces(once)))
+  return documentDifference(once, twice) ?? lostEdit()
 }

@@ -1,0 +1,248 @@
+/**
+ * The stages of work on one drawing, run and timed inside the window. What a stage leaves behind is kept, so
+ * that the memory can be looked at between two stages.
+ */
+import type { App } from '../renderer/app/app.ts'
+import { readDxfAsync } from '../renderer/app/readerThread.ts'
+import '../renderer/viewport/textMeasure.ts'
+import { readDxf } from '../src/core/dxf/read/readDxf.ts'
+import { moveEntities, setEntityProps } from '../src/core/edit/editCommands.ts'
+import type { Steps } from '../src/core/model/steps.ts'
+import type { Document } from '../src/core/model/types.ts'
+import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
+import { buildSceneSteps, type Scene } from '../src/core/scene/scene.ts'
+
+declare global {
+  var app: App
+}
+
+/** Milliseconds; the floor is what the least work of this kind takes in the same run. */
+export interface Measured {
+  time: number
+  floor?: number
+}
+
+const RUNS = 3
+const POINTS = 500
+
+let bytes = new Uint8Array(0)
+let doc: Document | null = null
+let scene: Scene | null = null
+let index: SpatialIndex | null = null
+
+function elapsed(work: () => unknown): number {
+  const started = performance.now()
+  work()
+  return performance.now() - started
+}
+
+const best = (times: readonly number[]) => Math.min(...times)
+
+export async function load(path: string): Promise<number> {
+  const file = await api.readLargeFile?.(path)
+  if (!file) throw new Error('The drawing could not be loaded.')
+  bytes = new Uint8Array(await file.arrayBuffer())
+  return bytes.length
+}
+
+/** Beside decoding the bytes to text and splitting that into lines. */
+export function read(): Measured {
+  const times: number[] = []
+  const floors: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    doc = null
+    times.push(
+      elapsed(() => {
+        doc = readDxf(bytes)
+      }),
+    )
+    floors.push(elapsed(() => new TextDecoder().decode(bytes).split('\n').length))
+  }
+  return { time: best(times), floor: best(floors) }
+}
+
+/** What a drawing takes longer when it is read on the reader thread and handed over. */
+export async function handOff({ time }: Measured): Promise<Measured> {
+  const times: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const content = new Blob([bytes])
+    const started = performance.now()
+    await readDxfAsync(content)
+    times.push(performance.now() - started)
+  }
+  return { time: Math.max(0, best(times) - time) }
+}
+
+function run<Result>(steps: Steps<Result>): { result: Result; time: number; longest: number } {
+  const started = performance.now()
+  let last = started
+  let longest = 0
+  for (;;) {
+    const step = steps.next()
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+    if (step.done) return { result: step.value, time: now - started, longest }
+  }
+}
+
+export function buildScene(): Measured {
+  const times: number[] = []
+  for (let i = 0; i < RUNS; i++) {
+    scene = null
+    const { result, time } = run(buildSceneSteps(doc as Document))
+    scene = result
+    times.push(time)
+  }
+  return { time: best(times) }
+}
+
+export function buildIndex(): Measured {
+  const times: number[] = []
+  for (let i = 0; i < RUNS; i++) {
+    times.push(
+      elapsed(() => {
+        index = new SpatialIndex(doc as Document)
+      }),
+    )
+  }
+  return { time: best(times) }
+}
+
+/** Lets go of everything; the rest is measured on the drawing that the window shows. */
+export function forget(): void {
+  bytes = new Uint8Array(0)
+  doc = null
+  scene = null
+  index = null
+}
+
+export const held = () => [bytes, doc, scene, index].filter(Boolean).length
+
+/** Until the picture is whole, and how long the window was held before it first showed. */
+export async function fullFrame(): Promise<{ whole: Measured; first: Measured }> {
+  const { vp } = app
+  const whole: number[] = []
+  const first: number[] = []
+  for (let i = 0; i < RUNS; i++) {
+    vp.invalidate()
+    const started = performance.now()
+    vp.render()
+    first.push(performance.now() - started)
+    // What is in the making asks for the next frame until it is done.
+    while (!isWhole()) await new Promise(requestAnimationFrame)
+    whole.push(performance.now() - started)
+  }
+  return { whole: { time: best(whole) }, first: { time: best(first) } }
+}
+
+/** The frame is private to the viewport, but a measurement may look. */
+function isWhole(): boolean {
+  const { frames } = app.vp as unknown as { frames: { model: { isWhole: boolean } } }
+  return frames.model.isWhole
+}
+
+/** Shows a room in the middle of the drawing. */
+export function zoomToRoom(): void {
+  const { vp } = app
+  vp.zoomExtents()
+  const { minx, maxx, miny, maxy } = vp.scene.bbox ?? { minx: 0, maxx: 1, miny: 0, maxy: 1 }
+  const [cx, cy] = [(minx + maxx) / 2, (miny + maxy) / 2]
+  vp.zoomBox({ minx: cx - 60, maxx: cx + 60, miny: cy - 40, maxy: cy + 40 })
+}
+
+/** On average over places spread over the window. */
+export function pointing(): { pick: Measured; snap: Measured } {
+  const { vp } = app
+  const { width, height } = vp.view
+  const over = (act: (x: number, y: number) => void) =>
+    elapsed(() => {
+      for (let i = 0; i < POINTS; i++) act((i * 137) % width, (i * 71) % height)
+    }) / POINTS
+  return {
+    pick: { time: over((x, y) => vp.pick(vp.toWorld(x, y))) },
+    snap: { time: over((x, y) => vp.resolve(x, y)) },
+  }
+}
+
+/** One object changed, the picture patched and drawn. */
+export function editOne(): Measured {
+  const { vp, session } = app
+  const { entities } = vp.doc
+  const edits = 100
+  const time = elapsed(() => {
+    for (let i = 0; i < edits; i++) {
+      const { id } = entities[Math.floor((i * entities.length) / edits)]
+      setEntityProps(session, [id], { color: 1 + (i % 6) })
+      vp.render()
+    }
+  })
+  return { time: time / edits }
+}
+
+/** Everything moved in one step, and that taken back. */
+export function editAll(): { edit: Measured; undo: Measured } {
+  const { session, vp } = app
+  const ids = vp.doc.entities.map(({ id }) => id)
+  const edit = elapsed(() => moveEntities(session, ids, 10, 5))
+  const undo = elapsed(() => session.undo())
+  return { edit: { time: edit }, undo: { time: undo } }
+}
+
+/** Beside writing the same bytes to the same place. */
+export async function save(): Promise<Measured> {
+  const path = app.file.path as string
+  const started = performance.now()
+  if (!(await app.save())) throw new Error('The drawing was not saved.')
+  const time = performance.now() - started
+  const file = await api.readLargeFile?.(path)
+  const written = new Uint8Array((await file?.arrayBuffer()) as ArrayBuffer)
+  const again = performance.now()
+  await api.writeFile(path, written)
+  return { time, floor: performance.now() - again }
+}
+
+/** Notes from now on when the window is held and when the picture of a new drawing is there. */
+export function watchOpening(): Promise<{ progress: number; picture: number; held: number }> {
+  const started = performance.now()
+  let progress = 0
+  let longest = 0
+  const observer = new PerformanceObserver((list) => {
+    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+  })
+  observer.observe({ type: 'longtask' })
+  const toast = document.getElementById('toast')
+  return new Promise((resolve) => {
+    const look = () => {
+      const now = performance.now() - started
+      if (toast?.textContent?.includes('%')) progress ||= now
+      if (!app.file.path) {
+        requestAnimationFrame(look)
+        return
+      }
+      // The drawing's own frame was asked for before this one, so it is on the canvas in the next.
+      requestAnimationFrame(() => {
+        const picture = performance.now() - started
+        // The last long task is told a moment later.
+        setTimeout(() => {
+          observer.disconnect()
+          resolve({ progress, picture, held: longest })
+        }, 500)
+      })
+    }
+    look()
+  })
+}
+
+/** The times between the display's frames while `watching`. */
+export async function frameGaps(milliseconds: number): Promise<number[]> {
+  const gaps: number[] = []
+  const until = performance.now() + milliseconds
+  let last = await new Promise(requestAnimationFrame)
+  while (last < until) {
+    const now = await new Promise(requestAnimationFrame)
+    gaps.push(now - last)
+    last = now
+  }
+  return gaps.sort((a, b) => a - b)
+}
