@@ -6,7 +6,7 @@ import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import type { Page } from 'puppeteer-core'
+import type { KeyInput, Page } from 'puppeteer-core'
 import { type Host, startHost } from '../../host/main.ts'
 import { BrowserShell } from '../../host/shell/browserShell.ts'
 import { ScriptedDialogs } from '../../host/shell/fakeShell.ts'
@@ -47,6 +47,18 @@ export interface Quillmere {
   close(): Promise<void>
 }
 
+/** Real keys like those of `type`, but the next one doesn't wait for the page to have shown the last. */
+function typeQuickly({ keyboard }: Page): void {
+  keyboard.type = async (text) => {
+    const sent = [...text].flatMap((character) =>
+      /[\n -~]/.test(character)
+        ? [keyboard.down(character as KeyInput), keyboard.up(character as KeyInput)]
+        : [keyboard.sendCharacter(character)],
+    )
+    await Promise.all(sent)
+  }
+}
+
 /** `appFolder` holds the built program. */
 export async function launch(appFolder: string, options: LaunchOptions = {}): Promise<Quillmere> {
   const program = findBrowser()
@@ -68,6 +80,7 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
   const errors: string[] = []
   function watch(page: Page) {
     page.setDefaultTimeout(60_000)
+    typeQuickly(page)
     page.on('pageerror', (error) => errors.push(String((error as Error).stack ?? error)))
     page.on('console', (line) => {
       if (line.type() === 'error') errors.push(`console: ${line.text()}`)

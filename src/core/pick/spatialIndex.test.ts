@@ -40,7 +40,7 @@ test('an index laid on another thread answers and follows edits like one laid he
     ...makeLine(at(0, 0), at(9, 9), { layer: 'HIDDEN' }),
     id: doc.nextId++,
   })
-  addEntity(doc, makeXline('XLINE', at(0, 0), at(1, 1)))
+  addEntity(doc, makeXline('XLINE', at(0, 0), at(1, 1))!)
   const { index, transfer } = new SpatialIndex(doc).pack()
   const arrived = new SpatialIndex(doc, { deferred: true })
   drain(arrived.unpackSteps(structuredClone(index, { transfer })))
