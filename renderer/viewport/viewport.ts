@@ -36,7 +36,13 @@ import {
 } from '../../src/core/scene/displayView.ts'
 import { GRID_DEFAULTS } from '../../src/core/scene/draftingGrid.ts'
 import type { DrawingOptions } from '../../src/core/scene/drawScene.ts'
-import { buildScene, entityLookup, type Scene, updateScene } from '../../src/core/scene/scene.ts'
+import {
+  buildScene,
+  entityLookup,
+  findEntities,
+  type Scene,
+  updateScene,
+} from '../../src/core/scene/scene.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'
 import { changesOnlyLayers } from './layerChanges.ts'
@@ -242,8 +248,9 @@ export class Viewport {
   }
 
   private lostSelection(ids: Iterable<number>): number[] {
-    const entity = entityLookup(this.scene)
-    return [...ids].filter((id) => this.selection.has(id) && !entity(id))
+    const selected = [...ids].filter((id) => this.selection.has(id))
+    const found = findEntities(this.scene, selected)
+    return selected.filter((id) => !found.has(id))
   }
 
   /** For changes that don't come from the session: references, patterns, marks of a comparison. */

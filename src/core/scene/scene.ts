@@ -302,16 +302,21 @@ function boxOfItems(items: readonly (SceneItem | null)[], placeholders: boolean)
   return minx <= maxx ? { minx, miny, maxx, maxy } : null
 }
 
+/** The top-level entities of the scene's document that have these ids. Many are found at the cost of one. */
+export function findEntities(scene: Scene, ids: Iterable<number>): Map<number, Entity> {
+  return scene.finder.find(scene.doc.entities, ids)
+}
+
 /** Finds top-level entities of the scene's document by their ids. */
 export function entityLookup(scene: Scene): (id: number) => Entity | null {
-  return (id) => scene.finder.find(scene.doc.entities, [id]).get(id) ?? null
+  return (id) => findEntities(scene, [id]).get(id) ?? null
 }
 
 /** Renews the items of the entities with these ids, and of no other. */
 export function updateScene(scene: Scene, ids: Iterable<number>): Scene {
   const builder = new Builder(scene.doc)
   const wanted = new Set(ids)
-  const found = scene.finder.find(scene.doc.entities, wanted)
+  const found = findEntities(scene, wanted)
   for (const id of wanted) {
     const entity = found.get(id)
     builder.items = []
