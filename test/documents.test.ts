@@ -8,7 +8,7 @@ import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { newDocument } from '../src/core/model/document.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { dwgFile } from './harness/dwgFile.ts'
-import { openQuillmere, type Quillmere } from './harness/quillmere.ts'
+import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App
@@ -36,6 +36,8 @@ const tabs = (page: Page) =>
       return tab === app.active ? `[${state}]` : state
     }),
   )
+
+const shared = sharedQuillmere()
 
 async function open({ page, dialogs, folder }: Quillmere, ...names: string[]) {
   const paths = names.map((name) => join(folder, name))
@@ -73,7 +75,7 @@ const strip = (page: Page, id: string) =>
 test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and found again', {
   timeout: 60_000,
 }, async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = await shared().renew()
   const { page, folder } = quillmere
   const doc = newDocument()
   doc.layouts = [newLayout('Sheet', 1)]
@@ -123,7 +125,7 @@ test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and
 })
 
 test('a value typed in a panel belongs to the drawing that is then saved or left', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = await shared().renew()
   const { page, dialogs, folder } = quillmere
   await press(page, 'Control', 'N')
   await enter(page, 'c', '0,0', '5')
@@ -159,7 +161,7 @@ test('a value typed in a panel belongs to the drawing that is then saved or left
 })
 
 test('a drawing that was asked to close twice during a save is asked about once', async () => {
-  const { page, dialogs, folder } = await openQuillmere()
+  const { page, dialogs, folder } = await shared().renew()
   await drawLine(page)
   let choosePlace = (_path: string) => {}
   dialogs.answerNext(new Promise<string>((resolve) => (choosePlace = resolve)))
@@ -177,7 +179,7 @@ test('a drawing that was asked to close twice during a save is asked about once'
 })
 
 test('what is drawn while a save runs stays unsaved, and the tab that began it is saved', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = await shared().renew()
   const { page, dialogs, folder } = quillmere
   await drawLine(page)
   let choosePlace = (_path: string) => {}
@@ -203,7 +205,7 @@ test('what is drawn while a save runs stays unsaved, and the tab that began it i
 })
 
 test('a drawing that finishes loading while a question is open does not take its answer', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = await shared().renew()
   const { page, folder } = quillmere
   await open(quillmere, 'a.dxf')
   await drawLine(page)

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { program, testFolder } from '../host/dwg/standIns.ts'
 import type { App } from '../renderer/app/app.ts'
 import { dwgFile } from './harness/dwgFile.ts'
-import { openQuillmere } from './harness/quillmere.ts'
+import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App
@@ -20,9 +20,11 @@ const plan = dwgFile({
   ],
 })
 
+const shared = sharedQuillmere()
+
 /** What is on the screen of a program that was asked for a DWG. */
-async function openDwg(content: Uint8Array) {
-  const quillmere = await openQuillmere()
+async function openDwg(content: Uint8Array, quillmere?: Quillmere) {
+  quillmere ??= await shared().renew()
   const path = join(quillmere.folder, 'plan.dwg')
   await writeFile(path, content)
   quillmere.dialogs.answerNext([path])
@@ -61,7 +63,7 @@ test.skipIf(process.platform === 'win32')('cancelling ends the converter', async
   const programs = await testFolder()
   await program(programs, 'dwg2dxf', 'if [ "$1" = --version ]; then echo 1.0; else sleep 60; fi')
   vi.stubEnv('KELVANE_LIBREDWG_DIR', programs)
-  const { text, page, host } = await openDwg(plan)
+  const { text, page, host } = await openDwg(plan, await openQuillmere())
   vi.unstubAllEnvs()
   await expect.poll(() => host.services.dwg.running).toBe(1)
   await page.locator('#toast button').click()

@@ -8,7 +8,7 @@ import { addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeCircle, makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { Drafter } from './harness/drafter.ts'
-import { openQuillmere, type Quillmere } from './harness/quillmere.ts'
+import { type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 /** A red circle in the model, and two sheets; the second shows the circle in a window of 200 by 100. */
 function drawing(): string {
@@ -27,6 +27,8 @@ function drawing(): string {
   return writeDxf(doc)
 }
 
+const shared = sharedQuillmere()
+
 async function openDrawing(quillmere: Quillmere, path: string) {
   quillmere.dialogs.answerNext([path])
   await quillmere.page.evaluate(() => app.open())
@@ -41,7 +43,7 @@ const show = ({ page }: Quillmere, name: string) =>
   page.locator(`#spacebar ::-p-text(${name})`).click()
 
 test('a sheet shows the model, is drawn on like any space, and is what the file opens on', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = await shared().renew()
   const { page, folder } = quillmere
   const hand = new Drafter(() => quillmere)
   const path = join(folder, 'plan.dxf')
@@ -121,7 +123,7 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
 })
 
 test('a sheet that is gone gives way to the model', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = await shared().renew()
   const { page, folder } = quillmere
   const path = join(folder, 'plan.dxf')
   await writeFile(path, drawing())

@@ -12,11 +12,13 @@ import { BrowserShell } from '../../host/shell/browserShell.ts'
 import { ScriptedDialogs } from '../../host/shell/fakeShell.ts'
 import { findBrowser } from '../../host/shell/findBrowser.js'
 import type { Dialogs } from '../../host/shell/shell.ts'
+import type { App } from '../../renderer/app/app.ts'
 import type { Api } from '../../src/api/contract.ts'
 
 declare global {
   /** What functions given to `page.evaluate` see. */
   var api: Api
+  var app: App
 }
 
 export interface LaunchOptions {
@@ -42,6 +44,8 @@ export interface Quillmere {
   screenshot(name: string): Promise<string>
   /** Makes a module's exports available in the page as a global of that name. */
   addModule(file: string, name: string): Promise<void>
+  /** Gives the window as after a start, with an empty folder: far quicker than another start. */
+  renew(): Promise<Quillmere>
   /** Fails when the page reported an error since the last check. */
   checkErrors(): void
   close(): Promise<void>
@@ -98,7 +102,7 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
   })
   if (!host) throw new Error('another copy holds the user-data folder')
 
-  return {
+  const quillmere: Quillmere = {
     host,
     page: shell.page,
     dialogs,
@@ -120,6 +124,16 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
       })
       await shell.page.evaluate(`${outputFiles[0].text}; globalThis.${name} = ${name}`)
     },
+    async renew() {
+      await shell.page.evaluate(() => {
+        for (const { session } of app.tabs) session.markSaved()
+      })
+      await shell.page.reload()
+      dialogs.shown.length = 0
+      await rm(folder, { recursive: true })
+      await mkdir(folder)
+      return quillmere
+    },
     async close() {
       await host.end()
       await rm(root, { recursive: true, force: true, maxRetries: 5 })
@@ -129,4 +143,5 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
       if (found.length) throw new Error(`The page reported errors:\n${found.join('\n')}`)
     },
   }
+  return quillmere
 }
