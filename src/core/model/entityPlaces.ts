@@ -1,7 +1,8 @@
 /**
- * Where an entity stands in its list. A single question is answered by looking through the list; once
- * many have been asked, a table of places is kept and each answer is checked against the list, which
- * may have changed since.
+ * Where an entity stands in its list. Ids are handed out in sequence and new entities go to the end, so
+ * that nearly every list is in order and halving finds the place. Where one is not, a single question is
+ * answered by looking through the list; once many have been asked, a table of places is kept and each
+ * answer is checked against the list, which may have changed since.
  */
 import type { Entity } from './types.ts'
 
@@ -16,8 +17,24 @@ const known = new WeakMap<readonly Entity[], Places>()
 /** A table costs about as much as this many passes over the list. */
 const PASSES_PER_TABLE = 8
 
+/** The place found by halving; -1 when there is none, or the list is out of order on the way to it. */
+function placeByHalving(list: readonly Entity[], id: number): number {
+  let from = 0
+  let to = list.length - 1
+  while (from <= to) {
+    const middle = (from + to) >> 1
+    const found = list[middle]?.id
+    if (found === id) return middle
+    if (found < id) from = middle + 1
+    else to = middle - 1
+  }
+  return -1
+}
+
 /** The index of the entity with this id, or -1. */
 export function placeOf(list: readonly Entity[], id: number): number {
+  const inOrder = placeByHalving(list, id)
+  if (inOrder >= 0) return inOrder
   let places = known.get(list)
   const hint = places?.byId.get(id)
   if (hint !== undefined && list[hint]?.id === id) return hint
