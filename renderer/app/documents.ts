@@ -154,6 +154,11 @@ export class Documents {
       signal,
       onProgress: (fraction) => building.set(fraction),
     })
+    if (prepared.scene.cut) {
+      loaded.notes.push(
+        'Blocks that contain themselves, or repeat more often than can be shown, are drawn only in part.',
+      )
+    }
     return { loaded, size, prepared }
   }
 
