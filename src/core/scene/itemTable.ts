@@ -1,7 +1,7 @@
 /**
  * The items of a scene by their place in the drawing order, and beside them, in columns of plain
- * numbers, what a frame looks at first: what an item is, its box and its style. A frame of everything so reads through a million items in a few milliseconds
- * and touches only the records of those it draws.
+ * numbers, what a frame looks at first: what an item is, its box and its style. A frame of everything so
+ * reads through a million items in a few milliseconds and touches only the records of those it draws.
  */
 import type { Steps } from '../model/steps.ts'
 import type { Box } from '../model/types.ts'
@@ -104,6 +104,18 @@ export class ItemTable {
     this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK] = Row.none
   }
 
+  /** Moves the items together, over the places of those erased. */
+  closeUp(): void {
+    const { items, pages } = this
+    const left = closedUp(items)
+    items.length = 0
+    pages.length = 0
+    this.every = null
+    left.forEach((item, place) => {
+      this.set(place, item)
+    })
+  }
+
   /** The box of all that has one. */
   extents(): Box | null {
     let minx = Infinity
@@ -167,4 +179,13 @@ function listRows(rows: Uint8Array, first: number, places: Uint32Array, from: nu
     if (rows[at] !== Row.none) places[found++] = first + at
   }
   return found
+}
+
+/** A copy without the gaps. */
+export function closedUp(items: readonly (SceneItem | null)[]): SceneItem[] {
+  const closed = items.slice()
+  let end = 0
+  for (const item of items) if (item) closed[end++] = item
+  closed.length = end
+  return closed as SceneItem[]
 }

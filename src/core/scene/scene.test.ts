@@ -69,6 +69,23 @@ test('a patched scene is found and measured like a new one', () => {
   expect(visibleItems(scene, -99, -99, 999, 999)).toBe(scene.items)
 })
 
+test('erasing and restoring most of a drawing over and over leaves no long list behind', () => {
+  const doc = rowOfLines(15000)
+  const scene = buildScene(doc)
+  const lines = doc.entities.slice(1)
+  const ids = lines.map(({ id }) => id)
+  for (let round = 0; round < 4; round++) {
+    doc.entities.length = 1
+    updateScene(scene, ids)
+    doc.entities.push(...lines)
+    updateScene(scene, ids)
+  }
+  expect(scene.table.items.length).toBeLessThan(50000)
+  expect(idsOf(scene)).toEqual([1, ...ids])
+  expect(scene.byId.get(9000)).toEqual([scene.items[8999]])
+  expect(visibleItems(scene, 8998.5, 0, 8999.5, 1).map(({ id }) => id)).toEqual([9000])
+})
+
 test('entities are found after the list was shifted, shortened and put in another order', () => {
   const doc = rowOfLines(500)
   const find = entityLookup(buildScene(doc))

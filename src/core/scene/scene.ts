@@ -9,7 +9,7 @@ import type { Box, Document, Entity } from '../model/types.ts'
 import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
-import { ItemTable } from './itemTable.ts'
+import { closedUp, ItemTable } from './itemTable.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -18,6 +18,8 @@ export * from './sceneItems.ts'
 /** From so many items on, a build also lays the grid, in steps, so that the first frame needn't. */
 const GRID_AHEAD = 20000
 const GRID_TICK = 2000
+/** Gaps are closed once there are more of them than items, and at least so many. */
+const MOST_GAPS = 20000
 /** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
 const GRID_SHARE = 0.05
 
@@ -159,6 +161,19 @@ export class Scene {
     for (const item of items) this.include(item)
   }
 
+  /** Erasing and restoring much of a drawing again and again must not let the list grow without end. */
+  closeGaps(): void {
+    if (this.gaps <= Math.max(MOST_GAPS, this.count)) return
+    const { table, firstOf } = this
+    table.closeUp()
+    this.gaps = 0
+    this.withoutGaps = null
+    firstOf.clear()
+    table.items.forEach((item, at) => {
+      if (item!.id !== table.items[at - 1]?.id) firstOf.set(item!.id, at)
+    })
+  }
+
   private forget(item: SceneItem): void {
     this.grid?.remove(item)
     this.tally(item, -1)
@@ -185,15 +200,6 @@ export class Scene {
       this.extentsAreOfPlaceholders = false
     }
   }
-}
-
-/** A copy without the gaps. */
-function closedUp(items: readonly (SceneItem | null)[]): SceneItem[] {
-  const closed = items.slice()
-  let end = 0
-  for (const item of items) if (item) closed[end++] = item
-  closed.length = end
-  return closed as SceneItem[]
 }
 
 /** Builds the scene of a document at once. */
@@ -323,6 +329,7 @@ export function updateScene(scene: Scene, ids: Iterable<number>): Scene {
     if (entity) builder.emit(entity, IDENTITY, null, id)
     scene.replace(id, builder.items)
   }
+  scene.closeGaps()
   scene.cut ||= builder.cut
   scene.version++
   return scene
