@@ -39,7 +39,9 @@ export interface Host {
   services: Services
   /** Settles when the window is closed and all that belongs to the host has ended. */
   ended: Promise<void>
-  /** Ends the host at once, as a signal to the process does. */
+  /** Closes the window as its close button does: unsaved work is asked about first. */
+  quit(): Promise<void>
+  /** Ends the host at once. */
   end(): Promise<void>
 }
 
@@ -111,14 +113,19 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   const end = () => {
     ending ??= (async () => {
       window = null
-      await shell.dispose()
+      // Whoever starts the program now wants a window of its own.
+      lock.letWait()
       services.lastSession.finish()
       dwg.end()
+      await shell.dispose()
       await stores.written()
       await lock.release()
       hasEnded()
     })()
     return ending
+  }
+  const quit = async () => {
+    await (window ? window.close().catch(end) : end())
   }
 
   // The window, where it was when it last closed.
@@ -159,7 +166,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     await end()
     throw error
   }
-  return { services, ended, end }
+  return { services, ended, quit, end }
 }
 
 /** The page holds the window because of unsaved work: it asks about each drawing once it is ready. */

@@ -37,7 +37,10 @@ const host = await startHost({
 
 if (host) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-    process.on(signal, () => void host.end())
+    process.on(signal, () => void host.quit())
+  // A fault in one request must not take the window with its unsaved drawings down.
+  for (const fault of ['uncaughtException', 'unhandledRejection'] as const)
+    process.on(fault, (error) => console.error(error))
   await host.ended
 }
 process.exit(0)

@@ -93,13 +93,14 @@ test('closing with unsaved work asks, and the window stays until the work is set
   expect(dialogs.shown.length).toBe(1)
 })
 
-test('unsaved work is dropped only when the user says so', async () => {
+test('a program asked to end drops unsaved work only when the user says so', async () => {
   const quillmere = await openQuillmere()
-  const { page, dialogs, host } = quillmere
+  const { dialogs, host } = quillmere
   await holdWindow(quillmere)
   dialogs.answerNext(true)
-  await page.close({ runBeforeUnload: true })
+  await host.quit()
   await host.ended
+  expect(dialogs.shown).toHaveLength(1)
 })
 
 test('a second start hands its drawings to the running window and ends', async () => {

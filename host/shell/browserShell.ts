@@ -3,7 +3,8 @@
  * of its own, driven over a private pipe. When the browser ends, for whatever reason, the window is
  * closed; when the host ends, the pipe breaks and the browser ends too.
  */
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { type Browser, launch, type Page } from 'puppeteer-core'
 import { BrowserWindow } from './browserWindow.ts'
 import { openAddress, showInFileManager } from './desktop.ts'
@@ -20,6 +21,8 @@ const SWITCHES = [
   '--disable-client-side-phishing-detection',
   '--disable-component-update',
   '--disable-default-apps',
+  // The page has another address at each start, so nothing kept of it is ever found again.
+  '--disk-cache-size=1',
   '--disable-extensions',
   '--disable-domain-reliability',
   '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
@@ -33,6 +36,11 @@ const SWITCHES = [
   '--password-store=basic',
   '--use-mock-keychain',
 ]
+
+/** A busy machine may take a while to start a browser. */
+const START_MS = 120_000
+/** A browser that has not closed by then hangs. */
+const CLOSE_MS = 5000
 
 /** A blank page until the secret of the page server is in the browser. */
 const BLANK = 'data:text/html,<title>Quillmere</title><body bgcolor="%23212830">'
@@ -80,7 +88,9 @@ export class BrowserShell implements Shell {
   async openWindow(options: WindowOptions): Promise<BrowserWindow> {
     this.server = await startPageServer(options.serve)
     this.browser = await this.launchBrowser(options)
-    const target = await this.browser.waitForTarget((found) => found.type() === 'page')
+    const target = await this.browser.waitForTarget((found) => found.type() === 'page', {
+      timeout: START_MS,
+    })
     const page = await target.page()
     if (!page) throw new Error('the browser opened no window')
     this.options.onPage?.(page)
@@ -91,6 +101,8 @@ export class BrowserShell implements Shell {
   private async launchBrowser({ place }: WindowOptions): Promise<Browser> {
     const { program, profile, headless = false } = this.options
     mkdirSync(profile, { recursive: true })
+    // Measurements that nobody reads, several megabytes of them at each start.
+    rmSync(join(profile, 'BrowserMetrics'), { recursive: true, force: true })
     const size = place.wished ?? place.size
     const args = [
       ...SWITCHES,
@@ -110,6 +122,7 @@ export class BrowserShell implements Shell {
       ignoreDefaultArgs: true,
       defaultViewport: null,
       pipe: true,
+      timeout: START_MS,
       handleSIGHUP: false,
       handleSIGINT: false,
       handleSIGTERM: false,
@@ -146,7 +159,9 @@ export class BrowserShell implements Shell {
     const browser = this.browser
     this.browser = null
     if (!browser) return
-    const browserProcess = browser.process()
-    await browser.close().catch(() => browserProcess?.kill('SIGKILL'))
+    const kill = () => void browser.process()?.kill('SIGKILL')
+    const patience = setTimeout(kill, CLOSE_MS)
+    await browser.close().catch(kill)
+    clearTimeout(patience)
   }
 }

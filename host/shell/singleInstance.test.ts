@@ -31,6 +31,25 @@ test('of copies started together one runs, and gets what the others were started
   expect(await readdir(folder)).toEqual([])
 })
 
+test('a copy started while the running one ends waits and then runs', async () => {
+  const folder = await temporaryFolder()
+  const received: SecondCopy[] = []
+  const first = await requestInstanceLock(folder, copy('a'), (other) => received.push(other))
+  first?.letWait()
+  let isRunning = false
+  const next = requestInstanceLock(folder, copy('b'), () => {}).then((lock) => {
+    isRunning = true
+    return lock
+  })
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(isRunning).toBe(false)
+  await first?.release()
+  const second = await next
+  expect(second).not.toBeNull()
+  expect(received).toEqual([])
+  await second?.release()
+})
+
 test.skipIf(process.platform === 'win32')('a copy that died leaves the way free', async () => {
   const folder = await temporaryFolder()
   const socket = join(folder, 'instance.sock')

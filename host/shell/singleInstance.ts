@@ -7,6 +7,7 @@ import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 /** What a refused copy hands over. */
 export interface SecondCopy {
@@ -16,9 +17,13 @@ export interface SecondCopy {
 }
 
 export interface InstanceLock {
+  /** The end has begun: copies started from now on wait for it instead of handing over. */
+  letWait(): void
   release(): Promise<void>
 }
 
+/** Between two looks whether the way is free. */
+const PAUSE_MS = 50
 /** A running copy answers at once; one that stays silent this long hangs. */
 const ANSWER_MS = 5000
 /** A copy that takes over a dead one's place needs far less than this. */
@@ -44,19 +49,34 @@ export async function requestInstanceLock(
   const address = addressFor(folder)
   const guard = join(folder, 'instance.starting')
 
-  for (;;) {
-    if (await handOver(address, mine)) return null
+  for (; ; await sleep(PAUSE_MS)) {
+    const answer = await handOver(address, mine)
+    if (answer === 'taken') return null
+    if (answer === 'ending') continue
     // Nobody answers: a dead copy may have left its socket. Only one of several starting copies
     // may clear it away, or the second would clear the first one's new socket.
-    if (!(await claim(guard))) {
-      await new Promise((resolve) => setTimeout(resolve, 50))
-      continue
-    }
+    if (!(await claim(guard))) continue
     try {
-      if (await handOver(address, mine)) return null
+      const late = await handOver(address, mine)
+      if (late === 'taken') return null
+      if (late) continue
       if (process.platform !== 'win32') await rm(address, { force: true })
-      const server = await listen(address, onSecondCopy)
-      return { release: () => new Promise((resolve) => server.close(() => resolve())) }
+      let isEnding = false
+      const server = await listen(address, (text) => {
+        if (isEnding) return 'ending'
+        try {
+          onSecondCopy(JSON.parse(text))
+        } catch {
+          // Whoever sent this is no copy of the program.
+        }
+        return 'taken'
+      })
+      return {
+        letWait() {
+          isEnding = true
+        },
+        release: () => new Promise((resolve) => server.close(() => resolve())),
+      }
     } finally {
       await rm(guard, { force: true })
     }
@@ -75,7 +95,9 @@ async function claim(guard: string): Promise<boolean> {
   }
 }
 
-function listen(address: string, onSecondCopy: (other: SecondCopy) => void): Promise<Server> {
+type Answer = 'taken' | 'ending'
+
+function listen(address: string, answer: (text: string) => Answer): Promise<Server> {
   return new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       let text = ''
@@ -84,34 +106,27 @@ function listen(address: string, onSecondCopy: (other: SecondCopy) => void): Pro
       socket.on('data', (part) => {
         text += part
       })
-      socket.on('end', () => {
-        socket.end('taken')
-        try {
-          onSecondCopy(JSON.parse(text))
-        } catch {
-          // Whoever sent this is no copy of the program.
-        }
-      })
+      socket.on('end', () => socket.end(answer(text)))
     })
     server.once('error', reject)
     server.listen(address, () => resolve(server))
   })
 }
 
-/** True when a running copy took over `mine`. */
-function handOver(address: string, mine: SecondCopy): Promise<boolean> {
+/** What the running copy says to `mine`; '' when there is none. */
+function handOver(address: string, mine: SecondCopy): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = connect(address)
-    let answered = false
+    let answer = ''
     socket.setTimeout(ANSWER_MS, () => {
       socket.destroy()
       reject(new Error('Quillmere is already running but does not answer. End it and start again.'))
     })
     socket.on('connect', () => socket.end(JSON.stringify(mine)))
-    socket.on('data', () => {
-      answered = true
+    socket.on('data', (part) => {
+      answer += part
     })
-    socket.on('error', () => resolve(false))
-    socket.on('close', () => resolve(answered))
+    socket.on('error', () => resolve(''))
+    socket.on('close', () => resolve(answer))
   })
 }
