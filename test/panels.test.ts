@@ -154,3 +154,16 @@ test('collapsed, the side panel opens a section over the drawing, and stays coll
   await page.reload()
   expect(await page.evaluate(() => app.sideMode)).toBe('collapsed')
 })
+
+test('after a choice from a list with the pointer, typing is a command again', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
+  await hand.click([15, 10])
+  const { keyboard } = hand.page
+  await (await hand.page.$('#props select::-p-aria([name="Colour"])'))?.click()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await keyboard.press(key)
+  await expect.poll(() => shown('Colour')).toBe('2')
+  await hand.type('line')
+  expect(await hand.prompt()).toMatch(/^LINE/)
+  expect(await shown('Colour')).toBe('2')
+  await hand.press('Escape')
+})

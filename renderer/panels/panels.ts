@@ -19,6 +19,7 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     const isField = (target as Element).matches('input, textarea, select')
     if (key === 'Escape' && isField) app.vp.canvas.focus()
   })
+  leaveChosenLists(app, document.getElementById('work')!)
   api.settingsGet(LAYER_COLS_KEY).then(
     (saved) => app.setLayerCols(layerColsFrom(saved), false),
     () => {},
@@ -31,6 +32,20 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
   for (const name of ['pr', 'properties', 'ch', 'mo']) {
     app.commands.set(name, () => revealSection(app, 'props'))
   }
+}
+
+/** A choice from a list with the pointer is done once it is made: the next letters are a command again. */
+function leaveChosenLists(app: AppHost, panels: HTMLElement): void {
+  let byPointer = false
+  panels.addEventListener('pointerdown', () => {
+    byPointer = true
+  })
+  panels.addEventListener('keydown', () => {
+    byPointer = false
+  })
+  panels.addEventListener('change', ({ target }) => {
+    if (byPointer && (target as Element).matches('select')) app.vp.canvas.focus()
+  })
 }
 
 /** Shows or hides the columns of the Layers panel. */
