@@ -82,7 +82,12 @@ test('ELLIPSE keeps its longer half axis as the major one, and asks again for a 
   await hand.type('10,0', '5,0')
   expect(await hand.toast()).toContain('pick a point off the first axis')
   await hand.type('3,4', '0,0', '10,0', '0,20')
-  expect(await hand.objects()).toEqual(['ELLIPSE 0,0 10,0 0.4', 'ELLIPSE 0,0 0,20 0.5'])
+  await hand.type('0,0', '10,0', '5')
+  expect(await hand.objects()).toEqual([
+    'ELLIPSE 0,0 10,0 0.4',
+    'ELLIPSE 0,0 0,20 0.5',
+    'ELLIPSE 0,0 10,0 0.5',
+  ])
 })
 
 test('TEXT writes one line as a text and several as one paragraph text', async () => {

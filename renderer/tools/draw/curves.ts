@@ -2,7 +2,7 @@
 import { arcFrom3 } from '../../../src/core/geometry/threePoints.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
-import { fmt, num } from '../basic.ts'
+import { fmt, num, numOf } from '../basic.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
 
@@ -88,9 +88,20 @@ class EllipseTool extends PointsTool {
       this.hold(p)
       return
     }
+    this.finish(this.distanceFromAxis(p))
+  }
+
+  /** A number is the other half axis, wherever the cursor is. */
+  override text(typed: string): boolean {
+    const other = numOf(typed)
+    if (this.points.length < 2 || other === null || other <= 0) return false
+    this.finish(other)
+    return true
+  }
+
+  private finish(other: number): void {
     const [center, end] = this.points
     const length = distance(center, end)
-    const other = this.distanceFromAxis(p)
     if (length < NO_LENGTH) {
       this.points.pop()
       this.h.toast('ELLIPSE: the end of the first axis must differ from the center.')
