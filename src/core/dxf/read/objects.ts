@@ -98,15 +98,26 @@ function readLayoutObjects(
   parts: readonly PairRange[],
   context: ReadContext,
 ): Layout[] {
-  const layouts: Layout[] = []
+  const byName = new Map<string, Layout>()
   for (const rec of eachRecord(tk, parts)) {
     if (rec.type !== 'LAYOUT') continue
     const { blockHandle, ...layout } = parseLayoutObject(decodedTags(rec))
     const block = context.blockRecords.get(normHandle(blockHandle)) || null
     if (block?.toUpperCase() === '*MODEL_SPACE' || layout.name.toUpperCase() === 'MODEL') continue
-    layouts.push({ ...layout, block, entities: [] })
+    const namesake = byName.get(layout.name.toUpperCase())
+    // A damaged file may hold a layout twice.
+    if (namesake && (!block || namesake.block === block)) continue
+    const name = namesake ? freeName(layout.name, byName) : layout.name
+    byName.set(name.toUpperCase(), { ...layout, name, block, entities: [] })
   }
-  return layouts
+  return [...byName.values()]
+}
+
+/** Layouts are known by their names, so no two may share one. */
+function freeName(name: string, taken: ReadonlyMap<string, Layout>): string {
+  let number = 2
+  while (taken.has(`${name} (${number})`.toUpperCase())) number++
+  return `${name} (${number})`
 }
 
 /** A layout whose block is unknown takes the first usual name that no other layout has. */

@@ -159,6 +159,17 @@ test('layouts take the entities of their blocks, known blocks first, under names
   expect(window).toMatchObject({ type: 'VIEWPORT', paper: false, clipId: boundary.id })
 })
 
+test('a layout held twice is one, and two of one name get names of their own', () => {
+  const doc = read(
+    `${section('TABLES', 'BLOCK_RECORD 5=1A 2=*Paper_Space BLOCK_RECORD 5=1B 2=*Paper_Space0')}
+     ${section('OBJECTS', ['1A', '1A', '1B', 'FF'].map((block) => layout('A', 1, block)).join(' '))} EOF`,
+  )
+  expect(doc.layouts?.map(({ name, block }) => [name, block])).toEqual([
+    ['A', '*Paper_Space'],
+    ['A (2)', '*Paper_Space0'],
+  ])
+})
+
 test('a clipped INSERT finds its boundary through two dictionaries', () => {
   const doc = read(
     `${section('ENTITIES', 'INSERT 2=B 102={ACAD_XDICTIONARY 360=A 102=} INSERT 2=B 360=B')}
