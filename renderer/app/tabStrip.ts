@@ -13,6 +13,8 @@ interface TabElement {
 /** They stay the same while a press of the pointer may be on its way: it also ends what is being typed. */
 const elements = new WeakMap<DocState, TabElement>()
 
+let inView: HTMLElement | null = null
+
 export function renderTabs(app: AppHost, strip: HTMLElement): void {
   const hadFocus = strip.contains(document.activeElement)
   const roots = app.tabs.map((tab) => {
@@ -26,7 +28,9 @@ export function renderTabs(app: AppHost, strip: HTMLElement): void {
     strip.replaceChildren(...roots)
   }
   const shown = strip.querySelector<HTMLElement>('.active')
-  shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  // Only for another tab: it has the page laid out, and this runs after every edit.
+  if (shown !== inView) shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  inView = shown
   if (hadFocus) shown?.focus()
 }
 

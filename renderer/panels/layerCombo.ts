@@ -78,10 +78,15 @@ export function initLayerCombo(app: AppHost): LayerCombo {
     return entities.every((entity) => entity.layer === layer) ? layer : null
   }
 
+  let headState = ''
   function showHead(selected: readonly Entity[]): void {
     shown = shownLayer(selected)
     const layer = shown === null ? undefined : app.fileDoc.layers.get(shown)
     const text = shown ?? '(varies)'
+    // Asked after every change of the drawing, most of which change nothing here.
+    const state = JSON.stringify([layer, text, selected.length > 0])
+    if (state === headState) return
+    headState = state
     head.replaceChildren(
       ...(layer ? FLAGS.map((flag) => flagIcon(flag, layer)) : []),
       el('span', {
