@@ -1,7 +1,7 @@
 /** What the Properties panel tells about one object, and which of its measures can be typed. */
+import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist } from '../../src/core/geometry/matrix.ts'
-import { tessellate } from '../../src/core/geometry/tessellate.ts'
-import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
+import type { EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
 import { degreesOf } from '../tools/basic.ts'
 
 type Fact = readonly [label: string, text: string]
@@ -20,15 +20,7 @@ export function fieldNumber(value: number): string {
 
 const place = ({ x, y }: Point) => `${factNumber(x)}, ${factNumber(y)}`
 
-function pathLength(paths: readonly Point[][]): number {
-  let length = 0
-  for (const path of paths) {
-    for (let at = 1; at < path.length; at++) length += dist(path[at - 1], path[at])
-  }
-  return length
-}
-
-export function describe(e: Entity, doc: Document): Fact[] {
+export function describe(e: Entity): Fact[] {
   switch (e.type) {
     case 'LINE':
       return [
@@ -44,7 +36,7 @@ export function describe(e: Entity, doc: Document): Fact[] {
       return [
         ['Vertices', String(e.vertices.length)],
         ['Closed', e.closed ? 'yes' : 'no'],
-        ['Length', factNumber(pathLength(tessellate(e, doc)))],
+        ['Length', factNumber(plineLength(e.vertices, e.closed))],
       ]
     case 'INSERT': {
       const table: Fact[] = e.table ? [['Table', 'read-only (edit cell text in AutoCAD)']] : []

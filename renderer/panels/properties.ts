@@ -41,9 +41,7 @@ export function renderProperties(
   view.title.textContent = titleOf(entities)
   view.lines.show(app.vp.selection, [
     ...generalLines(app, entities),
-    ...(only
-      ? [...factLines(app, only), ...geometryFields(app, only), ...textLines(app, only)]
-      : []),
+    ...(only ? [...factLines(only), ...geometryFields(app, only), ...textLines(app, only)] : []),
   ])
 }
 
@@ -143,8 +141,8 @@ export function transparencyField(
 
 // What one object has
 
-function factLines(app: AppHost, entity: Entity): PropertyLine[] {
-  return describe(entity, app.doc).map(([label, text]) => ({ kind: 'fact', label, text }))
+function factLines(entity: Entity): PropertyLine[] {
+  return describe(entity).map(([label, text]) => ({ kind: 'fact', label, text }))
 }
 
 export function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
