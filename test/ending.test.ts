@@ -1,19 +1,32 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { requestInstanceLock } from '../host/shell/singleInstance.ts'
 
-/** The processes that use a user-data folder, the browser's many among them. */
-function processesOf(userData: string): number[] {
-  const { stdout } = spawnSync('ps', ['-eo', 'pid=,stat=,args='], { encoding: 'utf8' })
-  return stdout
-    .split('\n')
-    .filter((line) => line.includes(`--user-data-dir=${userData}`) && !/^\s*\d+ Z/.test(line))
-    .map((line) => Number.parseInt(line, 10))
+/** "Number arguments" of every process. A fresh Linux may have no program that lists them. */
+function allProcesses(): string[] {
+  if (process.platform !== 'linux')
+    return spawnSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).stdout.split('\n')
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => {
+      try {
+        return `${id} ${readFileSync(`/proc/${id}/cmdline`, 'utf8')}`
+      } catch {
+        return []
+      }
+    })
 }
+
+/** The processes that use a user-data folder, the browser's many among them. */
+const processesOf = (userData: string) =>
+  allProcesses()
+    .filter((line) => line.includes(`--user-data-dir=${userData}`))
+    .map((line) => Number.parseInt(line, 10))
 
 test.skipIf(process.platform === 'win32').each([
   ['the host is asked to end', 'host', 'SIGTERM'],
