@@ -152,7 +152,9 @@ export class Walk {
     // Else the walk soon loses sight of the drawing.
     if (this.chance.below(2)) await this.type('ze')
     const stale = await page.evaluate(() => witness.stalePixels())
-    if (stale > STALE_PIXELS) throw new Error(`The picture was stale in ${stale} pixels.`)
+    if (stale.count > STALE_PIXELS) {
+      throw new Error(`The picture was stale in ${stale.count} pixels: ${stale.places}`)
+    }
     this.quillmere.checkErrors()
   }
 

@@ -149,8 +149,8 @@ export function documentDifference(saved: Document, read: Document): string | nu
   return null
 }
 
-/** How many pixels change when the picture, patched edit by edit, is made anew. */
-export async function stalePixels(): Promise<number> {
+/** Which pixels change when the picture, patched edit by edit, is made anew. */
+export async function stalePixels(): Promise<{ count: number; places: string }> {
   const { vp } = app
   const { canvas, ctx } = vp
   const picture = async () => {
@@ -164,15 +164,25 @@ export async function stalePixels(): Promise<number> {
   vp.refreshStructure()
   vp.invalidate()
   const anew = await picture()
-  let changed = 0
+  // An object that came back by undo lies on top until then, so only where nothing was or is counts.
+  const isEmpty = (picture: Uint8ClampedArray, at: number) =>
+    Math.abs(picture[at] - background[0]) +
+      Math.abs(picture[at + 1] - background[1]) +
+      Math.abs(picture[at + 2] - background[2]) <
+    30
+  const background = [1, 3, 5].map((at) => Number.parseInt(vp.background.slice(at, at + 2), 16))
+  const changed: string[] = []
   for (let i = 0; i < anew.length; i += 4) {
     const apart =
       Math.abs(anew[i] - patched[i]) +
       Math.abs(anew[i + 1] - patched[i + 1]) +
       Math.abs(anew[i + 2] - patched[i + 2])
-    if (apart > 200) changed++
+    if (apart > 200 && isEmpty(anew, i) !== isEmpty(patched, i)) {
+      const pixel = i / 4
+      changed.push(`${pixel % canvas.width},${Math.floor(pixel / canvas.width)}`)
+    }
   }
-  return changed
+  return { count: changed.length, places: changed.slice(0, 40).join(' ') }
 }
 
 /** Does with the drawing in front what a user may do, and answers what went wrong. */
