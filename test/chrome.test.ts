@@ -97,6 +97,23 @@ test('the status bar counts what is there or selected, and names the units', asy
   expect(await status()).toContain('1 selectedUnits: unitless (taken as mm), ')
 })
 
+test('a narrow window keeps the status bar on one line, with the whole position in it', async () => {
+  const { page } = quillmere()
+  await page.setViewport({ width: 640, height: 720 })
+  await page.mouse.move(250, 300)
+  const cursor = '#status .cursor'
+  await expect.poll(() => page.$eval(cursor, ({ textContent }) => textContent)).toMatch(/^X .*Y /)
+  const [height, ...overflow] = await page.evaluate(() =>
+    ['#status', '#status .cursor'].flatMap((selector, index) => {
+      const box = document.querySelector(selector) as HTMLElement
+      const over = box.scrollWidth > box.clientWidth
+      return index ? [over] : [box.offsetHeight, over]
+    }),
+  )
+  expect([height, ...overflow]).toEqual([24, false, false])
+  await page.setViewport({ width: 1280, height: 720 })
+})
+
 test('a dark window is dark from its first picture on, and the switches outlast the run', async () => {
   const first = await openQuillmere()
   await first.page.evaluate(() => app.setTheme('dark'))

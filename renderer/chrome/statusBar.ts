@@ -108,16 +108,21 @@ export function storeTheme(theme: Theme): void {
 export function initStatusBar(app: App, bar: HTMLElement): void {
   const cursor = el('span', { class: 'cursor' })
   const toggles = TOGGLES.map((made) => [made, toggleButton(app, made)] as const)
-  const conversion = el('button', { type: 'button', onclick: () => app.converterLog() })
+  const conversion = el('button', {
+    type: 'button',
+    class: 'conversion',
+    onclick: () => app.converterLog(),
+  })
   const selection = el('span', { class: 'count' })
   const units = el('button', {
     type: 'button',
+    class: 'units',
     title: 'Drawing units (Format > Units…)',
     onclick: () => app.unitsDialog(),
   })
   const theme = el('button', {
     type: 'button',
-    class: 'toggle',
+    class: 'toggle theme',
     text: 'DARK',
     title: 'Dark theme (View menu)',
     onclick: () => app.setTheme(app.theme === 'dark' ? 'light' : 'dark'),
