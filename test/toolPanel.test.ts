@@ -99,8 +99,11 @@ test('a floating panel docks where it is dropped, and floats again where it was'
 
 test('a band without room opens its last groups as lists', async () => {
   const { page } = quillmere()
-  await page.evaluate(() => app.toolPanel.setToolPlacement('top'))
-  await page.setViewport({ width: 480, height: 720 })
+  await page.evaluate(() => {
+    app.toolPanel.setToolPlacement('top')
+    app.toolPanel.setFolded(['modify'])
+  })
+  await page.setViewport({ width: 330, height: 720 })
   const more = '[data-group="modify"] .more'
   await page.waitForSelector(more, { visible: true })
   await page.click(more)
@@ -108,9 +111,18 @@ test('a band without room opens its last groups as lists', async () => {
   expect(await focused(page)).toBe('Copy')
   await page.keyboard.press('Enter')
   expect([await current(page), await isShown(page, tool('copy'))]).toEqual(['copy', false])
+  await page.evaluate(() => app.toolPanel.setFolded([]))
   await page.setViewport({ width: 1280, height: 720 })
   await page.waitForSelector(more, { hidden: true })
   expect(await isShown(page, tool('copy'))).toBe(true)
+})
+
+test('a command typed while the menu of a button is open starts', async () => {
+  const { page } = quillmere()
+  await page.click(tool('move'), { button: 'right' })
+  expect(await focused(page)).toBe('Hide Move')
+  await page.keyboard.type('circle\n')
+  expect([await current(page), await page.$('.pop-up')]).toEqual(['circle', null])
 })
 
 test('the tools are arranged with the keyboard alone', async () => {

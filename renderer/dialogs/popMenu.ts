@@ -18,7 +18,8 @@ let closeOpen = (_returnFocus: boolean) => {}
 export function popUp(event: Place, ...content: Child[]): HTMLElement {
   closePopUp()
   const focusBefore = document.activeElement as HTMLElement | null
-  const panel = el('div', { class: 'pop-up menu', role: 'menu' }, content)
+  const oncontextmenu = (again: Event) => again.preventDefault()
+  const panel = el('div', { class: 'pop-up menu', role: 'menu', oncontextmenu }, content)
   document.body.append(panel)
   place(panel, event, focusBefore)
 
@@ -97,6 +98,11 @@ function keyDown(panel: HTMLElement, event: KeyboardEvent): void {
     ArrowUp: (Math.max(at, 0) || entries.length) - 1,
     Home: 0,
     End: entries.length - 1,
+  }
+  // Typing goes on to where it went before the menu opened.
+  if (/^(\S|F\d+)$/.test(event.key)) {
+    closeOpen(true)
+    return
   }
   event.stopPropagation()
   if (event.key === 'Escape' || event.key === 'Tab') closeOpen(true)

@@ -21,9 +21,12 @@ export function openLayoutMenu(modes: ToolModes): void {
         role: 'menuitem',
         'data-hue': key,
         title: `${groupLabel(key)} tools`,
-        onclick: choosing(() => modes.toggleFlyout(key, dots, true)),
+        onclick: choosing(() => {
+          modes.close()
+          modes.toggleFlyout(key, dots, true)
+        }),
       },
-      iconSvg(modes.railIcon(key), 16),
+      el('span', { class: 'tick' }, iconSvg(modes.railIcon(key), 16)),
       groupLabel(key),
     ),
   )

@@ -155,9 +155,7 @@ export class ToolFlyout {
       if (!this.isPinned || isInside) this.close(isInside)
     }
     const pressed = ({ target }: Event) => {
-      const isOwn = [this.element, this.modes.rail, this.modes.dots].some((own) =>
-        own.contains(target as Node),
-      )
+      const isOwn = [this.element, this.modes.rail].some((own) => own.contains(target as Node))
       if (!isOwn && !this.isPinned && !(target as Element).closest('.pop-up')) this.close()
     }
     addEventListener('keydown', keyDown, { capture: true, signal })
