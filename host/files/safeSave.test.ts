@@ -160,7 +160,9 @@ test('a save clears away what a crash left of this drawing long ago, and nothing
     await files.writeFile(at(name), '')
     await files.utimes(at(name), date, date)
   }
+  await files.writeFile(at('plan.dxf'), '')
   await leave('.plan.dxf.123-0a1b2c3d.tmp', old)
+  await leave('.plan.dxf.bak.123-0a1b2c3d.tmp', old)
   const staying = [
     '.plan.dxf.124-0a1b2c3d.prev',
     '.plan.dxf.125-0a1b2c3d.tmp',
@@ -171,5 +173,5 @@ test('a save clears away what a crash left of this drawing long ago, and nothing
   await leave(staying[2], old)
 
   await saveDrawingFile(at('plan.dxf'), text('one'))
-  expect((await files.readdir(folder)).sort()).toEqual([...staying, 'plan.dxf'])
+  expect((await files.readdir(folder)).sort()).toEqual([...staying, 'plan.dxf', 'plan.dxf.bak'])
 })

@@ -112,6 +112,7 @@ export async function writeWithBackup(
   }
 
   const hadBackup = await backupPlaceIsFree(files, backup)
+  await sweepStaleTemps(backup, files)
   const copy = tempPathOf(backup, 'tmp')
   try {
     await files.copyFile(target, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)

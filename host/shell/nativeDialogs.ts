@@ -12,7 +12,11 @@ import type { Dialogs } from './shell.ts'
 function ask(program: string, args: string[], values: Record<string, string> = {}) {
   return new Promise<string | null>((resolve, reject) => {
     const options = { env: { ...process.env, ...values }, maxBuffer: 1 << 24 }
-    execFile(program, args, options, (error, output, complaint) => {
+    // Nobody waits for its answer once the host has ended.
+    const close = () => void dialog.kill()
+    process.once('exit', close)
+    const dialog = execFile(program, args, options, (error, output, complaint) => {
+      process.off('exit', close)
       if (!error) resolve(output.replace(/\r?\n$/, ''))
       // All of these programs end with 1 for Cancel, and with other numbers when they fail.
       else if (error.code === 1) resolve(null)
