@@ -2,18 +2,9 @@
  * A made-up drawing of any size for measurements: a site plan with the mix of entities that large
  * drawings have. The same count and seed always give the same bytes.
  */
+import { Chance } from '../test/shake/random.ts'
 
 type Random = () => number
-
-function seeded(seed: number): Random {
-  let state = seed >>> 0
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
 
 const LAYERS = Array.from({ length: 40 }, (_, i) => `SITE-${(i + 1) * 10}`)
 const WORDS = ['Pump', 'Valve', 'Door', 'DN', 'Level', 'Section', 'Room', 'Axis', 'See detail']
@@ -65,7 +56,8 @@ function rounded(value: number): number {
 }
 
 export function generateDrawing(count: number, seed = 1): Uint8Array {
-  const random = seeded(seed)
+  const chance = new Chance(seed)
+  const random = () => chance.next()
   const out = new Writer()
   const extent = Math.max(100, Math.sqrt(count) * 20)
   writeHeader(out, extent)

@@ -212,10 +212,11 @@ export function watchOpening(): Promise<{ progress: number; picture: number; hel
   })
   observer.observe({ type: 'longtask' })
   const toast = document.getElementById('toast')
+  const said = toast?.textContent
   return new Promise((resolve) => {
     const look = () => {
       const now = performance.now() - started
-      if (toast?.textContent?.includes('%')) progress ||= now
+      if (toast?.textContent !== said) progress ||= now
       if (!app.file.path) {
         requestAnimationFrame(look)
         return

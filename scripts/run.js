@@ -25,12 +25,8 @@ try {
     target: 'es2023',
     logLevel: 'warning',
   })
-  // The measurements collect garbage before they look at the memory.
-  const flags = ['--expose-gc', '--enable-source-maps', '--max-old-space-size=8192']
-  const { status } = spawnSync(process.execPath, [...flags, join(folder, 'run.js'), ...args], {
-    cwd: root,
-    stdio: 'inherit',
-  })
+  const command = ['--enable-source-maps', join(folder, 'run.js'), ...args]
+  const { status } = spawnSync(process.execPath, command, { cwd: root, stdio: 'inherit' })
   process.exitCode = status ?? 1
 } finally {
   await rm(folder, { recursive: true, force: true })
