@@ -10,7 +10,7 @@ import {
 } from '../../src/core/dxf/handoff/handoff.ts'
 import { readDxfSteps } from '../../src/core/dxf/read/readDxf.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
-import { nextTask } from '../../src/core/model/steps.ts'
+import { nextTask, type Steps } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import '../viewport/textMeasure.ts'
@@ -24,6 +24,8 @@ const thread = globalThis as unknown as {
 }
 
 const credits = batchCredits()
+/** Short, since the window may be waiting for the next batch meanwhile. */
+const INDEX_SLICE_MS = 3
 
 thread.onmessage = ({ data }) => {
   if ('ack' in data) credits.give()
@@ -40,19 +42,45 @@ async function read(source: DrawingContent & { willShow: boolean }): Promise<voi
     fail(reasonOf(error), codeOf(error) || null)
     return
   }
+  const index = willShow && canBeginView(doc) ? new IndexWork(doc) : null
   try {
-    await postRest(doc)
+    await postRest(doc, index)
   } catch (error) {
     fail(`The drawing could not be handed to the window (${reasonOf(error)}).`)
     return
   }
-  if (!willShow || !canBeginView(doc)) return
-  try {
-    const { index, transfer } = new SpatialIndex(doc).pack()
-    thread.postMessage({ index }, transfer)
-  } catch {
-    // The window waits for an answer, and then lays it itself.
-    thread.postMessage({ index: null })
+  index?.post()
+}
+
+/** Lays the spatial index in the time in which the window is busy with a batch. */
+class IndexWork {
+  private readonly index: SpatialIndex
+  private readonly steps: Steps<void>
+  private state: 'laying' | 'laid' | 'failed' = 'laying'
+
+  constructor(doc: Document) {
+    this.index = new SpatialIndex(doc, { deferred: true })
+    this.steps = this.index.rebuildSteps()
+  }
+
+  /** Works for a moment; false when there is nothing left to do. */
+  advance(milliseconds: number): boolean {
+    const until = performance.now() + milliseconds
+    try {
+      while (this.state === 'laying' && performance.now() < until) {
+        if (this.steps.next().done) this.state = 'laid'
+      }
+    } catch {
+      this.state = 'failed'
+    }
+    return this.state === 'laying'
+  }
+
+  /** The window waits for an answer; without an index it lays one itself. */
+  post(): void {
+    this.advance(Infinity)
+    const packed = this.state === 'laid' ? this.index.pack() : { index: null, transfer: [] }
+    thread.postMessage({ index: packed.index }, packed.transfer)
   }
 }
 
@@ -81,14 +109,23 @@ async function parse(bytes: Uint8Array): Promise<Document> {
   }
 }
 
-async function postRest(doc: Document): Promise<void> {
-  if (!sender) return postDocInBatches(doc, postDocument, { ready: credits.ready })
+async function postRest(doc: Document, index: IndexWork | null): Promise<void> {
+  const ready = () => nextCredit(index)
+  if (!sender) return postDocInBatches(doc, postDocument, { ready })
   while (sender.prepare()) {
-    await credits.ready()
+    await ready()
     sender.send()
   }
   const { entities: _, blocks: __, ...late } = doc
   postDocument({ done: true, late }, [])
+}
+
+async function nextCredit(index: IndexWork | null): Promise<void> {
+  while (!credits.take()) {
+    if (!index?.advance(INDEX_SLICE_MS)) return credits.ready()
+    // The window's answers come in here.
+    await nextTask()
+  }
 }
 
 const postDocument: PostMessage = (message, transfer) => thread.postMessage(message, transfer)
