@@ -5,14 +5,13 @@
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { dimensionContent } from '../geometry/explode.ts'
-import { apply, compose, isSimilarity, unionBox } from '../geometry/matrix.ts'
+import { apply, compose, isSimilarity } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { makeText } from '../model/entities.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
   Block,
-  Box,
   Document,
   Entity,
   InsertEntity,
@@ -27,18 +26,16 @@ import { mleaderParts } from '../objects/mleader.ts'
 import { mlineParts } from '../objects/mline.ts'
 import { clipItem, clipOn, type WorldClip, worldClip } from './clip.ts'
 import { hatchItem } from './hatchItems.ts'
+import { type ItemTable, Leaf } from './itemTable.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
 import {
-  arcPath,
-  circlePath,
-  ellipsePath,
   IN_PLACE,
-  linePath,
+  type OutlinedEntity,
   Placement,
   pen,
   pointsPath,
-  polylinePath,
   wideSegments,
+  writeOutline,
 } from './outlines.ts'
 import { buildImage, buildOleFrame, buildWipeout, missingStyle } from './pictureItems.ts'
 import { isUsable } from './sceneGrid.ts'
@@ -52,15 +49,16 @@ const BUILD_TICK = 2000
 /** Block content in one scene; what lies beyond is left out and reported. */
 const MAX_BLOCK_ITEMS = 4_000_000
 
+/** So many items are made at once: a drawing with no more shows them all in its first frame. */
+const KEPT_ITEMS = 50_000
 type Inherited = ResolvedStyle | null
 
 /** Serves one build or one patch. */
 export class Builder implements ItemSink {
   readonly doc: Document
   items: SceneItem[] = []
-  /** The extents of what is drawn, and of what only stands in for missing content. */
-  bbox: Box | null = null
-  uiBox: Box | null = null
+  /** Where outlines may wait as leaves; null when every item is wanted at once. */
+  table: ItemTable | null = null
   /** The progress that the expansion of an INSERT pauses with. */
   frac = 0
 
@@ -154,6 +152,13 @@ export class Builder implements ItemSink {
       return
     }
     this.build(transformed, IN_PLACE, style, rootId)
+  }
+
+  /** Makes the item of a leaf again. */
+  remake({ entity, placement, id }: Leaf, style: ResolvedStyle): SceneItem {
+    this.items = []
+    this.build(entity, placement, style, id)
+    return this.items[0]
   }
 
   /** The same as `emit` for an INSERT, pausing within large blocks. */
@@ -270,9 +275,6 @@ export class Builder implements ItemSink {
     item.pos = this.items.length
     this.items.push(item)
     if (this.isPlaceholder) item.ui = true
-    if (!bbox) return
-    if (this.isPlaceholder) this.uiBox = widened(this.uiBox, bbox)
-    else this.bbox = widened(this.bbox, bbox)
   }
 
   /** Builds the items of an entity that holds no others. */
@@ -282,20 +284,14 @@ export class Builder implements ItemSink {
       this.writeLabel(label, IN_PLACE, look, rootId)
     switch (e.type) {
       case 'LINE':
-        this.push(linePath(e, place, style), rootId)
+      case 'CIRCLE':
+      case 'ARC':
+      case 'ELLIPSE':
+        this.pushOutline(e, place, style, rootId)
         return
       case 'XLINE':
       case 'RAY':
         this.pushInfinite(e, place, style, rootId)
-        return
-      case 'CIRCLE':
-        this.push(circlePath(e, place, style), rootId)
-        return
-      case 'ARC':
-        this.push(arcPath(e, place, style), rootId)
-        return
-      case 'ELLIPSE':
-        this.push(ellipsePath(e, place, style), rootId)
         return
       case 'LWPOLYLINE':
         this.pushPolyline(e, place, style, rootId)
@@ -369,6 +365,24 @@ export class Builder implements ItemSink {
     }
   }
 
+  private pushOutline(
+    e: OutlinedEntity,
+    place: Placement,
+    style: ResolvedStyle,
+    rootId: number,
+  ): void {
+    writeOutline(e, place)
+    const { table } = this
+    const pos = this.items.length
+    if (!table || pos < KEPT_ITEMS || this.clips.length) {
+      this.push(pathItem(pen.ops, style, pen.box), rootId)
+      return
+    }
+    const [minx, miny, maxx, maxy] = pen.reach
+    if (!Number.isFinite(maxx - minx) || !Number.isFinite(maxy - miny)) return
+    table.putOff(new Leaf(e, place, rootId, pos), style, pen.reach)
+  }
+
   private pushInfinite(
     e: XlineEntity,
     place: Placement,
@@ -394,7 +408,7 @@ export class Builder implements ItemSink {
   ): void {
     if (e.vertices.length < 2) return
     if (!(e.width && e.width > 0)) {
-      this.push(polylinePath(e, place, style), rootId)
+      this.pushOutline(e, place, style, rootId)
       return
     }
     for (const band of wideSegments(e, e.width, place, style)) this.push(band, rootId)
@@ -403,14 +417,4 @@ export class Builder implements ItemSink {
 
 function isHidden(layer: Layer | undefined): boolean {
   return !!layer && (layer.frozen || layer.visible === false)
-}
-
-/** Grows the first box in place: it belongs to the builder. */
-function widened(box: Box | null, by: Box): Box {
-  if (!box) return unionBox(null, by)!
-  if (by.minx < box.minx) box.minx = by.minx
-  if (by.miny < box.miny) box.miny = by.miny
-  if (by.maxx > box.maxx) box.maxx = by.maxx
-  if (by.maxy > box.maxy) box.maxy = by.maxy
-  return box
 }

@@ -31,6 +31,8 @@ const FILL_TICK = 64
 const TEXT_TICK = 16
 /** Sorting an item takes a hundredth of the time that drawing it does. */
 const SORT_TICK = 16384
+/** Items made for their first drawing between two pauses. */
+const MAKE_TICK = 1024
 /** Most outlines in one stroke. */
 const STROKE_CHUNK = 16384
 /** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
@@ -97,8 +99,8 @@ interface Look {
 /** Draws the items at these places of the scene. */
 export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
   const sorted = new SortedItems(frame)
-  for (let from = 0; from < places.length; from += SORT_TICK) {
-    sorted.add(places.subarray(from, from + SORT_TICK))
+  for (let from = 0; from < places.length; ) {
+    from += sorted.add(places.subarray(from, from + SORT_TICK))
     yield
   }
   frame.profile?.('bucket', sorted.sizes())
@@ -160,9 +162,13 @@ class SortedItems {
     }
   }
 
-  /** Most of a large drawing is too small to see: that part is sorted here, without a look at any item. */
-  add(places: Uint32Array): void {
+  /**
+   * Most of a large drawing is too small to see: that part is sorted here, without a look at any item.
+   * Answers how many were sorted: fewer when many had to be made first.
+   */
+  add(places: Uint32Array): number {
     const { table, view } = this.frame
+    const mostMade = table.made + MAKE_TICK
     const { pages } = table
     const { columns, rows, looks } = this
     const { zoom, cx, cy } = view
@@ -181,16 +187,18 @@ class SortedItems {
       const height = boxes[4 * at + 3] - miny
       const isTiny = width * zoom < 1 && height * zoom < 1
       if (isTiny && canBeDot[row]) {
-        if (row === Row.leader) this.marks.push(table.items[place] as PathItem)
+        if (row === Row.leader) this.marks.push(table.itemAt(place) as PathItem)
         const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
         const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
         if (column >= 0 && line >= 0 && column < columns && line < rows) {
           look.paint.dots.add(line * columns + column)
         }
       } else {
-        this.addItem(row, look, table.items[place]!, isTiny)
+        this.addItem(row, look, table.itemAt(place)!, isTiny)
+        if (table.made >= mostMade) return i + 1
       }
     }
+    return places.length
   }
 
   private addItem(row: number, look: Look, item: SceneItem, isTiny: boolean): void {

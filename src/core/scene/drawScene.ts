@@ -95,7 +95,7 @@ export function* drawSceneSteps(
       if (!level.length) continue
       for (const place of level) {
         if (table.rowAt(place) !== Row.wipeout) continue
-        mask(frame, (table.items[place] as WipeoutItem).ops, background)
+        mask(frame, (table.itemAt(place) as WipeoutItem).ops, background)
       }
       yield* drawItems(frame, level)
     }
@@ -176,8 +176,8 @@ function* selectedItems(
     return
   }
   for (const place of places) {
-    const item = scene.table.items[place]
-    yield item && ids.has(item.id) ? item : null
+    const id = scene.table.idAt(place)
+    yield id !== undefined && ids.has(id) ? scene.table.itemAt(place) : null
   }
 }
 

@@ -1,10 +1,13 @@
 /**
  * The items of a scene by their place in the drawing order, and beside them, in columns of plain
- * numbers, what a frame looks at first: what an item is, its box and its style. A frame of everything so
- * reads through a million items in a few milliseconds and touches only the records of those it draws.
+ * numbers, what a frame looks at first: what an item is, its box and its style. A frame of everything
+ * so reads through a million items in a few milliseconds and touches only the records of those it draws.
+ * Most outlines of a large drawing are never drawn one by one: a `Leaf` stands for each until somebody
+ * asks for the item.
  */
 import type { Steps } from '../model/steps.ts'
-import type { Box } from '../model/types.ts'
+import type { Box, Entity } from '../model/types.ts'
+import type { Placement } from './outlines.ts'
 import type { ResolvedStyle, SceneItem } from './sceneItems.ts'
 
 /** What an item is to the drawer; finer than its kind where that spares a look at the item itself. */
@@ -50,9 +53,30 @@ export class Page {
   readonly levels = new Uint32Array(PAGE_SIZE)
 }
 
+/** What an outline is made from once it is wanted, in the style that the table has for it. */
+export class Leaf {
+  readonly entity: Entity
+  readonly placement: Placement
+  readonly id: number
+  /** Where it was put first. */
+  readonly pos: number
+
+  constructor(entity: Entity, placement: Placement, id: number, pos: number) {
+    this.entity = entity
+    this.placement = placement
+    this.id = id
+    this.pos = pos
+  }
+}
+
+export type MakeItem = (leaf: Leaf, style: ResolvedStyle) => SceneItem
+
 export class ItemTable {
+  /** How many items were made from their leaves so far: makes long work pause in time. */
+  made = 0
   /** Null where an item was erased. */
-  readonly items: (SceneItem | null)[]
+  private readonly entries: (SceneItem | Leaf | null)[]
+  private readonly make: MakeItem
   readonly pages: Page[] = []
   readonly styles: ResolvedStyle[] = []
   private readonly styleNumbers = new Map<ResolvedStyle, number>()
@@ -60,16 +84,71 @@ export class ItemTable {
   private lastNumber = 0
   private every: Uint32Array | null = null
 
-  constructor(items: (SceneItem | null)[] = []) {
-    this.items = items
+  /** Takes over a list that may still grow: each new item is then `set` in its place. */
+  constructor(items: SceneItem[], make: MakeItem) {
+    this.entries = items
+    this.make = make
+  }
+
+  /** How many places there are, those of erased items included. */
+  get length(): number {
+    return this.entries.length
+  }
+
+  itemAt(place: number): SceneItem | null {
+    const entry = this.entries[place]
+    if (!(entry instanceof Leaf)) return entry
+    const item = this.make(
+      entry,
+      this.styles[this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]],
+    )
+    item.pos = place
+    this.entries[place] = item
+    this.made++
+    return item
+  }
+
+  /** The top-level entity that the item comes from. */
+  idAt(place: number): number | undefined {
+    return this.entries[place]?.id
+  }
+
+  /** Takes a leaf in for an outline with this box: minx, miny, maxx, maxy. */
+  putOff(leaf: Leaf, style: ResolvedStyle, box: Float64Array): void {
+    const place = leaf.pos
+    this.entries[place] = leaf
+    const page = this.pageOf(place)
+    const at = place & PAGE_MASK
+    if (page.rows[at] === Row.none) this.every = null
+    page.rows[at] = Row.path
+    page.styles[at] = this.numberOf(style)
+    for (let side = 0; side < 4; side++) page.boxes[4 * at + side] = box[side]
+  }
+
+  /** Fills the columns for an item that is in the list already; null for one that was put off. */
+  enter(place: number): SceneItem | null {
+    const entry = this.entries[place]
+    if (!entry || entry instanceof Leaf) return null
+    this.set(place, entry)
+    return entry
+  }
+
+  private pageOf(place: number): Page {
+    const number = place >> PAGE_BITS
+    while (this.pages.length <= number) this.pages.push(new Page())
+    return this.pages[number]
+  }
+
+  /** True on what stands in for something that can't be shown. */
+  isPlaceholder(place: number): boolean {
+    const entry = this.entries[place]
+    return !!entry && !(entry instanceof Leaf) && !!entry.ui
   }
 
   set(place: number, item: SceneItem): void {
     item.pos = place
-    this.items[place] = item
-    const number = place >> PAGE_BITS
-    while (this.pages.length <= number) this.pages.push(new Page())
-    const page = this.pages[number]
+    this.entries[place] = item
+    const page = this.pageOf(place)
     const at = place & PAGE_MASK
     if (page.rows[at] === Row.none) this.every = null
     page.rows[at] = rowOf(item)
@@ -99,32 +178,48 @@ export class ItemTable {
   }
 
   clear(place: number): void {
-    this.items[place] = null
+    this.entries[place] = null
     this.every = null
     this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK] = Row.none
   }
 
   /** Moves the items together, over the places of those erased. */
   closeUp(): void {
-    const { items, pages } = this
-    const left = closedUp(items)
-    items.length = 0
-    pages.length = 0
+    const { entries, pages } = this
+    let end = 0
+    for (let place = 0; place < entries.length; place++) {
+      const entry = entries[place]
+      if (!entry) continue
+      if (end < place) {
+        const from = pages[place >> PAGE_BITS]
+        const to = pages[end >> PAGE_BITS]
+        const at = place & PAGE_MASK
+        const free = end & PAGE_MASK
+        to.rows[free] = from.rows[at]
+        to.styles[free] = from.styles[at]
+        for (let side = 0; side < 4; side++) to.boxes[4 * free + side] = from.boxes[4 * at + side]
+        from.rows[at] = Row.none
+        entries[end] = entry
+        if (!(entry instanceof Leaf)) entry.pos = end
+      }
+      end++
+    }
+    entries.length = end
+    pages.length = Math.ceil(end / PAGE_SIZE)
     this.every = null
-    left.forEach((item, place) => {
-      this.set(place, item)
-    })
   }
 
-  /** The box of all that has one. */
-  extents(): Box | null {
+  /** The box of all that has one, but for the places that are left out. */
+  extents(isLeftOut?: (place: number) => boolean): Box | null {
     let minx = Infinity
     let miny = Infinity
     let maxx = -Infinity
     let maxy = -Infinity
-    for (const { rows, boxes } of this.pages) {
+    for (let number = 0; number < this.pages.length; number++) {
+      const { rows, boxes } = this.pages[number]
       for (let at = 0; at < PAGE_SIZE; at++) {
         if (rows[at] === Row.none || rows[at] === Row.endless) continue
+        if (isLeftOut?.((number << PAGE_BITS) + at)) continue
         if (boxes[4 * at] < minx) minx = boxes[4 * at]
         if (boxes[4 * at + 1] < miny) miny = boxes[4 * at + 1]
         if (boxes[4 * at + 2] > maxx) maxx = boxes[4 * at + 2]
@@ -137,7 +232,7 @@ export class ItemTable {
   /** The places of all items. Only to be read: kept until an item comes or goes. */
   *all(): Steps<Uint32Array> {
     if (this.every) return this.every
-    const places = new Uint32Array(this.items.length)
+    const places = new Uint32Array(this.entries.length)
     let found = 0
     for (let number = 0; number < this.pages.length; number++) {
       found = listRows(this.pages[number].rows, number << PAGE_BITS, places, found)
@@ -149,7 +244,7 @@ export class ItemTable {
 
   /** The places whose items touch the box, in drawing order. */
   *within({ minx, miny, maxx, maxy }: Box): Steps<Uint32Array> {
-    const places = new Uint32Array(this.items.length)
+    const places = new Uint32Array(this.entries.length)
     let found = 0
     for (let number = 0; number < this.pages.length; number++) {
       const { rows, boxes } = this.pages[number]
@@ -179,13 +274,4 @@ function listRows(rows: Uint8Array, first: number, places: Uint32Array, from: nu
     if (rows[at] !== Row.none) places[found++] = first + at
   }
   return found
-}
-
-/** A copy without the gaps. */
-export function closedUp(items: readonly (SceneItem | null)[]): SceneItem[] {
-  const closed = items.slice()
-  let end = 0
-  for (const item of items) if (item) closed[end++] = item
-  closed.length = end
-  return closed as SceneItem[]
 }

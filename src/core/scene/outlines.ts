@@ -88,7 +88,8 @@ const HALF_PI = Math.PI / 2
 export class Pen {
   private readonly written: number[] = [0.5]
   private length = 0
-  private readonly reach = new Float64Array(4)
+  /** The box of the outline: minx, miny, maxx, maxy. */
+  readonly reach = new Float64Array(4)
 
   begin(): this {
     this.length = 0
@@ -109,10 +110,10 @@ export class Pen {
   /** Widens the box. A coordinate that isn't a number spoils it on purpose: such an item is not shown. */
   grow(x: number, y: number): void {
     const { reach } = this
-    if (!(x >= reach[0])) reach[0] = x
-    if (!(y >= reach[1])) reach[1] = y
-    if (!(x <= reach[2])) reach[2] = x
-    if (!(y <= reach[3])) reach[3] = y
+    reach[0] = Math.min(reach[0], x)
+    reach[1] = Math.min(reach[1], y)
+    reach[2] = Math.max(reach[2], x)
+    reach[3] = Math.max(reach[3], y)
   }
 
   move(x: number, y: number): void {
@@ -197,63 +198,51 @@ export class Pen {
 /** The one pen: an outline is written and copied out within a single call. */
 export const pen = new Pen()
 
-export function linePath(e: LineEntity, place: Placement, style: ResolvedStyle): PathItem {
-  const x1 = place.x(e.p1.x, e.p1.y)
-  const y1 = place.y(e.p1.x, e.p1.y)
-  const x2 = place.x(e.p2.x, e.p2.y)
-  const y2 = place.y(e.p2.x, e.p2.y)
-  return new LineItem([OP_M, x1, y1, OP_L, x2, y2], style)
-}
+/** What is drawn as one path that follows the entity itself. */
+export type OutlinedEntity = LineEntity | CircleEntity | ArcEntity | EllipseEntity | PolylineEntity
 
-/** Lines are most of a drawing. Their box is worked out when asked for, which saves a quarter of a scene's memory. */
-class LineItem implements PathItem {
-  readonly kind = 'path'
-  id = 0
-  pos = 0
-  readonly ops: PathOps
-  readonly style: ResolvedStyle
-
-  constructor(ops: PathOps, style: ResolvedStyle) {
-    this.ops = ops
-    this.style = style
-  }
-
-  get bbox(): Box {
-    const { ops } = this
-    return {
-      minx: Math.min(ops[1], ops[4]),
-      miny: Math.min(ops[2], ops[5]),
-      maxx: Math.max(ops[1], ops[4]),
-      maxy: Math.max(ops[2], ops[5]),
+/** Writes the entity's outline with the pen. */
+export function writeOutline(e: OutlinedEntity, place: Placement): void {
+  pen.begin()
+  switch (e.type) {
+    case 'LINE':
+      pen.move(place.x(e.p1.x, e.p1.y), place.y(e.p1.x, e.p1.y))
+      pen.line(place.x(e.p2.x, e.p2.y), place.y(e.p2.x, e.p2.y))
+      return
+    case 'CIRCLE': {
+      const cx = place.x(e.c.x, e.c.y)
+      const cy = place.y(e.c.x, e.c.y)
+      const r = e.r * place.scale
+      pen.move(cx + r, cy)
+      pen.arc(cx, cy, r, 0, TAU)
+      return
     }
+    case 'ARC':
+      writeArc(e, place)
+      return
+    case 'ELLIPSE':
+      writeEllipse(e, place)
+      return
+    case 'LWPOLYLINE':
+      writePolyline(e, place)
+      return
+    default:
+      e satisfies never
   }
 }
 
-export function circlePath(e: CircleEntity, place: Placement, style: ResolvedStyle): PathItem {
-  const cx = place.x(e.c.x, e.c.y)
-  const cy = place.y(e.c.x, e.c.y)
-  const r = e.r * place.scale
-  return pathItem([OP_M, cx + r, cy, OP_A, cx, cy, r, 0, TAU], style, {
-    minx: cx - r,
-    miny: cy - r,
-    maxx: cx + r,
-    maxy: cy + r,
-  })
-}
-
-export function arcPath(e: ArcEntity, place: Placement, style: ResolvedStyle): PathItem {
+function writeArc(e: ArcEntity, place: Placement): void {
   const start = normAngle(e.a0 * DEG)
   const sweep = ccwSweep(start, e.a1 * DEG)
   const cx = place.x(e.c.x, e.c.y)
   const cy = place.y(e.c.x, e.c.y)
   const r = e.r * place.scale
   const a0 = place.startAngle(start)
-  pen.begin().move(cx + r * Math.cos(a0), cy + r * Math.sin(a0))
+  pen.move(cx + r * Math.cos(a0), cy + r * Math.sin(a0))
   pen.arc(cx, cy, r, a0, place.sweep(sweep))
-  return pathItem(pen.ops, style, pen.box)
 }
 
-export function ellipsePath(e: EllipseEntity, place: Placement, style: ResolvedStyle): PathItem {
+function writeEllipse(e: EllipseEntity, place: Placement): void {
   const from = e.a0 ?? 0
   const to = e.a1 ?? TAU
   const sweep = Math.abs(to - from) >= TAU - 1e-9 ? TAU : ccwSweep(from, to)
@@ -264,12 +253,9 @@ export function ellipsePath(e: EllipseEntity, place: Placement, style: ResolvedS
   const t0 = place.mirrored ? -start : start
   const along = Math.cos(t0)
   const across = Math.sin(t0) * e.ratio
-  pen
-    .begin()
-    .move(c.x + major.x * along - major.y * across, c.y + major.y * along + major.x * across)
+  pen.move(c.x + major.x * along - major.y * across, c.y + major.y * along + major.x * across)
   const rot = Math.atan2(major.y, major.x)
   pen.ellipse(c.x, c.y, rx, rx * e.ratio, rot, t0, place.sweep(sweep))
-  return pathItem(pen.ops, style, pen.box)
 }
 
 /** An open or closed path through points that are already sampled. */
@@ -294,14 +280,10 @@ export function isArcSegment(from: Vertex, to: Vertex): boolean {
   return Math.abs(from.bulge) > 1e-12 && Math.hypot(to.x - from.x, to.y - from.y) > EPS
 }
 
-export function polylinePath(
-  e: Pick<PolylineEntity, 'vertices' | 'closed'>,
-  place: Placement,
-  style: ResolvedStyle,
-): PathItem {
+function writePolyline(e: PolylineEntity, place: Placement): void {
   const { vertices, closed } = e
   const first = vertices[0]
-  pen.begin().move(place.x(first.x, first.y), place.y(first.x, first.y))
+  pen.move(place.x(first.x, first.y), place.y(first.x, first.y))
   const segments = closed ? vertices.length : vertices.length - 1
   for (let i = 0; i < segments; i++) {
     const from = vertices[i]
@@ -320,7 +302,6 @@ export function polylinePath(
     }
   }
   if (closed) pen.close()
-  return pathItem(pen.ops, style, pen.box)
 }
 
 /**

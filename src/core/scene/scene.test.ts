@@ -18,6 +18,7 @@ import {
   entityLookup,
   type PathItem,
   type Scene,
+  type SceneItem,
   updateScene,
   visibleItems,
 } from './scene.ts'
@@ -80,7 +81,7 @@ test('erasing and restoring most of a drawing over and over leaves no long list 
     doc.entities.push(...lines)
     updateScene(scene, ids)
   }
-  expect(scene.table.items.length).toBeLessThan(50000)
+  expect(scene.table.length).toBeLessThan(50000)
   expect(idsOf(scene)).toEqual([1, ...ids])
   expect(scene.byId.get(9000)).toEqual([scene.items[8999]])
   expect(visibleItems(scene, 8998.5, 0, 8999.5, 1).map(({ id }) => id)).toEqual([9000])
@@ -178,4 +179,37 @@ test('hostile blocks end: one inside itself, and an array of ten thousand millio
   for (let step = steps.next(); !step.done; step = steps.next()) pauses++
   expect(pauses).toBeGreaterThan(100)
   expect(drain(buildSceneSteps(newDocument())).bbox).toBeNull()
+})
+
+test('in a large drawing an outline waits until it is asked for, and is the same then', () => {
+  const doc = rowOfLines(50_000)
+  addBlock(doc, 'ARC', at(1, 0), [makeArc(at(0, 0), 2, 0, 90)!])
+  const late = [
+    makePolyline([at(0, 0), at(3, 4)])!,
+    { ...makeInsert('ARC', at(5, 5)), rot: 90, sx: -1 },
+    makeLine(at(Number.NaN, 0), at(1, 1)),
+    makeCircle(at(-7, 0), 3),
+  ]
+  for (const entity of late) addEntity(doc, entity)
+  const scene = buildScene(doc)
+  expect(scene.bbox!.minx).toBe(-10)
+  expect(visibleItems(scene, -9, -1, -8, 1).map(({ id }) => id)).toEqual([50_004])
+  const few = buildScene({ ...doc, entities: doc.entities.slice(-4) })
+  for (const { id } of late) {
+    const placeless = (items: SceneItem[] = []) => items.map(({ pos, ...item }) => item)
+    expect(placeless(scene.byId.get(id))).toEqual(placeless(few.byId.get(id)))
+  }
+
+  doc.entities.pop()
+  updateScene(scene, [50_004])
+  expect(visibleItems(scene, -9, -1, -8, 1)).toEqual([])
+  expect(scene.bbox!.minx).toBe(0)
+
+  updateScene(
+    scene,
+    doc.entities.splice(0, 49_990).map(({ id }) => id),
+  )
+  const fresh = buildScene(doc)
+  expect(scene.items).toEqual(fresh.items)
+  expect(visibleItems(scene, 0, 0, 4, 4)).toEqual(visibleItems(fresh, 0, 0, 4, 4))
 })

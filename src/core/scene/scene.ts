@@ -9,7 +9,7 @@ import type { Box, Document, Entity } from '../model/types.ts'
 import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
-import { closedUp, ItemTable } from './itemTable.ts'
+import { ItemTable, Row } from './itemTable.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -39,7 +39,7 @@ export class Scene {
   readonly table: ItemTable
 
   private gaps = 0
-  private withoutGaps: SceneItem[] | null = null
+  private listed: SceneItem[] | null = null
   private readonly firstOf = new IdIndex()
   private placeholders = 0
   private extents: Box | null = null
@@ -49,19 +49,22 @@ export class Scene {
   /** Takes over the list that a builder adds its items to. */
   constructor(doc: Document, items: SceneItem[]) {
     this.doc = doc
-    this.table = new ItemTable(items)
+    let maker: Builder | null = null
+    this.table = new ItemTable(items, (leaf, style) => {
+      maker ??= new Builder(doc)
+      return maker.remake(leaf, style)
+    })
   }
 
   /** All items, in drawing order. Only to be read. */
   get items(): readonly SceneItem[] {
-    if (!this.gaps) return this.table.items as SceneItem[]
-    this.withoutGaps ??= closedUp(this.table.items)
-    return this.withoutGaps
+    this.listed ??= listedItems(this.table)
+    return this.listed
   }
 
   /** How many items there are: cheaper to ask for than the length of the list. */
   get count(): number {
-    return this.table.items.length - this.gaps
+    return this.table.length - this.gaps
   }
 
   /** The items of one top-level entity, in the order in which they were made. */
@@ -69,9 +72,9 @@ export class Scene {
     get: (id: number): SceneItem[] | undefined => {
       const first = this.firstOf.get(id)
       if (first === undefined) return undefined
-      const { items } = this.table
+      const { table } = this
       const found: SceneItem[] = []
-      for (let at = first; items[at]?.id === id; at++) found.push(items[at]!)
+      for (let at = first; table.idAt(at) === id; at++) found.push(table.itemAt(at)!)
       return found
     },
     has: (id: number): boolean => this.firstOf.get(id) !== undefined,
@@ -80,9 +83,9 @@ export class Scene {
   get bbox(): Box | null {
     if (this.extentsAreStale) {
       const { table, placeholders } = this
-      const drawn = placeholders ? boxOfItems(table.items, false) : table.extents()
+      const drawn = table.extents(placeholders ? (place) => table.isPlaceholder(place) : undefined)
       this.extentsAreOfPlaceholders = !drawn
-      this.extents = drawn ?? boxOfItems(this.table.items, true)
+      this.extents = drawn ?? (placeholders ? table.extents() : null)
       this.extentsAreStale = false
     }
     return this.extents
@@ -103,10 +106,7 @@ export class Scene {
   }
 
   *gridPlaces(box: Box): Steps<Uint32Array> {
-    const found = yield* sceneGrid(this).querySteps(box)
-    const places = new Uint32Array(found.length)
-    for (let i = 0; i < found.length; i++) places[i] = found[i].pos
-    places.sort()
+    const places = Uint32Array.from(yield* sceneGrid(this).querySteps(box)).sort()
     // Another search in between two steps can have an item found twice.
     let count = 0
     for (let i = 0; i < places.length; i++) {
@@ -117,12 +117,11 @@ export class Scene {
 
   /** Takes note of items that the builder has just added to the end of the list, from `first` on. */
   noteBuilt(id: number, first: number): void {
-    const { items } = this.table
-    if (items.length > first) this.firstOf.set(id, first)
-    for (let at = first; at < items.length; at++) {
-      const item = items[at]!
-      this.table.set(at, item)
-      this.tally(item, 1)
+    const { table } = this
+    if (table.length > first) this.firstOf.set(id, first)
+    for (let at = first; at < table.length; at++) {
+      const item = table.enter(at)
+      if (item) this.tally(item, 1)
     }
   }
 
@@ -132,9 +131,8 @@ export class Scene {
   }
 
   /** Called once, when everything is built. */
-  finish({ bbox, uiBox, cut }: Builder): void {
-    this.extents = bbox ?? uiBox
-    this.extentsAreOfPlaceholders = !bbox
+  finish({ cut }: Builder): void {
+    this.extentsAreStale = true
     this.cut = cut
   }
 
@@ -143,7 +141,7 @@ export class Scene {
    * drawing order; otherwise they go to its end.
    */
   replace(id: number, items: readonly SceneItem[]): void {
-    this.withoutGaps = null
+    this.listed = null
     const old = this.byId.get(id) ?? []
     for (const item of old) this.forget(item)
     const { table } = this
@@ -154,9 +152,9 @@ export class Scene {
     } else {
       for (const item of old) table.clear(item.pos)
       this.gaps += old.length
-      if (items.length) this.firstOf.set(id, table.items.length)
+      if (items.length) this.firstOf.set(id, table.length)
       else this.firstOf.delete(id)
-      for (const item of items) table.set(table.items.length, item)
+      for (const item of items) table.set(table.length, item)
     }
     for (const item of items) this.include(item)
   }
@@ -167,15 +165,17 @@ export class Scene {
     const { table, firstOf } = this
     table.closeUp()
     this.gaps = 0
-    this.withoutGaps = null
+    this.listed = null
     firstOf.clear()
-    table.items.forEach((item, at) => {
-      if (item!.id !== table.items[at - 1]?.id) firstOf.set(item!.id, at)
-    })
+    for (let at = 0; at < table.length; at++) {
+      const id = table.idAt(at)!
+      if (id !== table.idAt(at - 1)) firstOf.set(id, at)
+    }
+    if (this.grid) drain(layGrid(this))
   }
 
   private forget(item: SceneItem): void {
-    this.grid?.remove(item)
+    this.grid?.remove(item.pos)
     this.tally(item, -1)
     const { extents } = this
     const { bbox } = item
@@ -188,7 +188,7 @@ export class Scene {
   }
 
   private include(item: SceneItem): void {
-    this.grid?.insert(item)
+    this.grid?.insert(item.pos)
     this.tally(item, 1)
     if (this.extentsAreStale || !item.bbox) return
     if (item.ui) {
@@ -200,6 +200,15 @@ export class Scene {
       this.extentsAreOfPlaceholders = false
     }
   }
+}
+
+function listedItems(table: ItemTable): SceneItem[] {
+  const items: SceneItem[] = []
+  for (let place = 0; place < table.length; place++) {
+    const item = table.itemAt(place)
+    if (item) items.push(item)
+  }
+  return items
 }
 
 /** Builds the scene of a document at once. */
@@ -220,6 +229,7 @@ export function* buildSceneSteps(
 ): Steps<Scene> {
   const builder = new Builder(doc)
   const scene = new Scene(doc, builder.items)
+  builder.table = scene.table
   const { entities } = doc
   for (let i = 0; i < entities.length || arriving.more; i++) {
     while (i === entities.length && arriving.more) yield WAITING
@@ -242,11 +252,11 @@ export function* buildSceneSteps(
 }
 
 function* layGrid(scene: Scene): Steps<void> {
-  const { items } = scene
-  const grid = new SceneGrid(scene.bbox, items.length)
-  for (let i = 0; i < items.length; i++) {
-    grid.insert(items[i])
-    if (i % GRID_TICK === 0) yield 1
+  const { table } = scene
+  const grid = new SceneGrid(scene.bbox, table)
+  for (let place = 0; place < table.length; place++) {
+    if (table.rowAt(place) !== Row.none) grid.insert(place)
+    if (place % GRID_TICK === 0) yield 1
   }
   scene.grid = grid
 }
@@ -268,7 +278,7 @@ export function visibleItems(
   const box = { minx, miny, maxx, maxy }
   if (!scene.bbox || contains(box, scene.bbox)) return scene.items
   const places = drain(scene.gridPlaces(box))
-  return Array.from(places, (place) => scene.table.items[place]!)
+  return Array.from(places, (place) => scene.table.itemAt(place)!)
 }
 
 function contains(outer: Box, inner: Box): boolean {
@@ -292,13 +302,13 @@ export function itemsBox(items: readonly SceneItem[], placeholders = false): Box
   return boxOfItems(items, placeholders) ?? (placeholders ? null : boxOfItems(items, true))
 }
 
-function boxOfItems(items: readonly (SceneItem | null)[], placeholders: boolean): Box | null {
+function boxOfItems(items: readonly SceneItem[], placeholders: boolean): Box | null {
   let minx = Infinity
   let miny = Infinity
   let maxx = -Infinity
   let maxy = -Infinity
   for (const item of items) {
-    const box = item?.bbox
+    const box = item.bbox
     if (!box || (item.ui && !placeholders)) continue
     if (box.minx < minx) minx = box.minx
     if (box.miny < miny) miny = box.miny

@@ -1,10 +1,10 @@
 /**
  * A uniform grid over a scene, so that a frame visits only what lies near it. Cells are chains in
- * typed arrays; each item has a slot, under which the last query that found it is remembered.
+ * typed arrays; items are known by their places in the scene's table, which holds their boxes.
  */
-import { drain, type Steps } from '../model/steps.ts'
+import type { Steps } from '../model/steps.ts'
 import type { Box } from '../model/types.ts'
-import type { SceneItem } from './sceneItems.ts'
+import { type ItemTable, PAGE_BITS, PAGE_MASK } from './itemTable.ts'
 
 export const MAX_CELLS_AXIS = 512
 /** An item over more cells than this is looked at in every query instead. */
@@ -26,21 +26,22 @@ export class SceneGrid {
   readonly cell: number
   readonly cols: number
   readonly rows: number
-  size = 0
-  readonly oversize = new Set<SceneItem>()
+  readonly oversize = new Set<number>()
 
   private readonly firstLink: Int32Array
-  private linkSlot: Int32Array
+  private linkPlace: Int32Array
   private nextLink: Int32Array
   private links = 0
   private freeLink = NONE
 
-  private readonly items: (SceneItem | null)[] = []
-  private readonly freeSlots: number[] = []
+  private readonly table: ItemTable
+  /** For each place the last query that found it. */
   private found: Int32Array
   private stamp = 0
 
-  constructor(extents: Box | null, expected: number) {
+  constructor(extents: Box | null, table: ItemTable) {
+    this.table = table
+    const expected = table.length
     const { minx, miny, maxx, maxy } = isUsable(extents)
       ? extents
       : { minx: 0, miny: 0, maxx: 1, maxy: 1 }
@@ -55,7 +56,7 @@ export class SceneGrid {
     this.rows = Math.min(MAX_CELLS_AXIS, Math.floor(h / this.cell) + 1)
     const capacity = Math.max(16, expected)
     this.firstLink = new Int32Array(this.cols * this.rows).fill(NONE)
-    this.linkSlot = new Int32Array(capacity + (capacity >> 1))
+    this.linkPlace = new Int32Array(capacity + (capacity >> 1))
     this.nextLink = new Int32Array(capacity + (capacity >> 1))
     this.found = new Int32Array(capacity)
   }
@@ -68,75 +69,57 @@ export class SceneGrid {
     return clamp(Math.floor((y - this.oy) / this.cell), this.rows - 1)
   }
 
-  insert(item: SceneItem): void {
-    this.size++
-    const box = item.bbox
-    if (!isUsable(box)) {
-      this.oversize.add(item)
+  /** Call it once the table has the item's box. */
+  insert(place: number): void {
+    const { boxes } = this.table.pages[place >> PAGE_BITS]
+    const side = 4 * (place & PAGE_MASK)
+    const x0 = this.column(boxes[side])
+    const y0 = this.row(boxes[side + 1])
+    const x1 = this.column(boxes[side + 2])
+    const y1 = this.row(boxes[side + 3])
+    const isEndless = boxes[side] === -Infinity
+    if (isEndless || (x1 - x0 + 1) * (y1 - y0 + 1) > OVERSIZE_CELLS) {
+      this.oversize.add(place)
       return
     }
-    const x0 = this.column(box.minx)
-    const y0 = this.row(box.miny)
-    const x1 = this.column(box.maxx)
-    const y1 = this.row(box.maxy)
-    if ((x1 - x0 + 1) * (y1 - y0 + 1) > OVERSIZE_CELLS) {
-      this.oversize.add(item)
-      return
-    }
-    const slot = this.takeSlot(item)
+    if (place >= this.found.length) this.found = grown(this.found, 2 * place)
     for (let y = y0; y <= y1; y++) {
-      for (let x = x0; x <= x1; x++) this.link(y * this.cols + x, slot)
+      for (let x = x0; x <= x1; x++) this.link(y * this.cols + x, place)
     }
   }
 
-  private takeSlot(item: SceneItem): number {
-    const slot = this.freeSlots.pop() ?? this.items.length
-    if (slot >= this.found.length) {
-      this.found = grown(this.found, 2 * slot)
-    }
-    this.items[slot] = item
-    this.found[slot] = 0
-    return slot
-  }
-
-  private link(cell: number, slot: number): void {
+  private link(cell: number, place: number): void {
     let link = this.freeLink
     if (link !== NONE) {
       this.freeLink = this.nextLink[link]
     } else {
       link = this.links++
-      if (link >= this.linkSlot.length) {
-        this.linkSlot = grown(this.linkSlot, 2 * link)
+      if (link >= this.linkPlace.length) {
+        this.linkPlace = grown(this.linkPlace, 2 * link)
         this.nextLink = grown(this.nextLink, 2 * link)
       }
     }
-    this.linkSlot[link] = slot
+    this.linkPlace[link] = place
     this.nextLink[link] = this.firstLink[cell]
     this.firstLink[cell] = link
   }
 
-  remove(item: SceneItem): void {
-    this.size--
-    const box = item.bbox
-    if (this.oversize.delete(item) || !box) return
-    const x1 = this.column(box.maxx)
-    const y1 = this.row(box.maxy)
-    let freed = NONE
-    for (let y = this.row(box.miny); y <= y1; y++) {
-      for (let x = this.column(box.minx); x <= x1; x++) {
-        freed = this.unlink(y * this.cols + x, item)
-      }
+  /** Call it while the table still has the item's box. */
+  remove(place: number): void {
+    if (this.oversize.delete(place)) return
+    const { boxes } = this.table.pages[place >> PAGE_BITS]
+    const side = 4 * (place & PAGE_MASK)
+    const x1 = this.column(boxes[side + 2])
+    const y1 = this.row(boxes[side + 3])
+    for (let y = this.row(boxes[side + 1]); y <= y1; y++) {
+      for (let x = this.column(boxes[side]); x <= x1; x++) this.unlink(y * this.cols + x, place)
     }
-    if (freed === NONE) return
-    this.items[freed] = null
-    this.freeSlots.push(freed)
   }
 
-  private unlink(cell: number, item: SceneItem): number {
+  private unlink(cell: number, place: number): void {
     let before = NONE
     for (let link = this.firstLink[cell]; link !== NONE; link = this.nextLink[link]) {
-      const slot = this.linkSlot[link]
-      if (this.items[slot] !== item) {
+      if (this.linkPlace[link] !== place) {
         before = link
         continue
       }
@@ -144,20 +127,16 @@ export class SceneGrid {
       else this.nextLink[before] = this.nextLink[link]
       this.nextLink[link] = this.freeLink
       this.freeLink = link
-      return slot
+      return
     }
-    return NONE
   }
 
-  /** The items whose box touches the box, and those too large or endless to have cells; in no order. */
-  query(box: Box): SceneItem[] {
-    return drain(this.querySteps(box))
-  }
-
-  *querySteps(box: Box): Steps<SceneItem[]> {
+  /** The places of items whose box touches the box, and of those too large or endless to have cells; in no order. */
+  *querySteps(box: Box): Steps<number[]> {
     const result = [...this.oversize]
     const { minx, miny, maxx, maxy } = box
-    const { items, found, linkSlot, nextLink } = this
+    const { found, linkPlace, nextLink } = this
+    const { pages } = this.table
     const stamp = ++this.stamp
     const x1 = this.column(maxx)
     const y1 = this.row(maxy)
@@ -170,14 +149,19 @@ export class SceneGrid {
         }
         let link = this.firstLink[y * this.cols + x]
         for (; link !== NONE; link = nextLink[link]) {
-          const slot = linkSlot[link]
+          const place = linkPlace[link]
           visited++
-          if (found[slot] === stamp) continue
-          found[slot] = stamp
-          const item = items[slot]!
-          const own = item.bbox!
-          if (own.minx <= maxx && own.maxx >= minx && own.miny <= maxy && own.maxy >= miny) {
-            result.push(item)
+          if (found[place] === stamp) continue
+          found[place] = stamp
+          const { boxes } = pages[place >> PAGE_BITS]
+          const side = 4 * (place & PAGE_MASK)
+          if (
+            boxes[side] <= maxx &&
+            boxes[side + 2] >= minx &&
+            boxes[side + 1] <= maxy &&
+            boxes[side + 3] >= miny
+          ) {
+            result.push(place)
           }
         }
       }
