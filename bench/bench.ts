@@ -5,7 +5,8 @@
  *
  * The drawings are made up, and the same each time. "grows" tells how many times longer the largest drawing
  * takes than the one before it. The floor is the least that such work can take, measured in the same run, so
- * that ratios can be compared between machines and days.
+ * that ratios can be compared between machines and days: decoding and splitting the text for reading, writing the
+ * same bytes for saving, and merely reading on the same thread for opening.
  */
 import { writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -60,7 +61,9 @@ async function measure(entities: number): Promise<Rows> {
     }
     const read = await page.evaluate(() => stages.read())
     await withMemory('read', read)
-    rows.set('hand-off to the window', await page.evaluate((time) => stages.handOff(time), read))
+    const { reading, handOff } = await page.evaluate(() => stages.readOnThread())
+    rows.set('read on the reader thread', { ...reading, floor: read.floor })
+    rows.set('hand-off to the window', handOff)
     before = await memory(page)
     await withMemory('scene', await page.evaluate(() => stages.buildScene()))
     await withMemory('index', await page.evaluate(() => stages.buildIndex()))
@@ -73,7 +76,7 @@ async function measure(entities: number): Promise<Rows> {
     await page.keyboard.press('o')
     await page.keyboard.up('Control')
     const { progress, picture, held } = await watching
-    await withMemory('open, until the picture', { time: picture, floor: read.time })
+    await withMemory('open, until the picture', { time: picture, floor: reading.time })
     rows.set('open, until progress shows', { time: progress })
     rows.set('open, longest hold', { time: held })
 

@@ -3,7 +3,7 @@
  * that the memory can be looked at between two stages.
  */
 import type { App } from '../renderer/app/app.ts'
-import { readDxfAsync } from '../renderer/app/readerThread.ts'
+import { READING_SHARE, readDxfAsync } from '../renderer/app/readerThread.ts'
 import '../renderer/viewport/textMeasure.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { moveEntities, setEntityProps } from '../src/core/edit/editCommands.ts'
@@ -61,16 +61,24 @@ export function read(): Measured {
   return { time: best(times), floor: best(floors) }
 }
 
-/** What a drawing takes longer when it is read on the reader thread and handed over. */
-export async function handOff({ time }: Measured): Promise<Measured> {
-  const times: number[] = []
+/** Reading on the reader thread, and how much longer it takes until the window has all of the drawing. */
+export async function readOnThread(): Promise<{ reading: Measured; handOff: Measured }> {
+  const readings: number[] = []
+  const handOffs: number[] = []
   for (let run = 0; run < RUNS; run++) {
     const content = new Blob([bytes])
     const started = performance.now()
-    await readDxfAsync(content)
-    times.push(performance.now() - started)
+    let read = 0
+    await readDxfAsync(content, {
+      onProgress: (fraction) => {
+        if (fraction >= READING_SHARE) read ||= performance.now()
+      },
+    })
+    const ended = performance.now()
+    readings.push((read || ended) - started)
+    handOffs.push(ended - (read || ended))
   }
-  return { time: Math.max(0, best(times) - time) }
+  return { reading: { time: best(readings) }, handOff: { time: best(handOffs) } }
 }
 
 function run<Result>(steps: Steps<Result>): { result: Result; time: number; longest: number } {

@@ -21,7 +21,7 @@ export interface ReadingOptions {
 }
 
 /** Reading the file is the first nine tenths, taking the document over the last. */
-const READING_SHARE = 0.9
+export const READING_SHARE = 0.9
 
 export function cancelled(): CodedError {
   return new CodedError('Opening was cancelled.', 'CANCELLED')
