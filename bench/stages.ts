@@ -3,7 +3,7 @@
  * that the memory can be looked at between two stages.
  */
 import type { App } from '../renderer/app/app.ts'
-import { READING_SHARE, readDxfAsync } from '../renderer/app/readerThread.ts'
+import { READING_SHARE, readDxfAsync } from '../renderer/app/opening/readerThread.ts'
 import '../renderer/viewport/textMeasure.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { moveEntities, setEntityProps } from '../src/core/edit/editCommands.ts'

@@ -37,7 +37,7 @@ export async function build(folder = join(root, 'dist')) {
       ...shared,
       entryPoints: [
         'renderer/main.ts',
-        'renderer/app/browserApi.ts',
+        'renderer/app/browser/browserApi.ts',
         'renderer/style.css',
         ...(await workers()),
       ],

@@ -29,7 +29,7 @@ import { api } from '../bridge.ts'
 import { type DialogButton, el, message, modal, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
-import { guardedSave, saveTab } from './saving.ts'
+import { guardedSave, saveTab } from './saving/saving.ts'
 import { indexAfterClose } from './tabs.ts'
 
 /** How a drawing's changes were dealt with. */

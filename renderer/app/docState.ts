@@ -5,7 +5,7 @@ import { Session } from '../../src/core/model/session.ts'
 import type { Color, Document, Point } from '../../src/core/model/types.ts'
 import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
-import type { ConversionRecord } from './conversion.ts'
+import type { ConversionRecord } from './opening/conversion.ts'
 
 /** The file behind a drawing; `path` is null until it was saved or when it was read from bytes. */
 export interface FileRecord {

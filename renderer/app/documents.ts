@@ -11,7 +11,6 @@ import { type Child, el, message, modal, progressToast, toast } from '../dialogs
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
 import { openSavedSpace, renderSpaceBar, restoreSpace } from './layoutTabs.ts'
-import { Queue } from './queue.ts'
 import {
   incompleteText,
   type LoadedDrawing,
@@ -21,8 +20,9 @@ import {
   type PreparedView,
   prepareView,
   savePathIn,
-} from './reading.ts'
-import { hasReferences, loadDrawingRefs, refNotes } from './references.ts'
+} from './opening/reading.ts'
+import { hasReferences, loadDrawingRefs, refNotes } from './opening/references.ts'
+import { Queue } from './queue.ts'
 import { savedTwist, savedViewBox } from './savedView.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'

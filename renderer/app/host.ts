@@ -11,9 +11,9 @@ import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import type { Settled } from './closing.ts'
+import type { HistoryView } from './commands/history.ts'
 import type { CurrentProperties, DocState, FileRecord } from './docState.ts'
 import type { InstallOptions, ShowOptions } from './documents.ts'
-import type { HistoryView } from './history.ts'
 
 /** Settings of new objects that belong to the window, not to one drawing. */
 export interface ObjectDefaults {

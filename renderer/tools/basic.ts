@@ -1,6 +1,6 @@
 /** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { findBoundary } from '../../src/core/geometry/boundary.ts'
+import { findBoundary } from '../../src/core/geometry/boundary/boundary.ts'
 import { makePoint } from '../../src/core/model/entities.ts'
 import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'

@@ -1,5 +1,5 @@
 /** GRID and SNAP: the drawing grid, and the points on it that the cursor keeps to. */
-import { cleanMajor, cleanSpacing, GRID_STYLES } from '../../src/core/scene/draftingGrid.ts'
+import { cleanMajor, cleanSpacing, GRID_STYLES } from '../../src/core/scene/draw/draftingGrid.ts'
 import { type GridPatch, setGrid } from './draftingSettings.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'

@@ -12,7 +12,7 @@ import {
   cleanSpacing,
   cleanStyle,
   type GridStyle,
-} from '../../src/core/scene/draftingGrid.ts'
+} from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
 import { api } from '../bridge.ts'
 import { el, modal, select } from '../dialogs/kit.ts'

@@ -14,8 +14,8 @@ import {
   sameKey,
   sameView,
 } from '../../src/core/pick/frameCache.ts'
-import { drawGrid, type GridSettings } from '../../src/core/scene/draftingGrid.ts'
-import type { DrawingContext } from '../../src/core/scene/drawingContext.ts'
+import { drawGrid, type GridSettings } from '../../src/core/scene/draw/draftingGrid.ts'
+import type { DrawingContext } from '../../src/core/scene/draw/drawingContext.ts'
 import {
   drawSheetContent,
   drawSheetWithModel,
@@ -23,7 +23,7 @@ import {
   layoutViewports,
   PAPER_COLOUR,
   PAPER_SURROUND,
-} from '../../src/core/scene/paperSheet.ts'
+} from '../../src/core/scene/draw/paperSheet.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
 import { Bitmap, type LastFrame } from './bitmap.ts'
 import type { Viewport } from './viewport.ts'

@@ -17,8 +17,8 @@ import {
   sameKey,
   sameView,
 } from '../../src/core/pick/frameCache.ts'
-import { drawGrid } from '../../src/core/scene/draftingGrid.ts'
-import { drawScene, drawSceneSteps } from '../../src/core/scene/drawScene.ts'
+import { drawGrid } from '../../src/core/scene/draw/draftingGrid.ts'
+import { drawScene, drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
 import { itemsBox, type Scene } from '../../src/core/scene/scene.ts'
 import { Bitmap, type LastFrame } from './bitmap.ts'
 import { OVERHANG, RegionPainter } from './regionPainter.ts'

@@ -6,7 +6,7 @@
 import type { Steps } from '../../src/core/model/steps.ts'
 import type { DisplayView } from '../../src/core/model/types.ts'
 import { type PixelRect, viewOfRect } from '../../src/core/pick/frameCache.ts'
-import { drawSceneSteps } from '../../src/core/scene/drawScene.ts'
+import { drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
 import { Bitmap } from './bitmap.ts'
 import type { Viewport } from './viewport.ts'
 

@@ -10,7 +10,7 @@ import {
   resolveTracking,
   trackAngles,
 } from '../../src/core/pick/tracking.ts'
-import { snapToGrid } from '../../src/core/scene/draftingGrid.ts'
+import { snapToGrid } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { Viewport } from './viewport.ts'
 
 export interface Resolved {

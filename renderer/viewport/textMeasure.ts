@@ -2,7 +2,7 @@
  * Has texts measured with the fonts in which the canvas writes them. The browser shapes a text word by
  * word, so the words' widths add up; and words repeat where whole texts don't.
  */
-import { mtextFont } from '../../src/core/scene/canvasText.ts'
+import { mtextFont } from '../../src/core/scene/draw/canvasText.ts'
 import { setTextMeasure } from '../../src/core/text/metrics.ts'
 
 const MEASURED_PX = 100

@@ -34,8 +34,8 @@ import {
   zoomAt,
   zoomLimits,
 } from '../../src/core/scene/displayView.ts'
-import { GRID_DEFAULTS } from '../../src/core/scene/draftingGrid.ts'
-import type { DrawingOptions } from '../../src/core/scene/drawScene.ts'
+import { GRID_DEFAULTS } from '../../src/core/scene/draw/draftingGrid.ts'
+import type { DrawingOptions } from '../../src/core/scene/draw/drawScene.ts'
 import {
   buildScene,
   entityLookup,

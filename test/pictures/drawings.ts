@@ -27,8 +27,8 @@ import type {
 } from '../../src/core/model/types.ts'
 import { makeMLeader } from '../../src/core/objects/mleader.ts'
 import { fitView } from '../../src/core/scene/displayView.ts'
-import { drawScene, drawSceneSteps } from '../../src/core/scene/drawScene.ts'
-import { docWithFrozen, drawLayout } from '../../src/core/scene/paperSheet.ts'
+import { drawScene, drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
+import { docWithFrozen, drawLayout } from '../../src/core/scene/draw/paperSheet.ts'
 import { buildScene } from '../../src/core/scene/scene.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })

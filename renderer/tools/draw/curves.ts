@@ -1,5 +1,5 @@
 /** CIRCLE, ARC and ELLIPSE. */
-import { arcFrom3 } from '../../../src/core/geometry/threePoints.ts'
+import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
 import { fmt, num, numOf } from '../basic.ts'

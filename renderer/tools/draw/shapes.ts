@@ -1,10 +1,11 @@
 /** POLYGON, SPLINE and DONUT. */
+
+import { splineFromFit } from '../../../src/core/geometry/curves/splineFromFit.ts'
 import {
   donutPolyline,
   polygonFromEdge,
   polygonFromRadius,
 } from '../../../src/core/geometry/shapes.ts'
-import { splineFromFit } from '../../../src/core/geometry/splineFromFit.ts'
 import { makeCircle, makePolyline, makeSpline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { fmt, numOf } from '../basic.ts'

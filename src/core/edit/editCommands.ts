@@ -3,9 +3,9 @@
  * kernel, and makes all its changes as one labelled undo step.
  */
 import { rebuildDimension } from '../dimension/dimension.ts'
+import { offsetEntity } from '../geometry/edit/offset.ts'
+import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
 import { explode } from '../geometry/explode.ts'
-import { offsetEntity } from '../geometry/offset.ts'
-import { extendEntity, trimEntity } from '../geometry/trim.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { readHeader } from '../model/journal.ts'

@@ -11,7 +11,7 @@ import type {
   InsertEntity,
   Matrix,
 } from '../model/types.ts'
-import { clipOn } from '../scene/clip.ts'
+import { clipOn } from '../scene/clip/clip.ts'
 import { type BlockWalker, InsertCells } from './blockWalker.ts'
 import { dimensionContent } from './explode.ts'
 import { compose, translation } from './matrix.ts'

@@ -4,14 +4,14 @@
  */
 import type { Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
-import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
 import {
   type CurveAdaptor,
   curveCurveHits,
   curveOfNurbs,
   type NurbsCurve,
   nurbsOf,
-} from './nurbs.ts'
+} from './curves/nurbs.ts'
+import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
 import { polar } from './polylineParams.ts'
 import {
   addDistinct,

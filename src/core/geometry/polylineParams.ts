@@ -4,6 +4,7 @@
  * the last segment into the first.
  */
 import type { Point, PolylineEntity, SplineEntity, Vertex } from '../model/types.ts'
+import { domain, isClosed, nearestParam, nurbsOf, slice, splineEntity } from './curves/nurbs.ts'
 import {
   arcToBulge,
   bulgeToArc,
@@ -15,7 +16,6 @@ import {
   normAngle,
   TAU,
 } from './matrix.ts'
-import { domain, isClosed, nearestParam, nurbsOf, slice, splineEntity } from './nurbs.ts'
 
 export interface PolylineSegment {
   /** The vertices themselves, not copies. */

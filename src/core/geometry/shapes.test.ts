@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { makeSpline } from '../model/entities.ts'
 import type { Point } from '../model/types.ts'
+import { derivsAt, nurbsOf } from './curves/nurbs.ts'
+import { splineFromFit } from './curves/splineFromFit.ts'
 import { bulgeToArc } from './matrix.ts'
-import { derivsAt, nurbsOf } from './nurbs.ts'
 import { donutPolyline, polygonFromEdge, polygonFromRadius } from './shapes.ts'
-import { splineFromFit } from './splineFromFit.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
 const text = (points: readonly Point[]) =>

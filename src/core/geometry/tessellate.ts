@@ -17,8 +17,10 @@ import type {
 import { imageCorners, wipeoutRing } from '../objects/image.ts'
 import { mleaderParts } from '../objects/mleader.ts'
 import { mlineParts } from '../objects/mline.ts'
-import { clipPolyline, worldClip } from '../scene/clip.ts'
+import { clipPolyline, worldClip } from '../scene/clip/clip.ts'
 import { BlockWalker } from './blockWalker.ts'
+import { nurbsOf, type SplineShape } from './curves/nurbs.ts'
+import { samplePoints } from './curves/nurbsCurve.ts'
 import {
   type CompositeEntity,
   type ContentVisitor,
@@ -40,8 +42,6 @@ import {
   roundOff,
   TAU,
 } from './matrix.ts'
-import { nurbsOf, type SplineShape } from './nurbs.ts'
-import { samplePoints } from './nurbsCurve.ts'
 
 /** A vertex whose bulge is smaller starts a straight segment. */
 export const STRAIGHT_BULGE = 1e-12

@@ -6,7 +6,7 @@
 import type { ChangeInfo } from '../model/session.ts'
 import type { DisplayView, Document, Layout } from '../model/types.ts'
 import type { SpatialIndex } from '../pick/spatialIndex.ts'
-import { docWithFrozen } from '../scene/paperSheet.ts'
+import { docWithFrozen } from '../scene/draw/paperSheet.ts'
 import { buildScene, type Scene, updateScene } from '../scene/scene.ts'
 
 export const MODEL = 'Model'

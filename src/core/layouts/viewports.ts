@@ -17,7 +17,7 @@ import type {
   PolylineEntity,
   ViewportEntity,
 } from '../model/types.ts'
-import { insidePoly } from '../scene/clip.ts'
+import { insidePoly } from '../scene/clip/clip.ts'
 
 export const VP_LOCKED = 0x4000
 export const VP_CLIP = 0x10000

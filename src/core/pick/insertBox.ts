@@ -9,7 +9,7 @@ import { visitContent } from '../geometry/drawnContent.ts'
 import { apply, boxOfPoints, IDENTITY, unionBox } from '../geometry/matrix.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, InsertEntity } from '../model/types.ts'
-import { clipOn } from '../scene/clip.ts'
+import { clipOn } from '../scene/clip/clip.ts'
 
 /** Block entities boxed between two pauses. */
 export const BOX_CHUNK = 2000

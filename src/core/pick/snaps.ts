@@ -17,7 +17,7 @@ import {
 import { dist } from '../geometry/matrix.ts'
 import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
 import type { Box, Entity, InsertEntity, Point } from '../model/types.ts'
-import { clipOn, insertCellClips, keepsPoint } from '../scene/clip.ts'
+import { clipOn, insertCellClips, keepsPoint } from '../scene/clip/clip.ts'
 import { around } from './boxes.ts'
 import { isLongPolyline, nearestOnPieces, piecesNear, segmentsNear } from './outlines.ts'
 import { SNAP_KINDS, type SnapKind } from './snapModes.ts'

@@ -24,7 +24,7 @@ import type {
 } from '../model/types.ts'
 import { mleaderParts } from '../objects/mleader.ts'
 import { mlineParts } from '../objects/mline.ts'
-import { clipItem, clipOn, type WorldClip, worldClip } from './clip.ts'
+import { clipItem, clipOn, type WorldClip, worldClip } from './clip/clip.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf } from './itemTable.ts'
 import { mleaderFrame } from './mleaderFrame.ts'

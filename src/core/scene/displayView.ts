@@ -3,7 +3,7 @@
  * (pixels from the top left, Y down). A view is a value: nothing here changes one.
  */
 import type { Box, DisplayView, Point } from '../model/types.ts'
-import type { DrawingContext } from './drawingContext.ts'
+import type { DrawingContext } from './draw/drawingContext.ts'
 
 export interface ZoomLimits {
   min: number

@@ -5,7 +5,7 @@
 import { bboxOf } from '../../geometry/bounds.ts'
 import { boxOfPoints } from '../../geometry/matrix.ts'
 import type { Block, InsertClip, Point } from '../../model/types.ts'
-import { clipFromSpatialFilter } from '../../scene/spatialFilter.ts'
+import { clipFromSpatialFilter } from '../../scene/clip/spatialFilter.ts'
 import { decodeU, type Rec } from '../records.ts'
 import { normHandle } from './readContext.ts'
 

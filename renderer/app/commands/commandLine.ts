@@ -1,0 +1,105 @@
+/**
+ * The command line. An entry is offered to the tool first, then looked up as a tool's name and as a
+ * command, and last read as a coordinate.
+ */
+import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
+import type { CommandHistory } from '../../../src/core/history/history.ts'
+import type { Point } from '../../../src/core/model/types.ts'
+import { toast } from '../../dialogs/kit.ts'
+import { TOOL_ALIASES } from '../../tools/registry.ts'
+import type { AppHost } from '../host.ts'
+import { unitsOf } from '../units.ts'
+
+/** Nothing is going on: the Select tool waits, and no grip is being moved. */
+export function isIdle({ toolId, tool }: AppHost): boolean {
+  return toolId === 'select' && !tool?.hot
+}
+
+export function submit(app: AppHost, text: string): void {
+  const { tool } = app
+  const entry = text.trim()
+  if (!entry) {
+    if (isIdle(app)) app.setTool(app.lastTool)
+    else tool?.key?.({ key: 'Enter' })
+  } else if (!tool?.text?.(entry) && !run(app, entry.toLowerCase()) && !enterPoint(app, entry)) {
+    const unknown = `Unknown command "${entry}".`
+    toast(unknown)
+    app.log(unknown)
+  }
+  app.refreshPrompt()
+}
+
+function run(app: AppHost, name: string): boolean {
+  const command = app.commands.get(name)
+  if (Object.hasOwn(TOOL_ALIASES, name)) app.setTool(TOOL_ALIASES[name])
+  else if (command) command()
+  else return false
+  return true
+}
+
+/** Gives the tool a typed point, unless it isn't one or nobody waits for one. */
+function enterPoint(app: AppHost, entry: string): boolean {
+  const point = isIdle(app) ? null : typedPoint(app, entry)
+  if (!point) return false
+  const { vp, tool } = app
+  vp.cursor = point
+  tool?.click?.(point)
+  vp.requestRender()
+  return true
+}
+
+function typedPoint({ vp, active }: AppHost, entry: string): Point | null {
+  const { lastPoint, cursor, snapMarker } = vp
+  const header = active?.doc.header
+  const units = unitsOf(active)
+  const track = snapMarker && 'track' in snapMarker ? snapMarker.track : null
+  if (track) {
+    // A bare distance counts along the tracking line under the cursor.
+    const along = parseCoordinate(entry, track.from, track.dir, header, units)
+    if (along?.distance !== undefined && isPoint(along)) return along
+  }
+  const direction = lastPoint && { x: cursor.x - lastPoint.x, y: cursor.y - lastPoint.y }
+  const point = parseCoordinate(entry, lastPoint ?? undefined, direction, header, units)
+  return point && isPoint(point) ? { x: point.x, y: point.y } : null
+}
+
+function isPoint(point: Partial<Point>): point is Point {
+  return Number.isFinite(point.x) && Number.isFinite(point.y)
+}
+
+/** Binds the keys of the command box. */
+export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: CommandHistory): void {
+  const { canvas } = app.vp
+  const recall = (entry: string | null) => {
+    if (entry === null) return
+    box.value = entry
+    box.setSelectionRange(entry.length, entry.length)
+  }
+  const enter = () => {
+    const text = box.value
+    box.value = ''
+    canvas.focus()
+    app.submit(text)
+  }
+  const leave = () => {
+    box.value = ''
+    canvas.focus()
+    app.tool?.key?.({ key: 'Escape' })
+    app.refreshPrompt()
+  }
+  box.addEventListener('keydown', (event) => {
+    const { key } = event
+    if (event.isComposing || event.ctrlKey || event.altKey || event.metaKey) return
+    const isRecalling = !box.value || box.value === history.recalled
+    if (key === 'Enter') enter()
+    else if (key === 'Escape' && !app.historyView.open) leave()
+    else if (isRecalling && key === 'ArrowUp') recall(history.older())
+    else if (isRecalling && key === 'ArrowDown') recall(history.newer())
+    else if (key === ' ' && !box.value.trim() && app.tool?.key?.({ key })) {
+      box.value = ''
+      app.refreshPrompt()
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+}

@@ -1,0 +1,95 @@
+/**
+ * The keys of the window: shortcuts run commands, Escape, Enter and Space go to the tool, and whatever
+ * else is typed over the drawing starts a line on the command line.
+ */
+import type { AppHost } from '../host.ts'
+
+/** These run even while a field is being typed in; its own editing keys stay its own. */
+const WHILE_TYPING = /^(Ctrl\+[SONWFP]|Ctrl\+(Shift\+)?Tab|Ctrl\+F4|F\d+)$/
+
+/** The shortcuts that the window itself answers. Other modules add theirs to the same table. */
+export function appShortcuts(app: AppHost): Record<string, () => unknown> {
+  return {
+    'Ctrl+N': () => app.newDrawing(),
+    'Ctrl+O': () => app.open(),
+    'Ctrl+S': () => app.save(),
+    'Ctrl+W': () => app.closeTab(),
+    'Ctrl+F4': () => app.closeTab(),
+    'Ctrl+Tab': () => app.cycleTab(1),
+    'Ctrl+Shift+Tab': () => app.cycleTab(-1),
+    'Ctrl+Z': () => app.undo(),
+    'Ctrl+Y': () => app.redo(),
+    'Ctrl+A': () => app.selectAll(),
+    F2: () => app.toggleHistory(),
+  }
+}
+
+/** How a key is written in the table, such as "Ctrl+Shift+C". */
+function shortcutOf({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string {
+  const name = key.length === 1 ? key.toUpperCase() : key
+  // A function key is the same with and without Shift.
+  if (!ctrlKey && !metaKey) return /^F\d+$/.test(name) ? name : ''
+  return `Ctrl+${shiftKey ? 'Shift+' : ''}${name}`
+}
+
+export function bindKeys(app: AppHost, box: HTMLInputElement): void {
+  const { canvas } = app.vp
+  document.addEventListener('keydown', (event) => {
+    if (document.querySelector('dialog[open]') || event.isComposing) return
+    const focused = event.target as HTMLElement
+    const isTyping = focused.matches('input, textarea, select, [contenteditable]')
+    const shortcut = shortcutOf(event)
+    const action = app.shortcuts.get(shortcut)
+    if (action && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
+      event.preventDefault()
+      if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
+      action()
+    } else if (!event.ctrlKey && !event.metaKey && !event.altKey) {
+      typed(app, box, event, isTyping)
+    }
+  })
+  // After the tool has seen the click, so that its next question shows.
+  canvas.addEventListener('pointerup', () => setTimeout(() => app.refreshPrompt()))
+}
+
+/** What was typed into a field belongs to the drawing that is about to be saved or left. */
+function takeIn(field: HTMLElement): void {
+  field.blur()
+  field.focus()
+}
+
+/** Some keys keep a meaning of their own: copying text that is selected, renaming a layer. */
+function isForPage(shortcut: string, focused: HTMLElement): boolean {
+  if (shortcut === 'Ctrl+C') return !getSelection()?.isCollapsed
+  return shortcut === 'F2' && focused.closest('#layers') !== null
+}
+
+function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTyping: boolean): void {
+  const { key } = event
+  const { tool } = app
+  if (key === 'Escape' && app.historyView.open) {
+    app.toggleHistory(false)
+    return
+  }
+  if (isTyping) return
+  // A control reached with the keyboard is worked with these.
+  const isControl = (event.target as HTMLElement).closest(
+    'button, a, summary, [role], [tabindex="0"]',
+  )
+  if (isControl && (key === 'Enter' || key === ' ')) return
+  if (key === 'Escape') {
+    if (!tool?.key?.({ key })) tool?.cancel?.()
+  } else if (key === 'Enter') app.submit('')
+  else if (key === 'Delete') {
+    if (app.toolId !== 'select') return
+    app.deleteSelection()
+  } else if (key.length > 1) return
+  // No line begins with a blank: held down, Space lets the hand move the view.
+  else if (key !== ' ' || (!tool?.key?.({ key }) && box.value)) {
+    // The character itself arrives in the box, which now has the focus.
+    box.focus()
+    return
+  }
+  event.preventDefault()
+  app.refreshPrompt()
+}

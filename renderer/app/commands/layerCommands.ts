@@ -1,0 +1,48 @@
+/** The commands that show, hide and choose layers by the objects on them. */
+import {
+  layerNamed,
+  layFreeze,
+  layIsolate,
+  layOn,
+  layThaw,
+  layUnisolate,
+} from '../../../src/core/layers/commands.ts'
+import type { AppHost } from '../host.ts'
+
+export function layerCommands(app: AppHost): Record<string, () => unknown> {
+  /** Runs `act` on the selection, or tells that there is none. */
+  const onSelection = (act: (ids: ReadonlySet<number>) => void) => () => {
+    if (app.vp.selection.size) act(app.vp.selection)
+    else app.toast('Select objects first, then run the command.')
+  }
+  return {
+    layiso: onSelection((ids) => {
+      app.isoSaved = layIsolate(app.session, ids)
+      app.toast('Layers isolated (LAYUNISO restores)', 2500)
+    }),
+    layuniso: () => {
+      if (layUnisolate(app.session, app.isoSaved)) {
+        app.isoSaved = null
+        app.toast('Layers restored', 1500)
+      } else app.toast('Nothing isolated.')
+    },
+    layfrz: onSelection((ids) => {
+      const names = layFreeze(app.session, ids)
+      app.vp.setSelection([])
+      app.toast(`Frozen: ${names.join(', ')}`, 2500)
+    }),
+    laymcur: onSelection((ids) => {
+      if (ids.size > 1) {
+        app.toast('Select one object to make its layer current.')
+        return
+      }
+      const [entity] = app.vp.selectedEntities()
+      if (!entity) return
+      app.state.layer = layerNamed(app.doc, entity.layer)
+      app.refreshPanels()
+      app.toast(`Current layer: ${app.state.layer}`, 2500)
+    }),
+    layon: () => layOn(app.session),
+    laythw: () => layThaw(app.session),
+  }
+}

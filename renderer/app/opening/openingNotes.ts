@@ -1,0 +1,135 @@
+/** The sentences that tell what a drawing just opened shows only in part, or not at all. */
+import type { Steps } from '../../../src/core/model/steps.ts'
+import type { Document, Entity } from '../../../src/core/model/types.ts'
+import { olePreviewOf } from '../../../src/core/objects/oleFrame.ts'
+import { unknownPatterns } from '../../../src/core/scene/hatchPatterns.ts'
+import { grouped } from './conversion.ts'
+
+type Counts = Map<string, number>
+
+const ENTITIES_PER_STEP = 4096
+
+export function incompleteText({ section, objects }: { section: string | null; objects: number }) {
+  const where = section ? `it ends inside ${section} without ENDSEC/EOF` : 'it ends without EOF'
+  const read = `${grouped(objects)} ${objects === 1 ? 'object' : 'objects'} read`
+  return `This DXF file is incomplete (${where}; ${read}). It may have been cut by a download or e-mail.`
+}
+
+/** Looks through the whole drawing, so it pauses now and then. */
+export function* openingNotesSteps(doc: Document, warnings: readonly string[]): Steps<string[]> {
+  const notes: string[] = []
+  if (warnings.length) {
+    notes.push(
+      'The DWG file has checksum/format errors (reported by the converter); the drawing was recovered — check it before relying on it.',
+    )
+  }
+  const repaired = doc.header.repairedValues ?? 0
+  if (repaired) {
+    const what = repaired === 1 ? 'value was' : 'values were'
+    notes.push(`${repaired} damaged text ${what} repaired (split over several lines in the file).`)
+  }
+
+  const found = yield* partlyShown(doc)
+  if (found.previews) {
+    notes.push(
+      found.previews === 1
+        ? '1 OLE object drawn from its saved preview.'
+        : `${found.previews} OLE objects drawn from their saved preview.`,
+    )
+  }
+  if (found.frames) {
+    const objects = found.frames === 1 ? 'object' : 'objects'
+    notes.push(`${found.frames} OLE ${objects} shown as frames (no preview picture it can show).`)
+  }
+  const patterns = unknownPatterns({ ...doc, entities: found.hatches, blocks: new Map() })
+  if (patterns.length) {
+    const list = patterns.map((name) => `unknown pattern ${name}`).join(', ')
+    notes.push(
+      `Hatches drawn as ANSI31 (${list}). Load the pattern with Format > Load patterns from .pat file…`,
+    )
+  }
+  if (found.kept.size) notes.push(savedGraphicsNote(found.kept, 'are saved back as read'))
+  if (found.lost.size) {
+    notes.push(savedGraphicsNote(found.lost, 'are left out when the drawing is saved'))
+  }
+  if (found.emptyTables) {
+    const [tables, their] = found.emptyTables === 1 ? ['table', 'its'] : ['tables', 'their']
+    notes.push(
+      `${found.emptyTables} ${tables} without ${their} graphics block (nothing to show; left out when the drawing is saved).`,
+    )
+  }
+  const hidden = [
+    ...doc.skipped,
+    ...[...found.undrawn].map(
+      ([name, count]) => [`${name} (not drawn; left out when saving)`, count] as const,
+    ),
+  ]
+  if (hidden.length) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
+  return notes
+}
+
+interface PartlyShown {
+  previews: number
+  frames: number
+  emptyTables: number
+  hatches: Entity[]
+  /** Objects shown from their saved graphics, by kind: saved back, left out, and with nothing to show. */
+  kept: Counts
+  lost: Counts
+  undrawn: Counts
+}
+
+function* partlyShown(doc: Document): Steps<PartlyShown> {
+  const found: PartlyShown = {
+    previews: 0,
+    frames: 0,
+    emptyTables: 0,
+    hatches: [],
+    kept: new Map(),
+    lost: new Map(),
+    undrawn: new Map(),
+  }
+  const lists = [doc.entities, ...Array.from(doc.blocks.values(), ({ entities }) => entities)]
+  for (const entities of lists) {
+    for (let i = 0; i < entities.length; i++) {
+      if (i % ENTITIES_PER_STEP === 0) yield
+      note(entities[i], doc, found)
+    }
+  }
+  return found
+}
+
+function note(entity: Entity, doc: Document, found: PartlyShown): void {
+  switch (entity.type) {
+    case 'OLE2FRAME':
+      if ('error' in olePreviewOf(entity)) found.frames++
+      else found.previews++
+      break
+    case 'PROXY': {
+      const shown = entity.raw ? found.kept : found.lost
+      count(entity.parts.length ? shown : found.undrawn, entity.name)
+      break
+    }
+    case 'INSERT':
+      if (entity.table && !doc.blocks.has(entity.block)) found.emptyTables++
+      break
+    case 'HATCH':
+      found.hatches.push(entity)
+  }
+}
+
+function count(counts: Counts, name: string): void {
+  counts.set(name, (counts.get(name) ?? 0) + 1)
+}
+
+function savedGraphicsNote(kinds: Counts, whenSaved: string): string {
+  const total = [...kinds.values()].reduce((sum, each) => sum + each, 0)
+  return (
+    `Shown from ${total === 1 ? 'its' : 'their'} saved graphics, read-only ` +
+    `(they can be erased but not moved or edited, and ${whenSaved}): ${listed(kinds)}.`
+  )
+}
+
+function listed(counts: Iterable<readonly [string, number]>): string {
+  return [...counts].map(([name, each]) => `${each} ${name}`).join(', ')
+}

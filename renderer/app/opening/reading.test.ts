@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { addEntity, newDocument } from '../../../src/core/model/document.ts'
+import { makeLine } from '../../../src/core/model/entities.ts'
+import { dxfBytesOf } from '../saving/writing.ts'
+import {
+  baseName,
+  extOf,
+  loadDrawing,
+  type OpeningApi,
+  plotPdfName,
+  savePathIn,
+} from './reading.ts'
+
+const bytesOf = (text: string) => new TextEncoder().encode(text)
+
+/** A host whose converter always answers with this drawing. */
+function host(dxfBytes: Uint8Array, answer: object = {}) {
+  const released: string[] = []
+  let conversions = 0
+  const api = {
+    isDesktop: true,
+    dwgAvailable: async () => ({ available: true, version: null }),
+    dwgToDxf: async () => {
+      conversions++
+      return {
+        dxfBytes,
+        engine: 'libredwg',
+        converter: 'LibreDWG',
+        errorCount: 0,
+        log: '',
+        ...answer,
+      }
+    },
+    dwgRelease: async (url: string) => void released.push(url),
+  } as OpeningApi
+  return { api, released, conversions: () => conversions }
+}
+
+const empty = () => dxfBytesOf(newDocument())
+
+function oneLine(): Uint8Array {
+  const doc = newDocument()
+  addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 1, y: 0 }))
+  return dxfBytesOf(doc)
+}
+
+test('a file is what its content says: a DWG named .dxf is converted', async () => {
+  const { api } = host(oneLine())
+  const loaded = await loadDrawing(api, 'plan.dxf', bytesOf('AC1015\0\0'))
+  expect(loaded.format).toBe('dwg')
+  expect(loaded.doc.entities).toHaveLength(1)
+  expect(loaded.conversion).toMatchObject({ objects: 1, dwgHeader: 'AC1015' })
+  await expect(loadDrawing(api, 'plan.dat', bytesOf('AC1015'))).rejects.toThrow('".dat"')
+})
+
+test('a large DWG that converts to nothing is refused, a small one is an empty drawing', async () => {
+  const dwg = (size: number) => {
+    const bytes = new Uint8Array(size)
+    bytes.set(bytesOf('AC1032'))
+    return bytes
+  }
+  const { api } = host(empty(), { errorCount: 1234, log: '\na [1]\n\nb\n' })
+  expect((await loadDrawing(api, 'a.dwg', dwg(102400))).doc.entities).toEqual([])
+  const refused = loadDrawing(api, 'a.dwg', dwg(102401))
+  await expect(refused).rejects.toMatchObject({
+    odaHint: true,
+    message: expect.stringMatching(/the 100 KB file .* reported 1,234 errors\..* \[a \(1\)\nb]$/s),
+  })
+})
+
+test('cancelling before the conversion starts none, cancelling after it frees what it made', async () => {
+  const early = host(oneLine())
+  const cancel = new AbortController()
+  const opening = loadDrawing(early.api, 'a.dwg', null, { path: '/a.dwg', signal: cancel.signal })
+  cancel.abort()
+  await expect(opening).rejects.toMatchObject({ code: 'CANCELLED' })
+  expect(early.conversions()).toBe(0)
+
+  const late = host(oneLine())
+  const cancelLate = new AbortController()
+  const { signal } = cancelLate
+  late.api.dwgOpen = async () => {
+    cancelLate.abort()
+    return { url: '/_open/1' } as Awaited<ReturnType<NonNullable<OpeningApi['dwgOpen']>>>
+  }
+  await expect(
+    loadDrawing(late.api, 'a.dwg', null, { path: '/a.dwg', signal }),
+  ).rejects.toMatchObject({ code: 'CANCELLED' })
+  expect(late.released).toEqual(['/_open/1'])
+})
+
+test('names and folders come apart in the paths of any system', () => {
+  expect(['C:\\a.b\\file', 'Plan.V2.DXF', ''].map(extOf)).toEqual(['', 'dxf', ''])
+  expect(['', 'C:\\d\\Plan.rev.dwg'].map(baseName)).toEqual(['drawing', 'Plan.rev'])
+  expect(savePathIn('C:\\d\\a.dwg', 'a.dxf')).toBe('C:\\d\\a.dxf')
+  expect(savePathIn(null, 'a.dxf')).toBe('a.dxf')
+  expect(plotPdfName('Plan.dxf', 'A1: Front?')).toBe('Plan-A1_ Front_.pdf')
+  expect(plotPdfName('Plan.dxf', 'Sheet. ')).toBe('Plan-Sheet.pdf')
+})

@@ -1,0 +1,197 @@
+/**
+ * Brings in what a drawing refers to when it is opened: other drawings and pictures. Files outside its
+ * folder are read only after the user agreed; the host makes sure of that.
+ */
+import type { Api, FoundDrawing } from '../../../src/api/contract.ts'
+import type { Document } from '../../../src/core/model/types.ts'
+import {
+  loadOneXref,
+  type ParseDrawing,
+  refusalTracker,
+  xrefReads,
+} from '../../../src/core/xref/loading.ts'
+import { lastName } from '../../../src/core/xref/paths.ts'
+import { ownXrefs } from '../../../src/core/xref/records.ts'
+import { el, modal } from '../../dialogs/kit.ts'
+import { imagePaths, loadDrawingImages } from './images.ts'
+import { cancelled } from './readerThread.ts'
+import { loadDrawing, type OpeningApi } from './reading.ts'
+
+export * from '../../../src/core/xref/loading.ts'
+export { joinRel, relativePath, samePath } from '../../../src/core/xref/paths.ts'
+export { bitmapRgba, loadDrawingImages } from './images.ts'
+
+/** A drawing's references, theirs, and theirs again. */
+const LEVELS = 3
+const MOST_QUESTIONS = 3
+/** References of references multiply: these limits are for one opening. */
+const MOST_READS = 500
+const MOST_BYTES = 2 ** 30
+/** The host takes no more in one answer. */
+const DECIDED_AT_ONCE = 1000
+const PATHS_SHOWN = 100
+
+export type ReferenceApi = OpeningApi & Pick<Api, 'xrefRead' | 'imageRead' | 'refsDecide'>
+
+/** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
+export interface UnloadedReferences {
+  missingXrefs: string[]
+  heldXrefs: string[]
+  missingImages: string[]
+  heldImages: string[]
+}
+
+export function hasReferences(doc: Document): boolean {
+  return ownXrefs(doc).length > 0 || imagePaths(doc).length > 0
+}
+
+/** Loads everything, asking about files elsewhere; fails only when cancelled. */
+export async function loadDrawingRefs(
+  api: ReferenceApi,
+  doc: Document,
+  drawing: string | null,
+  { signal }: { signal?: AbortSignal | null } = {},
+): Promise<UnloadedReferences> {
+  const tracker = refusalTracker()
+  const log = xrefReads()
+  const allowance = { reads: MOST_READS, bytes: MOST_BYTES }
+  const find = tracker.wrap(async (path: string) => {
+    if (!drawing || allowance.reads <= 0 || allowance.bytes <= 0) return null
+    allowance.reads--
+    const answer = await unlessCancelled(api.xrefRead(drawing, path), signal)
+    if (answer && 'bytes' in answer) allowance.bytes -= answer.bytes.length
+    return answer
+  })
+  const read = log.wrap(find)
+  const parse: ParseDrawing<FoundDrawing> = async (bytes) =>
+    (await loadDrawing(api, 'xref.dxf', bytes, { signal })).doc
+  const imageReader = {
+    imageRead: tracker.wrap((host: string, path: string) =>
+      unlessCancelled(api.imageRead(host, path), signal),
+    ),
+  }
+
+  /** References that lack something only because it was held back, in them or further down. */
+  const lacking = new Set<string>()
+  const load = async (names: readonly string[]) => {
+    for (const name of names) {
+      const before = tracker.refusals
+      lacking.delete(name)
+      await loadOneXref(doc, name, read, parse, {
+        chain: drawing ? [drawing] : [],
+        depth: LEVELS,
+        host: drawing,
+      })
+      if (signal?.aborted) throw cancelled()
+      if (tracker.refusals > before) lacking.add(name)
+    }
+  }
+  const loadImages = async (retry: boolean) => {
+    const unloaded = await loadDrawingImages(imageReader, doc, drawing, { retry, signal })
+    if (signal?.aborted) throw cancelled()
+    return unloaded
+  }
+
+  await load(ownXrefs(doc).map(({ name }) => name))
+  let images = await loadImages(false)
+  const asked = new Set<string>()
+  for (let question = 0; question < MOST_QUESTIONS && drawing && !tracker.declined; question++) {
+    const fresh = tracker.refused.filter((path) => !asked.has(path))
+    if (!fresh.length) break
+    for (const path of fresh) asked.add(path)
+    if (!(await allowOutside(api, drawing, fresh))) break
+    await load([...lacking])
+    images = await loadImages(true)
+  }
+
+  const isHeld = (path: string) => tracker.held(path)
+  const { missing, held } = log.unloaded(isHeld)
+  return {
+    missingXrefs: missing,
+    heldXrefs: held,
+    missingImages: images.filter((path) => !isHeld(path)),
+    heldImages: images.filter(isHeld),
+  }
+}
+
+/** The host may be converting a DWG for minutes; nobody waits for it after a cancel. */
+function unlessCancelled<Answer>(
+  answer: Promise<Answer>,
+  signal?: AbortSignal | null,
+): Promise<Answer> {
+  if (!signal) return answer
+  return new Promise((resolve, reject) => {
+    const cancel = () => reject(cancelled())
+    if (signal.aborted) cancel()
+    signal.addEventListener('abort', cancel, { once: true })
+    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
+  })
+}
+
+/** Asks whether these files may be read, and tells the host the answer before giving it. */
+export async function allowOutside(
+  api: Pick<Api, 'refsDecide'>,
+  drawing: string,
+  paths: readonly string[],
+): Promise<boolean> {
+  const rest = paths.length - PATHS_SHOWN
+  const shown = paths.slice(0, PATHS_SHOWN)
+  const load = await modal(
+    'Files outside the drawing folder',
+    [
+      el('p', { text: 'This drawing refers to files outside its folder:' }),
+      el('pre', {
+        class: 'report',
+        text: shown.join('\n') + (rest > 0 ? `\n…and ${rest} more` : ''),
+      }),
+      el('p', { text: 'Load them?' }),
+    ],
+    [
+      { label: 'Load', value: true, primary: true },
+      { label: "Don't load", value: false },
+    ],
+  )
+  if (!load) {
+    await api.refsDecide(drawing, false, [])
+    return false
+  }
+  for (let from = 0; from < paths.length; from += DECIDED_AT_ONCE) {
+    await api.refsDecide(drawing, true, paths.slice(from, from + DECIDED_AT_ONCE))
+  }
+  return true
+}
+
+interface NotedReferences {
+  xrefs: readonly string[]
+  heldXrefs: readonly string[]
+  images: readonly string[]
+  heldImages: readonly string[]
+}
+
+/** The lines of "Opened with limitations" about them. */
+export function refNotes({ xrefs, heldXrefs, images, heldImages }: NotedReferences): string[] {
+  const notes: string[] = []
+  const add = (paths: readonly string[], text: (count: number) => string, names = lastName) => {
+    if (paths.length) notes.push(`${text(paths.length)}: ${firstOf(paths.map(names))}.`)
+  }
+  const held = 'not loaded (outside the drawing folder)'
+  add(xrefs, (count) => {
+    const shown = count === 1 ? 'its path' : 'their paths'
+    return `${counted(count, 'external reference')} not found (shown as ${shown} in red)`
+  })
+  add(heldXrefs, (count) => `${counted(count, 'external reference')} ${held}`)
+  add(
+    images,
+    () => 'Raster images not found (shown as a red frame with the file name)',
+    (path) => path,
+  )
+  add(heldImages, (count) => `${counted(count, 'raster image')} ${held}`)
+  return notes
+}
+
+const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`
+
+function firstOf(names: readonly string[]): string {
+  const rest = names.length - 5
+  return names.slice(0, 5).join(', ') + (rest > 0 ? ` …and ${rest} more` : '')
+}

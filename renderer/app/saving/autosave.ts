@@ -1,0 +1,223 @@
+/**
+ * Keeps a copy of every drawing with unsaved changes in the host's store, and offers the copies that an
+ * earlier run left behind.
+ *
+ * The writer reads the live drawing in slices, so a copy only counts when nothing changed meanwhile. A
+ * removal first ends the write of the same copy, which could otherwise bring it back.
+ */
+import type { Api, AutosaveEntry } from '../../../src/api/contract.ts'
+import {
+  AUTOSAVE_DEFAULT,
+  AUTOSAVE_KEY,
+  autosaveMinutesFrom,
+  dueTabs,
+  newAutosaveId,
+  recoveryFile,
+  sessionSignature,
+} from '../../../src/core/autosave/rules.ts'
+import { codeOf } from '../../../src/core/model/errors.ts'
+import { api } from '../../bridge.ts'
+import { el, modal, toast } from '../../dialogs/kit.ts'
+import type { DocState } from '../docState.ts'
+import { shownSpace } from '../layoutTabs.ts'
+import { fileRow } from './fileRows.ts'
+import { dxfBytesAsync } from './writing.ts'
+
+export * from '../../../src/core/autosave/rules.ts'
+
+/** What autosave needs of the window. */
+export interface AutosaveHost {
+  readonly tabs: readonly DocState[]
+  /** Opens a file and gives its tab; null when it could not be opened. */
+  loadFile(file: { path: null; name: string; bytes: Uint8Array }): Promise<DocState | null>
+  updateTitle(): void
+}
+
+interface Write {
+  cancel: AbortController
+  ended: Promise<boolean>
+}
+
+export class Autosave {
+  /** Whether there is a store to write to. */
+  readonly enabled: boolean
+  /** Settles once the stored interval is in force. */
+  readonly ready: Promise<void>
+  private readonly app: AutosaveHost
+  private interval = AUTOSAVE_DEFAULT
+  private timer: ReturnType<typeof setInterval> | undefined
+  private stopped = false
+  private readonly writes = new Map<DocState, Write>()
+  private readonly removals = new Set<DocState>()
+
+  constructor(app: AutosaveHost) {
+    this.app = app
+    this.enabled = Boolean(api.autosaveWrite)
+    this.ready = this.enabled ? this.readInterval() : Promise.resolve()
+  }
+
+  get minutes(): number {
+    return this.interval
+  }
+
+  private async readInterval(): Promise<void> {
+    const stored = await api.settingsGet(AUTOSAVE_KEY).catch(() => undefined)
+    this.setMinutes(stored, false)
+  }
+
+  setMinutes(minutes: unknown, save = true): void {
+    this.interval = autosaveMinutesFrom(minutes)
+    clearInterval(this.timer)
+    if (this.enabled && !this.stopped && this.interval > 0) {
+      this.timer = setInterval(() => void this.now(), this.interval * 60_000)
+    }
+    if (save) void api.settingsSet(AUTOSAVE_KEY, this.interval).catch(() => {})
+  }
+
+  /** Writes the copies that are due, one after another, and gives how many were written. */
+  async now(): Promise<number> {
+    if (!this.enabled || this.stopped) return 0
+    const busy = { has: (tab: DocState) => this.writes.has(tab) || this.removals.has(tab) }
+    let written = 0
+    for (const tab of dueTabs(this.app.tabs, busy)) {
+      if (this.stopped) break
+      if (!busy.has(tab) && (await this.write(tab))) written++
+    }
+    return written
+  }
+
+  /**
+   * Makes sure that the store holds a drawing just as it is now, for edits that are about to exist nowhere
+   * else. False when it doesn't: autosave is off, or the copy could not be written.
+   */
+  async keepCopy(tab: DocState): Promise<boolean> {
+    if (!this.enabled || !this.interval) return false
+    await this.writes.get(tab)?.ended
+    return tab.autosavedSig === sessionSignature(tab.session) || this.write(tab)
+  }
+
+  /** Removes a drawing's copy: it was saved, or its changes are not wanted. */
+  async discard(tab: DocState | null | undefined): Promise<void> {
+    if (!this.enabled || !tab) return
+    this.removals.add(tab)
+    try {
+      const write = this.writes.get(tab)
+      write?.cancel.abort()
+      await write?.ended
+      if (!tab.autosaveId) return
+      tab.autosavedSig = null
+      await this.remove(tab.autosaveId)
+    } finally {
+      this.removals.delete(tab)
+    }
+  }
+
+  /** No more copies from now on. */
+  stop(): void {
+    this.stopped = true
+    clearInterval(this.timer)
+  }
+
+  private write(tab: DocState): Promise<boolean> {
+    const cancel = new AbortController()
+    const ended = this.writeCopy(tab, cancel.signal)
+      .catch((error) => {
+        if (codeOf(error) !== 'CANCELLED') {
+          console.warn(`autosave failed: ${(error as Error).message}`)
+        }
+        return false
+      })
+      .finally(() => this.writes.delete(tab))
+    this.writes.set(tab, { cancel, ended })
+    return ended
+  }
+
+  private async writeCopy(tab: DocState, signal: AbortSignal): Promise<boolean> {
+    const signature = sessionSignature(tab.session)
+    const bytes = await dxfBytesAsync(tab.doc, { space: shownSpace(tab) ?? undefined }, { signal })
+    const isCurrent =
+      !signal.aborted &&
+      this.app.tabs.includes(tab) &&
+      !tab.saving &&
+      tab.session.dirty &&
+      sessionSignature(tab.session) === signature
+    if (!isCurrent) return false
+
+    tab.autosaveId ??= newAutosaveId()
+    const { path, name } = tab.recoveredFrom ?? tab.file
+    await api.autosaveWrite?.(tab.autosaveId, bytes, {
+      originalPath: path,
+      name,
+      format: tab.file.format,
+    })
+    if (!tab.session.dirty) {
+      await this.remove(tab.autosaveId)
+      return false
+    }
+    tab.autosavedSig = signature
+    return true
+  }
+
+  private async remove(id: string): Promise<void> {
+    await api.autosaveDiscard?.(id).catch(() => {})
+  }
+
+  /** Offers the copies that an earlier run left behind. */
+  async recover(): Promise<void> {
+    if (!this.enabled) return
+    const entries = (await api.autosaveList?.().catch(() => [])) ?? []
+    if (!entries.length) return
+    const choice = await askToRecover(entries)
+    for (const entry of entries) {
+      if (choice === 'discard') await this.remove(entry.id)
+      else if (choice === 'recover') await this.recoverEntry(entry)
+    }
+  }
+
+  private async recoverEntry(entry: AutosaveEntry): Promise<void> {
+    let bytes: Uint8Array
+    try {
+      bytes = await (api as Required<Api>).autosaveRead(entry.id)
+    } catch (error) {
+      toast(`Could not recover ${entry.name}: ${(error as Error).message}`, 5000)
+      return
+    }
+    const tab = await this.app.loadFile({ ...recoveryFile(entry, bytes), path: null })
+    if (!tab) return
+    tab.recoveredFrom = { path: entry.originalPath ?? null, name: entry.name }
+    tab.autosaveId = entry.id
+    // Nothing on disk holds this drawing, however much of it is undone.
+    tab.session.markSaved(-1)
+    this.app.updateTitle()
+  }
+}
+
+export function initAutosave(app: AutosaveHost): Autosave {
+  return new Autosave(app)
+}
+
+function askToRecover(entries: readonly AutosaveEntry[]): Promise<'recover' | 'discard' | null> {
+  const rows = entries.map(({ name, originalPath, savedAt }) =>
+    fileRow(name, originalPath ?? 'Never saved', `Autosaved ${localTime(savedAt)}`),
+  )
+  return modal<'recover' | 'discard' | null>(
+    'Recover unsaved drawings',
+    [
+      el('p', {
+        text: 'These drawings had unsaved changes when the program last closed. Recover them?',
+      }),
+      el('ul', { class: 'file-rows' }, rows),
+      el('p', { text: 'Later keeps the copies and asks again at the next start.' }),
+    ],
+    [
+      { label: 'Recover', value: 'recover', primary: true },
+      { label: 'Discard', value: 'discard' },
+      { label: 'Later', value: null },
+    ],
+  )
+}
+
+function localTime(time: string | null): string {
+  const date = new Date(time ?? '')
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString()
+}

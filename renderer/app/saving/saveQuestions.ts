@@ -1,0 +1,135 @@
+/** What the user is asked before and told after a save. */
+import { api } from '../../bridge.ts'
+import { type Child, type DialogButton, el, modal, select } from '../../dialogs/kit.ts'
+import type { DocState } from '../docState.ts'
+import {
+  DWG_SAVE_VERSION_KEY,
+  DWG_SAVE_VERSIONS,
+  dwgOriginSaveText,
+  dwgSaveVersionFrom,
+  ODA_GET_LABEL,
+  ODA_NEEDED_TEXT,
+  ODA_SAVE_HINT,
+} from './dwgSave.ts'
+import { type Verification, verificationMessage } from './writing.ts'
+
+const paragraph = (text: string) => el('p', { text })
+
+/** A dialog that also offers the download of the other converter, where the host can open it. */
+export async function modalWithOdaLink<Value>(
+  title: string,
+  body: () => Child,
+  buttons: readonly DialogButton<Value>[],
+): Promise<Value | null> {
+  const download = Symbol('download')
+  const offered: DialogButton<Value | symbol>[] = [...buttons]
+  if (api.openOdaDownload) offered.splice(-1, 0, { label: ODA_GET_LABEL, value: download })
+  for (;;) {
+    const choice = await modal(title, body(), offered)
+    if (choice !== download) return choice as Value | null
+    await api.openOdaDownload?.().catch(() => {})
+  }
+}
+
+/** A file that ended early holds more than was read: it is never written over. */
+export async function confirmNewFile({ file, incomplete }: DocState): Promise<boolean> {
+  const read = (incomplete?.objects ?? 0).toLocaleString('en-US')
+  const body = [
+    paragraph(`${file.name} was incomplete when it was opened (${read} objects read).`),
+    paragraph(
+      'Saving over it would replace the original with the part that was read. Save a new copy instead.',
+    ),
+  ]
+  const choice = await modal('Save as a new file', body, [
+    { label: 'Save as new file…', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  return choice === true
+}
+
+export function confirmOverwrite(
+  name: string,
+  dropped: readonly string[],
+): Promise<'new' | 'overwrite' | null> {
+  const body = [
+    paragraph(`${name} contains objects this program cannot keep: ${dropped.join(', ')}.`),
+    paragraph(
+      'Overwriting the original would remove them from the file. Save a new copy instead to keep the original intact.',
+    ),
+  ]
+  return modal<'new' | 'overwrite' | null>('Overwrite the original file?', body, [
+    { label: 'Save as new file…', value: 'new', primary: true },
+    { label: 'Overwrite original', value: 'overwrite' },
+    { label: 'Cancel', value: null },
+  ])
+}
+
+/** A drawing from a DWG goes on as DXF. */
+export async function confirmDxf(name: string): Promise<boolean> {
+  const body = () => [paragraph(dwgOriginSaveText(name)), paragraph(ODA_NEEDED_TEXT)]
+  const choice = await modalWithOdaLink('Save as DXF', body, [
+    { label: 'Save as DXF', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  return choice === true
+}
+
+export async function confirmExperimentalDwg(dropped: readonly string[]): Promise<boolean> {
+  const warning =
+    'DWG is written through the free LibreDWG converter. AutoCAD and DWG TrueView may not open a DWG written this way (in a test, DWG TrueView 2026 stopped while loading one), layouts and viewports may appear empty, and text rotation and some hatch details can be lost. The program re-reads the saved file and tells you if anything differs. DXF keeps everything this program supports.'
+  const body = () => [
+    paragraph(`${warning} ${ODA_SAVE_HINT} Save as DWG anyway?`),
+    dropped.length > 0 &&
+      el('p', { id: 'dwg-save-dropped', text: `Left out of this DWG: ${dropped.join(', ')}.` }),
+  ]
+  const choice = await modalWithOdaLink('Save as DWG (experimental)', body, [
+    { label: 'Save as DWG', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  return choice === true
+}
+
+/** The DWG was read back and differs; nothing has been written yet. */
+export async function confirmDifferences(
+  verification: Verification,
+  options?: { oda: boolean },
+): Promise<boolean> {
+  const body = [
+    paragraph(verificationMessage(verification, options)),
+    paragraph(
+      'Save this DWG anyway? (Your drawing stays open and unsaved, so you can still save it as DXF.)',
+    ),
+  ]
+  const choice = await modal('The DWG does not match your drawing', body, [
+    { label: 'Save DWG anyway', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  return choice === true
+}
+
+/** The version to write DWG in, remembered for the next time; null when cancelled. */
+export async function chooseDwgVersion(): Promise<string | null> {
+  const stored = await api.settingsGet(DWG_SAVE_VERSION_KEY).catch(() => null)
+  let version = dwgSaveVersionFrom(stored)
+  const list = select(
+    DWG_SAVE_VERSIONS.map(({ id, label }) => [id, label] as const),
+    version,
+    (chosen) => {
+      version = chosen
+    },
+  )
+  list.id = 'dwg-save-version'
+  const body = [
+    el('label', null, 'DWG version: ', list),
+    paragraph(
+      'The DWG is written by the ODA File Converter. AutoCAD 2018 opens in AutoCAD 2018 and later; choose an older version for older programs.',
+    ),
+  ]
+  const choice = await modal('Save as DWG', body, [
+    { label: 'Save', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  if (!choice) return null
+  await api.settingsSet(DWG_SAVE_VERSION_KEY, version).catch(() => {})
+  return version
+}

@@ -1,0 +1,212 @@
+/**
+ * Where a save writes to and what it changes on its tab. A save belongs to the tab and the state it began
+ * with: the user may draw on, or look at another drawing, while a long conversion runs.
+ */
+import { api } from '../../bridge.ts'
+import { el, message, toast } from '../../dialogs/kit.ts'
+import type { App } from '../app.ts'
+import type { DocState } from '../docState.ts'
+import { baseName, lastPart, savePathIn } from '../fileNames.ts'
+import { noteSavedSpace } from '../layoutTabs.ts'
+import { pathKey } from '../tabs.ts'
+import {
+  ctrlSaveRoute,
+  DWG_SAVE_DISABLED_TEXT,
+  DWG_SAVE_VERSIONS,
+  ODA_NEEDED_TEXT,
+} from './dwgSave.ts'
+import {
+  chooseDwgVersion,
+  confirmDifferences,
+  confirmDxf,
+  confirmExperimentalDwg,
+  confirmNewFile,
+  confirmOverwrite,
+  modalWithOdaLink,
+} from './saveQuestions.ts'
+import { droppedBySave, saveDwg, saveDxf, savedToast, verificationMessage } from './writing.ts'
+
+/** Saves one tab; false when it was cancelled or failed. */
+export type TabSave = (app: App, tab: DocState) => Promise<boolean>
+
+/** Runs one save of a tab, with the state it has now as the save point. */
+export async function guardedSave(app: App, save: TabSave, tab: DocState | null): Promise<boolean> {
+  if (!tab) return false
+  if (tab.saving) {
+    toast('Still saving…', 2000)
+    return false
+  }
+  const { session } = tab
+  noteSavedSpace(tab)
+  // Set again when the view is changed during the save, which is then a change of its own.
+  const { viewTouched } = session
+  session.viewTouched = false
+  const saving = { step: session.topStep, ended: Promise.resolve() as Promise<unknown> }
+  tab.saving = saving
+  const running = save(app, tab).catch(saveFailed)
+  saving.ended = running
+  const saved = await running
+  tab.saving = null
+  if (!saved || tab.acceptedStep === saving.step) session.viewTouched ||= viewTouched
+  return saved
+}
+
+/** What is written is the drawing as it is now: questions and answers of the host may have taken a while. */
+function takeSavePoint({ saving, session }: DocState): void {
+  if (saving) saving.step = session.topStep
+}
+
+async function saveFailed(error: unknown): Promise<false> {
+  await message('Save failed', (error as Error).message)
+  return false
+}
+
+/** Where the Save dialog starts: a recovered copy belongs beside the drawing it stands for. */
+function suggestion({ file, recoveredFrom }: DocState) {
+  return {
+    name: recoveredFrom?.name ?? file.name,
+    fromPath: file.path ?? recoveredFrom?.path ?? null,
+  }
+}
+
+/** Saves to where the drawing came from, or asks for a place. */
+export async function saveTab(app: App, tab: DocState): Promise<boolean> {
+  const { doc, file } = tab
+  const { path, format, name } = file
+  if (path) {
+    const route = ctrlSaveRoute({
+      format,
+      odaWrite: format === 'dwg' && (await app.refreshDwgWrite()),
+      tabVersion: tab.dwgVersion ?? null,
+      header: tab.conversion?.dwgHeader ?? '',
+    })
+    if (route.action === 'dxf-overwrite' || route.action === 'dwg-writeback') {
+      const version = 'version' in route ? route.version : undefined
+      if (tab.incomplete?.path === path) {
+        return (await confirmNewFile(tab)) && saveTabAs(app, tab, 'dxf')
+      }
+      const dropped = droppedBySave(doc, version ? 'dwg' : 'dxf', version)
+      const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'
+      if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf')
+      if (choice !== 'overwrite') return false
+      return version ? writeDwg(app, tab, { version, path }) : writeDxf(app, tab, path)
+    }
+  }
+  if (format === 'dwg' && !tab.dwgSaveAcked) {
+    if (!(await confirmDxf(name))) return false
+    tab.dwgSaveAcked = true
+  }
+  return saveTabAs(app, tab, 'dxf')
+}
+
+/** Saves to a place the user chooses. */
+export async function saveTabAs(app: App, tab: DocState, kind: 'dxf' | 'dwg'): Promise<boolean> {
+  if (kind === 'dxf') return writeDxf(app, tab, null)
+  if (await app.refreshDwgWrite()) {
+    const version = await chooseDwgVersion()
+    return version !== null && writeDwg(app, tab, { version, path: null })
+  }
+  if (app.allowDwgSave) return writeExperimentalDwg(app, tab)
+  const body = () => [DWG_SAVE_DISABLED_TEXT, ODA_NEEDED_TEXT].map((text) => el('p', { text }))
+  await modalWithOdaLink('Save as DWG is turned off', body, [
+    { label: 'OK', value: true, primary: true },
+  ])
+  return false
+}
+
+async function writeDxf(app: App, tab: DocState, path: string | null): Promise<boolean> {
+  takeSavePoint(tab)
+  const saved = await saveDxf(api, tab.doc, { path, ...suggestion(tab) })
+  if (!saved) return false
+  afterSave(app, tab, saved.path ?? path, 'dxf')
+  toast(...savedToast('Saved', saved))
+  return true
+}
+
+async function writeDwg(
+  app: App,
+  tab: DocState,
+  { version, path }: { version: string; path: string | null },
+): Promise<boolean> {
+  takeSavePoint(tab)
+  const saved = await saveDwg(api, tab.doc, {
+    ...suggestion(tab),
+    version,
+    path,
+    confirmDifferences: (verification) => confirmDifferences(verification, { oda: true }),
+  })
+  if (!saved) return false
+  const { verification } = saved
+  tab.dwgVersion = version
+  afterSave(app, tab, saved.path, 'dwg', verification.ok)
+  if (verification.ok) {
+    const label = DWG_SAVE_VERSIONS.find(({ id }) => id === version)?.label ?? 'DWG'
+    toast(...savedToast(`Saved as ${label}`, saved, { backupNote: true }))
+  } else {
+    await message('DWG saved — please check', verificationMessage(verification, { oda: true }))
+  }
+  return true
+}
+
+async function writeExperimentalDwg(app: App, tab: DocState): Promise<boolean> {
+  if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
+  takeSavePoint(tab)
+  const saved = await saveDwg(api, tab.doc, { ...suggestion(tab), confirmDifferences })
+  if (!saved) return false
+  const { verification } = saved
+  tab.dwgVersion = saved.version
+  afterSave(app, tab, saved.path, 'dwg', verification.ok)
+  const title = verification.ok ? 'DWG saved' : 'DWG saved — please check'
+  await message(title, verificationMessage(verification))
+  return true
+}
+
+/** Applies a finished save to its tab. A file that differs from the drawing leaves it unsaved. */
+function afterSave(
+  app: App,
+  tab: DocState,
+  path: string | null,
+  format: 'dxf' | 'dwg',
+  clean = true,
+): void {
+  if (!app.tabs.includes(tab)) return
+  const { session, file } = tab
+  const step = tab.saving?.step ?? session.topStep
+  if (path) releasePath(app, tab, path)
+  tab.file = { path, name: path ? lastPart(path) : `${baseName(file.name)}.${format}`, format }
+  if (clean) {
+    const { viewTouched, viewPending } = session
+    session.markSaved(step)
+    Object.assign(session, { viewTouched, viewPending })
+    tab.recoveredFrom = null
+    tab.acceptedStep = undefined
+    void app.autosave.discard(tab)
+  } else tab.acceptedStep = step
+  app.updateTitle()
+}
+
+/** Another drawing was saved over the file of a tab: that one has no file any more. */
+function releasePath(app: App, saved: DocState, path: string): void {
+  for (const tab of app.tabs) {
+    if (tab === saved || !tab.file.path || pathKey(tab.file.path) !== pathKey(path)) continue
+    tab.file = { ...tab.file, path: null }
+    tab.session.markSaved(-1)
+  }
+}
+
+/** Lets the user choose where exported content goes; false when cancelled. */
+export async function saveBytes(
+  app: App,
+  bytes: Uint8Array,
+  extension: string,
+  label: string,
+  fileName = `${baseName(app.file.name)}.${extension}`,
+): Promise<boolean> {
+  const saved = await api.saveFile({
+    bytes,
+    defaultPath: savePathIn(app.file.path, fileName),
+    filters: [{ name: label, extensions: [extension] }],
+  })
+  if (saved) toast(`Exported ${extension.toUpperCase()}`, 2000)
+  return saved !== null
+}

@@ -1,0 +1,205 @@
+/**
+ * Saving a drawing: its DXF bytes, and a DWG through the host's converter, which is read back and compared
+ * before it may replace a file.
+ */
+import type { Api, SaveResult } from '../../../src/api/contract.ts'
+import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
+import { compareDocuments } from '../../../src/core/dxf/readBack.ts'
+import { unkeptObjects } from '../../../src/core/dxf/write/output.ts'
+import {
+  type DxfPieces,
+  type WriteOptions,
+  writeDxfPieces,
+  writeDxfPiecesAsync,
+} from '../../../src/core/dxf/write/writeDxf.ts'
+import { mmPerUnit } from '../../../src/core/model/document.ts'
+import type { Document, WriteReport } from '../../../src/core/model/types.ts'
+import { baseName, savePathIn } from '../fileNames.ts'
+import { converterOf, type DwgConverter } from '../opening/conversion.ts'
+import { readDxfAsync } from '../opening/readerThread.ts'
+
+export { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
+export { savedToast, verificationMessage } from './savedTexts.ts'
+
+/** The fonts that a PDF embeds for text outside its own character set, in the order they are tried. */
+export const UNICODE_FONTS: readonly string[] = [
+  'NotoSans-Regular.ttf',
+  'NotoSansArabic-Regular.ttf',
+  'NotoSansMath-Regular.ttf',
+]
+
+export interface SavedFile {
+  /** Null when the file went out as a download. */
+  path: string | null
+  report: WriteReport | null
+  /** Where the previous content is kept. */
+  backup: string | null
+  /** Why the previous content could not be kept. */
+  warning: string | null
+}
+
+export type Verification =
+  | (ReturnType<typeof compareDocuments> & { converter: DwgConverter; error?: undefined })
+  /** The DWG could not be read back. */
+  | { ok: false; error: string; converter: null }
+
+export interface SavedDwg extends SavedFile {
+  verification: Verification
+  /** What read the DWG back. */
+  readBack: DwgConverter | null
+  version: string
+}
+
+function joined(pieces: DxfPieces): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(pieces.reduce((size, { length }) => size + length, 0))
+  let at = 0
+  for (const piece of pieces) {
+    whole.set(piece, at)
+    at += piece.length
+  }
+  return whole
+}
+
+export function dxfBytesOf(doc: Document, options: WriteOptions = {}): Uint8Array<ArrayBuffer> {
+  return joined(writeDxfPieces(doc, options))
+}
+
+/** The same bytes, written in slices: what was written is only good if the drawing did not change meanwhile. */
+export async function dxfBytesAsync(
+  doc: Document,
+  options: WriteOptions = {},
+  { signal = null, sliceMs = 30 }: { signal?: AbortSignal | null; sliceMs?: number } = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  return joined(await writeDxfPiecesAsync(doc, options, { signal, sliceMs }))
+}
+
+/** What each kind of save asks of the writer. */
+export function saveWriterOpts(format: 'dxf' | 'dwg', version?: string | null): WriteOptions {
+  if (format === 'dxf') return {}
+  return isOdaDwgVersion(version ?? '')
+    ? { mleadersAsGeometry: true }
+    : { dimensionsAsGeometry: true }
+}
+
+/** What a save would leave out of the file, each as "<count> <what>". */
+export function droppedBySave(
+  doc: Document,
+  format: 'dxf' | 'dwg',
+  version?: string | null,
+): string[] {
+  const counts = unkeptObjects(doc, saveWriterOpts(format, version))
+  return [...counts].map(([what, count]) => `${count} ${what}`)
+}
+
+interface Destination {
+  /** A granted file to replace; the user is asked for one when there is none. */
+  path?: string | null
+  /** What the Save dialog suggests, and the file beside which it starts. */
+  name: string
+  fromPath?: string | null
+}
+
+type FilesApi = Pick<Api, 'writeFile' | 'saveFile'>
+type DwgApi = FilesApi & Pick<Api, 'isDesktop' | 'dwgAvailable' | 'dwgToDxf' | 'dxfToDwg'>
+
+/** Null when the user cancelled. */
+export async function saveDxf(
+  api: FilesApi,
+  doc: Document,
+  destination: Destination,
+): Promise<SavedFile | null> {
+  const bytes = dxfBytesOf(doc)
+  const report = doc.lastWriteReport
+  const saved = await deliver(api, bytes, destination, 'dxf')
+  return saved && { ...savedFile(saved, report), path: saved.path ?? null }
+}
+
+export interface DwgDestination extends Destination {
+  version?: string
+  /** Asked before a DWG that differs from the drawing is written anywhere. */
+  confirmDifferences?: ((verification: Verification) => Promise<unknown>) | null
+}
+
+/** Null when the user cancelled; nothing is written then. */
+export async function saveDwg(
+  api: DwgApi,
+  doc: Document,
+  destination: DwgDestination,
+): Promise<SavedDwg | null> {
+  const { version = 'r2000', confirmDifferences } = destination
+  if (!api.isDesktop) throw new Error('Saving DWG needs the desktop app.')
+  // Before the first wait: the user may draw on, and the DWG is held against what was written.
+  const dxf = dxfBytesOf(doc, saveWriterOpts('dwg', version))
+  const report = doc.lastWriteReport
+  const written = { ...doc, entities: [...doc.entities], blocks: new Map(doc.blocks) }
+  const { available, reason } = await api.dwgAvailable()
+  if (!available) {
+    throw new Error(`The DWG converter is not available: ${reason || 'unknown reason'}.`)
+  }
+  const { dwgBytes } = await api.dxfToDwg(dxf, version)
+  const verification = await verify(api, dwgBytes, written, report)
+  if (!verification.ok && confirmDifferences) {
+    if ((await confirmDifferences(verification)) !== true) return null
+  }
+
+  const saved = await deliver(api, dwgBytes, destination, 'dwg')
+  if (!saved) return null
+  return {
+    ...savedFile(saved, report),
+    path: saved.path ?? destination.path ?? null,
+    verification,
+    readBack: verification.converter,
+    version,
+  }
+}
+
+function savedFile({ path, backup, warning }: SaveResult, report: WriteReport | null): SavedFile {
+  return { path, report, backup: backup ?? null, warning: warning ?? null }
+}
+
+async function deliver(
+  api: FilesApi,
+  bytes: Uint8Array,
+  { path, name, fromPath }: Destination,
+  format: 'dxf' | 'dwg',
+): Promise<SaveResult | null> {
+  if (path) return api.writeFile(path, bytes)
+  return api.saveFile({
+    bytes,
+    defaultPath: savePathIn(fromPath, `${baseName(name)}.${format}`),
+    filters: [{ name: `AutoCAD ${format.toUpperCase()}`, extensions: [format] }],
+  })
+}
+
+async function verify(
+  api: DwgApi,
+  dwg: Uint8Array,
+  written: Document,
+  report: WriteReport | null,
+): Promise<Verification> {
+  try {
+    const answer = await api.dwgToDxf(dwg)
+    const readBack = await readDxfAsync(answer.dxfBytes)
+    const comparison = compareDocuments(written, readBack, 5, report?.renamedBlocks)
+    return { ...comparison, converter: converterOf(answer) }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message, converter: null }
+  }
+}
+
+/** Drawing units in a millimetre of paper; a drawing without units counts in millimetres. */
+export function unitsPerMm(doc: Pick<Document, 'units'>): number {
+  return 1 / mmPerUnit(doc.units)
+}
+
+/** Runs an export and tells its warnings once something was delivered. */
+export async function deliverWithWarnings(
+  deliver: () => Promise<unknown>,
+  warnings: readonly string[],
+  title: string,
+  show: (title: string, text: string) => Promise<unknown>,
+): Promise<boolean> {
+  const delivered = Boolean(await deliver())
+  if (delivered && warnings.length) await show(title, warnings.join('\n'))
+  return delivered
+}

@@ -1,0 +1,111 @@
+import { describe, expect, test } from 'vitest'
+import { addBlock, addEntity, addLayer, newDocument } from '../../model/document.ts'
+import {
+  makeCircle,
+  makeInsert,
+  makeLine,
+  makePolyline,
+  makeRect,
+  makeText,
+} from '../../model/entities.ts'
+import type { Entity, Point } from '../../model/types.ts'
+import { signedLoopArea } from '../measure.ts'
+import { type BoundaryOptions, findBoundary } from './boundary.ts'
+
+describe.each([
+  ['at the origin', { x: 0, y: 0 }],
+  ['on a survey grid', { x: 500000, y: 5400000 }],
+])('%s', (_where, origin) => {
+  const at = (x: number, y: number): Point => ({ x: origin.x + x, y: origin.y + y })
+  const rect = (x1: number, y1: number, x2: number, y2: number) => makeRect(at(x1, y1), at(x2, y2))
+  const line = (x1: number, y1: number, x2: number, y2: number) => makeLine(at(x1, y1), at(x2, y2))
+  const circle = (x: number, y: number, r: number) => makeCircle(at(x, y), r)
+  const round = (r: number) => Math.PI * r * r
+  /** The areas of the outline and its islands (those negative), or null. */
+  const areas = (entities: Entity[], p: Point, options: BoundaryOptions = {}) =>
+    findBoundary({ ...newDocument(), entities }, p, options)?.map(({ pts }) =>
+      signedLoopArea(pts),
+    ) ?? null
+
+  const room = rect(0, 0, 10, 10)
+  const pillar = circle(5, 5, 2)
+  test.each<[string, Entity[], Point, number[] | null]>([
+    ['a circle, at its centre', [pillar], at(5, 5), [round(2)]],
+    ['a small room', [rect(0, 0, 4, 4)], at(1, 1), [16]],
+    ['a room with a pillar', [room, pillar], at(1, 1), [100, -round(2)]],
+    ['the pillar', [room, pillar], at(5, 6.99), [round(2)]],
+    ['a pillar with a core', [room, pillar, rect(4, 4, 6, 6)], at(5, 6.9), [round(2), -4]],
+    ['only the outermost islands', [room, pillar, rect(4, 4, 6, 6)], at(1, 1), [100, -round(2)]],
+    ['a divided room', [room, line(-5, 4, 15, 4)], at(1, 1), [40]],
+    [
+      'walls that end on one another',
+      [line(0, 0, 9, 0), line(0, 0, 0, 9), line(4, 0, 4, 9), line(-2, 5, 4, 5)],
+      at(1, 1),
+      [20],
+    ],
+    ['a loose end', [room, line(0, 5, 3, 5)], at(1, 1), [100]],
+    ['a bridge to an island', [room, pillar, line(0, 5, 3, 5)], at(1, 1), [100, -round(2)]],
+    ['an overlap', [room, rect(6, 6, 20, 20)], at(7, 7), [16]],
+    ['what an overlap leaves', [room, rect(6, 6, 20, 20)], at(1, 1), [84]],
+    ['doubled lines', [room, rect(0, 0, 10, 10), line(2, 0, 12, 0)], at(1, 1), [100]],
+    ['a circle touching a side', [room, circle(5, 8, 2)], at(1, 1), [100 - round(2)]],
+    [
+      'a circle touching a line inside',
+      [room, line(0, 3, 10, 3), circle(5, 5, 2)],
+      at(1, 4),
+      [70 - round(2)],
+    ],
+    ['outside', [room], at(20, 5), null],
+    ['an open shape', [line(0, 0, 9, 0), line(0, 0, 0, 9)], at(1, 1), null],
+    ['text', [room, makeText(at(5, 5), 2, 'TEXT')], at(5.5, 5.5), [100]],
+  ])('%s', (_name, entities, p, expected) => {
+    expect(areas(entities, p)).toEqual(expected?.map((area) => expect.closeTo(area, 5)) ?? null)
+  })
+
+  test('arcs stay arcs', () => {
+    const [loop] = findBoundary({ ...newDocument(), entities: [pillar] }, at(5, 5))!
+    expect(loop.pts.map(({ bulge }) => bulge)).toEqual([expect.closeTo(1, 9), expect.closeTo(1, 9)])
+  })
+
+  test('a gap closes within its tolerance', () => {
+    const gap = [makePolyline([at(0.01, 0), at(10, 0), at(10, 10), at(0, 10), at(0, 0.01)])]
+    expect(areas(gap, at(1, 1))).toBeNull()
+    expect(areas(gap, at(1, 1), { gapTol: 0.05 })).toEqual([expect.closeTo(100, 0)])
+  })
+
+  test('blocks bound regions, on the layer they are inserted on', () => {
+    const doc = newDocument()
+    addLayer(doc, { name: 'Walls' })
+    addBlock(doc, 'Wall', { x: 0, y: 0 }, [makeLine({ x: 0, y: 0 }, { x: 1, y: 0 })])
+    // A line turned inside a block that is scaled unequally.
+    addBlock(doc, 'Side', { x: 0, y: 0 }, [makeInsert('Wall', { x: 0, y: 0 }, { rot: 45 })])
+    addEntity(doc, makePolyline([at(10, 10), at(0, 0), at(10, 0)]))
+    const closing = makeInsert('Side', at(10, 0), { sx: 0, sy: 10 * Math.SQRT2 })
+    addEntity(doc, { ...closing, layer: 'Walls' })
+    const [loop] = findBoundary(doc, at(8, 2)) ?? []
+    expect(signedLoopArea(loop.pts)).toBeCloseTo(50)
+    doc.layers.get('Walls')!.frozen = true
+    expect(findBoundary(doc, at(8, 2))).toBeNull()
+  })
+
+  test('only what touches the view counts', () => {
+    const view = {
+      minx: origin.x + 1,
+      miny: origin.y - 5,
+      maxx: origin.x + 20,
+      maxy: origin.y + 20,
+    }
+    const sides = [line(0, 0, 10, 0), line(10, 0, 10, 10), line(10, 10, 0, 10), line(0, 10, 0, 0)]
+    expect(areas(sides, at(5, 5))).toEqual([expect.closeTo(100, 5)])
+    expect(areas(sides, at(5, 5), { view })).toBeNull()
+  })
+})
+
+test('a block of endless arrays does not hang the search', () => {
+  const doc = newDocument()
+  const endless = { cols: 32767, rows: 32767, colSp: 1, rowSp: 1 }
+  addBlock(doc, 'A', { x: 0, y: 0 }, [makeInsert('A', { x: 0, y: 0 }, endless)])
+  addEntity(doc, makeInsert('A', { x: 0, y: 0 }, endless))
+  addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 4, y: 4 }))
+  expect(findBoundary(doc, { x: 1, y: 1 })).toHaveLength(1)
+})

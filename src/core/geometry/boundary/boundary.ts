@@ -1,0 +1,144 @@
+/**
+ * The region around a picked point: the smallest closed shape that surrounding lines and curves form
+ * there, and the separate shapes lying inside it. Lines and arcs keep their exact shape.
+ */
+import type { Box, Document, Entity, Point, PolylineLoop, Vertex } from '../../model/types.ts'
+import { bulgeToArc, dist, growBox } from '../matrix.ts'
+import { signedLoopArea } from '../measure.ts'
+import {
+  type Arrangement,
+  boxAround,
+  buildEdges,
+  type Faces,
+  loopOf,
+  splitParams,
+  traceFaces,
+} from './arrangement.ts'
+import { collect } from './boundaryOutlines.ts'
+
+export interface BoundaryOptions {
+  /** Only what touches this box bounds a region. */
+  view?: Box | null
+  /** Ends this close are joined. */
+  gapTol?: number
+  /** The entities searched; those of the document when absent. */
+  entities?: readonly Entity[]
+}
+
+/** The region's outline, counter-clockwise, then its islands, clockwise; null outside all closed shapes. */
+export function findBoundary(
+  doc: Document,
+  p: Point,
+  { view = null, gapTol = 0, entities = doc.entities }: BoundaryOptions = {},
+): PolylineLoop[] | null {
+  const outlines = collect(doc, entities, view)
+  if (!outlines.length) return null
+  const bounds = boxAround(outlines)
+  const diagonal = Math.hypot(bounds.maxx - bounds.minx, bounds.maxy - bounds.miny)
+  const farthest = Math.max(...Object.values(bounds).map(Math.abs))
+  const size = Math.max(diagonal * 1e-9, farthest * 1e-14, 1e-12)
+  if (!Number.isFinite(size)) return null
+  const merge = Math.max(size, gapTol)
+  const leastArea = size * size * 1e6
+
+  const { arrangement, faces } = withoutBridges(
+    buildEdges(outlines, splitParams(outlines, merge), { size, merge }),
+  )
+  const groupOf = connectedNodes(arrangement)
+  const regions = faces.halfEdges.map((face) => regionOf(face, arrangement, groupOf))
+
+  let region: Region | null = null
+  for (const candidate of regions) {
+    if (candidate.area <= leastArea || (region && candidate.area >= region.area)) continue
+    if (surrounds(candidate, p)) region = candidate
+  }
+  if (!region) return null
+  const islands = islandsIn(region, regions, leastArea).filter((island) => !surrounds(island, p))
+  return [region, ...outermost(islands)].map(({ loop }) => ({ pts: loop, closed: true }))
+}
+
+/** Leaves out the edges that have the same face on both sides: they end blindly or link two shapes. */
+function withoutBridges(all: Arrangement): { arrangement: Arrangement; faces: Faces } {
+  const faces = traceFaces(all)
+  const edges = all.edges.filter((_edge, k) => faces.faceOf[2 * k] !== faces.faceOf[2 * k + 1])
+  if (edges.length === all.edges.length) return { arrangement: all, faces }
+  const arrangement = { nodes: all.nodes, edges }
+  return { arrangement, faces: traceFaces(arrangement) }
+}
+
+/** For each node a number that all nodes connected with it share. */
+function connectedNodes({ nodes, edges }: Arrangement): (node: number) => number {
+  const parent = Int32Array.from(nodes, (_node, i) => i)
+  const find = (node: number): number => {
+    let root = node
+    while (parent[root] !== root) {
+      parent[root] = parent[parent[root]]
+      root = parent[root]
+    }
+    return root
+  }
+  for (const { from, to } of edges) parent[find(from)] = find(to)
+  return find
+}
+
+interface Region {
+  loop: Vertex[]
+  box: Box
+  /** Negative for the outside of a connected shape. */
+  area: number
+  group: number
+}
+
+function regionOf(
+  halfEdges: readonly number[],
+  arrangement: Arrangement,
+  groupOf: (node: number) => number,
+): Region {
+  const loop = loopOf(arrangement, halfEdges)
+  let box: Box | null = null
+  loop.forEach((v, i) => {
+    const reach = v.bulge ? dist(v, loop[(i + 1) % loop.length]) : 0
+    box = growBox(box, { x: v.x - reach, y: v.y - reach })
+    box = growBox(box, { x: v.x + reach, y: v.y + reach })
+  })
+  const group = groupOf(arrangement.edges[halfEdges[0] >> 1].from)
+  return { loop, box: box!, area: signedLoopArea(loop), group }
+}
+
+/** Even-odd, with the arcs as they are. No arc is longer than half a circle. */
+function surrounds({ loop, box }: Region, p: Point): boolean {
+  if (p.x < box.minx || p.x > box.maxx || p.y < box.miny || p.y > box.maxy) return false
+  let inside = false
+  for (let i = 0; i < loop.length; i++) {
+    const a = loop[i]
+    const b = loop[i + 1 === loop.length ? 0 : i + 1]
+    const dy = b.y - a.y
+    // A point on the chord counts as a trace to its right, else above it: once for the polygon of the
+    // chords and once for the piece between chord and arc, so that both agree.
+    const isLeft = ((b.x - a.x) * (p.y - a.y) - dy * (p.x - a.x) || -dy || b.x - a.x) > 0
+    if (a.y > p.y !== b.y > p.y && isLeft === dy > 0) inside = !inside
+    if (a.bulge && isLeft === a.bulge < 0) {
+      const { c, r } = bulgeToArc(a, b, a.bulge)
+      if (dist(c, p) < r) inside = !inside
+    }
+  }
+  return inside
+}
+
+/** The outsides of the separate shapes within a region. */
+function islandsIn(region: Region, regions: readonly Region[], leastArea: number): Region[] {
+  return regions.filter(
+    (island) =>
+      island.area < -leastArea &&
+      island.group !== region.group &&
+      -island.area < region.area &&
+      surrounds(region, island.loop[0]),
+  )
+}
+
+function outermost(islands: readonly Region[]): Region[] {
+  return islands.filter(
+    (island) =>
+      !islands.some((other) => other.area < island.area && surrounds(other, island.loop[0])),
+  )
+}

@@ -1,0 +1,128 @@
+/**
+ * What bounds a region: the visible lines, arcs and curves of a drawing, also those inside blocks, as
+ * segments and arcs. Text, fills and dimensions never do.
+ */
+import { getLayer } from '../../model/document.ts'
+import type { Box, Document, Entity, InsertEntity, Matrix } from '../../model/types.ts'
+import { BlockWalker, InsertCells } from '../blockWalker.ts'
+import { bboxOf } from '../bounds.ts'
+import { type Primitive, toPrims } from '../intersect.ts'
+import { compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
+import { polar } from '../polylineParams.ts'
+import { transformEntity } from '../transform.ts'
+
+const MAX_DEPTH = 16
+
+export interface Outline {
+  prim: Primitive
+  box: Box
+  /** Places on an outline are lengths from its start. */
+  length: number
+}
+
+/** The outlines of the visible entities that touch the view. */
+export function collect(
+  doc: Document,
+  entities: readonly Entity[],
+  view: Box | null = null,
+): Outline[] {
+  const outlines: Outline[] = []
+  const walker = new BlockWalker({ depth: MAX_DEPTH })
+
+  const add = (prim: Primitive): void => {
+    const length =
+      prim.k === 'seg' ? Math.hypot(prim.b.x - prim.a.x, prim.b.y - prim.a.y) : prim.r * prim.sweep
+    if (!(length > 0 && length < Infinity)) return
+    const box = primBox(prim)
+    if (!view || overlap(box, view)) outlines.push({ prim, box, length })
+  }
+
+  /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
+  const visit = (e: Entity, matrix: Matrix, layer: string | null): void => {
+    if (e.invisible) return
+    const own = layer !== null && (!e.layer || e.layer === '0') ? layer : e.layer
+    const found = getLayer(doc, own)
+    if (found && (!found.visible || found.frozen)) return
+    switch (e.type) {
+      case 'LINE':
+      case 'ARC':
+      case 'CIRCLE':
+      case 'LWPOLYLINE':
+      case 'ELLIPSE':
+      case 'SPLINE': {
+        const placed = matrix === IDENTITY ? e : placedOrNull(e, matrix)
+        if (placed) for (const prim of toPrims(placed, doc)) add(prim)
+        return
+      }
+      case 'INSERT':
+        visitInsert(e, matrix, own)
+        return
+      case 'PROXY':
+        if (layer !== null) for (const part of e.parts) visit(part, matrix, own)
+        return
+    }
+  }
+
+  const visitInsert = (e: InsertEntity, matrix: Matrix, layer: string): void => {
+    const block = doc.blocks.get(e.block)
+    if (!block) return
+    const cells = new InsertCells(e, block.base)
+    // A cell's box is the first one's, moved: it tells which cells of a large array are in the view.
+    const first = view && matrix === IDENTITY ? boxOrNull({ ...e, cols: 1, rows: 1 }, doc) : null
+    const origin = cells.matrix(0)
+    const allowed = walker.enter(block, cells.count)
+    if (!allowed) return
+    for (let cell = 0; cell < allowed; cell++) {
+      const placed = cells.matrix(cell)
+      if (
+        view &&
+        first &&
+        !overlap(shifted(first, placed[4] - origin[4], placed[5] - origin[5]), view)
+      )
+        continue
+      const inner = compose(matrix, placed)
+      for (const entity of block.entities) visit(entity, inner, layer)
+    }
+    walker.leave()
+  }
+
+  for (const e of entities) visit(e, IDENTITY, null)
+  return outlines
+}
+
+/** Null for what can't be placed, such as a shape whose parts don't allow for a shear. */
+function placedOrNull(e: Entity, matrix: Matrix): Entity | null {
+  try {
+    return transformEntity(e, matrix)
+  } catch {
+    return null
+  }
+}
+
+function boxOrNull(e: Entity, doc: Document): Box | null {
+  try {
+    return bboxOf(e, doc)
+  } catch {
+    return null
+  }
+}
+
+function shifted({ minx, miny, maxx, maxy }: Box, dx: number, dy: number): Box {
+  return { minx: minx + dx, miny: miny + dy, maxx: maxx + dx, maxy: maxy + dy }
+}
+
+function overlap(a: Box, b: Box): boolean {
+  return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny
+}
+
+/** Exact: the ends, and for an arc the outermost points of its circle that lie on it. */
+function primBox(prim: Primitive): Box {
+  if (prim.k === 'seg') return growBox(growBox(null, prim.a), prim.b)
+  const { c, r, a0, sweep } = prim
+  let box = growBox(growBox(null, polar(c, r, a0)), polar(c, r, a0 + sweep))
+  for (let quarter = 0; quarter < 4; quarter++) {
+    const angle = (quarter * Math.PI) / 2
+    if (onSweep(angle, a0, sweep)) box = growBox(box, polar(c, r, angle))
+  }
+  return box
+}

@@ -1,0 +1,246 @@
+import * as fc from 'fast-check'
+import { describe, expect, test } from 'vitest'
+import {
+  makeArc,
+  makeCircle,
+  makeEllipse,
+  makeLine,
+  makePolyline,
+  makeSpline,
+  makeText,
+  makeXline,
+} from '../../model/entities.ts'
+import type { Entity, Point, PolylineEntity } from '../../model/types.ts'
+import { nearestPoint } from '../intersect.ts'
+import { dist } from '../matrix.ts'
+import { plSegs, segPoint } from '../polylineParams.ts'
+import { offsetEntity } from './offset.ts'
+
+describe.each([
+  ['at the origin', { x: 0, y: 0 }],
+  ['on a survey grid', { x: 500000, y: 5400000 }],
+])('%s', (_where, origin) => {
+  const at = (x: number, y: number): Point => ({ x: origin.x + x, y: origin.y + y })
+  const path = (points: [number, number, number?][], closed = false) =>
+    makePolyline(
+      points.map(([x, y, bulge]) => ({ ...at(x, y), bulge })),
+      closed,
+    )
+  const near = (n: number) => expect.closeTo(n, 6)
+  const vertices = (e: Entity) =>
+    (e as PolylineEntity).vertices.map((v) => [v.x - origin.x, v.y - origin.y, v.bulge])
+  const square = path(
+    [
+      [0, 0],
+      [10, 0],
+      [10, 10],
+      [0, 10],
+    ],
+    true,
+  )
+  const slot = path(
+    [
+      [0, 0],
+      [10, 0, 1],
+      [10, 10],
+      [0, 10, 1],
+    ],
+    true,
+  )
+  const corner = path([
+    [0, 0],
+    [10, 0],
+    [10, 10],
+  ])
+
+  test.each<[string, PolylineEntity, number, Point, [number, number, number?][]]>([
+    [
+      'a square inwards',
+      square,
+      1,
+      at(5, 5),
+      [
+        [1, 1],
+        [9, 1],
+        [9, 9],
+        [1, 9],
+      ],
+    ],
+    [
+      'a square outwards',
+      square,
+      1,
+      at(15, 5),
+      [
+        [-1, -1],
+        [11, -1],
+        [11, 11],
+        [-1, 11],
+      ],
+    ],
+    [
+      'a corner to its left',
+      corner,
+      1,
+      at(5, 1),
+      [
+        [0, 1],
+        [9, 1],
+        [9, 10],
+      ],
+    ],
+    [
+      'a corner to its right',
+      corner,
+      1,
+      at(5, -1),
+      [
+        [0, -1],
+        [11, -1],
+        [11, 10],
+      ],
+    ],
+    [
+      'a slot',
+      slot,
+      2,
+      at(5, 5),
+      [
+        [0, 2],
+        [10, 2, 1],
+        [10, 8],
+        [0, 8, 1],
+      ],
+    ],
+    [
+      'a slot whose ends vanish',
+      slot,
+      6,
+      at(5, 5),
+      [
+        [0, 6],
+        [10, 6],
+        [10, 4],
+        [0, 4],
+      ],
+    ],
+    [
+      'a step',
+      path([
+        [0, 0],
+        [10, 0],
+        [10, 1],
+        [20, 1],
+      ]),
+      3,
+      at(5, 9),
+      [
+        [0, 3],
+        [7, 3],
+        [7, 4],
+        [20, 4],
+      ],
+    ],
+  ])('%s', (_name, source, distance, side, expected) => {
+    expect(vertices(offsetEntity(source, distance, side))).toEqual(
+      expected.map(([x, y, bulge = 0]) => [near(x), near(y), near(bulge)]),
+    )
+  })
+
+  test('a point past the tip of a corner lies outside it', () => {
+    const tip = path([
+      [0, 0],
+      [10, 0],
+      [0, 1],
+    ])
+    const [first] = vertices(offsetEntity(tip, 0.1, at(12, 0.1)))
+    expect(first).toEqual([near(0), near(-0.1), 0])
+  })
+
+  const rounded = path(
+    [
+      [1, 0],
+      [9, 0, Math.SQRT2 - 1],
+      [10, 1],
+      [10, 9, Math.SQRT2 - 1],
+      [9, 10],
+      [1, 10, Math.SQRT2 - 1],
+      [0, 9],
+      [0, 1, Math.SQRT2 - 1],
+    ],
+    true,
+  )
+  test.each<[string, Entity, number, Point, string]>([
+    ['a square past its middle', square, 6, at(5, 5), 'offset distance too large'],
+    ['a square onto its middle', square, 5, at(5, 5), 'offset distance too large'],
+    ['a rounded square past its middle', rounded, 6, at(5, 5), 'offset distance too large'],
+    ['a circle to nothing', makeCircle(at(0, 0), 5), 5, at(5, 0), 'offset radius'],
+    ['a flat ellipse', makeEllipse(at(0, 0), { x: 9, y: 0 }, 0.1), 1, at(0, 0), 'collapse'],
+    ['a text', makeText(at(0, 0), 1, 'A'), 1, at(0, 0), 'offset of TEXT'],
+  ])('%s is refused', (_name, source, distance, side, message) => {
+    expect(() => offsetEntity(source, distance, side)).toThrow(
+      expect.objectContaining({ code: 'UNSUPPORTED', message: expect.stringContaining(message) }),
+    )
+  })
+
+  test.each<[string, Entity]>([
+    ['line', makeLine(at(0, 0), at(10, 3))],
+    ['construction line', makeXline('XLINE', at(0, 0), { x: 3, y: 1 })!],
+    ['arc', makeArc(at(0, 0), 8, 200, 100)],
+    ['ellipse', makeEllipse(at(0, 0), { x: 12, y: 5 }, 0.6)],
+    [
+      'spline',
+      makeSpline({
+        ctrl: [at(0, 0), at(10, 10), at(20, -5), at(30, 0)],
+        knots: [0, 0, 0, 0, 1, 1, 1, 1],
+      }),
+    ],
+  ])('the parallel of a %s keeps its distance', (_name, source) => {
+    for (const side of [at(3, 20), at(3, -20)]) {
+      const parallel = offsetEntity(source, 0.5, side)
+      expect(parallel.id).toBe(0)
+      const middle = nearestPoint(parallel, side)!
+      expect(dist(middle, nearestPoint(source, middle)!)).toBeCloseTo(0.5, 2)
+      expect(dist(middle, side)).toBeLessThan(dist(nearestPoint(source, side)!, side))
+    }
+  })
+
+  test('the parallel of a convex outline keeps its distance all along', () => {
+    const outline = fc
+      .record({
+        angles: fc.uniqueArray(fc.integer({ min: 0, max: 35 }), { minLength: 5, maxLength: 12 }),
+        bulge: fc.constantFrom(0, 0.05),
+        clockwise: fc.boolean(),
+        outwards: fc.boolean(),
+      })
+      .filter(({ angles }) => {
+        // The middle has to lie inside.
+        const sorted = [...angles].sort((a, b) => a - b)
+        return sorted.every((a, i) => (sorted[(i + 1) % sorted.length] - a + 36) % 36 < 17)
+      })
+    fc.assert(
+      fc.property(outline, ({ angles, bulge, clockwise, outwards }) => {
+        const around = [...angles].sort((a, b) => (clockwise ? b - a : a - b))
+        const source = makePolyline(
+          around.map((a) => ({
+            ...at(100 * Math.cos((a * Math.PI) / 18), 100 * Math.sin((a * Math.PI) / 18)),
+            bulge: clockwise ? -bulge : bulge,
+          })),
+          true,
+        )
+        const parallel = offsetEntity(source, 0.5, outwards ? at(500, 0) : at(0, 0))
+        for (const segment of plSegs(parallel as PolylineEntity)) {
+          const p = segPoint(segment, 0.5)
+          expect(Math.abs(dist(p, nearestPoint(source, p)!) - 0.5)).toBeLessThan(1e-6)
+        }
+      }),
+    )
+  })
+})
+
+test('an ellipse passes on how it looks and nothing else', () => {
+  const source = { ...makeEllipse({ x: 0, y: 0 }, { x: 4, y: 0 }, 0.5, 0, 2), color: 3, alpha: 9 }
+  const parallel = offsetEntity(source, 1, { x: 9, y: 0 })
+  expect(parallel).toMatchObject({ type: 'LWPOLYLINE', closed: false, color: 3, id: 0 })
+  expect(parallel).not.toHaveProperty('alpha')
+})

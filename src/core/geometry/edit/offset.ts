@@ -1,0 +1,149 @@
+/**
+ * OFFSET: the entity parallel to another at a distance, on the side of a point. Polylines are offset in
+ * `offsetPolyline.ts`; ellipses, whose parallel is no ellipse, become polylines.
+ */
+import { cloneEntity } from '../../model/document.ts'
+import type {
+  EllipseEntity,
+  Entity,
+  EntityHead,
+  LineEntity,
+  Point,
+  PolylineEntity,
+  SplineEntity,
+  Vertex,
+} from '../../model/types.ts'
+import {
+  derivsAt,
+  isClosed,
+  nearestParam,
+  nurbsOf,
+  offsetNurbs,
+  splineEntity,
+} from '../curves/nurbs.ts'
+import { distToSegment, pointInPoly } from '../intersect.ts'
+import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../matrix.ts'
+import { signedLoopArea } from '../measure.ts'
+import { ellipseRange, tessellate } from '../tessellate.ts'
+import { offsetPolyline } from './offsetPolyline.ts'
+import { unsupported } from './unsupported.ts'
+
+export { unsupported }
+
+/** The properties that a new entity of another type takes over. */
+const PROPS = ['layer', 'color', 'linetype', 'lineweight', 'ltscale'] as const
+
+function polylineLike(source: Entity, points: readonly Point[], closed: boolean): PolylineEntity {
+  const { layer, color, linetype, lineweight, ltscale }: Pick<EntityHead, (typeof PROPS)[number]> =
+    source
+  const vertices: Vertex[] = points.map((p) => ({ x: p.x, y: p.y, bulge: 0 }))
+  const own = typeof color === 'object' ? { ...color } : color
+  const head = { id: 0, layer, color: own, linetype, lineweight, ltscale }
+  return { ...head, type: 'LWPOLYLINE', vertices, closed }
+}
+
+/** `distance` is positive; of `side` only the side of the entity it lies on matters. */
+export function offsetEntity(e: Entity, distance: number, side: Point): Entity {
+  switch (e.type) {
+    case 'LINE':
+      return offsetLine(e, distance, side)
+    case 'CIRCLE':
+    case 'ARC': {
+      const r = dist(side, e.c) > e.r ? e.r + distance : e.r - distance
+      if (!(r > 0)) throw unsupported('offset radius would be zero or negative')
+      return { ...cloneEntity(e), r }
+    }
+    case 'LWPOLYLINE':
+      return { ...cloneEntity(e), vertices: offsetPolyline(e, distance, side) }
+    case 'XLINE':
+    case 'RAY': {
+      const onRight = e.dir.x * (side.y - e.p.y) - e.dir.y * (side.x - e.p.x) < 0
+      const d = onRight ? -distance : distance
+      return { ...cloneEntity(e), p: { x: e.p.x - e.dir.y * d, y: e.p.y + e.dir.x * d } }
+    }
+    case 'ELLIPSE':
+      return offsetEllipse(e, distance, side)
+    case 'SPLINE':
+      return offsetSpline(e, distance, side)
+    default:
+      throw unsupported(`offset of ${e.type}`)
+  }
+}
+
+function offsetLine(e: LineEntity, distance: number, side: Point): LineEntity {
+  const { p1, p2 } = e
+  const length = dist(p1, p2)
+  if (length < EPS) throw unsupported('zero-length line')
+  const u = { x: (p2.x - p1.x) / length, y: (p2.y - p1.y) / length }
+  const onRight = u.x * (side.y - p1.y) - u.y * (side.x - p1.x) < 0
+  const d = onRight ? -distance : distance
+  const moved = (p: Point): Point => ({ x: p.x - u.y * d, y: p.y + u.x * d })
+  return { ...cloneEntity(e), p1: moved(p1), p2: moved(p2) }
+}
+
+/** How finely an ellipse's parallel is followed, as a share of its larger radius. */
+const ELLIPSE_TOLERANCE = 1e-4
+const ELLIPSE_STEPS = 16
+const ELLIPSE_DEPTH = 20
+
+function offsetEllipse(e: EllipseEntity, distance: number, side: Point): PolylineEntity {
+  const { u, v } = ellipseAxes(e)
+  const a = Math.hypot(u.x, u.y)
+  const b = Math.hypot(v.x, v.y)
+  const w = { x: side.x - e.c.x, y: side.y - e.c.y }
+  const X = (w.x * u.x + w.y * u.y) / (a * a)
+  const Y = (w.x * v.x + w.y * v.y) / (b * b)
+  const outward = X * X + Y * Y > 1
+  if (!outward && !(distance < Math.min(a, b))) {
+    throw unsupported('offset distance would collapse the ellipse')
+  }
+  const d = outward ? distance : -distance
+  const at = (t: number): Point => {
+    const tx = v.x * Math.cos(t) - u.x * Math.sin(t)
+    const ty = v.y * Math.cos(t) - u.y * Math.sin(t)
+    const speed = Math.hypot(tx, ty)
+    const p = ellipsePoint(e, t)
+    return { x: p.x + (d * ty) / speed, y: p.y - (d * tx) / speed }
+  }
+
+  const points: Point[] = []
+  const tolerance = ELLIPSE_TOLERANCE * Math.max(a, b)
+  /** Adds the points between two parameters, without those at the two. */
+  const refine = (t0: number, p0: Point, t1: number, p1: Point, depth: number): void => {
+    const t = (t0 + t1) / 2
+    const p = at(t)
+    if (depth === 0 || distToSegment(p, p0, p1) <= tolerance) return
+    refine(t0, p0, t, p, depth - 1)
+    points.push(p)
+    refine(t, p, t1, p1, depth - 1)
+  }
+  const { a0, sweep } = ellipseRange(e)
+  let from = at(a0)
+  for (let i = 0; i < ELLIPSE_STEPS; i++) {
+    const [t0, t1] = [i, i + 1].map((step) => a0 + (sweep * step) / ELLIPSE_STEPS)
+    const to = at(t1)
+    points.push(from)
+    refine(t0, from, t1, to, ELLIPSE_DEPTH)
+    from = to
+  }
+  const whole = sweep >= TAU
+  if (!whole) points.push(from)
+  return polylineLike(e, points, whole)
+}
+
+function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEntity {
+  const curve = nurbsOf(e)
+  if (!curve) throw unsupported('spline without control or fit points')
+  const closed = isClosed(curve)
+  const outline = tessellate(e)[0] ?? []
+  let left: boolean
+  if (closed) left = pointInPoly(side, outline) === signedLoopArea(outline) > 0
+  else {
+    const { p, d1 } = derivsAt(curve, nearestParam(curve, side))
+    left = d1.x * (side.y - p.y) - d1.y * (side.x - p.x) >= 0
+  }
+  const box = boxOfPoints(outline)
+  const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
+  const offset = offsetNurbs(curve, left ? distance : -distance, 1e-6 * (size + distance))
+  return { ...splineEntity(e, offset, closed), id: 0 }
+}

@@ -1,0 +1,206 @@
+/**
+ * The parallel of a polyline. Every segment is moved on its own, then neighbours are extended or cut to
+ * where they meet; what would run backwards after that has vanished between its neighbours and goes.
+ */
+import type { Point, PolylineEntity, Vertex } from '../../model/types.ts'
+import { arcArcIntersect, pointInPoly, segArcIntersect, segSegIntersect } from '../intersect.ts'
+import { arcToBulge, type CircularArc, dist, EPS, mid, roundOff, TAU } from '../matrix.ts'
+import { signedLoopArea } from '../measure.ts'
+import {
+  type PolylineSegment,
+  plSegs,
+  polar,
+  segParam,
+  segPoint,
+  wrapPi,
+} from '../polylineParams.ts'
+import { polylinePoints } from '../tessellate.ts'
+import { unsupported } from './unsupported.ts'
+
+/** A moved segment, straight or with its circle, in the polyline's direction. */
+interface Element {
+  a: Point
+  b: Point
+  arc: CircularArc | null
+}
+
+/** Where one element ends and the next starts: the same point, or the two ends of a straight bridge. */
+interface Join {
+  end: Point
+  start: Point
+}
+
+type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
+
+export function offsetPolyline(e: Shape, distance: number, side: Point): Vertex[] {
+  // Worked out around the first vertex: crossings lose no digits far from the origin.
+  const origin = e.vertices[0] ?? { x: 0, y: 0 }
+  const near: Shape = {
+    vertices: e.vertices.map((v) => ({ x: v.x - origin.x, y: v.y - origin.y, bulge: v.bulge })),
+    closed: e.closed,
+  }
+  const nearSide = { x: side.x - origin.x, y: side.y - origin.y }
+  return offsetNear(near, distance, nearSide, roundOff(origin)).map((v) => ({
+    x: v.x + origin.x,
+    y: v.y + origin.y,
+    bulge: v.bulge,
+  }))
+}
+
+function offsetNear(e: Shape, distance: number, side: Point, rounding: number): Vertex[] {
+  const segments = plSegs(e).filter((segment) => segment.len > EPS)
+  if (!segments.length || (e.closed && segments.length < 2)) throw unsupported('polyline too short')
+  const sourceArea = e.closed ? signedLoopArea(e.vertices) : 0
+  const left = e.closed
+    ? pointInPoly(side, polylinePoints(e)) === sourceArea > 0
+    : isLeftOf(segments, side)
+  const shift = left ? distance : -distance
+
+  const largest = Math.max(...segments.map(({ a }) => Math.max(Math.abs(a.x), Math.abs(a.y))))
+  const tolerance = 1e-9 * (1 + distance + largest) + rounding
+  const moved = segments
+    .map((segment) => movedSegment(segment, shift))
+    .filter(({ arc }) => !arc || arc.r > tolerance)
+  const arcsVanished = moved.length < segments.length
+  const { elements, joins } = reconcile(moved, e.closed, tolerance)
+  const vertices = emit(elements, joins, e.closed)
+
+  // Past the middle of a closed shape its sides change places and enclose a shape that isn't parallel to
+  // it. A slot whose round ends vanished keeps its two sides, though: they are all there.
+  const turnedOver = e.closed && signedLoopArea(vertices) * Math.sign(sourceArea) <= 0
+  const onlyArcsVanished = arcsVanished && elements.length === moved.length
+  if (turnedOver && !onlyArcsVanished) throw tooLarge()
+  return vertices
+}
+
+const tooLarge = () => unsupported('offset distance too large for this polyline')
+
+/** Whether a point lies left of an open polyline, seen along it. */
+function isLeftOf(segments: readonly PolylineSegment[], side: Point): boolean {
+  let nearest = 0
+  let f = 0
+  let least = Infinity
+  segments.forEach((segment, i) => {
+    const fraction = segParam(segment, side)
+    const distance = dist(segPoint(segment, fraction), side)
+    if (distance >= least) return
+    nearest = i
+    f = fraction
+    least = distance
+  })
+  const leftOf = (segment: PolylineSegment, at: number): boolean => {
+    const t = tangent(segment, at)
+    const p = segPoint(segment, at)
+    return t.x * (side.y - p.y) - t.y * (side.x - p.x) >= 0
+  }
+  // Nearest to a corner, the point may lie beyond the end of either segment.
+  const before = f <= 0 ? segments[nearest - 1] : segments[nearest]
+  const after = f <= 0 ? segments[nearest] : segments[nearest + 1]
+  if ((f > 0 && f < 1) || !before || !after) return leftOf(segments[nearest], f)
+  const [t0, t1] = [tangent(before, 1), tangent(after, 0)]
+  const turnsLeft = t0.x * t1.y - t0.y * t1.x > 0
+  return turnsLeft ? leftOf(before, 1) && leftOf(after, 0) : leftOf(before, 1) || leftOf(after, 0)
+}
+
+function tangent({ a, b, arc }: PolylineSegment, f: number): Point {
+  if (!arc) return { x: b.x - a.x, y: b.y - a.y }
+  const angle = arc.a0 + arc.sweep * f
+  const turn = Math.sign(arc.sweep)
+  return { x: -Math.sin(angle) * turn, y: Math.cos(angle) * turn }
+}
+
+function movedSegment({ a, b, arc, len }: PolylineSegment, shift: number): Element {
+  if (arc) {
+    const { c, a0, sweep } = arc
+    const r = sweep > 0 ? arc.r - shift : arc.r + shift
+    return { a: polar(c, r, a0), b: polar(c, r, a0 + sweep), arc: { c, r, a0, sweep } }
+  }
+  const [nx, ny] = [(-(b.y - a.y) / len) * shift, ((b.x - a.x) / len) * shift]
+  return { a: { x: a.x + nx, y: a.y + ny }, b: { x: b.x + nx, y: b.y + ny }, arc: null }
+}
+
+/** Joins neighbours and drops what runs backwards, until nothing does. */
+function reconcile(moved: readonly Element[], closed: boolean, tolerance: number) {
+  const elements = [...moved]
+  const fewest = closed ? 2 : 1
+  if (elements.length < fewest) throw tooLarge()
+  const joinAfter = (i: number): Join =>
+    join(elements[i], elements[(i + 1) % elements.length], tolerance)
+  const joins = elements.slice(closed ? 0 : 1).map((_element, i) => joinAfter(i))
+
+  let i = 0
+  while (i < elements.length) {
+    const { start, end } = span(elements, joins, i)
+    if (!runsBackwards(elements[i], start, end) || (!closed && elements.length === 1)) {
+      i++
+      continue
+    }
+    const last = elements.length - 1
+    elements.splice(i, 1)
+    if (elements.length < fewest) throw tooLarge()
+    if (closed || i < last) joins.splice(i, 1)
+    else joins.pop()
+    const before = i > 0 ? i - 1 : closed ? elements.length - 1 : -1
+    if (before >= 0 && before < joins.length) joins[before] = joinAfter(before)
+    // Only the neighbours have changed; around the seam of a closed polyline that includes the first.
+    i = closed && (i === 0 || i === last) ? 0 : Math.max(0, i - 1)
+  }
+  return { elements, joins }
+}
+
+/** The two ends of an element between its joins. */
+function span(elements: readonly Element[], joins: readonly Join[], i: number) {
+  const closed = joins.length === elements.length
+  const before = i > 0 ? joins[i - 1] : closed ? joins[joins.length - 1] : null
+  return { start: before?.start ?? elements[i].a, end: joins[i]?.end ?? elements[i].b }
+}
+
+function join(A: Element, B: Element, tolerance: number): Join {
+  const middle = mid(A.b, B.a)
+  let met: Point | null = null
+  if (dist(A.b, B.a) <= tolerance) met = middle
+  else {
+    let least = Infinity
+    for (const p of carrierCrossings(A, B)) {
+      const distance = dist(p, middle)
+      if (distance < least) [met, least] = [p, distance]
+    }
+  }
+  return met ? { end: met, start: met } : { end: A.b, start: B.a }
+}
+
+/** Where the endless lines and whole circles of two elements cross. */
+function carrierCrossings(A: Element, B: Element): readonly Point[] {
+  const circle = ({ c, r }: CircularArc): CircularArc => ({ c, r, a0: 0, sweep: TAU })
+  if (A.arc && B.arc) return arcArcIntersect(circle(A.arc), circle(B.arc))
+  if (A.arc) return segArcIntersect(B.a, B.b, A.arc, true, true)
+  if (B.arc) return segArcIntersect(A.a, A.b, B.arc, true, true)
+  const hit = segSegIntersect(A.a, A.b, B.a, B.b, true, true)
+  return hit ? [hit] : []
+}
+
+function runsBackwards({ a, b, arc }: Element, start: Point, end: Point): boolean {
+  if (!arc) return (end.x - start.x) * (b.x - a.x) + (end.y - start.y) * (b.y - a.y) <= 0
+  const sweep = sweepBetween(arc, start, end)
+  return sweep * Math.sign(arc.sweep) <= 1e-12 || Math.abs(sweep) >= TAU
+}
+
+/** The arc's sweep after each of its ends moved along the circle, by up to half a turn. */
+function sweepBetween({ c, a0, sweep }: CircularArc, start: Point, end: Point): number {
+  const movedBy = (p: Point, from: number) => wrapPi(Math.atan2(p.y - c.y, p.x - c.x) - from)
+  return sweep + movedBy(end, a0 + sweep) - movedBy(start, a0)
+}
+
+function emit(elements: readonly Element[], joins: readonly Join[], closed: boolean): Vertex[] {
+  const vertices: Vertex[] = []
+  elements.forEach((element, i) => {
+    const { start, end } = span(elements, joins, i)
+    const bulge = element.arc ? arcToBulge(sweepBetween(element.arc, start, end)) : 0
+    vertices.push({ x: start.x, y: start.y, bulge })
+    const isBridged = joins[i] !== undefined && joins[i].start !== joins[i].end
+    if (isBridged || (!closed && i === elements.length - 1)) {
+      vertices.push({ x: end.x, y: end.y, bulge: 0 })
+    }
+  })
+  return vertices
+}

@@ -1,0 +1,215 @@
+/**
+ * The clip boundary of an INSERT, applied to whatever the INSERT shows: outlines are cut, text and
+ * points stay or go as a whole. The scene, pictures of it, picking and snapping all see the cut result.
+ */
+import { insertMatrix } from '../../blocks/insertMatrix.ts'
+import { InsertCells } from '../../geometry/blockWalker.ts'
+import { apply, invert } from '../../geometry/matrix.ts'
+import { deepCopy } from '../../model/document.ts'
+import type { Session } from '../../model/session.ts'
+import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
+import {
+  type FillItem,
+  type HatchItem,
+  type ImageItem,
+  OP_L,
+  OP_M,
+  type PathItem,
+  type SceneItem,
+  type WipeoutItem,
+} from '../sceneItems.ts'
+import { clipFillOps, clipPathOps, opsBox } from './clipOutlines.ts'
+import {
+  clipRingConvex,
+  isWithin,
+  keepsPoint,
+  partsOf,
+  type WorldClip,
+  worldClip,
+} from './clipPolygon.ts'
+
+export * from './clipOutlines.ts'
+export * from './clipPolygon.ts'
+
+/** Cuts an endless line to a box; passed in, because that module cuts with this one. */
+export type InfiniteClipper = (
+  p: Point,
+  dir: Point,
+  ray: boolean,
+  box: Box,
+) => [Point, Point] | null
+
+/** One cell of an INSERT as an INSERT of its own, and the boundary around it. */
+export interface ClippedCell {
+  view: InsertEntity
+  clip: WorldClip
+}
+
+/** The cells of a clipped INSERT, row by row, made one at a time: an array may have any number of them. */
+export function* insertCellClips(
+  e: InsertEntity,
+  base: Point = { x: 0, y: 0 },
+): Generator<ClippedCell, void, void> {
+  const boundary = e.clip
+  if (!boundary) return
+  const cells = new InsertCells(e, base)
+  const { clip: _clip, attribs, ...bare } = e
+  for (let cell = 0; cell < cells.count; cell++) {
+    const matrix = cells.matrix(cell)
+    const first = cells.matrix(0)
+    const p = { x: e.p.x + matrix[4] - first[4], y: e.p.y + matrix[5] - first[5] }
+    const view: InsertEntity = { ...bare, p, cols: 1, rows: 1 }
+    if (cell === 0 && attribs) view.attribs = attribs
+    yield { view, clip: worldClip(boundary, (point) => apply(matrix, point)) }
+  }
+}
+
+/** World points in the coordinates of the INSERT's block; throws when its scale flattens the block. */
+export function worldToBlock(e: InsertEntity, base: Point, pts: readonly Point[]): Point[] {
+  const toBlock = invert(insertMatrix(e, { base }))
+  return pts.map((p) => apply(toBlock, p))
+}
+
+/** What a clip leaves of an item: the item itself, a cut copy, or null. */
+export function clipItem(
+  item: SceneItem,
+  clip: WorldClip,
+  clipInfinite: InfiniteClipper,
+): SceneItem | null {
+  switch (item.kind) {
+    case 'text':
+    case 'point':
+      return keepsPoint(clip, item.p.x, item.p.y) ? item : null
+    case 'clipFrame':
+      return item
+    case 'image':
+      return clipImage(item, clip)
+    case 'fill':
+    case 'hatch':
+    case 'wipeout':
+      return clipFill(item, clip)
+    case 'path': {
+      const { strokeText } = item
+      if (strokeText) return keepsPoint(clip, strokeText.p.x, strokeText.p.y) ? item : null
+      return item.inf ? clipEndless(item, clip, clipInfinite) : clipPath(item, clip)
+    }
+  }
+}
+
+function clipEndless(
+  item: PathItem,
+  clip: WorldClip,
+  clipInfinite: InfiniteClipper,
+): PathItem | null {
+  const { inf, ...rest } = item
+  if (!inf || clip.inverted) return item
+  const ends = clipInfinite(inf.p, inf.dir, inf.ray, clip.box)
+  if (!ends) return null
+  const [a, b] = ends
+  const ops = [OP_M, a.x, a.y, OP_L, b.x, b.y]
+  return clipPath({ ...rest, ops, bbox: opsBox(ops) }, clip)
+}
+
+function clipPath(item: PathItem, clip: WorldClip): PathItem | null {
+  if (item.bbox && isApart(item.bbox, clip)) return clip.inverted ? item : null
+  const { ops, cut } = clipPathOps(item.ops, clip)
+  if (!cut) return item
+  if (!ops.length) return null
+  const copy: PathItem = { ...item, ops, bbox: opsBox(ops) }
+  const tip = item.arrow?.[1]
+  if (tip && !keepsPoint(clip, tip.x, tip.y)) delete copy.arrow
+  return copy
+}
+
+function clipFill(item: FillItem | HatchItem | WipeoutItem, clip: WorldClip): SceneItem | null {
+  const { bbox } = item
+  if (bbox) {
+    if (isApart(bbox, clip)) return clip.inverted ? item : null
+    if (clip.convex && cornersOf(bbox).every(({ x, y }) => isWithin(clip, x, y))) {
+      return clip.inverted ? null : item
+    }
+  }
+  const ops = clipFillOps(item.ops, clip)
+  if (!ops.length) return null
+  const copy = { ...item, ops, bbox: opsBox(ops) }
+  delete copy._loops
+  delete copy._ccw
+  return copy
+}
+
+/** An image is cut by the polygon it is shown through; an inverted clip hides it whole or not at all. */
+function clipImage(item: ImageItem, clip: WorldClip): ImageItem | null {
+  const { ops, image } = item
+  if (clip.inverted) {
+    const corners = [1, 4, 7, 10].map((i) => ({ x: ops[i], y: ops[i + 1] }))
+    const isHidden = ops.length > 11 && corners.every(({ x, y }) => isWithin(clip, x, y))
+    return isHidden ? null : item
+  }
+  const own = image.clipPts
+  const clipPts = own && own.length >= 3 ? ringThrough(own, clip) : clip.poly
+  return clipPts.length ? { ...item, image: { ...image, clipPts } } : null
+}
+
+/**
+ * The part of a ring inside the boundary, as one ring. Pieces that lie apart are joined by lines there
+ * and back, which enclose nothing.
+ */
+function ringThrough(ring: readonly Point[], clip: WorldClip): Point[] {
+  const pieces = partsOf(clip).map((part) => clipRingConvex(ring, part))
+  const [first, ...others] = pieces.filter((piece) => piece.length)
+  if (!first || !others.length) return first ?? []
+  const joined = [...first, first[0]]
+  for (const piece of others) joined.push(...piece, piece[0], first[0])
+  return joined
+}
+
+function isApart(box: Box, { box: boundary, tol }: WorldClip): boolean {
+  return (
+    box.maxx < boundary.minx - tol ||
+    box.minx > boundary.maxx + tol ||
+    box.maxy < boundary.miny - tol ||
+    box.miny > boundary.maxy + tol
+  )
+}
+
+function cornersOf({ minx, miny, maxx, maxy }: Box): Point[] {
+  return [
+    { x: minx, y: miny },
+    { x: maxx, y: miny },
+    { x: maxx, y: maxy },
+    { x: minx, y: maxy },
+  ]
+}
+
+/** The new clip of an INSERT, null to remove it, nothing to leave the INSERT alone. */
+export type ClipChange = (
+  clip: InsertClip | undefined,
+  insert: InsertEntity,
+) => InsertClip | null | undefined
+
+/** Changes the clips of the INSERTs among these entities in one undo step; tells how many changed. */
+export function xclipInserts(
+  session: Session,
+  ids: Iterable<number>,
+  change: ClipChange,
+  label = 'XCLIP',
+): number {
+  const wanted = new Set(ids)
+  const inserts = session.doc.entities.filter(
+    (e): e is InsertEntity => e.type === 'INSERT' && wanted.has(e.id),
+  )
+  if (!inserts.length) return 0
+  return session.transact(label, (tx) => {
+    let count = 0
+    for (const insert of inserts) {
+      const clip = change(insert.clip, insert)
+      if (clip === undefined || (clip === null && !insert.clip)) continue
+      const copy = deepCopy(insert)
+      if (clip) copy.clip = clip
+      else delete copy.clip
+      tx.replace(copy)
+      count++
+    }
+    return count
+  })
+}

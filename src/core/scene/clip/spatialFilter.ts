@@ -1,0 +1,88 @@
+/**
+ * The stored form of an INSERT's clip boundary: the groups of a SPATIAL_FILTER object. Two transforms
+ * follow the boundary there; the first leads from its coordinates into those of the block. Drawing
+ * programs store the boundary as it was drawn, in the drawing. Here it already is in the block's
+ * coordinates, and is written so, with transforms that change nothing.
+ */
+import { apply, IDENTITY } from '../../geometry/matrix.ts'
+import type { InsertClip, InsertEntity, Matrix, Pair, Point } from '../../model/types.ts'
+import { clipPolygon } from './clipPolygon.ts'
+
+/** The groups of the object that stores the clip of `insert`. */
+export function spatialFilterTags({ clip }: Pick<InsertEntity, 'clip'>): Pair[] {
+  if (!clip) return []
+  const tags: Pair[] = [
+    [100, 'AcDbFilter'],
+    [100, 'AcDbSpatialFilter'],
+    [70, clip.pts.length],
+  ]
+  for (const p of clip.pts) tags.push([10, p.x], [20, p.y])
+  tags.push([210, 0], [220, 0], [230, 1])
+  tags.push([11, 0], [21, 0], [31, 0])
+  tags.push([71, clip.enabled === false ? 0 : 1], [72, 0], [73, 0])
+  if (clip.inverted) tags.push([290, 1])
+  for (const matrix of [IDENTITY, IDENTITY]) {
+    for (const value of transformRows(matrix)) tags.push([40, value])
+  }
+  return tags
+}
+
+/**
+ * The clip that a SPATIAL_FILTER object stores, or null when its boundary can't be used. Some programs
+ * store a boundary in block coordinates beside a first transform that isn't meant for it: the boundary is
+ * left as it stands when only so it lies where the block has something to clip.
+ */
+export function clipFromSpatialFilter(
+  tags: Iterable<readonly [code: number, value: string | number]>,
+  touchesBlock: (boundary: readonly Point[]) => boolean = () => true,
+): InsertClip | null {
+  const pts: Point[] = []
+  const transforms: number[] = []
+  let reading = false
+  let expected = 0
+  let heldX: number | null = null
+  let enabled = true
+  let inverted = false
+  for (const [code, text] of tags) {
+    if (code === 100) {
+      reading = text === 'AcDbSpatialFilter'
+      continue
+    }
+    if (!reading) continue
+    const value = numberOf(text)
+    if (code === 70) expected = value
+    else if (code === 10) heldX = value
+    else if (code === 20 && heldX !== null) {
+      pts.push({ x: heldX, y: value })
+      heldX = null
+    } else if (code === 71) enabled = value !== 0
+    else if (code === 290) inverted = value !== 0
+    else if (code === 40) transforms.push(value)
+  }
+  if (pts.length < 2 || (expected !== 0 && expected !== pts.length)) return null
+  const moved = transformed(pts, transforms.slice(-12))
+  const inBlock = transformed(moved, transforms.slice(-24, -12))
+  const isMeant = inBlock === moved || touchesBlock(inBlock) || !touchesBlock(moved)
+  return { pts: isMeant ? inBlock : moved, enabled, inverted, showFrame: true }
+}
+
+/** The boundary mapped by a stored transform; the same list when that changes nothing. */
+function transformed(pts: Point[], rows: readonly number[]): Point[] {
+  if (rows.length < 12) return pts
+  const matrix: Matrix = [rows[0], rows[4], rows[1], rows[5], rows[3], rows[7]]
+  const difference = matrix.reduce((sum, value, i) => sum + Math.abs(value - IDENTITY[i]), 0)
+  if (difference < 1e-12) return pts
+  // Two points are a rectangle's corners, which say too little once it is turned.
+  const isTurned = Math.abs(matrix[1]) + Math.abs(matrix[2]) > 1e-12
+  const corners = isTurned ? clipPolygon({ pts }) : pts
+  return corners.map((p) => apply(matrix, p))
+}
+
+function transformRows([a, b, c, d, e, f]: Matrix): number[] {
+  return [a, c, 0, e, b, d, 0, f, 0, 0, 1, 0]
+}
+
+function numberOf(value: string | number): number {
+  const number = typeof value === 'number' ? value : Number.parseFloat(value)
+  return Number.isFinite(number) ? number : 0
+}

@@ -1,0 +1,162 @@
+/** Writes text items with canvas fonts, in screen space at the item's point. */
+import { DEG } from '../../geometry/matrix.ts'
+import { runColor } from '../../model/colors.ts'
+import { reorderLines, reorderRules } from '../../text/bidi.ts'
+import { baselineRise, shareBefore } from '../../text/metrics.ts'
+import { type LaidOutGlyph, layoutMText, type MTextLayout } from '../../text/mtextLayout.ts'
+import type { TextItem } from '../sceneItems.ts'
+import type { DrawingContext } from './drawingContext.ts'
+import { colourOn } from './strokeLook.ts'
+
+/** Text is measured at this size. */
+const MEASURED_PX = 100
+
+/** Browsers write no larger; beyond it the canvas is scaled instead. */
+const MAX_FONT_PX = 2000
+
+interface Face {
+  font: string | null
+  bold?: boolean
+  italic?: boolean
+}
+
+/** A canvas font description. Names come from drawings: what could end the quoted name is left out. */
+export function mtextFont({ font, bold, italic }: Face, px: number, fallback: string): string {
+  const name = printable(font || fallback) || 'Arial'
+  const face = `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${px}px`
+  return `${face} "${name}", Arial, "Segoe UI", sans-serif`
+}
+
+function printable(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
+  return name.replace(/["\\\u0000-\u001f\u007f]/g, '').trim()
+}
+
+/** Sets the font for text `px` high and returns by how much the canvas must be scaled to reach it. */
+function setFont(canvas: DrawingContext, face: Face, px: number, fallback: string): number {
+  const size = Math.min(px, MAX_FONT_PX)
+  canvas.font = mtextFont(face, size, fallback)
+  return px / size
+}
+
+/** Writes a TEXT; `x` and `y` are where its point lies on the screen. */
+export function drawText(
+  canvas: DrawingContext,
+  item: TextItem,
+  x: number,
+  y: number,
+  zoom: number,
+  colour: string,
+): void {
+  const px = item.h * zoom
+  canvas.save()
+  canvas.translate(x, y)
+  canvas.rotate(-item.rot)
+  const { font, bold, italic } = item
+  const scale = setFont(canvas, { font, bold, italic }, px, 'Arial')
+  canvas.scale(item.wf * scale, scale)
+  canvas.fillStyle = colour
+  canvas.direction = 'ltr'
+  canvas.textBaseline = 'alphabetic'
+  canvas.textAlign = ALIGNMENTS[shareBefore(item.hAlign) * 2]
+  const size = px / scale
+  const baseline = -baselineRise(item.hAlign, item.vAlign) * size
+  item.lines.forEach((line, i) => {
+    canvas.fillText(line, 0, baseline + i * size)
+  })
+  canvas.restore()
+}
+
+const ALIGNMENTS = ['left', 'center', 'right']
+
+/** The layout of an MTEXT as measured on this canvas, right-to-left text in place; made once. */
+export function mtextLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
+  if (item.lay) return item.lay
+  item._lay ??= measuredLayout(canvas, item)
+  return item._lay
+}
+
+function measuredLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
+  const widthAt = (text: string, face: Face, height: number): number => {
+    canvas.font = mtextFont(face, MEASURED_PX, item.font)
+    return (canvas.measureText(text).width * height) / MEASURED_PX
+  }
+  canvas.direction = 'ltr'
+  const layout = layoutMText(item.mt!, {
+    width: item.boxW,
+    attach: item.attach,
+    lineSpacing: item.lineSpacing,
+    measure: (text, props) => widthAt(text, props, props.h),
+  })
+  const glyphs = reorderLines(layout.glyphs, (text, level, glyph) => {
+    canvas.direction = level % 2 ? 'rtl' : 'ltr'
+    return widthAt(text, glyph, glyph.h) * glyph.wf * glyph.track
+  })
+  canvas.direction = 'ltr'
+  if (glyphs === layout.glyphs) return layout
+  return { ...layout, glyphs, rules: reorderRules(layout.rules, glyphs) }
+}
+
+/** Writes an MTEXT; `x` and `y` are where its insertion point lies on the screen. */
+export function drawMText(
+  canvas: DrawingContext,
+  item: TextItem,
+  x: number,
+  y: number,
+  zoom: number,
+  colour: string,
+  isDark: boolean,
+): void {
+  canvas.save()
+  const { glyphs, rules } = mtextLayout(canvas, item)
+  canvas.translate(x, y)
+  canvas.rotate(-item.rot)
+  canvas.textBaseline = 'alphabetic'
+  canvas.textAlign = 'left'
+  const colourOf = (color: LaidOutGlyph['color']): string => {
+    const own = runColor(color, item.style)
+    return own ? colourOn(isDark, own) : colour
+  }
+  for (const glyph of glyphs) {
+    canvas.fillStyle = colourOf(glyph.color)
+    drawGlyph(canvas, glyph, zoom, item.font)
+  }
+  for (const rule of rules) {
+    canvas.beginPath()
+    canvas.moveTo(rule.x1 * zoom, rule.y * zoom)
+    canvas.lineTo(rule.x2 * zoom, rule.y * zoom)
+    canvas.strokeStyle = colourOf(rule.color)
+    canvas.lineWidth = Math.max(1, rule.h * zoom * 0.06)
+    canvas.stroke()
+  }
+  canvas.restore()
+}
+
+function drawGlyph(
+  canvas: DrawingContext,
+  glyph: LaidOutGlyph,
+  zoom: number,
+  family: string,
+): void {
+  const px = glyph.h * zoom
+  const x = glyph.x * zoom
+  const y = glyph.y * zoom
+  if (px < 2) {
+    const opacity = canvas.globalAlpha
+    canvas.globalAlpha = opacity / 2
+    canvas.fillRect(x, y - 1, (glyph.w ?? glyph.text.length * glyph.h * 0.6) * zoom, 1)
+    canvas.globalAlpha = opacity
+    return
+  }
+  canvas.save()
+  canvas.translate(x, y)
+  if (glyph.oblique) canvas.transform(1, 0, -Math.tan(glyph.oblique * DEG), 1, 0, 0)
+  const scale = setFont(canvas, glyph, px, family)
+  canvas.scale((glyph.wf || 1) * scale, scale)
+  if (glyph.track && glyph.track !== 1) {
+    canvas.letterSpacing = `${((glyph.track - 1) * px * 0.6) / scale}px`
+  }
+  canvas.direction = (glyph.level ?? 0) % 2 ? 'rtl' : 'ltr'
+  canvas.fillText(glyph.text, 0, 0)
+  canvas.restore()
+}

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { TAU } from '../../geometry/matrix.ts'
+import type { DisplayView } from '../../model/types.ts'
+import { OP_A, OP_L, OP_M, OP_Z } from '../sceneItems.ts'
+import { arcWindow, clipRing, clipSegment, GUARD_PX, PathTracer } from './deepZoom.ts'
+import type { DrawingContext } from './drawingContext.ts'
+
+const view: DisplayView = { cx: 0, cy: 0, zoom: 1, width: 1000, height: 1000 }
+
+/** Traces on a canvas that only writes down what it is told. */
+function traced(at: DisplayView, trace: (tracer: PathTracer) => void): [string, ...number[]][] {
+  const calls: [string, ...number[]][] = []
+  const canvas = new Proxy({} as DrawingContext, {
+    get:
+      (_target, name) =>
+      (...values: number[]) =>
+        calls.push([String(name), ...values]),
+  })
+  trace(new PathTracer(canvas, at))
+  return calls
+}
+
+test('a segment on the edge of the box is kept, one beside it is lost', () => {
+  expect(clipSegment(-10, 5, 20, 0, 0, 0, 5, 5)).toEqual([0.5, 0.75])
+  expect(clipSegment(-10, 5.01, 20, 0, 0, 0, 5, 5)).toBeNull()
+})
+
+test('a ring around the whole box becomes the box', () => {
+  let kept: readonly number[] = []
+  clipRing([-9, -9, 9, -9, 9, 9, -9, 9], 0, 0, 1, 1, (ring) => {
+    kept = ring
+  })
+  expect(new Set(kept)).toEqual(new Set([0, 1]))
+  expect(kept).toHaveLength(8)
+})
+
+test('a long dashed line is cut to the screen with its dashes where they would have been', () => {
+  const calls = traced(view, (tracer) => {
+    tracer.strokePath([OP_M, -1e7, 0, OP_L, 1e7, 0], 7)
+  })
+  expect(calls.map(([name]) => name)).toEqual(['moveTo', 'lineTo'])
+  const start = calls[0][1]
+  expect(start).toBeLessThanOrEqual(-GUARD_PX)
+  expect(start).toBeGreaterThan(-GUARD_PX - 7)
+  const periods = (start - (500 - 1e7)) / 7
+  expect(periods).toBeCloseTo(Math.round(periods), 6)
+})
+
+test('of a huge circle only the part in view is drawn, within a tenth of a pixel', () => {
+  const r = 1e8
+  const calls = traced(view, (tracer) => {
+    tracer.strokePath([OP_M, 0, 0, OP_A, -r, 0, r, 0, TAU])
+  })
+  expect(calls.length).toBeGreaterThan(2)
+  expect(calls.length).toBeLessThan(50)
+  for (const [, x, y] of calls) {
+    expect(Math.abs(Math.hypot(x - 500 + r, y - 500) - r)).toBeLessThan(0.1)
+  }
+  expect(arcWindow(0, 0, view, 10)).toBeNull()
+})
+
+test('a filled polygon far larger than the screen is cut to the band around it', () => {
+  const far = 1e9
+  const square = [OP_M, -far, -far, OP_L, far, -far, OP_L, far, far, OP_L, -far, far, OP_Z]
+  const calls = traced(view, (tracer) => tracer.fillPath(square))
+  expect(calls.map(([name]) => name)).toEqual(['moveTo', 'lineTo', 'lineTo', 'lineTo'])
+  for (const value of calls.flatMap(([, ...values]) => values)) {
+    expect([-GUARD_PX, 1000 + GUARD_PX]).toContain(value)
+  }
+})
+
+test('overlapping tints run the same way round, whichever way they were drawn', () => {
+  const areas = [
+    [OP_M, 0, 0, OP_L, 9, 0, OP_L, 9, 9, OP_Z],
+    [OP_M, 0, 0, OP_L, 9, 9, OP_L, 9, 0, OP_Z],
+  ].map((ops) => {
+    const [a, b, c] = traced(view, (tracer) => tracer.traceLoopCcw(ops))
+    return Math.sign((b[1] - a[1]) * (c[2] - a[2]) - (c[1] - a[1]) * (b[2] - a[2]))
+  })
+  expect(areas).toEqual([-1, -1])
+})

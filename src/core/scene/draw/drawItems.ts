@@ -1,0 +1,518 @@
+/**
+ * Draws a list of items in two passes: one sorts them into what is drawn alike, the other draws kind
+ * after kind, with a few canvas calls for thousands of items. What is too small to see costs a dot.
+ */
+import type { Steps } from '../../model/steps.ts'
+import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
+import { infiniteItem } from '../infiniteItem.ts'
+import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
+import {
+  type FillItem,
+  type HatchItem,
+  type ImageItem,
+  OP_M,
+  type PathItem,
+  type PointItem,
+  type ResolvedStyle,
+  type SceneItem,
+  type TextItem,
+} from '../sceneItems.ts'
+import { drawMText, drawText } from './canvasText.ts'
+import type { PathTracer } from './deepZoom.ts'
+import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
+import { drawImageItem } from './drawImage.ts'
+import type { DrawingContext } from './drawingContext.ts'
+import { colourOn, dashFor, strokeWidth, sum } from './strokeLook.ts'
+
+/** Units of work between two pauses. */
+export const DRAW_TICK = 1024
+/** Hatches are clipped one by one, and a letter is slow to draw for the first time. */
+const FILL_TICK = 64
+const TEXT_TICK = 16
+/** Sorting an item takes a hundredth of the time that drawing it does. */
+const SORT_TICK = 16384
+/** Items made for their first drawing between two pauses. */
+const MAKE_TICK = 1024
+/** Most outlines in one stroke. */
+const STROKE_CHUNK = 16384
+/** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
+const DOT_CHUNK = 2048
+const TINY_TEXT_PX = 2
+const TINT_SPACING_PX = 2
+
+/** What stays the same for a whole drawing. `view` is upright. */
+export interface Frame {
+  canvas: DrawingContext
+  doc: Document
+  table: ItemTable
+  view: DisplayView
+  tracer: PathTracer
+  /** What endless lines are cut to: a little more than can be seen. */
+  reach: Box
+  isDark: boolean
+  transparency: boolean
+  /** 0 when lineweights aren't shown. */
+  pixelsPerMm: number
+  ltZoom: number
+  faintness: number
+  profile?: (phase: string, detail?: unknown) => void
+}
+
+/** Pixel numbers, counted row by row. */
+class Pixels {
+  list = new Uint32Array(64)
+  length = 0
+
+  add(pixel: number): void {
+    if (this.length === this.list.length) {
+      const longer = new Uint32Array(4 * this.length)
+      longer.set(this.list)
+      this.list = longer
+    }
+    this.list[this.length++] = pixel
+  }
+}
+
+/** What is painted in one colour and opacity: items too small or too dense to show as they are. */
+interface Paint {
+  colour: string
+  opacity: number
+  tints: HatchItem[]
+  dots: Pixels
+  /** x, y, dx, dy in pixels. */
+  bars: number[]
+}
+
+interface Batch {
+  colour: string
+  opacity: number
+  width: number
+  dash: number[]
+  paths: PathItem[]
+}
+
+interface Look {
+  paint: Paint
+  batch: Batch
+}
+
+/** Draws the items at these places of the scene. */
+export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
+  const sorted = new SortedItems(frame)
+  for (let from = 0; from < places.length; ) {
+    from += sorted.add(places.subarray(from, from + SORT_TICK))
+    yield
+  }
+  frame.profile?.('bucket', sorted.sizes())
+  yield* drawImages(frame, sorted.images)
+  frame.profile?.('images')
+  yield* drawTints(frame, sorted.paints)
+  frame.profile?.('tints')
+  yield* drawFills(frame, sorted.fills)
+  frame.profile?.('fills')
+  yield* drawDots(frame, sorted.paints)
+  frame.profile?.('dots')
+  yield* drawLines(frame, sorted.batches)
+  frame.profile?.('lines')
+  yield* drawMarks(frame, sorted.marks)
+  frame.profile?.('marks')
+  drawBars(frame, sorted.paints)
+  frame.profile?.('bars')
+  yield* drawTexts(frame, sorted.texts)
+  frame.profile?.('text')
+}
+
+/** By row kind: a pattern hatch becomes a tint instead, a point and a picture never shrink to a dot. */
+const canBeDot = new Uint8Array(16)
+for (const row of [Row.path, Row.leader, Row.strokeText, Row.fill, Row.text]) canBeDot[row] = 1
+
+class SortedItems {
+  readonly images: ImageItem[] = []
+  readonly fills: (FillItem | HatchItem)[] = []
+  readonly marks: (PathItem | PointItem)[] = []
+  readonly texts: TextItem[] = []
+  readonly paints: Paint[] = []
+  readonly batches: Batch[] = []
+
+  private readonly frame: Frame
+  private readonly columns: number
+  private readonly rows: number
+  /** By the number of a style in the scene's table. */
+  private readonly looks: (Look | undefined)[] = []
+  private readonly paintOf = new Map<string, Paint>()
+  private readonly batchOf = new Map<string, Batch>()
+
+  constructor(frame: Frame) {
+    this.frame = frame
+    this.columns = Math.ceil(frame.view.width)
+    this.rows = Math.ceil(frame.view.height)
+  }
+
+  sizes(): Record<string, number> {
+    const { images, fills, marks, texts, paints, batches } = this
+    return {
+      images: images.length,
+      fills: fills.length,
+      marks: marks.length,
+      texts: texts.length,
+      tints: paints.reduce((n, paint) => n + paint.tints.length, 0),
+      dots: paints.reduce((n, paint) => n + paint.dots.length, 0),
+      bars: paints.reduce((n, paint) => n + paint.bars.length / 4, 0),
+      lines: batches.reduce((n, batch) => n + batch.paths.length, 0),
+    }
+  }
+
+  /**
+   * Most of a large drawing is too small to see: that part is sorted here, without a look at any item.
+   * Answers how many were sorted: fewer when many had to be made first.
+   */
+  add(places: Uint32Array): number {
+    const { table, view } = this.frame
+    const mostMade = table.made + MAKE_TICK
+    const { pages } = table
+    const { columns, rows, looks } = this
+    const { zoom, cx, cy } = view
+    const middleX = view.width / 2
+    const middleY = view.height / 2
+    for (let i = 0; i < places.length; i++) {
+      const place = places[i]
+      const page = pages[place >> PAGE_BITS]
+      const at = place & PAGE_MASK
+      const row = page.rows[at]
+      const look = looks[page.styles[at]] ?? this.lookAt(page.styles[at])
+      const { boxes } = page
+      const minx = boxes[4 * at]
+      const miny = boxes[4 * at + 1]
+      const width = boxes[4 * at + 2] - minx
+      const height = boxes[4 * at + 3] - miny
+      const isTiny = width * zoom < 1 && height * zoom < 1
+      if (isTiny && canBeDot[row]) {
+        if (row === Row.leader) this.marks.push(table.itemAt(place) as PathItem)
+        const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
+        const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
+        if (column >= 0 && line >= 0 && column < columns && line < rows) {
+          look.paint.dots.add(line * columns + column)
+        }
+      } else {
+        this.addItem(row, look, table.itemAt(place)!, isTiny)
+        if (table.made >= mostMade) return i + 1
+      }
+    }
+    return places.length
+  }
+
+  private addItem(row: number, look: Look, item: SceneItem, isTiny: boolean): void {
+    switch (row) {
+      case Row.leader:
+        this.marks.push(item as PathItem)
+        look.batch.paths.push(item as PathItem)
+        return
+      case Row.path:
+        look.batch.paths.push(item as PathItem)
+        return
+      case Row.strokeText:
+        this.addStrokeText(look, item as PathItem)
+        return
+      case Row.endless: {
+        const cut = infiniteItem(item as PathItem, this.frame.reach)
+        if (cut) look.batch.paths.push(cut)
+        return
+      }
+      case Row.fill:
+        this.fills.push(item as FillItem | HatchItem)
+        return
+      case Row.pattern: {
+        const hatch = item as HatchItem
+        const isDense = patternSpacing(hatch) * this.frame.view.zoom < TINT_SPACING_PX
+        if (isTiny || isDense) look.paint.tints.push(hatch)
+        else this.fills.push(hatch)
+        return
+      }
+      case Row.point:
+        this.marks.push(item as PointItem)
+        return
+      case Row.image:
+        this.images.push(item as ImageItem)
+        return
+      case Row.text:
+        this.addText(look, item as TextItem)
+        return
+    }
+  }
+
+  private addStrokeText(look: Look, item: PathItem): void {
+    const text = item.strokeText!
+    if (text.h * this.frame.view.zoom < TINY_TEXT_PX) this.addBar(look, text.p, text.rot, text.w)
+    else look.batch.paths.push(item)
+  }
+
+  private addText(look: Look, item: TextItem): void {
+    if (item.mt || item.h * this.frame.view.zoom >= TINY_TEXT_PX) {
+      this.texts.push(item)
+      return
+    }
+    const letters = item.lines.reduce((most, line) => Math.max(most, line.length), 0)
+    this.addBar(look, item.p, item.rot, letters * item.h * 0.6 * item.wf)
+  }
+
+  private addBar({ paint }: Look, p: Point, rot: number, length: number): void {
+    const { tracer, view } = this.frame
+    const pixels = length * view.zoom
+    paint.bars.push(tracer.sx(p.x), tracer.sy(p.y), Math.cos(rot) * pixels, -Math.sin(rot) * pixels)
+  }
+
+  private lookAt(number: number): Look {
+    const look = this.makeLook(this.frame.table.styles[number])
+    this.looks[number] = look
+    return look
+  }
+
+  /** Styles differ in more than what can be seen: what looks alike shares a paint and a batch. */
+  private makeLook(style: ResolvedStyle): Look {
+    const { frame } = this
+    const colour = colourOn(frame.isDark, style.color)
+    const opacity = opacityOf(frame, style)
+    const paintKey = `${colour}|${opacity}`
+    let paint = this.paintOf.get(paintKey)
+    if (!paint) {
+      paint = { colour, opacity, tints: [], dots: new Pixels(), bars: [] }
+      this.paintOf.set(paintKey, paint)
+      this.paints.push(paint)
+    }
+    const width = frame.pixelsPerMm ? strokeWidth(style, frame.pixelsPerMm) : 1
+    const dash = dashFor(frame.doc, style, frame.ltZoom)
+    const batchKey = `${paintKey}|${width}|${dash.length ? `${style.lts}|${style.lt}` : ''}`
+    let batch = this.batchOf.get(batchKey)
+    if (!batch) {
+      batch = { colour, opacity, width, dash, paths: [] }
+      this.batchOf.set(batchKey, batch)
+      this.batches.push(batch)
+    }
+    return { paint, batch }
+  }
+}
+
+function opacityOf(frame: Frame, style: ResolvedStyle): number {
+  return frame.transparency ? (style.alpha ?? 1) : 1
+}
+
+function* drawImages(frame: Frame, images: readonly ImageItem[]): Steps<void> {
+  for (const item of images) {
+    drawImageItem(frame.canvas, frame.tracer, frame.view.zoom, frame.doc, item)
+    yield
+  }
+  frame.canvas.globalAlpha = 1
+}
+
+function loopCount(item: HatchItem): number {
+  if (item._loops === undefined) {
+    let loops = 0
+    // Only moves, lines and closes: every third number is a code, but for the closes.
+    for (let at = 0; at < item.ops.length; at += item.ops[at] === 4 ? 1 : 3) {
+      if (item.ops[at] === OP_M) loops++
+    }
+    item._loops = loops
+  }
+  return item._loops
+}
+
+function* drawTints(frame: Frame, paints: readonly Paint[]): Steps<void> {
+  const { canvas, tracer, faintness } = frame
+  let work = 0
+  for (const { colour, opacity, tints } of paints) {
+    if (!tints.length) continue
+    canvas.fillStyle = colour
+    canvas.globalAlpha = faintness * opacity
+    // All running the same way round, overlapping tints add up to one surface.
+    canvas.beginPath()
+    for (const item of tints) {
+      if (loopCount(item) !== 1) continue
+      tracer.traceLoopCcw(item.ops)
+      if (++work % DRAW_TICK === 0) yield
+    }
+    canvas.fill('nonzero')
+    for (const item of tints) {
+      if (loopCount(item) === 1) continue
+      canvas.beginPath()
+      tracer.fillPath(item.ops)
+      canvas.fill('evenodd')
+      if (++work % DRAW_TICK === 0) yield
+    }
+  }
+  canvas.globalAlpha = 1
+}
+
+function* drawFills(frame: Frame, fills: readonly (FillItem | HatchItem)[]): Steps<void> {
+  const { canvas, tracer, view, faintness } = frame
+  canvas.lineWidth = 1
+  canvas.setLineDash([])
+  let work = 0
+  for (const item of fills) {
+    const colour = colourOn(frame.isDark, item.style.color)
+    const opacity = opacityOf(frame, item.style)
+    canvas.fillStyle = colour
+    canvas.strokeStyle = colour
+    if (item.kind === 'hatch' && !item.solid && item.lines?.length) {
+      drawPatternHatch(canvas, tracer, view, item, opacity, faintness * opacity)
+    } else {
+      const isFaint = item.kind === 'hatch' && !item.solid
+      canvas.globalAlpha = isFaint ? faintness * opacity : opacity
+      canvas.beginPath()
+      tracer.fillPath(item.ops)
+      canvas.fill('evenodd')
+      if (item.kind === 'fill' && item.wide) {
+        // Even a band narrower than a pixel leaves a visible line.
+        canvas.beginPath()
+        tracer.strokePath(item.ops)
+        canvas.stroke()
+      }
+    }
+    if (++work % FILL_TICK === 0) yield
+  }
+  canvas.globalAlpha = 1
+}
+
+/** Marks the pixels that have their dot already. Handed from drawing to drawing, never shared by two. */
+let spareMarks: { of: Uint32Array; last: number } | null = null
+
+function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
+  if (!paints.some((paint) => paint.dots.length)) return
+  const { canvas, view } = frame
+  const columns = Math.ceil(view.width)
+  const pixels = columns * Math.ceil(view.height)
+  let marks = spareMarks
+  spareMarks = null
+  if (!marks || marks.of.length < pixels || marks.last + paints.length > 0xfffffff0) {
+    marks = { of: new Uint32Array(pixels), last: 0 }
+  }
+  for (const { colour, opacity, dots } of paints) {
+    if (!dots.length) continue
+    const mark = ++marks.last
+    canvas.fillStyle = colour
+    canvas.globalAlpha = opacity
+    let inPath = 0
+    for (let i = 0; i < dots.length; i++) {
+      const pixel = dots.list[i]
+      if (marks.of[pixel] !== mark) {
+        marks.of[pixel] = mark
+        if (inPath === 0) canvas.beginPath()
+        const row = Math.floor(pixel / columns)
+        canvas.rect(pixel - row * columns, row, 1, 1)
+        if (++inPath === DOT_CHUNK) {
+          canvas.fill()
+          inPath = 0
+        }
+      }
+      if (i % DRAW_TICK === DRAW_TICK - 1) yield
+    }
+    if (inPath) canvas.fill()
+  }
+  canvas.globalAlpha = 1
+  spareMarks = marks
+}
+
+function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
+  const { canvas, tracer } = frame
+  let work = 0
+  for (const { colour, opacity, width, dash, paths } of batches) {
+    if (!paths.length) continue
+    const period = sum(dash)
+    for (let from = 0; from < paths.length; from += STROKE_CHUNK) {
+      const to = Math.min(paths.length, from + STROKE_CHUNK)
+      canvas.beginPath()
+      for (let i = from; i < to; i++) {
+        tracer.strokePath(paths[i].ops, period)
+        if (++work % DRAW_TICK === 0) yield
+      }
+      canvas.strokeStyle = colour
+      canvas.globalAlpha = opacity
+      canvas.lineWidth = width
+      canvas.setLineDash(dash)
+      canvas.stroke()
+    }
+  }
+  canvas.setLineDash([])
+  canvas.globalAlpha = 1
+}
+
+const ARROW_PX = 9
+const POINT_PX = 3
+
+function* drawMarks(frame: Frame, marks: readonly (PathItem | PointItem)[]): Steps<void> {
+  const { canvas, tracer } = frame
+  canvas.lineWidth = 1
+  let work = 0
+  for (const item of marks) {
+    const colour = colourOn(frame.isDark, item.style.color)
+    canvas.globalAlpha = opacityOf(frame, item.style)
+    canvas.beginPath()
+    if (item.kind === 'point') {
+      const x = tracer.sx(item.p.x)
+      const y = tracer.sy(item.p.y)
+      canvas.moveTo(x - POINT_PX, y)
+      canvas.lineTo(x + POINT_PX, y)
+      canvas.moveTo(x, y - POINT_PX)
+      canvas.lineTo(x, y + POINT_PX)
+      canvas.strokeStyle = colour
+      canvas.stroke()
+    } else {
+      const [from, tip] = item.arrow!
+      const x = tracer.sx(tip.x)
+      const y = tracer.sy(tip.y)
+      const length = Math.hypot(tip.x - from.x, tip.y - from.y) || 1
+      const dx = ((tip.x - from.x) / length) * ARROW_PX
+      const dy = ((from.y - tip.y) / length) * ARROW_PX
+      canvas.moveTo(x, y)
+      canvas.lineTo(x - dx - 0.2 * dy, y - dy + 0.2 * dx)
+      canvas.lineTo(x - dx + 0.2 * dy, y - dy - 0.2 * dx)
+      canvas.closePath()
+      canvas.fillStyle = colour
+      canvas.fill()
+    }
+    if (++work % DRAW_TICK === 0) yield
+  }
+  canvas.globalAlpha = 1
+}
+
+function drawBars({ canvas }: Frame, paints: readonly Paint[]): void {
+  canvas.lineWidth = 1
+  for (const { colour, opacity, bars } of paints) {
+    if (!bars.length) continue
+    canvas.beginPath()
+    for (let i = 0; i < bars.length; i += 4) {
+      canvas.moveTo(bars[i], bars[i + 1])
+      canvas.lineTo(bars[i] + bars[i + 2], bars[i + 1] + bars[i + 3])
+    }
+    canvas.strokeStyle = colour
+    canvas.globalAlpha = opacity / 2
+    canvas.stroke()
+  }
+  canvas.globalAlpha = 1
+}
+
+function* drawTexts(frame: Frame, texts: readonly TextItem[]): Steps<void> {
+  const { canvas, tracer, isDark } = frame
+  const { zoom } = frame.view
+  let work = 0
+  for (const item of texts) {
+    const colour = colourOn(isDark, item.style.color)
+    const x = tracer.sx(item.p.x)
+    const y = tracer.sy(item.p.y)
+    canvas.globalAlpha = opacityOf(frame, item.style)
+    if (item.mt) {
+      drawMText(canvas, item, x, y, zoom, colour, isDark)
+    } else if (item.xf) {
+      const [a, b, c, d, e, f] = item.xf
+      const x0 = tracer.sx(0)
+      const y0 = tracer.sy(0)
+      canvas.save()
+      canvas.transform(a, -b, -c, d, tracer.sx(e) - a * x0 + c * y0, tracer.sy(f) + b * x0 - d * y0)
+      drawText(canvas, item, x, y, zoom, colour)
+      canvas.restore()
+    } else {
+      drawText(canvas, item, x, y, zoom, colour)
+    }
+    if (++work % TEXT_TICK === 0) yield
+  }
+  canvas.globalAlpha = 1
+}
