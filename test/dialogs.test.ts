@@ -112,8 +112,13 @@ test('a new message takes the place of progress', async () => {
   expect(await shown()).toEqual(['Reading… 46%Cancel', 'shown busy'])
   await page.click('#toast button')
   expect(await answered()).toMatchObject({ cancelled: true })
-  await page.evaluate('kit.toast("Done.", 50); progress.set(0.9)')
-  expect(await shown()).toEqual(['Done.', 'shown'])
+  const after = await page.evaluate(() => {
+    kit.toast('Done.', 50)
+    ;(globalThis as unknown as { progress: { set(done: number): void } }).progress.set(0.9)
+    const area = document.getElementById('toast') as HTMLElement
+    return [area.textContent, area.className]
+  })
+  expect(after).toEqual(['Done.', 'shown'])
   await expect.poll(shown).toEqual(['Done.', ''])
 })
 

@@ -154,14 +154,16 @@ export class BrowserShell implements Shell {
   showItem = showInFileManager
   openAddress = openAddress
 
+  /** The server goes last: a page on its way out may still ask for something. */
   async dispose(): Promise<void> {
-    this.server?.close()
-    const browser = this.browser
+    const { browser, server } = this
     this.browser = null
-    if (!browser) return
-    const kill = () => void browser.process()?.kill('SIGKILL')
-    const patience = setTimeout(kill, CLOSE_MS)
-    await browser.close().catch(kill)
-    clearTimeout(patience)
+    if (browser) {
+      const kill = () => void browser.process()?.kill('SIGKILL')
+      const patience = setTimeout(kill, CLOSE_MS)
+      await browser.close().catch(kill)
+      clearTimeout(patience)
+    }
+    server?.close()
   }
 }
