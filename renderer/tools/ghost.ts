@@ -1,5 +1,5 @@
 /** The dashed preview of objects on the move. */
-import { apply } from '../../src/core/geometry/matrix.ts'
+import { apply, cornersOf } from '../../src/core/geometry/matrix.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { transformEntity } from '../../src/core/geometry/transform.ts'
 import type { Box, Entity, Matrix, Point } from '../../src/core/model/types.ts'
@@ -59,14 +59,8 @@ function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
 export function frameInstead(vp: Viewport, e: Entity): Point[] | null {
   const box = piecesOf(vp, e) > GHOST_POINTS ? vp.index.bboxOf(e) : textBoxOf(vp, e)
   if (!box) return null
-  const { minx, miny, maxx, maxy } = box
-  return [
-    { x: minx, y: miny },
-    { x: maxx, y: miny },
-    { x: maxx, y: maxy },
-    { x: minx, y: maxy },
-    { x: minx, y: miny },
-  ]
+  const corners = cornersOf(box)
+  return [...corners, corners[0]]
 }
 
 function textBoxOf(vp: Viewport, e: Entity): Box | null {

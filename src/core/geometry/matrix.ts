@@ -221,3 +221,13 @@ export function unionBox(a: Box | null, b: Box | null): Box | null {
     maxy: Math.max(a.maxy, b.maxy),
   }
 }
+
+/** The corners of a box, counter-clockwise from the lower left. */
+export function cornersOf({ minx, miny, maxx, maxy }: Box): Point[] {
+  return [
+    { x: minx, y: miny },
+    { x: maxx, y: miny },
+    { x: maxx, y: maxy },
+    { x: minx, y: maxy },
+  ]
+}

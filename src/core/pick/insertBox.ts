@@ -6,7 +6,7 @@ import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, MAX_PIECES } from '../geometry/blockWalker.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { visitContent } from '../geometry/drawnContent.ts'
-import { apply, boxOfPoints, IDENTITY, unionBox } from '../geometry/matrix.ts'
+import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, InsertEntity } from '../model/types.ts'
 import { clipOn } from '../scene/clip/clip.ts'
@@ -109,14 +109,7 @@ export function textBoxesOf(insert: InsertEntity, doc: Document): Box[] {
       const shown = blockContentView(entity)
       const box = shown && bboxOf(shown, doc)
       if (!box) return
-      const { minx, miny, maxx, maxy } = box
-      const corners = [
-        { x: minx, y: miny },
-        { x: maxx, y: miny },
-        { x: maxx, y: maxy },
-        { x: minx, y: maxy },
-      ]
-      add(boxOfPoints(corners.map((p) => apply(matrix, p))))
+      add(boxOfPoints(cornersOf(box).map((p) => apply(matrix, p))))
     },
   })
   return boxes

@@ -3,7 +3,7 @@
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
 import { distanceToEntity } from '../geometry/intersect.ts'
-import { boxOfPoints, dist } from '../geometry/matrix.ts'
+import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
 import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from './boxes.ts'
@@ -190,13 +190,4 @@ function isTaken(
 
 function holds(box: Box, x: number, y: number): boolean {
   return x >= box.minx && x <= box.maxx && y >= box.miny && y <= box.maxy
-}
-
-function cornersOf({ minx, miny, maxx, maxy }: Box): Point[] {
-  return [
-    { x: minx, y: miny },
-    { x: maxx, y: miny },
-    { x: maxx, y: maxy },
-    { x: minx, y: maxy },
-  ]
 }

@@ -4,7 +4,7 @@
  */
 import { insertMatrix } from '../../blocks/insertMatrix.ts'
 import { InsertCells } from '../../geometry/blockWalker.ts'
-import { apply, invert } from '../../geometry/matrix.ts'
+import { apply, cornersOf, invert } from '../../geometry/matrix.ts'
 import { deepCopy } from '../../model/document.ts'
 import type { Session } from '../../model/session.ts'
 import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
@@ -170,15 +170,6 @@ function isApart(box: Box, { box: boundary, tol }: WorldClip): boolean {
     box.maxy < boundary.miny - tol ||
     box.miny > boundary.maxy + tol
   )
-}
-
-function cornersOf({ minx, miny, maxx, maxy }: Box): Point[] {
-  return [
-    { x: minx, y: miny },
-    { x: maxx, y: miny },
-    { x: maxx, y: maxy },
-    { x: minx, y: maxy },
-  ]
 }
 
 /** The new clip of an INSERT, null to remove it, nothing to leave the INSERT alone. */
