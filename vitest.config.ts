@@ -6,6 +6,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
+          isolate: false,
           include: ['src/**/*.test.ts', 'host/**/*.test.ts', 'renderer/**/*.test.ts'],
           // The slowest takes a second or two, but the machine may be busy.
           testTimeout: 60_000,
@@ -14,8 +15,13 @@ export default defineConfig({
       {
         test: {
           name: 'window',
+          isolate: false,
+          // Each drives a browser window, which keeps a second core busy.
+          maxWorkers: '50%',
+          // After the unit tests, which take seconds.
+          sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
-          globalSetup: ['test/harness/build.ts'],
+          globalSetup: ['test/harness/setup.ts'],
           // Only a test that hangs comes near these: the machine may be busy with other things.
           testTimeout: 300_000,
           hookTimeout: 120_000,

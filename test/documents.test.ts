@@ -262,7 +262,7 @@ test('closing the window settles each of three changed drawings, and Cancel keep
 test('after a crash the changes are there again, and are not lost by undoing', async () => {
   const userData = await mkdtemp(join(tmpdir(), 'quillmere-crash-'))
   onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
-  const first = await openQuillmere({ userData })
+  const first = await openQuillmere({ userData, ownBrowser: true })
   await open(first, 'plan.dxf')
   await drawLine(first.page)
   expect(await first.page.evaluate(() => app.autosave.now())).toBe(1)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
 import type * as Entities from '../src/core/model/entities.ts'
 import type { Entity } from '../src/core/model/types.ts'
-import { openQuillmere } from './harness/quillmere.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App
@@ -135,8 +135,10 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
   return faults
 }
 
+const shared = sharedQuillmere()
+
 test('every tool survives undo, Escape, a tab switch and a right click at each of its steps', async () => {
-  const { page, addModule, checkErrors } = await openQuillmere()
+  const { page, addModule, checkErrors } = shared()
   await addModule('src/core/model/entities.ts', 'entities')
   await page.evaluate(draw, PLACES)
   // From here on the page knows the mouse, whose presses the canvas captures.

@@ -2,11 +2,13 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { Drafter } from './harness/drafter.ts'
-import { openQuillmere } from './harness/quillmere.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const shared = sharedQuillmere()
 
 /** The picture of the README is a screenshot of this test. */
 test('a drafter draws a floor plan on four layers, saves it and opens it again', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = shared()
   const { page, dialogs, folder, screenshot } = quillmere
   const hand = new Drafter(() => quillmere)
   await page.setViewport({ width: 1280, height: 800 })

@@ -7,14 +7,16 @@ import type { App } from '../renderer/app/app.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
 import { buildScene } from '../src/core/scene/scene.ts'
-import { openQuillmere } from './harness/quillmere.ts'
+import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App
 }
 
+const shared = sharedQuillmere()
+
 test('opening a large drawing can be cancelled, and shows all of it when it is not', async () => {
-  const { page, dialogs, folder } = await openQuillmere()
+  const { page, dialogs, folder } = shared()
   const bytes = generateDrawing(40_000)
   const path = join(folder, 'large.dxf')
   await writeFile(path, bytes)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { Drafter } from './harness/drafter.ts'
-import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
 
 const quillmere = sharedQuillmere()
 const hand = new Drafter(quillmere)
@@ -136,8 +136,21 @@ test('the layer list moves selected objects in one step, and is quick with 5,000
   expect(took).toBeLessThan(50)
 })
 
+test('after a choice from a list with the pointer, typing is a command again', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
+  await hand.click([15, 10])
+  const { keyboard } = hand.page
+  await (await hand.page.$('#props select::-p-aria([name="Colour"])'))?.click()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await keyboard.press(key)
+  await expect.poll(() => shown('Colour')).toBe('2')
+  await hand.type('line')
+  expect(await hand.prompt()).toMatch(/^LINE/)
+  expect(await shown('Colour')).toBe('2')
+  await hand.press('Escape')
+})
+
 test('collapsed, the side panel opens a section over the drawing, and stays collapsed', async () => {
-  const { page } = await openQuillmere()
+  const { page } = await quillmere().renew()
   const width = () => page.$eval('#cv', (canvas) => canvas.getBoundingClientRect().width)
   const wide = await width()
   await page.keyboard.down('Control')
@@ -153,17 +166,4 @@ test('collapsed, the side panel opens a section over the drawing, and stays coll
   await expect.poll(() => page.evaluate(() => api.settingsGet('side.mode'))).toBe('collapsed')
   await page.reload()
   expect(await page.evaluate(() => app.sideMode)).toBe('collapsed')
-})
-
-test('after a choice from a list with the pointer, typing is a command again', async () => {
-  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
-  await hand.click([15, 10])
-  const { keyboard } = hand.page
-  await (await hand.page.$('#props select::-p-aria([name="Colour"])'))?.click()
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await keyboard.press(key)
-  await expect.poll(() => shown('Colour')).toBe('2')
-  await hand.type('line')
-  expect(await hand.prompt()).toMatch(/^LINE/)
-  expect(await shown('Colour')).toBe('2')
-  await hand.press('Escape')
 })

@@ -6,7 +6,7 @@ import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
 import { entityHead, makeInsert, makeLine } from '../src/core/model/entities.ts'
 import type { Document } from '../src/core/model/types.ts'
 import { imageFromTags } from '../src/core/objects/image.ts'
-import { openQuillmere } from './harness/quillmere.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
 
 const at = (x: number, y: number) => ({ x, y })
 
@@ -65,8 +65,10 @@ const bomb = () => {
   return bytes
 }
 
+const shared = sharedQuillmere()
+
 test('files elsewhere are read once the user agrees, and what is missing is told', async () => {
-  const quillmere = await openQuillmere()
+  const quillmere = shared()
   const { page, folder, dialogs } = quillmere
   const save = async (name: string, content: Document | Buffer) => {
     const path = join(folder, name)

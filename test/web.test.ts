@@ -3,12 +3,11 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { context } from 'esbuild'
-import { launch } from 'puppeteer-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { generateDrawing } from '../bench/generateDrawing.ts'
-import { findBrowser } from '../host/shell/findBrowser.js'
 import type { App } from '../renderer/app/app.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
+import { runningBrowser } from './harness/quickShell.ts'
 
 declare global {
   var app: App
@@ -21,18 +20,18 @@ test('a drawing is opened, drawn in and saved as a download', async () => {
     servedir: join(inject('appFolder'), 'renderer'),
     host: '127.0.0.1',
   })
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  const browser = await launch({ executablePath: findBrowser() ?? '', args })
+  const browser = await runningBrowser(inject('browser'))
+  const window = await browser.createBrowserContext({
+    downloadBehavior: { policy: 'allow', downloadPath: folder },
+  })
   onTestFinished(async () => {
-    await browser.close()
+    await window.close()
     await server.dispose()
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   })
-  const page = await browser.newPage()
+  const page = await window.newPage()
   const errors: unknown[] = []
   page.on('pageerror', (error) => errors.push(error))
-  const client = await browser.target().createCDPSession()
-  await client.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder })
   await page.goto(`http://localhost:${port}`)
   await page.waitForFunction('globalThis.app?.file')
 

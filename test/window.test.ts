@@ -64,7 +64,7 @@ test('the page can open no window, go nowhere else and load nothing foreign', as
     open('/renderer/index.html?second')
     location.assign('/renderer/style.css')
   })
-  await expect.poll(async () => (await page.browser().pages()).length).toBe(1)
+  await expect.poll(async () => (await page.browserContext().pages()).length).toBe(1)
   expect(page.url()).toBe(url)
   expect(await page.evaluate('api.version()')).toBe('test')
   const read = page.evaluate('navigator.clipboard.readText()')
@@ -135,7 +135,7 @@ test.skipIf(!display)('the window can be seen, and opens again where it was', as
   onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
 
   const place = () => [screenX, screenY, innerWidth, innerHeight]
-  const first = await openQuillmere({ userData, visible: true })
+  const first = await openQuillmere({ userData, visible: true, ownBrowser: true })
   expect((await first.page.evaluate(place)).slice(2)).toEqual([1400, 900])
   const session = await first.page.createCDPSession()
   const { windowId } = await session.send('Browser.getWindowForTarget')
@@ -147,6 +147,6 @@ test.skipIf(!display)('the window can be seen, and opens again where it was', as
   await first.page.close({ runBeforeUnload: true })
   await first.host.ended
 
-  const second = await openQuillmere({ userData, visible: true })
+  const second = await openQuillmere({ userData, visible: true, ownBrowser: true })
   expect(await second.page.evaluate(place)).toEqual([120, 80, 1000, 700])
 })

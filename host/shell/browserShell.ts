@@ -87,15 +87,21 @@ export class BrowserShell implements Shell {
 
   async openWindow(options: WindowOptions): Promise<BrowserWindow> {
     this.server = await startPageServer(options.serve)
+    const page = await this.openPage(options)
+    this.options.onPage?.(page)
+    this.window = new BrowserWindow(page, this.server, this.options.bridge, options)
+    return this.window
+  }
+
+  /** Starts the browser; its first window is the program's. */
+  protected async openPage(options: WindowOptions): Promise<Page> {
     this.browser = await this.launchBrowser(options)
     const target = await this.browser.waitForTarget((found) => found.type() === 'page', {
       timeout: START_MS,
     })
     const page = await target.page()
     if (!page) throw new Error('the browser opened no window')
-    this.options.onPage?.(page)
-    this.window = new BrowserWindow(page, this.server, this.options.bridge, options)
-    return this.window
+    return page
   }
 
   private async launchBrowser({ place }: WindowOptions): Promise<Browser> {

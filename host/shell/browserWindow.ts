@@ -139,13 +139,14 @@ export class BrowserWindow implements ShellWindow {
   /** The page stays where it is, alone: no other page, no download, no permission but copying text. */
   private async confine(): Promise<void> {
     const { session, page, origin } = this
-    const browser = page.browser()
+    const context = page.browserContext()
+    const browserContextId = context.id
     // Granting these refuses all others.
     const permissions: Protocol.Browser.PermissionType[] = ['clipboardSanitizedWrite']
-    await session.send('Browser.grantPermissions', { origin, permissions })
-    await session.send('Browser.setDownloadBehavior', { behavior: 'deny' })
+    await session.send('Browser.grantPermissions', { origin, permissions, browserContextId })
+    await session.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
 
-    browser.on('targetcreated', async (target) => {
+    context.on('targetcreated', async (target) => {
       if (target.type() !== 'page' || target.url().startsWith('devtools:')) return
       const other = await target.page().catch(() => null)
       if (other && other !== page) await other.close().catch(() => {})
@@ -300,7 +301,7 @@ export class BrowserWindow implements ShellWindow {
 
   /** Reading is allowed for this one moment only, so that the page never reads on its own. */
   async readClipboard(): Promise<string> {
-    const context = this.page.browser().defaultBrowserContext()
+    const context = this.page.browserContext()
     const allow = (state: 'granted' | 'denied') =>
       context.setPermission(this.origin, { permission: { name: 'clipboard-read' }, state })
     await allow('granted')

@@ -14,6 +14,7 @@ import { findBrowser } from '../../host/shell/findBrowser.js'
 import type { Dialogs } from '../../host/shell/shell.ts'
 import type { App } from '../../renderer/app/app.ts'
 import type { Api } from '../../src/api/contract.ts'
+import { QuickShell } from './quickShell.ts'
 
 declare global {
   /** What functions given to `page.evaluate` see. */
@@ -28,6 +29,10 @@ export interface LaunchOptions {
   userData?: string
   /** A window that can be seen, on the display of the environment. */
   visible?: boolean
+  /** The address of a running browser to open the window in; the program starts its own otherwise. */
+  browser?: string
+  /** Where the files of this start go. */
+  parent?: string
   /** Who answers native dialogs, when the steps of a test can't know which will come. */
   answers?: Dialogs
 }
@@ -44,7 +49,7 @@ export interface Quillmere {
   screenshot(name: string): Promise<string>
   /** Makes a module's exports available in the page as a global of that name. */
   addModule(file: string, name: string): Promise<void>
-  /** Gives the window as after a start, with an empty folder: far quicker than another start. */
+  /** Gives the window as after a first start, with an empty folder: far quicker than another start. */
   renew(): Promise<Quillmere>
   /** Fails when the page reported an error since the last check. */
   checkErrors(): void
@@ -67,20 +72,23 @@ function typeQuickly({ keyboard }: Page): void {
 export async function launch(appFolder: string, options: LaunchOptions = {}): Promise<Quillmere> {
   const program = findBrowser()
   if (!program) throw new Error('No browser is installed. "npm test" installs one.')
-  const root = await mkdtemp(join(tmpdir(), 'quillmere-test-'))
+  const root = await mkdtemp(join(options.parent ?? tmpdir(), 'quillmere-'))
   const userData = options.userData ?? join(root, 'Quillmere-data')
   const folder = join(root, 'documents')
   await mkdir(folder)
 
   const dialogs = new ScriptedDialogs()
-  const shell = new BrowserShell({
+  const shellOptions = {
     program,
     profile: join(userData, 'browser'),
     bridge: await readFile(join(appFolder, 'bridge.js'), 'utf8'),
     dialogs: options.answers ?? dialogs,
     headless: !options.visible,
-    onPage: (page) => watch(page),
-  })
+    onPage: (page: Page) => watch(page),
+  }
+  const shell = options.browser
+    ? new QuickShell(options.browser, shellOptions)
+    : new BrowserShell(shellOptions)
   const errors: string[] = []
   function watch(page: Page) {
     page.setDefaultTimeout(60_000)
@@ -128,6 +136,11 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
       await shell.page.evaluate(() => {
         for (const { session } of app.tabs) session.markSaved()
       })
+      await shell.page.setViewport(null)
+      const { settings, stores } = host.services
+      await stores.written()
+      const changed = Object.keys((await stores.loadJson('settings.json')) ?? {})
+      await settings.set(Object.fromEntries(changed.map((key) => [key, undefined])))
       await shell.page.reload()
       dialogs.shown.length = 0
       await rm(folder, { recursive: true })

@@ -1,12 +1,24 @@
 /** The real program for a test, which plays the user with the pointer, the keys and the answers to dialogs. */
-import { afterAll, afterEach, beforeAll, inject, onTestFinished } from 'vitest'
+import { afterEach, beforeAll, inject, onTestFinished } from 'vitest'
 import { type LaunchOptions, launch, type Quillmere } from './launch.ts'
 
-export type { LaunchOptions, Quillmere } from './launch.ts'
+export type { Quillmere } from './launch.ts'
+
+interface TestOptions extends Omit<LaunchOptions, 'browser' | 'parent'> {
+  /** Starts a browser as the program does for its user, which takes long. */
+  ownBrowser?: boolean
+}
+
+const start = ({ ownBrowser, ...options }: TestOptions = {}) =>
+  launch(inject('appFolder'), {
+    ...options,
+    browser: ownBrowser ? undefined : inject('browser'),
+    parent: inject('testFolder'),
+  })
 
 /** Starts the program; it ends with the test, which fails when the page had an error. */
-export async function openQuillmere(options: LaunchOptions = {}): Promise<Quillmere> {
-  const quillmere = await launch(inject('appFolder'), options)
+export async function openQuillmere(options?: TestOptions): Promise<Quillmere> {
+  const quillmere = await start(options)
   onTestFinished(async () => {
     await quillmere.close()
     quillmere.checkErrors()
@@ -14,13 +26,22 @@ export async function openQuillmere(options: LaunchOptions = {}): Promise<Quillm
   return quillmere
 }
 
-/** One program for all tests of a file, which is much quicker: `const quillmere = sharedQuillmere()`. */
-export function sharedQuillmere(options: LaunchOptions = {}): () => Quillmere {
+let kept: Promise<Quillmere> | null = null
+
+/**
+ * The program for tests that need no start of their own, which is far quicker. Each file finds it as after
+ * a first start: `const quillmere = sharedQuillmere()`.
+ */
+export function sharedQuillmere(): () => Quillmere {
   let quillmere: Quillmere
   beforeAll(async () => {
-    quillmere = await launch(inject('appFolder'), options)
+    if (kept) {
+      quillmere = await (await kept).renew()
+    } else {
+      kept = start()
+      quillmere = await kept
+    }
   })
   afterEach(() => quillmere.checkErrors())
-  afterAll(() => quillmere?.close())
   return () => quillmere
 }
