@@ -143,6 +143,8 @@ test('a menu at the pointer runs its item, or goes at a press elsewhere', async 
   await open()
   await page.mouse.click(300, 200, { button: 'right' })
   await page.waitForSelector('.pop-up')
+  // The menu heeds presses from the turn after it opened.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   await page.mouse.click(100, 400)
   expect([await answered(), await page.$('.pop-up')]).toEqual([{}, null])
 })
