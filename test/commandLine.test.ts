@@ -44,6 +44,23 @@ test('points are typed absolute, relative, by angle and by distance along the cu
   expect(ends).toHaveLength(3)
 })
 
+test('a distance goes towards the resting pointer, and needs one that shows a direction', async () => {
+  const { page } = quillmere()
+  await page.evaluate(() => {
+    app.vp.settings.snap = false
+  })
+  await enter(page, 'l')
+  await page.mouse.click(300, 300)
+  await enter(page, '1')
+  expect(await toast(page)).toBe('Move the pointer to show which way "1" goes.')
+  await page.mouse.move(600, 300)
+  await enter(page, '2', '3', '')
+  const lengths = await page.evaluate(() =>
+    app.doc.entities.map((line) => (line.type === 'LINE' ? line.p2.x - line.p1.x : 0)),
+  )
+  expect(lengths).toEqual([expect.closeTo(2, 6), expect.closeTo(3, 6)])
+})
+
 test('what is no command is told, and what was typed comes back with the arrow keys', async () => {
   const { page } = quillmere()
   for (const entry of ['constructor', '100']) {

@@ -40,6 +40,8 @@ export class PointerInput {
   private spaceHeld = false
   private lastMiddle: (Place & { time: number }) | null = null
   private pending: { event: MouseEvent; request: number } | null = null
+  /** Where the pointer is, while it is over the canvas. */
+  private latest: MouseEvent | null = null
 
   constructor(vp: Viewport) {
     this.vp = vp
@@ -111,6 +113,7 @@ export class PointerInput {
   private handleMove(event: MouseEvent, snap = this.vp.settings.snap): void {
     const { vp, press } = this
     const { x, y } = this.place(event)
+    this.latest = event
     vp.showCross = true
     const { p, raw, marker, grid } = vp.resolve(x, y, { snap })
     vp.cursor = p
@@ -123,6 +126,11 @@ export class PointerInput {
     vp.tool?.move?.(p, this.toolEvent(event, raw, { dragging: press?.moved ?? false }))
     vp.emit('cursor', p)
     vp.requestRender()
+  }
+
+  /** The pointer rests, but what it points at may have changed. */
+  renew(): void {
+    if (this.latest && !this.panFrom) this.handleMove(this.latest)
   }
 
   private runPending(): void {
@@ -239,6 +247,7 @@ export class PointerInput {
   private onLeave(): void {
     const { vp } = this
     this.dropPending()
+    this.latest = null
     this.resting.end()
     vp.showCross = false
     vp.snapMarker = null

@@ -426,6 +426,11 @@ export class Viewport {
     this.acquired = pruneAcquired(acquired, (id) => entity(id) !== null)
   }
 
+  /** What was typed moved the last point or the view under a pointer that rests. */
+  renewPointer(): void {
+    this.input.renew()
+  }
+
   /** Shows that a drawing is opening or a long command runs. */
   setBusy(on: boolean): void {
     this.busy = on

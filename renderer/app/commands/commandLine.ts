@@ -26,6 +26,7 @@ export function submit(app: AppHost, text: string): void {
     toast(unknown)
     app.log(unknown)
   }
+  app.vp.renewPointer()
   app.refreshPrompt()
 }
 
@@ -42,13 +43,21 @@ function enterPoint(app: AppHost, entry: string): boolean {
   const point = isIdle(app) ? null : typedPoint(app, entry)
   if (!point) return false
   const { vp, tool } = app
-  vp.cursor = point
-  tool?.click?.(point)
+  if (point.distance && point.x === vp.lastPoint?.x && point.y === vp.lastPoint.y) {
+    toast(`Move the pointer to show which way "${entry}" goes.`)
+    return true
+  }
+  const { x, y } = point
+  vp.cursor = { x, y }
+  tool?.click?.({ x, y })
   vp.requestRender()
   return true
 }
 
-function typedPoint({ vp, active }: AppHost, entry: string): Point | null {
+function typedPoint(
+  { vp, active }: AppHost,
+  entry: string,
+): (Point & { distance?: number }) | null {
   const { lastPoint, cursor, snapMarker } = vp
   const header = active?.doc.header
   const units = unitsOf(active)
@@ -60,10 +69,10 @@ function typedPoint({ vp, active }: AppHost, entry: string): Point | null {
   }
   const direction = lastPoint && { x: cursor.x - lastPoint.x, y: cursor.y - lastPoint.y }
   const point = parseCoordinate(entry, lastPoint ?? undefined, direction, header, units)
-  return point && isPoint(point) ? { x: point.x, y: point.y } : null
+  return point && isPoint(point) ? point : null
 }
 
-function isPoint(point: Partial<Point>): point is Point {
+function isPoint<T extends Partial<Point>>(point: T): point is T & Point {
   return Number.isFinite(point.x) && Number.isFinite(point.y)
 }
 
