@@ -76,6 +76,8 @@ test('measures are typed as numbers, and what makes no sense is taken back', asy
   await hand.press('Enter')
   expect(await hand.objects()).toEqual(['CIRCLE 20,30 r6.25'])
   expect(await hand.steps()).toEqual(['Properties', 'Properties', 'Properties'])
+  await hand.undo()
+  expect(await hand.objects()).toEqual(['CIRCLE 20,10 r6.25'])
 })
 
 test('a value typed for an object reaches it, and no other, when another drawing is shown', async () => {

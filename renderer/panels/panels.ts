@@ -15,9 +15,12 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     combo.refresh(selected)
   })
   initSidePanel(app, api)
-  document.getElementById('side')?.addEventListener('keydown', ({ key, target }) => {
-    const isField = (target as Element).matches('input, textarea, select')
-    if (key === 'Escape' && isField) app.vp.canvas.focus()
+  document.getElementById('work')?.addEventListener('keydown', ({ key, target }) => {
+    const field = target as Element
+    const isLeft = key === 'Escape' && field.matches('#side :is(input, textarea, select)')
+    // A value is in the drawing with Enter: an undo then takes it back there, not in the field.
+    const isDone = key === 'Enter' && field.matches(':is(#props, #tools) input')
+    if (isLeft || isDone) app.vp.canvas.focus()
   })
   leaveChosenLists(app, document.getElementById('work')!)
   api.settingsGet(LAYER_COLS_KEY).then(
