@@ -306,7 +306,10 @@ export class App implements AppHost {
   }
 
   refreshPrompt(): void {
-    element('prompt').textContent = this.tool?.prompt ?? ''
+    const prompt = element('prompt')
+    prompt.textContent = this.tool?.prompt ?? ''
+    // A narrow window cuts its end off.
+    prompt.title = prompt.textContent
   }
 
   refreshPanels(selectionOnly = false): void {
