@@ -26,6 +26,7 @@ export function readDimension(
     text: rec.str(1),
   })
   dimension.style = rec.name(3, 'Standard')
+  if (rec.has(42)) dimension.measurement = rec.num(42)
   const raw = ownPairs(rec)
   dimension.raw = raw
   const definition = raw && dimDefFromTags(raw)

@@ -144,16 +144,18 @@ test.each<[what: string, record: string, fields: object]>([
   ],
   [
     'a dimension with its own groups',
-    'DIMENSION 5=1F 102={ACAD_REACTORS 330=2 102=} 100=AcDbEntity 8=0 100=AcDbDimension 2=*D1 70=33 13=1 14=4 340=7',
+    'DIMENSION 5=1F 102={ACAD_REACTORS 330=2 102=} 100=AcDbEntity 8=0 100=AcDbDimension 2=*D1 70=33 42=3 13=1 14=4 340=7',
     {
       raw: [
         [100, 'AcDbDimension'],
         [2, '*D1'],
         [70, '33'],
+        [42, '3'],
         [13, '1'],
         [14, '4'],
       ],
       def: { kind: 'aligned' },
+      measurement: 3,
     },
   ],
   [
