@@ -2,7 +2,8 @@
  * The letterforms of the Hershey Roman Simplex font, one record for each printable ASCII character from
  * the space on. Eight columns (a number that isn't used here, the count of pairs), the left and the
  * right bound, then pairs of x and y; " R" lifts the pen. Every character stands for its code less 82;
- * y runs down, with the baseline at 9 and the top of capitals at -12.
+ * y runs down, with the baseline at 9 and the top of capitals at -12. The period, comma, colon and
+ * semicolon stand on the baseline here, not above it as in the original: "1.5" read like "1-5".
  *
  * The Hershey Fonts were originally created by Dr. A. V. Hershey while working at the U. S. National
  * Bureau of Standards. The format of the font data was originally created by James Hurt, Cognition,
@@ -23,9 +24,9 @@ export const FUTURAL: readonly string[] = [
   '      11KYNBPDRGTKUPUTTYR]P`Nb',
   '       9JZRLRX RMOWU RWOMU',
   '       6E_RIR[ RIR[R',
-  '       8NVSWRXQWRVSWSYQ[',
+  '       8NVSZR[QZRYSZS\\Q^',
   '       3E_IR[R',
-  '       6NVRVQWRXSWRV',
+  '       6NVRYQZR[SZRY',
   '       3G][BIb',
   '      18H\\QFNGLJKOKRLWNZQ[S[VZXWYRYOXJVGSFQF',
   '       5H\\NJPISFS[',
@@ -37,8 +38,8 @@ export const FUTURAL: readonly string[] = [
   '       6H\\YFO[ RKFYF',
   '      30H\\PFMGLILKMMONSOVPXRYTYWXYWZT[P[MZLYKWKTLRNPQOUNWMXKXIWGTFPF',
   '      24H\\XMWPURRSQSNRLPKMKLLINGQFRFUGWIXMXRWWUZR[P[MZLX',
-  '      12NVROQPRQSPRO RRVQWRXSWRV',
-  '      14NVROQPRQSPRO RSWRXQWRVSWSYQ[',
+  '      12NVROQPRQSPRO RRYQZR[SZRY',
+  '      14NVROQPRQSPRO RSZR[QZRYSZS\\Q^',
   '       4F^ZIJRZ[',
   '       6E_IO[O RIU[U',
   '       4F^JIZRJ[',
