@@ -53,8 +53,10 @@ test('a distance goes towards the resting pointer, and needs one that shows a di
   await page.mouse.click(300, 300)
   await enter(page, '1')
   expect(await toast(page)).toBe('Move the pointer to show which way "1" goes.')
-  await page.mouse.move(600, 300)
+  await page.mouse.move(600, 350)
+  await page.keyboard.press('F8')
   await enter(page, '2', '3', '')
+  await page.keyboard.press('F8')
   const lengths = await page.evaluate(() =>
     app.doc.entities.map((line) => (line.type === 'LINE' ? line.p2.x - line.p1.x : 0)),
   )

@@ -336,10 +336,12 @@ export class App implements AppHost {
 
   undo(): void {
     if (this.session.undo()) toast('Undo', 1200)
+    this.vp.renewPointer()
   }
 
   redo(): void {
     if (this.session.redo()) toast('Redo', 1200)
+    this.vp.renewPointer()
   }
 
   selectAll(): void {

@@ -92,6 +92,7 @@ export function toggle(app: App, key: SettingSwitch): void {
   if (key === 'ortho' && isOn) settings.polar = false
   if (key === 'polar' && isOn) settings.ortho = false
   app.refreshStatus()
+  app.vp.renewPointer()
   app.vp.requestRender()
 }
 

@@ -40,7 +40,7 @@ export class PointerInput {
   private spaceHeld = false
   private lastMiddle: (Place & { time: number }) | null = null
   private pending: { event: MouseEvent; request: number } | null = null
-  /** Where the pointer is, while it is over the canvas. */
+  /** Where the pointer last was over the canvas: typed distances still go there from outside it. */
   private latest: MouseEvent | null = null
 
   constructor(vp: Viewport) {
@@ -130,7 +130,10 @@ export class PointerInput {
 
   /** The pointer rests, but what it points at may have changed. */
   renew(): void {
-    if (this.latest && !this.panFrom) this.handleMove(this.latest)
+    if (!this.latest || this.panFrom) return
+    const isOutside = !this.vp.showCross
+    this.handleMove(this.latest)
+    if (isOutside) this.onLeave()
   }
 
   private runPending(): void {
@@ -247,7 +250,6 @@ export class PointerInput {
   private onLeave(): void {
     const { vp } = this
     this.dropPending()
-    this.latest = null
     this.resting.end()
     vp.showCross = false
     vp.snapMarker = null

@@ -426,7 +426,7 @@ export class Viewport {
     this.acquired = pruneAcquired(acquired, (id) => entity(id) !== null)
   }
 
-  /** What was typed moved the last point or the view under a pointer that rests. */
+  /** To be called when the last point, the view or a drafting switch changes under a resting pointer. */
   renewPointer(): void {
     this.input.renew()
   }
