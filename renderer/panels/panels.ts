@@ -17,7 +17,8 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
   initSidePanel(app, api)
   document.getElementById('work')?.addEventListener('keydown', ({ key, target }) => {
     const field = target as Element
-    const isLeft = key === 'Escape' && field.matches('#side :is(input, textarea, select)')
+    const isLeft =
+      key === 'Escape' && field.matches(':is(#side, #tools) :is(input, textarea, select)')
     // A value is in the drawing with Enter: an undo then takes it back there, not in the field.
     const isDone = key === 'Enter' && field.matches(':is(#props, #tools) input')
     if (isLeft || isDone) app.vp.canvas.focus()

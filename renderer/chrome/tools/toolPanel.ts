@@ -91,14 +91,12 @@ export class ToolPanel {
       title: 'Hatch scale',
       onchange: () => {
         if (scale.valueAsNumber > 0) defaults.hatchScale = scale.valueAsNumber
+        else scale.valueAsNumber = defaults.hatchScale
       },
     })
     const header = el('span', { class: 'head', text: 'Hatch' })
     const group = toolGroup('draw', 'Hatch', header, [pattern, scale])
     group.classList.add('hatch')
-    group.addEventListener('keydown', ({ key }) => {
-      if (key === 'Escape') this.app.vp.canvas.focus()
-    })
     return group
   }
 
