@@ -320,20 +320,19 @@ export function* wideSegments(
   for (let i = 0; i < segments; i++) {
     const from = vertices[i]
     const to = vertices[i + 1 === vertices.length ? 0 : i + 1]
-    const length = Math.hypot(to.x - from.x, to.y - from.y)
-    if (length === 0) continue
+    if (Math.hypot(to.x - from.x, to.y - from.y) === 0) continue
     pen.begin()
     if (isArcSegment(from, to)) {
       arcBand(bulgeToArc(from, to, from.bulge), half, place)
     } else {
-      const nx = (-(to.y - from.y) / length) * half
-      const ny = ((to.x - from.x) / length) * half
+      const start = bandEdge(e, i, i - 1, half)
+      const end = bandEdge(e, i, i + 1, half)
       pen.ring(
         [
-          { x: from.x + nx, y: from.y + ny },
-          { x: to.x + nx, y: to.y + ny },
-          { x: to.x - nx, y: to.y - ny },
-          { x: from.x - nx, y: from.y - ny },
+          { x: from.x + start.x, y: from.y + start.y },
+          { x: to.x + end.x, y: to.y + end.y },
+          { x: to.x - end.x, y: to.y - end.y },
+          { x: from.x - start.x, y: from.y - start.y },
         ],
         place,
       )
@@ -341,6 +340,33 @@ export function* wideSegments(
     const w = width * place.scale
     yield { kind: 'fill', ops: pen.ops, style, bbox: pen.box, id: 0, pos: 0, wide: true, w }
   }
+}
+
+/** The cosine of the sharpest turn between two chords of a curve. */
+const CHORD_TURN = Math.cos(30 * DEG)
+
+/**
+ * From a straight segment's end to the edge of its band. Chords, which curves become where they are
+ * stretched, meet there; cut off square they would make a ring look like a cogwheel.
+ */
+function bandEdge(e: PolylineEntity, segment: number, neighbour: number, half: number): Point {
+  const n = normalOf(e, segment)!
+  const other = normalOf(e, neighbour)
+  const turn = other ? n.x * other.x + n.y * other.y : 0
+  if (!other || turn < CHORD_TURN) return { x: n.x * half, y: n.y * half }
+  const reach = half / (1 + turn)
+  return { x: (n.x + other.x) * reach, y: (n.y + other.y) * reach }
+}
+
+/** The unit normal of a straight segment; null for an arc, a segment without length and none at all. */
+function normalOf({ vertices, closed }: PolylineEntity, segment: number): Point | null {
+  const count = vertices.length
+  if (!closed && (segment < 0 || segment >= count - 1)) return null
+  const from = vertices[(segment + count) % count]
+  const to = vertices[(segment + 1 + count) % count]
+  const length = Math.hypot(to.x - from.x, to.y - from.y)
+  if (length === 0 || isArcSegment(from, to)) return null
+  return { x: -(to.y - from.y) / length, y: (to.x - from.x) / length }
 }
 
 /** A ring sector; a wedge when the band is wider than its arc's radius. */

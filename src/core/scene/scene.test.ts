@@ -165,6 +165,29 @@ test('a closed wide polyline has a band for each segment with a length', () => {
   expect(bands[0].bbox).toEqual({ minx: 0, miny: -1, maxx: 9, maxy: 1 })
 })
 
+test('the bands of a stretched ring meet without gaps', () => {
+  const doc = newDocument()
+  const ring = makePolyline(
+    [
+      { ...at(-3, 0), bulge: 1 },
+      { ...at(3, 0), bulge: 1 },
+    ],
+    true,
+  )
+  ring.width = 2
+  addBlock(doc, 'RING', at(0, 0), [ring])
+  addEntity(doc, makeInsert('RING', at(0, 0), { sx: 2 }))
+  const corners = buildScene(doc).items.map((band) => {
+    const { ops } = band as PathItem
+    return [1, 4, 7, 10].map((i) => `${ops[i].toFixed(6)} ${ops[i + 1].toFixed(6)}`)
+  })
+  expect(corners.length).toBeGreaterThan(20)
+  for (const [i, [, end, innerEnd]] of corners.entries()) {
+    const [start, , , innerStart] = corners[(i + 1) % corners.length]
+    expect([end, innerEnd]).toEqual([start, innerStart])
+  }
+})
+
 test('hostile blocks end: one inside itself, and an array of ten thousand million cells', () => {
   const doc = newDocument()
   const loop = addBlock(doc, 'LOOP', at(0, 0), [makePoint(at(0, 0)), makeInsert('LOOP', at(1, 0))])
