@@ -4,7 +4,7 @@ import type { DisplayView, PatternLine } from '../../model/types.ts'
 import type { HatchItem } from '../sceneItems.ts'
 import type { PathTracer } from './deepZoom.ts'
 import type { DrawingContext } from './drawingContext.ts'
-import { sum } from './strokeLook.ts'
+import { joinGaps, sum } from './strokeLook.ts'
 
 /** More dashes than this in one family on screen, and its lines are drawn unbroken. */
 export const MAX_HATCH_DASHES = 200000
@@ -86,7 +86,11 @@ function strokeFamily(
   // Beyond 2^53 neighbouring lines have the same number: there is no pattern to draw.
   if (!(count <= MAX_LINES && Math.abs(first) <= Number.MAX_SAFE_INTEGER)) return
 
-  let dashes = family.dashes.map((dash) => Math.max(0.5, Math.abs(dash) * zoom))
+  // A canvas starts with a dash: a gap that comes first goes to the end, and the pattern starts behind it.
+  const [part, ...others] = family.dashes
+  const lead = part < 0 ? -part : 0
+  const parts = joinGaps(lead ? [...others, part] : family.dashes)
+  let dashes = parts.map((dash) => Math.max(0.5, Math.abs(dash) * zoom))
   if (dashes.length % 2) dashes = [...dashes, ...dashes]
   const period = sum(dashes) / zoom
   if ((count * 2 * reach) / period > MAX_HATCH_DASHES) dashes = []
@@ -99,7 +103,7 @@ function strokeFamily(
     const nearest = (cx - ox) * dx + (cy - oy) * dy
     let from = nearest - reach
     // The canvas starts its dashes at the start of a line: begin on a whole period, or they would move.
-    if (dashes.length) from = Math.floor(from / period) * period
+    if (dashes.length) from = Math.floor((from - lead) / period) * period + lead
     const to = nearest + reach
     canvas.moveTo(tracer.sx(ox + dx * from), tracer.sy(oy + dy * from))
     canvas.lineTo(tracer.sx(ox + dx * to), tracer.sy(oy + dy * to))

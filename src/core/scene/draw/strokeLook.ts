@@ -38,8 +38,23 @@ export function dashFor(doc: Document, style: ResolvedStyle, zoom: number): numb
   if (!pattern?.length) return []
   const scale = style.lts * zoom
   if (!(sum(pattern) * scale >= MIN_PERIOD_PX)) return []
-  const dashes = pattern.map((part) => (part === 0 ? 1 : Math.max(0.5, Math.abs(part) * scale)))
+  const dashes = joinGaps(pattern).map((part) =>
+    part === 0 ? 1 : Math.max(0.5, Math.abs(part) * scale),
+  )
   return dashes.length % 2 ? [...dashes, ...dashes] : dashes
+}
+
+/**
+ * Gaps in a row as one, because a canvas takes dashes and gaps in turn. A linetype with letters has them:
+ * the letters stand between two gaps.
+ */
+export function joinGaps(pattern: readonly number[]): number[] {
+  const parts: number[] = []
+  for (const part of pattern) {
+    if (part < 0 && parts[parts.length - 1] < 0) parts[parts.length - 1] += part
+    else parts.push(part)
+  }
+  return parts
 }
 
 /** The length of a pattern of dashes and gaps. */
