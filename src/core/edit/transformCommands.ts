@@ -68,7 +68,6 @@ export function transformEntities(
     const outcome: EditOutcome = { done: 0, failed: [], created: [] }
     const copies: [source: Entity, copy: Entity][] = []
     const viewports: [ViewportEntity, ring: Point[] | null][] = []
-    const done = new Set<number>()
     for (const id of wanted) {
       const source = getEntity(doc, id)
       if (!source) continue
@@ -87,12 +86,11 @@ export function transformEntities(
         outcome.created.push(entity)
       } else tx.replace(entity)
       if (entity.type === 'VIEWPORT') viewports.push([entity, ring])
-      done.add(entity.id)
+      outcome.done++
     }
-    outcome.done = done.size
     relinkClipCopies(copies)
     for (const [vp, ring] of viewports) {
-      const added = clipTransformed(tx, vp, ring, done)
+      const added = clipTransformed(tx, vp, ring)
       if (added) outcome.created.push(added)
     }
     return outcome
@@ -100,15 +98,10 @@ export function transformEntities(
 }
 
 /** Brings a VIEWPORT and its boundary together again; one turned off the axes gets a boundary. */
-function clipTransformed(
-  tx: Tx,
-  vp: ViewportEntity,
-  ring: Point[] | null,
-  transformedIds: ReadonlySet<number>,
-): Entity | null {
+function clipTransformed(tx: Tx, vp: ViewportEntity, ring: Point[] | null): Entity | null {
   const boundary = viewportClipEntity(vp, tx.doc.entities)
   if (boundary) {
-    if (transformedIds.has(boundary.id)) fitViewportToBoundary(vp, boundary)
+    if (tx.ids.has(boundary.id)) fitViewportToBoundary(vp, boundary)
     return null
   }
   if (!ring) return null

@@ -34,6 +34,9 @@ const PAUSE_AFTER = 16
 const FEW = 32
 /** each among so many. */
 const NEARBY = 64
+/** A change of more than this share of a large drawing has the whole index built again: that is cheaper. */
+const MOST_UPDATED = 0.5
+const FEWEST_REBUILT = 1000
 
 export type VisibilityTest = (e: Entity) => boolean
 
@@ -181,9 +184,13 @@ export class SpatialIndex {
   }
 
   /** Renews exactly the entities with these ids: added, changed or gone. */
-  update(ids: Iterable<number>): void {
-    const wanted = new Set(ids)
+  update(ids: readonly number[]): void {
     const { entities } = this.doc
+    if (ids.length > Math.max(FEWEST_REBUILT, MOST_UPDATED * entities.length)) {
+      this.rebuild()
+      return
+    }
+    const wanted = new Set(ids)
     const found = wanted.size <= FEW ? [...wanted].map((id) => this.likelyPlace(id)) : [-1]
     for (const id of wanted) {
       const entry = this.entryOf.get(id)

@@ -20,6 +20,9 @@ const GRID_AHEAD = 20000
 const GRID_TICK = 2000
 /** Gaps are closed once there are more of them than items, and at least so many. */
 const MOST_GAPS = 20000
+/** A change of more than this share of a large drawing has the scene built anew: that is cheaper. */
+const MOST_PATCHED = 0.5
+const FEWEST_REBUILT = 1000
 /** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
 const GRID_SHARE = 0.05
 
@@ -32,15 +35,15 @@ export class Scene {
   cut = false
   /** How many items mask what lies below them. */
   wipeouts = 0
-  readonly finder = new EntityFinder()
+  finder = new EntityFinder()
   /** The version for which the table's levels are right, and the highest of them. */
   levels = { version: -1, highest: 0 }
   /** In drawing order; erased items leave a gap. */
-  readonly table: ItemTable
+  table: ItemTable
 
   private gaps = 0
   private listed: SceneItem[] | null = null
-  private readonly firstOf = new IdIndex()
+  private firstOf = new IdIndex()
   private placeholders = 0
   private extents: Box | null = null
   private extentsAreOfPlaceholders = false
@@ -134,6 +137,21 @@ export class Scene {
   finish({ cut }: Builder): void {
     this.extentsAreStale = true
     this.cut = cut
+  }
+
+  /** Shows what another scene of the same document shows, which is of no use afterwards. */
+  takeOver(fresh: Scene): void {
+    this.table = fresh.table
+    this.firstOf = fresh.firstOf
+    this.finder = fresh.finder
+    this.grid = fresh.grid
+    this.wipeouts = fresh.wipeouts
+    this.placeholders = fresh.placeholders
+    this.cut = fresh.cut
+    this.gaps = 0
+    this.listed = null
+    this.extentsAreStale = true
+    this.version++
   }
 
   /**
@@ -328,8 +346,12 @@ export function entityLookup(scene: Scene): (id: number) => Entity | null {
   return (id) => findEntities(scene, [id]).get(id) ?? null
 }
 
-/** Renews the items of the entities with these ids, and of no other. */
-export function updateScene(scene: Scene, ids: Iterable<number>): Scene {
+/** Renews the items of the entities with these ids; those of all when they are most of a large drawing. */
+export function updateScene(scene: Scene, ids: readonly number[]): Scene {
+  if (ids.length > Math.max(FEWEST_REBUILT, MOST_PATCHED * scene.doc.entities.length)) {
+    scene.takeOver(buildScene(scene.doc))
+    return scene
+  }
   const builder = new Builder(scene.doc)
   const wanted = new Set(ids)
   const found = findEntities(scene, wanted)
