@@ -79,6 +79,7 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
   const records = [
     '0=LAYER 5=10 2=Walls 62=####-7',
     '0=LAYER 5=1A 2=Off 62=####-3',
+    '0=DIMSTYLE 2=Site 41=3.0 42=1.5 271=#####2 341=0 342=1A 343=0',
     '0=DIMENSION 5=20 10=1 20=2 30=0 70=####34 100=AcDb2LineAngularDimension 13=5 16=3 26=4 36=0',
     '0=DIMENSION 5=21 10=0 20=0 70=###166 42=4.5 100=AcDbOrdinateDimension 13=4.5 23=1',
     '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
@@ -88,6 +89,7 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
   const righted = [
     '0=LAYER 5=10 2=Walls 62=#####7',
     '0=LAYER 5=1A 2=Off 62=####-3',
+    '0=DIMSTYLE 2=Site 41=3.0 42=1.5 271=#####2 147=0 342=1A 44=0',
     '0=DIMENSION 5=20 16=1 26=2 36=0 70=####34 100=AcDb2LineAngularDimension 13=5 10=3 20=4 30=0',
     '0=DIMENSION 5=21 10=0 20=0 70=###102 42=4.5 100=AcDbOrdinateDimension 13=4.5 23=1',
     '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',

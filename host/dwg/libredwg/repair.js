@@ -2,10 +2,11 @@
 //
 // Puts right what this LibreDWG writes wrongly, in place, as no correction is longer than what it
 // replaces: every layer is off, the two points that end an angular dimension stand in each other's
-// place, an ordinate dimension along X has the flag of another thing, and some tables are turned.
+// place, an ordinate dimension along X has the flag of another thing, some tables are turned, and the
+// sizes of a dimension style that are zero are missing, which stands for another size.
 import { closeSync, openSync, readSync, writeSync } from 'node:fs'
 
-const REPAIRED = /** @type {const} */ (['LAYER', 'DIMENSION', 'ACAD_TABLE'])
+const REPAIRED = /** @type {const} */ (['LAYER', 'DIMSTYLE', 'DIMENSION', 'ACAD_TABLE'])
 const NEXT_RECORD = '\r\n  0\r\n'
 /** No record of these kinds is longer. */
 const LONGEST_RECORD = 2 ** 18
@@ -54,6 +55,7 @@ function repair(text, limit, offLayers, changed) {
       const end = next < 0 ? text.length : next
       const groups = groupsOf(text, at + start.length, end)
       if (type === 'LAYER') repairLayer(text, groups, offLayers)
+      else if (type === 'DIMSTYLE') repairDimensionStyle(text, groups)
       else if (type === 'DIMENSION') repairDimension(text, groups)
       else repairTable(text, groups)
       changed(at, end)
@@ -102,6 +104,23 @@ function repairLayer(text, groups, offLayers) {
   if (!handle || !color) return
   const index = Math.abs(Number(color.value))
   setNumber(text, color, offLayers.has(handle.value) ? -index : index)
+}
+
+/** Decimal places, the gap around the text and further sizes, the more telling first. */
+const SIZES_BY_DEFAULT = [271, 147, 42, 44, 141, 43, 41]
+
+/**
+ * The missing zeros take the place of handles that name nothing.
+ *
+ * @param {Buffer} text
+ * @param {Group[]} groups
+ */
+function repairDimensionStyle(text, groups) {
+  const missing = SIZES_BY_DEFAULT.filter((size) => !groups.some(({ code }) => code === size))
+  const unused = groups.filter(({ code, value }) => code >= 341 && code <= 347 && value === '0')
+  for (const { codeAt } of unused.slice(0, missing.length)) {
+    text.write(String(missing.shift()).padStart(3), codeAt, 'latin1')
+  }
 }
 
 /**

@@ -14,6 +14,15 @@ import type { RawPair } from './types.ts'
 test.each<[string, RawPair[], Record<string, unknown>]>([
   ['imperial defaults by name', [[2, 'STANDARD']], { DIMASZ: 0.18, DIMDEC: 4, DIMDSEP: 46 }],
   ['metric defaults for others', [[2, '']], { name: '', DIMASZ: 2.5, DIMDEC: 2 }],
+  [
+    'what a record of a later release leaves out',
+    [
+      [100, 'AcDbDimStyleTableRecord'],
+      [2, 'ISO-25'],
+      [140, '2.5'],
+    ],
+    { name: 'ISO-25', DIMTXT: 2.5, DIMTAD: 0, DIMDEC: 4, DIMDSEP: 46 },
+  ],
   ['no name', [], { name: 'Standard', DIMASZ: 0.18 }],
   [
     'the first value counts',
