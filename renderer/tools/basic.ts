@@ -1,6 +1,6 @@
 /** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { findBoundary } from '../../src/core/geometry/boundary/boundary.ts'
+import { findBoundary, findBoundaryNearby } from '../../src/core/geometry/boundary/boundary.ts'
 import { makePoint } from '../../src/core/model/entities.ts'
 import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
@@ -70,10 +70,13 @@ export const basicTools: ToolFamily = {
 export function findHatchBoundary(
   doc: Document,
   p: Point,
-  vp?: Pick<Viewport, 'view'> | null,
+  vp?: Pick<Viewport, 'view' | 'index'> | null,
 ): PolylineLoop[] | null {
-  const isSeen = vp?.view.width && vp.view.height
-  return findBoundary(doc, p, { view: isSeen ? visibleWorldBox(vp.view) : null })
+  if (!vp?.view.width || !vp.view.height) return findBoundary(doc, p)
+  const view = visibleWorldBox(vp.view)
+  return vp.index.doc === doc
+    ? findBoundaryNearby(vp.index, p, view)
+    : findBoundary(doc, p, { view })
 }
 
 /** The number that a text spells, with a point or a comma; null for anything else. */

@@ -216,6 +216,22 @@ export class SpatialIndex {
     return found
   }
 
+  /**
+   * The box around all that touches `view`. A block that reaches out of it may hold a whole site: it
+   * counts as the view.
+   */
+  extentAround(view: Box): Box | null {
+    const extent = new Extent()
+    let isFilled = false
+    for (let entry = 0; entry < this.entities.length; entry++) {
+      if (this.states[entry] === NOT_PLACED || !this.touches(entry, view)) continue
+      if (!this.isInside(entry, view) && this.entityAt(entry).type === 'INSERT') isFilled = true
+      else extent.include(this.boxes, entry)
+    }
+    if (isFilled) return unionBox(extent.box, view)
+    return extent.count ? extent.box : null
+  }
+
   /** The box of an entity; null when it has no finite one. */
   bboxOf(e: Entity): Readonly<Box> | null {
     if (e.type === 'XLINE' || e.type === 'RAY') return INF_BOX

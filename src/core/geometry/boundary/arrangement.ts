@@ -93,6 +93,15 @@ function endsOf(prim: Primitive): [Point, Point] {
   return [polar(prim.c, prim.r, prim.a0), polar(prim.c, prim.r, prim.a0 + prim.sweep)]
 }
 
+export function doTouch(a: Outline, b: Outline, tolerance: number): boolean {
+  const isOn = (outline: Outline) => (p: Point) => paramOn(outline, p, tolerance) >= 0
+  return (
+    crossPoints(a.prim, b.prim, tolerance).some((p) => isOn(a)(p) && isOn(b)(p)) ||
+    endsOf(a.prim).some(isOn(b)) ||
+    endsOf(b.prim).some(isOn(a))
+  )
+}
+
 /** For each outline the places where it starts, ends or meets another. */
 export function splitParams(outlines: readonly Outline[], tolerance: number): number[][] {
   const params = outlines.map(({ length }) => [0, length])
@@ -163,7 +172,7 @@ class NodeSet {
 }
 
 /** Cells may share a key: the distance decides. */
-function cellKey(column: number, row: number): number {
+export function cellKey(column: number, row: number): number {
   return Math.imul(column, 73856093) ^ Math.imul(row, 19349663)
 }
 

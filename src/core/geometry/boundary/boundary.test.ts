@@ -9,8 +9,9 @@ import {
   makeText,
 } from '../../model/entities.ts'
 import type { Entity, Point } from '../../model/types.ts'
+import { SpatialIndex } from '../../pick/spatialIndex.ts'
 import { signedLoopArea } from '../measure.ts'
-import { type BoundaryOptions, findBoundary } from './boundary.ts'
+import { type BoundaryOptions, findBoundary, findBoundaryNearby } from './boundary.ts'
 
 describe.each([
   ['at the origin', { x: 0, y: 0 }],
@@ -108,4 +109,28 @@ test('a block of endless arrays does not hang the search', () => {
   addEntity(doc, makeInsert('A', { x: 0, y: 0 }, endless))
   addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 4, y: 4 }))
   expect(findBoundary(doc, { x: 1, y: 1 })).toHaveLength(1)
+})
+
+describe('in a large drawing, looking only around the point finds', () => {
+  const doc = newDocument()
+  const side = 40
+  for (let row = 0; row <= side; row++) {
+    for (let k = 0; k < side; k++) {
+      addEntity(doc, makeLine({ x: k, y: row }, { x: k + 1, y: row }))
+      addEntity(doc, makeLine({ x: row, y: k }, { x: row, y: k + 1 }))
+    }
+  }
+  addEntity(doc, makeCircle({ x: 7.5, y: 7.5 }, 0.25))
+  addEntity(doc, makeRect({ x: -20, y: -20 }, { x: 60, y: 60 }))
+  const index = new SpatialIndex(doc)
+  const view = { minx: -90, miny: -90, maxx: 90, maxy: 90 }
+  test.each<[string, Point, number[] | null]>([
+    ['a room', { x: 20.5, y: 20.5 }, [1]],
+    ['a room with a pillar', { x: 7.1, y: 7.1 }, [1, -Math.PI / 16]],
+    ['the yard around all rooms', { x: -1, y: 20.5 }, [6400, -1600]],
+    ['nothing outside', { x: -50, y: 20.5 }, null],
+  ])('%s', (_name, p, expected) => {
+    const areas = findBoundaryNearby(index, p, view)?.map(({ pts }) => signedLoopArea(pts)) ?? null
+    expect(areas).toEqual(expected?.map((area) => expect.closeTo(area, 5)) ?? null)
+  })
 })

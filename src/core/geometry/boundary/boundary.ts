@@ -12,9 +12,11 @@ import {
   type Faces,
   loopOf,
   splitParams,
+  type Tolerances,
   traceFaces,
 } from './arrangement.ts'
-import { collect } from './boundaryOutlines.ts'
+import { collect, type Outline } from './boundaryOutlines.ts'
+import { type EntityIndex, OutlinesNearby, widened } from './outlinesNearby.ts'
 
 export interface BoundaryOptions {
   /** Only what touches this box bounds a region. */
@@ -32,17 +34,60 @@ export function findBoundary(
   { view = null, gapTol = 0, entities = doc.entities }: BoundaryOptions = {},
 ): PolylineLoop[] | null {
   const outlines = collect(doc, entities, view)
-  if (!outlines.length) return null
-  const bounds = boxAround(outlines)
+  const tolerances = tolerancesFor(boxAround(outlines), gapTol)
+  return tolerances && regionAround(outlines, p, tolerances)
+}
+
+/** So many outlines around a point are searched for a region before it is asked what can surround it. */
+const MANY_OUTLINES = 2000
+
+/** Finds what `findBoundary` finds in a view, by looking only at what lies around the point. */
+export function findBoundaryNearby(index: EntityIndex, p: Point, view: Box): PolylineLoop[] | null {
+  const bounds = index.extentAround(view)
+  const tolerances = bounds && tolerancesFor(bounds)
+  if (!tolerances) return null
+  const nearby = new OutlinesNearby(index, view)
+  const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances)
+  let found: PolylineLoop[] | null = null
+  for (let reach = 4 * index.cellSize; !found; reach *= 2) {
+    const box = widened({ minx: p.x, miny: p.y, maxx: p.x, maxy: p.y }, reach)
+    const outlines = nearby.in(box)
+    if (isInside(bounds, box)) return regionIn(outlines)
+    if (outlines.length > MANY_OUTLINES) break
+    found = regionIn(outlines)
+  }
+  found ??= regionIn(nearby.around(p, tolerances.merge))
+  // What lies within was not all looked at yet: islands, and smaller regions around the point.
+  return found && regionIn(nearby.in(widened(boxOfLoop(found[0].pts), tolerances.merge)))
+}
+
+function isInside(inner: Box, outer: Box): boolean {
+  return (
+    inner.minx >= outer.minx &&
+    inner.miny >= outer.miny &&
+    inner.maxx <= outer.maxx &&
+    inner.maxy <= outer.maxy
+  )
+}
+
+/** For outlines within a box; null when they are too large to be told apart. */
+function tolerancesFor(bounds: Box, gapTol = 0): Tolerances | null {
   const diagonal = Math.hypot(bounds.maxx - bounds.minx, bounds.maxy - bounds.miny)
   const farthest = Math.max(...Object.values(bounds).map(Math.abs))
   const size = Math.max(diagonal * 1e-9, farthest * 1e-14, 1e-12)
-  if (!Number.isFinite(size)) return null
-  const merge = Math.max(size, gapTol)
-  const leastArea = size * size * 1e6
+  return Number.isFinite(size) ? { size, merge: Math.max(size, gapTol) } : null
+}
 
+/** The region that these outlines form around a point, with its islands. */
+function regionAround(
+  outlines: readonly Outline[],
+  p: Point,
+  tolerances: Tolerances,
+): PolylineLoop[] | null {
+  const { size, merge } = tolerances
+  const leastArea = size * size * 1e6
   const { arrangement, faces } = withoutBridges(
-    buildEdges(outlines, splitParams(outlines, merge), { size, merge }),
+    buildEdges(outlines, splitParams(outlines, merge), tolerances),
   )
   const groupOf = connectedNodes(arrangement)
   const regions = faces.halfEdges.map((face) => regionOf(face, arrangement, groupOf))
@@ -95,14 +140,19 @@ function regionOf(
   groupOf: (node: number) => number,
 ): Region {
   const loop = loopOf(arrangement, halfEdges)
+  const group = groupOf(arrangement.edges[halfEdges[0] >> 1].from)
+  return { loop, box: boxOfLoop(loop), area: signedLoopArea(loop), group }
+}
+
+/** Large enough for arcs of up to half a circle. */
+function boxOfLoop(loop: readonly Vertex[]): Box {
   let box: Box | null = null
   loop.forEach((v, i) => {
     const reach = v.bulge ? dist(v, loop[(i + 1) % loop.length]) : 0
     box = growBox(box, { x: v.x - reach, y: v.y - reach })
     box = growBox(box, { x: v.x + reach, y: v.y + reach })
   })
-  const group = groupOf(arrangement.edges[halfEdges[0] >> 1].from)
-  return { loop, box: box!, area: signedLoopArea(loop), group }
+  return box!
 }
 
 /** Even-odd, with the arcs as they are. No arc is longer than half a circle. */

@@ -20,14 +20,17 @@ export interface Outline {
   length: number
 }
 
+/** Keeps to one budget, however often outlines are collected with it. */
+export const outlineWalker = () => new BlockWalker({ depth: MAX_DEPTH })
+
 /** The outlines of the visible entities that touch the view. */
 export function collect(
   doc: Document,
   entities: readonly Entity[],
   view: Box | null = null,
+  walker = outlineWalker(),
 ): Outline[] {
   const outlines: Outline[] = []
-  const walker = new BlockWalker({ depth: MAX_DEPTH })
 
   const add = (prim: Primitive): void => {
     const length =
@@ -111,7 +114,7 @@ function shifted({ minx, miny, maxx, maxy }: Box, dx: number, dy: number): Box {
   return { minx: minx + dx, miny: miny + dy, maxx: maxx + dx, maxy: maxy + dy }
 }
 
-function overlap(a: Box, b: Box): boolean {
+export function overlap(a: Box, b: Box): boolean {
   return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny
 }
 
