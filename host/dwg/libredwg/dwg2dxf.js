@@ -25,6 +25,7 @@ const NEARLY_ALL_MEMORY = 2.5 * 2 ** 30
 const LARGE = 32 * 2 ** 20
 const MEMORY_FOR_BOTH = 9 * 2 ** 30
 const PIECE = 2 ** 20
+const BEFORE_2000 = /^AC101[0-4]$/
 
 /**
  * A file of the module's own file system that goes straight to the disk, because a DXF kept in memory
@@ -73,11 +74,25 @@ function writeThrough(files, name, target) {
 function readFacts(input) {
   return new Promise((resolve) => {
     const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: input })
-    const none = () => resolve({ offLayers: [], tables: [] })
+    const none = () => resolve({ offLayers: [], tables: [], classObjects: [] })
     reader.on('message', resolve)
     reader.on('error', none)
     reader.on('exit', none)
   })
+}
+
+/**
+ * Some kinds of objects are left out without a word from a DXF as old as these drawings.
+ *
+ * @param {string} output
+ * @param {import('./facts.js').Facts['classObjects']} classObjects
+ */
+function reportLost(output, classObjects) {
+  const dxf = readFileSync(output)
+  for (const [type, count] of classObjects) {
+    if (dxf.includes(`  0\r\n${type}\r\n`)) continue
+    console.error(`ERROR: ${type}: ${count} left out of the DXF`)
+  }
 }
 
 /**
@@ -103,9 +118,10 @@ async function convert(input, output) {
     closeSync(target)
   }
   if (!isWhole) return module.HEAPU8.length > NEARLY_ALL_MEMORY ? OUT_OF_MEMORY : 1
-  const { offLayers, tables } = await reading
+  const { offLayers, tables, classObjects } = await reading
   repairFile(output, new Set(offLayers))
   if (tables.length) fillTables(output, tables)
+  if (BEFORE_2000.test(dwg.toString('latin1', 0, 6))) reportLost(output, classObjects)
   return 0
 }
 

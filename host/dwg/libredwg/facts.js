@@ -1,7 +1,8 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
 // A thread that reads a DWG and answers what LibreDWG knows of it but does not write to the DXF: which
-// layers are off, and the saved picture of each table that it can't read.
+// layers are off, the saved picture of each table that it can't read, and how many objects there are of
+// kinds that the drawing itself defines.
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { DRAWING, load } from './module.js'
@@ -10,10 +11,12 @@ import { DRAWING, load } from './module.js'
  * @typedef {object} Facts
  * @property {string[]} offLayers their handles
  * @property {[owner: string, record: string][]} tables a DXF record for each, in the order of the drawing
+ * @property {[type: string, count: number][]} classObjects
  */
 
 /** Types from here on are defined by the drawing itself. */
 const FIRST_CLASS = 500
+const ENTITY = 0
 const IN_PAPER_SPACE = 1
 const BYLAYER = 256
 const HEX_IN_LINE = 254
@@ -52,6 +55,20 @@ function tables() {
   return found
 }
 
+function classObjects() {
+  /** @type {Map<string, number>} */
+  const counts = new Map()
+  const count = module.dwg_get_num_objects(data)
+  for (let index = 0; index < count; index++) {
+    const object = module.dwg_get_object(data, index)
+    if (module.dwg_object_get_type(object) < FIRST_CLASS) continue
+    if (module.dwg_object_get_supertype(object) !== ENTITY) continue
+    const type = module.dwg_object_get_dxfname(object)
+    counts.set(type, (counts.get(type) ?? 0) + 1)
+  }
+  return [...counts]
+}
+
 /**
  * @param {number} object
  * @param {number} table
@@ -84,4 +101,8 @@ function tableRecord(object, table, picture) {
   ]
 }
 
-parentPort?.postMessage({ offLayers: offLayers(), tables: tables() })
+parentPort?.postMessage({
+  offLayers: offLayers(),
+  tables: tables(),
+  classObjects: classObjects(),
+})
