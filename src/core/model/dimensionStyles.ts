@@ -172,7 +172,7 @@ export function dimStyleFromTags(
   for (const [code, value] of tags) if (!first.has(code)) first.set(code, value)
   const name = first.get(2) ?? 'Standard'
   // A record of this class leaves out what is as in the imperial style, whatever its own name.
-  const style = { ...defaultDimStyle(first.get(100) ? 'Standard' : name), name }
+  const style: DimensionStyle = { ...defaultDimStyle(first.get(100) ? 'Standard' : name), name }
   for (const [variable, { code, kind }] of DIMVARS_OVERRIDE) {
     const text = first.get(code)
     if (text === undefined) continue
