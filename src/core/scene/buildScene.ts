@@ -5,7 +5,7 @@
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { dimensionContent } from '../geometry/explode.ts'
-import { apply, compose, isSimilarity } from '../geometry/matrix.ts'
+import { apply, compose, IDENTITY, isSimilarity } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { makeText } from '../model/entities.ts'
@@ -26,7 +26,7 @@ import { mleaderParts } from '../objects/mleader.ts'
 import { mlineParts } from '../objects/mline.ts'
 import { clipItem, clipOn, type WorldClip, worldClip } from './clip/clip.ts'
 import { hatchItem } from './hatchItems.ts'
-import { type ItemTable, Leaf } from './itemTable.ts'
+import { type ItemTable, Leaf, Row } from './itemTable.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
 import {
   IN_PLACE,
@@ -57,7 +57,7 @@ type Inherited = ResolvedStyle | null
 export class Builder implements ItemSink {
   readonly doc: Document
   items: SceneItem[] = []
-  /** Where outlines may wait as leaves; null when every item is wanted at once. */
+  /** Where items may wait as leaves; null when every item is wanted at once. */
   table: ItemTable | null = null
   /** The progress that the expansion of an INSERT pauses with. */
   frac = 0
@@ -136,8 +136,9 @@ export class Builder implements ItemSink {
 
   /** Leaves keep their kind under a similarity; any other matrix may make a circle an ellipse. */
   private emitLeaf(entity: Entity, matrix: Matrix, style: ResolvedStyle, rootId: number): void {
-    if (matrix === this.placed.matrix) {
-      this.build(entity, this.placed, style, rootId)
+    const known = matrix === IDENTITY ? IN_PLACE : this.placed
+    if (matrix === known.matrix) {
+      this.build(entity, known, style, rootId)
       return
     }
     if (isSimilarity(matrix)) {
@@ -372,15 +373,26 @@ export class Builder implements ItemSink {
     rootId: number,
   ): void {
     writeOutline(e, place)
+    if (this.putOff(e, place, Row.path, style, rootId)) return
+    this.push(pathItem(pen.ops, style, pen.box), rootId)
+  }
+
+  putOff(
+    entity: Entity,
+    place: Placement,
+    row: number,
+    style: ResolvedStyle,
+    rootId: number,
+  ): boolean {
     const { table } = this
-    const pos = this.items.length
-    if (!table || pos < KEPT_ITEMS || this.clips.length) {
-      this.push(pathItem(pen.ops, style, pen.box), rootId)
-      return
-    }
+    const isWanted = this.items.length < KEPT_ITEMS || this.clips.length || this.isPlaceholder
+    if (!table || isWanted) return false
     const [minx, miny, maxx, maxy] = pen.reach
-    if (!Number.isFinite(maxx - minx) || !Number.isFinite(maxy - miny)) return
-    table.putOff(new Leaf(e, place, rootId, pos), style, pen.reach)
+    if (Number.isFinite(maxx - minx) && Number.isFinite(maxy - miny)) {
+      const isOwn = place === IN_PLACE && entity.id === rootId
+      table.putOff(isOwn ? entity : new Leaf(entity, place, rootId), row, style, pen.reach)
+    }
+    return true
   }
 
   private pushInfinite(

@@ -2,12 +2,12 @@
  * The items of a scene by their place in the drawing order, and beside them, in columns of plain
  * numbers, what a frame looks at first: what an item is, its box and its style. A frame of everything
  * so reads through a million items in a few milliseconds and touches only the records of those it draws.
- * Most outlines of a large drawing are never drawn one by one: a `Leaf` stands for each until somebody
- * asks for the item.
+ * Most outlines and texts of a large drawing are never drawn one by one: a `Leaf` stands for each until
+ * somebody asks for the item.
  */
 import type { Steps } from '../model/steps.ts'
 import type { Box, Entity } from '../model/types.ts'
-import type { Placement } from './outlines.ts'
+import { IN_PLACE, type Placement } from './outlines.ts'
 import type { ResolvedStyle, SceneItem } from './sceneItems.ts'
 
 /** What an item is to the drawer; finer than its kind where that spares a look at the item itself. */
@@ -53,21 +53,25 @@ export class Page {
   readonly levels = new Uint32Array(PAGE_SIZE)
 }
 
-/** What an outline is made from once it is wanted, in the style that the table has for it. */
+/**
+ * What an outline or a text is made from once it is wanted, in the style that the table has for it. An
+ * entity of the drawing itself stands in the table as it is.
+ */
 export class Leaf {
   readonly entity: Entity
   readonly placement: Placement
   readonly id: number
-  /** Where it was put first. */
-  readonly pos: number
 
-  constructor(entity: Entity, placement: Placement, id: number, pos: number) {
+  constructor(entity: Entity, placement: Placement, id: number) {
     this.entity = entity
     this.placement = placement
     this.id = id
-    this.pos = pos
   }
 }
+
+type Entry = SceneItem | Leaf | Entity
+
+const isMade = (entry: Entry): entry is SceneItem => 'kind' in entry
 
 export type MakeItem = (leaf: Leaf, style: ResolvedStyle) => SceneItem
 
@@ -75,7 +79,7 @@ export class ItemTable {
   /** How many items were made from their leaves so far: makes long work pause in time. */
   made = 0
   /** Null where an item was erased. */
-  private readonly entries: (SceneItem | Leaf | null)[]
+  private readonly entries: (Entry | null)[]
   private readonly make: MakeItem
   readonly pages: Page[] = []
   readonly styles: ResolvedStyle[] = []
@@ -97,9 +101,9 @@ export class ItemTable {
 
   itemAt(place: number): SceneItem | null {
     const entry = this.entries[place]
-    if (!(entry instanceof Leaf)) return entry
+    if (!entry || isMade(entry)) return entry
     const item = this.make(
-      entry,
+      entry instanceof Leaf ? entry : new Leaf(entry, IN_PLACE, entry.id),
       this.styles[this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]],
     )
     item.pos = place
@@ -113,14 +117,13 @@ export class ItemTable {
     return this.entries[place]?.id
   }
 
-  /** Takes a leaf in for an outline with this box: minx, miny, maxx, maxy. */
-  putOff(leaf: Leaf, style: ResolvedStyle, box: Float64Array): void {
-    const place = leaf.pos
-    this.entries[place] = leaf
+  /** Takes a leaf in, at the end, for an item with this box: minx, miny, maxx, maxy. */
+  putOff(leaf: Leaf | Entity, row: number, style: ResolvedStyle, box: Float64Array): void {
+    const place = this.entries.push(leaf) - 1
     const page = this.pageOf(place)
     const at = place & PAGE_MASK
     if (page.rows[at] === Row.none) this.every = null
-    page.rows[at] = Row.path
+    page.rows[at] = row
     page.styles[at] = this.numberOf(style)
     for (let side = 0; side < 4; side++) page.boxes[4 * at + side] = box[side]
   }
@@ -128,7 +131,7 @@ export class ItemTable {
   /** Fills the columns for an item that is in the list already; null for one that was put off. */
   enter(place: number): SceneItem | null {
     const entry = this.entries[place]
-    if (!entry || entry instanceof Leaf) return null
+    if (!entry || !isMade(entry)) return null
     this.set(place, entry)
     return entry
   }
@@ -142,7 +145,7 @@ export class ItemTable {
   /** True on what stands in for something that can't be shown. */
   isPlaceholder(place: number): boolean {
     const entry = this.entries[place]
-    return !!entry && !(entry instanceof Leaf) && !!entry.ui
+    return !!entry && isMade(entry) && !!entry.ui
   }
 
   set(place: number, item: SceneItem): void {
@@ -200,7 +203,7 @@ export class ItemTable {
         for (let side = 0; side < 4; side++) to.boxes[4 * free + side] = from.boxes[4 * at + side]
         from.rows[at] = Row.none
         entries[end] = entry
-        if (!(entry instanceof Leaf)) entry.pos = end
+        if (isMade(entry)) entry.pos = end
       }
       end++
     }

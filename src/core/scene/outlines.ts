@@ -116,6 +116,12 @@ export class Pen {
     reach[3] = Math.max(reach[3], y)
   }
 
+  /** Widens the box by what has an outline of another kind, such as text. */
+  reachOver(points: readonly Point[]): this {
+    for (const { x, y } of points) this.grow(x, y)
+    return this
+  }
+
   move(x: number, y: number): void {
     this.put(OP_M, x, y)
   }

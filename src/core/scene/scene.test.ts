@@ -6,8 +6,10 @@ import {
   makeHatch,
   makeInsert,
   makeLine,
+  makeMText,
   makePoint,
   makePolyline,
+  makeText,
   makeXline,
 } from '../model/entities.ts'
 import { drain } from '../model/steps.ts'
@@ -204,27 +206,37 @@ test('hostile blocks end: one inside itself, and an array of ten thousand millio
   expect(drain(buildSceneSteps(newDocument())).bbox).toBeNull()
 })
 
-test('in a large drawing an outline waits until it is asked for, and is the same then', () => {
+test('in a large drawing an outline or a text waits until it is asked for, and is the same then', () => {
   const doc = rowOfLines(50_000)
   addBlock(doc, 'ARC', at(1, 0), [makeArc(at(0, 0), 2, 0, 90)!])
+  doc.textStyles.set('SHAPES', {
+    name: 'SHAPES',
+    font: 'romans.shx',
+    height: 0,
+    widthFactor: 1,
+    oblique: 0,
+  })
   const late = [
     makePolyline([at(0, 0), at(3, 4)])!,
     { ...makeInsert('ARC', at(5, 5)), rot: 90, sx: -1 },
     makeLine(at(Number.NaN, 0), at(1, 1)),
+    makeText(at(1, 1), 2, 'Pump 7', { rot: 30 }),
+    makeText(at(1, 1), 2, 'Pump 7', { style: 'SHAPES' }),
+    makeMText(at(2, 2), 1, 'Room\\P12'),
     makeCircle(at(-7, 0), 3),
   ]
   for (const entity of late) addEntity(doc, entity)
   const scene = buildScene(doc)
   expect(scene.bbox!.minx).toBe(-10)
-  expect(visibleItems(scene, -9, -1, -8, 1).map(({ id }) => id)).toEqual([50_004])
-  const few = buildScene({ ...doc, entities: doc.entities.slice(-4) })
+  expect(visibleItems(scene, -9, -1, -8, 1).map(({ id }) => id)).toEqual([50_007])
+  const few = buildScene({ ...doc, entities: doc.entities.slice(-late.length) })
   for (const { id } of late) {
     const placeless = (items: SceneItem[] = []) => items.map(({ pos, ...item }) => item)
     expect(placeless(scene.byId.get(id))).toEqual(placeless(few.byId.get(id)))
   }
 
   doc.entities.pop()
-  updateScene(scene, [50_004])
+  updateScene(scene, [50_007])
   expect(visibleItems(scene, -9, -1, -8, 1)).toEqual([])
   expect(scene.bbox!.minx).toBe(0)
 

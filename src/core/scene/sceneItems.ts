@@ -3,9 +3,18 @@
  * the items that carry both. Everything is in world coordinates, Y up, angles in radians.
  */
 import type { ResolvedColor } from '../model/colors.ts'
-import type { Box, Document, ImageClip, Matrix, PatternLine, Point } from '../model/types.ts'
+import type {
+  Box,
+  Document,
+  Entity,
+  ImageClip,
+  Matrix,
+  PatternLine,
+  Point,
+} from '../model/types.ts'
 import type { MTextModel } from '../text/mtext.ts'
 import type { MTextLayout } from '../text/mtextLayout.ts'
+import type { Placement } from './outlines.ts'
 
 /** Start a new subpath: x, y. */
 export const OP_M = 0
@@ -168,6 +177,17 @@ export type OutlineItem = Exclude<SceneItem, PointItem | TextItem>
 export interface ItemSink {
   readonly doc: Document
   push(item: SceneItem, rootId: number): void
+  /**
+   * Whether the entity's only item need not be made yet: it will be asked for when somebody wants it. The pen
+   * has its box; `row` tells what it will be.
+   */
+  putOff(
+    entity: Entity,
+    place: Placement,
+    row: number,
+    style: ResolvedStyle,
+    rootId: number,
+  ): boolean
 }
 
 /** The commonest item of all; made in one place so that a million of them share one shape. */

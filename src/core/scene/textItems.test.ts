@@ -21,7 +21,14 @@ const style: ResolvedStyle = {
 function itemsOf(e: TextEntity | MTextEntity, matrix?: Matrix, isPlaceholder = false): SceneItem[] {
   const items: SceneItem[] = []
   const place = matrix ? new Placement(matrix) : IN_PLACE
-  buildText({ doc, push: (item) => items.push(item) }, e, place, style, 1, isPlaceholder)
+  buildText(
+    { doc, push: (item) => items.push(item), putOff: () => false },
+    e,
+    place,
+    style,
+    1,
+    isPlaceholder,
+  )
   return items
 }
 

@@ -37,7 +37,8 @@ import {
   strokeLayout,
   strokeTop,
 } from '../text/strokeFont.ts'
-import type { Placement } from './outlines.ts'
+import { Row } from './itemTable.ts'
+import { IN_PLACE, type Placement, pen } from './outlines.ts'
 import {
   type ItemSink,
   OP_L,
@@ -64,12 +65,13 @@ export function buildText(
     const text = new PlacedMText(e, place, textStyle)
     if (text.shown) text.emit(sink, style, rootId)
   } else {
-    emitText(sink, placedText(e, place, isPlaceholder), textStyle, style, rootId)
+    emitText(sink, e, place, textStyle, style, rootId, isPlaceholder)
   }
 }
 
 /** The text as it stands in the world. Text is never mirrored by its block, only moved and turned. */
 function placedText(e: TextEntity, place: Placement, ui: boolean): TextEntity & FramedText {
+  if (place === IN_PLACE && !ui) return e
   const placed: TextEntity & FramedText = {
     ...e,
     ui,
@@ -83,26 +85,34 @@ function placedText(e: TextEntity, place: Placement, ui: boolean): TextEntity & 
 
 function emitText(
   sink: ItemSink,
-  e: TextEntity & FramedText,
+  source: TextEntity,
+  place: Placement,
   textStyle: TextStyle | undefined,
   style: ResolvedStyle,
   rootId: number,
+  isPlaceholder: boolean,
 ): void {
+  const e = placedText(source, place, isPlaceholder)
   const text = displayedText(e, textStyle?.fontFile || textStyle?.font)
   if (!text) return
   const frame = textFrame(e, sink.doc)
   if (frame.stroke) {
-    sink.push(strokeTextItem(text, frame, style), rootId)
+    const look = continuous(style)
+    pen.begin().reachOver(textCorners({ ...frame, top: strokeTop(text) * frame.h }))
+    if (sink.putOff(source, place, Row.strokeText, look, rootId)) return
+    sink.push(strokeTextItem(text, frame, look, pen.box), rootId)
     return
   }
+  pen.begin().reachOver(textCorners(frame))
+  if (sink.putOff(source, place, Row.text, style, rootId)) return
   const isFitted = e.hAlign === 3 || e.hAlign === 5
   const item: TextItem = {
     kind: 'text',
     style,
-    bbox: boxOf(textCorners(frame)),
+    bbox: pen.box,
     id: 0,
     pos: 0,
-    p: isFitted ? frame.o : e.p,
+    p: isFitted ? frame.o : { x: e.p.x, y: e.p.y },
     h: frame.h,
     rot: frame.rot,
     lines: text.split('\n'),
@@ -121,12 +131,6 @@ function emitText(
   sink.push(item, rootId)
 }
 
-function boxOf(points: readonly Point[]): Box {
-  let box: Box | null = null
-  for (const p of points) box = growBox(box, p)
-  return box!
-}
-
 /** Text strokes ignore the linetype. */
 function continuous(style: ResolvedStyle): ResolvedStyle {
   return style.lt === 'CONTINUOUS' ? style : restyled(style, { lt: 'CONTINUOUS' })
@@ -136,7 +140,7 @@ function continuous(style: ResolvedStyle): ResolvedStyle {
  * A line of text in strokes. Strokes take far more room than the text they draw, so they are made when
  * somebody first asks for them: in a large drawing most text is never seen at a readable size.
  */
-function strokeTextItem(text: string, frame: TextFrame, style: ResolvedStyle): PathItem {
+function strokeTextItem(text: string, frame: TextFrame, style: ResolvedStyle, bbox: Box): PathItem {
   const { h, wf, xf } = frame
   const toWorld = worldOf(frame)
   const along = Math.cos(frame.rot)
@@ -148,8 +152,8 @@ function strokeTextItem(text: string, frame: TextFrame, style: ResolvedStyle): P
       ops ??= strokeOps(text, frame)
       return ops
     },
-    style: continuous(style),
-    bbox: boxOf(textCorners({ ...frame, top: strokeTop(text) * h })),
+    style,
+    bbox,
     id: 0,
     pos: 0,
     strokeText: {
@@ -189,6 +193,7 @@ function strokeOps(text: string, frame: TextFrame): PathOps {
 class PlacedMText {
   readonly shown: string
   private readonly e: MTextEntity
+  private readonly place: Placement
   private readonly textStyle: TextStyle | undefined
   private readonly model: MTextModel
   private readonly block: TextBlock
@@ -202,6 +207,7 @@ class PlacedMText {
 
   constructor(e: MTextEntity, place: Placement, textStyle: TextStyle | undefined) {
     this.e = e
+    this.place = place
     this.textStyle = textStyle
     const font = textStyle?.fontFile || textStyle?.font
     const height = e.height || 1
@@ -226,7 +232,10 @@ class PlacedMText {
 
   emit(sink: ItemSink, style: ResolvedStyle, rootId: number): void {
     if (!this.hasStrokes) {
-      this.emitCanvasText(sink, style, rootId)
+      pen.begin().reachOver(this.corners())
+      if (!sink.putOff(this.e, this.place, Row.text, style, rootId)) {
+        this.emitCanvasText(sink, style, rootId)
+      }
       return
     }
     const layout = withGlyphs(this.block)
@@ -276,6 +285,10 @@ class PlacedMText {
 
   /** The box of the whole text, lines that a long word makes wider than it included. */
   private box(): Box {
+    return pen.begin().reachOver(this.corners()).box
+  }
+
+  private corners(): Point[] {
     const { x0, y0, width, height, lines } = this.block
     let left = x0
     let right = x0 + width
@@ -284,12 +297,12 @@ class PlacedMText {
       right = Math.max(right, x + w)
     }
     const bottom = y0 + height
-    return boxOf([
+    return [
       this.toWorld(left, y0),
       this.toWorld(right, y0),
       this.toWorld(right, bottom),
       this.toWorld(left, bottom),
-    ])
+    ]
   }
 
   private emitStrokeLine(
