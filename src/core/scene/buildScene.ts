@@ -27,6 +27,7 @@ import { mlineParts } from '../objects/mline.ts'
 import { clipItem, clipOn, type WorldClip, worldClip } from './clip/clip.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
+import { mirroredText } from './mirroredText.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
 import {
   IN_PLACE,
@@ -134,21 +135,26 @@ export class Builder implements ItemSink {
     if (frame) this.emit(frame, matrix, style, rootId)
   }
 
-  /** Leaves keep their kind under a similarity; any other matrix may make a circle an ellipse. */
+  /**
+   * Leaves keep their kind under a similarity; any other matrix may make a circle an ellipse. Text in a
+   * mirrored block is placed so that it can be read.
+   */
   private emitLeaf(entity: Entity, matrix: Matrix, style: ResolvedStyle, rootId: number): void {
     const known = matrix === IDENTITY ? IN_PLACE : this.placed
-    if (matrix === known.matrix) {
+    const isMirrored = matrix[0] * matrix[3] < matrix[1] * matrix[2]
+    const mirrored = isMirrored && (entity.type === 'TEXT' || entity.type === 'MTEXT') && entity
+    if (matrix === known.matrix && !mirrored) {
       this.build(entity, known, style, rootId)
       return
     }
-    if (isSimilarity(matrix)) {
+    if (!mirrored && isSimilarity(matrix)) {
       this.placed = new Placement(matrix)
       this.build(entity, this.placed, style, rootId)
       return
     }
     let transformed: Entity
     try {
-      transformed = transformEntity(entity, matrix)
+      transformed = mirrored ? mirroredText(mirrored, matrix) : transformEntity(entity, matrix)
     } catch {
       return
     }

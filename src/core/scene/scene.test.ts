@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DEG } from '../geometry/matrix.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeArc,
@@ -157,6 +158,26 @@ test('arcs, bands and hatch lines are mirrored with their block', () => {
   const zero = expect.closeTo(0)
   expect(arc.bbox).toEqual({ minx: -2, miny: zero, maxx: zero, maxy: 2 })
   expect(hatch.kind === 'hatch' && hatch.lines![0].angle).toBeCloseTo(135)
+})
+
+test('text in a mirrored block can be read and stays in its place', () => {
+  const doc = newDocument()
+  addBlock(doc, 'B', at(0, 0), [
+    makeText(at(1, 2), 1, 'ends at the left'),
+    makeText(at(1, 2), 1, 'hangs down', { rot: 90 }),
+    makeMText(at(1, 2), 1, 'top right', { attach: 1 }),
+  ])
+  addEntity(doc, makeInsert('B', at(0, 0), { sx: -1 }))
+  const texts = buildScene(doc).items.map((item) => {
+    if (item.kind !== 'text') return null
+    const { p, rot, hAlign, vAlign, attach } = item
+    return [p.x, Math.round(rot / DEG), hAlign, vAlign, attach]
+  })
+  expect(texts).toEqual([
+    [-1, 0, 2, 0, 1],
+    [-1, 90, 0, 3, 1],
+    [-1, 0, 0, 0, 3],
+  ])
 })
 
 test('a closed wide polyline has a band for each segment with a length', () => {

@@ -1,0 +1,27 @@
+/**
+ * Text in a mirrored block. Its letters are never mirrored, so that it can be read; its alignment is, so
+ * that it stays where the mirror puts it.
+ */
+import { applyVec, DEG } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import type { Matrix, MTextEntity, TextEntity } from '../model/types.ts'
+
+const OTHER_SIDE = [2, 1, 0, 3, 4, 5]
+/** A baseline turns into a top: the letters then hang below the point that they stood on. */
+const OTHER_END = [3, 3, 2, 1]
+
+export function mirroredText(e: TextEntity | MTextEntity, m: Matrix): TextEntity | MTextEntity {
+  const placed = transformEntity(e, m) as TextEntity | MTextEntity
+  const was = applyVec(m, { x: Math.cos(e.rot * DEG), y: Math.sin(e.rot * DEG) })
+  const isReversed = was.x * Math.cos(placed.rot * DEG) + was.y * Math.sin(placed.rot * DEG) < 0
+  if (placed.type === 'MTEXT') {
+    const place = (placed.attach || 1) - 1
+    const column = place % 3
+    const row = (place - column) / 3
+    return { ...placed, attach: 1 + (isReversed ? row * 3 + 2 - column : (2 - row) * 3 + column) }
+  }
+  if (placed.p2) return placed
+  return isReversed
+    ? { ...placed, hAlign: OTHER_SIDE[placed.hAlign] ?? placed.hAlign }
+    : { ...placed, vAlign: OTHER_END[placed.vAlign] ?? placed.vAlign }
+}
