@@ -5,13 +5,13 @@
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Box, DisplayView } from '../../model/types.ts'
 import { turnedFrame } from '../displayView.ts'
-import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
 import type { Scene } from '../scene.ts'
-import type { SceneItem, WipeoutItem } from '../sceneItems.ts'
+import type { WipeoutItem } from '../sceneItems.ts'
 import { PathTracer } from './deepZoom.ts'
 import { drawItems, type Frame } from './drawItems.ts'
 import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
+import { drawHighlight } from './highlight.ts'
 import { luminance } from './strokeLook.ts'
 import { wipeoutLevels } from './wipeoutLevels.ts'
 
@@ -134,71 +134,4 @@ function mask({ canvas, tracer }: Frame, ops: number[], background: string): voi
   canvas.beginPath()
   tracer.fillPath(ops)
   canvas.fill('evenodd')
-}
-
-const HIGHLIGHT_DASH = [6, 3]
-const HIGHLIGHT_CHUNK = 1024
-
-/** Outlines what is selected, above everything else. */
-function* drawHighlight(
-  frame: Frame,
-  scene: Scene,
-  places: Uint32Array,
-  ids: ReadonlySet<number>,
-  colour: string,
-): Steps<void> {
-  const { canvas } = frame
-  canvas.globalAlpha = 1
-  canvas.strokeStyle = colour
-  canvas.lineWidth = 2
-  canvas.setLineDash(HIGHLIGHT_DASH)
-  canvas.beginPath()
-  let traced = 0
-  for (const item of selectedItems(scene, places, ids)) {
-    if (item) traceOutline(frame, item)
-    if (++traced % HIGHLIGHT_CHUNK) continue
-    canvas.stroke()
-    canvas.beginPath()
-    yield
-  }
-  canvas.stroke()
-  canvas.setLineDash([])
-}
-
-/** Few selected objects are looked up; of many, those in view are found among what was drawn. */
-function* selectedItems(
-  scene: Scene,
-  places: Uint32Array,
-  ids: ReadonlySet<number>,
-): Generator<SceneItem | null> {
-  if (ids.size < places.length) {
-    for (const id of ids) yield* scene.byId.get(id) ?? []
-    return
-  }
-  for (const place of places) {
-    const id = scene.table.idAt(place)
-    yield id !== undefined && ids.has(id) ? scene.table.itemAt(place) : null
-  }
-}
-
-function traceOutline({ canvas, tracer, reach }: Frame, item: SceneItem): void {
-  const { bbox } = item
-  if (!bbox) {
-    const cut = item.kind === 'path' ? infiniteItem(item, reach) : null
-    if (cut) tracer.strokePath(cut.ops, 9)
-    return
-  }
-  const isSeen =
-    bbox.minx <= reach.maxx &&
-    bbox.maxx >= reach.minx &&
-    bbox.miny <= reach.maxy &&
-    bbox.maxy >= reach.miny
-  if (!isSeen) return
-  if (item.kind === 'text' || item.kind === 'point') {
-    const x = tracer.sx(bbox.minx) - 2
-    const y = tracer.sy(bbox.maxy) - 2
-    canvas.rect(x, y, tracer.sx(bbox.maxx) + 2 - x, tracer.sy(bbox.miny) + 2 - y)
-  } else {
-    tracer.strokePath(item.ops, 9)
-  }
 }
