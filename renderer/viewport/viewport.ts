@@ -248,9 +248,10 @@ export class Viewport {
   }
 
   private lostSelection(ids: Iterable<number>): number[] {
-    const selected = [...ids].filter((id) => this.selection.has(id))
-    const found = findEntities(this.scene, selected)
-    return selected.filter((id) => !found.has(id))
+    const { selection, scene, doc } = this
+    const missed = [...ids].filter((id) => selection.has(id) && !scene.finder.at(doc.entities, id))
+    const found = findEntities(scene, missed)
+    return missed.filter((id) => !found.has(id))
   }
 
   /** For changes that don't come from the session: references, patterns, marks of a comparison. */

@@ -21,6 +21,12 @@ export class EntityFinder {
     this.length = place + 1
   }
 
+  /** The entity with this id if it still stands where it was last seen: all that is needed for nearly every one. */
+  at(list: EntityList, id: number): Entity | null {
+    const entity = list[this.places.get(id) ?? -1]
+    return entity?.id === id ? entity : null
+  }
+
   /** The entities that are in the list, by their ids. */
   find(list: EntityList, ids: Iterable<number>): Map<number, Entity> {
     const found = new Map<number, Entity>()

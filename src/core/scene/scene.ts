@@ -343,7 +343,8 @@ export function findEntities(scene: Scene, ids: Iterable<number>): Map<number, E
 
 /** Finds top-level entities of the scene's document by their ids. */
 export function entityLookup(scene: Scene): (id: number) => Entity | null {
-  return (id) => findEntities(scene, [id]).get(id) ?? null
+  const { finder, doc } = scene
+  return (id) => finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
 }
 
 /** Renews the items of the entities with these ids; those of all when they are most of a large drawing. */
