@@ -9,8 +9,8 @@ export type DrawingContent =
 export type ReaderRequest =
   /** With `willShow` the thread also lays the spatial index. */
   | (DrawingContent & { willShow: boolean })
-  /** The last batch has been taken: the next may come. */
-  | { ack: true }
+  /** The last batch has been taken: the next may come, in the same memory. */
+  | { ack: ArrayBuffer | null }
 
 export type ReaderAnswer =
   /** Whole percent of the file read. */

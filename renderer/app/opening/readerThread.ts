@@ -104,7 +104,8 @@ class Reader {
       this.view = new ViewAhead(data.head, signal)
     }
     if ('ents' in data) {
-      worker.postMessage({ ack: true } satisfies ReaderRequest)
+      const memory = Array.isArray(data.ents) ? null : data.ents.nums.buffer
+      worker.postMessage({ ack: memory } satisfies ReaderRequest, memory ? [memory] : [])
       void this.view?.run()
     }
     // Entities may already come while the file is being read.

@@ -2,6 +2,7 @@
  * Reads one drawing on a thread of its own and hands the document to the window in batches. Most drawings
  * begin to arrive there while the rest is still being read.
  */
+import { reuseMemory } from '../../../src/core/dxf/handoff/batches.ts'
 import {
   batchCredits,
   DocumentSender,
@@ -28,8 +29,12 @@ const credits = batchCredits()
 const INDEX_SLICE_MS = 3
 
 thread.onmessage = ({ data }) => {
-  if ('ack' in data) credits.give()
-  else void read(data)
+  if (!('ack' in data)) {
+    void read(data)
+    return
+  }
+  if (data.ack) reuseMemory(data.ack)
+  credits.give()
 }
 
 async function read(source: DrawingContent & { willShow: boolean }): Promise<void> {

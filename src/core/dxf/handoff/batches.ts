@@ -39,11 +39,20 @@ export interface Packet {
   count: number
   shapes: Shape[]
   strs: string[]
+  /** Mostly longer than what is in it. */
   nums: Float64Array<ArrayBuffer>
   rest: unknown[]
 }
 
 type PlainObject = Record<string, unknown>
+
+/** Memory of earlier batches that came back: writing to fresh memory takes far longer. */
+const spare: ArrayBuffer[] = []
+
+/** Takes the memory of a batch back from a receiver that is done with it. */
+export function reuseMemory(memory: ArrayBuffer): void {
+  spare.push(memory)
+}
 
 function isPlain(value: unknown): value is PlainObject {
   if (typeof value !== 'object' || value === null) return false
@@ -75,15 +84,11 @@ class Encoder {
   readonly rest: unknown[] = []
   private readonly strIndexes = new Map<string, number>()
   private readonly root = new ShapeStep(null, '', -1, -1)
-  private nums: Float64Array<ArrayBuffer>
+  nums: Float64Array<ArrayBuffer>
   private length = 0
 
   constructor(capacity: number) {
-    this.nums = new Float64Array(capacity)
-  }
-
-  numbers(): Float64Array<ArrayBuffer> {
-    return this.nums.slice(0, this.length)
+    this.nums = new Float64Array(spare.pop() ?? new ArrayBuffer(8 * capacity))
   }
 
   entity(value: unknown): void {
@@ -208,8 +213,7 @@ const NO_RULE = -2
 export function encodeEnts(ents: readonly unknown[]): { packet: Packet; transfer: ArrayBuffer[] } {
   const encoder = new Encoder(Math.max(64, 12 * ents.length))
   for (const entity of ents) encoder.entity(entity)
-  const { shapes, strs, rest } = encoder
-  const nums = encoder.numbers()
+  const { shapes, strs, rest, nums } = encoder
   return { packet: { count: ents.length, shapes, strs, nums, rest }, transfer: [nums.buffer] }
 }
 
