@@ -1,9 +1,11 @@
 /** Checks of the arguments that arrive from the page, shared by its handlers. */
-import { readFile, stat } from 'node:fs/promises'
+import { type FileHandle, open, readFile, stat } from 'node:fs/promises'
 import type { FileFilter } from '../../src/api/contract.ts'
 
 /** The largest file read for the window and the largest content it may send. */
 export const MAX_FILE_BYTES = 1536 * 1024 * 1024
+
+const PIECE_BYTES = 16 * 1024 * 1024
 
 /** Stands for content that was too large to be sent at all. */
 export class OversizedBytes {}
@@ -53,10 +55,28 @@ export async function readableSize(path: string): Promise<number> {
   return found.size
 }
 
-/** The content of a file whose path was granted. */
+/** The content of a file whose path was granted. A large one is read in pieces side by side, which is quicker. */
 export async function readGranted(path: string): Promise<Uint8Array> {
-  await readableSize(path)
-  return readFile(path)
+  const size = await readableSize(path)
+  if (size <= PIECE_BYTES) return readFile(path)
+  const content = Buffer.allocUnsafeSlow(size)
+  const file = await open(path)
+  try {
+    const starts = Array.from({ length: Math.ceil(size / PIECE_BYTES) }, (_, i) => i * PIECE_BYTES)
+    await Promise.all(starts.map((start) => readPiece(file, content, start)))
+  } finally {
+    await file.close()
+  }
+  return content
+}
+
+async function readPiece(file: FileHandle, content: Buffer, start: number): Promise<void> {
+  const end = Math.min(content.length, start + PIECE_BYTES)
+  for (let at = start; at < end; ) {
+    const { bytesRead } = await file.read(content, at, end - at, at)
+    if (!bytesRead) throw new Error('the file became shorter while it was read')
+    at += bytesRead
+  }
 }
 
 export async function isRegularFile(path: string): Promise<boolean> {
