@@ -9,8 +9,6 @@ import { buildSceneSteps, type Scene, WAITING } from '../../../src/core/scene/sc
 
 /** Short, since a batch of entities may come in between two slices of one frame. */
 const SLICE_MS = 10
-/** Entities built between two looks at the clock. */
-const ENTITIES_PER_LOOK = 8
 
 const begun = new WeakMap<Document, ViewAhead>()
 
@@ -67,9 +65,7 @@ export class ViewAhead {
   private advance(): boolean {
     const until = performance.now() + SLICE_MS
     while (performance.now() < until) {
-      for (let i = 0; i < ENTITIES_PER_LOOK; i++) {
-        if (this.steps.next().value === WAITING) return false
-      }
+      if (this.steps.next().value === WAITING) return false
     }
     return true
   }

@@ -234,11 +234,14 @@ export function buildScene(doc: Document): Scene {
   return drain(buildSceneSteps(doc))
 }
 
+/** Pausing takes longer than a small entity. */
+const ENTITIES_PER_STEP = 8
+
 /** What a build pauses with while it has nothing to do until more entities arrive. */
 export const WAITING = -1
 
 /**
- * Builds the scene of a document, pausing with the share done after each entity and within large blocks.
+ * Builds the scene of a document, pausing with the share done after a few entities and within large blocks.
  * While `arriving` says so, entities are still being added at the end.
  */
 export function* buildSceneSteps(
@@ -262,7 +265,7 @@ export function* buildSceneSteps(
     }
     scene.noteBuilt(entity.id, first)
     scene.finder.note(entity.id, i)
-    yield (i + 1) / entities.length
+    if (i % ENTITIES_PER_STEP === 0) yield (i + 1) / entities.length
   }
   scene.finish(builder)
   if (scene.count >= GRID_AHEAD) yield* layGrid(scene)
