@@ -148,7 +148,7 @@ export class Documents {
         `${text} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
       )
     }
-    loaded.notes.push(...(await this.loadReferences(loaded.doc, { path, name }, cancel)))
+    loaded.notes.push(...(await this.loadReferences(loaded, { path, name }, cancel)))
     const building = progressToast('Preparing drawing…', () => cancel.abort())
     const prepared = await prepareView(loaded.doc, {
       signal,
@@ -164,13 +164,13 @@ export class Documents {
 
   /** Loads what the drawing refers to and answers the notes on what is missing. */
   private async loadReferences(
-    doc: Document,
+    loaded: LoadedDrawing,
     { path, name }: Pick<OpenedFile, 'path' | 'name'>,
     cancel: AbortController,
   ): Promise<string[]> {
-    if (!hasReferences(doc)) return []
+    if (!hasReferences(loaded)) return []
     progressToast(`Opening ${name} …`, () => cancel.abort())
-    const unloaded = await loadDrawingRefs(api, doc, path, { signal: cancel.signal })
+    const unloaded = await loadDrawingRefs(api, loaded.doc, path, { signal: cancel.signal })
     const { missingXrefs, heldXrefs, missingImages, heldImages } = unloaded
     return refNotes({ xrefs: missingXrefs, heldXrefs, images: missingImages, heldImages })
   }

@@ -17,7 +17,7 @@ export interface ImageLoading {
 }
 
 /** The paths of all IMAGE entities, in blocks and loaded references too. */
-export function imagePaths(doc: Document): string[] {
+function imagePaths(doc: Document): string[] {
   const paths = new Set<string>()
   for (const { entities } of [doc, ...doc.blocks.values(), ...(doc.layouts ?? [])]) {
     for (const entity of entities)

@@ -15,8 +15,18 @@ export function incompleteText({ section, objects }: { section: string | null; o
   return `This DXF file is incomplete (${where}; ${read}). It may have been cut by a download or e-mail.`
 }
 
+export interface OpeningNotes {
+  /** Sentences on what the drawing shows only in part. */
+  notes: string[]
+  /** Whether it shows raster pictures, which lie in files of their own. */
+  hasImages: boolean
+}
+
 /** Looks through the whole drawing, so it pauses now and then. */
-export function* openingNotesSteps(doc: Document, warnings: readonly string[]): Steps<string[]> {
+export function* openingNotesSteps(
+  doc: Document,
+  warnings: readonly string[],
+): Steps<OpeningNotes> {
   const notes: string[] = []
   if (warnings.length) {
     notes.push(
@@ -65,14 +75,18 @@ export function* openingNotesSteps(doc: Document, warnings: readonly string[]): 
     ),
   ]
   if (hidden.length) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
-  return notes
+  const isOnLayout = (doc.layouts ?? []).some(({ entities }) => entities.some(isImage))
+  return { notes, hasImages: found.hasImages || isOnLayout }
 }
+
+const isImage = (entity: Entity) => entity.type === 'IMAGE' && Boolean(entity.path)
 
 interface PartlyShown {
   previews: number
   frames: number
   emptyTables: number
   hatches: Entity[]
+  hasImages: boolean
   /** Objects shown from their saved graphics, by kind: saved back, left out, and with nothing to show. */
   kept: Counts
   lost: Counts
@@ -85,6 +99,7 @@ function* partlyShown(doc: Document): Steps<PartlyShown> {
     frames: 0,
     emptyTables: 0,
     hatches: [],
+    hasImages: false,
     kept: new Map(),
     lost: new Map(),
     undrawn: new Map(),
@@ -115,6 +130,9 @@ function note(entity: Entity, doc: Document, found: PartlyShown): void {
       break
     case 'HATCH':
       found.hatches.push(entity)
+      break
+    case 'IMAGE':
+      found.hasImages ||= isImage(entity)
   }
 }
 

@@ -18,7 +18,7 @@ import {
   objectsRead,
   TRY_DXF,
 } from './conversion.ts'
-import { openingNotesSteps } from './openingNotes.ts'
+import { type OpeningNotes, openingNotesSteps } from './openingNotes.ts'
 import { cancelled, type DxfSource, type ReadingOptions, readDxfAsync } from './readerThread.ts'
 import { takeViewAhead } from './viewAhead.ts'
 
@@ -34,11 +34,9 @@ export {
 export { incompleteText } from './openingNotes.ts'
 export { readDxfAsync } from './readerThread.ts'
 
-export interface LoadedDrawing {
+export interface LoadedDrawing extends OpeningNotes {
   doc: Document
   format: 'dxf' | 'dwg'
-  /** Sentences on what the drawing shows only in part. */
-  notes: string[]
   /** The converter's own messages. */
   warnings: string[]
   /** Null for a DXF. */
@@ -89,7 +87,7 @@ export async function loadDrawing(
   if (!content) throw new OpenError('This file could not be read.')
   const doc = await readSource(api, content, options)
   const notes = await runSliced(openingNotesSteps(doc, []), { signal: options.signal })
-  return { doc, format: 'dxf', notes, warnings: [], conversion: null }
+  return { doc, format: 'dxf', ...notes, warnings: [], conversion: null }
 }
 
 export function loadPicked(
@@ -160,7 +158,7 @@ async function loadDwg(
     )
   }
   const notes = await runSliced(openingNotesSteps(doc, warnings), { signal: options.signal })
-  return { doc, format: 'dwg', notes, warnings, conversion }
+  return { doc, format: 'dwg', ...notes, warnings, conversion }
 }
 
 /** Has the host convert a DWG; cancelling ends its converter. */

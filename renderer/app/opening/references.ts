@@ -13,9 +13,9 @@ import {
 import { lastName } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { el, modal } from '../../dialogs/kit.ts'
-import { imagePaths, loadDrawingImages } from './images.ts'
+import { loadDrawingImages } from './images.ts'
 import { cancelled } from './readerThread.ts'
-import { loadDrawing, type OpeningApi } from './reading.ts'
+import { type LoadedDrawing, loadDrawing, type OpeningApi } from './reading.ts'
 
 export * from '../../../src/core/xref/loading.ts'
 export { joinRel, relativePath, samePath } from '../../../src/core/xref/paths.ts'
@@ -41,8 +41,8 @@ export interface UnloadedReferences {
   heldImages: string[]
 }
 
-export function hasReferences(doc: Document): boolean {
-  return ownXrefs(doc).length > 0 || imagePaths(doc).length > 0
+export function hasReferences({ doc, hasImages }: LoadedDrawing): boolean {
+  return hasImages || ownXrefs(doc).length > 0
 }
 
 /** Loads everything, asking about files elsewhere; fails only when cancelled. */
