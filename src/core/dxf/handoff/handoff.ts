@@ -17,7 +17,7 @@ export type DocumentMessage =
 export type PostMessage = (message: DocumentMessage, transfer: ArrayBuffer[]) => void
 
 export interface BatchOptions {
-  /** How long encoding and posting a batch should take; the receiver needs about twice as long. */
+  /** How long encoding and posting a batch should take; the receiver needs several times as long. */
   targetMs?: number
   /** The size of the first batch, in entities. */
   first?: number
@@ -73,7 +73,7 @@ export class DocumentSender {
   private prepared: { batch: ReturnType<typeof encodeEnts>; block?: string; ms: number } | null =
     null
 
-  constructor(doc: Document, post: PostMessage, { targetMs = 6, first = 1000 }: BatchOptions = {}) {
+  constructor(doc: Document, post: PostMessage, { targetMs = 4, first = 1000 }: BatchOptions = {}) {
     this.post = post
     this.targetMs = targetMs
     this.size = first
