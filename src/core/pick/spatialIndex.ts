@@ -18,6 +18,7 @@ import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { clipOn } from '../scene/clip/clip.ts'
 import { IdIndex } from '../scene/idIndex.ts'
+import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { finiteBox, INF_BOX, normBox } from './boxes.ts'
 import { BOX_CHUNK, insertBoxSteps, textBoxesOf } from './insertBox.ts'
 
@@ -34,9 +35,6 @@ const PAUSE_AFTER = 16
 const FEW = 32
 /** each among so many. */
 const NEARBY = 64
-/** A change of more than this share of a large drawing has the whole index built again: that is cheaper. */
-const MOST_UPDATED = 0.5
-const FEWEST_REBUILT = 1000
 
 export type VisibilityTest = (e: Entity) => boolean
 
@@ -186,7 +184,7 @@ export class SpatialIndex {
   /** Renews exactly the entities with these ids: added, changed or gone. */
   update(ids: readonly number[]): void {
     const { entities } = this.doc
-    if (ids.length > Math.max(FEWEST_REBUILT, MOST_UPDATED * entities.length)) {
+    if (isCheaperAnew(ids.length, this.placed, entities.length)) {
       this.rebuild()
       return
     }

@@ -14,7 +14,7 @@ const NEARBY = 64
 export class EntityFinder {
   private readonly places = new IdIndex()
   /** How long the list was when it was last looked at. */
-  private length = 0
+  length = 0
 
   note(id: number, place: number): void {
     this.places.set(id, place)

@@ -142,6 +142,18 @@ export class ItemTable {
     return this.pages[number]
   }
 
+  /** Whether an item touches or crosses an edge of the box. */
+  reachesEdge(place: number, { minx, miny, maxx, maxy }: Box): boolean {
+    const { boxes } = this.pages[place >> PAGE_BITS]
+    const side = 4 * (place & PAGE_MASK)
+    return (
+      boxes[side] <= minx ||
+      boxes[side + 1] <= miny ||
+      boxes[side + 2] >= maxx ||
+      boxes[side + 3] >= maxy
+    )
+  }
+
   /** True on what stands in for something that can't be shown. */
   isPlaceholder(place: number): boolean {
     const entry = this.entries[place]

@@ -10,6 +10,7 @@ import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
 import { ItemTable, Row } from './itemTable.ts'
+import { isCheaperAnew } from './rebuilding.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -20,9 +21,6 @@ const GRID_AHEAD = 20000
 const GRID_TICK = 2000
 /** Gaps are closed once there are more of them than items, and at least so many. */
 const MOST_GAPS = 20000
-/** A change of more than this share of a large drawing has the scene built anew: that is cheaper. */
-const MOST_PATCHED = 0.5
-const FEWEST_REBUILT = 1000
 /** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
 const GRID_SHARE = 0.05
 
@@ -124,13 +122,13 @@ export class Scene {
     if (table.length > first) this.firstOf.set(id, first)
     for (let at = first; at < table.length; at++) {
       const item = table.enter(at)
-      if (item) this.tally(item, 1)
+      if (item) this.tally(item)
     }
   }
 
-  private tally(item: SceneItem, by: 1 | -1): void {
-    if (item.kind === 'wipeout') this.wipeouts += by
-    if (item.ui) this.placeholders += by
+  private tally(item: SceneItem): void {
+    if (item.kind === 'wipeout') this.wipeouts++
+    if (item.ui) this.placeholders++
   }
 
   /** Called once, when everything is built. */
@@ -160,21 +158,27 @@ export class Scene {
    */
   replace(id: number, items: readonly SceneItem[]): void {
     this.listed = null
-    const old = this.byId.get(id) ?? []
-    for (const item of old) this.forget(item)
     const { table } = this
-    if (items.length === old.length) {
+    const first = this.firstOf.get(id) ?? table.length
+    let end = first
+    for (; end < table.length && table.idAt(end) === id; end++) this.forget(end)
+    if (items.length === end - first) {
       items.forEach((item, i) => {
-        table.set(old[i].pos, item)
+        table.set(first + i, item)
       })
     } else {
-      for (const item of old) table.clear(item.pos)
-      this.gaps += old.length
+      for (let place = first; place < end; place++) table.clear(place)
+      this.gaps += end - first
       if (items.length) this.firstOf.set(id, table.length)
       else this.firstOf.delete(id)
       for (const item of items) table.set(table.length, item)
     }
     for (const item of items) this.include(item)
+  }
+
+  /** A drawing that grew to several times its size gets a grid that fits it: in few cells all is slow to find. */
+  fitGrid(): void {
+    if (this.grid && this.table.length > 4 * this.grid.laidFor + 1000) drain(layGrid(this))
   }
 
   /** Erasing and restoring much of a drawing again and again must not let the list grow without end. */
@@ -192,22 +196,19 @@ export class Scene {
     if (this.grid) drain(layGrid(this))
   }
 
-  private forget(item: SceneItem): void {
-    this.grid?.remove(item.pos)
-    this.tally(item, -1)
-    const { extents } = this
-    const { bbox } = item
-    if (this.extentsAreStale || !extents || !bbox) return
-    this.extentsAreStale =
-      bbox.minx <= extents.minx ||
-      bbox.miny <= extents.miny ||
-      bbox.maxx >= extents.maxx ||
-      bbox.maxy >= extents.maxy
+  /** Looks at no item: most were never made. */
+  private forget(place: number): void {
+    const { table, extents } = this
+    this.grid?.remove(place)
+    if (table.rowAt(place) === Row.wipeout) this.wipeouts--
+    if (table.isPlaceholder(place)) this.placeholders--
+    if (this.extentsAreStale || !extents || table.rowAt(place) === Row.endless) return
+    this.extentsAreStale = table.reachesEdge(place, extents)
   }
 
   private include(item: SceneItem): void {
     this.grid?.insert(item.pos)
-    this.tally(item, 1)
+    this.tally(item)
     if (this.extentsAreStale || !item.bbox) return
     if (item.ui) {
       if (!this.extents) this.extentsAreStale = true
@@ -352,7 +353,7 @@ export function entityLookup(scene: Scene): (id: number) => Entity | null {
 
 /** Renews the items of the entities with these ids; those of all when they are most of a large drawing. */
 export function updateScene(scene: Scene, ids: readonly number[]): Scene {
-  if (ids.length > Math.max(FEWEST_REBUILT, MOST_PATCHED * scene.doc.entities.length)) {
+  if (isCheaperAnew(ids.length, scene.finder.length, scene.doc.entities.length)) {
     scene.takeOver(buildScene(scene.doc))
     return scene
   }
@@ -366,6 +367,7 @@ export function updateScene(scene: Scene, ids: readonly number[]): Scene {
     scene.replace(id, builder.items)
   }
   scene.closeGaps()
+  scene.fitGrid()
   scene.cut ||= builder.cut
   scene.version++
   return scene

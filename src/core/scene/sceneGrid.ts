@@ -27,6 +27,8 @@ export class SceneGrid {
   readonly cols: number
   readonly rows: number
   readonly oversize = new Set<number>()
+  /** How many places there were when it was made. */
+  readonly laidFor: number
 
   private readonly firstLink: Int32Array
   private linkPlace: Int32Array
@@ -42,6 +44,7 @@ export class SceneGrid {
   constructor(extents: Box | null, table: ItemTable) {
     this.table = table
     const expected = table.length
+    this.laidFor = expected
     const { minx, miny, maxx, maxy } = isUsable(extents)
       ? extents
       : { minx: 0, miny: 0, maxx: 1, maxy: 1 }

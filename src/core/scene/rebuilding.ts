@@ -1,0 +1,13 @@
+/** When what is kept of a drawing's entities is cheaper to build again than to patch. */
+
+/** Patches of so few cost nothing that could be felt. */
+const FEWEST = 1000
+
+/**
+ * After `touched` entities were added, changed or erased, and their number went from `before` to `now`.
+ * Measured, a patch takes twice as long for an entity as a build, and half as long to erase one.
+ */
+export function isCheaperAnew(touched: number, before: number, now: number): boolean {
+  const erased = Math.max(0, before - now)
+  return touched > FEWEST && 2 * (touched - erased) + erased / 2 >= now
+}
