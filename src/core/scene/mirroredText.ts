@@ -6,6 +6,8 @@ import { applyVec, DEG } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import type { Matrix, MTextEntity, TextEntity } from '../model/types.ts'
 
+/** Its letters lie around the point, the same on both sides. */
+const MIDDLE = 4
 const OTHER_SIDE = [2, 1, 0, 3, 4, 5]
 /** A baseline turns into a top: the letters then hang below the point that they stood on. */
 const OTHER_END = [3, 3, 2, 1]
@@ -20,7 +22,8 @@ export function mirroredText(e: TextEntity | MTextEntity, m: Matrix): TextEntity
     const row = (place - column) / 3
     return { ...placed, attach: 1 + (isReversed ? row * 3 + 2 - column : (2 - row) * 3 + column) }
   }
-  if (placed.p2) return placed
+  const isCentred = placed.hAlign === MIDDLE && !placed.vAlign
+  if (placed.p2 || isCentred) return placed
   return isReversed
     ? { ...placed, hAlign: OTHER_SIDE[placed.hAlign] ?? placed.hAlign }
     : { ...placed, vAlign: OTHER_END[placed.vAlign] ?? placed.vAlign }

@@ -165,6 +165,7 @@ test('text in a mirrored block can be read and stays in its place', () => {
   addBlock(doc, 'B', at(0, 0), [
     makeText(at(1, 2), 1, 'ends at the left'),
     makeText(at(1, 2), 1, 'hangs down', { rot: 90 }),
+    makeText(at(1, 2), 1, 'stays around it', { rot: 90, hAlign: 4 }),
     makeMText(at(1, 2), 1, 'top right', { attach: 1 }),
   ])
   addEntity(doc, makeInsert('B', at(0, 0), { sx: -1 }))
@@ -176,6 +177,7 @@ test('text in a mirrored block can be read and stays in its place', () => {
   expect(texts).toEqual([
     [-1, 0, 2, 0, 1],
     [-1, 90, 0, 3, 1],
+    [-1, 90, 4, 0, 1],
     [-1, 0, 0, 0, 3],
   ])
 })
