@@ -56,6 +56,12 @@ describe('an INSERT', () => {
     expect(pieces[12]).not.toHaveProperty('attrib')
   })
 
+  test('leaves text where a mirrored block shows it', () => {
+    addBlock(doc, 'LABEL', point(0, 0), [makeText(point(1, 2), 1, 'Pump')])
+    const [text] = explode(makeInsert('LABEL', point(0, 0), { sx: -1 }), doc)
+    expect(text).toMatchObject({ p: point(-1, 2), rot: 0, hAlign: 2 })
+  })
+
   test('shows attribute definitions that are constant and visible', () => {
     addBlock(doc, 'TAGS', point(0, 0), [0, 1, 2, 3].map(definition))
     const pieces = explode(makeInsert('TAGS', point(0, 0)), doc)

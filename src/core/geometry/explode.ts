@@ -28,6 +28,7 @@ import { mlineParts } from '../objects/mline.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf } from './bounds.ts'
 import { bulgeToArc, DEG, dist, EPS, growBox, normAngle, translation, unionBox } from './matrix.ts'
+import { isMirroredText, mirroredText } from './mirroredText.ts'
 import { STRAIGHT_BULGE } from './tessellate.ts'
 import { transformEntity } from './transform.ts'
 
@@ -133,7 +134,9 @@ function* placeBlock(
   pieces: Entity[],
 ): Steps<void> {
   const place = (entity: Entity): void => {
-    const piece = transformEntity(entity, matrix)
+    const piece = isMirroredText(entity, matrix)
+      ? mirroredText(entity, matrix)
+      : transformEntity(entity, matrix)
     piece.parent = source
     pieces.push(piece)
   }

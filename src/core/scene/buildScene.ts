@@ -6,6 +6,7 @@ import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { dimensionContent } from '../geometry/explode.ts'
 import { apply, compose, IDENTITY, isSimilarity } from '../geometry/matrix.ts'
+import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { makeText } from '../model/entities.ts'
@@ -27,7 +28,6 @@ import { mlineParts } from '../objects/mline.ts'
 import { clipItem, clipOn, type WorldClip, worldClip } from './clip/clip.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
-import { mirroredText } from './mirroredText.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
 import {
   IN_PLACE,
@@ -141,8 +141,7 @@ export class Builder implements ItemSink {
    */
   private emitLeaf(entity: Entity, matrix: Matrix, style: ResolvedStyle, rootId: number): void {
     const known = matrix === IDENTITY ? IN_PLACE : this.placed
-    const isMirrored = matrix[0] * matrix[3] < matrix[1] * matrix[2]
-    const mirrored = isMirrored && (entity.type === 'TEXT' || entity.type === 'MTEXT') && entity
+    const mirrored = isMirroredText(entity, matrix) && entity
     if (matrix === known.matrix && !mirrored) {
       this.build(entity, known, style, rootId)
       return

@@ -2,15 +2,20 @@
  * Text in a mirrored block. Its letters are never mirrored, so that it can be read; its alignment is, so
  * that it stays where the mirror puts it.
  */
-import { applyVec, DEG } from '../geometry/matrix.ts'
-import { transformEntity } from '../geometry/transform.ts'
-import type { Matrix, MTextEntity, TextEntity } from '../model/types.ts'
+import type { Entity, Matrix, MTextEntity, TextEntity } from '../model/types.ts'
+import { applyVec, DEG, det } from './matrix.ts'
+import { transformEntity } from './transform.ts'
 
 /** Its letters lie around the point, the same on both sides. */
 const MIDDLE = 4
 const OTHER_SIDE = [2, 1, 0, 3, 4, 5]
 /** A baseline turns into a top: the letters then hang below the point that they stood on. */
 const OTHER_END = [3, 3, 2, 1]
+
+/** Whether the entity is text that the matrix would mirror. */
+export function isMirroredText(e: Entity, m: Matrix): e is TextEntity | MTextEntity {
+  return (e.type === 'TEXT' || e.type === 'MTEXT') && det(m) < 0
+}
 
 export function mirroredText(e: TextEntity | MTextEntity, m: Matrix): TextEntity | MTextEntity {
   const placed = transformEntity(e, m) as TextEntity | MTextEntity
