@@ -26,9 +26,9 @@ async function walk(events = '3000', seed = '1', ...drawings: string[]): Promise
   const { folder } = quillmere
   answers.folder = folder
   writeFileSync(join(folder, 'made.dxf'), generateDrawing(150))
-  for (const drawing of drawings) copyFileSync(drawing, join(folder, basename(drawing)))
   const way = new Walk(quillmere, Number(seed))
   try {
+    for (const drawing of drawings) copyFileSync(drawing, join(folder, basename(drawing)))
     await openDrawing(quillmere, join(folder, 'made.dxf'))
     const steps = await way.run(Number(events))
     console.log(`${events} events from seed ${seed} made ${steps} undo steps: nothing found.`)
