@@ -1,10 +1,12 @@
 /** OFFSET, TRIM and EXTEND: each click takes one object, without choosing first. */
+
 import {
   type CutOutcome,
   extendCommand,
   offsetCommand,
   trimCommand,
 } from '../../../src/core/edit/editCommands.ts'
+import { widened } from '../../../src/core/geometry/boxes.ts'
 import { dist } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
@@ -100,10 +102,6 @@ export class OffsetTool extends Tool {
     previewStroke(ctx, this.vp)
     this.line(ctx, this.from, this.vp.cursor)
   }
-}
-
-function widened({ minx, miny, maxx, maxy }: Box, by: number): Box {
-  return { minx: minx - by, miny: miny - by, maxx: maxx + by, maxy: maxy + by }
 }
 
 /** Every other object is an edge, so none has to be chosen. */

@@ -3,11 +3,12 @@
  * costly to make are kept for as long as the index and the entity object live, so that a contour of
  * 50000 vertices or a large block is taken apart once and not on every pointer move.
  */
+
+import { boxesTouch } from '../geometry/boxes.ts'
 import { EXACT_PRIMS, nearestOnPrimitive, type Primitive, toPrims } from '../geometry/intersect.ts'
 import { dist, isInfinite } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
-import { boxesTouch } from './boxes.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
 /** Pieces that share one box, tested first. */

@@ -2,11 +2,12 @@
  * What a click or a dragged box means: the one entity under a point, or those that a window holds or a
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
+
+import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { distanceToEntity } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
-import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from './boxes.ts'
 import { textBoxesOf } from './insertBox.ts'
 import { holdsOthers, isBlank, isLongPolyline, nearestOnPieces, piecesNear } from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'

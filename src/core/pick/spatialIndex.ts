@@ -10,6 +10,7 @@
  * Nothing here notices that the content of a block changed. After such a change make a new index.
  */
 import { bboxOf as kernelBox } from '../geometry/bounds.ts'
+import { finiteBox, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { isPaperViewport } from '../layouts/viewports.ts'
 import { getLayer } from '../model/document.ts'
@@ -19,10 +20,9 @@ import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.
 import { clipOn } from '../scene/clip/clip.ts'
 import { IdIndex } from '../scene/idIndex.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
-import { finiteBox, INF_BOX, normBox } from './boxes.ts'
 import { BOX_CHUNK, insertBoxSteps, textBoxesOf } from './insertBox.ts'
 
-export * from './boxes.ts'
+export * from '../geometry/boxes.ts'
 
 export const MAX_CELLS_AXIS = 1024
 /** An entry that covers more cells goes to the oversize list. */

@@ -3,6 +3,8 @@
  * Built once, in steps, and then patched with the entities of each edit, at a cost that depends on
  * those entities and not on the drawing around them.
  */
+
+import { boxInside } from '../geometry/boxes.ts'
 import { IDENTITY, unionBox } from '../geometry/matrix.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity } from '../model/types.ts'
@@ -101,7 +103,7 @@ export class Scene {
   /** The places of all items that touch the box, in drawing order. */
   *placesIn(box: Box): Steps<Uint32Array> {
     const extents = this.bbox
-    if (!extents || contains(box, extents)) return yield* this.table.all()
+    if (!extents || boxInside(extents, box)) return yield* this.table.all()
     if (this.grid && shareOf(extents, box) < GRID_SHARE) return yield* this.gridPlaces(box)
     return yield* this.table.within(box)
   }
@@ -298,18 +300,9 @@ export function visibleItems(
   maxy: number,
 ): readonly SceneItem[] {
   const box = { minx, miny, maxx, maxy }
-  if (!scene.bbox || contains(box, scene.bbox)) return scene.items
+  if (!scene.bbox || boxInside(scene.bbox, box)) return scene.items
   const places = drain(scene.gridPlaces(box))
   return Array.from(places, (place) => scene.table.itemAt(place)!)
-}
-
-function contains(outer: Box, inner: Box): boolean {
-  return (
-    outer.minx <= inner.minx &&
-    outer.miny <= inner.miny &&
-    outer.maxx >= inner.maxx &&
-    outer.maxy >= inner.maxy
-  )
 }
 
 function shareOf(whole: Box, part: Box): number {

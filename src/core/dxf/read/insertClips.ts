@@ -2,7 +2,9 @@
  * The boundary that clips an INSERT hangs two dictionaries away from it: extension dictionary,
  * ACAD_FILTER, SPATIAL. Each dictionary is read once, however many INSERTs name it.
  */
+
 import { bboxOf } from '../../geometry/bounds.ts'
+import { boxesTouch } from '../../geometry/boxes.ts'
 import { boxOfPoints } from '../../geometry/matrix.ts'
 import type { Block, InsertClip, Point } from '../../model/types.ts'
 import { clipFromSpatialFilter } from '../../scene/clip/spatialFilter.ts'
@@ -62,13 +64,7 @@ function touches(boundary: readonly Point[], block: Block | undefined): boolean 
   if (!around || !sample.length) return true
   return sample.some((entity) => {
     const box = bboxOf(entity)
-    return (
-      box !== null &&
-      box.minx <= around.maxx &&
-      box.maxx >= around.minx &&
-      box.miny <= around.maxy &&
-      box.maxy >= around.miny
-    )
+    return box !== null && boxesTouch(box, around)
   })
 }
 

@@ -2,7 +2,9 @@
  * The region around a picked point: the smallest closed shape that surrounding lines and curves form
  * there, and the separate shapes lying inside it. Lines and arcs keep their exact shape.
  */
+
 import type { Box, Document, Entity, Point, PolylineLoop, Vertex } from '../../model/types.ts'
+import { around, boxInside, widened } from '../boxes.ts'
 import { bulgeToArc, dist, growBox } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
 import {
@@ -16,7 +18,7 @@ import {
   traceFaces,
 } from './arrangement.ts'
 import { collect, type Outline } from './boundaryOutlines.ts'
-import { type EntityIndex, OutlinesNearby, widened } from './outlinesNearby.ts'
+import { type EntityIndex, OutlinesNearby } from './outlinesNearby.ts'
 
 export interface BoundaryOptions {
   /** Only what touches this box bounds a region. */
@@ -50,24 +52,15 @@ export function findBoundaryNearby(index: EntityIndex, p: Point, view: Box): Pol
   const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances)
   let found: PolylineLoop[] | null = null
   for (let reach = 4 * index.cellSize; !found; reach *= 2) {
-    const box = widened({ minx: p.x, miny: p.y, maxx: p.x, maxy: p.y }, reach)
+    const box = around(p, reach)
     const outlines = nearby.in(box)
-    if (isInside(bounds, box)) return regionIn(outlines)
+    if (boxInside(bounds, box)) return regionIn(outlines)
     if (outlines.length > MANY_OUTLINES) break
     found = regionIn(outlines)
   }
   found ??= regionIn(nearby.around(p, tolerances.merge))
   // What lies within was not all looked at yet: islands, and smaller regions around the point.
   return found && regionIn(nearby.in(widened(boxOfLoop(found[0].pts), tolerances.merge)))
-}
-
-function isInside(inner: Box, outer: Box): boolean {
-  return (
-    inner.minx >= outer.minx &&
-    inner.miny >= outer.miny &&
-    inner.maxx <= outer.maxx &&
-    inner.maxy <= outer.maxy
-  )
 }
 
 /** For outlines within a box; null when they are too large to be told apart. */

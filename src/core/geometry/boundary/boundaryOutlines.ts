@@ -2,10 +2,12 @@
  * What bounds a region: the visible lines, arcs and curves of a drawing, also those inside blocks, as
  * segments and arcs. Text, fills and dimensions never do.
  */
+
 import { getLayer } from '../../model/document.ts'
 import type { Box, Document, Entity, InsertEntity, Matrix } from '../../model/types.ts'
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
 import { bboxOf } from '../bounds.ts'
+import { boxesTouch } from '../boxes.ts'
 import { type Primitive, toPrims } from '../intersect.ts'
 import { compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
 import { polar } from '../polylineParams.ts'
@@ -37,7 +39,7 @@ export function collect(
       prim.k === 'seg' ? Math.hypot(prim.b.x - prim.a.x, prim.b.y - prim.a.y) : prim.r * prim.sweep
     if (!(length > 0 && length < Infinity)) return
     const box = primBox(prim)
-    if (!view || overlap(box, view)) outlines.push({ prim, box, length })
+    if (!view || boxesTouch(box, view)) outlines.push({ prim, box, length })
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
@@ -80,7 +82,7 @@ export function collect(
       if (
         view &&
         first &&
-        !overlap(shifted(first, placed[4] - origin[4], placed[5] - origin[5]), view)
+        !boxesTouch(shifted(first, placed[4] - origin[4], placed[5] - origin[5]), view)
       )
         continue
       const inner = compose(matrix, placed)
@@ -112,10 +114,6 @@ function boxOrNull(e: Entity, doc: Document): Box | null {
 
 function shifted({ minx, miny, maxx, maxy }: Box, dx: number, dy: number): Box {
   return { minx: minx + dx, miny: miny + dy, maxx: maxx + dx, maxy: maxy + dy }
-}
-
-export function overlap(a: Box, b: Box): boolean {
-  return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny
 }
 
 /** Exact: the ends, and for an arc the outermost points of its circle that lie on it. */

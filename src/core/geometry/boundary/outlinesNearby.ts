@@ -3,9 +3,10 @@
  * search costs what lies around it and not the whole drawing.
  */
 import type { Box, Document, Entity, Point } from '../../model/types.ts'
+import { around, boxesTouch, widened } from '../boxes.ts'
 import { unionBox } from '../matrix.ts'
 import { cellKey, doTouch } from './arrangement.ts'
-import { collect, type Outline, outlineWalker, overlap } from './boundaryOutlines.ts'
+import { collect, type Outline, outlineWalker } from './boundaryOutlines.ts'
 
 /** What finds visible entities by their boxes. */
 export interface EntityIndex {
@@ -40,7 +41,7 @@ export class OutlinesNearby {
   /** The outlines whose box touches `box`. */
   in(box: Box): Outline[] {
     this.collect(box)
-    const touches = (outline: Outline) => overlap(outline.box, box)
+    const touches = (outline: Outline) => boxesTouch(outline.box, box)
     const keys = this.cellsOf(box, MOST_SEARCHED)
     if (!keys) return this.all.filter(touches)
     const found = new Set(this.large.filter(touches))
@@ -71,7 +72,7 @@ export class OutlinesNearby {
           group.push(other)
         }
       }
-      if (box && overlap(box, { minx: p.x, miny: p.y, maxx: p.x, maxy: p.y })) {
+      if (box && boxesTouch(box, around(p, 0))) {
         for (const outline of group) found.push(outline)
       }
     }
@@ -107,8 +108,4 @@ export class OutlinesNearby {
       cellKey(column + (cell % columns), row + Math.floor(cell / columns)),
     )
   }
-}
-
-export function widened({ minx, miny, maxx, maxy }: Box, by: number): Box {
-  return { minx: minx - by, miny: miny - by, maxx: maxx + by, maxy: maxy + by }
 }

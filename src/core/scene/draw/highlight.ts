@@ -1,4 +1,5 @@
 /** The outlines of what is selected. With all of a large drawing selected most are mere dots, drawn once a place. */
+import { boxesTouch } from '../../geometry/boxes.ts'
 import type { Steps } from '../../model/steps.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { PAGE_BITS, PAGE_MASK } from '../itemTable.ts'
@@ -101,12 +102,7 @@ function traceOutline({ canvas, tracer, reach }: Frame, item: SceneItem): void {
     if (cut) tracer.strokePath(cut.ops, 9)
     return
   }
-  const isSeen =
-    bbox.minx <= reach.maxx &&
-    bbox.maxx >= reach.minx &&
-    bbox.miny <= reach.maxy &&
-    bbox.maxy >= reach.miny
-  if (!isSeen) return
+  if (!boxesTouch(bbox, reach)) return
   if (item.kind === 'text' || item.kind === 'point') {
     const x = tracer.sx(bbox.minx) - 2
     const y = tracer.sy(bbox.maxy) - 2

@@ -1,4 +1,4 @@
-/** Questions about boxes that picking, selecting and snapping share. Touching counts everywhere. */
+/** Questions about boxes. Touching counts everywhere. */
 import type { Box, Point } from '../model/types.ts'
 
 /** The box of an endless line. */
@@ -30,6 +30,10 @@ export function normBox(b: Box): Box {
 
 export function around(p: Point, tol: number): Box {
   return { minx: p.x - tol, miny: p.y - tol, maxx: p.x + tol, maxy: p.y + tol }
+}
+
+export function widened({ minx, miny, maxx, maxy }: Box, by: number): Box {
+  return { minx: minx - by, miny: miny - by, maxx: maxx + by, maxy: maxy + by }
 }
 
 export function boxDist(b: Box, p: Point): number {
