@@ -25,7 +25,6 @@ const NEARLY_ALL_MEMORY = 2.5 * 2 ** 30
 const LARGE = 32 * 2 ** 20
 const MEMORY_FOR_BOTH = 9 * 2 ** 30
 const PIECE = 2 ** 20
-const BEFORE_2000 = /^AC101[0-4]$/
 
 /**
  * A file of the module's own file system that goes straight to the disk, because a DXF kept in memory
@@ -82,7 +81,7 @@ function readFacts(input) {
 }
 
 /**
- * Some kinds of objects are left out without a word from a DXF as old as these drawings.
+ * Tells of the objects that are not in the DXF.
  *
  * @param {string} output
  * @param {import('./facts.js').Facts['classObjects']} classObjects
@@ -121,7 +120,7 @@ async function convert(input, output) {
   const { offLayers, tables, classObjects } = await reading
   repairFile(output, new Set(offLayers))
   if (tables.length) fillTables(output, tables)
-  if (BEFORE_2000.test(dwg.toString('latin1', 0, 6))) reportLost(output, classObjects)
+  if (classObjects.length) reportLost(output, classObjects)
   return 0
 }
 

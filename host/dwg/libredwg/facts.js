@@ -1,8 +1,8 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
 // A thread that reads a DWG and answers what LibreDWG knows of it but does not write to the DXF: which
-// layers are off, the saved picture of each table that it can't read, and how many objects there are of
-// kinds that the drawing itself defines.
+// layers are off, the saved picture of each table that it can't read, and for old drawings how many objects
+// there are of kinds that the drawing itself defines.
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { DRAWING, load } from './module.js'
@@ -11,7 +11,7 @@ import { DRAWING, load } from './module.js'
  * @typedef {object} Facts
  * @property {string[]} offLayers their handles
  * @property {[owner: string, record: string][]} tables a DXF record for each, in the order of the drawing
- * @property {[type: string, count: number][]} classObjects
+ * @property {[type: string, count: number][]} classObjects of an old drawing
  */
 
 /** Types from here on are defined by the drawing itself. */
@@ -21,7 +21,11 @@ const IN_PAPER_SPACE = 1
 const BYLAYER = 256
 const HEX_IN_LINE = 254
 
-const module = await load(readFileSync(workerData))
+/** Some kinds of objects are left out without a word from a DXF as old as these drawings. */
+const BEFORE_2000 = /^AC101[0-4]$/
+
+const dwg = readFileSync(workerData)
+const module = await load(dwg)
 const { data } = module.dwg_read_file(DRAWING)
 
 /** @param {number} object */
@@ -38,13 +42,19 @@ function offLayers() {
   return handles
 }
 
-function tables() {
-  /** @type {Facts['tables']} */
-  const found = []
+/** The objects of kinds that the drawing itself defines. */
+function* ownKinds() {
   const count = module.dwg_get_num_objects(data)
   for (let index = 0; index < count; index++) {
     const object = module.dwg_get_object(data, index)
-    if (module.dwg_object_get_type(object) < FIRST_CLASS) continue
+    if (module.dwg_object_get_type(object) >= FIRST_CLASS) yield object
+  }
+}
+
+function tables() {
+  /** @type {Facts['tables']} */
+  const found = []
+  for (const object of ownKinds()) {
     if (module.dwg_object_get_dxfname(object) !== 'ACAD_TABLE') continue
     const table = module.dwg_object_to_entity_tio(object)
     const picture = module.dwg_entity_get_preview(object).data
@@ -58,10 +68,7 @@ function tables() {
 function classObjects() {
   /** @type {Map<string, number>} */
   const counts = new Map()
-  const count = module.dwg_get_num_objects(data)
-  for (let index = 0; index < count; index++) {
-    const object = module.dwg_get_object(data, index)
-    if (module.dwg_object_get_type(object) < FIRST_CLASS) continue
+  for (const object of ownKinds()) {
     if (module.dwg_object_get_supertype(object) !== ENTITY) continue
     const type = module.dwg_object_get_dxfname(object)
     counts.set(type, (counts.get(type) ?? 0) + 1)
@@ -104,5 +111,5 @@ function tableRecord(object, table, picture) {
 parentPort?.postMessage({
   offLayers: offLayers(),
   tables: tables(),
-  classObjects: classObjects(),
+  classObjects: BEFORE_2000.test(dwg.toString('latin1', 0, 6)) ? classObjects() : [],
 })
