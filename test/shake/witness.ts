@@ -3,10 +3,10 @@
  * top undo step, so whenever a step is on top again, the same objects must lie in the same places.
  */
 import type { DocState } from '../../renderer/app/docState.ts'
+import { dxfBytesOf } from '../../renderer/app/saving/writing.ts'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { compareDocuments } from '../../src/core/dxf/readBack.ts'
 import { unwritable } from '../../src/core/dxf/write/unwritable.ts'
-import { writeDxfPieces } from '../../src/core/dxf/write/writeDxf.ts'
 import { moveEntities } from '../../src/core/edit/editCommands.ts'
 import type { Document, Entity } from '../../src/core/model/types.ts'
 import { gripsOf } from '../../src/core/pick/grips.ts'
@@ -97,21 +97,11 @@ export async function unsavedEdit(): Promise<string | null> {
     const file = await api.readLargeFile?.(tab.file.path)
     if (!file) return `${tab.file.path} can't be read`
     const read = readDxf(new Uint8Array(await file.arrayBuffer()))
-    const fault = documentDifference(readDxf(joined(writeDxfPieces(tab.doc))), read)
+    const fault = documentDifference(readDxf(dxfBytesOf(tab.doc)), read)
     if (fault) return `${tab.file.name} differs from its file: ${fault}`
     compared.set(tab, state)
   }
   return null
-}
-
-function joined(pieces: readonly Uint8Array[]): Uint8Array {
-  const whole = new Uint8Array(pieces.reduce((size, { length }) => size + length, 0))
-  let at = 0
-  for (const piece of pieces) {
-    whole.set(piece, at)
-    at += piece.length
-  }
-  return whole
 }
 
 /** The first space in which a drawing read back differs, apart from what the save told it would leave out, and how. */
@@ -214,7 +204,7 @@ export async function workOn(): Promise<string | null> {
     while (session.undo());
   }
   // Damaged objects may be mended by the first save; from then on the file stays the same.
-  const once = readDxf(joined(writeDxfPieces(app.fileDoc)))
-  const twice = readDxf(joined(writeDxfPieces(once)))
+  const once = readDxf(dxfBytesOf(app.fileDoc))
+  const twice = readDxf(dxfBytesOf(once))
   return documentDifference(once, twice) ?? lostEdit()
 }
