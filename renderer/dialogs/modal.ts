@@ -43,7 +43,7 @@ export function modal<Value = true>(
   buttons: readonly DialogButton<Value>[] = [{ label: 'OK', value: true as Value, primary: true }],
 ): Promise<Value | null> {
   const dialog = dialogElement()
-  // Escape closes the element at once, but reports it later.
+  // The browser can close the element, and reports it later.
   if (!dialog.open && shown.length) settle(null)
   setAside(dialog)
 
@@ -74,6 +74,15 @@ export function modal<Value = true>(
     }
     const answer = (value: unknown) => resolve(value as Value | null)
     shown.push({ content, answer, help: null, focus: null })
+    // Left to the browser, the answer would come later than the dialog goes, and what is asked for between
+    // them, such as closing the window, would be taken for part of the old question.
+    dialog.onkeydown = (event) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
+      event.preventDefault()
+      event.stopPropagation()
+      dialog.close()
+      settle(null)
+    }
     dialog.onclose = () => {
       // A button's own close is reported late, perhaps with the next dialog already open.
       if (!dialog.open && shown.length) settle(null)
