@@ -1,5 +1,5 @@
 // Type-checks the whole tree: the drawing logic, the host, the window and the tests, each against
-// the platform it really runs on.
+// the platform it really runs on. Then looks at its style.
 import { spawnSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 
@@ -18,4 +18,17 @@ export function typesHold() {
     .every((run) => run.status === 0)
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) process.exitCode = typesHold() ? 0 : 1
+/** True when the linter finds nothing; what it found has been printed. */
+export function styleHolds() {
+  const linter = fileURLToPath(new URL('../node_modules/@biomejs/biome/bin/biome', import.meta.url))
+  const { status } = spawnSync(process.execPath, [linter, 'check', '.'], {
+    cwd: root,
+    stdio: 'inherit',
+  })
+  return status === 0
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const holds = [typesHold(), styleHolds()].every(Boolean)
+  process.exitCode = holds ? 0 : 1
+}

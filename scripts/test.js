@@ -6,8 +6,9 @@ import { runCommand, setUp, setUpOptional } from './setup.js'
 await runCommand(async () => {
   setUp()
   if (process.platform === 'linux') setUpOptional('Xvfb', 'xvfb')
-  const { typesHold } = await import('./check.js')
+  const { styleHolds, typesHold } = await import('./check.js')
   if (!typesHold()) throw new Error('The types do not hold.')
+  if (!styleHolds()) throw new Error('The style does not hold; "npm run format" mends most of it.')
   const vitest = fileURLToPath(new URL('../node_modules/vitest/vitest.mjs', import.meta.url))
   const { status } = spawnSync(process.execPath, [vitest, 'run', ...process.argv.slice(2)], {
     cwd: fileURLToPath(new URL('..', import.meta.url)),
