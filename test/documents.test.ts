@@ -284,3 +284,16 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   expect(dialogs.shown.at(-1)?.options).toMatchObject({ path: plan })
   await expect.poll(() => page.evaluate(() => api.autosaveList?.())).toEqual([])
 })
+
+test('a program that is told to end keeps copies before anybody answers its question', async () => {
+  const quillmere = await openQuillmere()
+  const { page, host } = quillmere
+  await open(quillmere, 'a.dxf', 'b.dxf')
+  await drawLine(page)
+  await press(page, 'Control', 'Tab')
+  await drawLine(page)
+  await host.quit()
+  const copies = () => page.evaluate(async () => (await api.autosaveList?.())?.map((c) => c.name))
+  await expect.poll(async () => (await copies())?.sort()).toEqual(['a.dxf', 'b.dxf'])
+  expect(await question(page)).toContain('Save changes to')
+})

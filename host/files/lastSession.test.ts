@@ -90,6 +90,28 @@ test('a reopened session that is closed again stays closed', async () => {
   expect((await (await start()).session.info()).offer).toBeNull()
 })
 
+test('a crash while the last session reopens forgets none of its drawings', async () => {
+  const { paths, settings, start } = await desk()
+  const [a, b, c] = paths
+  await settings.set({ 'startup.mode': 'restore' })
+  const first = await start()
+  first.open(paths)
+  await first.end()
+
+  const crashing = await start()
+  await crashing.session.restore()
+  crashing.session.update({ files: [a], active: a, opening: [b, c] })
+  await crashing.end()
+
+  // Asked about, since opening b may be what ended the program.
+  const next = await start()
+  expect((await next.session.info()).offer).toEqual({ count: 3, auto: false })
+  expect(await next.session.restore()).toMatchObject({ active: c })
+  next.session.update({ files: [a, c], active: c, opening: [] })
+  await next.end()
+  expect((await (await start()).session.info()).offer).toEqual({ count: 2, auto: true })
+})
+
 test('only files the user opened become recent files, and only those open again', async () => {
   const { folder, paths, start } = await desk()
   const [a, b, c] = paths

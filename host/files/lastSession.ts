@@ -42,16 +42,21 @@ interface Options {
 /** Reads what the last run left, and settles what this one offers. */
 export async function openLastSession({ stores, settings, grants, hasLaunchFiles }: Options) {
   const mode = async () => startupModeOf(await settings.get('startup.mode'))
-  const saved = cleanSession(await stores.loadJson('session.json').catch(() => null)) ?? NO_SESSION
+  const stored = await stores.loadJson('session.json').catch(() => null)
+  const saved = cleanSession(stored) ?? NO_SESSION
+  // One of its files may be what ended the program: reopening them unasked could do so for ever.
+  const wasReopened = !(isRecord(stored) && stored.reopening === true)
   const storedRecent = await stores.loadJson('recent.json').catch(() => null)
   let recent = pushRecent(Array.isArray(storedRecent) ? storedRecent : [], [])
   const startMode = await mode()
   let offer =
     startMode === 'new' || !saved.files.length
       ? null
-      : { auto: startMode === 'restore' && !hasLaunchFiles() }
+      : { auto: startMode === 'restore' && wasReopened && !hasLaunchFiles() }
 
   let current = NO_SESSION
+  /** What of the last session is not open yet. */
+  let opening: string[] = []
   /** Written while no drawing is open, so that an unanswered offer and a slow reopening outlast a crash. */
   let kept = offer ? saved : NO_SESSION
   let delay: NodeJS.Timeout | undefined
@@ -61,7 +66,12 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
     clearTimeout(delay)
     delay = undefined
     const session = current.files.length ? current : kept
-    void save('session.json', { version: 1, ...session })
+    void save('session.json', {
+      version: 1,
+      files: [...new Set([...session.files, ...opening])],
+      active: saved.active && opening.includes(saved.active) ? saved.active : session.active,
+      ...(opening.length && { reopening: true }),
+    })
   }
 
   async function save(name: string, value: unknown): Promise<void> {
@@ -78,6 +88,8 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
       const open = new Set(current.files.map(pathKey))
       const added = next.files.filter((path) => !open.has(pathKey(path)))
       current = next
+      const { opening: waiting } = report as Record<string, unknown>
+      opening = cleanSession({ files: waiting }, grants.isGranted)?.files ?? []
       // The reopened session has arrived; from here on the window's own tabs count.
       if (!offer && next.files.length) kept = NO_SESSION
       if (added.length) {

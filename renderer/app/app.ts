@@ -490,6 +490,8 @@ export class App implements AppHost {
 
   /** The window may be asked to close again while its questions are open. */
   closeAll(): Promise<boolean> {
+    // Nobody may be there to answer: at logout the programs that still ask are soon killed.
+    void this.autosave.keepCopies()
     this.closingAll ??= this.closings
       .run(() => closeAll(this))
       .finally(() => {

@@ -87,6 +87,8 @@ export interface SessionReport {
   /** The open drawings in tab order. */
   files: string[]
   active: string | null
+  /** Files of the last session that are still being reopened. */
+  opening?: string[]
 }
 
 export interface SessionInfo {

@@ -86,6 +86,13 @@ export class Autosave {
     return written
   }
 
+  /** Copies all that is unsaved before something that the window may not outlast. */
+  async keepCopies(): Promise<void> {
+    if (!this.interval) return
+    await this.now()
+    await Promise.all([...this.writes.values()].map(({ ended }) => ended))
+  }
+
   /**
    * Makes sure that the store holds a drawing just as it is now, for edits that are about to exist nowhere
    * else. False when it doesn't: autosave is off, or the copy could not be written.

@@ -17,6 +17,8 @@ export interface SessionHost {
 export class SessionStore {
   private readonly app: SessionHost
   private lastReport = ''
+  /** Files of the last session that are not open yet. */
+  private opening: string[] = []
 
   constructor(app: SessionHost) {
     this.app = app
@@ -29,6 +31,7 @@ export class SessionStore {
     const report = {
       files: tabs.flatMap(({ file }) => (file.path ? [file.path] : [])),
       active: active?.file.path ?? null,
+      opening: this.opening,
     }
     const text = JSON.stringify(report)
     if (text === this.lastReport) return
@@ -78,7 +81,14 @@ export class SessionStore {
       return
     }
     if (!session) return
-    for (const file of withoutRecovered(session.files, app.tabs)) await app.openFromFile(file)
+    const files = withoutRecovered(session.files, app.tabs)
+    for (const [i, file] of files.entries()) {
+      this.opening = files.slice(i).flatMap(({ path }) => path ?? [])
+      this.changed()
+      await app.openFromFile(file)
+    }
+    this.opening = []
+    this.changed()
     const { active, missing } = session
     const tab = active && app.tabs.find(({ file }) => file.path === active)
     if (tab && tab !== app.active) app.switchTo(tab)
