@@ -1,4 +1,6 @@
 /** FILLET and CHAMFER: two objects are picked one after the other, or a polyline for all its corners. */
+
+import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   type ChamferSize,
   type CornerSet,
@@ -6,8 +8,7 @@ import {
   chamferPolyline,
   fillet,
   filletPolyline,
-} from '../../../src/core/edit/corners.ts'
-import type { EditSet } from '../../../src/core/edit/editCommands.ts'
+} from '../../../src/core/edit/engines/corners.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Document, Entity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'

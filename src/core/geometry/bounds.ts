@@ -49,6 +49,20 @@ export function bboxOf(e: Entity, doc: Document | null = null): Box | null {
   }
 }
 
+/** As `bboxOf`, with no box for an entity too damaged to be measured. */
+export function boxOrNull(e: Entity, doc: Document | null = null): Box | null {
+  try {
+    return bboxOf(e, doc)
+  } catch {
+    return null
+  }
+}
+
+/** The box around all of the entities that have one. */
+export function boxAround(entities: readonly Entity[], doc: Document | null = null): Box | null {
+  return entities.reduce<Box | null>((box, e) => unionBox(box, boxOrNull(e, doc)), null)
+}
+
 function emptyBox(): Box {
   return { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
 }

@@ -6,7 +6,7 @@
 import { getLayer } from '../../model/document.ts'
 import type { Box, Document, Entity, InsertEntity, Matrix } from '../../model/types.ts'
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
-import { bboxOf } from '../bounds.ts'
+import { boxOrNull } from '../bounds.ts'
 import { boxesTouch } from '../boxes.ts'
 import { type Primitive, toPrims } from '../intersect.ts'
 import { compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
@@ -99,14 +99,6 @@ export function collect(
 function placedOrNull(e: Entity, matrix: Matrix): Entity | null {
   try {
     return transformEntity(e, matrix)
-  } catch {
-    return null
-  }
-}
-
-function boxOrNull(e: Entity, doc: Document): Box | null {
-  try {
-    return bboxOf(e, doc)
   } catch {
     return null
   }

@@ -3,10 +3,10 @@
  * what to change, remove and add. It never changes what it is given, so a preview may ask it again and
  * again; what has no solution is a coded error.
  */
-import { ccwSweep, DEG, dist, normAngle } from '../geometry/matrix.ts'
-import { copyEntity, deepCopy } from '../model/document.ts'
-import { entityHead } from '../model/entities.ts'
-import { CodedError } from '../model/errors.ts'
+import { ccwSweep, DEG, dist, normAngle } from '../../geometry/matrix.ts'
+import { copyEntity, deepCopy } from '../../model/document.ts'
+import { entityHead } from '../../model/entities.ts'
+import { CodedError } from '../../model/errors.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -14,10 +14,10 @@ import type {
   EntityHead,
   LineEntity,
   Point,
-} from '../model/types.ts'
-import type { EditSet } from './editCommands.ts'
+} from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 
-export type { EditSet } from './editCommands.ts'
+export type { EditSet } from '../editCommands.ts'
 
 /** An edit set being made. */
 export interface EditDraft extends EditSet {
@@ -60,7 +60,8 @@ export function unit(v: Point): Point {
 /** The direction in which a circle runs counter-clockwise at an angle. */
 export const ccwTan = (a: number): Point => ({ x: -Math.sin(a), y: Math.cos(a) })
 
-const storedAngle = (radians: number): number => normAngle(radians) / DEG
+/** An angle as an ARC stores it. */
+export const storedAngle = (radians: number): number => normAngle(radians) / DEG
 
 // Entities
 

@@ -3,10 +3,10 @@
  * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
  * that touch both, the one nearest to the picks.
  */
-import { ccwSweep, DEG, dist, mid, onSweep } from '../geometry/matrix.ts'
-import { polar } from '../geometry/polylineParams.ts'
-import { makeLine } from '../model/entities.ts'
-import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../model/types.ts'
+import { ccwSweep, DEG, dist, mid, onSweep } from '../../geometry/matrix.ts'
+import { polar } from '../../geometry/polylineParams.ts'
+import { makeLine } from '../../model/entities.ts'
+import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
 import {
   carrierOf,
   clone,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { makeArc, makeCircle, makeLine, makePolyline } from '../model/entities.ts'
-import type { Entity, LineEntity, Point } from '../model/types.ts'
+import { makeArc, makeCircle, makeLine, makePolyline } from '../../model/entities.ts'
+import type { Entity, LineEntity, Point } from '../../model/types.ts'
 import { chamfer, chamferPolyline, fillet, filletPolyline } from './corners.ts'
 import type { EditSet } from './editSets.ts'
 

@@ -1,0 +1,117 @@
+/**
+ * Pieces of polylines looking for each other's ends. A chain takes up the pieces that touch one of its
+ * ends in the order they were given, again and again, until none does.
+ */
+import { dist, roundOff } from '../../geometry/matrix.ts'
+import type { Point, Vertex } from '../../model/types.ts'
+
+/** How two pieces are put together. */
+export interface ChainRules {
+  reversed(vertices: readonly Vertex[]): Vertex[]
+  /** The vertex at which the first of `next` follows the last of the chain. */
+  seam(tail: Vertex, next: Vertex): Vertex
+}
+
+interface End {
+  /** How far the end lies along `AXIS`. */
+  place: number
+  p: Point
+  piece: number
+}
+
+/** Leans against both axes: in a drawing many ends share an x or a y, but few lie on one slanted line. */
+const AXIS = { x: Math.cos(0.7), y: Math.sin(0.7) }
+const placeOf = (p: Point): number => p.x * AXIS.x + p.y * AXIS.y
+
+export class LoosePieces {
+  private readonly ends: End[]
+  private readonly taken = new Set<number>()
+
+  private readonly pieces: readonly (readonly Vertex[])[]
+  private readonly tolerance: number
+  private readonly rules: ChainRules
+
+  constructor(pieces: readonly (readonly Vertex[])[], tolerance: number, rules: ChainRules) {
+    this.pieces = pieces
+    this.tolerance = tolerance
+    this.rules = rules
+    this.ends = pieces.flatMap((vertices, piece) =>
+      vertices.length
+        ? [vertices[0], vertices[vertices.length - 1]].map((p) => ({ place: placeOf(p), p, piece }))
+        : [],
+    )
+    this.ends.sort((a, b) => a.place - b.place)
+  }
+
+  isTaken(piece: number): boolean {
+    return this.taken.has(piece)
+  }
+
+  take(piece: number): void {
+    this.taken.add(piece)
+  }
+
+  /** The chain with all that joins it, and the pieces taken for that in their order. */
+  joinTo(start: readonly Vertex[]): { vertices: Vertex[]; joined: number[] } {
+    const vertices = [...start]
+    const joined: number[] = []
+    if (!vertices.length) return { vertices, joined }
+    /** What was put before the start, the nearest first. */
+    const before: (readonly Vertex[])[] = []
+    let from = 0
+    for (;;) {
+      const head = before.at(-1)?.[0] ?? vertices[0]
+      const tail = vertices[vertices.length - 1]
+      const next = this.nextTouching(head, tail, from)
+      if (next < 0) {
+        if (from === 0) break
+        from = 0
+        continue
+      }
+      this.take(next)
+      joined.push(next)
+      from = next + 1
+
+      const piece = this.pieces[next]
+      const first = piece[0]
+      const last = piece[piece.length - 1]
+      const meets = (a: Point, b: Point) => dist(a, b) <= this.tolerance
+      const atTail = meets(tail, first) || meets(tail, last)
+      const isForward = atTail ? meets(tail, first) : meets(head, last)
+      const run = isForward ? piece : this.rules.reversed(piece)
+      if (atTail) {
+        vertices[vertices.length - 1] = this.rules.seam(tail, run[0])
+        for (let i = 1; i < run.length; i++) vertices.push(run[i])
+      } else if (run.length > 1) before.push(run.slice(0, -1))
+    }
+    return { vertices: before.reverse().flat().concat(vertices), joined }
+  }
+
+  /** The first piece from `from` on that has an end at either point, or -1. */
+  private nextTouching(head: Point, tail: Point, from: number): number {
+    let next = -1
+    for (const p of [head, tail]) {
+      const reach = this.tolerance + roundOff(p)
+      const place = placeOf(p)
+      for (let i = this.firstFrom(place - reach); i < this.ends.length; i++) {
+        const end = this.ends[i]
+        if (end.place > place + reach) break
+        if (end.piece < from || (next >= 0 && end.piece >= next) || this.taken.has(end.piece))
+          continue
+        if (dist(end.p, p) <= this.tolerance) next = end.piece
+      }
+    }
+    return next
+  }
+
+  private firstFrom(place: number): number {
+    let low = 0
+    let high = this.ends.length
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (this.ends[middle].place < place) low = middle + 1
+      else high = middle
+    }
+    return low
+  }
+}

@@ -1,0 +1,147 @@
+/**
+ * JOIN: collinear lines become one line, arcs of one circle one arc or the circle, and whatever connects
+ * end to end a polyline. The first object takes up the others.
+ */
+import { boxAround } from '../../geometry/bounds.ts'
+import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
+import type {
+  ArcEntity,
+  CircleEntity,
+  Entity,
+  LineEntity,
+  PolylineEntity,
+  Vertex,
+} from '../../model/types.ts'
+import { type ChainRules, LoosePieces } from './chains.ts'
+import {
+  clone,
+  cross,
+  dot,
+  type EditSet,
+  geometryError,
+  like,
+  NO_ANGLE,
+  NO_LENGTH,
+  scaled,
+  storedAngle,
+  sub,
+  sum,
+  unit,
+  unsupportedError,
+} from './editSets.ts'
+import { vertsOf } from './polylineVertices.ts'
+
+export interface JoinOptions {
+  /** How far apart two ends may lie; from the size of the objects when absent. */
+  tol?: number
+}
+
+export function join(entities: readonly Entity[], options: JoinOptions = {}): EditSet {
+  if (entities.length < 2) throw geometryError('select at least two objects to join')
+  const tolerance = options.tol ?? joinTolerance(entities)
+  const whole = joinLines(entities, tolerance) ?? joinRound(entities, tolerance)
+  if (!whole) return joinChain(entities, tolerance)
+  const [{ id }, ...others] = entities
+  return { change: [{ ...whole, id }], remove: others.map((e) => e.id), add: [] }
+}
+
+function joinTolerance(entities: readonly Entity[]): number {
+  const box = boxAround(entities)
+  const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 1
+  return Math.max(1e-6 * size, NO_LENGTH)
+}
+
+/** One line from end to end of all, whatever the gaps between them; null when they don't share a line. */
+function joinLines(entities: readonly Entity[], tolerance: number): LineEntity | null {
+  const lines = entities.filter((e) => e.type === 'LINE')
+  if (lines.length < entities.length) return null
+  const [first] = lines
+  const straight = lines.find(({ p1, p2 }) => dist(p1, p2) > NO_LENGTH)
+  if (!straight) return null
+  const d = unit(sub(straight.p2, straight.p1))
+  let least = 0
+  let most = 0
+  for (const end of lines.flatMap(({ p1, p2 }) => [p1, p2])) {
+    const from = sub(end, first.p1)
+    if (Math.abs(cross(d, from)) > tolerance) return null
+    least = Math.min(least, dot(from, d))
+    most = Math.max(most, dot(from, d))
+  }
+  const at = (along: number) => sum(first.p1, scaled(d, along))
+  return { ...clone(first), p1: at(least), p2: at(most) }
+}
+
+function joinRound(
+  entities: readonly Entity[],
+  tolerance: number,
+): ArcEntity | CircleEntity | null {
+  const arcs = entities.filter((e) => e.type === 'ARC' || e.type === 'CIRCLE')
+  const [first] = arcs
+  if (arcs.length < entities.length) return null
+  const isOneCircle = arcs.every(
+    ({ c, r }) => dist(c, first.c) <= tolerance && Math.abs(r - first.r) <= tolerance,
+  )
+  return isOneCircle ? joinArcs(first, arcs, Math.max(tolerance / first.r, NO_ANGLE)) : null
+}
+
+/** Everything on the circle but the largest gap; the whole circle when there is none. */
+function joinArcs(
+  first: ArcEntity | CircleEntity,
+  arcs: readonly (ArcEntity | CircleEntity)[],
+  tolerance: number,
+): ArcEntity | CircleEntity {
+  const { c, r } = first
+  const stretches = arcs.map((e) => {
+    if (e.type === 'CIRCLE') return { start: 0, sweep: TAU }
+    const start = normAngle(e.a0 * DEG)
+    return { start, sweep: ccwSweep(start, e.a1 * DEG) }
+  })
+  let widest = { gap: tolerance, end: 0 }
+  if (!stretches.some(({ sweep }) => sweep >= TAU - tolerance)) {
+    for (const { start, sweep } of stretches) {
+      const end = normAngle(start + sweep)
+      // Another arc that starts within the tolerance of this end, on either side, meets it.
+      const isMet = stretches.some(
+        (other) => normAngle(end - other.start + tolerance) - tolerance < other.sweep - tolerance,
+      )
+      if (isMet) continue
+      const gap = Math.min(...stretches.map((other) => normAngle(other.start - end)))
+      if (gap > widest.gap) widest = { gap, end }
+    }
+  }
+  if (widest.gap === tolerance) return like(first, 'CIRCLE', { c: { ...c }, r })
+  const angles = { a0: storedAngle(widest.end + widest.gap), a1: storedAngle(widest.end) }
+  if (first.type === 'ARC') return { ...clone(first), ...angles }
+  return like(first, 'ARC', { c: { ...c }, r, ...angles })
+}
+
+const RULES: ChainRules = {
+  reversed: (vertices) =>
+    vertices.map((_vertex, k) => {
+      const last = vertices.length - 1
+      const bulge = k < last ? 0 - vertices[last - 1 - k].bulge : 0
+      return { ...vertices[last - k], bulge }
+    }),
+  seam: (tail, next) => ({ ...tail, bulge: next.bulge }),
+}
+
+function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
+  const [start, ...pieces] = entities.map(chainVertices)
+  const [first, ...others] = entities
+  const { vertices, joined } = new LoosePieces(pieces, tolerance, RULES).joinTo(start)
+  if (!joined.length) throw geometryError('the objects do not connect end to end')
+  const closed =
+    vertices.length > 2 && dist(vertices[0], vertices[vertices.length - 1]) <= tolerance
+  if (closed) vertices.pop()
+  const result: PolylineEntity =
+    first.type === 'LWPOLYLINE'
+      ? { ...clone(first), vertices, closed }
+      : { ...like(first, 'LWPOLYLINE', { vertices, closed }), id: first.id }
+  return { change: [result], remove: joined.map((piece) => others[piece].id), add: [] }
+}
+
+function chainVertices(e: Entity): Vertex[] {
+  const isOpen = e.type === 'LINE' || e.type === 'ARC' || (e.type === 'LWPOLYLINE' && !e.closed)
+  if (isOpen) return vertsOf(e)
+  throw unsupportedError(`join of ${e.type}${e.type === 'LWPOLYLINE' ? ' (closed)' : ''}`)
+}
