@@ -1,6 +1,7 @@
 /** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { findBoundary, findBoundaryNearby } from '../../src/core/geometry/boundary/boundary.ts'
+import { angleOf } from '../../src/core/geometry/vectors.ts'
 import { makePoint } from '../../src/core/model/entities.ts'
 import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
@@ -100,11 +101,6 @@ export function fmt(value: number): string {
   const size = Math.abs(value)
   if (size >= 1000) return String(Number(value.toFixed(1)))
   return String(Number(size >= 1 ? value.toFixed(3) : value.toPrecision(4)))
-}
-
-/** The direction from `a` to `b` in radians, counter-clockwise from +X. */
-export function angleOf(a: Point, b: Point): number {
-  return Math.atan2(b.y - a.y, b.x - a.x)
 }
 
 /** The direction from `a` to `b` as a label shows it, in degrees from 0 up to 360. */

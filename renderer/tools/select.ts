@@ -3,11 +3,11 @@
  * grips: a grip that was pressed is hot, and the next point stretches its object or, in the other modes,
  * moves, turns, scales or mirrors all that is selected.
  */
-
 import type { Point } from '../../src/core/model/types.ts'
-import type { GripArgument, GripMode } from '../../src/core/pick/gripCommands.ts'
 import {
   GRIP_MODES,
+  type GripArgument,
+  type GripMode,
   gripMatrix,
   gripModeEdit,
   nextGripMode,

@@ -1,8 +1,8 @@
 /** The sentences that tell what a drawing just opened shows only in part, or not at all. */
+import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import { olePreviewOf } from '../../../src/core/objects/oleFrame.ts'
-import { unknownPatterns } from '../../../src/core/scene/hatchPatterns.ts'
 import { grouped } from './conversion.ts'
 
 type Counts = Map<string, number>

@@ -2,8 +2,7 @@
  * The tool panel and the Quick Access row: what the user has chosen about them, and their rebuilding when
  * that changes. Its forms (a rail, a floating panel) are the business of `ToolModes`.
  */
-
-import { PATTERN_NAMES } from '../../../src/core/scene/hatchPatterns.ts'
+import { PATTERN_NAMES } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import {
   collapsedFrom,
   modeAllows,

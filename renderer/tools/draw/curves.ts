@@ -1,5 +1,6 @@
 /** CIRCLE, ARC and ELLIPSE. */
 import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
+import { dist } from '../../../src/core/geometry/matrix.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
 import { fmt, num, numOf } from '../basic.ts'
@@ -10,8 +11,6 @@ const NO_LENGTH = 1e-12
 /** A half axis shorter than this share of the other is taken for a slip of the hand. */
 const FLAT = 1e-6
 
-const distance = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y)
-
 class CircleTool extends PointsTool {
   override get prompt(): string {
     return this.points.length ? 'CIRCLE  radius (click or type)' : 'CIRCLE  center point'
@@ -19,7 +18,7 @@ class CircleTool extends PointsTool {
 
   override click(p: Point): void {
     const [center] = this.points
-    if (center) this.finish(distance(center, p))
+    if (center) this.finish(dist(center, p))
     else this.hold(p)
   }
 
@@ -37,7 +36,7 @@ class CircleTool extends PointsTool {
 
   protected sketch(ctx: CanvasRenderingContext2D, cursor: Point): void {
     const [center] = this.points
-    const radius = distance(center, cursor)
+    const radius = dist(center, cursor)
     this.outline(ctx, makeCircle(center, radius))
     this.line(ctx, center, cursor)
     this.dyn(ctx, `R ${fmt(radius)}`, cursor)
@@ -101,7 +100,7 @@ class EllipseTool extends PointsTool {
 
   private finish(other: number): void {
     const [center, end] = this.points
-    const length = distance(center, end)
+    const length = dist(center, end)
     if (length < NO_LENGTH) {
       this.points.pop()
       this.h.toast('ELLIPSE: the end of the first axis must differ from the center.')
@@ -118,14 +117,14 @@ class EllipseTool extends PointsTool {
   private distanceFromAxis(p: Point): number {
     const [center, end] = this.points
     const cross = (p.x - center.x) * (end.y - center.y) - (p.y - center.y) * (end.x - center.x)
-    return Math.abs(cross) / distance(center, end)
+    return Math.abs(cross) / dist(center, end)
   }
 
   /** The longer half axis is the major one, whichever was drawn first. */
   private ellipse(other: number): EllipseEntity {
     const [center, end] = this.points
     const first = { x: end.x - center.x, y: end.y - center.y }
-    const length = distance(center, end)
+    const length = dist(center, end)
     if (other <= length) {
       return makeEllipse(center, first, other / length, undefined, undefined, this.props())
     }
@@ -137,7 +136,7 @@ class EllipseTool extends PointsTool {
   protected sketch(ctx: CanvasRenderingContext2D, cursor: Point): void {
     const [center, end] = this.points
     if (!end) this.line(ctx, center, cursor)
-    else if (distance(center, end) >= NO_LENGTH) {
+    else if (dist(center, end) >= NO_LENGTH) {
       const halfPixel = 0.5 / this.vp.view.zoom
       this.outline(ctx, this.ellipse(Math.max(this.distanceFromAxis(cursor), halfPixel)))
     }

@@ -1,6 +1,6 @@
 /** POLYGON, SPLINE and DONUT. */
-
 import { splineFromFit } from '../../../src/core/geometry/curves/splineFromFit.ts'
+import { dist } from '../../../src/core/geometry/matrix.ts'
 import {
   donutPolyline,
   polygonFromEdge,
@@ -17,8 +17,6 @@ import { RunTool } from './runTool.ts'
 const SAME_PLACE = 1e-12
 const MIN_SIDES = 3
 const MAX_SIDES = 1024
-
-const distance = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y)
 
 type PolygonStep = 'sides' | 'center' | 'mode' | 'radius' | 'edgeStart' | 'edgeEnd'
 
@@ -61,7 +59,7 @@ class PolygonTool extends Tool {
     else {
       // A point where the kind of circle is asked keeps the kind and gives the radius.
       if (step === 'mode') this.step = 'radius'
-      if (distance(this.from!, p) > SAME_PLACE) this.finish(this.cornersTo(p))
+      if (dist(this.from!, p) > SAME_PLACE) this.finish(this.cornersTo(p))
     }
   }
 
@@ -132,7 +130,7 @@ class PolygonTool extends Tool {
   override draw(ctx: CanvasRenderingContext2D): void {
     const { step, from, vp } = this
     if (!from || (step !== 'radius' && step !== 'edgeEnd')) return
-    const length = distance(from, vp.cursor)
+    const length = dist(from, vp.cursor)
     if (length <= SAME_PLACE) return
     previewStroke(ctx, vp)
     this.poly(ctx, this.cornersTo(vp.cursor), true)
@@ -151,7 +149,7 @@ class SplineTool extends PointsTool {
 
   override click(p: Point): void {
     const last = this.points.at(-1)
-    if (!last || distance(last, p) > SAME_PLACE) this.hold(p)
+    if (!last || dist(last, p) > SAME_PLACE) this.hold(p)
   }
 
   override text(typed: string): boolean {

@@ -1,7 +1,7 @@
 /** TEXT and HATCH: each click places one. */
+import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
-import { isLoadedPattern, patternLines } from '../../../src/core/scene/hatchPatterns.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../basic.ts'
 import { Tool } from '../tool.ts'

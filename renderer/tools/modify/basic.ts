@@ -14,9 +14,10 @@ import {
   scaling,
   translation,
 } from '../../../src/core/geometry/matrix.ts'
+import { angleOf } from '../../../src/core/geometry/vectors.ts'
 import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { angleOf, degreesOf, fmt, num } from '../basic.ts'
+import { degreesOf, fmt, num } from '../basic.ts'
 import { ghost } from '../ghost.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'

@@ -2,8 +2,8 @@
  * Attributes: definitions are TEXTs among a block's entities, showing their tag; the values are TEXTs in
  * the `attribs` of each INSERT, placed where they show.
  */
-
 import type { Rec } from '../dxf/records.ts'
+import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { copyEntity } from '../model/document.ts'
 import { makeInsert, makeText } from '../model/entities.ts'
@@ -15,7 +15,6 @@ import type {
   Point,
   TextEntity,
 } from '../model/types.ts'
-import { insertMatrix } from './insertMatrix.ts'
 
 export const ATT_INVISIBLE = 1
 /** The value stands in the definition; an INSERT has no attribute for it. */

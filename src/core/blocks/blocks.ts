@@ -6,9 +6,9 @@ import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 
+export { insertMatrix } from '../geometry/insertMatrix.ts'
 export * from './attributes.ts'
 export { attSync, attSyncTx, syncAttribs } from './attSync.ts'
-export { insertMatrix } from './insertMatrix.ts'
 
 /** Why a new block can't have this name, or null. */
 export function blockNameError(doc: Document, proposed: string): string | null {

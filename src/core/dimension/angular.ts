@@ -1,16 +1,8 @@
 /** The kinds of dimension with a dimension arc: angles and arc lengths. */
 import { dist, normAngle, roundOff, TAU } from '../geometry/matrix.ts'
+import { along, angleOf, direction, dot, minus } from '../geometry/vectors.ts'
 import type { Point } from '../model/types.ts'
-import {
-  along,
-  angleOf,
-  direction,
-  dot,
-  type Measured,
-  minus,
-  roundingAt,
-  type Sketch,
-} from './sketch.ts'
+import { type Measured, roundingAt, type Sketch } from './sketch.ts'
 import { type Definition, measuredLength } from './straight.ts'
 import { composeText, formatAngle } from './text.ts'
 

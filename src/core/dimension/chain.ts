@@ -1,8 +1,9 @@
 /** The next dimension of a chain: continued from the last one, or from a common baseline. */
 import { DEG, dist, normAngle } from '../geometry/matrix.ts'
+import { along, angleOf, direction, dot, leftOf, minus } from '../geometry/vectors.ts'
 import type { DimensionDefinition, DimensionStyle, Point } from '../model/types.ts'
 import { sectorAround } from './angular.ts'
-import { along, angleOf, dimensionScale, direction, dot, leftOf, minus } from './sketch.ts'
+import { dimensionScale } from './sketch.ts'
 import type { Definition } from './straight.ts'
 import { numberOf } from './variables.ts'
 

@@ -3,6 +3,7 @@
  * collects the entities of the dimension's block.
  */
 import { DEG, EPS, roundOff } from '../geometry/matrix.ts'
+import { along, direction, leftOf, minus, unit } from '../geometry/vectors.ts'
 import { decodeColor } from '../model/colors.ts'
 import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import type { DimensionStyle, Entity, Point } from '../model/types.ts'
@@ -24,22 +25,9 @@ export interface TextPlacement {
   rot: number
 }
 
-export const along = (p: Point, dir: Point, distance: number): Point => ({
-  x: p.x + dir.x * distance,
-  y: p.y + dir.y * distance,
-})
-
-export const dot = (a: Point, b: Point): number => a.x * b.x + a.y * b.y
-export const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
-export const leftOf = (v: Point): Point => ({ x: -v.y, y: v.x })
-export const direction = (angle: number): Point => ({ x: Math.cos(angle), y: Math.sin(angle) })
-export const angleOf = (from: Point, to: Point): number => Math.atan2(to.y - from.y, to.x - from.x)
-
 /** The unit vector from `a` to `b`, or (1, 0) when they coincide. */
 export function towards(a: Point, b: Point): Point {
-  const v = minus(b, a)
-  const length = Math.hypot(v.x, v.y)
-  return length > 1e-12 ? { x: v.x / length, y: v.y / length } : { x: 1, y: 0 }
+  return unit(minus(b, a)) ?? { x: 1, y: 0 }
 }
 
 /** Below this, a distance between points at this place is only rounding. */

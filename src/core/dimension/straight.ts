@@ -1,18 +1,8 @@
 /** The kinds of dimension with a straight dimension line or leader. */
 import { DEG, dist, mid } from '../geometry/matrix.ts'
+import { along, direction, dot, leftOf, minus } from '../geometry/vectors.ts'
 import type { DimensionDefinition, Point } from '../model/types.ts'
-import {
-  along,
-  direction,
-  dot,
-  leftOf,
-  type Measured,
-  minus,
-  roundingAt,
-  type Sketch,
-  type TextPlacement,
-  towards,
-} from './sketch.ts'
+import { type Measured, roundingAt, type Sketch, type TextPlacement, towards } from './sketch.ts'
 import { composeText, formatLinear } from './text.ts'
 import { numberOf } from './variables.ts'
 

@@ -8,7 +8,7 @@ import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
 import { explode } from '../geometry/explode.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { copyEntity, getEntity, getLayer } from '../model/document.ts'
-import { readHeader } from '../model/journal.ts'
+import { headerValues } from '../model/journal.ts'
 import type { Session } from '../model/session.ts'
 import type {
   DimensionStyle,
@@ -258,7 +258,7 @@ export function setDrawingUnits(
   { units, luprec }: { units: number; luprec: number },
   target: Document = s.doc,
 ): boolean {
-  const now = readHeader(target)
+  const now = headerValues(target)
   if (now.units === units && now.luprec === luprec) return false
   s.transact('Units', (tx) => tx.header({ units, luprec }, target))
   return true

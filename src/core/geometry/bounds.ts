@@ -16,10 +16,11 @@ import {
   EPS,
   IDENTITY,
   onSweep,
+  STRAIGHT_BULGE,
   TAU,
   unionBox,
 } from './matrix.ts'
-import { ellipseRange, placedOutline, STRAIGHT_BULGE, tessellate } from './tessellate.ts'
+import { ellipseRange, placedOutline, tessellate } from './tessellate.ts'
 
 /** The box of an entity; null when it has no finite one. */
 export function bboxOf(e: Entity, doc: Document | null = null): Box | null {

@@ -1,7 +1,8 @@
 /** Endless lines made from others: halving an angle, or parallel to something straight. */
 import type { Entity, Point, PolylineEntity } from '../model/types.ts'
 import { distToSegment } from './intersect.ts'
-import { STRAIGHT_BULGE } from './tessellate.ts'
+import { STRAIGHT_BULGE } from './matrix.ts'
+import { leftOf, minus, plus, unit } from './vectors.ts'
 
 const NO_LENGTH = 1e-12
 
@@ -11,29 +12,24 @@ export interface StraightLine {
   dir: Point
 }
 
-const difference = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
-
-function unit({ x, y }: Point): Point | null {
-  const length = Math.hypot(x, y)
-  return length > NO_LENGTH && length < Infinity ? { x: x / length, y: y / length } : null
-}
-
 /** The direction that halves the angle at `vertex`; null when a leg has no length. */
 export function bisectorDir(vertex: Point, start: Point, end: Point): Point | null {
-  const a = unit(difference(start, vertex))
-  const b = unit(difference(end, vertex))
+  const a = unit(minus(start, vertex))
+  const b = unit(minus(end, vertex))
   if (!a || !b) return null
-  return unit({ x: a.x + b.x, y: a.y + b.y }) ?? { x: -a.y, y: a.x }
+  const between = plus(a, b)
+  // Opposite legs cancel out but for rounding.
+  return Math.hypot(between.x, between.y) > NO_LENGTH ? unit(between) : leftOf(a)
 }
 
 /** The line along an entity, of a polyline along its segment nearest to `at`; null when that isn't straight. */
 export function lineOf(e: Entity | null | undefined, at?: Point): StraightLine | null {
   switch (e?.type) {
     case 'LINE':
-      return along(e.p1, difference(e.p2, e.p1))
+      return straight(e.p1, minus(e.p2, e.p1))
     case 'XLINE':
     case 'RAY':
-      return along(e.p, e.dir)
+      return straight(e.p, e.dir)
     case 'LWPOLYLINE':
       return at ? segmentLine(e, at) : null
     default:
@@ -41,7 +37,7 @@ export function lineOf(e: Entity | null | undefined, at?: Point): StraightLine |
   }
 }
 
-function along(p: Point, vector: Point): StraightLine | null {
+function straight(p: Point, vector: Point): StraightLine | null {
   const dir = unit(vector)
   return dir && { p: { x: p.x, y: p.y }, dir }
 }
@@ -53,7 +49,7 @@ function segmentLine({ vertices, closed }: PolylineEntity, at: Point): StraightL
   for (let i = 0; i < count; i++) {
     const a = vertices[i]
     const b = vertices[(i + 1) % vertices.length]
-    const chord = along(a, difference(b, a))
+    const chord = straight(a, minus(b, a))
     const distance = distToSegment(at, a, b)
     if (!chord || distance >= nearest) continue
     nearest = distance

@@ -2,7 +2,6 @@
  * What an entity that holds others is drawn from: every entity inside it, down through nested blocks,
  * with the matrix that places it. The entities themselves are neither copied nor transformed.
  */
-
 import type {
   Block,
   DimensionEntity,
@@ -11,8 +10,8 @@ import type {
   InsertEntity,
   Matrix,
 } from '../model/types.ts'
-import { clipOn } from '../scene/clip/clip.ts'
 import { type BlockWalker, InsertCells } from './blockWalker.ts'
+import { clipOn } from './clip/clipPolygon.ts'
 import { dimensionContent } from './explode.ts'
 import { compose, translation } from './matrix.ts'
 

@@ -2,7 +2,6 @@
  * Taking compound entities apart, one level deep, and what a DIMENSION shows: its block, or pieces built
  * anew when that block lies where the dimension is not.
  */
-
 import { buildDimension } from '../dimension/build.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { copyEntity } from '../model/document.ts'
@@ -27,9 +26,18 @@ import type {
 import { mlineParts } from '../objects/mline.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf } from './bounds.ts'
-import { bulgeToArc, DEG, dist, EPS, growBox, normAngle, translation, unionBox } from './matrix.ts'
+import {
+  bulgeToArc,
+  DEG,
+  dist,
+  EPS,
+  growBox,
+  normAngle,
+  STRAIGHT_BULGE,
+  translation,
+  unionBox,
+} from './matrix.ts'
 import { isMirroredText, mirroredText } from './mirroredText.ts'
-import { STRAIGHT_BULGE } from './tessellate.ts'
 import { transformEntity } from './transform.ts'
 
 const STEP_PIECES = 512

@@ -12,7 +12,6 @@ import {
   nurbsOf,
 } from './curves/nurbs.ts'
 import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
-import { polar } from './polylineParams.ts'
 import {
   addDistinct,
   directionOf,
@@ -24,6 +23,7 @@ import {
   withinSegment,
 } from './primitives.ts'
 import { ellipseRange, tessellate } from './tessellate.ts'
+import { polar } from './vectors.ts'
 
 export {
   type ArcPrimitive,

@@ -141,6 +141,9 @@ export function onSweep(a: number, a0: number, sweep: number): boolean {
   return travelled <= sweep + 1e-9 || travelled >= TAU - 1e-9
 }
 
+/** A vertex whose bulge is smaller starts a straight segment. */
+export const STRAIGHT_BULGE = 1e-12
+
 /** The arc of a bulged polyline segment. Needs a bulge other than 0 and two distinct ends. */
 export function bulgeToArc(p1: Point, p2: Point, bulge: number): CircularArc {
   const dx = p2.x - p1.x

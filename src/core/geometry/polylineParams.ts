@@ -14,8 +14,10 @@ import {
   EPS,
   ellipseAxes,
   normAngle,
+  STRAIGHT_BULGE,
   TAU,
 } from './matrix.ts'
+import { polar } from './vectors.ts'
 
 export interface PolylineSegment {
   /** The vertices themselves, not copies. */
@@ -25,11 +27,6 @@ export interface PolylineSegment {
   /** Null for a straight segment. */
   arc: CircularArc | null
   len: number
-}
-
-/** The point on a circle at an angle. */
-export function polar(c: Point, r: number, angle: number): Point {
-  return { x: c.x + r * Math.cos(angle), y: c.y + r * Math.sin(angle) }
 }
 
 /** The angle brought into (-π, π]. */
@@ -47,7 +44,7 @@ export function plSegs(e: Pick<PolylineEntity, 'vertices' | 'closed'>): Polyline
     const b = vertices[(i + 1) % vertices.length]
     const bulge = a.bulge || 0
     const chord = dist(a, b)
-    const arc = Math.abs(bulge) > 1e-12 && chord > EPS ? bulgeToArc(a, b, bulge) : null
+    const arc = Math.abs(bulge) > STRAIGHT_BULGE && chord > EPS ? bulgeToArc(a, b, bulge) : null
     segments.push({ a, b, bulge, arc, len: arc ? Math.abs(arc.sweep) * arc.r : chord })
   }
   return segments

@@ -9,9 +9,10 @@ import {
   EPS,
   normAngle,
   roundOff,
+  STRAIGHT_BULGE,
   TAU,
 } from './matrix.ts'
-import { STRAIGHT_BULGE, tessellate } from './tessellate.ts'
+import { tessellate } from './tessellate.ts'
 
 /** From `a` to `b`; with `ext` 1 a ray from `a`, with 2 a line without ends, and b - a a unit vector. */
 export interface SegmentPrimitive {

@@ -1,7 +1,7 @@
 /** Regular polygons and donuts, as the vertices of the polylines that draw them. */
 import type { Point, PolylineEntity } from '../model/types.ts'
 import { TAU } from './matrix.ts'
-import { polar } from './polylineParams.ts'
+import { polar } from './vectors.ts'
 
 const DOWN = -Math.PI / 2
 

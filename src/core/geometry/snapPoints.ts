@@ -1,7 +1,8 @@
 /** The points that an entity offers to object snaps by itself: ends, middles, centres, quadrants, nodes. */
 import type { Document, Entity, Point } from '../model/types.ts'
-import { ccwSweep, DEG, ellipsePoint, mid, onSweep } from './matrix.ts'
-import { plSegs, polar, segPoint } from './polylineParams.ts'
+import { ccwSweep, DEG, ellipsePoint, mid, onSweep, STRAIGHT_BULGE } from './matrix.ts'
+import { plSegs, segPoint } from './polylineParams.ts'
+import { polar } from './vectors.ts'
 
 export {
   ellipseFull,
@@ -11,7 +12,6 @@ export {
   plSegAt,
   plSegs,
   plSlice,
-  polar,
   segParam,
   segPoint,
   splineParam,
@@ -42,7 +42,7 @@ export function snapPoints(e: Entity, _doc?: Document | null): SnapPoint[] {
       const snaps = e.vertices.map((vertex) => snap('end', vertex))
       for (const segment of plSegs(e)) {
         // A bulge between equal vertices has no arc, and so no middle.
-        if (!segment.arc && Math.abs(segment.bulge) > 1e-12) continue
+        if (!segment.arc && Math.abs(segment.bulge) > STRAIGHT_BULGE) continue
         snaps.push(snap('mid', segPoint(segment, 0.5)))
       }
       return snaps

@@ -17,8 +17,9 @@ import type {
 import { imageCorners, wipeoutRing } from '../objects/image.ts'
 import { mleaderParts } from '../objects/mleader.ts'
 import { mlineParts } from '../objects/mline.ts'
-import { clipPolyline, worldClip } from '../scene/clip/clip.ts'
 import { BlockWalker } from './blockWalker.ts'
+import { clipPolyline } from './clip/clipOutlines.ts'
+import { worldClip } from './clip/clipPolygon.ts'
 import { nurbsOf, type SplineShape } from './curves/nurbs.ts'
 import { samplePoints } from './curves/nurbsCurve.ts'
 import {
@@ -40,11 +41,9 @@ import {
   ellipsePoint,
   IDENTITY,
   roundOff,
+  STRAIGHT_BULGE,
   TAU,
 } from './matrix.ts'
-
-/** A vertex whose bulge is smaller starts a straight segment. */
-export const STRAIGHT_BULGE = 1e-12
 
 const MIN_CHORD_ANGLE = 0.5 * DEG
 const MAX_CHORD_ANGLE = 30 * DEG

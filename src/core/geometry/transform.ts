@@ -27,7 +27,7 @@ import type {
 import { transformImage } from '../objects/image.ts'
 import { transformMLeader } from '../objects/mleader.ts'
 import { transformMline } from '../objects/mline.ts'
-import { patternLines } from '../scene/hatchPatterns.ts'
+import { patternLines } from './hatch/hatchPatterns.ts'
 import {
   apply,
   applyVec,
@@ -43,10 +43,12 @@ import {
   matScale,
   normAngle,
   rotation,
+  STRAIGHT_BULGE,
   scaling,
   TAU,
 } from './matrix.ts'
-import { hatchLoopPoints, polylinePoints, STRAIGHT_BULGE } from './tessellate.ts'
+import { hatchLoopPoints, polylinePoints } from './tessellate.ts'
+import { unit } from './vectors.ts'
 
 /** A deep copy in which some fields are replaced by new values; those are taken as they are. */
 function changed<E extends Entity>(e: E, fields: Partial<E>): E {
@@ -70,7 +72,7 @@ export function transformEntity(e: Entity, m: Matrix): Entity {
       return changed(e, { p1: apply(m, e.p1), p2: apply(m, e.p2) })
     case 'XLINE':
     case 'RAY':
-      return changed<XlineEntity>(e, { p: apply(m, e.p), dir: unit(applyVec(m, e.dir)) })
+      return changed<XlineEntity>(e, { p: apply(m, e.p), dir: turnedDir(m, e.dir) })
     case 'POINT':
       return changed(e, { p: apply(m, e.p) })
     case 'IMAGE':
@@ -127,11 +129,8 @@ export function transformEntity(e: Entity, m: Matrix): Entity {
   }
 }
 
-/** The vector at length 1; one without a length stays as it is. */
-function unit(v: Point): Point {
-  const length = Math.hypot(v.x, v.y)
-  return length > 0 ? { x: v.x / length, y: v.y / length } : v
-}
+/** A unit vector; the zero vector stays what it is. */
+const turnedDir = (m: Matrix, dir: Point): Point => unit(applyVec(m, dir)) ?? { x: 0, y: 0 }
 
 /** How a matrix treats upright rectangles: they stay upright, turn by a quarter, or lean. */
 function axesUnder(m: Matrix): 'kept' | 'swapped' | 'turned' {
@@ -201,8 +200,8 @@ function transformSpline(e: SplineEntity, m: Matrix): SplineEntity {
     ctrl: e.ctrl.map((p) => apply(m, p)),
     fit: (e.fit ?? []).map((p) => apply(m, p)),
   }
-  if (e.startTan) fields.startTan = unit(applyVec(m, e.startTan))
-  if (e.endTan) fields.endTan = unit(applyVec(m, e.endTan))
+  if (e.startTan) fields.startTan = turnedDir(m, e.startTan)
+  if (e.endTan) fields.endTan = turnedDir(m, e.endTan)
   return changed(e, fields)
 }
 

@@ -3,8 +3,10 @@
  * way between paper and model points, their scales, and the boundaries that clip them.
  */
 import type { Rec } from '../dxf/records.ts'
-import { boxOfPoints, DEG } from '../geometry/matrix.ts'
+import { insidePoly } from '../geometry/clip/clipPolygon.ts'
+import { applyVec, boxOfPoints, DEG, rotation } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
+import { plus } from '../geometry/vectors.ts'
 import { mmPerUnit } from '../model/document.ts'
 import { entityHead, makePolyline } from '../model/entities.ts'
 import type {
@@ -17,7 +19,6 @@ import type {
   PolylineEntity,
   ViewportEntity,
 } from '../model/types.ts'
-import { insidePoly } from '../scene/clip/clip.ts'
 
 export const VP_LOCKED = 0x4000
 export const VP_CLIP = 0x10000
@@ -50,7 +51,7 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
     height: rec.num(41),
     status,
     vpId: rec.int(69),
-    viewCenter: offset(target, turn({ x: rec.num(12), y: rec.num(22) }, -twist)),
+    viewCenter: plus(target, applyVec(rotation(-twist), { x: rec.num(12), y: rec.num(22) })),
     target,
     viewHeight: rec.num(45, 1),
     twist,
@@ -71,7 +72,10 @@ export function viewportTags(
   clipHandle: string | null = null,
 ): Pair[] {
   const { c, target = { x: 0, y: 0 }, twist = 0 } = vp
-  const view = turn({ x: vp.viewCenter.x - target.x, y: vp.viewCenter.y - target.y }, twist)
+  const view = applyVec(rotation(twist), {
+    x: vp.viewCenter.x - target.x,
+    y: vp.viewCenter.y - target.y,
+  })
   const flags = (vp.flags ?? NEW_FLAGS) & ~(VP_LOCKED | VP_OFF | VP_CLIP)
   const frozen: Pair[] = []
   for (const name of vp.frozen ?? []) {
@@ -133,16 +137,6 @@ export function viewportTags(
     [79, 0],
     [146, 0],
   ]
-}
-
-function turn(v: Point, angle: number): Point {
-  const co = Math.cos(angle)
-  const si = Math.sin(angle)
-  return { x: co * v.x - si * v.y, y: si * v.x + co * v.y }
-}
-
-function offset(p: Point, v: Point): Point {
-  return { x: p.x + v.x, y: p.y + v.y }
 }
 
 function viewportsOf(entities: readonly Entity[]): ViewportEntity[] {
@@ -234,7 +228,7 @@ export function viewHeightForScale(
 export function paperToModel(vp: ViewportEntity, p: Point): Point {
   const scale = viewportScale(vp)
   const onPaper = { x: (p.x - vp.c.x) * scale, y: (p.y - vp.c.y) * scale }
-  return offset(vp.viewCenter, turn(onPaper, -(vp.twist || 0)))
+  return plus(vp.viewCenter, applyVec(rotation(-(vp.twist || 0)), onPaper))
 }
 
 /** The view of the model that a view of the paper gives through the VIEWPORT, untwisted. */

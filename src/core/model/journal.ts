@@ -244,7 +244,7 @@ export function writeHeader(doc: Document, values: HeaderValues): void {
   if (values.ltscale !== undefined) root.header.ltscale = values.ltscale
 }
 
-export function readHeader(doc: Document): Required<HeaderValues> {
+export function headerValues(doc: Document): Required<HeaderValues> {
   const { units, header } = rootOf(doc)
   return { units: units ?? 0, luprec: header?.luprec ?? 4, ltscale: header?.ltscale || 1 }
 }

@@ -13,13 +13,13 @@ import { placeOf } from './entityPlaces.ts'
 import {
   dimStylesOf,
   type HeaderValues,
+  headerValues,
   type Operation,
   overwrite,
   type Placed,
   placeOfKey,
   putLayer,
   putValue,
-  readHeader,
   redoOperations,
   type Touched,
   undoOperations,
@@ -295,9 +295,9 @@ export class Tx {
       this.tt.header(values, target === this.doc ? this.root : target)
       return
     }
-    const before = readHeader(target)
+    const before = headerValues(target)
     writeHeader(target, values)
-    const after = readHeader(target)
+    const after = headerValues(target)
     // Linetype patterns are built into the scene; units and precision only change labels.
     const rebuild = before.ltscale !== after.ltscale
     this.ops.push({ k: 'header', target, before, after, rebuild })

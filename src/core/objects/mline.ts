@@ -4,6 +4,7 @@
  */
 import { decodeU } from '../dxf/records.ts'
 import { apply, applyVec } from '../geometry/matrix.ts'
+import { along } from '../geometry/vectors.ts'
 import { makeLine, makePolyline } from '../model/entities.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
 import type {
@@ -143,11 +144,6 @@ const elementCount = (mline: MLineFields): number =>
 
 /** A damaged file can give one vertex very many lines, each of which would run along all vertices. */
 const MOST_POINTS = 1_000_000
-
-const along = (p: Point, dir: Point, distance: number): Point => ({
-  x: p.x + dir.x * distance,
-  y: p.y + dir.y * distance,
-})
 
 export interface ElementPath {
   /** Which element of the style the path belongs to. */

@@ -2,10 +2,9 @@
  * Edits by grips as undo steps: reshaping one object or several, and moving, turning, scaling or
  * mirroring all that are selected about one grip.
  */
-
-import { insertMatrix } from '../blocks/insertMatrix.ts'
 import { dimRegenNote, rebuildDimension } from '../dimension/dimension.ts'
 import { type EditOutcome, transformEntities } from '../edit/transformCommands.ts'
+import { insertMatrix } from '../geometry/insertMatrix.ts'
 import {
   compose,
   DEG,

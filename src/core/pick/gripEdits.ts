@@ -2,8 +2,8 @@
  * Reshaping an object by its grips. Several grips of one object move at once: each point that defines the
  * object is worked out once, from the object as it was.
  */
-
 import { DEG, dist, mid } from '../geometry/matrix.ts'
+import { minus, plus } from '../geometry/vectors.ts'
 import { copyEntity } from '../model/document.ts'
 import type {
   ArcEntity,
@@ -22,9 +22,6 @@ const LEAST_RATIO = 1e-9
 
 /** Where the grips with these numbers are to lie. */
 type Targets = ReadonlyMap<number, Point>
-
-const plus = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y })
-const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
 
 /** A copy with grip `i` dragged to `p`; null when the object can't take that shape. */
 export function applyGrip(e: Entity, i: number, p: Point): Entity | null {

@@ -1,5 +1,6 @@
 /** Grips: the points by which the objects that are selected can be taken hold of and reshaped. */
-import { ccwSweep, DEG, ellipseAxes } from '../geometry/matrix.ts'
+import { ccwSweep, DEG, ellipseAxes, mid } from '../geometry/matrix.ts'
+import { plus, scaled } from '../geometry/vectors.ts'
 import type { DimensionDefinition, Entity, Point, Vertex } from '../model/types.ts'
 
 export type GripKind =
@@ -27,7 +28,7 @@ export function gripsOf(e: Entity): Grip[] {
     case 'RAY':
       return [grip('end', e.p), along(e, XLINE_GRIP_DIST)]
     case 'LINE':
-      return [grip('end', e.p1), grip('end', e.p2), grip('mid', middle(e.p1, e.p2))]
+      return [grip('end', e.p1), grip('end', e.p2), grip('mid', mid(e.p1, e.p2))]
     case 'LWPOLYLINE':
       return [
         ...e.vertices.map((vertex) => grip('vtx', vertex)),
@@ -52,7 +53,7 @@ export function gripsOf(e: Entity): Grip[] {
       const { u, v } = ellipseAxes(e)
       return [
         grip('cen', e.c),
-        ...[u, opposite(u), v, opposite(v)].map((axis) => grip('axis', sum(e.c, axis))),
+        ...[u, scaled(u, -1), v, scaled(v, -1)].map((axis) => grip('axis', plus(e.c, axis))),
       ]
     }
     case 'TEXT':
@@ -75,10 +76,6 @@ export function gripsOf(e: Entity): Grip[] {
 }
 
 const grip = (kind: GripKind, { x, y }: Point): Grip => ({ x, y, kind })
-const sum = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y })
-const opposite = ({ x, y }: Point): Point => ({ x: -x, y: -y })
-const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
-
 function along({ p, dir }: { p: Point; dir: Point }, distance: number): Grip {
   return grip('dir', { x: p.x + dir.x * distance, y: p.y + dir.y * distance })
 }
@@ -98,7 +95,7 @@ function segments(vertices: readonly Vertex[], closed: boolean): [Vertex, Vertex
 /** Halfway along the segment. A bulged one rises from its chord by half the chord times the bulge. */
 function segmentMiddle(a: Vertex, b: Vertex): Point {
   const rise = (a.bulge ?? 0) / 2
-  return sum(middle(a, b), { x: (b.y - a.y) * rise, y: (a.x - b.x) * rise })
+  return plus(mid(a, b), { x: (b.y - a.y) * rise, y: (a.x - b.x) * rise })
 }
 
 /** The points that a dimension can be reshaped by, in the order of their grips. */

@@ -5,11 +5,11 @@
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, MAX_PIECES } from '../geometry/blockWalker.ts'
 import { bboxOf } from '../geometry/bounds.ts'
+import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { visitContent } from '../geometry/drawnContent.ts'
 import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, InsertEntity } from '../model/types.ts'
-import { clipOn } from '../scene/clip/clip.ts'
 
 /** Block entities boxed between two pauses. */
 export const BOX_CHUNK = 2000

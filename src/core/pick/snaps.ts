@@ -3,8 +3,9 @@
  * nearest. The search is bounded, since zoomed out everything is near: only the nearest entities are
  * looked at, and what measures outlines stops when its time is up.
  */
-
 import { around } from '../geometry/boxes.ts'
+import { clipOn, keepsPoint } from '../geometry/clip/clipPolygon.ts'
+import { insertCellClips } from '../geometry/clip/insertClips.ts'
 import { explode } from '../geometry/explode.ts'
 import {
   curveHits,
@@ -19,7 +20,6 @@ import {
 import { dist } from '../geometry/matrix.ts'
 import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
 import type { Box, Entity, InsertEntity, Point } from '../model/types.ts'
-import { clipOn, insertCellClips, keepsPoint } from '../scene/clip/clip.ts'
 import { isLongPolyline, nearestOnPieces, piecesNear, segmentsNear } from './outlines.ts'
 import { SNAP_KINDS, type SnapKind } from './snapModes.ts'
 import type { SpatialIndex } from './spatialIndex.ts'

@@ -1,9 +1,15 @@
 /** Snaps that need more than the entity itself: where a line from the last point meets or leaves it, and centres of area. */
-import { bulgeToArc, ccwSweep, DEG, dist, normAngle, TAU } from '../geometry/matrix.ts'
-import { polar } from '../geometry/snapPoints.ts'
+import {
+  bulgeToArc,
+  ccwSweep,
+  DEG,
+  dist,
+  normAngle,
+  STRAIGHT_BULGE,
+  TAU,
+} from '../geometry/matrix.ts'
+import { minus, polar, unit } from '../geometry/vectors.ts'
 import type { ArcEntity, CircleEntity, Entity, Point, PolylineEntity } from '../model/types.ts'
-
-const STRAIGHT = 1e-12
 
 /** Whether the direction `angle` from the centre meets the circle on its drawn part. */
 function isDrawn(e: CircleEntity | ArcEntity, angle: number): boolean {
@@ -55,7 +61,7 @@ export function perpendicularFeet(e: Entity, from: Point): Point[] {
 
 /** `p` moved onto the line through `from` along `dir`, when that is at most `tol` away. */
 export function parallelPoint(from: Point, p: Point, dir: Point, tol: number): Point | null {
-  const u = unit(dir.x, dir.y)
+  const u = unit(dir)
   if (!u) return null
   const t = (p.x - from.x) * u.x + (p.y - from.y) * u.y
   const q = { x: from.x + t * u.x, y: from.y + t * u.y }
@@ -66,10 +72,10 @@ export function parallelPoint(from: Point, p: Point, dir: Point, tol: number): P
 export function directionAt(e: Entity, p: Point): Point | null {
   switch (e.type) {
     case 'LINE':
-      return unit(e.p2.x - e.p1.x, e.p2.y - e.p1.y)
+      return unit(minus(e.p2, e.p1))
     case 'XLINE':
     case 'RAY':
-      return unit(e.dir.x, e.dir.y)
+      return unit(e.dir)
     case 'LWPOLYLINE': {
       const { vertices, closed } = e
       const count = closed ? vertices.length : vertices.length - 1
@@ -81,10 +87,10 @@ export function directionAt(e: Entity, p: Point): Point | null {
         least = distance
         nearest = i
       }
-      if (nearest < 0 || Math.abs(vertices[nearest].bulge) > STRAIGHT) return null
+      if (nearest < 0 || Math.abs(vertices[nearest].bulge) > STRAIGHT_BULGE) return null
       const a = vertices[nearest]
       const b = vertices[(nearest + 1) % vertices.length]
-      return unit(b.x - a.x, b.y - a.y)
+      return unit(minus(b, a))
     }
     default:
       return null
@@ -97,11 +103,6 @@ function distToChord(p: Point, a: Point, b: Point): number {
   const along = (p.x - a.x) * dx + (p.y - a.y) * dy
   const t = along > 0 ? Math.min(1, along / (dx * dx + dy * dy)) : 0
   return Math.hypot(a.x + t * dx - p.x, a.y + t * dy - p.y)
-}
-
-function unit(x: number, y: number): Point | null {
-  const length = Math.hypot(x, y)
-  return length > 0 ? { x: x / length, y: y / length } : null
 }
 
 /** Rings of more vertices are taken not to cross themselves. */
@@ -149,7 +150,7 @@ function centreOfArea({ vertices }: PolylineEntity): Point | null {
   ring.forEach((p, i) => {
     const q = ring[(i + 1) % ring.length]
     reach = Math.max(reach, Math.abs(p.x), Math.abs(p.y))
-    if (Math.abs(p.bulge) > STRAIGHT && (p.x !== q.x || p.y !== q.y)) {
+    if (Math.abs(p.bulge) > STRAIGHT_BULGE && (p.x !== q.x || p.y !== q.y)) {
       const { c, r, a0, sweep } = bulgeToArc(p, q, p.bulge)
       const a1 = a0 + sweep
       const sin0 = Math.sin(a0)

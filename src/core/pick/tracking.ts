@@ -3,7 +3,7 @@
  * arcs, and at polar or right angles from the last point. Angles are degrees counter-clockwise.
  */
 import { ccwSweep, DEG, dist, normAngle, TAU } from '../geometry/matrix.ts'
-import { polar } from '../geometry/snapPoints.ts'
+import { polar } from '../geometry/vectors.ts'
 import type { Entity, Point } from '../model/types.ts'
 import type { SnapKind, SnapResult, TrackingLine } from './snaps.ts'
 

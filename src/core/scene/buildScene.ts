@@ -4,9 +4,11 @@
  */
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { clipOn, type WorldClip, worldClip } from '../geometry/clip/clipPolygon.ts'
 import { dimensionContent } from '../geometry/explode.ts'
 import { apply, compose, IDENTITY, isSimilarity } from '../geometry/matrix.ts'
 import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
+import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { makeText } from '../model/entities.ts'
@@ -25,19 +27,11 @@ import type {
 } from '../model/types.ts'
 import { mleaderParts } from '../objects/mleader.ts'
 import { mlineParts } from '../objects/mline.ts'
-import { clipItem, clipOn, type WorldClip, worldClip } from './clip/clip.ts'
+import { clipItem } from './clipItem.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
-import {
-  IN_PLACE,
-  type OutlinedEntity,
-  Placement,
-  pen,
-  pointsPath,
-  wideSegments,
-  writeOutline,
-} from './outlines.ts'
+import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
 import { buildImage, buildOleFrame, buildWipeout, missingStyle } from './pictureItems.ts'
 import { isUsable } from './sceneGrid.ts'
 import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './sceneItems.ts'

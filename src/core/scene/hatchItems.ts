@@ -1,9 +1,9 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
+import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { DEG } from '../geometry/matrix.ts'
+import { type Placement, pen } from '../geometry/outlines/pen.ts'
 import { hatchLoopPoints, polylinePoints } from '../geometry/tessellate.ts'
 import type { HatchEntity, PatternLine } from '../model/types.ts'
-import { hasPattern, patternLines } from './hatchPatterns.ts'
-import { type Placement, pen } from './outlines.ts'
 import type { HatchItem, ResolvedStyle } from './sceneItems.ts'
 
 /** An unknown pattern is drawn as this one, so that it still reads as a hatch. */

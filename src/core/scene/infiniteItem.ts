@@ -1,7 +1,8 @@
 /** Lines without an end, cut to what is shown of them. */
+import { OP_L, OP_M } from '../geometry/outlines/pathOps.ts'
 import { clipInfinite } from '../geometry/tessellate.ts'
 import type { Box } from '../model/types.ts'
-import { OP_L, OP_M, type PathItem } from './sceneItems.ts'
+import type { PathItem } from './sceneItems.ts'
 
 /** A copy of an endless line, cut to the box; null when it misses it. */
 export function infiniteItem(item: PathItem, box: Box): PathItem | null {

@@ -5,9 +5,9 @@
  * Most outlines and texts of a large drawing are never drawn one by one: a `Leaf` stands for each until
  * somebody asks for the item.
  */
+import { IN_PLACE, type Placement } from '../geometry/outlines/pen.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Box, Entity } from '../model/types.ts'
-import { IN_PLACE, type Placement } from './outlines.ts'
 import type { ResolvedStyle, SceneItem } from './sceneItems.ts'
 
 /** What an item is to the drawer; finer than its kind where that spares a look at the item itself. */

@@ -1,4 +1,6 @@
 /** Raster pictures, embedded objects and wipeouts as scene items, with labels for what can't be shown. */
+import { OP_L, OP_M } from '../geometry/outlines/pathOps.ts'
+import { type Placement, pen } from '../geometry/outlines/pen.ts'
 import { makeText } from '../model/entities.ts'
 import type {
   ImageEntity,
@@ -10,15 +12,7 @@ import type {
 } from '../model/types.ts'
 import { imageClipWorld, imageCorners, wipeoutRing } from '../objects/image.ts'
 import { olePreviewOf } from '../objects/oleFrame.ts'
-import { type Placement, pen } from './outlines.ts'
-import {
-  type ItemSink,
-  OP_L,
-  OP_M,
-  type PathItem,
-  pathItem,
-  type ResolvedStyle,
-} from './sceneItems.ts'
+import { type ItemSink, type PathItem, pathItem, type ResolvedStyle } from './sceneItems.ts'
 import { restyled } from './styles.ts'
 
 /** Takes the text that names what is missing, placed in world coordinates. */

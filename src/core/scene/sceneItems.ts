@@ -2,6 +2,8 @@
  * What a drawing is shown from: outlines as flat lists of numbers, the style each is drawn in, and
  * the items that carry both. Everything is in world coordinates, Y up, angles in radians.
  */
+import type { PathOps } from '../geometry/outlines/pathOps.ts'
+import type { Placement } from '../geometry/outlines/pen.ts'
 import type { ResolvedColor } from '../model/colors.ts'
 import type {
   Box,
@@ -14,24 +16,6 @@ import type {
 } from '../model/types.ts'
 import type { MTextModel } from '../text/mtext.ts'
 import type { MTextLayout } from '../text/mtextLayout.ts'
-import type { Placement } from './outlines.ts'
-
-/** Start a new subpath: x, y. */
-export const OP_M = 0
-/** Straight to x, y. */
-export const OP_L = 1
-/** Circular arc: cx, cy, r, start angle, signed sweep. The outline runs straight to its start. */
-export const OP_A = 2
-/** Elliptical arc: cx, cy, rx, ry, rotation, start parameter, signed sweep. */
-export const OP_E = 3
-/** Close the current subpath; no operands. */
-export const OP_Z = 4
-
-/** How many numbers each command takes, its code included. */
-export const OP_SIZE: readonly number[] = [3, 3, 6, 8, 1]
-
-/** An outline: each command's code followed by its operands. */
-export type PathOps = number[]
 
 export type { ResolvedColor } from '../model/colors.ts'
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { compose, rotation, scaling } from '../geometry/matrix.ts'
+import { IN_PLACE, Placement } from '../geometry/outlines/pen.ts'
 import { addTextStyle, newDocument } from '../model/document.ts'
 import { makeMText, makeText } from '../model/entities.ts'
 import type { Matrix, MTextEntity, TextEntity } from '../model/types.ts'
-import { IN_PLACE, Placement } from './outlines.ts'
 import type { PathItem, ResolvedStyle, SceneItem, TextItem } from './sceneItems.ts'
 import { buildText } from './textItems.ts'
 

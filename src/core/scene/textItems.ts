@@ -3,6 +3,8 @@
  * canvas, placed so that it lies where its box does.
  */
 import { DEG, growBox, unionBox } from '../geometry/matrix.ts'
+import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
+import { IN_PLACE, type Placement, pen } from '../geometry/outlines/pen.ts'
 import { type RunColor, runAci, runColor } from '../model/colors.ts'
 import type { Box, MTextEntity, Point, TextEntity, TextStyle } from '../model/types.ts'
 import {
@@ -38,13 +40,9 @@ import {
   strokeTop,
 } from '../text/strokeFont.ts'
 import { Row } from './itemTable.ts'
-import { IN_PLACE, type Placement, pen } from './outlines.ts'
 import {
   type ItemSink,
-  OP_L,
-  OP_M,
   type PathItem,
-  type PathOps,
   pathItem,
   type ResolvedStyle,
   type TextItem,

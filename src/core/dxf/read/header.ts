@@ -2,7 +2,7 @@
 import type { Document, Header, Point } from '../../model/types.ts'
 import { decodeU, type PairRange, type TokenStream } from '../records.ts'
 
-export function readHeader(tk: TokenStream, { from, to }: PairRange, doc: Document): void {
+export function readHeaderSection(tk: TokenStream, { from, to }: PairRange, doc: Document): void {
   for (let i = from; i + 1 < to; i++) {
     if (tk.codes[i] === 9) readVariable(tk, i + 1, tk.val(i), doc)
   }

@@ -2,13 +2,12 @@
  * The boundary that clips an INSERT hangs two dictionaries away from it: extension dictionary,
  * ACAD_FILTER, SPATIAL. Each dictionary is read once, however many INSERTs name it.
  */
-
 import { bboxOf } from '../../geometry/bounds.ts'
 import { boxesTouch } from '../../geometry/boxes.ts'
 import { boxOfPoints } from '../../geometry/matrix.ts'
 import type { Block, InsertClip, Point } from '../../model/types.ts'
-import { clipFromSpatialFilter } from '../../scene/clip/spatialFilter.ts'
 import { decodeU, type Rec } from '../records.ts'
+import { clipFromSpatialFilter } from '../spatialFilter.ts'
 import { normHandle } from './readContext.ts'
 
 export class ClipObjects {

@@ -2,7 +2,9 @@
  * Entities that a file stores in the coordinate system of their own plane, brought into the plan. The
  * plane is given by its normal; the arbitrary axis rule of DXF derives the axes from it.
  */
+import { apply, applyVec, DEG, det } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
+import { direction } from '../../geometry/vectors.ts'
 import { deepCopy } from '../../model/document.ts'
 import { codeOf } from '../../model/errors.ts'
 import type {
@@ -17,8 +19,6 @@ import type {
 import type { Rec } from '../records.ts'
 
 type Vector = readonly [x: number, y: number, z: number]
-
-const DEG = Math.PI / 180
 
 /** DXF types stored in their own plane, with the group that holds its elevation. */
 export const OCS_ELEVATION: ReadonlyMap<string, number> = new Map([
@@ -71,26 +71,11 @@ export function ocsMatrix(rec: Rec, elevation: number): Matrix | null {
   return [ax[0], ax[1], ay[0], ay[1], n[0] * elevation, n[1] * elevation]
 }
 
-const apply = (m: Matrix, p: Point): Point => ({
-  x: m[0] * p.x + m[2] * p.y + m[4],
-  y: m[1] * p.x + m[3] * p.y + m[5],
-})
-const turn = (m: Matrix, v: Point): Point => ({
-  x: m[0] * v.x + m[2] * v.y,
-  y: m[1] * v.x + m[3] * v.y,
-})
-const determinant = (m: Matrix): number => m[0] * m[3] - m[1] * m[2]
-
 /** The direction of a vector in degrees, 0 to below 360. */
 export function directionOf(v: Point): number {
   const degrees = Math.atan2(v.y, v.x) / DEG
   return degrees < 0 ? (degrees + 360) % 360 : degrees + 0
 }
-
-const unitAt = (degrees: number): Point => ({
-  x: Math.cos(degrees * DEG),
-  y: Math.sin(degrees * DEG),
-})
 
 /** Finite coordinates can still be too large to turn: null when the numbers ran over. */
 function ifFinite<E extends Entity>(entity: E): E | null {
@@ -143,13 +128,13 @@ export function ocsToPlan(rec: Rec, entity: Entity, budget: ChordBudget): Entity
   const placed = placeInPlan(entity, m)
   placed.id = entity.id
   if (entity.type === 'HATCH' && placed.type === 'HATCH' && placed.pattern !== 'SOLID') {
-    placed.angle = directionOf(turn(m, unitAt(entity.angle)))
+    placed.angle = directionOf(applyVec(m, direction(entity.angle * DEG)))
   }
   return ifFinite(placed)
 }
 
 function placeInPlan(entity: Entity, m: Matrix): Entity {
-  if (entity.type === 'TEXT' && determinant(m) < 0) return mirroredText(entity, m)
+  if (entity.type === 'TEXT' && det(m) < 0) return textFromBehind(entity, m)
   if (entity.type !== 'INSERT') return transformEntity(entity, m)
   try {
     return transformEntity(entity, m)
@@ -160,11 +145,11 @@ function placeInPlan(entity: Entity, m: Matrix): Entity {
 }
 
 /** The text over its mirrored footprint, its letters left readable. */
-export function mirroredText(text: TextEntity, m: Matrix): TextEntity {
+function textFromBehind(text: TextEntity, m: Matrix): TextEntity {
   const copy = deepCopy(text)
-  const baseline = turn(m, unitAt(text.rot))
+  const baseline = applyVec(m, direction(text.rot * DEG))
   copy.p = apply(m, text.p)
-  copy.height = text.height * Math.sqrt(Math.abs(determinant(m)))
+  copy.height = text.height * Math.sqrt(Math.abs(det(m)))
   copy.rot = directionOf({ x: -baseline.x, y: -baseline.y })
   if (text.p2) {
     copy.p2 = copy.p
@@ -176,14 +161,14 @@ export function mirroredText(text: TextEntity, m: Matrix): TextEntity {
 }
 
 /** An INSERT under a map that would slant it: turned and scaled, the slant left out. */
-export function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
+function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
   const { sx = 1, sy = 1 } = insert
-  const along = unitAt(insert.rot)
-  const u = turn(m, { x: along.x * sx, y: along.y * sx })
+  const along = direction(insert.rot * DEG)
+  const u = applyVec(m, { x: along.x * sx, y: along.y * sx })
   const copy = deepCopy(insert)
   copy.p = apply(m, insert.p)
   copy.sx = Math.hypot(u.x, u.y)
-  copy.sy = copy.sx === 0 ? 0 : (determinant(m) * sx * sy) / copy.sx
+  copy.sy = copy.sx === 0 ? 0 : (det(m) * sx * sy) / copy.sx
   copy.rot = directionOf(u)
   return copy
 }

@@ -13,7 +13,7 @@ import { type Sections, sections, type TokenStream, tokenizeDxf } from '../recor
 import { nameDynamicBlocks, readBlocks } from './blockDefinitions.ts'
 import { applyDrawOrder } from './drawOrder.ts'
 import { entityListSteps } from './entityLoop.ts'
-import { readHeader } from './header.ts'
+import { readHeaderSection } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
 import { assembleLayouts, readDefinitions } from './objects.ts'
 import { ReadContext } from './readContext.ts'
@@ -79,7 +79,7 @@ function* parse(
   const doc = newDocument()
   const context = new ReadContext(doc, new ClipObjects(tk.count), tick)
 
-  for (const part of parts('HEADER')) readHeader(tk, part, doc)
+  for (const part of parts('HEADER')) readHeaderSection(tk, part, doc)
   const tables = readTables(tk, parts('TABLES'), context)
   const objects = parts('OBJECTS')
   const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)

@@ -3,8 +3,14 @@ import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLayer, addLinetype, addTextStyle } from '../../model/document.ts'
 import type { Color, RawPair } from '../../model/types.ts'
-import type { TokenStream } from '../records.ts'
-import { decodeU, eachRecord, isStringCode, type PairRange, type Rec } from '../records.ts'
+import {
+  decodeU,
+  eachRecord,
+  isStringCode,
+  type PairRange,
+  type Rec,
+  type TokenStream,
+} from '../records.ts'
 import { normLt, readAlpha, readLineweight, trueColor, ttfFace } from './commonProperties.ts'
 import { readActiveView } from './drawOrder.ts'
 import { normHandle, type ReadContext } from './readContext.ts'

@@ -1,5 +1,6 @@
 /** The bodies of SPLINE and HATCH records, which share their knots. */
-import { DEG } from '../../geometry/matrix.ts'
+import { hasPattern, patternLines } from '../../geometry/hatch/hatchPatterns.ts'
+import { DEG, STRAIGHT_BULGE } from '../../geometry/matrix.ts'
 import type {
   HatchEdge,
   HatchEntity,
@@ -8,11 +9,8 @@ import type {
   Point,
   SplineEntity,
 } from '../../model/types.ts'
-import { hasPattern, patternLines } from '../../scene/hatchPatterns.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
-
-const STRAIGHT = 1e-12
 
 /** The knots of a curve that starts and ends on its first and last of `count` control points. */
 export function clamped(count: number, degree: number): number[] {
@@ -103,7 +101,7 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
   o.p(91, loops.length)
   loops.forEach((loop, i) => {
     if (loop.pts) {
-      const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT)
+      const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT_BULGE)
       o.p(92, i === 0 ? 7 : 2)
       o.p(72, isBulged ? 1 : 0)
       o.p(73, loop.closed === false ? 0 : 1)

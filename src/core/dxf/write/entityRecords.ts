@@ -1,5 +1,5 @@
 /** Entities as DXF records, with what they bring along: attributes, extended data, the parts of a multileader. */
-
+import { STRAIGHT_BULGE } from '../../geometry/matrix.ts'
 import { viewportTags } from '../../layouts/viewports.ts'
 import { dimOverridesXData } from '../../model/dimensionStyles.ts'
 import type {
@@ -47,7 +47,6 @@ const XD_TYPES: ReadonlySet<EntityType> = new Set<EntityType>([
   'HATCH',
 ])
 
-const STRAIGHT = 1e-12
 const FULL_TURN = 2 * Math.PI
 
 /** Writes an entity into the block record `owner`; false when it is left out, and counted as such. */
@@ -207,7 +206,7 @@ function polylineBody(o: Out, { vertices, closed, width = 0 }: PolylineEntity): 
       o.p(40, sw)
       o.p(41, ew)
     }
-    if (Math.abs(bulge) > STRAIGHT) o.p(42, bulge)
+    if (Math.abs(bulge) > STRAIGHT_BULGE) o.p(42, bulge)
   }
 }
 

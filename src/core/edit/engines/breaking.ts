@@ -11,6 +11,7 @@ import {
   plSlice,
   splinePiece,
 } from '../../geometry/polylineParams.ts'
+import { angleOf, dot, minus } from '../../geometry/vectors.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -22,15 +23,12 @@ import type {
 } from '../../model/types.ts'
 import {
   clone,
-  directionAngle,
-  dot,
   type EditSet,
   emptySet,
   geometryError,
   like,
   NO_ANGLE,
   storedAngle,
-  sub,
   unsupportedError,
 } from './editSets.ts'
 
@@ -113,7 +111,7 @@ function breakable(e: Entity): Breakable {
 }
 
 function breakableLine(e: LineEntity): Breakable {
-  const along = sub(e.p2, e.p1)
+  const along = minus(e.p2, e.p1)
   const square = dot(along, along)
   const at = (t: number): Point =>
     t >= 1 ? { ...e.p2 } : { x: e.p1.x + along.x * t, y: e.p1.y + along.y * t }
@@ -122,7 +120,8 @@ function breakableLine(e: LineEntity): Breakable {
     to: 1,
     closed: false,
     least: 1e-9,
-    paramOf: (p) => (square > 0 ? Math.min(1, Math.max(0, dot(sub(p, e.p1), along) / square)) : 0),
+    paramOf: (p) =>
+      square > 0 ? Math.min(1, Math.max(0, dot(minus(p, e.p1), along) / square)) : 0,
     piece: (a, b) => ({ ...clone(e), p1: at(a), p2: at(b) }),
   }
 }
@@ -137,7 +136,7 @@ function breakableArc(e: ArcEntity): Breakable {
     closed: false,
     least: 1e-9,
     paramOf(p) {
-      const travelled = normAngle(directionAngle(sub(p, e.c)) - start)
+      const travelled = normAngle(angleOf(e.c, p) - start)
       if (travelled <= sweep) return travelled
       return travelled - sweep < TAU - travelled ? sweep : 0
     },
@@ -176,8 +175,8 @@ function breakableSpline(e: SplineEntity): Breakable {
 }
 
 function breakCircle(e: CircleEntity, p1: Point, p2: Point): EditSet {
-  const a1 = directionAngle(sub(p1, e.c))
-  const a2 = directionAngle(sub(p2, e.c))
+  const a1 = angleOf(e.c, p1)
+  const a2 = angleOf(e.c, p2)
   const between = normAngle(a2 - a1)
   if (between < NO_ANGLE || TAU - between < NO_ANGLE) {
     throw geometryError('the two break points coincide')

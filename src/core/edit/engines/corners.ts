@@ -3,23 +3,20 @@
  * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
  * that touch both, the one nearest to the picks.
  */
-import { ccwSweep, DEG, dist, mid, onSweep } from '../../geometry/matrix.ts'
-import { polar } from '../../geometry/polylineParams.ts'
+import { ccwSweep, DEG, dist, mid, onSweep, STRAIGHT_BULGE } from '../../geometry/matrix.ts'
+import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
 import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
 import {
   carrierOf,
   clone,
-  cross,
-  directionAngle,
-  dot,
   type EditDraft,
   type EditSet,
   type EntityCarrier,
   emptySet,
   foot,
   geometryError,
-  leftNormal,
+  heading,
   like,
   lineLine,
   meet,
@@ -27,12 +24,8 @@ import {
   NO_LENGTH,
   offsetCurve,
   pushTrim,
-  scaled,
-  sub,
-  sum,
   tangentArc,
   trimTo,
-  unit,
   unsupportedError,
 } from './editSets.ts'
 
@@ -145,10 +138,10 @@ function keptSide(carrier: EntityCarrier, X: Point, T: Point, pick: Point): Poin
   let isThere = true
   let kept: Point
   if (carrier.k === 'line') {
-    kept = sum(X, scaled(carrier.d, beyond))
-    if (e.type === 'LINE') isThere = dot(sub(kept, e.p1), sub(kept, e.p2)) <= 0
+    kept = plus(X, scaled(carrier.d, beyond))
+    if (e.type === 'LINE') isThere = dot(minus(kept, e.p1), minus(kept, e.p2)) <= 0
   } else {
-    const angle = directionAngle(sub(X, carrier.c)) + beyond
+    const angle = angleOf(carrier.c, X) + beyond
     kept = polar(carrier.c, carrier.r, angle)
     if (e.type === 'ARC') isThere = onSweep(angle, e.a0 * DEG, ccwSweep(e.a0 * DEG, e.a1 * DEG))
   }
@@ -158,9 +151,9 @@ function keptSide(carrier: EntityCarrier, X: Point, T: Point, pick: Point): Poin
 
 /** How far `to` lies from `from` along the carrier: a length on a line, an angle on a circle. */
 function travel(carrier: EntityCarrier, from: Point, to: Point): number {
-  if (carrier.k === 'line') return dot(sub(to, from), carrier.d)
-  const a = sub(from, carrier.c)
-  const b = sub(to, carrier.c)
+  if (carrier.k === 'line') return dot(minus(to, from), carrier.d)
+  const a = minus(from, carrier.c)
+  const b = minus(to, carrier.c)
   return Math.atan2(cross(a, b), dot(a, b))
 }
 
@@ -174,7 +167,7 @@ interface Leg {
 
 function legOf(line: LineAndCarrier, X: Point, pick: Point): Leg {
   const { d, e } = line
-  const along = (p: Point) => dot(sub(p, X), d)
+  const along = (p: Point) => dot(minus(p, X), d)
   const low = Math.min(along(e.p1), along(e.p2))
   const high = Math.max(along(e.p1), along(e.p2))
   // A pick a little beyond an end still means the line, and not the empty side of the corner.
@@ -186,8 +179,8 @@ function legOf(line: LineAndCarrier, X: Point, pick: Point): Leg {
 /** Brings the line to begin at `T` on its leg; null when it doesn't reach that far. */
 function cutLeg(leg: Leg, X: Point, distance: number): { T: Point; trim(): LineEntity } | null {
   if (distance > leg.reach + NO_LENGTH) return null
-  const T = sum(X, scaled(leg.u, distance))
-  return { T, trim: () => trimTo(leg.line, T, sum(T, leg.u)).ent as LineEntity }
+  const T = plus(X, scaled(leg.u, distance))
+  return { T, trim: () => trimTo(leg.line, T, plus(T, leg.u)).ent as LineEntity }
 }
 
 function filletLines(
@@ -207,7 +200,7 @@ function filletLines(
     pushTrim(set, { ent: second.trim() })
   }
   if (radius > 0) {
-    const C = sum(X, scaled(unit(sum(a.u, b.u)), radius / Math.sin(half)))
+    const C = plus(X, scaled(heading(plus(a.u, b.u)), radius / Math.sin(half)))
     set.add.push(tangentArc(like1, C, first.T, second.T, scaled(a.u, -1)))
   }
   return set
@@ -220,13 +213,13 @@ function filletParallel(
   { e: line2 }: LineAndCarrier,
   trim: boolean,
 ): EditSet {
-  const n = leftNormal(d)
-  const D = dot(sub(line2.p1, line1.p1), n)
+  const n = leftOf(d)
+  const D = dot(minus(line2.p1, line1.p1), n)
   if (Math.abs(D) < NO_LENGTH) throw geometryError('collinear lines cannot be filleted')
   const isStart = dist(pick, line1.p1) <= dist(pick, line1.p2)
   const [E, O] = isStart ? [line1.p1, line1.p2] : [line1.p2, line1.p1]
-  const F = sum(E, scaled(n, D))
-  const outward = unit(sub(E, O))
+  const F = plus(E, scaled(n, D))
+  const outward = heading(minus(E, O))
   const set = emptySet()
   if (trim) {
     const copy = clone(line2)
@@ -311,14 +304,14 @@ function cornerAt({ vertices, closed }: PolylineEntity, i: number): Corner | nul
   const V = vertices[i]
   const before = vertices[(i - 1 + count) % count]
   const after = vertices[(i + 1) % count]
-  if (Math.abs(before.bulge) > NO_ANGLE || Math.abs(V.bulge) > NO_ANGLE) return null
+  if (Math.abs(before.bulge) > STRAIGHT_BULGE || Math.abs(V.bulge) > STRAIGHT_BULGE) return null
   const L1 = dist(V, before)
   const L2 = dist(V, after)
   if (L1 < NO_LENGTH || L2 < NO_LENGTH) return null
-  const u1 = unit(sub(before, V))
-  const u2 = unit(sub(after, V))
+  const u1 = heading(minus(before, V))
+  const u2 = heading(minus(after, V))
   if (Math.abs(cross(u1, u2)) < NO_ANGLE) return null
-  return { V, u1, u2, L1, L2, turn: cross(sub(V, before), sub(after, V)) }
+  return { V, u1, u2, L1, L2, turn: cross(minus(V, before), minus(after, V)) }
 }
 
 /** Cuts the corner at one vertex, or all of them; a corner whose segments are too short is left alone. */
@@ -342,7 +335,7 @@ function polyCorners(
     if (t1 > L1 - used[before] + NO_LENGTH || t2 > L2 - used[i] + NO_LENGTH) continue
     used[before] += t1
     used[i] += t2
-    cuts.set(i, { A: sum(V, scaled(u1, t1)), B: sum(V, scaled(u2, t2)), bulge })
+    cuts.set(i, { A: plus(V, scaled(u1, t1)), B: plus(V, scaled(u2, t2)), bulge })
   }
   if (index !== null && !cuts.size) {
     throw geometryError(

@@ -4,6 +4,7 @@
  * again; what has no solution is a coded error.
  */
 import { ccwSweep, DEG, dist, normAngle } from '../../geometry/matrix.ts'
+import { angleOf, cross, dot, leftOf, minus, plus, scaled, unit } from '../../geometry/vectors.ts'
 import { copyEntity, deepCopy } from '../../model/document.ts'
 import { entityHead } from '../../model/entities.ts'
 import { CodedError } from '../../model/errors.ts'
@@ -39,22 +40,12 @@ export const unsupportedError = (message: string) => new CodedError(message, 'UN
 export const NO_LENGTH = 1e-9
 /** Two unit directions are parallel when their cross product is smaller, a sweep below it is empty. */
 export const NO_ANGLE = 1e-12
-const NO_DIRECTION = 1e-15
 
-// Vectors
-
-export const sub = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
-export const sum = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y })
-export const scaled = (v: Point, k: number): Point => ({ x: v.x * k, y: v.y * k })
-export const dot = (a: Point, b: Point): number => a.x * b.x + a.y * b.y
-export const cross = (a: Point, b: Point): number => a.x * b.y - a.y * b.x
-export const leftNormal = (v: Point): Point => ({ x: -v.y, y: v.x })
-export const directionAngle = (v: Point): number => Math.atan2(v.y, v.x)
-
-/** The zero vector for one without direction. */
-export function unit(v: Point): Point {
-  const length = Math.hypot(v.x, v.y)
-  return length < NO_DIRECTION ? { x: 0, y: 0 } : { x: v.x / length, y: v.y / length }
+/** The unit vector of one that must have a direction. */
+export function heading(v: Point): Point {
+  const dir = unit(v)
+  if (!dir) throw geometryError('zero-length line')
+  return dir
 }
 
 /** The direction in which a circle runs counter-clockwise at an angle. */
@@ -115,7 +106,7 @@ export type EntityCarrier = Carrier & { e: LineEntity | ArcEntity | CircleEntity
 export function carrierOf(e: Entity): EntityCarrier {
   if (e.type === 'LINE') {
     if (dist(e.p1, e.p2) <= NO_LENGTH) throw geometryError('zero-length line')
-    return { k: 'line', e, p: e.p1, d: unit(sub(e.p2, e.p1)) }
+    return { k: 'line', e, p: e.p1, d: heading(minus(e.p2, e.p1)) }
   }
   if (e.type === 'ARC' || e.type === 'CIRCLE') return { k: 'arc', e, c: e.c, r: e.r }
   throw unsupportedError(`fillet/chamfer of ${e.type}`)
@@ -125,7 +116,7 @@ export function carrierOf(e: Entity): EntityCarrier {
 export function offsetCurve(carrier: Carrier, s: number): Carrier | null {
   if (carrier.k === 'line') {
     const { p, d } = carrier
-    return { k: 'line', p: sum(p, scaled(leftNormal(d), s)), d }
+    return { k: 'line', p: plus(p, scaled(leftOf(d), s)), d }
   }
   const r = carrier.r + s
   return r > NO_LENGTH ? { k: 'arc', c: carrier.c, r } : null
@@ -139,40 +130,40 @@ export function meet(a: Carrier, b: Carrier): Point[] {
 export function lineLine(a: LineCarrier, b: LineCarrier): Point[] {
   const sine = cross(a.d, b.d)
   if (Math.abs(sine) < NO_ANGLE) return []
-  return [sum(a.p, scaled(a.d, cross(sub(b.p, a.p), b.d) / sine))]
+  return [plus(a.p, scaled(a.d, cross(minus(b.p, a.p), b.d) / sine))]
 }
 
 export function lineCircle({ p, d }: LineCarrier, { c, r }: CircleCarrier): Point[] {
-  const f = sub(p, c)
+  const f = minus(p, c)
   const b = dot(f, d)
   const square = b * b - (dot(f, f) - r * r)
   if (square < -1e-9 * r * r) return []
-  if (square <= 1e-12 * r * r) return [sum(p, scaled(d, -b))]
+  if (square <= 1e-12 * r * r) return [plus(p, scaled(d, -b))]
   const half = Math.sqrt(square)
-  return [sum(p, scaled(d, -b - half)), sum(p, scaled(d, -b + half))]
+  return [plus(p, scaled(d, -b - half)), plus(p, scaled(d, -b + half))]
 }
 
 export function circleCircle(a: CircleCarrier, b: CircleCarrier): Point[] {
-  const between = sub(b.c, a.c)
+  const between = minus(b.c, a.c)
   const D = Math.hypot(between.x, between.y)
   const tolerance = 1e-9 * Math.max(a.r, b.r, 1)
   if (D < 1e-9 || D > a.r + b.r + tolerance || D < Math.abs(a.r - b.r) - tolerance) return []
   const along = ((a.r - b.r) * (a.r + b.r) + D * D) / (2 * D)
   const height = Math.sqrt(Math.max(0, a.r * a.r - along * along))
-  const u = unit(between)
-  const middle = sum(a.c, scaled(u, along))
+  const u = scaled(between, 1 / D)
+  const middle = plus(a.c, scaled(u, along))
   if (height < 1e-12) return [middle]
-  const n = leftNormal(u)
-  return [sum(middle, scaled(n, height)), sum(middle, scaled(n, -height))]
+  const n = leftOf(u)
+  return [plus(middle, scaled(n, height)), plus(middle, scaled(n, -height))]
 }
 
 /** The point of the carrier nearest to `q`. */
 export function foot(carrier: Carrier, q: Point): Point {
   if (carrier.k === 'line') {
     const { p, d } = carrier
-    return sum(p, scaled(d, dot(sub(q, p), d)))
+    return plus(p, scaled(d, dot(minus(q, p), d)))
   }
-  return sum(carrier.c, scaled(unit(sub(q, carrier.c)), carrier.r))
+  return plus(carrier.c, scaled(unit(minus(q, carrier.c)) ?? { x: 1, y: 0 }, carrier.r))
 }
 
 // Trimming
@@ -190,14 +181,14 @@ export function trimTo(carrier: EntityCarrier, T: Point, pick: Point): TrimToRes
   if (carrier.k === 'line') {
     const { p, d } = carrier
     const copy = clone(e as LineEntity)
-    const isAhead = dot(sub(pick, p), d) >= dot(sub(T, p), d)
+    const isAhead = dot(minus(pick, p), d) >= dot(minus(T, p), d)
     if (isAhead) copy.p1 = { ...T }
     else copy.p2 = { ...T }
     return { ent: copy, k: isAhead ? d : scaled(d, -1) }
   }
   const { c } = carrier
-  const angle = directionAngle(sub(T, c))
-  const picked = directionAngle(sub(pick, c))
+  const angle = angleOf(c, T)
+  const picked = angleOf(c, pick)
   if (e.type !== 'ARC') {
     const isAhead = normAngle(picked - angle) < Math.PI
     return { ent: null, k: scaled(ccwTan(angle), isAhead ? 1 : -1) }
@@ -232,9 +223,9 @@ export function pushTrim(set: EditDraft, { ent }: Pick<TrimToResult, 'ent'>): vo
 
 /** The arc about `C` from `T1` to `T2` that leaves `T1` in the direction `dir1`. */
 export function tangentArc(src: Entity, C: Point, T1: Point, T2: Point, dir1: Point): ArcEntity {
-  const from = sub(T1, C)
-  const first = storedAngle(directionAngle(from))
-  const second = storedAngle(directionAngle(sub(T2, C)))
+  const from = minus(T1, C)
+  const first = storedAngle(angleOf(C, T1))
+  const second = storedAngle(angleOf(C, T2))
   const [a0, a1] = cross(from, dir1) > 0 ? [first, second] : [second, first]
   return like(src, 'ARC', { c: { ...C }, r: Math.hypot(from.x, from.y), a0, a1 })
 }

@@ -4,6 +4,7 @@
  */
 import { boxAround } from '../../geometry/bounds.ts'
 import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
+import { cross, dot, minus, plus, scaled } from '../../geometry/vectors.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -15,18 +16,13 @@ import type {
 import { type ChainRules, LoosePieces } from './chains.ts'
 import {
   clone,
-  cross,
-  dot,
   type EditSet,
   geometryError,
+  heading,
   like,
   NO_ANGLE,
   NO_LENGTH,
-  scaled,
   storedAngle,
-  sub,
-  sum,
-  unit,
   unsupportedError,
 } from './editSets.ts'
 import { vertsOf } from './polylineVertices.ts'
@@ -58,16 +54,16 @@ function joinLines(entities: readonly Entity[], tolerance: number): LineEntity |
   const [first] = lines
   const straight = lines.find(({ p1, p2 }) => dist(p1, p2) > NO_LENGTH)
   if (!straight) return null
-  const d = unit(sub(straight.p2, straight.p1))
+  const d = heading(minus(straight.p2, straight.p1))
   let least = 0
   let most = 0
   for (const end of lines.flatMap(({ p1, p2 }) => [p1, p2])) {
-    const from = sub(end, first.p1)
+    const from = minus(end, first.p1)
     if (Math.abs(cross(d, from)) > tolerance) return null
     least = Math.min(least, dot(from, d))
     most = Math.max(most, dot(from, d))
   }
-  const at = (along: number) => sum(first.p1, scaled(d, along))
+  const at = (along: number) => plus(first.p1, scaled(d, along))
   return { ...clone(first), p1: at(least), p2: at(most) }
 }
 

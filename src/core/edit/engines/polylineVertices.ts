@@ -1,6 +1,6 @@
 /** Lines and arcs as polylines. */
 import { arcToBulge, ccwSweep, DEG, dist, roundOff } from '../../geometry/matrix.ts'
-import { polar } from '../../geometry/polylineParams.ts'
+import { polar } from '../../geometry/vectors.ts'
 import type { ArcEntity, Entity, PolylineEntity, Vertex } from '../../model/types.ts'
 import { clone, type EditSet, emptySet, NO_LENGTH, unsupportedError } from './editSets.ts'
 

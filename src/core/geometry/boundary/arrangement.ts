@@ -5,7 +5,7 @@
 import type { Box, Point, Vertex } from '../../model/types.ts'
 import type { ArcPrimitive, Primitive, SegmentPrimitive } from '../intersect.ts'
 import { arcToBulge, type CircularArc, dist, mid, normAngle, roundOff, TAU } from '../matrix.ts'
-import { polar } from '../polylineParams.ts'
+import { polar } from '../vectors.ts'
 import type { Outline } from './boundaryOutlines.ts'
 
 export interface Tolerances {

@@ -2,7 +2,6 @@
  * What bounds a region: the visible lines, arcs and curves of a drawing, also those inside blocks, as
  * segments and arcs. Text, fills and dimensions never do.
  */
-
 import { getLayer } from '../../model/document.ts'
 import type { Box, Document, Entity, InsertEntity, Matrix } from '../../model/types.ts'
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
@@ -10,8 +9,8 @@ import { boxOrNull } from '../bounds.ts'
 import { boxesTouch } from '../boxes.ts'
 import { type Primitive, toPrims } from '../intersect.ts'
 import { compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
-import { polar } from '../polylineParams.ts'
 import { transformEntity } from '../transform.ts'
+import { polar } from '../vectors.ts'
 
 const MAX_DEPTH = 16
 

@@ -2,6 +2,7 @@
 import { CodedError } from '../../model/errors.ts'
 import type { Point } from '../../model/types.ts'
 import { dist } from '../matrix.ts'
+import { unit } from '../vectors.ts'
 import { derivsAt, domain, joinCurves, lineNurbs, type NurbsCurve, pointAt } from './nurbsCurve.ts'
 
 /** The four cubic basis functions that are not zero on the span `k`, at `t`. */
@@ -118,16 +119,10 @@ export function fitNurbs(
     }
   }
   if (!closed) {
-    start = unit(startTan) ?? start
-    end = unit(endTan) ?? end
+    start = (startTan && unit(startTan)) ?? start
+    end = (endTan && unit(endTan)) ?? end
   }
   return { ...interpolateCubic(Q, u, start, end), closed }
-}
-
-function unit(v: Point | undefined): Point | null {
-  if (!v) return null
-  const length = Math.hypot(v.x, v.y)
-  return length > 0 && length < Infinity ? { x: v.x / length, y: v.y / length } : null
 }
 
 /** The exact point beside the curve at one parameter, and its derivative. */

@@ -34,7 +34,8 @@ import {
   roundOff,
   TAU,
 } from '../matrix.ts'
-import { ellipseFull, ellipseParam, plSegs, polar } from '../polylineParams.ts'
+import { ellipseFull, ellipseParam, plSegs } from '../polylineParams.ts'
+import { polar } from '../vectors.ts'
 import { unsupported } from './unsupported.ts'
 
 /** How far a straight end looks for a boundary. */

@@ -6,15 +6,9 @@ import type { Point, PolylineEntity, Vertex } from '../../model/types.ts'
 import { arcArcIntersect, pointInPoly, segArcIntersect, segSegIntersect } from '../intersect.ts'
 import { arcToBulge, type CircularArc, dist, EPS, mid, roundOff, TAU } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
-import {
-  type PolylineSegment,
-  plSegs,
-  polar,
-  segParam,
-  segPoint,
-  wrapPi,
-} from '../polylineParams.ts'
+import { type PolylineSegment, plSegs, segParam, segPoint, wrapPi } from '../polylineParams.ts'
 import { polylinePoints } from '../tessellate.ts'
+import { polar } from '../vectors.ts'
 import { unsupported } from './unsupported.ts'
 
 /** A moved segment, straight or with its circle, in the polyline's direction. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TAU } from '../../geometry/matrix.ts'
+import { OP_A, OP_L, OP_M, OP_Z } from '../../geometry/outlines/pathOps.ts'
 import type { DisplayView } from '../../model/types.ts'
-import { OP_A, OP_L, OP_M, OP_Z } from '../sceneItems.ts'
 import { arcWindow, clipRing, clipSegment, GUARD_PX, PathTracer } from './deepZoom.ts'
 import type { DrawingContext } from './drawingContext.ts'
 

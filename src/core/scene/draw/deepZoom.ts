@@ -4,8 +4,16 @@
  * segment with their dashes in phase, fills ring by ring, huge arcs as the chords of what can be seen.
  */
 import { TAU } from '../../geometry/matrix.ts'
+import {
+  OP_A,
+  OP_E,
+  OP_L,
+  OP_M,
+  OP_SIZE,
+  OP_Z,
+  type PathOps,
+} from '../../geometry/outlines/pathOps.ts'
 import type { DisplayView } from '../../model/types.ts'
-import { OP_A, OP_E, OP_L, OP_M, OP_SIZE, OP_Z, type PathOps } from '../sceneItems.ts'
 import type { DrawingContext } from './drawingContext.ts'
 
 export const GUARD_PX = 2048

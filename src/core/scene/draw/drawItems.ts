@@ -2,20 +2,20 @@
  * Draws a list of items in two passes: one sorts them into what is drawn alike, the other draws kind
  * after kind, with a few canvas calls for thousands of items. What is too small to see costs a dot.
  */
+import { OP_M } from '../../geometry/outlines/pathOps.ts'
 import type { Steps } from '../../model/steps.ts'
 import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
-import {
-  type FillItem,
-  type HatchItem,
-  type ImageItem,
-  OP_M,
-  type PathItem,
-  type PointItem,
-  type ResolvedStyle,
-  type SceneItem,
-  type TextItem,
+import type {
+  FillItem,
+  HatchItem,
+  ImageItem,
+  PathItem,
+  PointItem,
+  ResolvedStyle,
+  SceneItem,
+  TextItem,
 } from '../sceneItems.ts'
 import { drawMText, drawText } from './canvasText.ts'
 import type { PathTracer } from './deepZoom.ts'

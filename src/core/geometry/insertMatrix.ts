@@ -1,5 +1,5 @@
-import { compose, DEG, rotation, scaling, translation } from '../geometry/matrix.ts'
 import type { Block, InsertEntity, Matrix } from '../model/types.ts'
+import { compose, DEG, rotation, scaling, translation } from './matrix.ts'
 
 /**
  * The matrix that places a block's content for an INSERT, from block to drawing coordinates. Of an

@@ -2,10 +2,10 @@
  * Cuts outlines at a clip boundary. Lines and arcs are cut exactly where they cross it, and arcs stay
  * arcs; fills become polygons that are filled by the even-odd rule.
  */
-import { TAU } from '../../geometry/matrix.ts'
 import type { Box, Point } from '../../model/types.ts'
-import { Pen } from '../outlines.ts'
-import { OP_A, OP_E, OP_L, OP_M, OP_SIZE, OP_Z, type PathOps } from '../sceneItems.ts'
+import { TAU } from '../matrix.ts'
+import { OP_A, OP_E, OP_L, OP_M, OP_SIZE, OP_Z, type PathOps } from '../outlines/pathOps.ts'
+import { Pen } from '../outlines/pen.ts'
 import { clipRingConvex, keepsPoint, partsOf, type WorldClip } from './clipPolygon.ts'
 
 /** The smallest part of a line or arc that is cut off by itself. */

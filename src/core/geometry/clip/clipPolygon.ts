@@ -2,8 +2,8 @@
  * Polygons that hide things: which points they keep, and the convex parts that fills are cut with. A
  * boundary is drawn in block coordinates and prepared here for one placement of its block.
  */
-import { boxOfPoints, roundOff } from '../../geometry/matrix.ts'
 import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
+import { boxOfPoints, roundOff } from '../matrix.ts'
 
 /** A clip boundary in world coordinates. */
 export interface WorldClip {

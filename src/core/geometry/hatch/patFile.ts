@@ -81,7 +81,7 @@ class PatReader {
       if (!line) continue
       if (line.startsWith(';')) this.readComment(line)
       else if (!line.startsWith('*')) this.readFamily(line)
-      else if (!this.readHeader(line)) break
+      else if (!this.readPatternName(line)) break
     }
     this.closePattern()
   }
@@ -96,7 +96,7 @@ class PatReader {
   }
 
   /** False once there are as many patterns as a file may hold. */
-  private readHeader(line: string): boolean {
+  private readPatternName(line: string): boolean {
     this.closePattern()
     const { maxPatterns } = this.limits
     if (this.patterns.length >= maxPatterns) {

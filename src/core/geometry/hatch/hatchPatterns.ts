@@ -2,8 +2,8 @@
  * Hatch patterns by name: a few built in, and those loaded from .pat files, which come first. A pattern
  * is a set of line families, turned into the lines a HATCH stores by its scale and angle.
  */
-import { DEG } from '../geometry/matrix.ts'
-import type { Document, Entity, PatternLine, Point } from '../model/types.ts'
+import type { Document, Entity, PatternLine, Point } from '../../model/types.ts'
+import { DEG } from '../matrix.ts'
 import type { LoadedPattern, PatternFamily } from './patFile.ts'
 
 export {

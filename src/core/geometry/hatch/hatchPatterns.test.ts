@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { addEntity, newDocument } from '../model/document.ts'
-import { makeHatch } from '../model/entities.ts'
+import { addEntity, newDocument } from '../../model/document.ts'
+import { makeHatch } from '../../model/entities.ts'
 import {
   hasPattern,
   parsePat,

@@ -4,9 +4,9 @@
  * programs store the boundary as it was drawn, in the drawing. Here it already is in the block's
  * coordinates, and is written so, with transforms that change nothing.
  */
-import { apply, IDENTITY } from '../../geometry/matrix.ts'
-import type { InsertClip, InsertEntity, Matrix, Pair, Point } from '../../model/types.ts'
-import { clipPolygon } from './clipPolygon.ts'
+import { clipPolygon } from '../geometry/clip/clipPolygon.ts'
+import { apply, IDENTITY } from '../geometry/matrix.ts'
+import type { InsertClip, InsertEntity, Matrix, Pair, Point } from '../model/types.ts'
 
 /** The groups of the object that stores the clip of `insert`. */
 export function spatialFilterTags({ clip }: Pick<InsertEntity, 'clip'>): Pair[] {

@@ -2,34 +2,25 @@
  * The clip boundary of an INSERT, applied to whatever the INSERT shows: outlines are cut, text and
  * points stay or go as a whole. The scene, pictures of it, picking and snapping all see the cut result.
  */
-import { insertMatrix } from '../../blocks/insertMatrix.ts'
-import { InsertCells } from '../../geometry/blockWalker.ts'
-import { apply, cornersOf, invert } from '../../geometry/matrix.ts'
-import { deepCopy } from '../../model/document.ts'
-import type { Session } from '../../model/session.ts'
-import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
-import {
-  type FillItem,
-  type HatchItem,
-  type ImageItem,
-  OP_L,
-  OP_M,
-  type PathItem,
-  type SceneItem,
-  type WipeoutItem,
-} from '../sceneItems.ts'
-import { clipFillOps, clipPathOps, opsBox } from './clipOutlines.ts'
+import { clipFillOps, clipPathOps, opsBox } from '../geometry/clip/clipOutlines.ts'
 import {
   clipRingConvex,
   isWithin,
   keepsPoint,
   partsOf,
   type WorldClip,
-  worldClip,
-} from './clipPolygon.ts'
-
-export * from './clipOutlines.ts'
-export * from './clipPolygon.ts'
+} from '../geometry/clip/clipPolygon.ts'
+import { cornersOf } from '../geometry/matrix.ts'
+import { OP_L, OP_M } from '../geometry/outlines/pathOps.ts'
+import type { Box, Point } from '../model/types.ts'
+import type {
+  FillItem,
+  HatchItem,
+  ImageItem,
+  PathItem,
+  SceneItem,
+  WipeoutItem,
+} from './sceneItems.ts'
 
 /** Cuts an endless line to a box; passed in, because that module cuts with this one. */
 export type InfiniteClipper = (
@@ -38,37 +29,6 @@ export type InfiniteClipper = (
   ray: boolean,
   box: Box,
 ) => [Point, Point] | null
-
-/** One cell of an INSERT as an INSERT of its own, and the boundary around it. */
-export interface ClippedCell {
-  view: InsertEntity
-  clip: WorldClip
-}
-
-/** The cells of a clipped INSERT, row by row, made one at a time: an array may have any number of them. */
-export function* insertCellClips(
-  e: InsertEntity,
-  base: Point = { x: 0, y: 0 },
-): Generator<ClippedCell, void, void> {
-  const boundary = e.clip
-  if (!boundary) return
-  const cells = new InsertCells(e, base)
-  const { clip: _clip, attribs, ...bare } = e
-  for (let cell = 0; cell < cells.count; cell++) {
-    const matrix = cells.matrix(cell)
-    const first = cells.matrix(0)
-    const p = { x: e.p.x + matrix[4] - first[4], y: e.p.y + matrix[5] - first[5] }
-    const view: InsertEntity = { ...bare, p, cols: 1, rows: 1 }
-    if (cell === 0 && attribs) view.attribs = attribs
-    yield { view, clip: worldClip(boundary, (point) => apply(matrix, point)) }
-  }
-}
-
-/** World points in the coordinates of the INSERT's block; throws when its scale flattens the block. */
-export function worldToBlock(e: InsertEntity, base: Point, pts: readonly Point[]): Point[] {
-  const toBlock = invert(insertMatrix(e, { base }))
-  return pts.map((p) => apply(toBlock, p))
-}
 
 /** What a clip leaves of an item: the item itself, a cut copy, or null. */
 export function clipItem(
@@ -170,37 +130,4 @@ function isApart(box: Box, { box: boundary, tol }: WorldClip): boolean {
     box.maxy < boundary.miny - tol ||
     box.miny > boundary.maxy + tol
   )
-}
-
-/** The new clip of an INSERT, null to remove it, nothing to leave the INSERT alone. */
-export type ClipChange = (
-  clip: InsertClip | undefined,
-  insert: InsertEntity,
-) => InsertClip | null | undefined
-
-/** Changes the clips of the INSERTs among these entities in one undo step; tells how many changed. */
-export function xclipInserts(
-  session: Session,
-  ids: Iterable<number>,
-  change: ClipChange,
-  label = 'XCLIP',
-): number {
-  const wanted = new Set(ids)
-  const inserts = session.doc.entities.filter(
-    (e): e is InsertEntity => e.type === 'INSERT' && wanted.has(e.id),
-  )
-  if (!inserts.length) return 0
-  return session.transact(label, (tx) => {
-    let count = 0
-    for (const insert of inserts) {
-      const clip = change(insert.clip, insert)
-      if (clip === undefined || (clip === null && !insert.clip)) continue
-      const copy = deepCopy(insert)
-      if (clip) copy.clip = clip
-      else delete copy.clip
-      tx.replace(copy)
-      count++
-    }
-    return count
-  })
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { InsertClip, Pair } from '../../model/types.ts'
+import type { InsertClip, Pair } from '../model/types.ts'
 import { clipFromSpatialFilter, spatialFilterTags } from './spatialFilter.ts'
 
 const rectangle: InsertClip = {

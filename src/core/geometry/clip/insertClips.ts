@@ -1,0 +1,37 @@
+/** The clip boundary of an INSERT, placed around each of its cells. */
+import type { InsertEntity, Point } from '../../model/types.ts'
+import { InsertCells } from '../blockWalker.ts'
+import { insertMatrix } from '../insertMatrix.ts'
+import { apply, invert } from '../matrix.ts'
+import { type WorldClip, worldClip } from './clipPolygon.ts'
+
+/** One cell of an INSERT as an INSERT of its own, and the boundary around it. */
+export interface ClippedCell {
+  view: InsertEntity
+  clip: WorldClip
+}
+
+/** The cells of a clipped INSERT, row by row, made one at a time: an array may have any number of them. */
+export function* insertCellClips(
+  e: InsertEntity,
+  base: Point = { x: 0, y: 0 },
+): Generator<ClippedCell, void, void> {
+  const boundary = e.clip
+  if (!boundary) return
+  const cells = new InsertCells(e, base)
+  const { clip: _clip, attribs, ...bare } = e
+  for (let cell = 0; cell < cells.count; cell++) {
+    const matrix = cells.matrix(cell)
+    const first = cells.matrix(0)
+    const p = { x: e.p.x + matrix[4] - first[4], y: e.p.y + matrix[5] - first[5] }
+    const view: InsertEntity = { ...bare, p, cols: 1, rows: 1 }
+    if (cell === 0 && attribs) view.attribs = attribs
+    yield { view, clip: worldClip(boundary, (point) => apply(matrix, point)) }
+  }
+}
+
+/** World points in the coordinates of the INSERT's block; throws when its scale flattens the block. */
+export function worldToBlock(e: InsertEntity, base: Point, pts: readonly Point[]): Point[] {
+  const toBlock = invert(insertMatrix(e, { base }))
+  return pts.map((p) => apply(toBlock, p))
+}
