@@ -5,7 +5,6 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { CommandHistory } from '../../src/core/history/history.ts'
-import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
@@ -32,10 +31,11 @@ import { createTools } from '../tools/registry.ts'
 import { Viewport } from '../viewport/viewport.ts'
 import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
 import { bindCommandBox, isIdle, submit } from './commands/commandLine.ts'
-import { appCommands } from './commands/commands.ts'
+import { appCommands, toolCommands } from './commands/commands.ts'
 import { HistoryView } from './commands/history.ts'
-import { appShortcuts, bindKeys } from './commands/keys.ts'
+import { bindKeys } from './commands/keys.ts'
 import { layerCommands } from './commands/layerCommands.ts'
+import { Commands } from './commands/registry.ts'
 import type { DocState, FileRecord } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
 import { bindDrop } from './fileDrop.ts'
@@ -43,6 +43,7 @@ import { firstLook } from './firstLook.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
 import { initSpaces } from './layoutTabs.ts'
 import { converterLog } from './opening/converterLog.ts'
+import type { HandOver } from './place.ts'
 import { Queue } from './queue.ts'
 import { initAutosave } from './saving/autosave.ts'
 import { dwgSaveAllowed } from './saving/dwgSave.ts'
@@ -61,8 +62,9 @@ export class App implements AppHost {
     hatchScale: 1,
     hatchAngle: 0,
   }
-  readonly commands = new Map<string, () => unknown>()
-  readonly shortcuts = new Map<string, () => unknown>()
+  readonly commands = new Commands()
+  readonly handOvers: AppHost['handOvers'] = new Set()
+  readonly settlers: AppHost['settlers'] = new Set()
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -82,6 +84,8 @@ export class App implements AppHost {
   odaWrite = false
   /** The window is on its way out: nothing holds it any more. */
   closeConfirmed = false
+  /** Counts the runs of tools: going to another place begins one, too. */
+  private runs = 0
   private version = ''
   private readonly closings = new Queue()
   private closingAll: Promise<boolean> | null = null
@@ -98,12 +102,12 @@ export class App implements AppHost {
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
   start(): void {
-    this.addCommands(appCommands(this))
-    this.addCommands(layerCommands(this))
-    this.addShortcuts(appShortcuts(this))
-    buildMenuBar(element('menubar'), appMenus(this))
+    this.commands.add(...toolCommands(this), ...appCommands(this), ...layerCommands(this))
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)
+    initDrafting(this)
+    // Once every command is there.
+    buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
@@ -118,20 +122,11 @@ export class App implements AppHost {
     this.setTool('select')
     this.setCanvasDark(true)
     this.readSettings()
-    initDrafting(this)
     void this.refreshDwgWrite()
     void this.showVersion()
 
     api.onOpenFile((file) => void this.openFromFile(file))
     void this.openFirstDrawings()
-  }
-
-  addCommands(commands: Record<string, () => unknown>): void {
-    for (const [name, run] of Object.entries(commands)) this.commands.set(name, run)
-  }
-
-  addShortcuts(shortcuts: Record<string, () => unknown>): void {
-    for (const [keys, run] of Object.entries(shortcuts)) this.shortcuts.set(keys, run)
   }
 
   private followViewport(): void {
@@ -237,7 +232,8 @@ export class App implements AppHost {
     return this.toolId === null ? null : this.tools[this.toolId]
   }
 
-  setTool(id: string): void {
+  setTool(wanted: string): void {
+    const id = this.commands.isRefused(wanted) ? 'select' : wanted
     this.endTool()
     if (id !== 'select') {
       // Only the Select tool lets stand what the tool before has left, such as measured lengths.
@@ -263,7 +259,24 @@ export class App implements AppHost {
     this.tool?.deactivate?.()
   }
 
+  async answerHere<Answer>(question: Promise<Answer>): Promise<Answer | null> {
+    const { runs } = this
+    const answer = await question
+    return runs === this.runs ? answer : null
+  }
+
+  handOver(why: HandOver): void {
+    for (const handOver of this.handOvers) handOver(why)
+  }
+
+  /** False when the drawing is to stay as it is. */
+  async maySettle(tab: DocState, why: 'save' | 'close'): Promise<boolean> {
+    for (const settle of this.settlers) if (!(await settle(tab, why))) return false
+    return true
+  }
+
   private startTool(): void {
+    this.runs += 1
     const { vp, tool } = this
     const left = vp.preview
     vp.tool = tool
@@ -335,11 +348,13 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
+    this.handOver('undo')
     if (this.session.undo()) toast('Undo', 1200)
     this.vp.renewPointer()
   }
 
   redo(): void {
+    this.handOver('undo')
     if (this.session.redo()) toast('Redo', 1200)
     this.vp.renewPointer()
   }
@@ -359,9 +374,8 @@ export class App implements AppHost {
   // The view
 
   get viewHistoryKey(): string {
-    const { id, spaces } = this.active
-    const { mspace } = this.vp
-    return `${id}:${spaces?.cur ?? MODEL}${mspace ? `:${mspace.vp.id}` : ''}`
+    const { id, places } = this.active
+    return `${id}:${places.shown.key}`
   }
 
   zoomPrevious(): boolean {

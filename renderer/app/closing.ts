@@ -29,6 +29,7 @@ import { api } from '../bridge.ts'
 import { type DialogButton, el, message, modal, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
+import { hasChanges } from './place.ts'
 import { guardedSave, saveTab } from './saving/saving.ts'
 import { indexAfterClose } from './tabs.ts'
 
@@ -41,6 +42,8 @@ export async function confirmDiscard(app: App, tab: DocState): Promise<Settled |
     toast('Still saving…', 2000)
     await tab.saving.ended
   }
+  if (tab === app.active) app.handOver('save')
+  if (!(await app.maySettle(tab, 'close'))) return null
   if (!tab.session.dirty) return 'clean'
   if (tab !== app.active) app.switchTo(tab)
   const buttons: DialogButton<'save' | 'dont-save' | null>[] = [
@@ -100,14 +103,14 @@ export async function closeTab(app: App, tab: DocState): Promise<boolean> {
 
 /** Whether closing the window now would lose something. */
 export function holdsWindow(tabs: readonly DocState[]): boolean {
-  return tabs.some(({ session, saving }) => session.dirty || saving)
+  return tabs.some((tab) => hasChanges(tab) || tab.saving)
 }
 
 /** Settles every drawing, then closes the window; false when it stays open. */
 export async function closeAll(app: App): Promise<boolean> {
   const settled = new Map<DocState, { choice: Settled; step: number }>()
   const isOpenQuestion = (tab: DocState) =>
-    tab.saving || (tab.session.dirty && settled.get(tab)?.step !== tab.session.topStep)
+    tab.saving || (hasChanges(tab) && settled.get(tab)?.step !== tab.session.topStep)
   for (;;) {
     const tab = app.tabs.find(isOpenQuestion)
     if (!tab) break

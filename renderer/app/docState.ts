@@ -1,11 +1,9 @@
 /** What the window keeps for one open drawing: its session, file, current properties and how it was last seen. */
-import type { Spaces } from '../../src/core/layouts/spaces.ts'
 import { BYLAYER, getLayer } from '../../src/core/model/document.ts'
 import { Session } from '../../src/core/model/session.ts'
-import type { Color, Document, Point } from '../../src/core/model/types.ts'
-import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
-import type { Scene } from '../../src/core/scene/scene.ts'
+import type { Color, Document } from '../../src/core/model/types.ts'
 import type { ConversionRecord } from './opening/conversion.ts'
+import { Places } from './place.ts'
 
 /** The file behind a drawing; `path` is null until it was saved or when it was read from bytes. */
 export interface FileRecord {
@@ -25,32 +23,16 @@ export interface CurrentProperties {
   alpha?: number
 }
 
-export interface SavedView {
-  cx: number
-  cy: number
-  zoom: number
-  rot: number
-}
-
-/**
- * One file tab. While the tab is in front the viewport owns the scene and the index; they are here only
- * while it is in the background or before its first showing. Modules that keep more for each drawing
- * declare their field here.
- */
+/** One file tab. Modules that keep more for each drawing declare their field here. */
 export interface DocState {
   readonly id: number
   doc: Document
   session: Session
   file: FileRecord
   state: CurrentProperties
-  view: SavedView | null
-  selection: number[]
-  lastPoint: Point | null
-  scene: Scene | null
-  index: SpatialIndex | null
+  /** Where the user is in it, and how everything was last seen. */
+  readonly places: Places
 
-  /** Absent until the drawing was first shown. */
-  spaces?: Spaces
   /** Null when the drawing wasn't read from a DWG. */
   conversion?: ConversionRecord | null
   /** The file ended early; saving must not replace it with the part that was read. */
@@ -77,16 +59,13 @@ let lastId = 0
 export function createDocState(doc: Document, file: FileRecord): DocState {
   const layer = getLayer(doc, '0') ?? doc.layers.values().next().value
   lastId += 1
+  const session = new Session(doc)
   return {
     id: lastId,
     doc,
-    session: new Session(doc),
+    session,
     file: { ...file },
     state: { layer: layer?.name ?? '0', color: BYLAYER, linetype: 'BYLAYER', lineweight: -1 },
-    view: null,
-    selection: [],
-    lastPoint: null,
-    scene: null,
-    index: null,
+    places: new Places(doc, session),
   }
 }

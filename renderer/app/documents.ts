@@ -10,7 +10,7 @@ import { api } from '../bridge.ts'
 import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
-import { openSavedSpace, renderSpaceBar, restoreSpace } from './layoutTabs.ts'
+import { openSavedSpace } from './layoutTabs.ts'
 import {
   incompleteText,
   type LoadedDrawing,
@@ -22,8 +22,9 @@ import {
   savePathIn,
 } from './opening/reading.ts'
 import { hasReferences, loadDrawingRefs, refNotes } from './opening/references.ts'
+import { showPlace } from './place.ts'
 import { Queue } from './queue.ts'
-import { savedTwist, savedViewBox } from './savedView.ts'
+import { savedViewBox } from './savedView.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'
 
@@ -182,7 +183,7 @@ export class Documents {
     { replaceBlank = false, prepared = null, firstView = false }: InstallOptions = {},
   ): DocState {
     const tab = createDocState(doc, file)
-    if (prepared) Object.assign(tab, prepared)
+    if (prepared) tab.places.spaces.keepModel(prepared)
     const { active, tabs } = this
     if (replaceBlank && active && isBlankTab(active)) tabs.splice(tabs.indexOf(active), 1, tab)
     else tabs.push(tab)
@@ -191,45 +192,13 @@ export class Documents {
   }
 
   switchTo(tab: DocState, { fit = false, firstView = false }: ShowOptions = {}): void {
-    const { app, active } = this
-    if (active && this.tabs.includes(active)) keepView(app, active)
-    // A half-done command is dropped with the drawing it belongs to.
-    app.restartTool(() => {
-      this.active = tab
-      restoreSpace(app, tab)
-      app.vp.setSession(tab.session, {
-        fit: fit || !tab.view,
-        view: fit ? null : tab.view,
-        scene: tab.scene,
-        index: tab.index,
-        lastPoint: tab.lastPoint,
-        initialView: firstView ? savedViewBox(tab.doc) : null,
-        rot: savedTwist(tab.doc),
-      })
-      tab.scene = null
-      tab.index = null
-    })
-    // Last: a command that starts on a selection acts on it at once.
-    app.vp.setSelection(tab.selection)
-    app.refreshPanels()
-    app.refreshStatus()
-    app.updateTitle()
-    renderSpaceBar(app)
+    const initialView = firstView ? savedViewBox(tab.doc) : null
+    showPlace(this.app, tab, tab.places.shown, { fit, initialView })
   }
 
   remove(tab: DocState): void {
     this.tabs.splice(this.tabs.indexOf(tab), 1)
   }
-}
-
-/** Keeps what is seen of a drawing for when it comes back; the viewport gives up its scene and index. */
-function keepView({ vp }: App, tab: DocState): void {
-  const { cx, cy, zoom, rot = 0 } = vp.view
-  tab.view = { cx, cy, zoom, rot }
-  tab.selection = [...vp.selection]
-  tab.lastPoint = vp.lastPoint
-  tab.scene = vp.scene
-  tab.index = vp.index
 }
 
 /** Shows how long a conversion has been running: nobody knows how far it is. */

@@ -12,8 +12,10 @@ import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import type { Settled } from './closing.ts'
 import type { HistoryView } from './commands/history.ts'
+import type { Commands } from './commands/registry.ts'
 import type { CurrentProperties, DocState, FileRecord } from './docState.ts'
 import type { InstallOptions, ShowOptions } from './documents.ts'
+import type { HandOver } from './place.ts'
 
 /** Settings of new objects that belong to the window, not to one drawing. */
 export interface ObjectDefaults {
@@ -67,16 +69,26 @@ export interface AppHost {
   /** Without `folded` it becomes what it isn't. */
   foldSideSection(key: SideSection, folded?: boolean): void
 
-  /** What each name typed on the command line runs; modules add theirs. Names are in lower case. */
-  readonly commands: Map<string, () => unknown>
-  /** What each key runs, such as "Ctrl+Shift+C" or "F8"; modules add theirs. */
-  readonly shortcuts: Map<string, () => unknown>
+  /** What menus, keys and the command line run; modules add theirs. */
+  readonly commands: Commands
   /** Runs a line of the command line. */
   submit(text: string): void
 
   setTool(id: string): void
   /** Ends the tool, lets `show` bring something else on screen, and starts the tool anew. */
   restartTool(show: () => void): void
+  /**
+   * Waits for the answer to a question of the running tool or command; null as well when the user has gone
+   * to another drawing, place or tool meanwhile, where the answer means nothing.
+   */
+  answerHere<Answer>(question: Promise<Answer>): Promise<Answer | null>
+  /** Whoever holds work that is no undo step yet makes it one when told so here. */
+  readonly handOvers: Set<(why: HandOver) => void>
+  /**
+   * What must be settled with the user before a drawing is saved or closed; one that answers false keeps
+   * things as they are.
+   */
+  readonly settlers: Set<(tab: DocState, why: 'save' | 'close') => Promise<boolean>>
   toast(text: string, ms?: number): void
   askText(options: {
     title: string

@@ -1,111 +1,142 @@
 /**
- * What the menus of the menu bar hold. A command joins by its line here once it can be run; a menu without
- * entries isn't shown at all.
+ * What the menus of the menu bar hold: the commands by their ids, in the order in which they show. What the
+ * program has no command for isn't shown, nor is a menu without entries.
  */
+
+import { TOOL_BUTTONS } from '../../src/core/toolPanel/commands.ts'
 import type { App } from '../app/app.ts'
-import { savedTwist } from '../app/savedView.ts'
-import { message } from '../dialogs/kit.ts'
-import type { SideMode } from '../panels/sideSettings.ts'
-import { draftingSettings } from '../tools/draftingSettings.ts'
 import type { Menu } from './menuBar.ts'
-import type { MenuEntry, MenuItem } from './menuItems.ts'
+import type { MenuItem, Submenu } from './menuItems.ts'
 import { toolbarMenuItems } from './tools/toolbarItems.ts'
-import { ZOOM_STEP } from './zoomButtons.ts'
+
+type Line = string | Submenu
+
+const FILE: readonly Line[] = [
+  'new',
+  'open',
+  'recent',
+  'close',
+  '-',
+  'compare',
+  '-',
+  'save',
+  'saveas',
+  'saveasdwg',
+  '-',
+  'print',
+  'plot',
+  'publish',
+  'exportsvg',
+  'exportpng',
+]
+
+const EDIT: readonly Line[] = [
+  'undo',
+  'redo',
+  '-',
+  'copyclip',
+  'copybase',
+  'pasteclip',
+  'pasteblock',
+  'pasteorig',
+  'delete',
+  '-',
+  'selectall',
+  'qselect',
+  'selectsimilar',
+  'find',
+  '-',
+  'preferences',
+]
+
+const PANELS: readonly Line[] = [
+  'sidepanel-expanded',
+  'sidepanel-collapsed',
+  'sidepanel-hidden',
+  '-',
+  'symbols-side',
+  'symbols-left',
+  'symbols-right',
+  'symbols-float',
+  'symbols-hidden',
+  '-',
+  'history',
+]
+
+/** Named views that have an entry of their own. */
+const VIEW_ENTRIES = Array.from({ length: 10 }, (_, i) => `view-${i + 1}`)
+
+const view = (app: App): readonly Line[] => [
+  'zoomfit',
+  'zoomin',
+  'zoomout',
+  '-',
+  'planview',
+  'savedview',
+  '-',
+  'view',
+  ...VIEW_ENTRIES,
+  '-',
+  { sub: 'Toolbars', items: toolbarMenuItems(app) },
+  { sub: 'Panels', items: items(app, PANELS) },
+  '-',
+  'toggle-grid',
+  'toggle-gridSnap',
+  'toggle-lineweights',
+  'toggle-dark',
+  'theme',
+  '-',
+  'showmarkups',
+  'mkimport',
+  '-',
+  'xref',
+]
+
+const FORMAT: readonly Line[] = [
+  'units',
+  'dsettings',
+  'purge',
+  '-',
+  'loadpatterns',
+  'hatchpatterns',
+]
+
+const DIMENSION: readonly Line[] = [
+  ...TOOL_BUTTONS.flatMap(({ key, tools }) => (key === 'annotate' ? tools.map(([id]) => id) : [])),
+  '-',
+  'dimstyle',
+]
+
+const HELP: readonly Line[] = [
+  'help',
+  'tours',
+  '-',
+  'shortcuts',
+  '-',
+  'limitations',
+  'converterlog',
+  'about',
+]
 
 export function appMenus(app: App): readonly Menu[] {
-  return [
-    ['File', fileMenu(app)],
-    ['Edit', editMenu(app)],
-    ['View', viewMenu(app)],
-    ['Format', formatMenu(app)],
-    ['Help', helpMenu(app)],
+  const menus: readonly [label: string, lines: readonly Line[]][] = [
+    ['File', FILE],
+    ['Edit', EDIT],
+    ['View', view(app)],
+    ['Format', FORMAT],
+    ['Dimension', DIMENSION],
+    ['Help', HELP],
   ]
+  return menus
+    .map(([label, lines]): Menu => [label, items(app, lines)])
+    .filter(([, entries]) => entries.some((entry) => entry !== '-'))
 }
 
-function fileMenu(app: App): readonly MenuItem[] {
-  const showRecent = () =>
-    app.sessionStore
-      .showRecent()
-      .catch((error: Error) => message('Could not open the file', error.message))
-  return [
-    ['New', 'Ctrl+N', () => app.newDrawing()],
-    ['Open…', 'Ctrl+O', () => app.open()],
-    ['Recent files…', '', showRecent],
-    ['Close', 'Ctrl+W', () => app.closeTab()],
-    '-',
-    ['Save', 'Ctrl+S', () => app.save()],
-    ['Save as DXF…', '', () => app.saveAs('dxf')],
-    [
-      () => (app.odaWrite ? 'Save as DWG…' : 'Save as DWG… (experimental)'),
-      '',
-      () => app.saveAs('dwg'),
-      null,
-      () => app.allowDwgSave || app.odaWrite,
-    ],
-  ]
-}
-
-function editMenu(app: App): readonly MenuItem[] {
-  return [
-    ['Undo', 'Ctrl+Z', () => app.undo()],
-    ['Redo', 'Ctrl+Y', () => app.redo()],
-    '-',
-    ['Delete', 'Del', () => app.deleteSelection()],
-    '-',
-    ['Select all', 'Ctrl+A', () => app.selectAll()],
-  ]
-}
-
-function viewMenu(app: App): readonly MenuItem[] {
-  const { vp } = app
-  const showsModel = () => !vp.layout && !vp.mspace
-  const hasTurnedView = () => showsModel() && savedTwist(app.fileDoc) !== 0
-  const sidePanel = (label: string, shortcut: string, mode: SideMode): MenuEntry => [
-    label,
-    shortcut,
-    () => app.setSideMode(mode),
-    () => app.sideMode === mode,
-  ]
-  return [
-    ['Zoom to fit', 'Z, E', () => vp.zoomExtents()],
-    ['Zoom in', '', () => vp.zoomBy(ZOOM_STEP)],
-    ['Zoom out', '', () => vp.zoomBy(1 / ZOOM_STEP)],
-    '-',
-    ['Plan view (no twist)', '', () => vp.setRot(0), null, showsModel],
-    ['Saved view orientation', '', () => vp.setRot(savedTwist(app.fileDoc)), null, hasTurnedView],
-    '-',
-    { sub: 'Toolbars', items: toolbarMenuItems(app) },
-    {
-      sub: 'Panels',
-      items: [
-        sidePanel('Side panel: Expanded', 'Ctrl+3', 'expanded'),
-        sidePanel('Side panel: Collapsed', '', 'collapsed'),
-        sidePanel('Side panel: Hidden', '', 'hidden'),
-        '-',
-        ['Command history', 'F2', () => app.toggleHistory(), () => app.historyView.open],
-      ],
-    },
-    '-',
-    ['Grid', 'F7', () => app.toggle('grid'), () => vp.settings.grid],
-    ['Snap to grid', 'F9', () => app.toggle('gridSnap'), () => vp.settings.gridSnap],
-    ['Show lineweights', '', () => app.toggle('lineweights')],
-    ['Model space background: dark', '', () => app.toggle('dark'), () => vp.settings.dark],
-    [
-      'Dark theme',
-      '',
-      () => app.setTheme(app.theme === 'dark' ? 'light' : 'dark'),
-      () => app.theme === 'dark',
-    ],
-  ]
-}
-
-function formatMenu(app: App): readonly MenuItem[] {
-  return [
-    ['Units…', 'UNITS', () => app.unitsDialog()],
-    ['Drafting settings…', 'DSETTINGS', () => draftingSettings(app)],
-  ]
-}
-
-function helpMenu(app: App): readonly MenuItem[] {
-  return [['Converter log…', '', () => app.converterLog()]]
+function items({ commands }: App, lines: readonly Line[]): readonly MenuItem[] {
+  return lines.flatMap((line): MenuItem[] => {
+    if (line === '-') return ['-']
+    if (typeof line !== 'string') return [line]
+    const entry = commands.menuEntry(line)
+    return entry ? [entry] : []
+  })
 }

@@ -6,6 +6,7 @@
 import { unitLabel } from '../../src/core/geometry/measure.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
+import type { Command } from '../app/commands/registry.ts'
 import type { DocState } from '../app/docState.ts'
 import { conversionSummary } from '../app/opening/conversion.ts'
 import { UNIT_NAMES } from '../app/units.ts'
@@ -171,9 +172,30 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
       conversion.title = title
     }
   })
-  for (const { key, shortcut } of TOGGLES) {
-    if (shortcut) app.shortcuts.set(shortcut, () => app.toggle(key))
-  }
+  app.commands.add(...toggleCommands(app))
+}
+
+/** What the menus call those switches that have an entry there, and whether it shows a tick. */
+const MENU_LABELS: Partial<Record<SettingSwitch, readonly [label: string, ticks: boolean]>> = {
+  grid: ['Grid', true],
+  gridSnap: ['Snap to grid', true],
+  lineweights: ['Show lineweights', false],
+  dark: ['Model space background: dark', true],
+}
+
+function toggleCommands(app: App): readonly Command[] {
+  const keys = new Map(TOGGLES.map(({ key, shortcut }) => [key, shortcut]))
+  return [...keys.keys(), 'dark' as const].map((key) => {
+    const [label, ticks] = MENU_LABELS[key] ?? []
+    const shortcut = keys.get(key)
+    return {
+      id: `toggle-${key}`,
+      label,
+      keys: shortcut ? [shortcut] : [],
+      run: () => app.toggle(key),
+      isOn: ticks ? () => app.vp.settings[key] : undefined,
+    }
+  })
 }
 
 function toggleButton(app: App, { key, label, title, hasSettings }: Toggle): HTMLElement {

@@ -1,11 +1,13 @@
 /** Puts the panels and the layer list into the window and keeps them in step with the drawing. */
 
+import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
 import { api } from '../bridge.ts'
 import type { LayerCombo } from './layerCombo.ts'
 import { LAYER_COLS_KEY, layerColsFrom, renderLayers } from './layers.ts'
 import { renderProperties } from './properties.ts'
 import { initSidePanel, revealSection } from './sidePanel.ts'
+import type { SideMode } from './sideSettings.ts'
 
 export function initPanels(app: AppHost, combo: LayerCombo): void {
   app.panels.add((selectionOnly) => {
@@ -29,12 +31,32 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     () => {},
   )
 
-  app.shortcuts.set('Ctrl+3', () => app.setSidePanel(!app.sideShown))
-  for (const name of ['la', 'layer']) {
-    app.commands.set(name, () => revealSection(app, 'layers'))
-  }
-  for (const name of ['pr', 'properties', 'ch', 'mo']) {
-    app.commands.set(name, () => revealSection(app, 'props'))
+  app.commands.add(
+    { id: 'layers', keys: ['Ctrl+3'], run: () => app.setSidePanel(!app.sideShown) },
+    { id: 'layer', names: ['la', 'layer'], run: () => revealSection(app, 'layers') },
+    {
+      id: 'properties',
+      names: ['pr', 'properties', 'ch', 'mo'],
+      run: () => revealSection(app, 'props'),
+    },
+    sideModeCommand(app, 'Expanded', 'Ctrl+3'),
+    sideModeCommand(app, 'Collapsed'),
+    sideModeCommand(app, 'Hidden'),
+  )
+}
+
+function sideModeCommand(
+  app: AppHost,
+  label: 'Expanded' | 'Collapsed' | 'Hidden',
+  hint = '',
+): Command {
+  const mode = label.toLowerCase() as SideMode
+  return {
+    id: `sidepanel-${mode}`,
+    label: `Side panel: ${label}`,
+    hint,
+    run: () => app.setSideMode(mode),
+    isOn: () => app.sideMode === mode,
   }
 }
 

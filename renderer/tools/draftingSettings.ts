@@ -21,8 +21,13 @@ import type { ViewportSettings } from '../viewport/types.ts'
 
 /** Starts what keeps and edits the drafting settings. */
 export function initDrafting(app: AppHost): void {
-  const open = () => draftingSettings(app)
-  for (const name of ['osnap', 'os', 'dsettings', 'ds']) app.commands.set(name, open)
+  app.commands.add({
+    id: 'dsettings',
+    label: 'Drafting settings…',
+    names: ['osnap', 'os', 'dsettings', 'ds'],
+    hint: 'DSETTINGS',
+    run: () => draftingSettings(app),
+  })
   void loadDraftingSettings(app)
   void loadGridSettings(app)
 }

@@ -36,9 +36,8 @@ export function createTools(host: AppHost): Record<string, ToolContract> {
   return Object.assign({}, ...FAMILIES.map((family) => family.create(host)))
 }
 
-/** The tool that each name starts. Names are in lower case; look up own ones only. */
-export const TOOL_ALIASES: Record<string, string> = Object.fromEntries(
-  FAMILIES.flatMap(({ names }) =>
-    Object.entries(names).flatMap(([id, more]) => [id, ...more].map((name) => [name, id])),
-  ),
+/** The tools that can be typed, each with its names beside its own id, in lower case. */
+export const TOOL_NAMES: Readonly<Record<string, readonly string[]>> = Object.assign(
+  {},
+  ...FAMILIES.map(({ names }) => names),
 )

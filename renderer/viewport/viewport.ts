@@ -95,6 +95,9 @@ export interface SessionOptions {
   /** The view that the file was saved with. */
   initialView?: Box | null
   rot?: number
+  /** The sheet that is drawn, and the window of it that the model is worked on through. */
+  layout?: Layout | null
+  mspace?: ModelSpace | null
 }
 
 /** The model worked on through a window of a layout. */
@@ -203,6 +206,8 @@ export class Viewport {
     if (this.session && this.session !== session) this.session.onChange = null
     this.session = session
     this.doc = session.doc
+    this.layout = options.layout ?? null
+    this.mspace = options.mspace ?? null
     this.scene = scene ?? buildScene(this.doc)
     this.index = index ?? new SpatialIndex(this.doc)
     this.selection = new Set(selection)

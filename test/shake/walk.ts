@@ -99,7 +99,7 @@ export class Walk {
   async run(events: number): Promise<number> {
     await this.quillmere.addModule('test/shake/witness.ts', 'witness')
     this.tools = await this.page.evaluate(() => Object.keys(app.tools))
-    this.commands = await this.page.evaluate(() => [...app.commands.keys()])
+    this.commands = await this.page.evaluate(() => [...app.commands.names])
     try {
       for (let i = 1; i <= events; i++) {
         await this.unfrozen(this.event())

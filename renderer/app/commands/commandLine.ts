@@ -6,7 +6,6 @@ import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { CommandHistory } from '../../../src/core/history/history.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { toast } from '../../dialogs/kit.ts'
-import { TOOL_ALIASES } from '../../tools/registry.ts'
 import type { AppHost } from '../host.ts'
 import { unitsOf } from '../units.ts'
 
@@ -31,11 +30,10 @@ export function submit(app: AppHost, text: string): void {
 }
 
 function run(app: AppHost, name: string): boolean {
-  const command = app.commands.get(name)
-  if (Object.hasOwn(TOOL_ALIASES, name)) app.setTool(TOOL_ALIASES[name])
-  else if (command) command()
-  else return false
-  return true
+  const { commands } = app
+  const command = commands.withName(name)
+  if (command && !commands.isRefused(name)) command.run()
+  return command !== undefined
 }
 
 /** Gives the tool a typed point, unless it isn't one or nobody waits for one. */

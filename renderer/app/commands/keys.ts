@@ -7,24 +7,7 @@ import type { AppHost } from '../host.ts'
 /** These run even while a field is being typed in; its own editing keys stay its own. */
 const WHILE_TYPING = /^(Ctrl\+[SONWFP]|Ctrl\+(Shift\+)?Tab|Ctrl\+F4|F\d+)$/
 
-/** The shortcuts that the window itself answers. Other modules add theirs to the same table. */
-export function appShortcuts(app: AppHost): Record<string, () => unknown> {
-  return {
-    'Ctrl+N': () => app.newDrawing(),
-    'Ctrl+O': () => app.open(),
-    'Ctrl+S': () => app.save(),
-    'Ctrl+W': () => app.closeTab(),
-    'Ctrl+F4': () => app.closeTab(),
-    'Ctrl+Tab': () => app.cycleTab(1),
-    'Ctrl+Shift+Tab': () => app.cycleTab(-1),
-    'Ctrl+Z': () => app.undo(),
-    'Ctrl+Y': () => app.redo(),
-    'Ctrl+A': () => app.selectAll(),
-    F2: () => app.toggleHistory(),
-  }
-}
-
-/** How a key is written in the table, such as "Ctrl+Shift+C". */
+/** How a command writes its key, such as "Ctrl+Shift+C". */
 function shortcutOf({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string {
   const name = key.length === 1 ? key.toUpperCase() : key
   // A function key is the same with and without Shift.
@@ -39,11 +22,11 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
     const focused = event.target as HTMLElement
     const isTyping = focused.matches('input, textarea, select, [contenteditable]')
     const shortcut = shortcutOf(event)
-    const action = app.shortcuts.get(shortcut)
-    if (action && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
+    const command = app.commands.withKey(shortcut)
+    if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
       event.preventDefault()
       if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
-      action()
+      app.commands.run(command)
     } else if (!event.ctrlKey && !event.metaKey && !event.altKey) {
       typed(app, box, event, isTyping)
     }

@@ -8,14 +8,15 @@ import {
   layUnisolate,
 } from '../../../src/core/layers/commands.ts'
 import type { AppHost } from '../host.ts'
+import type { Command } from './registry.ts'
 
-export function layerCommands(app: AppHost): Record<string, () => unknown> {
+export function layerCommands(app: AppHost): readonly Command[] {
   /** Runs `act` on the selection, or tells that there is none. */
   const onSelection = (act: (ids: ReadonlySet<number>) => void) => () => {
     if (app.vp.selection.size) act(app.vp.selection)
     else app.toast('Select objects first, then run the command.')
   }
-  return {
+  const runs: Record<string, () => unknown> = {
     layiso: onSelection((ids) => {
       app.isoSaved = layIsolate(app.session, ids)
       app.toast('Layers isolated (LAYUNISO restores)', 2500)
@@ -45,4 +46,5 @@ export function layerCommands(app: AppHost): Record<string, () => unknown> {
     layon: () => layOn(app.session),
     laythw: () => layThaw(app.session),
   }
+  return Object.entries(runs).map(([id, run]) => ({ id, names: [id], run }))
 }

@@ -31,11 +31,12 @@ export type TabSave = (app: App, tab: DocState) => Promise<boolean>
 
 /** Runs one save of a tab, with the state it has now as the save point. */
 export async function guardedSave(app: App, save: TabSave, tab: DocState | null): Promise<boolean> {
-  if (!tab) return false
+  if (!tab || !(await app.maySettle(tab, 'save'))) return false
   if (tab.saving) {
     toast('Still saving…', 2000)
     return false
   }
+  if (tab === app.active) app.handOver('save')
   const { session } = tab
   noteSavedSpace(tab)
   // Set again when the view is changed during the save, which is then a change of its own.

@@ -9,15 +9,6 @@ export const separator = () => el('span', { class: 'separator', role: 'separator
 
 /** Builds the row anew, with the layer list after the button of the layers. */
 export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout): void {
-  const commands: Record<string, () => unknown> = {
-    new: () => app.newDrawing(),
-    open: () => app.open(),
-    save: () => app.save(),
-    undo: () => app.undo(),
-    redo: () => app.redo(),
-    zoomfit: () => app.vp.zoomExtents(),
-    layers: () => app.setSidePanel(!app.sideShown),
-  }
   const entries = quickRow(layout).map((entry) => {
     if (entry === SEP) return separator()
     const [hue, id] = entry
@@ -31,7 +22,7 @@ export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout):
         'data-hue': hue,
         title: toolTitle(label, typed),
         'aria-label': label,
-        onclick: () => (Object.hasOwn(commands, id) ? commands[id]() : app.setTool(id)),
+        onclick: () => app.commands.run(id),
       },
       iconSvg(id, 18),
     )

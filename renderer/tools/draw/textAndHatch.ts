@@ -8,22 +8,10 @@ import { Tool } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
 class TextTool extends Tool {
-  /** Counts the runs: an answer belongs to the one that asked. */
-  private run = 0
   private isAsking = false
 
   override get prompt(): string {
     return 'TEXT  insertion point'
-  }
-
-  override activate(): void {
-    super.activate()
-    this.run++
-  }
-
-  override deactivate(): void {
-    super.deactivate()
-    this.run++
   }
 
   override click(p: Point): void {
@@ -31,17 +19,13 @@ class TextTool extends Tool {
   }
 
   private async place(p: Point): Promise<void> {
-    const { h, run } = this
-    const { session, doc } = h
+    const { h } = this
     this.isAsking = true
-    const answer = await h
-      .askText({ title: 'Add text', value: '', height: this.height() })
-      .finally(() => {
-        this.isAsking = false
-      })
-    // Another drawing may have come to the front meanwhile.
-    const isHere = run === this.run && session === h.session && doc === h.doc
-    if (!isHere || !answer?.text.trim()) return
+    const question = h.askText({ title: 'Add text', value: '', height: this.height() })
+    const answer = await h.answerHere(question).finally(() => {
+      this.isAsking = false
+    })
+    if (!answer?.text.trim()) return
     const { text, height } = answer
     h.defaults.textHeight = height
     const lines = text.replaceAll('\r', '').split('\n')

@@ -4,7 +4,7 @@
  * panels and undo need not know what they work on.
  */
 import type { ChangeInfo } from '../model/session.ts'
-import type { DisplayView, Document, Layout } from '../model/types.ts'
+import type { Document, Layout } from '../model/types.ts'
 import type { SpatialIndex } from '../pick/spatialIndex.ts'
 import { docWithFrozen } from '../scene/draw/paperSheet.ts'
 import { buildScene, type Scene, updateScene } from '../scene/scene.ts'
@@ -67,31 +67,20 @@ export interface ShownModel {
   index: SpatialIndex
 }
 
-type SpaceView = Required<Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>>
-
 /**
- * Which space of a drawing is shown, and what is kept of the others. All of it belongs to the layout's
- * record, null standing for the model: names can be changed, and be given to another layout.
+ * The documents and scenes of a drawing's spaces. A layout's belong to its record: names can be changed, and
+ * be given to another layout.
  */
 export class Spaces {
-  /** Null while the model is shown. */
-  layout: Layout | null = null
-  /** What was last seen of each space visited. */
-  readonly views = new Map<Layout | null, SpaceView>()
   /** The model as VIEWPORTs show it, by the layers frozen in them. */
   readonly scenes = new Map<string, Scene>()
-  /** What the Model tab shows, kept while a layout is in front. */
+  /** What the model was last shown with, kept while something else is in front. */
   model: ShownModel | null = null
   private readonly doc: Document
   private readonly docs = new Map<Layout, SpaceDoc>()
 
   constructor(doc: Document) {
     this.doc = doc
-  }
-
-  /** The name of the space shown. */
-  get cur(): string {
-    return this.layout?.name ?? MODEL
   }
 
   /** Always the same document for the same space: undo steps are known by it. */
@@ -104,7 +93,7 @@ export class Spaces {
     return made
   }
 
-  /** Keeps what the Model tab showed. VIEWPORTs that freeze no layer draw the same scene. */
+  /** Keeps what the model was shown with. VIEWPORTs that freeze no layer draw the same scene. */
   keepModel(shown: ShownModel): void {
     this.model = shown
     this.scenes.set('', shown.scene)
