@@ -9,13 +9,16 @@ type Random = () => number
 const LAYERS = Array.from({ length: 40 }, (_, i) => `SITE-${(i + 1) * 10}`)
 const WORDS = ['Pump', 'Valve', 'Door', 'DN', 'Level', 'Section', 'Room', 'Axis', 'See detail']
 const SYMBOLS = 30
-const DIMENSION_BLOCKS = 50
 
 /** Collects groups as text and turns them into bytes in large pieces. */
 class Writer {
   private text = ''
   private readonly pieces: Uint8Array[] = []
-  private handle = 0x100
+  handle: number
+
+  constructor(firstHandle: number) {
+    this.handle = firstHandle
+  }
 
   group(code: number, value: string | number): void {
     this.text += `${code}\n${value}\n`
@@ -39,6 +42,12 @@ class Writer {
     this.text = ''
   }
 
+  append(other: Writer): void {
+    this.flush()
+    other.flush()
+    this.pieces.push(...other.pieces)
+  }
+
   bytes(): Uint8Array {
     this.flush()
     const whole = new Uint8Array(this.pieces.reduce((size, piece) => size + piece.length, 0))
@@ -58,14 +67,20 @@ function rounded(value: number): number {
 export function generateDrawing(count: number, seed = 1): Uint8Array {
   const chance = new Chance(seed)
   const random = () => chance.next()
-  const out = new Writer()
+  const out = new Writer(0x100)
   const extent = Math.max(100, Math.sqrt(count) * 20)
   writeHeader(out, extent)
   writeTables(out)
-  writeBlocks(out, random)
+  out.group(0, 'SECTION')
+  out.group(2, 'BLOCKS')
+  writeSymbols(out, random)
+  // Each dimension has a block of its own, which stands before all entities.
+  const entities = new Writer(0x10000000)
+  for (let i = 0; i < count; i++) writeEntity(entities, out, random, extent)
+  out.group(0, 'ENDSEC')
   out.group(0, 'SECTION')
   out.group(2, 'ENTITIES')
-  for (let i = 0; i < count; i++) writeEntity(out, random, extent)
+  out.append(entities)
   out.group(0, 'ENDSEC')
   out.group(0, 'EOF')
   return out.bytes()
@@ -101,20 +116,19 @@ function writeTables(out: Writer): void {
   out.group(0, 'ENDSEC')
 }
 
-/** Plain symbols, then ones that hold two of those before them, and the blocks of the dimensions. */
-function writeBlocks(out: Writer, random: Random): void {
-  out.group(0, 'SECTION')
-  out.group(2, 'BLOCKS')
-  const block = (name: string, writeContent: () => void) => {
-    out.group(0, 'BLOCK')
-    out.group(2, name)
-    out.group(70, 0)
-    out.point(10, 0, 0)
-    writeContent()
-    out.group(0, 'ENDBLK')
-  }
+function writeBlock(out: Writer, name: string, writeContent: () => void): void {
+  out.group(0, 'BLOCK')
+  out.group(2, name)
+  out.group(70, 0)
+  out.point(10, 0, 0)
+  writeContent()
+  out.group(0, 'ENDBLK')
+}
+
+/** Plain symbols, then ones that hold two of those before them. */
+function writeSymbols(out: Writer, random: Random): void {
   for (let i = 0; i < SYMBOLS; i++) {
-    block(`SYMBOL-${i}`, () => {
+    writeBlock(out, `SYMBOL-${i}`, () => {
       for (let k = 0; k < 4; k++) writeLine(out, '0', random() * 10, random() * 10, 5, random)
       if (i < SYMBOLS / 2) return
       for (const inner of [i - SYMBOLS / 2, i - SYMBOLS / 2 + 1]) {
@@ -122,15 +136,9 @@ function writeBlocks(out: Writer, random: Random): void {
       }
     })
   }
-  for (let i = 0; i < DIMENSION_BLOCKS; i++) {
-    block(`*D${i}`, () => {
-      for (let k = 0; k < 3; k++) writeLine(out, '0', random() * 10, 0, 8, random)
-    })
-  }
-  out.group(0, 'ENDSEC')
 }
 
-function writeEntity(out: Writer, random: Random, extent: number): void {
+function writeEntity(out: Writer, blocks: Writer, random: Random, extent: number): void {
   const layer = LAYERS[Math.floor(random() * LAYERS.length)]
   const x = random() * extent
   const y = random() * extent
@@ -158,7 +166,7 @@ function writeEntity(out: Writer, random: Random, extent: number): void {
     const name = `SYMBOL-${Math.floor(random() * SYMBOLS)}`
     writeInsert(out, layer, name, x, y, Math.floor(random() * 4) * 90)
   } else if (kind < 0.985) writeHatch(out, layer, x, y, random)
-  else writeDimension(out, layer, x, y, random)
+  else writeDimension(out, blocks, layer, x, y, random)
 }
 
 function writeLine(
@@ -241,10 +249,19 @@ function writeHatch(out: Writer, layer: string, x: number, y: number, random: Ra
   out.group(98, 0)
 }
 
-function writeDimension(out: Writer, layer: string, x: number, y: number, random: Random): void {
+function writeDimension(
+  out: Writer,
+  blocks: Writer,
+  layer: string,
+  x: number,
+  y: number,
+  random: Random,
+): void {
   const length = 5 + random() * 20
+  const name = `*D${out.handle}`
+  writeBlock(blocks, name, () => writeDimensionGraphics(blocks, x, y, length))
   out.begin('DIMENSION', layer, 'AcDbDimension')
-  out.group(2, `*D${Math.floor(random() * DIMENSION_BLOCKS)}`)
+  out.group(2, name)
   out.point(10, x + length, y + 5)
   out.point(11, x + length / 2, y + 6)
   out.group(70, 32)
@@ -254,4 +271,32 @@ function writeDimension(out: Writer, layer: string, x: number, y: number, random
   out.point(13, x, y)
   out.point(14, x + length, y)
   out.group(100, 'AcDbRotatedDimension')
+}
+
+/** Extension lines, dimension line, arrowheads and text, where the dimension lies. */
+function writeDimensionGraphics(out: Writer, x: number, y: number, length: number): void {
+  const end = x + length
+  const line = (x1: number, y1: number, x2: number, y2: number) => {
+    out.begin('LINE', '0', 'AcDbLine')
+    out.point(10, x1, y1)
+    out.point(11, x2, y2)
+  }
+  line(x, y + 0.5, x, y + 5.5)
+  line(end, y + 0.5, end, y + 5.5)
+  line(x, y + 5, end, y + 5)
+  for (const [tip, back] of [
+    [x, x + 1],
+    [end, end - 1],
+  ]) {
+    out.begin('SOLID', '0', 'AcDbTrace')
+    out.point(10, back, y + 5.2)
+    out.point(11, back, y + 4.8)
+    out.point(12, tip, y + 5)
+    out.point(13, tip, y + 5)
+  }
+  out.begin('MTEXT', '0', 'AcDbMText')
+  out.point(10, x + length / 2, y + 6)
+  out.group(40, 1)
+  out.group(71, 5)
+  out.group(1, length.toFixed(2))
 }
