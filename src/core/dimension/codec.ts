@@ -261,7 +261,9 @@ export function r2000DimensionTags(
   const head = new Map(headClass?.first)
   // Newer files keep the extension lines' oblique angle in the subclass of the aligned kinds.
   const oblique = subclasses.find(({ first }) => first.has(52))?.first.get(52)
-  if (oblique !== undefined) head.set(52, oblique)
+  // One strict reader takes the whole file for damaged when it meets a 0 here.
+  if (Number(oblique)) head.set(52, oblique as Pair[1])
+  else head.delete(52)
   // Some converters leave out a zero type.
   if (!head.has(70)) head.set(70, def ? dimTypeBits(def) : 0)
 

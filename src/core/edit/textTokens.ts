@@ -2,8 +2,8 @@
  * Stored text against the text it shows: finding what a person reads, and replacing it while the
  * formatting codes around it stay.
  */
-import { rawCodeAt } from '../text/mtext.ts'
-import { mbcsChar, PERCENT_SIGNS } from '../text/plainText.ts'
+import { NUMBER_CODE, rawCodeAt } from '../text/mtext.ts'
+import { mbcsChar, numberedCharacter, PERCENT_SIGNS } from '../text/plainText.ts'
 
 /** A slice of the stored text from `rs` to before `re`, and what it shows: nothing for a code. */
 export interface Token {
@@ -32,11 +32,11 @@ const SINGLE_LINE = new RegExp(
 const MTEXT = new RegExp(
   [
     CHARACTER_CODES,
-    String.raw`(?<lineBreak>\\P)|(?<blank>\\~)|\\(?<escaped>[\\{}])`,
+    String.raw`(?<lineBreak>\\[PN])|(?<blank>\\~)|\\(?<escaped>[\\{}])`,
     // A stacked fraction.
     String.raw`\\S(?<upper>[^;^#\\]*)[\^#/](?<lower>[^;]*);`,
-    // Fonts, heights, colours and the like, then switches and groups.
-    String.raw`(?<silent>%%[uUoO]|\\[fFHCcQWATp][^;\\]*;|\\[LlOoKk]|[{}])`,
+    // Fonts and paragraphs, heights, colours and the like, then switches and groups.
+    String.raw`(?<silent>%%[uUoO]|\\[fFp][^;\\]*;|${NUMBER_CODE}|\\[LlOoKk]|[{}])`,
     String.raw`[^%\\{}]+|%`,
   ].join('|'),
   'y',
@@ -69,7 +69,7 @@ function shownBy(match: RegExpExecArray): string | null {
   const code: Record<string, string | undefined> = match.groups ?? {}
   if (code.silent) return ''
   if (code.sign) return PERCENT_SIGNS.get(code.sign.toLowerCase()) ?? null
-  if (code.decimal) return String.fromCharCode(Number(code.decimal))
+  if (code.decimal) return numberedCharacter(code.decimal)
   if (code.unicode) return String.fromCharCode(Number.parseInt(code.unicode, 16))
   if (code.page && code.multibyte) return mbcsChar(code.page, code.multibyte)
   if (code.lineBreak) return '\n'
@@ -121,21 +121,35 @@ function encoded(text: string, mtext: boolean): string {
   return text.replace(/[\\{}]/g, '\\$&').replace(/\r?\n/g, '\\P')
 }
 
+const UNFINISHED = new RegExp(`^${NUMBER_CODE}$(?<!;)`)
+
+/** The same text with a ";" behind every number of a code, so that no digit can join it. */
+function withFinishedCodes(raw: string): string {
+  if (!raw.includes('\\')) return raw
+  let text = ''
+  visit(raw, true, (from, to, out) => {
+    const piece = raw.slice(from, to)
+    text += !out && UNFINISHED.test(piece) ? `${piece};` : piece
+  })
+  return text
+}
+
 /**
  * Replaces matches in a stored text; `only` names them by number, counted before replacing. Codes
  * inside a match move behind its replacement.
  */
 export function replaceInRaw(
-  raw: string,
+  stored: string,
   query: string,
   replacement: string,
   options: FindOptions = {},
   { mtext = false, only = null }: { mtext?: boolean; only?: ReadonlySet<number> | null } = {},
 ): { text: string; count: number } {
-  const all = findInText(displayText(raw, { mtext }), query, options)
+  const all = findInText(displayText(stored, { mtext }), query, options)
   const matches = only ? all.filter((_, number) => only.has(number)) : all
-  if (!matches.length) return { text: raw, count: 0 }
+  if (!matches.length) return { text: stored, count: 0 }
 
+  const raw = mtext ? withFinishedCodes(stored) : stored
   const tokens = textTokens(raw, { mtext })
   const inserted = encoded(replacement, mtext)
   let text = ''

@@ -128,6 +128,7 @@ function loopPolygon(vertices: readonly BulgeVertex[]): Point[] {
 }
 
 interface MeasuredLoop extends Measure {
+  isTextBox: boolean
   polygon: readonly Point[]
   box: Box
 }
@@ -149,7 +150,8 @@ export function hatchMeasure(
     const polygon = loop.pts ? loopPolygon(loop.pts) : polys?.[i]
     const box = polygon && boxOfPoints(polygon)
     if (!box || polygon.length < 3) return
-    measured.push({ ...loopMeasure(loop.pts ?? polygon), polygon, box })
+    const isTextBox = loop.textBox === true
+    measured.push({ ...loopMeasure(loop.pts ?? polygon), polygon, box, isTextBox })
   })
   if (!measured.length) return null
 
@@ -170,7 +172,8 @@ export function hatchMeasure(
     )
     const point = pointOff(loop.polygon, others, tolerance)
     const depth = others.filter(({ polygon }) => pointInPoly(point, polygon)).length
-    result.area += depth % 2 ? -loop.area : loop.area
+    if (depth % 2) result.area -= loop.area
+    else if (!loop.isTextBox) result.area += loop.area
     result.perimeter += loop.perimeter
   }
   return result

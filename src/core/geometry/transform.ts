@@ -11,6 +11,7 @@ import type {
   EllipseEntity,
   Entity,
   HatchEntity,
+  HatchLoop,
   InsertEntity,
   Matrix,
   MTextEntity,
@@ -343,7 +344,12 @@ function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
       const points = hatchLoopPoints(loop)
       // The loop closes by itself; a repeated end would be one more with every move.
       if (points.length > 1 && dist(points[0], points[points.length - 1]) <= EPS) points.pop()
-      return { closed: true, pts: points.map((p) => ({ ...apply(m, p), bulge: 0 })) }
+      const placed: HatchLoop = {
+        closed: true,
+        pts: points.map((p) => ({ ...apply(m, p), bulge: 0 })),
+      }
+      if (loop.textBox) placed.textBox = true
+      return placed
     }),
   }
   if (e.pattern !== 'SOLID') {

@@ -218,6 +218,8 @@ export interface InsertEntity extends EntityHead {
 export interface PolylineLoop {
   pts: Vertex[]
   closed: boolean
+  /** The loop keeps a text free: nothing is filled inside it. */
+  textBox?: boolean
   segs?: undefined
 }
 
@@ -238,6 +240,7 @@ export type HatchEdge =
 export interface EdgeLoop {
   segs: HatchEdge[]
   closed: true
+  textBox?: boolean
   pts?: undefined
 }
 
@@ -259,6 +262,8 @@ export interface HatchEntity extends EntityHead {
   angle: number
   scale: number
   patLines?: PatternLine[]
+  /** How a program that fills the hatch again treats islands: 1 only the outermost area, 2 over all; absent, every other one. */
+  islands?: 1 | 2
 }
 
 /** What a dimension measures: its kind and defining points, and the text that overrides the measurement. */

@@ -1,9 +1,10 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
-import { DEG } from '../geometry/matrix.ts'
+import { pointInPoly } from '../geometry/intersect.ts'
+import { boxOfPoints, DEG } from '../geometry/matrix.ts'
 import { type Placement, pen } from '../geometry/outlines/pen.ts'
 import { hatchLoopPoints, polylinePoints } from '../geometry/tessellate.ts'
-import type { HatchEntity, PatternLine } from '../model/types.ts'
+import type { HatchEntity, PatternLine, Point } from '../model/types.ts'
 import type { HatchItem, ResolvedStyle } from './sceneItems.ts'
 
 /** An unknown pattern is drawn as this one, so that it still reads as a hatch. */
@@ -16,16 +17,9 @@ export function hatchItem(
   style: ResolvedStyle,
 ): HatchItem | null {
   pen.begin()
-  let loops = 0
-  for (const loop of e.loops) {
-    const points = loop.pts
-      ? polylinePoints({ vertices: loop.pts, closed: true })
-      : hatchLoopPoints(loop)
-    if (points.length < 3) continue
-    pen.ring(points, place)
-    loops++
-  }
-  if (!loops) return null
+  const rings = ringsOf(e)
+  if (!rings.length) return null
+  for (const ring of rings) pen.ring(ring, place)
   const solid = e.solid || e.pattern === 'SOLID'
   return {
     kind: 'hatch',
@@ -37,6 +31,25 @@ export function hatchItem(
     solid,
     lines: solid ? null : linesOf(e).map((line) => placed(line, place)),
   }
+}
+
+/** The loops to fill by even-odd nesting. */
+function ringsOf({ loops }: HatchEntity): Point[][] {
+  const filling: Point[][] = []
+  const textBoxes: Point[][] = []
+  for (const loop of loops) {
+    const points = loop.pts
+      ? polylinePoints({ vertices: loop.pts, closed: true })
+      : hatchLoopPoints(loop)
+    if (points.length >= 3) (loop.textBox ? textBoxes : filling).push(points)
+  }
+  // The box of a text keeps an area free; where nothing is filled, it would fill it.
+  const clearing = textBoxes.filter((ring) => {
+    const box = boxOfPoints(ring)
+    const middle = box && { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
+    return middle && filling.filter((other) => pointInPoly(middle, other)).length % 2 === 1
+  })
+  return [...filling, ...clearing]
 }
 
 function linesOf(e: HatchEntity): PatternLine[] {

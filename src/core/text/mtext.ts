@@ -14,7 +14,7 @@ import {
   sameColor,
   sameProps,
 } from './mtextModel.ts'
-import { PERCENT_SIGNS } from './plainText.ts'
+import { numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
 
 export * from './mtextEditing.ts'
 export * from './mtextModel.ts'
@@ -54,6 +54,15 @@ const CARET_CODES = new Map([
 ])
 const HEX_CHARACTER = /\+([0-9a-fA-F]{4})/y
 const DECIMAL_CHARACTER = /\d{3}/y
+/** A number ends where it ends: the ";" behind it may be missing. Only with one can it have an exponent. */
+const NUMBER = String.raw`\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+(?=[xX]?;))?`
+/** A code that takes a number, as the source of a pattern. */
+export const NUMBER_CODE: string = String.raw`\\(?:[CcQWTA](?:${NUMBER})?|H(?:${NUMBER}[xX]?)?);?`
+/** After the name of a code that takes a number; a height may be a factor, marked by an "x". */
+const ARGUMENTS = {
+  number: new RegExp(`(${NUMBER})?;?`, 'y'),
+  height: new RegExp(`(?:(${NUMBER})([xX]?))?;?`, 'y'),
+}
 
 class Parser {
   private readonly source: string
@@ -135,7 +144,7 @@ class Parser {
     if (sign) this.pending += sign
     else if (letter === 'u') this.change({ u: !this.props.u })
     else if (letter === 'o') this.change({ o: !this.props.o })
-    else if (decimal) this.pending += String.fromCharCode(Number(decimal[0]))
+    else if (decimal) this.pending += numberedCharacter(decimal[0])
     else return false
     this.at += decimal ? 5 : 3
     return true
@@ -150,7 +159,15 @@ class Parser {
   }
 
   private number(missing: number): number {
-    return numberIn(this.argument(), missing)
+    return numberIn(this.numberArgument(ARGUMENTS.number)[1], missing)
+  }
+
+  private numberArgument(pattern: RegExp): RegExpExecArray {
+    pattern.lastIndex = this.at + 2
+    // Every part of the pattern may be missing, so it always matches.
+    const found = pattern.exec(this.source) as RegExpExecArray
+    this.at = pattern.lastIndex
+    return found
   }
 
   private readCode(): void {
@@ -166,6 +183,8 @@ class Parser {
         this.addCharacter('\u00a0', 2)
         break
       case 'P':
+      // The next column: they are shown one below the other.
+      case 'N':
         this.endParagraph()
         break
       case 'L':
@@ -198,9 +217,9 @@ class Parser {
         break
       }
       case 'H': {
-        const argument = this.argument()
-        const value = numberIn(argument, 1)
-        const h = /x$/i.test(argument) ? this.props.h * value : value
+        const [, number, factor] = this.numberArgument(ARGUMENTS.height)
+        const value = numberIn(number, 1)
+        const h = factor ? this.props.h * value : value
         this.change({ h: Number.isFinite(h) ? h : this.props.h })
         break
       }
@@ -335,8 +354,8 @@ export function rawCodeAt(source: string, at: number): string {
   return short
 }
 
-function numberIn(text: string, missing: number): number {
-  const value = Number.parseFloat(text)
+function numberIn(text: string | undefined, missing: number): number {
+  const value = Number.parseFloat(text ?? '')
   return Number.isFinite(value) ? value : missing
 }
 

@@ -27,6 +27,19 @@ export const PERCENT_SIGNS: ReadonlyMap<string, string> = new Map([
   ['p', '\u00b1'],
 ])
 
+/** Signs that shape fonts keep at places of their own. */
+const FONT_SIGNS: ReadonlyMap<number, string> = new Map([
+  [127, '\u00b0'],
+  [128, '\u00b1'],
+  [129, '\u00d8'],
+])
+
+/** The character that "%%" and three digits stand for. */
+export function numberedCharacter(digits: string): string {
+  const code = Number(digits)
+  return FONT_SIGNS.get(code) ?? String.fromCharCode(code)
+}
+
 const CHARACTER_CODES =
   /%%(?:([cdpuoCDPUO])|(\d{3}))|\\U\+([0-9a-fA-F]{4})|\\M\+([1-5])([0-9a-fA-F]{4})/g
 
@@ -36,7 +49,7 @@ export function textPlain(raw: string): string {
   if (!raw.includes('\\') && !raw.includes('%%')) return raw
   return raw.replace(CHARACTER_CODES, (code, letter, decimal, unicode, page, multibyte) => {
     if (letter) return PERCENT_SIGNS.get(letter.toLowerCase()) ?? ''
-    if (decimal) return String.fromCharCode(Number(decimal))
+    if (decimal) return numberedCharacter(decimal)
     if (unicode) return String.fromCharCode(Number.parseInt(unicode, 16))
     return mbcsChar(page, multibyte) ?? code
   })

@@ -125,7 +125,8 @@ test.each<[what: string, record: string, fields: object]>([
     'MTEXT 1=a 40=3 101=Embedded 40=9 1=b 71=5',
     { height: 3, text: 'a', attach: 1 },
   ],
-  ['multiline text seen from behind', `MTEXT 1=a ${BACK}`, { rot: 0, attach: 3 }],
+  ['multiline text seen from behind', `MTEXT 1=a 50=0 ${BACK}`, { rot: 0, attach: 3 }],
+  ['the same without a direction', `MTEXT 1=a ${BACK}`, { rot: 0, attach: 7 }],
   ['an array of nothing', 'INSERT 2=B 70=0 71=0', { block: 'B', cols: 1, rows: 1 }],
   [
     'a table as its block',

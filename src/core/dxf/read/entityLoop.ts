@@ -200,7 +200,7 @@ function dispatch(
     case 'INSERT':
       return buildInsert(rec, o, context)
     case 'MTEXT':
-      return buildMText(rec, o)
+      return buildMText(rec, o, context)
     case 'POINT':
       return buildPoint(rec, o)
     case 'HATCH':

@@ -16,6 +16,7 @@ import type { CommonProperties } from './commonProperties.ts'
 import { coordinate } from './points.ts'
 
 const POLYLINE_PATH = 2
+const TEXT_BOX = 8
 const DEG = Math.PI / 180
 
 /** Walks the pairs of one record; a pair is only taken when it is the expected one. */
@@ -97,7 +98,9 @@ export function buildHatch(rec: Rec, o: CommonProperties): HatchEntity | null {
   while (loops.length < pathCount && cursor.seek(92)) {
     const pathType = cursor.count
     cursor.next()
-    loops.push(pathType & POLYLINE_PATH ? readPolylinePath(cursor) : readEdgePath(cursor))
+    const loop = pathType & POLYLINE_PATH ? readPolylinePath(cursor) : readEdgePath(cursor)
+    if (pathType & TEXT_BOX) loop.textBox = true
+    loops.push(loop)
     skipSourceObjects(cursor)
   }
 
@@ -218,10 +221,12 @@ function readPattern(cursor: Cursor, hatch: HatchEntity): void {
   let angle: number | undefined
   let scale: number | undefined
   let lineCount: number | undefined
+  let islands: number | undefined
   const lines: PatternLine[] = []
   while (cursor.code !== -1) {
     if (cursor.code === 52) angle ??= cursor.number
     else if (cursor.code === 41) scale ??= cursor.number
+    else if (cursor.code === 75) islands ??= cursor.count
     else if (cursor.code === 78) lineCount ??= cursor.count
     else if (cursor.code === 53 && lines.length < (lineCount ?? 0)) {
       lines.push(readPatternLine(cursor))
@@ -232,6 +237,7 @@ function readPattern(cursor: Cursor, hatch: HatchEntity): void {
   hatch.angle = angle ?? 0
   hatch.scale = scale || 1
   if (!hatch.solid) hatch.patLines = lines
+  if (islands === 1 || islands === 2) hatch.islands = islands
 }
 
 function readPatternLine(cursor: Cursor): PatternLine {

@@ -4,6 +4,7 @@ import { decodeU, Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { directionOf, ocsMatrix } from './planProjection.ts'
 import { pointAt } from './points.ts'
+import { normHandle, type ReadContext } from './readContext.ts'
 
 /** Horizontal alignments that stretch the text between two points. */
 const ALIGNED = 3
@@ -53,22 +54,23 @@ export function textGenFlags(rec: Rec): number {
   return embedded >= 0 && rec.find(71) > embedded ? 0 : rec.int(71) & 6
 }
 
-export function buildMText(whole: Rec, o: CommonProperties): MTextEntity {
+export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext): MTextEntity {
   const embedded = whole.find(EMBEDDED)
   const rec = embedded < 0 ? whole : new Rec(whole.tk, whole.a, embedded)
   const m = ocsMatrix(rec, 0)
-  let direction: Point
+  let direction: Point = { x: 1, y: 0 }
   if (rec.has(11)) direction = pointAt(rec, 11)
-  else {
+  else if (rec.has(50)) {
     const angle = (rec.num(50) * Math.PI) / 180
     const [x, y] = [Math.cos(angle), Math.sin(angle)]
     direction = m ? { x: m[0] * x + m[2] * y, y: m[1] * x + m[3] * y } : { x, y }
   }
   let attach = rec.int(71, 1)
   if (m && m[0] * m[3] - m[1] * m[2] < 0) {
-    // Seen from behind: turned round, the letters read from left to right again.
-    direction = { x: -direction.x, y: -direction.y }
-    attach = mirroredAttachment(attach)
+    // Seen from behind, the letters are mirrored: over the same place they are turned to be read again.
+    const isUpright = direction.x > 1e-9 || (direction.x > -1e-9 && direction.y > 0)
+    if (!isUpright) direction = { x: -direction.x, y: -direction.y }
+    attach = mirroredAttachment(attach, isUpright)
   }
   const spacing = rec.num(44, 1)
   return {
@@ -82,7 +84,7 @@ export function buildMText(whole: Rec, o: CommonProperties): MTextEntity {
     p: pointAt(rec, 10),
     height: rec.num(40, 1),
     text: mtextContent(rec),
-    width: rec.num(41),
+    width: columnWidth(whole, embedded, context) ?? rec.num(41),
     rot: rec.has(11) || m ? directionOf(direction) : inCircle(rec.num(50)),
     attach,
     style: upperStyle(rec),
@@ -94,10 +96,46 @@ function inCircle(degrees: number): number {
   return degrees >= 0 && degrees < 360 ? degrees : ((degrees % 360) + 360) % 360
 }
 
-function mirroredAttachment(attach: number): number {
+/** Columns change places, or the rows do. */
+function mirroredAttachment(attach: number, byRows: boolean): number {
   if (attach < 1 || attach > 9) return attach
   const column = (attach - 1) % 3
-  return attach + 2 - 2 * column
+  const row = (attach - 1 - column) / 3
+  return byRows ? attach + 6 - 6 * row : attach + 2 - 2 * column
+}
+
+/**
+ * Text in columns wraps at the width of one column. Files since R2018 tell it in an embedded object;
+ * older ones in extended data of the first column's text, which names the texts of the others.
+ */
+function columnWidth(rec: Rec, embedded: number, context: ReadContext): number | undefined {
+  if (embedded >= 0) {
+    const columns = new Rec(rec.tk, embedded, rec.b)
+    const width = columns.int(71) > 0 ? columns.num(44) : 0
+    return width > 0 ? width : undefined
+  }
+  const linked = context.columnWidths.get(normHandle(rec.get(5)))
+  if (!rec.has(1001)) return linked
+  const columns = textColumns(rec)
+  if (columns.width > 0) {
+    for (const handle of columns.texts) context.columnWidths.set(normHandle(handle), columns.width)
+  }
+  return linked
+}
+
+/** What the extended data of a text says of its columns: each value follows the number of its group. */
+export function textColumns(rec: Rec): { width: number; texts: string[] } {
+  const { tk, b } = rec
+  const columns = { width: 0, texts: [] as string[] }
+  let part = ''
+  for (let i = rec.find(1001); i < b; i++) {
+    const code = tk.codes[i]
+    if (code === 1000) part = tk.name(i)
+    else if (part === 'ACAD_MTEXT_COLUMN_INFO_BEGIN') {
+      if (code === 1070 && tk.int(i) === 48 && i + 1 < b) columns.width = tk.num(i + 1)
+    } else if (part === 'ACAD_MTEXT_COLUMNS_BEGIN' && code === 1005) columns.texts.push(tk.val(i))
+  }
+  return columns
 }
 
 /** A long text comes in chunks, and a chunk may end inside an escape. */

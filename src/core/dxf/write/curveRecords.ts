@@ -1,6 +1,6 @@
 /** The bodies of SPLINE and HATCH records, which share their knots. */
 import { hasPattern, patternLines } from '../../geometry/hatch/hatchPatterns.ts'
-import { DEG, STRAIGHT_BULGE } from '../../geometry/matrix.ts'
+import { DEG, type EllipseShape, STRAIGHT_BULGE, TAU } from '../../geometry/matrix.ts'
 import type {
   HatchEdge,
   HatchEntity,
@@ -11,6 +11,8 @@ import type {
 } from '../../model/types.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
+
+const TEXT_BOX = 8
 
 /** The knots of a curve that starts and ends on its first and last of `count` control points. */
 export function clamped(count: number, degree: number): number[] {
@@ -65,7 +67,8 @@ export function hatchBody(writing: Writing, o: Out, hatch: HatchEntity): void {
   o.p(70, isSolid ? 1 : 0)
   o.p(71, 0)
   hatchLoops(o, hatch.loops)
-  o.ready('75\r\n0\r\n76\r\n1\r\n')
+  o.p(75, hatch.islands ?? 0)
+  o.p(76, 1)
   if (!isSolid) {
     o.p(52, hatch.angle ?? 0)
     o.p(41, hatch.scale ?? 1)
@@ -96,13 +99,34 @@ function linesOf(
   return []
 }
 
+/**
+ * Readers refuse an ellipse whose first axis is the shorter one: its axes change places, and its angles
+ * count from the other one. Those of a clockwise edge are mirrored.
+ */
+export function longerAxisFirst(
+  { c, major, ratio, a0 = 0, a1 = TAU }: EllipseShape,
+  isClockwise = false,
+): Required<EllipseShape> {
+  if (!(Math.abs(ratio) > 1)) return { c, major, ratio, a0, a1 }
+  const turn = isClockwise ? Math.PI / 2 : -Math.PI / 2
+  const toPositive = Math.min(a0, a1) + turn < 0 ? TAU : 0
+  return {
+    c,
+    major: { x: -major.y * ratio, y: major.x * ratio },
+    ratio: 1 / ratio,
+    a0: a0 + turn + toPositive,
+    a1: a1 + turn + toPositive,
+  }
+}
+
 /** The boundary, the outermost loop first. */
 function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
   o.p(91, loops.length)
   loops.forEach((loop, i) => {
+    const textBox = loop.textBox ? TEXT_BOX : 0
     if (loop.pts) {
       const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT_BULGE)
-      o.p(92, i === 0 ? 7 : 2)
+      o.p(92, (i === 0 ? 7 : 2) + textBox)
       o.p(72, isBulged ? 1 : 0)
       o.p(73, loop.closed === false ? 0 : 1)
       o.p(93, loop.pts.length)
@@ -111,7 +135,7 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
         if (isBulged) o.p(42, bulge ?? 0)
       }
     } else {
-      o.p(92, i === 0 ? 5 : 0)
+      o.p(92, (i === 0 ? 5 : 0) + textBox)
       o.p(93, loop.segs.length)
       for (const edge of loop.segs) hatchEdge(o, edge)
     }
@@ -135,15 +159,17 @@ function hatchEdge(o: Out, edge: HatchEdge): void {
       o.p(51, edge.a1)
       o.p(73, edge.ccw === false ? 0 : 1)
       break
-    case 'ellipse':
+    case 'ellipse': {
+      const { major, ratio, a0, a1 } = longerAxisFirst(edge, edge.ccw === false)
       o.p(72, 3)
       point(10, edge.c)
-      point(11, edge.major)
-      o.p(40, edge.ratio)
-      o.p(50, edge.a0 / DEG)
-      o.p(51, edge.a1 / DEG)
+      point(11, major)
+      o.p(40, ratio)
+      o.p(50, a0 / DEG)
+      o.p(51, a1 / DEG)
       o.p(73, edge.ccw === false ? 0 : 1)
       break
+    }
     case 'spline': {
       const { ctrl, weights } = edge
       const { degree, knots } = splineShape(edge.degree, edge.knots, ctrl.length)

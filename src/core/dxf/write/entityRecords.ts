@@ -18,7 +18,7 @@ import type {
 } from '../../model/types.ts'
 import { mleaderParts, mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
-import { hatchBody, splineBody } from './curveRecords.ts'
+import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
 import { head } from './entityHead.ts'
 import {
   dimensionRecord,
@@ -115,13 +115,13 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
       break
     case 'ELLIPSE': {
       head(writing, o, e, 'ELLIPSE', owner)
-      const { a0 = 0, a1 = FULL_TURN } = e
+      const { major, ratio, a0, a1 } = longerAxisFirst(e)
       const isFull = Math.abs(a1 - a0) >= FULL_TURN - 1e-9
       o.ready('100\r\nAcDbEllipse\r\n')
       o.pt(10, e.c.x, e.c.y)
-      o.pt(11, e.major.x, e.major.y)
+      o.pt(11, major.x, major.y)
       o.ready('210\r\n0\r\n220\r\n0\r\n230\r\n1\r\n')
-      o.p(40, e.ratio)
+      o.p(40, ratio)
       o.p(41, isFull ? 0 : a0)
       o.p(42, isFull ? FULL_TURN : a1)
       break
