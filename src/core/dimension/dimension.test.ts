@@ -137,6 +137,11 @@ test('a newer file is written in the order of R2000', () => {
     [90, '1'],
     [90, '2'],
   ])
+  const upright: Pair[] = [
+    [100, 'AcDbDimension'],
+    [52, '0.0'],
+  ]
+  expect(r2000DimensionTags(upright, null).some(([code]) => code === 52)).toBe(false)
 })
 
 describe('a dimension in a drawing', () => {

@@ -61,6 +61,8 @@ describe('replacing', () => {
     ['\\S12/12;X', '12', '3', '3/3X', 2],
     ['a\\S1/2;b1', '1', '{\n', 'a\\{\\P/2b\\{\\P', 2],
     ['\\C1;a\\C2;b\\C3;c', 'bc', 'x', '\\C1;a\\C2;x\\C3;', 1],
+    // A number without its ";" must not swallow the digits that follow now.
+    ['{\\C1red}', 'red', '2nd', '{\\C1;2nd}', 1],
     ['aXbX', 'X', '', 'ab', 2],
   ])('in %j %j by %j', (raw, query, replacement, result, count) => {
     const replaced = replaceInRaw(raw, query, replacement, {}, { mtext: true })

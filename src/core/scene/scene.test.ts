@@ -10,11 +10,12 @@ import {
   makeMText,
   makePoint,
   makePolyline,
+  makeRect,
   makeText,
   makeXline,
 } from '../model/entities.ts'
 import { drain } from '../model/steps.ts'
-import type { Entity } from '../model/types.ts'
+import type { Entity, HatchLoop } from '../model/types.ts'
 import {
   buildScene,
   buildSceneSteps,
@@ -25,6 +26,7 @@ import {
   updateScene,
   visibleItems,
 } from './scene.ts'
+import { OP_Z } from './sceneItems.ts'
 
 const at = (x: number, y: number) => ({ x, y })
 
@@ -158,6 +160,22 @@ test('arcs, bands and hatch lines are mirrored with their block', () => {
   const zero = expect.closeTo(0)
   expect(arc.bbox).toEqual({ minx: -2, miny: zero, maxx: zero, maxy: 2 })
   expect(hatch.kind === 'hatch' && hatch.lines![0].angle).toBeCloseTo(135)
+})
+
+test('the box of a text in a hatch clears what is filled, and fills nothing', () => {
+  const box = (from: number, to: number) => ({
+    closed: true,
+    pts: makeRect(at(from, from), at(to, to)).vertices,
+  })
+  const rings = (...loops: HatchLoop[]) => {
+    const doc = newDocument()
+    addEntity(doc, makeHatch(loops))
+    const [item] = buildScene(doc).items
+    return item.kind === 'hatch' ? item.ops.filter((op) => op === OP_Z).length : 0
+  }
+  const textBox = { ...box(4.5, 6.5), textBox: true }
+  expect(rings(box(0.5, 9.5), textBox)).toBe(2)
+  expect(rings(box(0.5, 9.5), box(2.5, 8.5), textBox)).toBe(2)
 })
 
 test('text in a mirrored block can be read and stays in its place', () => {

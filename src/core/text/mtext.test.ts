@@ -35,6 +35,14 @@ describe('reading format codes', () => {
     ['\\C0;a', [{ text: 'a', props: props() }]],
     ['\\C;a', [{ text: 'a', props: props({ color: { aci: 256 } }) }]],
     ['\\c255;a', [{ text: 'a', props: props({ color: { rgb: [255, 0, 0] } }) }]],
+    [
+      '{\\C1red}\\H2.5xBig\\W.5;',
+      [
+        { text: 'red', props: props({ color: { aci: 1 } }) },
+        { text: 'Big', props: props({ h: 2.5 }) },
+      ],
+    ],
+    ['90%%127 %%1282 %%1295', [{ text: '90° ±2 Ø5', props: props() }]],
     ['\\fArial|b1|i0|c0|p34;a', [{ text: 'a', props: props({ font: 'Arial', bold: true }) }]],
     ['\\S1/2;', [{ stack: { a: '1', b: '2', type: '/' }, props: props() }]],
     ['\\S+0.1^ -0.2;', [{ stack: { a: '+0.1', b: '-0.2', type: '^' }, props: props() }]],

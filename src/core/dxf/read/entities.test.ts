@@ -125,6 +125,11 @@ test.each<[what: string, record: string, fields: object]>([
     'MTEXT 1=a 40=3 101=Embedded 40=9 1=b 71=5',
     { height: 3, text: 'a', attach: 1 },
   ],
+  [
+    'the width of a column',
+    'MTEXT 1=a 41=64 101=Embedded 71=2 72=3 44=20',
+    { type: 'MTEXT', width: 20 },
+  ],
   ['multiline text seen from behind', `MTEXT 1=a 50=0 ${BACK}`, { rot: 0, attach: 3 }],
   ['the same without a direction', `MTEXT 1=a ${BACK}`, { rot: 0, attach: 7 }],
   ['an array of nothing', 'INSERT 2=B 70=0 71=0', { block: 'B', cols: 1, rows: 1 }],
@@ -229,6 +234,13 @@ test('what cannot be shown is counted by its name, and the rest is read', () => 
     ]),
   )
   expect(doc.entities.map(({ type }) => type)).toEqual(['PROXY', 'LINE'])
+})
+
+test('the text of another column is as wide as the first', () => {
+  const { entities } = read(
+    'MTEXT 41=20 1001=ACAD 1000=ACAD_MTEXT_COLUMN_INFO_BEGIN 1070=48 1040=20 1000=ACAD_MTEXT_COLUMN_INFO_END 1000=ACAD_MTEXT_COLUMNS_BEGIN 1070=47 1070=2 1005=71 MTEXT 5=71 41=64 MTEXT 5=72 41=64',
+  )
+  expect(entities).toMatchObject([{ width: 20 }, { width: 20 }, { width: 64 }])
 })
 
 test('attributes join the INSERT before them', () => {

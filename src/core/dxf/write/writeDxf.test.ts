@@ -1,5 +1,6 @@
 import DxfParser from 'dxf-parser'
 import { expect, test } from 'vitest'
+import { tessellate } from '../../geometry/tessellate.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../../model/document.ts'
 import {
@@ -21,7 +22,7 @@ import {
   makeXline,
 } from '../../model/entities.ts'
 import { newLayout } from '../../model/layouts.ts'
-import type { Document, Entity, EntityHead, Point } from '../../model/types.ts'
+import type { Document, Entity, EntityHead, HatchLoop, Point } from '../../model/types.ts'
 import { imageFromTags } from '../../objects/image.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
 import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
@@ -160,7 +161,12 @@ function everything(): Document {
         scale: 2,
       }),
       patLines: [{ angle: 45, base: at(0, 0), offset: at(1, 1), dashes: [1, -1] }],
+      islands: 1,
     },
+    makeHatch([
+      { pts: square.vertices, closed: true },
+      { pts: square.vertices, closed: true, textBox: true },
+    ]),
     dimension,
     makeLeader([at(0, 0), at(5, 5)], { arrow: false }),
     makeMLeader(at(0, 0), at(5, 5), 'Änderung'),
@@ -399,6 +405,25 @@ test('a spline has no more degree than its points carry', () => {
     degree: 2,
     knots: [0, 0, 0, 1, 1, 1],
   })
+})
+
+test('an ellipse whose first axis is the shorter one is written with the longer one first', () => {
+  const doc = newDocument()
+  const ellipse = makeEllipse(at(5, 5), at(3, 1), 2, 0.25, 2)
+  const edge = { type: 'ellipse', c: at(5, 5), major: at(3, 1), ratio: 2, a0: 1, a1: 3 } as const
+  const loops: HatchLoop[] = [true, false].map((ccw) => ({
+    closed: true,
+    segs: [{ ...edge, ccw }],
+  }))
+  for (const entity of [ellipse, makeHatch(loops)]) addEntity(doc, entity)
+  const read = parseDxf(writeDxf(doc))
+  expect(read.entities[0]).toMatchObject({ ratio: 0.5 })
+  for (const [i, entity] of doc.entities.entries()) {
+    const ends = (e: Entity) => tessellate(e).map((line) => [line[0], line.at(-1)])
+    expect(JSON.stringify(comparable(ends(read.entities[i])))).toBe(
+      JSON.stringify(comparable(ends(entity))),
+    )
+  }
 })
 
 test('the sheet shown is the one the file opens on', () => {
