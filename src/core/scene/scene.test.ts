@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { DEG } from '../geometry/matrix.ts'
+import { OP_Z } from '../geometry/outlines/pathOps.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeArc,
@@ -26,7 +27,6 @@ import {
   updateScene,
   visibleItems,
 } from './scene.ts'
-import { OP_Z } from './sceneItems.ts'
 
 const at = (x: number, y: number) => ({ x, y })
 
