@@ -1,34 +1,12 @@
 import { expect, test } from 'vitest'
 import { makeArc, makeCircle, makeLine, makePolyline, makeSpline } from '../../model/entities.ts'
-import type { Entity, Point, Vertex } from '../../model/types.ts'
+import type { Entity, Point } from '../../model/types.ts'
 import { breakAt, breakAtPoint, breakBetween } from './breaking.ts'
 import type { EditSet } from './editSets.ts'
 import { join } from './joining.ts'
+import { shown, shownSet } from './shown.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
-const round = (n: number) => Number(n.toFixed(3)) + 0
-const at = ({ x, y }: Point) => `${round(x)},${round(y)}`
-const vertex = (v: Vertex) => at(v) + (Math.abs(v.bulge) > 1e-9 ? `~${round(v.bulge)}` : '')
-
-function show(e: Entity): string {
-  switch (e.type) {
-    case 'LINE':
-      return `${e.id}: ${at(e.p1)} ${at(e.p2)}`
-    case 'ARC':
-      return `${e.id}: arc ${round(e.a0)}..${round(e.a1)}`
-    case 'LWPOLYLINE':
-      return `${e.id}: ${e.closed ? 'closed' : 'open'} ${e.vertices.map(vertex).join(' ')}`
-    case 'SPLINE':
-      return `${e.id}: spline ${at(e.ctrl[0])} ${at(e.ctrl.at(-1)!)}`
-    default:
-      return `${e.id}: ${e.type}`
-  }
-}
-const results = ({ change, remove, add }: EditSet) => [
-  ...change.map(show),
-  ...remove.map((id) => `${id} removed`),
-  ...add.map(show),
-]
 const numbered = <E extends Entity>(e: E, id: number): E => ({ ...e, id })
 const line = (x1: number, y1: number, x2: number, y2: number, id = 1) =>
   numbered(makeLine(p(x1, y1), p(x2, y2)), id)
@@ -40,7 +18,7 @@ const spline = numbered(makeSpline({ ctrl, knots: [0, 0, 0, 0, 1, 1, 1, 1] }), 1
 
 test.each<[string, () => EditSet, string[]]>([
   ['a line', () => breakAt(line(0, 0, 10, 0), p(4, 1)), ['1: 0,0 4,0', '0: 4,0 10,0']],
-  ['an arc', () => breakAt(arc(0, 90), p(5, 5)), ['1: arc 0..45', '0: arc 45..90']],
+  ['an arc', () => breakAt(arc(0, 90), p(5, 5)), ['1: arc 0,0 r5 0..45', '0: arc 0,0 r5 45..90']],
   [
     'a closed polyline, which opens',
     () => breakAt(square, p(4, 9)),
@@ -58,8 +36,8 @@ test.each<[string, () => EditSet, string[]]>([
   ],
   ['past one end', () => breakBetween(line(0, 0, 9, 0), p(11, 1), p(12, 0)), ['1: 0,0 9,0']],
   ['past both ends', () => breakBetween(line(0, 0, 9, 0), p(-1, 1), p(12, 0)), ['1 removed']],
-  ['the end of an arc', () => breakBetween(arc(0, 90), p(5, 5), p(-5, 5)), ['1: arc 0..45']],
-  ['a circle', () => breakBetween(circle, p(5, 0), p(0, 5)), ['1: arc 90..0']],
+  ['the end of an arc', () => breakBetween(arc(0, 90), p(5, 5), p(-5, 5)), ['1: arc 0,0 r5 0..45']],
+  ['a circle', () => breakBetween(circle, p(5, 0), p(0, 5)), ['1: arc 0,0 r5 90..0']],
   [
     'a closed polyline through its first vertex',
     () => breakBetween(square, p(0, 4), p(4, 0)),
@@ -71,7 +49,7 @@ test.each<[string, () => EditSet, string[]]>([
     ['1: open 0,4 0,0 4,0'],
   ],
 ])('breaks %s', (_, make, expected) => {
-  expect(results(make())).toEqual(expected)
+  expect(shownSet(make())).toEqual(expected)
 })
 
 test.each<[string, Entity[], string[]]>([
@@ -88,14 +66,18 @@ test.each<[string, Entity[], string[]]>([
   [
     'arcs to a circle',
     [arc(0, 120), arc(120, 240, 2), arc(240, 360, 3)],
-    ['1: CIRCLE', '2 removed', '3 removed'],
+    ['1: circle 0,0 r5', '2 removed', '3 removed'],
   ],
   [
     'arcs that overlap by less than can be seen',
     [arc(0, 90), arc(90 - 1e-13, 180, 2)],
-    ['1: arc 0..180', '2 removed'],
+    ['1: arc 0,0 r5 0..180', '2 removed'],
   ],
-  ['arcs with two equal gaps', [arc(0, 90), arc(180, 270, 2)], ['1: arc 180..90', '2 removed']],
+  [
+    'arcs with two equal gaps',
+    [arc(0, 90), arc(180, 270, 2)],
+    ['1: arc 0,0 r5 180..90', '2 removed'],
+  ],
   [
     'lines to a closed polyline, whatever their order',
     [line(0, 0, 9, 0), line(9, 5, 0, 0, 2), line(9, 0, 9, 5, 3)],
@@ -113,13 +95,13 @@ test.each<[string, Entity[], string[]]>([
   ],
 ])('joins %s', (_, entities, expected) => {
   const before = JSON.stringify(entities)
-  expect(results(join(entities))).toEqual(expected)
+  expect(shownSet(join(entities))).toEqual(expected)
   expect(JSON.stringify(entities)).toBe(before)
 })
 
 test('a whole turn drawn as an arc stays round in a polyline', () => {
   const [joined] = join([arc(0, 360), line(5, 0, 9, 0, 2)]).change
-  expect(show(joined)).toBe('1: open 5,0~1 -5,0~1 5,0 9,0')
+  expect(shown(joined)).toBe('1: open 5,0~1 -5,0~1 5,0 9,0')
 })
 
 test('thousands of pieces in any order join at once', () => {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { makeArc, makeCircle, makeLine, makePolyline } from '../../model/entities.ts'
-import type { Entity, LineEntity, Point } from '../../model/types.ts'
+import type { LineEntity, Point } from '../../model/types.ts'
 import { chamfer, chamferPolyline, fillet, filletPolyline } from './corners.ts'
 import type { EditSet } from './editSets.ts'
+import { shownSet } from './shown.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
 const line = (id: number, x1: number, y1: number, x2: number, y2: number): LineEntity => ({
@@ -10,17 +11,6 @@ const line = (id: number, x1: number, y1: number, x2: number, y2: number): LineE
   id,
 })
 const at = ({ x, y }: Point) => `${Number(x.toFixed(3)) + 0},${Number(y.toFixed(3)) + 0}`
-
-function show(e: Entity): string {
-  if (e.type === 'LINE') return `${e.id}: ${at(e.p1)} ${at(e.p2)}`
-  if (e.type !== 'ARC') return e.type
-  return `${e.id}: arc ${at(e.c)} r${Number(e.r.toFixed(3))} ${Math.round(e.a0)}..${Math.round(e.a1)}`
-}
-const results = ({ change, remove, add }: EditSet) => [
-  ...change.map(show),
-  ...remove.map((id) => `${id} removed`),
-  ...add.map(show),
-]
 
 const across = line(1, 0, 0, 10, 0)
 const up = line(2, 0, 0, 0, 10)
@@ -100,7 +90,7 @@ test.each<[string, () => EditSet, string[]]>([
   ],
 ])('%s', (_, make, expected) => {
   const before = JSON.stringify([across, up])
-  expect(results(make())).toEqual(expected)
+  expect(shownSet(make())).toEqual(expected)
   expect(JSON.stringify([across, up])).toBe(before)
 })
 

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { newDocument } from '../../model/document.ts'
+import {
+  makeArc,
+  makeCircle,
+  makeEllipse,
+  makeLine,
+  makePoint,
+  makePolyline,
+  makeRect,
+  makeText,
+} from '../../model/entities.ts'
+import { Session } from '../../model/session.ts'
+import type { Entity, Point, ViewportEntity } from '../../model/types.ts'
+import { applyEditSet } from '../editCommands.ts'
+import { arrayPath, arrayPolar, arrayRect, type PathArray, pathItemCount } from './arrays.ts'
+import { shown } from './shown.ts'
+
+const p = (x: number, y: number): Point => ({ x, y })
+const dot = { ...makePoint(p(1, 0)), id: 1 }
+const label = { ...makeText(p(0, 0), 1, 'A'), id: 2 }
+const places = (add: readonly Entity[]) => add.map((e) => shown(e).replace(/^.*?[A-Z]+ /, ''))
+
+test('a grid is filled row by row and turned as a whole', () => {
+  const grid = { rows: 2, cols: 3, rowSpacing: 10, colSpacing: 20 }
+  expect(places(arrayRect([label], grid).add)).toEqual(['20,0', '40,0', '0,10', '20,10', '40,10'])
+  const turned = arrayRect([label], { ...grid, angle: 90 }).add
+  expect(places(turned)).toEqual(['0,20', '0,40', '-10,0', '-10,20', '-10,40'])
+  expect(arrayRect([label], { rowSpacing: 1, colSpacing: 1 }).add).toEqual([])
+})
+
+test('copies around a centre', () => {
+  const center = p(0, 0)
+  const around = (entity: Entity, options: object) =>
+    places(arrayPolar([entity], { center, count: 4, ...options }).add)
+  expect(around(dot, {})).toEqual(['0,1', '-1,0', '0,-1'])
+  expect(around(dot, { fillAngle: -360 })).toEqual(['0,-1', '-1,0', '0,1'])
+  expect(around(dot, { fillAngle: 180, count: 3 })).toEqual(['0,1', '-1,0'])
+  expect(around(label, { count: 2, basePoint: p(1, 0) })).toEqual(['0,0 turned 180'])
+  expect(around(label, { count: 2, basePoint: p(1, 0), rotate: false })).toEqual(['-2,0'])
+})
+
+const line = makeLine(p(0, 0), p(10, 0))
+
+test.each<[string, Entity, PathArray, string[]]>([
+  ['a line', line, { count: 3 }, ['0,0', '5,0', '10,0']],
+  ['a line by spacing', line, { spacing: 5 }, ['0,0', '5,0', '10,0']],
+  ['a line past its end', line, { count: 5, spacing: 4 }, ['0,0', '4,0', '8,0', '10,0', '10,0']],
+  ['a circle', makeCircle(p(0, 0), 5), { count: 4, align: false }, ['5,0', '0,5', '-5,0', '0,-5']],
+  [
+    'a whole turn drawn as an arc',
+    makeArc(p(0, 0), 5, 0, 360),
+    { count: 3 },
+    ['5,0', '-5,0 turned 180', '5,0'],
+  ],
+  ['a quarter', makeArc(p(0, 0), 5, 0, 90), { count: 2 }, ['5,0', '0,5 turned 90']],
+  [
+    'a corner after a doubled vertex',
+    makePolyline([p(0, 0), p(0, 0), p(0, 10), p(10, 10)]),
+    { spacing: 10 },
+    ['0,0', '0,10', '10,10 turned -90'],
+  ],
+])('copies along %s', (_, path, options, expected) => {
+  const set = arrayPath([label], path, { basePoint: p(0, 0), ...options })
+  expect(places(set.add)).toEqual(expected)
+  expect(set.remove).toEqual([2])
+  expect(pathItemCount(path, options)).toBe(expected.length)
+})
+
+test('a clipped viewport finds the copy of its own boundary', () => {
+  const doc = newDocument()
+  const session = new Session(doc)
+  const viewport = { type: 'VIEWPORT', layer: '0', c: p(0, 0), width: 4, height: 4, frozen: [] }
+  const [ring, view] = applyEditSet(session, 'Draw', {
+    change: [],
+    remove: [],
+    add: [makeRect(p(-2, -2), p(2, 2)), viewport as unknown as ViewportEntity],
+  }) as [Entity, ViewportEntity]
+  view.clipId = ring.id
+  const grid = { cols: 3, rowSpacing: 0, colSpacing: 9 }
+  const added = applyEditSet(session, 'Array', arrayRect([ring, view], grid))
+  const links = added.map((e) => (e.type === 'VIEWPORT' ? e.clipId : e.id))
+  expect(links[1]).toBe(links[0])
+  expect(links[3]).toBe(links[2])
+  const [alone] = applyEditSet(session, 'Array', arrayRect([view], { ...grid, cols: 2 }))
+  expect(alone).not.toHaveProperty('clipId')
+})
+
+test.each<[string, () => unknown]>([
+  ['a polar array needs at least 2 items', () => arrayPolar([dot], { center: p(0, 0), count: 1 })],
+  ['the path has no length', () => arrayPath([dot], makePolyline([p(0, 0)]), { count: 2 })],
+  ['spacing must be > 0', () => arrayPath([dot], line, { spacing: 0 })],
+  ['give a count or a spacing', () => arrayPath([dot], line, { count: null })],
+  ['give a count or a spacing', () => arrayPath([dot], line, { count: 0, spacing: 1 })],
+  ['path array along TEXT', () => arrayPath([dot], label, { count: 2 })],
+])('refuses: %s', (message, make) => {
+  expect(make).toThrow(expect.objectContaining({ message, code: expect.any(String) }))
+})
+
+test('an ellipse is an open path', () => {
+  const round = makeEllipse(p(0, 0), p(5, 0), 0.5)
+  const [first, , last] = places(arrayPath([dot], round, { count: 3, align: false }).add)
+  expect(last).toBe(first)
+})

@@ -1,0 +1,180 @@
+/**
+ * Arrays: copies of objects in a grid, around a centre or along a path. Each item is a copy of all the
+ * objects; a clipped viewport finds its boundary among the copies of its own item.
+ */
+
+import { boxAround } from '../../geometry/bounds.ts'
+import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
+import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
+import { tessellate } from '../../geometry/tessellate.ts'
+import { transformEntity } from '../../geometry/transform.ts'
+import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
+import {
+  directionAngle,
+  type EditSet,
+  emptySet,
+  geometryError,
+  NO_LENGTH,
+  unsupportedError,
+} from './editSets.ts'
+import { vertsOf } from './polylineVertices.ts'
+
+export interface RectangularArray {
+  rows?: number
+  cols?: number
+  rowSpacing: number
+  colSpacing: number
+  /** Degrees by which the grid is turned; the copies are not. */
+  angle?: number
+}
+
+export interface PolarArray {
+  center: Point
+  /** With the originals. */
+  count: number
+  /** Degrees from the first item to the last, or a whole turn; positive counter-clockwise. */
+  fillAngle?: number
+  rotate?: boolean
+  /** The point that travels around the centre when the copies aren't turned. */
+  basePoint?: Point | null
+  doc?: Document | null
+}
+
+/** A count, a spacing, or both. */
+export interface PathSpacing {
+  count?: number | null
+  spacing?: number | null
+}
+
+export interface PathArray extends PathSpacing {
+  /** Whether the copies turn with the path. */
+  align?: boolean
+  /** The point that comes to lie on the path. */
+  basePoint?: Point | null
+  doc?: Document | null
+}
+
+type ArraySet = EditSet & Required<Pick<EditSet, 'copies'>>
+
+function copiesBy(entities: readonly Entity[], items: readonly Matrix[]): ArraySet {
+  const copies = items.map((matrix) =>
+    entities.map((e) => [e, Object.assign(transformEntity(e, matrix), { id: 0 })] as const),
+  )
+  return { ...emptySet(), add: copies.flatMap((item) => item.map(([, copy]) => copy)), copies }
+}
+
+/** The originals are the first item and stay. */
+export function arrayRect(entities: readonly Entity[], options: RectangularArray): ArraySet {
+  const { rows = 1, cols = 1, rowSpacing, colSpacing, angle = 0 } = options
+  const turn = rotation(angle * DEG)
+  const items: Matrix[] = []
+  for (let i = 0; i < rows; i++) {
+    for (let j = 0; j < cols; j++) {
+      if (!i && !j) continue
+      const { x, y } = apply(turn, { x: j * colSpacing, y: i * rowSpacing })
+      items.push(translation(x, y))
+    }
+  }
+  return copiesBy(entities, items)
+}
+
+/** The originals are the first item and stay. */
+export function arrayPolar(entities: readonly Entity[], options: PolarArray): ArraySet {
+  const { center, count, fillAngle = 360, rotate = true } = options
+  if (!(count >= 2)) throw geometryError('a polar array needs at least 2 items')
+  const isWholeTurn = Math.abs(fillAngle) >= 360 - 1e-9
+  const step = fillAngle / (isWholeTurn ? count : count - 1)
+  const base = options.basePoint ?? selectionCentre(entities, options.doc)
+  const items: Matrix[] = []
+  for (let k = 1; k < count; k++) {
+    const turn = rotation(k * step * DEG, center.x, center.y)
+    const { x, y } = apply(turn, base)
+    items.push(rotate ? turn : translation(x - base.x, y - base.y))
+  }
+  return copiesBy(entities, items)
+}
+
+function selectionCentre(entities: readonly Entity[], doc: Document | null = null): Point {
+  const box = boxAround(entities, doc)
+  return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
+}
+
+/** The originals go; all items are copies. */
+export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {
+  const { align = true, doc = null } = options
+  const { curve, count, spacing } = layOut(path, options, doc)
+  const base = options.basePoint ?? selectionCentre(entities, doc)
+  const first = directionAngle(curve.at(0).d)
+  const items: Matrix[] = []
+  for (let k = 0; k < count; k++) {
+    const { p, d } = curve.at(Math.min(k * spacing, curve.len))
+    const move = translation(p.x - base.x, p.y - base.y)
+    const turn = rotation(directionAngle(d) - first, p.x, p.y)
+    items.push(align ? compose(turn, move) : move)
+  }
+  return { ...copiesBy(entities, items), remove: entities.map(({ id }) => id) }
+}
+
+/** How many items `arrayPath` would make, refusing what it refuses. */
+export function pathItemCount(
+  path: Entity,
+  spacing: PathSpacing,
+  doc: Document | null = null,
+): number {
+  return layOut(path, spacing, doc).count
+}
+
+interface PathLayout {
+  curve: CurveByLength
+  count: number
+  spacing: number
+}
+
+function layOut(path: Entity, given: PathSpacing, doc: Document | null): PathLayout {
+  const shape = pathVerts(path, doc)
+  const curve = polylineByLength(shape)
+  if (!(curve.len > NO_LENGTH)) throw geometryError('the path has no length')
+  const spacing = given.spacing ?? null
+  const count = given.count ?? null
+  if (spacing !== null && !(spacing > NO_LENGTH)) throw geometryError('spacing must be > 0')
+  if (count === null ? spacing === null : !(count >= 1)) {
+    throw geometryError('give a count or a spacing')
+  }
+  if (spacing !== null) {
+    return { curve, spacing, count: count ?? Math.floor(curve.len / spacing + 1e-9) + 1 }
+  }
+  const items = count ?? 1
+  const gaps = shape.closed ? items : items - 1
+  return { curve, count: items, spacing: items > 1 ? curve.len / gaps : 0 }
+}
+
+function pathVerts(
+  path: Entity,
+  doc: Document | null,
+): Pick<PolylineEntity, 'vertices' | 'closed'> {
+  switch (path.type) {
+    case 'LINE':
+    case 'ARC':
+      return { vertices: vertsOf(path), closed: false }
+    case 'LWPOLYLINE':
+      return path
+    case 'CIRCLE': {
+      const { c, r } = path
+      const vertices = [c.x + r, c.x - r].map((x) => ({ x, y: c.y, bulge: 1 }))
+      return { vertices, closed: true }
+    }
+    default: {
+      const points = outlineOf(path, doc)
+      if (points.length < 2) throw unsupportedError(`path array along ${path.type}`)
+      return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed: false }
+    }
+  }
+}
+
+function outlineOf(path: Entity, doc: Document | null): readonly Point[] {
+  try {
+    return tessellate(path, doc)[0] ?? []
+  } catch {
+    return []
+  }
+}

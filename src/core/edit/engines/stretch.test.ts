@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import {
+  makeArc,
+  makeCircle,
+  makeHatch,
+  makeLine,
+  makePolyline,
+  makeText,
+} from '../../model/entities.ts'
+import type { Entity, Point } from '../../model/types.ts'
+import { type LengthenOptions, lengthen } from './lengthen.ts'
+import { shownSet } from './shown.ts'
+import { type StretchWindow, stretch } from './stretch.ts'
+
+const p = (x: number, y: number): Point => ({ x, y })
+const numbered = <E extends Entity>(e: E): E => ({ ...e, id: 1 })
+const line = numbered(makeLine(p(0, 0), p(10, 0)))
+const quarter = numbered(makeArc(p(0, 0), 2, 0, 90))
+const half = numbered(makeArc(p(0, 0), 5, 0, 180))
+
+test.each<[Entity, Point, LengthenOptions, string]>([
+  [line, p(9, 0), { value: 5 }, '1: 0,0 15,0'],
+  [line, p(5, 0), { mode: 'percent', value: 50 }, '1: 0,0 5,0'],
+  [line, p(1, 0), { mode: 'total', value: 4 }, '1: 6,0 10,0'],
+  [line, p(9, 0), { mode: 'dynamic', point: p(12, 3) }, '1: 0,0 12,0'],
+  [quarter, p(0, 2), { value: Math.PI }, '1: arc 0,0 r2 0..180'],
+  [quarter, p(2, 0), { value: 90, angle: true }, '1: arc 0,0 r2 270..90'],
+  [quarter, p(0, 2), { mode: 'dynamic', point: p(-9, 0) }, '1: arc 0,0 r2 0..180'],
+])('lengthens %#', (e, pick, options, expected) => {
+  expect(shownSet(lengthen(e, pick, options))).toEqual([expected])
+})
+
+const window = (minx: number, miny: number, maxx: number, maxy: number): StretchWindow => ({
+  minx,
+  miny,
+  maxx,
+  maxy,
+})
+const square = makePolyline([p(0, 0), { ...p(9, 0), bulge: 1 }, p(9, 9), p(0, 9)], true)
+const loop = { pts: [0, 4, 4].map((x, i) => ({ x, y: i, bulge: 0 })), closed: true }
+
+test.each<[string, Entity, StretchWindow, string[]]>([
+  ['the end of a line', line, window(8, -1, 12, 1), ['1: 0,0 15,0']],
+  ['no line that only passes through', line, window(4, -1, 6, 1), []],
+  ['a side of a polyline', square, window(5, -1, 10, 10), ['1: closed 0,0 14,0~1 14,9 0,9']],
+  ['an arc, which stays as high', half, window(4, -1, 6, 1), ['1: arc 2.5,-3.125 r8.125 23..157']],
+  [
+    'a whole turn by its ends',
+    makeArc(p(0, 0), 5, 0, 360),
+    window(4, -1, 6, 1),
+    ['1: arc 5,0 r5 0..0'],
+  ],
+  ['a circle by its centre', makeCircle(p(0, 0), 5), window(-1, -1, 1, 1), ['1: circle 5,0 r5']],
+  [
+    'a text by its insertion point',
+    makeText(p(0, 0), 5, 'wide'),
+    window(-1, -1, 1, 1),
+    ['1: TEXT 5,0'],
+  ],
+  ['no hatch by a corner', makeHatch([loop]), window(3, 0, 5, 3), []],
+  ['a hatch that lies within', makeHatch([loop]), window(-1, -1, 5, 3), ['1: HATCH']],
+])('stretches %s', (_, e, box, expected) => {
+  expect(shownSet(stretch([numbered(e)], box, 5, 0))).toEqual(expected)
+})
+
+test('on a twisted view the window is turned, too', () => {
+  // What shows as a square from (0,0) to (10,0) with the view twisted by 45 degrees.
+  const side = 10 * Math.SQRT1_2
+  const turned = { ...window(0, 0, side, side), rot: Math.PI / 4 }
+  const crossing = numbered(makeLine(p(5, -2), p(20, -2)))
+  expect(shownSet(stretch([crossing], turned, 0, 1))).toEqual(['1: 5,-1 20,-2'])
+  const within = numbered(
+    makeHatch([
+      {
+        pts: [
+          [1, 0],
+          [5, -4],
+          [9, 0],
+        ].map(([x, y]) => ({ x, y, bulge: 0 })),
+        closed: true,
+      },
+    ]),
+  )
+  expect(stretch([within], turned, 0, 1).change).toHaveLength(1)
+})
+
+test.each<[string, () => unknown]>([
+  ['the new length must be positive', () => lengthen(line, p(9, 0), { value: -10 })],
+  [
+    'the new arc angle must be between 0 and 360 degrees',
+    () => lengthen(quarter, p(0, 2), { mode: 'total', value: 400, angle: true }),
+  ],
+  ['lengthen of CIRCLE', () => lengthen(makeCircle(p(0, 0), 5), p(0, 5))],
+  ['stretch would collapse the arc', () => stretch([half], window(4, -1, 6, 1), -10, 0)],
+])('refuses: %s', (message, make) => {
+  expect(make).toThrow(expect.objectContaining({ message, code: expect.any(String) }))
+})

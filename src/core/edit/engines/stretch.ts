@@ -1,0 +1,179 @@
+/**
+ * STRETCH: what lies wholly inside a window moves; of everything else, the points inside do. Which those
+ * are doesn't depend on the displacement, so `stretcher` finds them once for all frames of a preview.
+ */
+import { boxOrNull } from '../../geometry/bounds.ts'
+import { boxInside, widened } from '../../geometry/boxes.ts'
+import {
+  apply,
+  boxOfPoints,
+  bulgeToArc,
+  ccwSweep,
+  cornersOf,
+  DEG,
+  dist,
+  mid,
+  rotation,
+  roundOff,
+  translation,
+} from '../../geometry/matrix.ts'
+import { polar } from '../../geometry/polylineParams.ts'
+import { tessellate } from '../../geometry/tessellate.ts'
+import { transformEntity } from '../../geometry/transform.ts'
+import type { ArcEntity, Box, Document, Entity, Point } from '../../model/types.ts'
+import { clone, type EditSet, emptySet, geometryError, NO_LENGTH, storedAngle } from './editSets.ts'
+
+/** On a twisted view the box is given in the frame turned by `rot`, the twist, as for a selection. */
+export interface StretchWindow extends Box {
+  rot?: number
+}
+
+export function stretch(
+  entities: readonly Entity[],
+  window: StretchWindow,
+  dx: number,
+  dy: number,
+  doc: Document | null = null,
+): EditSet {
+  return stretcher(entities, window, doc)(dx, dy)
+}
+
+/** The stretch of the same objects and window by any displacement. */
+export function stretcher(
+  entities: readonly Entity[],
+  window: StretchWindow,
+  doc: Document | null = null,
+): (dx: number, dy: number) => EditSet {
+  const frame = new WindowFrame(window)
+  const grabbed: { e: Entity; isWhole: boolean }[] = []
+  for (const e of entities) {
+    const points = grips(e)
+    const held = points.filter(frame.holds).length
+    const isWhole = (held > 0 && held === points.length) || frame.holdsEntity(e, doc)
+    if (held || isWhole) grabbed.push({ e, isWhole })
+  }
+  return (dx, dy) => {
+    const matrix = translation(dx, dy)
+    const moved = (p: Point): Point => (frame.holds(p) ? apply(matrix, p) : { ...p })
+    const change = grabbed.map(({ e, isWhole }) =>
+      isWhole ? transformEntity(e, matrix) : reshaped(e, moved),
+    )
+    return { ...emptySet(), change }
+  }
+}
+
+class WindowFrame {
+  private readonly rot: number
+  private readonly box: Box
+
+  constructor({ rot = 0, ...box }: StretchWindow) {
+    this.rot = rot
+    this.box = box
+  }
+
+  readonly holds = (p: Point): boolean => {
+    const { x, y } = this.turned(p)
+    return boxInside({ minx: x, miny: y, maxx: x, maxy: y }, this.reach(p))
+  }
+
+  holdsEntity(e: Entity, doc: Document | null): boolean {
+    const own = boxOrNull(e, doc)
+    if (!own) return false
+    if (cornersOf(own).every(this.holds)) return true
+    if (!this.rot) return false
+    // The corners of an upright box may lie outside a turned window that holds the whole entity.
+    const seen = boxOfPoints(
+      outlinesOf(e, doc)
+        .flat()
+        .map((p) => this.turned(p)),
+    )
+    return seen !== null && boxInside(seen, this.reach({ x: own.maxx, y: own.maxy }))
+  }
+
+  private turned(p: Point): Point {
+    return this.rot ? apply(rotation(this.rot), p) : p
+  }
+
+  private reach(p: Point): Box {
+    return widened(this.box, NO_LENGTH + roundOff(p))
+  }
+}
+
+function outlinesOf(e: Entity, doc: Document | null): Point[][] {
+  try {
+    return tessellate(e, doc)
+  } catch {
+    return []
+  }
+}
+
+/**
+ * The points by which the window may take hold of an entity that it doesn't wholly contain. With all of
+ * them it has the entity: a circle by its centre, an INSERT by its insertion point.
+ */
+function grips(e: Entity): readonly Point[] {
+  switch (e.type) {
+    case 'LINE':
+      return [e.p1, e.p2]
+    case 'LWPOLYLINE':
+      return e.vertices
+    case 'SPLINE':
+      return [...e.ctrl, ...e.fit]
+    case 'LEADER':
+    case 'SOLID':
+      return e.pts
+    case 'CIRCLE':
+    case 'ELLIPSE':
+      return [e.c]
+    case 'XLINE':
+    case 'RAY':
+    case 'TEXT':
+    case 'MTEXT':
+    case 'INSERT':
+    case 'POINT':
+      return [e.p]
+    case 'ARC':
+      return arcEnds(e)
+    default:
+      return []
+  }
+}
+
+/** A copy of which some grips moved. */
+function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
+  switch (e.type) {
+    case 'LINE':
+      return { ...clone(e), p1: moved(e.p1), p2: moved(e.p2) }
+    case 'LWPOLYLINE': {
+      const copy = clone(e)
+      for (const vertex of copy.vertices) Object.assign(vertex, moved(vertex))
+      return copy
+    }
+    case 'SPLINE':
+      return { ...clone(e), ctrl: e.ctrl.map(moved), fit: e.fit.map(moved) }
+    case 'LEADER':
+    case 'SOLID':
+      return { ...clone(e), pts: e.pts.map(moved) }
+    case 'ARC':
+      return stretchArc(e, moved)
+    default:
+      return clone(e)
+  }
+}
+
+const arcEnds = (e: ArcEntity): [Point, Point] => [
+  polar(e.c, e.r, e.a0 * DEG),
+  polar(e.c, e.r, e.a1 * DEG),
+]
+
+/** The arc between its new ends that rises as high above its chord as before. */
+function stretchArc(e: ArcEntity, moved: (p: Point) => Point): ArcEntity {
+  const start = e.a0 * DEG
+  const [S, E] = arcEnds(e)
+  const height = dist(polar(e.c, e.r, start + ccwSweep(start, e.a1 * DEG) / 2), mid(S, E))
+  const [S2, E2] = [moved(S), moved(E)]
+  const chord = dist(S2, E2)
+  if (chord < NO_LENGTH) throw geometryError('stretch would collapse the arc')
+  const { c, r, a0, sweep } = bulgeToArc(S2, E2, (2 * height) / chord)
+  return { ...clone(e), c, r, a0: storedAngle(a0), a1: storedAngle(a0 + sweep) }
+}

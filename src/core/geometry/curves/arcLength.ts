@@ -1,0 +1,122 @@
+/** Curves read by the length travelled along them. */
+import type { Point, PolylineEntity } from '../../model/types.ts'
+import { EPS } from '../matrix.ts'
+import { type PolylineSegment, plSegs, segPoint } from '../polylineParams.ts'
+import type { CurveAdaptor } from './nurbs.ts'
+
+export interface CurveByLength {
+  len: number
+  /** The point at a distance from the start, and the unit direction of travel there. */
+  at(s: number): { p: Point; d: Point }
+}
+
+/** Lines of no length run to the right. */
+const NO_DIRECTION: Point = { x: 1, y: 0 }
+
+export function directionOf({ x, y }: Point): Point {
+  const length = Math.hypot(x, y)
+  return length < 1e-15 ? { ...NO_DIRECTION } : { x: x / length, y: y / length }
+}
+
+/** Of two segments that meet, the first gives the direction; one without length never does. */
+export function polylineByLength(e: Pick<PolylineEntity, 'vertices' | 'closed'>): CurveByLength {
+  const segments = plSegs(e).filter((segment) => segment.len > EPS)
+  let len = 0
+  const ends = segments.map((segment) => {
+    len += segment.len
+    return len
+  })
+  const slack = 1e-12 * (1 + len)
+  return {
+    len,
+    at(s) {
+      if (!segments.length) {
+        const { x = 0, y = 0 } = e.vertices[0] ?? {}
+        return { p: { x, y }, d: { ...NO_DIRECTION } }
+      }
+      const i = Math.min(firstReaching(ends, s - slack), segments.length - 1)
+      const segment = segments[i]
+      const f = Math.min(1, Math.max(0, 1 - (ends[i] - s) / segment.len))
+      return { p: segPoint(segment, f), d: segmentDirection(segment, f) }
+    },
+  }
+}
+
+/** The first place in an ascending list whose value is at least `s`. */
+function firstReaching(values: readonly number[], s: number): number {
+  let low = 0
+  let high = values.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (values[middle] < s) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+function segmentDirection({ a, b, arc }: PolylineSegment, f: number): Point {
+  if (!arc) return directionOf({ x: b.x - a.x, y: b.y - a.y })
+  const angle = arc.a0 + arc.sweep * f
+  const turn = Math.sign(arc.sweep)
+  return { x: -Math.sin(angle) * turn, y: Math.cos(angle) * turn }
+}
+
+/** The abscissas and weights of the five-point Gauss-Legendre rule. */
+const NEAR = Math.sqrt(5 - 2 * Math.sqrt(10 / 7)) / 3
+const FAR = Math.sqrt(5 + 2 * Math.sqrt(10 / 7)) / 3
+const NEAR_WEIGHT = (322 + 13 * Math.sqrt(70)) / 900
+const FAR_WEIGHT = (322 - 13 * Math.sqrt(70)) / 900
+const GAUSS = [
+  [0, 128 / 225],
+  [-NEAR, NEAR_WEIGHT],
+  [NEAR, NEAR_WEIGHT],
+  [-FAR, FAR_WEIGHT],
+  [FAR, FAR_WEIGHT],
+] as const
+
+const NEWTON_STEPS = 20
+
+export type SmoothCurve = CurveAdaptor & Required<Pick<CurveAdaptor, 'd1'>>
+
+/** The lengths of short intervals are summed once; a place between two of them is found by Newton's method. */
+export function byLength(curve: SmoothCurve): CurveByLength {
+  const { t0, t1 } = curve
+  const speed = (t: number): number => {
+    const { x, y } = curve.d1(t)
+    return Math.hypot(x, y)
+  }
+  const lengthOver = (a: number, b: number): number => {
+    const half = (b - a) / 2
+    const middle = (a + b) / 2
+    return half * GAUSS.reduce((total, [x, weight]) => total + weight * speed(middle + half * x), 0)
+  }
+
+  const n = Math.max(64, curve.n)
+  const params = Array.from({ length: n + 1 }, (_, i) => t0 + ((t1 - t0) * i) / n)
+  const lengths = [0]
+  for (let i = 0; i < n; i++) lengths.push(lengths[i] + lengthOver(params[i], params[i + 1]))
+  const len = lengths[n]
+
+  const paramAt = (s: number): number => {
+    if (s <= 0) return t0
+    if (s >= len) return t1
+    const k = Math.max(0, firstReaching(lengths, s) - 1)
+    const [from, to] = [params[k], params[k + 1]]
+    const wanted = s - lengths[k]
+    let t = from + ((to - from) * wanted) / (lengths[k + 1] - lengths[k] || 1)
+    for (let step = 0; step < NEWTON_STEPS; step++) {
+      const v = speed(t)
+      const dt = v > 1e-15 ? (lengthOver(from, t) - wanted) / v : 0
+      t = Math.min(to, Math.max(from, t - dt))
+      if (Math.abs(dt) <= 1e-14 * (1 + Math.abs(t))) break
+    }
+    return t
+  }
+  return {
+    len,
+    at(s) {
+      const t = paramAt(s)
+      return { p: curve.at(t), d: directionOf(curve.d1(t)) }
+    },
+  }
+}
