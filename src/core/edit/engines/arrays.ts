@@ -9,14 +9,7 @@ import { apply, compose, DEG, rotation, translation } from '../../geometry/matri
 import { tessellate } from '../../geometry/tessellate.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
-import {
-  directionAngle,
-  type EditSet,
-  emptySet,
-  geometryError,
-  NO_LENGTH,
-  unsupportedError,
-} from './editSets.ts'
+import { type EditSet, emptySet, geometryError, NO_LENGTH, unsupportedError } from './editSets.ts'
 import { vertsOf } from './polylineVertices.ts'
 
 export interface RectangularArray {
@@ -104,15 +97,21 @@ export function arrayPath(entities: readonly Entity[], path: Entity, options: Pa
   const { align = true, doc = null } = options
   const { curve, count, spacing } = layOut(path, options, doc)
   const base = options.basePoint ?? selectionCentre(entities, doc)
-  const first = directionAngle(curve.at(0).d)
+  const first = headingAt(curve, 0)
   const items: Matrix[] = []
   for (let k = 0; k < count; k++) {
-    const { p, d } = curve.at(Math.min(k * spacing, curve.len))
+    const s = Math.min(k * spacing, curve.len)
+    const { p } = curve.at(s)
     const move = translation(p.x - base.x, p.y - base.y)
-    const turn = rotation(directionAngle(d) - first, p.x, p.y)
+    const turn = rotation(headingAt(curve, s) - first, p.x, p.y)
     items.push(align ? compose(turn, move) : move)
   }
   return { ...copiesBy(entities, items), remove: entities.map(({ id }) => id) }
+}
+
+function headingAt(curve: CurveByLength, s: number): number {
+  const { d } = curve.at(s)
+  return Math.atan2(d.y, d.x)
 }
 
 /** How many items `arrayPath` would make, refusing what it refuses. */

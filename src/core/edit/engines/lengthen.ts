@@ -1,20 +1,15 @@
 /** LENGTHEN: a line or arc grows or shrinks at the end nearest to the pick. */
 import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
-import { polar } from '../../geometry/polylineParams.ts'
+import { along, angleOf, dot, minus, polar } from '../../geometry/vectors.ts'
 import type { ArcEntity, Entity, LineEntity, Point } from '../../model/types.ts'
 import {
   clone,
-  directionAngle,
-  dot,
   type EditSet,
   emptySet,
   geometryError,
+  heading,
   NO_LENGTH,
-  scaled,
   storedAngle,
-  sub,
-  sum,
-  unit,
   unsupportedError,
 } from './editSets.ts'
 
@@ -60,12 +55,12 @@ function grown(
 function lengthenLine(e: LineEntity, pick: Point, options: LengthenOptions): LineEntity {
   const movesStart = dist(pick, e.p1) < dist(pick, e.p2)
   const [moving, fixed] = movesStart ? [e.p1, e.p2] : [e.p2, e.p1]
-  const size = dist(moving, fixed)
-  if (size <= NO_LENGTH) throw geometryError('zero-length line')
-  const d = unit(sub(moving, fixed))
-  const length = grown(size, options, 1, () => dot(sub(options.point ?? moving, fixed), d))
+  const d = heading(minus(moving, fixed))
+  const length = grown(dist(moving, fixed), options, 1, () =>
+    dot(minus(options.point ?? moving, fixed), d),
+  )
   if (!(length > NO_LENGTH)) throw geometryError('the new length must be positive')
-  const end = sum(fixed, scaled(d, length))
+  const end = along(fixed, d, length)
   return { ...clone(e), ...(movesStart ? { p1: end } : { p2: end }) }
 }
 
@@ -76,7 +71,7 @@ function lengthenArc(e: ArcEntity, pick: Point, options: LengthenOptions): ArcEn
   const [first, last] = [polar(e.c, e.r, start), polar(e.c, e.r, end)]
   const movesStart = dist(pick, first) < dist(pick, last)
   const newSweep = grown(sweep, options, options.angle ? DEG : 1 / e.r, () => {
-    const at = directionAngle(sub(options.point ?? (movesStart ? first : last), e.c))
+    const at = angleOf(e.c, options.point ?? (movesStart ? first : last))
     return normAngle(movesStart ? end - at : at - start)
   })
   if (!(newSweep > 1e-9 && newSweep < TAU - 1e-9)) {

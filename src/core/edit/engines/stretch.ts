@@ -17,9 +17,9 @@ import {
   roundOff,
   translation,
 } from '../../geometry/matrix.ts'
-import { polar } from '../../geometry/polylineParams.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
 import { transformEntity } from '../../geometry/transform.ts'
+import { polar } from '../../geometry/vectors.ts'
 import type { ArcEntity, Box, Document, Entity, Point } from '../../model/types.ts'
 import { clone, type EditSet, emptySet, geometryError, NO_LENGTH, storedAngle } from './editSets.ts'
 
