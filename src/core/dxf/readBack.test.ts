@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { newDocument } from '../model/document.ts'
 import { makeArc, makeDimension, makeInsert, makeLine, makeText } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
-import { makeMLeader, mleaderParts } from '../objects/mleader.ts'
+import { makeMLeader } from '../objects/mleader.ts'
 import { compareDocuments } from './readBack.ts'
 
 const at = (x: number, y = 0): Point => ({ x, y })

@@ -2,8 +2,8 @@
  * Holds a drawing that was saved through a converter against what reads back from the file: model space,
  * type by type, each entity by a rounded signature of what defines it. Order doesn't matter.
  */
+import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import type { Document, Entity } from '../model/types.ts'
-import { mleaderParts } from '../objects/mleader.ts'
 
 export interface Comparison {
   /** As many entities of every type, and none without its equal. */

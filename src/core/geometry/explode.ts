@@ -23,7 +23,6 @@ import type {
   PolylineEntity,
   TextEntity,
 } from '../model/types.ts'
-import { mlineParts } from '../objects/mline.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf } from './bounds.ts'
 import {
@@ -38,6 +37,7 @@ import {
   unionBox,
 } from './matrix.ts'
 import { isMirroredText, mirroredText } from './mirroredText.ts'
+import { mlineParts } from './parts/mlines.ts'
 import { transformEntity } from './transform.ts'
 
 const STEP_PIECES = 512

@@ -14,9 +14,6 @@ import type {
   PolylineEntity,
   SolidEntity,
 } from '../model/types.ts'
-import { imageCorners, wipeoutRing } from '../objects/image.ts'
-import { mleaderParts } from '../objects/mleader.ts'
-import { mlineParts } from '../objects/mline.ts'
 import { BlockWalker } from './blockWalker.ts'
 import { clipPolyline } from './clip/clipOutlines.ts'
 import { worldClip } from './clip/clipPolygon.ts'
@@ -44,6 +41,9 @@ import {
   STRAIGHT_BULGE,
   TAU,
 } from './matrix.ts'
+import { mleaderParts } from './parts/mleaders.ts'
+import { mlineParts } from './parts/mlines.ts'
+import { imageCorners, wipeoutRing } from './parts/rasters.ts'
 
 const MIN_CHORD_ANGLE = 0.5 * DEG
 const MAX_CHORD_ANGLE = 30 * DEG

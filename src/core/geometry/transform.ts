@@ -25,9 +25,6 @@ import type {
   ViewportEntity,
   XlineEntity,
 } from '../model/types.ts'
-import { transformImage } from '../objects/image.ts'
-import { transformMLeader } from '../objects/mleader.ts'
-import { transformMline } from '../objects/mline.ts'
 import { patternLines } from './hatch/hatchPatterns.ts'
 import {
   apply,
@@ -48,6 +45,9 @@ import {
   scaling,
   TAU,
 } from './matrix.ts'
+import { transformMLeader } from './parts/mleaders.ts'
+import { transformMline } from './parts/mlines.ts'
+import { transformImage } from './parts/rasters.ts'
 import { hatchLoopPoints, polylinePoints } from './tessellate.ts'
 import { unit } from './vectors.ts'
 

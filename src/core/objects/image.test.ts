@@ -1,16 +1,13 @@
 import { expect, test } from 'vitest'
-import { entityHead } from '../model/entities.ts'
-import type { ImageEntity, Point, RawPair } from '../model/types.ts'
 import {
   imageClipWorld,
   imageCorners,
-  imageDefFromTags,
-  imageDefTags,
-  imageFromTags,
-  imageTags,
   transformImage,
   wipeoutRing,
-} from './image.ts'
+} from '../geometry/parts/rasters.ts'
+import { entityHead } from '../model/entities.ts'
+import type { ImageEntity, Point, RawPair } from '../model/types.ts'
+import { imageDefFromTags, imageDefTags, imageFromTags, imageTags } from './image.ts'
 
 const raw = (pairs: readonly (readonly [number, string | number])[]): RawPair[] =>
   pairs.map(([code, value]) => [code, String(value)])

@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest'
+import { mleaderParts, transformMLeader } from '../geometry/parts/mleaders.ts'
 import type { RawPair } from '../model/types.ts'
 import {
   makeMLeader,
   mleaderFromTags,
-  mleaderParts,
   mleaderStyleFromTags,
   mleaderStyleTags,
   mleaderTags,
-  transformMLeader,
 } from './mleader.ts'
 
 const raw = (pairs: readonly (readonly [number, string | number])[]): RawPair[] =>

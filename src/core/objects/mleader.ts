@@ -3,30 +3,10 @@
  * text beyond it. All sizes are final drawing units; the scale of the object is already in them.
  */
 import { decodeU } from '../dxf/records.ts'
-import { apply, applyVec, DEG, det, linearAngle, matScale } from '../geometry/matrix.ts'
-import {
-  entityHead,
-  type HeadOptions,
-  makeMText,
-  makePolyline,
-  makeSolid,
-} from '../model/entities.ts'
+import type { MLeaderFields } from '../geometry/parts/mleaders.ts'
+import { entityHead, type HeadOptions } from '../model/entities.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
-import type {
-  EntityHead,
-  Matrix,
-  MLeaderBranch,
-  MLeaderEntity,
-  MTextEntity,
-  Pair,
-  Point,
-  PolylineEntity,
-  RawPair,
-  SolidEntity,
-} from '../model/types.ts'
-import { BY_OBJECT } from './displayParts.ts'
-
-export type MLeaderFields = Omit<MLeaderEntity, keyof EntityHead | 'type'>
+import type { MLeaderBranch, MLeaderEntity, Pair, Point, RawPair } from '../model/types.ts'
 
 export interface MLeaderStyle {
   name: string
@@ -209,49 +189,6 @@ function readBranch(leader: MLeaderBranch, code: number, value: string): void {
   else if (code === 40) leader.doglegLen = number
 }
 
-/** What a multileader is drawn as: each leader line with its arrowhead, then the text. */
-export function mleaderParts(
-  mleader: MLeaderFields,
-): (PolylineEntity | SolidEntity | MTextEntity)[] {
-  const parts: (PolylineEntity | SolidEntity | MTextEntity)[] = []
-  for (const { last, dir, doglegLen, lines } of mleader.leaders) {
-    for (const line of lines) {
-      if (!line.length) continue
-      const points = [...line, last]
-      if (mleader.dogleg !== false && doglegLen) {
-        points.push({ x: last.x + dir.x * doglegLen, y: last.y + dir.y * doglegLen })
-      }
-      parts.push(makePolyline(points, false, BY_OBJECT))
-      const arrow = mleader.arrow !== false && arrowhead(points[0], points[1], mleader.arrowSize)
-      if (arrow) parts.push(arrow)
-    }
-  }
-  if (mleader.text) {
-    const text = makeMText(mleader.textP, mleader.textHeight, mleader.text, {
-      ...BY_OBJECT,
-      width: mleader.textWidth ?? 0,
-      rot: mleader.textRot ?? 0,
-      attach: mleader.textAttach ?? 1,
-      style: mleader.textStyle ?? 'STANDARD',
-    })
-    parts.push(text)
-  }
-  return parts
-}
-
-/** None when it would be longer than the segment it sits on. */
-function arrowhead(tip: Point, next: Point, size: number): SolidEntity | null {
-  const length = Math.hypot(next.x - tip.x, next.y - tip.y)
-  if (!(size > 0 && length >= size)) return null
-  const x = (next.x - tip.x) / length
-  const y = (next.y - tip.y) / length
-  const base = { x: tip.x + x * size, y: tip.y + y * size }
-  const half = size / 6
-  const left = { x: base.x - y * half, y: base.y + x * half }
-  const right = { x: base.x + y * half, y: base.y - x * half }
-  return makeSolid([tip, left, tip, right], BY_OBJECT)
-}
-
 export interface MLeaderOptions extends HeadOptions {
   arrowSize?: number
   textHeight?: number
@@ -292,56 +229,6 @@ export function makeMLeader(
       },
     ],
   })
-}
-
-/**
- * A moved copy. Doglegs turn and sizes scale with it; a mirrored text stays readable, attached on the
- * other side, so that it keeps clear of its leader.
- */
-export function transformMLeader<MLeader extends MLeaderFields>(
-  mleader: MLeader,
-  m: Matrix,
-): MLeader {
-  const scale = matScale(m) || 1
-  return {
-    ...mleader,
-    ...turnedText(mleader, m),
-    base: apply(m, mleader.base),
-    textP: apply(m, mleader.textP),
-    textHeight: mleader.textHeight * scale,
-    textWidth: mleader.textWidth * scale,
-    arrowSize: mleader.arrowSize * scale,
-    landingGap: mleader.landingGap * scale,
-    scale: mleader.scale * scale,
-    leaders: mleader.leaders.map((leader) => {
-      const { x, y } = applyVec(m, leader.dir)
-      const length = Math.hypot(x, y) || 1
-      return {
-        last: apply(m, leader.last),
-        dir: { x: x / length, y: y / length },
-        doglegLen: leader.doglegLen * scale,
-        lines: leader.lines.map((line) => line.map((p) => apply(m, p))),
-      }
-    }),
-  }
-}
-
-function turnedText(
-  { textRot, textAttach }: MLeaderFields,
-  m: Matrix,
-): Pick<MLeaderFields, 'textRot' | 'textAttach'> {
-  if (det(m) >= 0) return { textRot: textRot + linearAngle(m) / DEG, textAttach }
-  const baseline = applyVec(m, { x: Math.cos(textRot * DEG), y: Math.sin(textRot * DEG) })
-  const direction = Math.atan2(baseline.y, baseline.x) / DEG
-  const column = (textAttach - 1) % 3
-  const row = Math.floor((textAttach - 1) / 3)
-  if (direction > 90 || direction <= -90) {
-    return {
-      textRot: direction > 90 ? direction - 180 : direction + 180,
-      textAttach: 3 * row + (2 - column) + 1,
-    }
-  }
-  return { textRot: direction, textAttach: 3 * (2 - row) + column + 1 }
 }
 
 const point = (code: number, x: number, y: number, z = 0): Pair[] => [

@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest'
-import type { RawPair } from '../model/types.ts'
 import {
   type MLineFields,
   mlineElementPaths,
-  mlineFromTags,
   mlineParts,
-  mlineStyleFromTags,
-  mlineTags,
   transformMline,
-} from './mline.ts'
+} from '../geometry/parts/mlines.ts'
+import type { RawPair } from '../model/types.ts'
+import { mlineFromTags, mlineStyleFromTags, mlineTags } from './mline.ts'
 
 const vertex = (x: number, params: number[][]) => ({
   p: { x, y: 0 },

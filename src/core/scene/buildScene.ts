@@ -9,6 +9,8 @@ import { dimensionContent } from '../geometry/explode.ts'
 import { apply, compose, IDENTITY, isSimilarity } from '../geometry/matrix.ts'
 import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
+import { mleaderParts } from '../geometry/parts/mleaders.ts'
+import { mlineParts } from '../geometry/parts/mlines.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { makeText } from '../model/entities.ts'
@@ -25,8 +27,6 @@ import type {
   PolylineEntity,
   XlineEntity,
 } from '../model/types.ts'
-import { mleaderParts } from '../objects/mleader.ts'
-import { mlineParts } from '../objects/mline.ts'
 import { clipItem } from './clipItem.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'

@@ -1,6 +1,7 @@
 /** Raster pictures, embedded objects and wipeouts as scene items, with labels for what can't be shown. */
 import { OP_L, OP_M } from '../geometry/outlines/pathOps.ts'
 import { type Placement, pen } from '../geometry/outlines/pen.ts'
+import { imageClipWorld, imageCorners, wipeoutRing } from '../geometry/parts/rasters.ts'
 import { makeText } from '../model/entities.ts'
 import type {
   ImageEntity,
@@ -10,7 +11,6 @@ import type {
   TextEntity,
   WipeoutEntity,
 } from '../model/types.ts'
-import { imageClipWorld, imageCorners, wipeoutRing } from '../objects/image.ts'
 import { olePreviewOf } from '../objects/oleFrame.ts'
 import { type ItemSink, type PathItem, pathItem, type ResolvedStyle } from './sceneItems.ts'
 import { restyled } from './styles.ts'

@@ -1,5 +1,6 @@
 /** Entities as DXF records, with what they bring along: attributes, extended data, the parts of a multileader. */
 import { STRAIGHT_BULGE } from '../../geometry/matrix.ts'
+import { mleaderParts } from '../../geometry/parts/mleaders.ts'
 import { viewportTags } from '../../layouts/viewports.ts'
 import { dimOverridesXData } from '../../model/dimensionStyles.ts'
 import type {
@@ -16,7 +17,7 @@ import type {
   SolidEntity,
   ViewportEntity,
 } from '../../model/types.ts'
-import { mleaderParts, mleaderTags } from '../../objects/mleader.ts'
+import { mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
 import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
 import { head } from './entityHead.ts'

@@ -1,5 +1,5 @@
 /** The look of the parts that an object is drawn through: everything by block, so that they take the object's own. */
-import type { HeadOptions } from '../model/entities.ts'
+import type { HeadOptions } from '../../model/entities.ts'
 
 export const BY_OBJECT: Readonly<HeadOptions> = {
   layer: '0',
