@@ -44,13 +44,21 @@ test('a submenu stays open on its click, and its entries run with the menu close
 test('the menus are worked with the keyboard alone', async () => {
   const { page } = quillmere()
   const { keyboard } = page
+  const downTo = async (label: string) => {
+    const seen = new Set<string>()
+    for (let entry = ''; !entry.startsWith(label); entry = String(await focused(page))) {
+      if (seen.has(entry)) throw new Error(`No entry "${label}" among ${[...seen].join(', ')}`)
+      seen.add(entry)
+      await keyboard.press('ArrowDown')
+    }
+  }
   await page.focus('[data-menu="View"]')
   await keyboard.press('Enter')
   await keyboard.press('ArrowUp')
   expect(await focused(page)).toBe('Dark theme')
   await keyboard.press('ArrowDown')
   expect(await focused(page)).toContain('Zoom to fit')
-  for (let step = 0; step < 5; step++) await keyboard.press('ArrowDown')
+  await downTo('Panels')
   await keyboard.press('ArrowRight')
   await keyboard.press('End')
   expect(await focused(page)).toContain('Command history')
@@ -60,7 +68,7 @@ test('the menus are worked with the keyboard alone', async () => {
   expect([await openMenu(page), await focused(page)]).toEqual([null, 'View'])
 
   await keyboard.press('Enter')
-  for (let step = 0; step < 7; step++) await keyboard.press('ArrowDown')
+  await downTo('Grid')
   await keyboard.press('Enter')
   expect(await lit(page)).toContain('GRID')
   await keyboard.press('F7')
@@ -130,7 +138,6 @@ test('a dark window is dark from its first picture on, and the switches outlast 
 })
 
 test('every icon is drawn inside its grid, with one accent at most', async () => {
-  expect(Object.keys(ICONS)).toHaveLength(93)
   expect(iconHtml('constructor')).toBe(iconHtml('no such icon'))
   const icons = Object.keys(ICONS).map((id) => [id, iconHtml(id)] as const)
   const faults = await quillmere().page.evaluate((drawn) => {

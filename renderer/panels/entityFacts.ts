@@ -56,8 +56,26 @@ export function describe(e: Entity): Fact[] {
         ['Pattern', e.pattern],
         ['Loops', String(e.loops.length)],
       ]
-    default:
+    case 'XLINE':
+    case 'RAY':
+    case 'ARC':
+    case 'ELLIPSE':
+    case 'SPLINE':
+    case 'POINT':
+    case 'SOLID':
+    case '3DFACE':
+    case 'DIMENSION':
+    case 'LEADER':
+    case 'MLEADER':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return []
+    default:
+      return e satisfies never
   }
 }
 
@@ -146,8 +164,25 @@ export function measuresOf(e: Entity, vertex: number): Measure[] {
         vertices: vertices.map((other) => (other === shown ? { ...shown, ...moved } : other)),
       }))
     }
-    default:
+    case 'XLINE':
+    case 'RAY':
+    case 'SPLINE':
+    case 'POINT':
+    case 'SOLID':
+    case '3DFACE':
+    case 'HATCH':
+    case 'DIMENSION':
+    case 'LEADER':
+    case 'MLEADER':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return []
+    default:
+      return e satisfies never
   }
 }
 

@@ -112,6 +112,28 @@ class Needs {
         this.take(entity.block, open)
         this.visitVariables(entity.dimOverrides ?? {}, open)
         break
+      case 'LINE':
+      case 'XLINE':
+      case 'RAY':
+      case 'CIRCLE':
+      case 'ARC':
+      case 'ELLIPSE':
+      case 'LWPOLYLINE':
+      case 'SPLINE':
+      case 'POINT':
+      case 'SOLID':
+      case '3DFACE':
+      case 'HATCH':
+      case 'LEADER':
+      case 'MLINE':
+      case 'IMAGE':
+      case 'WIPEOUT':
+      case 'OLE2FRAME':
+      case 'VIEWPORT':
+      case 'PROXY':
+        break
+      default:
+        entity satisfies never
     }
   }
 

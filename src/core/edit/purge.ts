@@ -84,6 +84,28 @@ function usage(doc: Document): Usage {
         break
       case 'VIEWPORT':
         for (const layer of entity.frozen ?? []) use('Layers', layer)
+        break
+      case 'LINE':
+      case 'XLINE':
+      case 'RAY':
+      case 'CIRCLE':
+      case 'ARC':
+      case 'ELLIPSE':
+      case 'LWPOLYLINE':
+      case 'SPLINE':
+      case 'POINT':
+      case 'SOLID':
+      case '3DFACE':
+      case 'HATCH':
+      case 'LEADER':
+      case 'MLINE':
+      case 'IMAGE':
+      case 'WIPEOUT':
+      case 'OLE2FRAME':
+      case 'PROXY':
+        break
+      default:
+        entity satisfies never
     }
   }
   for (const layer of doc.layers.values()) use('Linetypes', layer.linetype)
@@ -214,8 +236,27 @@ export function isZeroOrEmpty(e: Entity): boolean {
       return !e.attdef && !(e.text ?? '').trim()
     case 'MTEXT':
       return !mtextPlain(e.text).trim()
-    default:
+    case 'XLINE':
+    case 'RAY':
+    case 'ELLIPSE':
+    case 'SPLINE':
+    case 'POINT':
+    case 'SOLID':
+    case '3DFACE':
+    case 'INSERT':
+    case 'HATCH':
+    case 'DIMENSION':
+    case 'LEADER':
+    case 'MLEADER':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return false
+    default:
+      return e satisfies never
   }
 }
 

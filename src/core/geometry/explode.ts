@@ -94,8 +94,29 @@ export function* explodeSteps(e: Entity, doc: Document | null): Steps<Entity[]> 
       yield* placeBlock(e, entities, translation(-block.base.x, -block.base.y), doc, pieces)
       return pieces
     }
-    default:
+    case 'LINE':
+    case 'XLINE':
+    case 'RAY':
+    case 'CIRCLE':
+    case 'ARC':
+    case 'ELLIPSE':
+    case 'SPLINE':
+    case 'TEXT':
+    case 'MTEXT':
+    case 'POINT':
+    case 'SOLID':
+    case '3DFACE':
+    case 'HATCH':
+    case 'LEADER':
+    case 'MLEADER':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return []
+    default:
+      return e satisfies never
   }
 }
 

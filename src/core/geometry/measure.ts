@@ -239,8 +239,28 @@ export function entityMeasure(
       return e.closed && points && points.length > 2
         ? loopMeasure(points as readonly Point[])
         : null
-    default:
+    case 'LINE':
+    case 'XLINE':
+    case 'RAY':
+    case 'ARC':
+    case 'TEXT':
+    case 'MTEXT':
+    case 'POINT':
+    case 'SOLID':
+    case '3DFACE':
+    case 'INSERT':
+    case 'DIMENSION':
+    case 'LEADER':
+    case 'MLEADER':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return null
+    default:
+      return e satisfies never
   }
 }
 

@@ -81,7 +81,17 @@ export function snapPoints(e: Entity, _doc?: Document | null): SnapPoint[] {
       return e.leaders.flatMap((leader) =>
         leader.lines.filter((line) => line.length).map((line) => snap('end', line[0])),
       )
-    default:
+    case '3DFACE':
+    case 'HATCH':
+    case 'DIMENSION':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return []
+    default:
+      return e satisfies never
   }
 }

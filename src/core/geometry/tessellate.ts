@@ -162,7 +162,7 @@ function edgePoints(edge: HatchEdge, tol: number): Point[] {
     case 'spline':
       return splinePoints(edge, tol)
     default:
-      return []
+      return edge satisfies never
   }
 }
 
@@ -304,9 +304,17 @@ function ownOutline(e: Entity, doc: Document | null, tol: number): Point[][] {
       return mleaderParts(e).flatMap((part) =>
         part.type === 'MTEXT' ? [[copied(part.p)]] : ownOutline(part, doc, tol),
       )
-    default:
+    case 'XLINE':
+    case 'RAY':
+    case 'TEXT':
+    case 'MTEXT':
+    case 'INSERT':
+    case 'DIMENSION':
+    case 'PROXY':
       // XLINE and RAY have no ends, texts no outline; what holds others is expanded before.
       return []
+    default:
+      return e satisfies never
   }
 }
 

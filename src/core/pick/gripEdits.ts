@@ -78,8 +78,20 @@ function reshaped(e: Entity, to: Targets): Entity | null {
       return copy
     case 'DIMENSION':
       return redefined(copy, to)
-    default:
+    case 'SPLINE':
+    case 'SOLID':
+    case '3DFACE':
+    case 'HATCH':
+    case 'MLEADER':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return null
+    default:
+      return copy satisfies never
   }
 }
 

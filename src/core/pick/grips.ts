@@ -70,8 +70,20 @@ export function gripsOf(e: Entity): Grip[] {
       const points = definitionPoints(e.def).map((point) => grip('def', point))
       return e.p ? [...points, grip('text', e.p)] : points
     }
-    default:
+    case 'SPLINE':
+    case 'SOLID':
+    case '3DFACE':
+    case 'HATCH':
+    case 'MLEADER':
+    case 'MLINE':
+    case 'IMAGE':
+    case 'WIPEOUT':
+    case 'OLE2FRAME':
+    case 'VIEWPORT':
+    case 'PROXY':
       return []
+    default:
+      return e satisfies never
   }
 }
 
@@ -113,8 +125,11 @@ export function definitionPoints(def: DimensionDefinition): Point[] {
       return [def.center, def.p].filter(Boolean)
     case 'ordinate':
       return [def.feature, def.end].filter(Boolean)
-    default:
+    case 'arc':
+    case 'jogged':
       return []
+    default:
+      return def satisfies never
   }
 }
 

@@ -64,6 +64,25 @@ export function collect(
       case 'PROXY':
         if (layer !== null) for (const part of e.parts) visit(part, matrix, own)
         return
+      case 'XLINE':
+      case 'RAY':
+      case 'TEXT':
+      case 'MTEXT':
+      case 'POINT':
+      case 'SOLID':
+      case '3DFACE':
+      case 'HATCH':
+      case 'DIMENSION':
+      case 'LEADER':
+      case 'MLEADER':
+      case 'MLINE':
+      case 'IMAGE':
+      case 'WIPEOUT':
+      case 'OLE2FRAME':
+      case 'VIEWPORT':
+        break
+      default:
+        e satisfies never
     }
   }
 
