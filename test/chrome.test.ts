@@ -34,7 +34,7 @@ test('a submenu stays open on its click, and its entries run with the menu close
   const { page } = quillmere()
   await (await menuButton(page, 'View'))?.click()
   await (await page.$('.submenu ::-p-text(Panels)'))?.click()
-  const history = '.submenu.open > .menu > button:last-child'
+  const history = '.submenu.open > .drop > button:last-child'
   await (await page.waitForSelector(history, { visible: true }))?.click()
   expect(await openMenu(page)).toBeNull()
   expect(await page.evaluate(() => app.historyView.open)).toBe(true)

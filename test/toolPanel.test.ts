@@ -19,7 +19,7 @@ beforeEach(async () => {
   await drafter.draw()
 })
 
-const tool = (id: string) => `#tools .tool[data-command="${id}"]`
+const tool = (id: string) => `#tools .tool[data-tool="${id}"]`
 const current = (page: Page) => page.evaluate(() => app.toolId)
 const isShown = (page: Page, selector: string) =>
   page.$eval(selector, (element) => element.getClientRects().length > 0)
@@ -32,7 +32,7 @@ test('a line is drawn with the pointer alone', async () => {
   const { page } = quillmere()
   await page.click(tool('line'))
   await drafter.click([0, 0], [10, 5])
-  await page.click('#qat [data-command="select"]')
+  await page.click('#qat [data-cmd="select"]')
   expect(await drafter.objects()).toEqual(['LINE 0,0 10,5'])
   expect(await current(page)).toBe('select')
 })
@@ -104,7 +104,7 @@ test('a band without room opens its last groups as lists', async () => {
     app.toolPanel.setFolded(['modify'])
   })
   await page.setViewport({ width: 330, height: 720 })
-  const more = '[data-group="modify"] .more'
+  const more = '[data-group="modify"] .gmore'
   await page.waitForSelector(more, { visible: true })
   await page.click(more)
   await page.keyboard.press('ArrowDown')

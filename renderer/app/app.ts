@@ -38,6 +38,7 @@ import { layerCommands } from './commands/layerCommands.ts'
 import { Commands } from './commands/registry.ts'
 import type { DocState, FileRecord } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
+import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
 import { firstLook } from './firstLook.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
@@ -109,6 +110,7 @@ export class App implements AppHost {
     // Once every command is there.
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
+    bindDoubleClick(this)
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
     initZoomButtons(this.vp, element('zoom'))
@@ -244,6 +246,17 @@ export class App implements AppHost {
     this.startTool()
     this.toolPanel.markTool()
     this.vp.canvas.focus()
+  }
+
+  resumeTool(id: string): void {
+    const { vp } = this
+    const { selection } = vp
+    this.endTool()
+    vp.selection = new Set()
+    this.toolId = id
+    this.startTool()
+    this.toolPanel.markTool()
+    vp.setSelection(selection)
   }
 
   restartTool(show: () => void): void {

@@ -75,6 +75,8 @@ export interface AppHost {
   submit(text: string): void
 
   setTool(id: string): void
+  /** Goes back to a tool that something else interrupted: what is selected now is not its choice. */
+  resumeTool(id: string): void
   /** Ends the tool, lets `show` bring something else on screen, and starts the tool anew. */
   restartTool(show: () => void): void
   /**

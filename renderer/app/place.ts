@@ -137,7 +137,7 @@ export function showPlace(
     seen.scene = null
     seen.index = null
   })
-  // Last: a command that starts on a selection acts on it at once.
+  // Last: a command that is started again must not take it for its choice.
   if (changesTab) vp.setSelection(place.seen.selection ?? [])
   app.refreshPanels()
   app.refreshStatus()

@@ -23,7 +23,7 @@ export function buildMenuBar(bar: HTMLElement, menus: readonly Menu[]): void {
 
   const roots = menus.map(([label, items]) => {
     const { nodes, refresh } = renderMenu(items, { close })
-    const dropDown = el('div', { class: 'menu', role: 'menu', 'aria-label': label }, nodes)
+    const dropDown = el('div', { class: 'drop', role: 'menu', 'aria-label': label }, nodes)
     const toggle = () => {
       const wasOpen = open?.dropDown === dropDown
       close()
@@ -47,7 +47,7 @@ export function buildMenuBar(bar: HTMLElement, menus: readonly Menu[]): void {
         if (!event.detail) toggle()
       },
     })
-    const root = el('div', { class: 'drop' }, button, dropDown)
+    const root = el('div', { class: 'menu' }, button, dropDown)
     return root
   })
   bar.setAttribute('role', 'menubar')

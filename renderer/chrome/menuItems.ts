@@ -24,7 +24,7 @@ export type MenuEntry = readonly [
 ]
 
 export interface RenderedMenu {
-  /** The elements of one level, for the caller's own drop-down, which has the class "menu". */
+  /** The elements of one level, for the caller's own drop-down, which has the class "drop". */
   nodes: HTMLElement[]
   /** Brings labels, ticks and visibility up to date. */
   refresh(): void
@@ -99,7 +99,7 @@ export function renderMenu(items: readonly MenuItem[], { close }: MenuOptions): 
   function submenuElement({ sub, items: inner }: Submenu): HTMLElement {
     const rendered = renderMenu(inner, { close })
     refreshers.push(rendered.refresh)
-    const dropDown = el('div', { class: 'menu', role: 'menu', 'aria-label': sub }, rendered.nodes)
+    const dropDown = el('div', { class: 'drop', role: 'menu', 'aria-label': sub }, rendered.nodes)
     const open = () => {
       if (wrapper.classList.contains('open')) return
       closeSiblings()
@@ -196,7 +196,7 @@ export function shownButtons(level: Element): HTMLButtonElement[] {
 /** Moves the focus inside the open menu `top`; false for a key that means nothing there. */
 export function menuKey(event: KeyboardEvent, top: Element, closeTop: () => void): boolean {
   const focused = document.activeElement
-  const level = focused?.closest('.menu')
+  const level = focused?.closest('.drop')
   if (!focused || !level || !top.contains(level)) return false
   const buttons = shownButtons(level)
   const at = buttons.indexOf(focused as HTMLButtonElement)
@@ -228,6 +228,6 @@ export function menuKey(event: KeyboardEvent, top: Element, closeTop: () => void
 
 function enter(submenu: Element): void {
   openers.get(submenu)?.()
-  const dropDown = submenu.querySelector(':scope > .menu')
+  const dropDown = submenu.querySelector(':scope > .drop')
   if (dropDown) shownButtons(dropDown)[0]?.focus()
 }

@@ -112,19 +112,20 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
   const toggles = TOGGLES.map((made) => [made, toggleButton(app, made)] as const)
   const conversion = el('button', {
     type: 'button',
-    class: 'conversion',
+    id: 'conv',
     onclick: () => app.converterLog(),
   })
   const selection = el('span', { class: 'count' })
   const units = el('button', {
     type: 'button',
-    class: 'units',
+    id: 'units',
     title: 'Drawing units (Format > Units…)',
     onclick: () => app.unitsDialog(),
   })
   const theme = el('button', {
     type: 'button',
-    class: 'toggle theme',
+    id: 'theme-btn',
+    class: 'toggle',
     text: 'DARK',
     title: 'Dark theme (View menu)',
     onclick: () => app.setTheme(app.theme === 'dark' ? 'light' : 'dark'),

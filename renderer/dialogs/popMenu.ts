@@ -19,7 +19,7 @@ export function popUp(event: Place, ...content: Child[]): HTMLElement {
   closePopUp()
   const focusBefore = document.activeElement as HTMLElement | null
   const oncontextmenu = (again: Event) => again.preventDefault()
-  const panel = el('div', { class: 'pop-up menu', role: 'menu', oncontextmenu }, content)
+  const panel = el('div', { class: 'pop-up drop', role: 'menu', oncontextmenu }, content)
   document.body.append(panel)
   place(panel, event, focusBefore)
 

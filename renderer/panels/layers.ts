@@ -72,6 +72,7 @@ function buildPanel(app: AppHost): LayersView {
     filter.focus()
   }
   const filter = el('input', {
+    id: 'layer-filter',
     type: 'text',
     placeholder: 'Filter layers',
     'aria-label': 'Filter layers by name',
@@ -101,13 +102,15 @@ function buildPanel(app: AppHost): LayersView {
     markTabStop(app)
   })
   box.addEventListener('scroll', () => markTabStop(app))
+  const newLayer = button('+', 'New layer', () => void addLayer(app))
+  newLayer.id = 'layer-add'
   document.getElementById('layers')?.append(
     el(
       'header',
       null,
       el('h2', { text: 'Layers' }),
       columns,
-      button('+', 'New layer', () => void addLayer(app)),
+      newLayer,
       button('−', 'Delete current layer (must be empty)', () => removeCurrentLayer(app)),
     ),
     el('div', { class: 'content' }, el('div', { class: 'filter' }, filter, clear), box),

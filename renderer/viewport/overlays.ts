@@ -65,10 +65,9 @@ export function drawOverlays(vp: Viewport): void {
   ctx.setTransform(dpr, 0, 0, dpr, 0, 0)
   ctx.globalAlpha = 1
   ctx.setLineDash([])
-  for (const layer of ['overlay', 'grips', 'preview'] as const) {
+  for (const paint of [...vp.overlays, () => drawGrips(vp), vp.preview]) {
     ctx.save()
-    if (layer === 'grips') drawGrips(vp)
-    else vp[layer]?.(ctx, view, vp)
+    paint?.(ctx, view, vp)
     ctx.restore()
   }
   ctx.save()

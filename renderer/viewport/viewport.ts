@@ -160,7 +160,8 @@ export class Viewport {
 
   // Painted over the drawing.
   preview: Painter | null = null
-  overlay: Painter | null = null
+  /** What lies over the drawing and under the grips whatever tool runs, in this order. */
+  readonly overlays = new Set<Painter>()
   rubber: { a: Point; b: Point; crossing: boolean } | null = null
   gripHover: GripPick | null = null
   gripHot: GripPick | null = null

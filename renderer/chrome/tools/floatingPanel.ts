@@ -1,11 +1,8 @@
 /** The tool panel as a small window over the drawing, dragged by its title and docked at a side. */
 import { clampPos, DOCK_SNAP, dockSideAt } from '../../../src/core/toolPanel/placement.ts'
-import { el } from '../../dialogs/kit.ts'
+import { el, followDrag } from '../../dialogs/kit.ts'
 import type { ToolModes } from './toolModes.ts'
 import { storeTools } from './toolSettings.ts'
-
-/** A press that moves no further is a click. */
-const DRAG_START = 3
 
 export class FloatingPanel {
   /** Its corner in the window; null until it floats for the first time. */
@@ -66,25 +63,17 @@ export class FloatingPanel {
     const before = this.pos
     const start = box.getBoundingClientRect()
     const grab = { x: press.clientX - start.left, y: press.clientY - start.top }
-    let isDragged = false
     let side: 'left' | 'right' | null = null
     modes.close()
-    strip.setPointerCapture(press.pointerId)
-
-    const listening = new AbortController()
-    const { signal } = listening
-    const moved = ({ clientX, clientY }: PointerEvent) => {
+    const moved = ({ clientX, clientY }: PointerEvent, isDragged: boolean) => {
       this.moveTo(clientX - grab.x, clientY - grab.y)
-      const way = Math.abs(clientX - press.clientX) + Math.abs(clientY - press.clientY)
-      isDragged ||= way > DRAG_START
       if (!isDragged) return
       side = dockSideAt(box.getBoundingClientRect(), this.stage.getBoundingClientRect())
       this.hint.hidden = side === null
       this.hint.dataset.side = side ?? ''
       this.hint.classList.toggle('narrow', modes.floatLayout === 'rail')
     }
-    const end = (event: PointerEvent) => {
-      listening.abort()
+    const ended = (event: PointerEvent) => {
       this.hint.hidden = true
       const docksAt = event.type === 'pointerup' ? side : null
       // The next time it floats, it is where it was before it was dragged away to dock.
@@ -92,8 +81,6 @@ export class FloatingPanel {
       storeTools('floatPos', this.pos)
       if (docksAt) modes.dock(docksAt, 'full')
     }
-    strip.addEventListener('pointermove', moved, { signal })
-    strip.addEventListener('pointerup', end, { signal })
-    strip.addEventListener('pointercancel', end, { signal })
+    followDrag(press, strip, { moved, ended })
   }
 }

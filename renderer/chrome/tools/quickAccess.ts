@@ -5,6 +5,9 @@ import type { App } from '../../app/app.ts'
 import { el } from '../../dialogs/kit.ts'
 import { iconSvg } from '../icons.ts'
 
+/** The command that a button of the tool panel or of this row runs. */
+export const commandOf = ({ dataset }: HTMLElement) => dataset.tool ?? dataset.cmd
+
 export const separator = () => el('span', { class: 'separator', role: 'separator' })
 
 /** Builds the row anew, with the layer list after the button of the layers. */
@@ -18,7 +21,7 @@ export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout):
       {
         type: 'button',
         class: 'quiet',
-        'data-command': id,
+        'data-cmd': id,
         'data-hue': hue,
         title: toolTitle(label, typed),
         'aria-label': label,
@@ -30,7 +33,7 @@ export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout):
   const { layerCombo } = app
   layerCombo.close()
   row.replaceChildren(...entries)
-  const layers = row.querySelector('[data-command="layers"]')
+  const layers = row.querySelector('[data-cmd="layers"]')
   if (layers) layers.after(layerCombo.el)
   else row.append(layerCombo.el)
 }

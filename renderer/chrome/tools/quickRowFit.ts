@@ -32,7 +32,7 @@ export function fitQuickRow(panel: ToolPanel, seat: RailSeat | null): string[] {
   }
   const isRepeat = (entry: Element) =>
     entry.matches('.separator') ||
-    (entry instanceof HTMLElement && panel.toolButton(entry.dataset.command ?? '') !== null)
+    (entry instanceof HTMLElement && panel.toolButton(entry.dataset.cmd ?? '') !== null)
   for (const run of runs.reverse()) {
     if (!run.every(isRepeat)) continue
     for (const entry of run) entry.classList.add('no-room')

@@ -16,7 +16,7 @@ export function closeGroupMenu(refocus = false): void {
 
 export function fitToolBand(box: HTMLElement, isBand: boolean): void {
   closeGroupMenu()
-  const groups = [...box.querySelectorAll('.tool-group')]
+  const groups = [...box.querySelectorAll('.tgroup')]
   for (const group of groups) group.classList.remove('pushed')
   if (!isBand) return
   for (const group of groups.reverse()) {
@@ -27,7 +27,7 @@ export function fitToolBand(box: HTMLElement, isBand: boolean): void {
 
 export function initToolBand(box: HTMLElement, isBand: () => boolean): void {
   box.addEventListener('click', ({ target }) => {
-    const button = (target as Element).closest<HTMLElement>('.more')
+    const button = (target as Element).closest<HTMLElement>('.gmore')
     if (!button) return
     if (button.ariaExpanded === 'true') closeGroupMenu()
     else openGroupMenu(button)

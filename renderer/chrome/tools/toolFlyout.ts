@@ -50,7 +50,7 @@ export class ToolFlyout {
   /** The group that a button of the panel belongs to, also while it is lent. */
   homeOf(button: HTMLElement): HTMLElement | null {
     const lent = this.lent.find(({ body }) => body.contains(button))
-    return lent?.home ?? button.closest<HTMLElement>('.tool-group')
+    return lent?.home ?? button.closest<HTMLElement>('.tgroup')
   }
 
   private get isPinned(): boolean {
@@ -92,7 +92,7 @@ export class ToolFlyout {
     if (this.group === null) return
     this.listening.abort()
     this.showArrow(false)
-    for (const { body, home } of this.lent) home.querySelector('.more')?.before(body)
+    for (const { body, home } of this.lent) home.querySelector('.gmore')?.before(body)
     this.lent = []
     this.group = null
     this.element.hidden = true
@@ -168,8 +168,8 @@ export class ToolFlyout {
     const { group } = this
     if (!button || button === this.pin || !group) return
     const stays = this.isPinned
-    const { command } = button.dataset
-    if (command) this.modes.remember(group, command)
+    const { tool } = button.dataset
+    if (tool) this.modes.remember(group, tool)
     if (!stays) this.close()
   }
 }

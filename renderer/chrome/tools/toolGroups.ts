@@ -31,7 +31,7 @@ export function iconButton(
 export function moreButton(label: string): HTMLButtonElement {
   return el('button', {
     type: 'button',
-    class: 'more',
+    class: 'gmore',
     text: `${label} ▾`,
     title: `${label} tools`,
     'aria-label': `${label} tools`,
@@ -48,7 +48,7 @@ export function buildToolPanel(
     const buttons = tools.map(([id, name, alias]) =>
       iconButton(id, name, {
         class: 'tool',
-        'data-command': id,
+        'data-tool': id,
         title: toolTitle(name, alias),
         onclick: () => choose(id),
       }),
@@ -56,6 +56,7 @@ export function buildToolPanel(
     const header = el('button', {
       type: 'button',
       class: 'head',
+      'data-head': key,
       text: label,
       'aria-expanded': 'true',
       title: 'Click to fold or unfold this group',
@@ -75,7 +76,7 @@ export function buildToolPanel(
 export function toolGroup(hue: string, label: string, header: Child, content: Child): HTMLElement {
   return el(
     'section',
-    { class: 'tool-group', 'data-hue': hue },
+    { class: 'tgroup', 'data-hue': hue },
     header,
     el('div', { class: 'body', role: 'group', 'aria-label': label }, content),
     moreButton(label),

@@ -10,6 +10,7 @@ import {
 import type { App } from '../../app/app.ts'
 import { choosing, el, popUp } from '../../dialogs/kit.ts'
 import { renderMenu } from '../menuItems.ts'
+import { commandOf } from './quickAccess.ts'
 import { toolbarMenuItems } from './toolbarItems.ts'
 import { isShown } from './toolGroups.ts'
 import type { ToolPanel } from './toolPanel.ts'
@@ -39,8 +40,8 @@ export function initToolContextMenu(app: App, panel: ToolPanel): void {
 type Place = Pick<MouseEvent, 'clientX' | 'clientY'>
 
 function openMenu(app: App, panel: ToolPanel, target: Element, at: Place): void {
-  const button = target.closest<HTMLElement>('[data-command]')
-  const id = button?.dataset.command
+  const button = target.closest<HTMLElement>('[data-tool], [data-cmd]')
+  const id = button ? commandOf(button) : undefined
   const isTool = button !== null && panel.box.contains(button)
   const own = id ? (isTool ? toolItems(panel, app, id) : [quickItem(panel, app, id)]) : []
 
@@ -85,11 +86,12 @@ function quickItem(panel: ToolPanel, app: App, id: string): HTMLElement {
 
 /** Takes a button away and focuses the nearest one that is left: after it, before it, or the drawing. */
 function removing(bar: HTMLElement, id: string, app: App, remove: () => void): void {
-  const shown = () => [...bar.querySelectorAll<HTMLElement>('[data-command]')].filter(isShown)
-  const ids = shown().map(({ dataset }) => dataset.command)
+  const shown = () =>
+    [...bar.querySelectorAll<HTMLElement>('[data-tool], [data-cmd]')].filter(isShown)
+  const ids = shown().map(commandOf)
   const at = ids.indexOf(id)
   remove()
-  const left = new Map(shown().map((button) => [button.dataset.command, button]))
+  const left = new Map(shown().map((button) => [commandOf(button), button]))
   const next = [...ids.slice(at + 1), ...ids.slice(0, Math.max(at, 0)).reverse()]
   const target = next.map((other) => left.get(other)).find((button) => button)
   ;(target ?? app.vp.canvas).focus()

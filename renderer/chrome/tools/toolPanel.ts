@@ -18,7 +18,7 @@ import {
 } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
 import { el, select } from '../../dialogs/kit.ts'
-import { fillQuickAccess } from './quickAccess.ts'
+import { commandOf, fillQuickAccess } from './quickAccess.ts'
 import { fitToolBand, initToolBand } from './toolBand.ts'
 import { applyCollapsed, buildToolPanel, isShown, toolGroup } from './toolGroups.ts'
 import { initToolContextMenu } from './toolMenu.ts'
@@ -96,17 +96,18 @@ export class ToolPanel {
     const header = el('span', { class: 'head', text: 'Hatch' })
     const group = toolGroup('draw', 'Hatch', header, [pattern, scale])
     group.classList.add('hatch')
+    group.dataset.extra = 'hatch'
     return group
   }
 
   /** The groups with tools, without that of the hatch settings. */
   get groups(): HTMLElement[] {
-    return [...this.box.querySelectorAll<HTMLElement>('.tool-group[data-group]')]
+    return [...this.box.querySelectorAll<HTMLElement>('.tgroup[data-group]')]
   }
 
   /** The panel's button of a tool, wherever a flyout has taken it. */
   toolButton(id: string): HTMLElement | null {
-    return this.box.querySelector(`.tool[data-command="${id}"]`)
+    return this.box.querySelector(`[data-tool="${id}"]`)
   }
 
   renderToolPanel(): void {
@@ -140,8 +141,8 @@ export class ToolPanel {
   markTool(): void {
     const { toolId } = this.app
     for (const bar of [this.box, this.quickAccess]) {
-      for (const button of bar.querySelectorAll<HTMLElement>('[data-command]')) {
-        const isCurrent = button.dataset.command === toolId
+      for (const button of bar.querySelectorAll<HTMLElement>('[data-tool], [data-cmd]')) {
+        const isCurrent = commandOf(button) === toolId
         button.classList.toggle('active', isCurrent)
         button.ariaCurrent = isCurrent ? 'true' : null
       }
@@ -208,7 +209,7 @@ export class ToolPanel {
   focusToken(): FocusToken | null {
     const focused = document.activeElement
     if (!focused || !this.box.contains(focused)) return null
-    const tool = focused.closest<HTMLElement>('.tool')?.dataset.command
+    const tool = focused.closest<HTMLElement>('.tool')?.dataset.tool
     if (tool) return ['tool', tool]
     const group = focused.closest('.head')?.closest<HTMLElement>('[data-group]')?.dataset.group
     return group ? ['group', group] : null
