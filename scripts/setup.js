@@ -75,14 +75,19 @@ function packageInstaller() {
  * Installs system packages when that needs no questions, which is as root.
  *
  * @param {string[]} names
+ * @param {string[]} [options]
  */
-function installPackages(names) {
+function installPackages(names, options = []) {
   const commands = packageInstaller()
   if (!commands || process.getuid?.() !== 0) return false
   console.log(`Installing ${names.join(' and ')}…`)
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   return commands.every(([program, ...args], step) =>
-    run(program, step === commands.length - 1 ? [...args, ...names] : args, environment),
+    run(
+      program,
+      step === commands.length - 1 ? [...args, ...options, ...names] : args,
+      environment,
+    ),
   )
 }
 
@@ -115,7 +120,9 @@ export function setUp() {
  * @param {string} name
  */
 export function setUpOptional(program, name) {
-  return Boolean(findOnPath(program) || (installPackages([name]) && findOnPath(program)))
+  // What apt recommends beside a small program is several times the program.
+  const options = findOnPath('apt-get') ? ['--no-install-recommends'] : []
+  return Boolean(findOnPath(program) || (installPackages([name], options) && findOnPath(program)))
 }
 
 /**

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
@@ -220,6 +220,47 @@ test('a drawing that finishes loading while a question is open does not take its
   await expect.poll(() => tabs(page)).toEqual(['[b.dxf 3]'])
   const saved = await readFile(join(folder, 'a.dxf'), 'utf8')
   expect(saved.match(/^LINE$/gm)).toHaveLength(2)
+})
+
+test('a file opened by two names has one tab, and what another program wrote to it is kept', async () => {
+  const quillmere = await shared().renew()
+  const { page, dialogs, folder } = quillmere
+  await open(quillmere, 'plan.dxf')
+  await symlink(join(folder, 'plan.dxf'), join(folder, 'link.dxf'))
+  dialogs.answerNext([join(folder, 'link.dxf')])
+  await page.evaluate(async () => {
+    for (const file of await api.openFiles()) await app.openFromFile(file)
+  })
+  expect(await tabs(page)).toEqual(['[plan.dxf 1]'])
+
+  const foreign = drawing(0, 10, 20)
+  await writeFile(join(folder, 'plan.dxf'), foreign)
+  for (let saves = 0; saves < 2; saves++) {
+    await drawLine(page)
+    await press(page, 'Control', 'S')
+    await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+  }
+  const kept = (await readdir(folder)).filter((name) => name.includes('(previous '))
+  expect(kept).toHaveLength(1)
+  expect(await readFile(join(folder, kept[0]), 'utf8')).toBe(foreign)
+})
+
+test('a damaged drawing is saved beside its original, never over it', async () => {
+  const { page, dialogs, folder } = await shared().renew()
+  const plan = join(folder, 'plan.dxf')
+  const damaged = drawing(0, 10).replace(/0\nENDSEC[\s\S]*/, '')
+  await writeFile(plan, damaged)
+  dialogs.answerNext([plan])
+  await press(page, 'Control', 'O')
+  await answer(page, 'Open anyway')
+  await answer(page, 'OK')
+  await press(page, 'Control', 'S')
+  for (const name of ['plan.dxf', 'plan (copy)']) dialogs.answerNext(join(folder, name))
+  await answer(page, 'Save as new file…')
+  await expect.poll(() => tabs(page)).toEqual(['[plan (copy).dxf 2]'])
+  const suggested = { path: join(folder, 'plan (copy).dxf') }
+  expect(dialogs.shown[1]).toMatchObject({ kind: 'saveFile', options: suggested })
+  expect(await readFile(plan, 'utf8')).toBe(damaged)
 })
 
 test('closing the window settles each of three changed drawings, and Cancel keeps them all', async () => {

@@ -1,7 +1,8 @@
 /** Opening, reading and saving files the user chose. */
 import { basename, extname, isAbsolute } from 'node:path'
-import type { OpenedFile } from '../../src/api/contract.ts'
-import { saveDrawingFile } from '../files/safeSave.ts'
+import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
+import { realDisk, saveDrawingFile } from '../files/safeSave.ts'
+import { createSeenVersions } from '../files/seenVersions.ts'
 import type { Services } from '../services.ts'
 import {
   asBytes,
@@ -13,16 +14,19 @@ import {
 } from './checks.ts'
 import { openDialogDir, saveDialogDefault } from './dialogFolders.ts'
 import type { Handlers } from './handlers.ts'
+import { askSaveTarget } from './saveTarget.ts'
 
 /** Bytes that take no noticeable time. */
 const READ_AT_ONCE = 4 * 1024 * 1024
 
 type FileHandlers = Pick<
   Handlers,
-  'openFiles' | 'readFile' | 'openDropped' | 'saveFile' | 'writeFile'
+  'openFiles' | 'readFile' | 'fileVersion' | 'openDropped' | 'saveFile' | 'writeFile'
 >
 
 export function fileHandlers({ shell, grants, documents }: Services): FileHandlers {
+  const seen = createSeenVersions()
+
   /**
    * Grants the chosen files and reads them, all but DWGs, which the window converts from their path.
    * Larger ones are left out: the window reads those itself, and shows that it does.
@@ -36,7 +40,9 @@ export function fileHandlers({ shell, grants, documents }: Services): FileHandle
       files.push(file)
       if (extname(path).toLowerCase() === '.dwg') continue
       total += await readableSize(path)
-      if (total <= READ_AT_ONCE) file.bytes = await readGranted(path)
+      if (total > READ_AT_ONCE) continue
+      await seen.reading(path)
+      file.bytes = await readGranted(path)
     }
     return files
   }
@@ -55,6 +61,8 @@ export function fileHandlers({ shell, grants, documents }: Services): FileHandle
 
     readFile: (path) => readGranted(grants.grantedPath(path)),
 
+    fileVersion: (path) => seen.take(grants.grantedPath(path)),
+
     /** The shell has put the real path in the place of the dropped file. */
     async openDropped(path) {
       if (typeof path !== 'string' || !isAbsolute(path) || !/\.(dwg|dxf)$/i.test(path)) return null
@@ -64,7 +72,7 @@ export function fileHandlers({ shell, grants, documents }: Services): FileHandle
     },
 
     async saveFile(options) {
-      const { bytes, defaultPath, filters } = plainObject(options)
+      const { bytes, defaultPath, filters, read, protect } = plainObject(options)
       const content = asBytes(bytes)
       if (
         defaultPath !== undefined &&
@@ -72,18 +80,27 @@ export function fileHandlers({ shell, grants, documents }: Services): FileHandle
         (typeof defaultPath !== 'string' || defaultPath.length > 1024)
       )
         throw new TypeError('invalid defaultPath')
-      const chosen = await shell.dialogs.saveFile({
+      const chosen = await askSaveTarget(shell.dialogs, {
         path: saveDialogDefault(defaultPath ?? undefined, documents),
         filters: asFilters(filters),
+        protect: protect == null ? null : grants.grantedPath(protect),
       })
       if (!chosen) return null
-      const saved = await saveDrawingFile(chosen, content)
+      const saved = await saveDrawingFile(chosen, content, realDisk, seen.since(asVersion(read)))
       return { ...saved, path: grants.grant(chosen) }
     },
 
-    async writeFile(path, bytes) {
+    async writeFile(path, bytes, read) {
       const target = grants.grantedPath(path)
-      return saveDrawingFile(target, asBytes(bytes))
+      return saveDrawingFile(target, asBytes(bytes), realDisk, seen.since(asVersion(read)))
     },
   }
+}
+
+function asVersion(value: unknown): FileVersion | null {
+  if (value === undefined || value === null) return null
+  const { realPath, version } = plainObject(value)
+  if (typeof realPath !== 'string' || typeof version !== 'string')
+    throw new TypeError('invalid file version')
+  return { realPath, version }
 }

@@ -107,11 +107,13 @@ const hostile: Record<string, Case[]> = {
   setTitle: notText.map((title) => [[title], 'title must be a string']),
   showItem: paths(),
   readFile: paths(),
+  fileVersion: paths(),
   writeFile: [
     ...paths(png),
     [[plan, 'text'], 'bytes must be a byte array'],
     [[plan, tooLarge], 'bytes too large'],
     [[plan, new Uint8Array(MAX_FILE_BYTES + 1)], 'bytes too large'],
+    [[plan, png, { realPath: plan }], 'invalid file version'],
   ],
   openFiles: [
     [['text'], 'options must be an object'],

@@ -132,7 +132,15 @@ export class MemoryDisk implements Disk {
   private look(path: string) {
     this.step()
     this.find(path)
-    return { isFile: () => true, mode: 0o100644, uid: 0, gid: 0, mtimeMs: Date.now(), size: 0 }
+    return {
+      isFile: () => true,
+      isSymbolicLink: () => false,
+      mode: 0o100644,
+      uid: 0,
+      gid: 0,
+      mtimeMs: Date.now(),
+      size: 0,
+    }
   }
 
   readonly files = {

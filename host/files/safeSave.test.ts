@@ -55,6 +55,35 @@ test('a link stays a link: the drawing behind it is saved, with its mode', async
   expect((await files.stat(at('real/plan.dxf'))).mode & 0o777).toBe(0o640)
 })
 
+test('a link whose file is away stays, and nothing is saved in its place', async () => {
+  await files.symlink(at('unplugged/plan.dxf'), at('plan.dxf'))
+  await expect(saveDrawingFile(at('plan.dxf'), text('two'))).rejects.toThrow(
+    `${at('plan.dxf')} is a link to a file that can't be found now`,
+  )
+  expect((await files.lstat(at('plan.dxf'))).isSymbolicLink()).toBe(true)
+  expect(await files.readdir(folder)).toEqual(['plan.dxf'])
+})
+
+test('a drawing that can only change its owner keeps its group, and so does its backup', async () => {
+  await files.writeFile(at('plan.dxf'), 'one')
+  const groups: number[] = []
+  const disk = troubled({
+    open: async (path, flags, mode) => {
+      const handle = await files.open(path, flags, mode)
+      return Object.assign(handle, {
+        chown: async (uid: number, gid: number) => {
+          if (uid !== -1) throw fail('EPERM')
+          groups.push(gid)
+        },
+      })
+    },
+    stat: (async (path: string) =>
+      Object.assign(await files.stat(path), { gid: 4711 })) as unknown as Disk['files']['stat'],
+  })
+  await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+  expect(groups).toEqual([4711, 4711])
+})
+
 test('a read-only file is refused and not replaced', async () => {
   await files.writeFile(at('plan.dxf'), 'one')
   await files.chmod(at('plan.dxf'), 0o444)

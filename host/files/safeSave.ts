@@ -6,9 +6,10 @@
  * file that can't be replaced at all is written in place, with a copy to roll back to.
  */
 import { randomBytes } from 'node:crypto'
-import { constants, promises as realFiles } from 'node:fs'
+import { constants, promises as realFiles, type Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import type { FileVersion } from '../../src/api/contract.ts'
 
 /** The waits between the six tries of a rename or of a temporary file's removal. */
 export const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
@@ -58,20 +59,49 @@ export const realDisk: Disk = {
   sleep: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
 }
 
+/** Tells the versions of a file that the window has seen from those that another program wrote since. */
+export interface SeenVersions {
+  knows(file: FileVersion): boolean
+  wrote(file: FileVersion): void
+}
+
+const ANY_VERSION: SeenVersions = { knows: () => true, wrote: () => {} }
+
+/** A file by its real path, and what changes whenever somebody writes it; null when there is none. */
+export async function versionOf(
+  path: string,
+  files: Pick<Files, 'realpath' | 'stat'> = realFiles,
+): Promise<FileVersion | null> {
+  try {
+    const realPath = await files.realpath(path)
+    const { size, mtimeMs } = await files.stat(realPath)
+    return { realPath, version: `${size} ${mtimeMs}` }
+  } catch {
+    return null
+  }
+}
+
 type Writer = (target: string, bytes: Uint8Array | string) => Promise<void>
 
 /**
  * Saves a file the user named. The previous content of an existing .dxf or .dwg becomes its backup,
- * after the new content is safely on the disk.
+ * after the new content is safely on the disk. A version that the window never saw is kept apart.
  */
 export async function saveDrawingFile(
   target: string,
   bytes: Uint8Array,
   disk: Disk = realDisk,
+  seen: SeenVersions = ANY_VERSION,
 ): Promise<DrawingSave> {
   const real = await writableFile(target, disk.files)
-  const write: Writer = (path, content) => replaceFile(path, content, disk)
-  return { path: target, ...(await writeWithBackup(real, bytes, write, disk)) }
+  const write: Writer = async (path, content) => {
+    await replaceFile(path, content, disk)
+    const written = await versionOf(path, disk.files)
+    if (written) seen.wrote(written)
+  }
+  const found = await versionOf(real, disk.files)
+  const isForeign = found !== null && !seen.knows(found)
+  return { path: target, ...(await writeWithBackup(real, bytes, write, disk, isForeign)) }
 }
 
 /**
@@ -83,8 +113,15 @@ async function writableFile(target: string, files: Files): Promise<string> {
   try {
     real = await files.realpath(target)
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return target
-    throw saveError(error, target)
+    if (codeOf(error) !== 'ENOENT') throw saveError(error, target)
+    const found = await files.lstat(target).catch(() => null)
+    if (!found?.isSymbolicLink()) return target
+    // Saving would put a plain file in the place of the link, and the drawing behind it stay as it was.
+    throw coded(
+      `${target} is a link to a file that can't be found now; its drive may not be connected. Nothing was saved. Connect the drive and save again, or use Save As.`,
+      'ENOENT',
+      error,
+    )
   }
   try {
     await files.access(real, constants.W_OK)
@@ -97,12 +134,16 @@ async function writableFile(target: string, files: Files): Promise<string> {
   return real
 }
 
-/** Runs `write` and keeps what the file held before as its backup. A failed write changes no backup. */
+/**
+ * Runs `write` and keeps what the file held before as its backup. A failed write changes no backup.
+ * `isForeign`: another program wrote that content, so it gets a name that no later save uses again.
+ */
 export async function writeWithBackup(
   target: string,
   bytes: Uint8Array,
   write: Writer,
   disk: Disk = realDisk,
+  isForeign = false,
 ): Promise<Backup> {
   const { files } = disk
   const backup = backupPathOf(target)
@@ -113,10 +154,16 @@ export async function writeWithBackup(
 
   const hadBackup = await backupPlaceIsFree(files, backup)
   await sweepStaleTemps(backup, files)
-  const copy = tempPathOf(backup, 'tmp')
+  let copy = tempPathOf(backup, 'tmp')
   try {
     await files.copyFile(target, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    await syncPath(files, copy)
+    await finishCopy(files, copy, target)
+    if (isForeign) {
+      const dated = await freeKeptPath(backup, files)
+      await retried(() => files.rename(copy, dated), disk)
+      copy = dated
+      await syncFolder(files, copy)
+    }
   } catch (error) {
     await removeTemp(copy, disk)
     throw backupRefused(backup, error)
@@ -128,7 +175,18 @@ export async function writeWithBackup(
     await removeTemp(copy, disk)
     throw error
   }
-  return keepBackup(copy, backup, hadBackup, disk)
+  if (!isForeign) return keepBackup(copy, backup, hadBackup, disk)
+  const why = `another program changed ${basename(target)} since it was read`
+  const warning = `The previous version could not be kept as ${basename(backup)} (${why}); it is kept as ${basename(copy)}.`
+  return { backup: copy, warning }
+}
+
+/** A dated name that no other version has yet. */
+async function freeKeptPath(backup: string, files: Files): Promise<string> {
+  for (let time = Date.now(); ; time += 1000) {
+    const path = keptPathOf(backup, new Date(time))
+    if (!(await files.lstat(path).catch(() => null))) return path
+  }
 }
 
 /** True when an older backup stands there, false for nothing; anything else refuses the save. */
@@ -165,7 +223,7 @@ async function keepBackup(
   } catch {
     // Held by another program: a dated name beside it still keeps the content.
   }
-  const dated = keptPathOf(backup)
+  const dated = await freeKeptPath(backup, disk.files)
   try {
     await rename(dated)
     await syncFolder(disk.files, dated)
@@ -210,15 +268,22 @@ async function writeNewFile(files: Files, path: string, content: Uint8Array, lik
   const model = like ? await files.stat(like).catch(() => null) : null
   const handle = await files.open(path, 'wx', model ? model.mode & 0o777 : 0o666)
   try {
-    if (model && process.platform !== 'win32') {
-      // Only some users may give a file away, and the content matters more than its owner.
-      await handle.chown(model.uid, model.gid).catch(() => {})
-      await handle.chmod(model.mode & 0o777)
-    }
+    if (model) await takeAccess(handle, model)
     await writeAll(handle, content)
   } finally {
     await handle.close()
   }
+}
+
+/**
+ * Lets the same people use a file as its model, as far as this user may. Few may give a file away, but
+ * its group can stay, and with it everybody who shares the drawing.
+ */
+async function takeAccess(handle: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  if (process.platform === 'win32') return
+  const sameOwner = -1
+  await handle.chown(uid, gid).catch(() => handle.chown(sameOwner, gid).catch(() => {}))
+  await handle.chmod(mode & 0o777)
 }
 
 /** Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. */
@@ -376,9 +441,11 @@ async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> 
   await handle.sync()
 }
 
-async function syncPath(files: Files, path: string): Promise<void> {
-  const handle = await files.open(path, 'r+')
+/** Makes a copy last, for the same people as its original. */
+async function finishCopy(files: Files, copy: string, original: string): Promise<void> {
+  const handle = await files.open(copy, 'r+')
   try {
+    await takeAccess(handle, await files.stat(original))
     await handle.sync()
   } finally {
     await handle.close()

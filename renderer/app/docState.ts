@@ -1,4 +1,5 @@
 /** What the window keeps for one open drawing: its session, file, current properties and how it was last seen. */
+import type { FileVersion } from '../../src/api/contract.ts'
 import { BYLAYER, getLayer } from '../../src/core/model/document.ts'
 import { Session } from '../../src/core/model/session.ts'
 import type { Color, Document } from '../../src/core/model/types.ts'
@@ -12,6 +13,8 @@ export interface FileRecord {
   format: 'dxf' | 'dwg'
   /** Byte length, when the window itself read the file. */
   size?: number
+  /** The file as it was read or last saved: a save looks whether another program changed it since. */
+  read?: FileVersion | null
 }
 
 /** What new objects are drawn with. */

@@ -2,7 +2,7 @@
  * The open drawings: how they come in, and which one is in front. Openings wait for one another, and a
  * path is looked up again right before it is read, so that no file ever has two tabs.
  */
-import type { OpenedFile } from '../../src/api/contract.ts'
+import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
 import { newDocument } from '../../src/core/model/document.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
@@ -25,6 +25,7 @@ import { hasReferences, loadDrawingRefs, refNotes } from './opening/references.t
 import { showPlace } from './place.ts'
 import { Queue } from './queue.ts'
 import { savedViewBox } from './savedView.ts'
+import { fileVersionOf } from './saving/writing.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'
 
@@ -80,16 +81,19 @@ export class Documents {
 
   /** Opens a drawing, or shows it when it is open; null when that failed or was cancelled. */
   load(file: OpenedFile): Promise<DocState | null> {
-    return this.openings.run(() => this.showOpen(file) ?? this.read(file))
+    return this.openings.run(async () => {
+      const version = await fileVersionOf(api, file.path)
+      return this.showOpen(file, version) ?? this.read(file, version)
+    })
   }
 
-  private showOpen({ path }: OpenedFile): DocState | null {
-    const tab = findTabByPath(this.tabs, path)
+  private showOpen({ path }: OpenedFile, version: FileVersion | null): DocState | null {
+    const tab = findTabByPath(this.tabs, path, version?.realPath)
     if (tab && tab !== this.active) this.switchTo(tab)
     return tab
   }
 
-  private async read(file: OpenedFile): Promise<DocState | null> {
+  private async read(file: OpenedFile, version: FileVersion | null): Promise<DocState | null> {
     const { vp } = this.app
     vp.setBusy(true)
     let tab: DocState
@@ -99,7 +103,7 @@ export class Documents {
       loaded = opened.loaded
       const { doc, format, conversion } = loaded
       const { size, prepared } = opened
-      const record: FileRecord = { path: file.path, name: file.name, format, size }
+      const record: FileRecord = { path: file.path, name: file.name, format, size, read: version }
       tab = this.installDoc(doc, record, { replaceBlank: true, prepared, firstView: true })
       const { incomplete } = doc.header
       tab.conversion = conversion

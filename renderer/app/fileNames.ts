@@ -27,6 +27,11 @@ export function baseName(name: string | null | undefined): string {
   return lastPart(name || 'drawing').replace(/\.[^.]*$/s, '')
 }
 
+/** A name for a copy that lies beside its original. */
+export function copyName(name: string): string {
+  return `${baseName(name)} (copy).${extOf(name)}`
+}
+
 export function plotPdfName(drawing: string, layoutName = ''): string {
   const sheet = layoutName
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what file names can't hold

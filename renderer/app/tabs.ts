@@ -7,13 +7,17 @@ export function pathKey(path: string): string {
   return isWindows ? path.replaceAll('/', '\\').toLowerCase() : path
 }
 
-export function findTabByPath<Tab extends { file: Pick<FileRecord, 'path'> }>(
+/** The tab that holds a file, by this name or, through links, by another. */
+export function findTabByPath<Tab extends { file: Pick<FileRecord, 'path' | 'read'> }>(
   tabs: readonly Tab[],
   path: string | null | undefined,
+  realPath: string | null | undefined = path,
 ): Tab | null {
   if (!path) return null
-  const key = pathKey(path)
-  return tabs.find(({ file }) => file.path && pathKey(file.path) === key) ?? null
+  const keys = [path, realPath ?? path].map(pathKey)
+  const isHeld = ({ path, read }: Tab['file']) =>
+    path !== null && [path, read?.realPath ?? path].some((name) => keys.includes(pathKey(name)))
+  return tabs.find(({ file }) => isHeld(file)) ?? null
 }
 
 /** The files of an earlier session without those that are open as a recovered copy. */

@@ -20,6 +20,14 @@ export interface FileFilter {
   extensions: string[]
 }
 
+/** A file as it was when the window read it. */
+export interface FileVersion {
+  /** The same for every name that leads to the file. */
+  realPath: string
+  /** Changes whenever somebody writes the file. */
+  version: string
+}
+
 export interface OpenOptions {
   /** The folder the dialog starts in. */
   defaultPath?: string | null
@@ -32,6 +40,10 @@ export interface SaveOptions {
   /** A bare file name or a full path. */
   defaultPath?: string | null
   filters?: FileFilter[]
+  /** The file the drawing came from: should the user choose it, it is treated as by `writeFile`. */
+  read?: FileVersion | null
+  /** A file that the user may not choose. */
+  protect?: string | null
 }
 
 export interface SaveResult {
@@ -221,7 +233,10 @@ export interface Requests {
   readFile(path: string): Promise<Uint8Array>
   openDropped?(file: DroppedFile): Promise<OpenedFile | null>
   saveFile(options: SaveOptions): Promise<SaveResult | null>
-  writeFile(path: string, bytes: Uint8Array): Promise<SaveResult>
+  /** With `read`, a version that another program has written since is kept under a name of its own. */
+  writeFile(path: string, bytes: Uint8Array, read?: FileVersion | null): Promise<SaveResult>
+  /** Which file a path leads to, in the version that was read last; null when there is none. */
+  fileVersion?(path: string): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>
   refsDecide(drawing: string, load: boolean, paths: string[]): Promise<boolean>

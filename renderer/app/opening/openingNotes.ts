@@ -68,13 +68,14 @@ export function* openingNotesSteps(
       `${found.emptyTables} ${tables} without ${their} graphics block (nothing to show; left out when the drawing is saved).`,
     )
   }
-  const hidden = [
-    ...doc.skipped,
-    ...[...found.undrawn].map(
-      ([name, count]) => [`${name} (not drawn; left out when saving)`, count] as const,
-    ),
-  ]
-  if (hidden.length) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
+  const hidden = new Map(doc.skipped)
+  for (const [name, count] of found.undrawn) {
+    // Those that were not read share this fate, so that a kind is told once.
+    const unread = hidden.get(name) ?? 0
+    hidden.delete(name)
+    hidden.set(`${name} (not drawn; left out when saving)`, count + unread)
+  }
+  if (hidden.size) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
   const isOnLayout = (doc.layouts ?? []).some(({ entities }) => entities.some(isImage))
   return { notes, hasImages: found.hasImages || isOnLayout }
 }

@@ -89,6 +89,15 @@ test('cancelling before the conversion starts none, cancelling after it frees wh
   expect(late.released).toEqual(['/_open/1'])
 })
 
+test('solids with and without content are one kind of object that is not displayed', async () => {
+  const solids = '0\n3DSOLID\n1\nacis\n0\n3DSOLID\n0\n3DSOLID\n0\nBODY\n'
+  const file = `0\nSECTION\n2\nENTITIES\n${solids}0\nENDSEC\n0\nEOF\n`
+  const { notes } = await loadDrawing(host(empty()).api, 'a.dxf', bytesOf(file))
+  expect(notes).toEqual([
+    'Not displayed (unsupported object types): 1 BODY, 3 3DSOLID (not drawn; left out when saving).',
+  ])
+})
+
 test('names and folders come apart in the paths of any system', () => {
   expect(['C:\\a.b\\file', 'Plan.V2.DXF', ''].map(extOf)).toEqual(['', 'dxf', ''])
   expect(['', 'C:\\d\\Plan.rev.dwg'].map(baseName)).toEqual(['drawing', 'Plan.rev'])

@@ -19,6 +19,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
+import { copyName } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
 import { fileRow } from './fileRows.ts'
 import { dxfBytesAsync } from './writing.ts'
@@ -152,9 +153,11 @@ export class Autosave {
 
     tab.autosaveId ??= newAutosaveId()
     const { path, name } = tab.recoveredFrom ?? tab.file
+    // The copy holds only what could be read, so it must not be saved over the original later.
+    const isPart = path !== null && tab.incomplete?.path === path
     await api.autosaveWrite?.(tab.autosaveId, bytes, {
       originalPath: path,
-      name,
+      name: isPart ? copyName(name) : name,
       format: tab.file.format,
     })
     if (!tab.session.dirty) {

@@ -1,4 +1,5 @@
 /** What the user reads after a save: what was written, what was left out, and whether a DWG matches. */
+import { keptOutTexts } from '../../../src/core/dxf/write/output.ts'
 import { lastPart } from '../fileNames.ts'
 import type { SavedFile, Verification } from './writing.ts'
 
@@ -29,7 +30,7 @@ export function savedToast(
   { report, backup, warning }: Partial<Pick<SavedFile, 'report' | 'backup' | 'warning'>>,
   { backupNote = false }: { backupNote?: boolean } = {},
 ): [text: string, milliseconds: number] {
-  const skipped = [...(report?.skipped ?? [])].map(([what, count]) => `${count} ${what}`)
+  const skipped = keptOutTexts(report?.skipped ?? new Map())
   const notes = [...new Set((report?.notes ?? []).filter(Boolean))]
   const parts = [base]
   if (skipped.length) parts.push(`Not written: ${skipped.join(', ')}`)

@@ -6,9 +6,9 @@ import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
 import type { DocState } from '../docState.ts'
-import { baseName, lastPart, savePathIn } from '../fileNames.ts'
+import { baseName, copyName, lastPart, savePathIn } from '../fileNames.ts'
 import { noteSavedSpace } from '../layoutTabs.ts'
-import { pathKey } from '../tabs.ts'
+import { findTabByPath } from '../tabs.ts'
 import {
   ctrlSaveRoute,
   DWG_SAVE_DISABLED_TEXT,
@@ -24,7 +24,14 @@ import {
   confirmOverwrite,
   modalWithOdaLink,
 } from './saveQuestions.ts'
-import { droppedBySave, saveDwg, saveDxf, savedToast, verificationMessage } from './writing.ts'
+import {
+  droppedBySave,
+  type SavedFile,
+  saveDwg,
+  saveDxf,
+  savedToast,
+  verificationMessage,
+} from './writing.ts'
 
 /** Saves one tab; false when it was cancelled or failed. */
 export type TabSave = (app: App, tab: DocState) => Promise<boolean>
@@ -63,10 +70,14 @@ async function saveFailed(error: unknown): Promise<false> {
 }
 
 /** Where the Save dialog starts: a recovered copy belongs beside the drawing it stands for. */
-function suggestion({ file, recoveredFrom }: DocState) {
+function suggestion({ file, recoveredFrom, incomplete }: DocState, isCopy = false) {
+  const name = recoveredFrom?.name ?? file.name
+  const protect = incomplete?.path ?? (isCopy ? file.path : null)
   return {
-    name: recoveredFrom?.name ?? file.name,
+    name: protect && protect === file.path ? copyName(name) : name,
     fromPath: file.path ?? recoveredFrom?.path ?? null,
+    read: file.read,
+    protect,
   }
 }
 
@@ -84,11 +95,11 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
     if (route.action === 'dxf-overwrite' || route.action === 'dwg-writeback') {
       const version = 'version' in route ? route.version : undefined
       if (tab.incomplete?.path === path) {
-        return (await confirmNewFile(tab)) && saveTabAs(app, tab, 'dxf')
+        return (await confirmNewFile(tab)) && saveTabAs(app, tab, 'dxf', true)
       }
       const dropped = droppedBySave(doc, version ? 'dwg' : 'dxf', version)
       const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'
-      if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf')
+      if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
       if (choice !== 'overwrite') return false
       return version ? writeDwg(app, tab, { version, path }) : writeDxf(app, tab, path)
     }
@@ -100,14 +111,19 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
   return saveTabAs(app, tab, 'dxf')
 }
 
-/** Saves to a place the user chooses. */
-export async function saveTabAs(app: App, tab: DocState, kind: 'dxf' | 'dwg'): Promise<boolean> {
-  if (kind === 'dxf') return writeDxf(app, tab, null)
+/** Saves to a place the user chooses; for a copy, that can't be the file the drawing came from. */
+export async function saveTabAs(
+  app: App,
+  tab: DocState,
+  kind: 'dxf' | 'dwg',
+  isCopy = false,
+): Promise<boolean> {
+  if (kind === 'dxf') return writeDxf(app, tab, null, isCopy)
   if (await app.refreshDwgWrite()) {
     const version = await chooseDwgVersion()
-    return version !== null && writeDwg(app, tab, { version, path: null })
+    return version !== null && writeDwg(app, tab, { version, path: null, isCopy })
   }
-  if (app.allowDwgSave) return writeExperimentalDwg(app, tab)
+  if (app.allowDwgSave) return writeExperimentalDwg(app, tab, isCopy)
   const body = () => [DWG_SAVE_DISABLED_TEXT, ODA_NEEDED_TEXT].map((text) => el('p', { text }))
   await modalWithOdaLink('Save as DWG is turned off', body, [
     { label: 'OK', value: true, primary: true },
@@ -115,11 +131,16 @@ export async function saveTabAs(app: App, tab: DocState, kind: 'dxf' | 'dwg'): P
   return false
 }
 
-async function writeDxf(app: App, tab: DocState, path: string | null): Promise<boolean> {
+async function writeDxf(
+  app: App,
+  tab: DocState,
+  path: string | null,
+  isCopy = false,
+): Promise<boolean> {
   takeSavePoint(tab)
-  const saved = await saveDxf(api, tab.doc, { path, ...suggestion(tab) })
+  const saved = await saveDxf(api, tab.doc, { path, ...suggestion(tab, isCopy) })
   if (!saved) return false
-  afterSave(app, tab, saved.path ?? path, 'dxf')
+  afterSave(app, tab, saved, 'dxf')
   toast(...savedToast('Saved', saved))
   return true
 }
@@ -127,11 +148,11 @@ async function writeDxf(app: App, tab: DocState, path: string | null): Promise<b
 async function writeDwg(
   app: App,
   tab: DocState,
-  { version, path }: { version: string; path: string | null },
+  { version, path, isCopy = false }: { version: string; path: string | null; isCopy?: boolean },
 ): Promise<boolean> {
   takeSavePoint(tab)
   const saved = await saveDwg(api, tab.doc, {
-    ...suggestion(tab),
+    ...suggestion(tab, isCopy),
     version,
     path,
     confirmDifferences: (verification) => confirmDifferences(verification, { oda: true }),
@@ -139,42 +160,47 @@ async function writeDwg(
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = version
-  afterSave(app, tab, saved.path, 'dwg', verification.ok)
+  afterSave(app, tab, saved, 'dwg', verification.ok)
   if (verification.ok) {
     const label = DWG_SAVE_VERSIONS.find(({ id }) => id === version)?.label ?? 'DWG'
     toast(...savedToast(`Saved as ${label}`, saved, { backupNote: true }))
   } else {
-    await message('DWG saved — please check', verificationMessage(verification, { oda: true }))
+    const text = verificationMessage(verification, { oda: true })
+    await message('DWG saved — please check', withWarning(text, saved))
   }
   return true
 }
 
-async function writeExperimentalDwg(app: App, tab: DocState): Promise<boolean> {
+async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
   takeSavePoint(tab)
-  const saved = await saveDwg(api, tab.doc, { ...suggestion(tab), confirmDifferences })
+  const saved = await saveDwg(api, tab.doc, { ...suggestion(tab, isCopy), confirmDifferences })
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = saved.version
-  afterSave(app, tab, saved.path, 'dwg', verification.ok)
+  afterSave(app, tab, saved, 'dwg', verification.ok)
   const title = verification.ok ? 'DWG saved' : 'DWG saved — please check'
-  await message(title, verificationMessage(verification))
+  await message(title, withWarning(verificationMessage(verification), saved))
   return true
 }
+
+const withWarning = (text: string, { warning }: SavedFile) =>
+  warning ? `${text}\n\n${warning}` : text
 
 /** Applies a finished save to its tab. A file that differs from the drawing leaves it unsaved. */
 function afterSave(
   app: App,
   tab: DocState,
-  path: string | null,
+  { path, read }: Pick<SavedFile, 'path' | 'read'>,
   format: 'dxf' | 'dwg',
   clean = true,
 ): void {
   if (!app.tabs.includes(tab)) return
   const { session, file } = tab
   const step = tab.saving?.step ?? session.topStep
-  if (path) releasePath(app, tab, path)
-  tab.file = { path, name: path ? lastPart(path) : `${baseName(file.name)}.${format}`, format }
+  if (path) releasePath(app, tab, path, read?.realPath)
+  const name = path ? lastPart(path) : `${baseName(file.name)}.${format}`
+  tab.file = { path, name, format, read }
   if (clean) {
     const { viewTouched, viewPending } = session
     session.markSaved(step)
@@ -187,12 +213,12 @@ function afterSave(
 }
 
 /** Another drawing was saved over the file of a tab: that one has no file any more. */
-function releasePath(app: App, saved: DocState, path: string): void {
-  for (const tab of app.tabs) {
-    if (tab === saved || !tab.file.path || pathKey(tab.file.path) !== pathKey(path)) continue
-    tab.file = { ...tab.file, path: null }
-    tab.session.markSaved(-1)
-  }
+function releasePath(app: App, saved: DocState, path: string, realPath?: string): void {
+  const others = app.tabs.filter((tab) => tab !== saved)
+  const tab = findTabByPath(others, path, realPath)
+  if (!tab) return
+  tab.file = { ...tab.file, path: null, read: null }
+  tab.session.markSaved(-1)
 }
 
 /** Lets the user choose where exported content goes; false when cancelled. */

@@ -64,6 +64,20 @@ test.each([
     'Saved. Not written: 2 INSERT (block missing)',
     6000,
   ],
+  [
+    {
+      report: report(
+        [
+          ['3DSOLID', 25],
+          ['3DSOLID (not read)', 33],
+          ['BODY (not read)', 1],
+        ],
+        [],
+      ),
+    },
+    'Saved. Not written: 58 3DSOLID, 1 BODY (not read)',
+    6000,
+  ],
   [{ report: report([], ['A.', 'B.', 'A.', 'C.', 'D.']) }, 'Saved. A. B. C (and 1 more)', 8000],
   [{ warning: 'No backup.', report: report([], ['A.']) }, 'Saved. A. No backup.', 10000],
   [{ backup: 'C:\\d\\a.bak' }, 'Saved (previous file kept as a.bak)', 3000],

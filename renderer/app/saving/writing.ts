@@ -2,10 +2,10 @@
  * Saving a drawing: its DXF bytes, and a DWG through the host's converter, which is read back and compared
  * before it may replace a file.
  */
-import type { Api, SaveResult } from '../../../src/api/contract.ts'
+import type { Api, FileVersion, SaveResult } from '../../../src/api/contract.ts'
 import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
 import { compareDocuments } from '../../../src/core/dxf/readBack.ts'
-import { unkeptObjects } from '../../../src/core/dxf/write/output.ts'
+import { keptOutTexts, unkeptObjects } from '../../../src/core/dxf/write/output.ts'
 import {
   type DxfPieces,
   type WriteOptions,
@@ -36,6 +36,8 @@ export interface SavedFile {
   backup: string | null
   /** Why the previous content could not be kept. */
   warning: string | null
+  /** The file as it is now. */
+  read: FileVersion | null
 }
 
 export type Verification =
@@ -88,7 +90,7 @@ export function droppedBySave(
   version?: string | null,
 ): string[] {
   const counts = unkeptObjects(doc, saveWriterOpts(format, version))
-  return [...counts].map(([what, count]) => `${count} ${what}`)
+  return keptOutTexts(counts)
 }
 
 interface Destination {
@@ -97,9 +99,14 @@ interface Destination {
   /** What the Save dialog suggests, and the file beside which it starts. */
   name: string
   fromPath?: string | null
+  /** The file that the drawing was read from. */
+  read?: FileVersion | null
+  /** A file that the user may not choose. */
+  protect?: string | null
 }
 
-type FilesApi = Pick<Api, 'writeFile' | 'saveFile'>
+type FilesApi = Pick<Api, 'writeFile' | 'saveFile' | 'fileVersion'>
+type Delivery = SaveResult & Pick<SavedFile, 'read'>
 type DwgApi = FilesApi & Pick<Api, 'isDesktop' | 'dwgAvailable' | 'dwgToDxf' | 'dxfToDwg'>
 
 /** Null when the user cancelled. */
@@ -153,22 +160,37 @@ export async function saveDwg(
   }
 }
 
-function savedFile({ path, backup, warning }: SaveResult, report: WriteReport | null): SavedFile {
-  return { path, report, backup: backup ?? null, warning: warning ?? null }
+function savedFile(
+  { path, backup, warning, read }: Delivery,
+  report: WriteReport | null,
+): SavedFile {
+  return { path, report, backup: backup ?? null, warning: warning ?? null, read }
 }
 
 async function deliver(
   api: FilesApi,
   bytes: Uint8Array,
-  { path, name, fromPath }: Destination,
+  { path, name, fromPath, read = null, protect = null }: Destination,
   format: 'dxf' | 'dwg',
-): Promise<SaveResult | null> {
-  if (path) return api.writeFile(path, bytes)
-  return api.saveFile({
-    bytes,
-    defaultPath: savePathIn(fromPath, `${baseName(name)}.${format}`),
-    filters: [{ name: `AutoCAD ${format.toUpperCase()}`, extensions: [format] }],
-  })
+): Promise<Delivery | null> {
+  const saved = path
+    ? await api.writeFile(path, bytes, read)
+    : await api.saveFile({
+        bytes,
+        defaultPath: savePathIn(fromPath, `${baseName(name)}.${format}`),
+        filters: [{ name: `AutoCAD ${format.toUpperCase()}`, extensions: [format] }],
+        read,
+        protect,
+      })
+  return saved && { ...saved, read: await fileVersionOf(api, saved.path) }
+}
+
+/** Which file a path leads to, in the version that the window has; null without a host or a file. */
+export async function fileVersionOf(
+  api: Pick<Api, 'fileVersion'>,
+  path: string | null | undefined,
+): Promise<FileVersion | null> {
+  return (path && (await api.fileVersion?.(path).catch(() => null))) || null
 }
 
 async function verify(

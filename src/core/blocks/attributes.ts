@@ -23,6 +23,10 @@ export const ATT_VERIFY = 4
 export const ATT_PRESET = 8
 
 export type AttributeDefinitionEntity = TextEntity & { attdef: AttributeDefinition }
+
+export const isAttributeDefinition = (entity: Entity): entity is AttributeDefinitionEntity =>
+  entity.type === 'TEXT' && entity.attdef !== undefined
+
 /** Texts by tag. */
 export type AttributeValues = ReadonlyMap<string, string | number>
 
@@ -74,10 +78,11 @@ export function makeAttdef(
   return { ...makeText(p, height, name, options), attdef }
 }
 
+/** The tag that a text gives: a blank would end it wherever it is typed. Empty when there is nothing for one. */
+export const tagFrom = (text: string): string => text.trim().replace(/\s+/g, '_')
+
 export function attdefsOf(block: Block | null | undefined): AttributeDefinitionEntity[] {
-  const isDefinition = (e: Entity): e is AttributeDefinitionEntity =>
-    e.type === 'TEXT' && e.attdef !== undefined
-  return block?.entities.filter(isDefinition) ?? []
+  return block?.entities.filter(isAttributeDefinition) ?? []
 }
 
 /** How an entity of a definition shows inside an INSERT; null when it doesn't. */

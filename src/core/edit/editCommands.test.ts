@@ -226,8 +226,9 @@ it('keeps a text as it was where a value makes no sense', () => {
   ])
   setText(s, 1, { height: -1, attach: 10 })
   expect(entity(1)).toMatchObject({ height: 2, attach: 1, text: 'a' })
-  setText(s, 2, { text: 'HALL' })
-  expect(entity(2)).toMatchObject({ text: 'HALL', attdef: { tag: 'HALL' } })
+  setText(s, 2, { text: 'WEST HALL ' })
+  setText(s, 2, { text: ' ' })
+  expect(entity(2)).toMatchObject({ text: 'WEST_HALL', attdef: { tag: 'WEST_HALL' } })
   expect(setText(s, 3, { text: 'x' })).toBe(false)
 })
 

@@ -2,6 +2,7 @@
  * The basic edit commands. Each looks its entities up in the space shown, takes the geometry from the
  * kernel, and makes all its changes as one labelled undo step.
  */
+import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import { rebuildDimension } from '../dimension/dimension.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
 import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
@@ -222,9 +223,13 @@ export function setText(
   if (entity?.type !== 'TEXT' && entity?.type !== 'MTEXT') return false
   const copy = copyEntity(entity)
   if (patch.text !== undefined) {
-    copy.text = String(patch.text)
-    // An attribute definition shows its tag.
-    if (copy.type === 'TEXT' && copy.attdef) copy.attdef.tag = copy.text
+    const text = String(patch.text)
+    if (isAttributeDefinition(copy)) {
+      // It shows its tag, which can't be empty.
+      const tag = tagFrom(text) || copy.attdef.tag
+      copy.text = tag
+      copy.attdef.tag = tag
+    } else copy.text = text
   }
   if (patch.height !== undefined && patch.height > 0) copy.height = patch.height
   const { attach } = patch

@@ -145,8 +145,10 @@ describe('over a drawing', () => {
   it('changes the tag that an attribute definition shows', () => {
     const doc = newDocument()
     addEntity(doc, makeAttdef(origin, 1, 'ROOM'))
-    replaceInDocument(new Session(doc), 'room', 'HALL')
-    expect(doc.entities[0]).toMatchObject({ text: 'HALL', attdef: { tag: 'HALL' } })
+    const session = new Session(doc)
+    expect(replaceInDocument(session, 'room', ' WEST HALL')).toBe(1)
+    expect(doc.entities[0]).toMatchObject({ text: 'WEST_HALL', attdef: { tag: 'WEST_HALL' } })
+    expect(replaceInDocument(session, 'west_hall', ' ')).toBe(0)
   })
 
   it('searches nested blocks to a depth, and lists a limited number', () => {

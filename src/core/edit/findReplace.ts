@@ -2,7 +2,12 @@
  * Find and replace over a whole drawing: the texts of every space, the attributes of INSERTs, and what
  * their blocks show, which is found but not replaced.
  */
-import { ATT_INVISIBLE, blockContentView } from '../blocks/attributes.ts'
+import {
+  ATT_INVISIBLE,
+  blockContentView,
+  isAttributeDefinition,
+  tagFrom,
+} from '../blocks/attributes.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.ts'
@@ -244,17 +249,19 @@ export function replaceInDocument(
       const only = parts ? parts.get(entity.id)?.get(part) : null
       if (only === undefined) return null
       const result = replaceInRaw(text, query, replacement, options, { mtext, only })
-      if (!result.count || result.text === text) return null
+      // An attribute definition shows its tag.
+      const isTag = part === OWN && isAttributeDefinition(entity)
+      const written = isTag ? tagFrom(result.text) : result.text
+      if (!result.count || written === text || (isTag && !written)) return null
       count += result.count
-      return result.text
+      return written
     }
     const changed = (entity: Entity): Entity | null => {
       if (entity.type === 'TEXT' || entity.type === 'MTEXT') {
         const text = replaced(entity, OWN, entity.text ?? '', entity.type === 'MTEXT')
         if (text === null) return null
         const copy = { ...copyEntity(entity), text }
-        // An attribute definition shows its tag.
-        if (copy.type === 'TEXT' && copy.attdef) copy.attdef.tag = text
+        if (isAttributeDefinition(copy)) copy.attdef.tag = text
         return copy
       }
       if (entity.type !== 'INSERT') return null

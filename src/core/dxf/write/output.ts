@@ -7,7 +7,13 @@ import type { Pair } from '../../model/types.ts'
 import { encode, num, type Tally } from './numberText.ts'
 
 export { chunkEncoded, encode, num, snapLw, type Tally } from './numberText.ts'
-export { unkeptObjects, unwritable, WRITTEN, type WriteOptions } from './unwritable.ts'
+export {
+  keptOutTexts,
+  unkeptObjects,
+  unwritable,
+  WRITTEN,
+  type WriteOptions,
+} from './unwritable.ts'
 
 const FIRST_BUFFER = 1 << 14
 const LARGEST_BUFFER = 1 << 20

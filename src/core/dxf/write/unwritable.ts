@@ -76,6 +76,21 @@ export function unwritable(
 
 export const unreadKey = (type: string): string => `${type} (not read)`
 
+/**
+ * What a save leaves out, each kind as "<count> <what>". Some objects of a kind may have been read and
+ * others not, which is the same to whoever loses them.
+ */
+export function keptOutTexts(counts: ReadonlyMap<string, number>): string[] {
+  const shown = new Map(counts)
+  for (const [type, count] of counts) {
+    const unread = shown.get(unreadKey(type))
+    if (unread === undefined) continue
+    shown.set(type, count + unread)
+    shown.delete(unreadKey(type))
+  }
+  return [...shown].map(([what, count]) => `${count} ${what}`)
+}
+
 /** Everything a save with these options would leave out, counted by name. */
 export function unkeptObjects(doc: Document, options: WriteOptions = {}): Map<string, number> {
   const counts = new Map<string, number>()
