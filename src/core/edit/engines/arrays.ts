@@ -77,14 +77,16 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   if (!(count >= 2)) throw geometryError('a polar array needs at least 2 items')
   const isWholeTurn = Math.abs(fillAngle) >= 360 - 1e-9
   const step = fillAngle / (isWholeTurn ? count : count - 1)
+  const turns: Matrix[] = []
+  for (let k = 1; k < count; k++) turns.push(rotation(k * step * DEG, center.x, center.y))
+  if (rotate) return copiesBy(entities, turns)
+
   const base = options.basePoint ?? selectionCentre(entities, options.doc)
-  const items: Matrix[] = []
-  for (let k = 1; k < count; k++) {
-    const turn = rotation(k * step * DEG, center.x, center.y)
+  const moves = turns.map((turn) => {
     const { x, y } = apply(turn, base)
-    items.push(rotate ? turn : translation(x - base.x, y - base.y))
-  }
-  return copiesBy(entities, items)
+    return translation(x - base.x, y - base.y)
+  })
+  return copiesBy(entities, moves)
 }
 
 function selectionCentre(entities: readonly Entity[], doc: Document | null = null): Point {

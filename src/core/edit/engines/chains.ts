@@ -75,9 +75,8 @@ export class LoosePieces {
       const piece = this.pieces[next]
       const first = piece[0]
       const last = piece[piece.length - 1]
-      const meets = (a: Point, b: Point) => dist(a, b) <= this.tolerance
-      const atTail = meets(tail, first) || meets(tail, last)
-      const isForward = atTail ? meets(tail, first) : meets(head, last)
+      const atTail = this.meets(tail, first) || this.meets(tail, last)
+      const isForward = atTail ? this.meets(tail, first) : this.meets(head, last)
       const run = isForward ? piece : this.rules.reversed(piece)
       if (atTail) {
         vertices[vertices.length - 1] = this.rules.seam(tail, run[0])
@@ -91,17 +90,26 @@ export class LoosePieces {
   private nextTouching(head: Point, tail: Point, from: number): number {
     let next = -1
     for (const p of [head, tail]) {
-      const reach = this.tolerance + roundOff(p)
+      const reach = this.reach(p)
       const place = placeOf(p)
       for (let i = this.firstFrom(place - reach); i < this.ends.length; i++) {
         const end = this.ends[i]
         if (end.place > place + reach) break
         if (end.piece < from || (next >= 0 && end.piece >= next) || this.taken.has(end.piece))
           continue
-        if (dist(end.p, p) <= this.tolerance) next = end.piece
+        if (this.meets(p, end.p)) next = end.piece
       }
     }
     return next
+  }
+
+  /** Ends worked out from a circle, say, only meet as exactly as their coordinates are. */
+  private reach(p: Point): number {
+    return this.tolerance + roundOff(p)
+  }
+
+  private meets(p: Point, end: Point): boolean {
+    return dist(p, end) <= this.reach(p)
   }
 
   private firstFrom(place: number): number {

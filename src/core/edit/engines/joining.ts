@@ -3,7 +3,7 @@
  * end to end a polyline. The first object takes up the others.
  */
 import { boxAround } from '../../geometry/bounds.ts'
-import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
+import { ccwSweep, DEG, dist, normAngle, roundOff, TAU } from '../../geometry/matrix.ts'
 import { cross, dot, minus, plus, scaled } from '../../geometry/vectors.ts'
 import type {
   ArcEntity,
@@ -43,8 +43,10 @@ export function join(entities: readonly Entity[], options: JoinOptions = {}): Ed
 
 function joinTolerance(entities: readonly Entity[]): number {
   const box = boxAround(entities)
-  const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 1
-  return Math.max(1e-6 * size, NO_LENGTH)
+  if (!box) return 1e-6
+  const { minx, miny, maxx, maxy } = box
+  const rounding = Math.max(roundOff({ x: minx, y: miny }), roundOff({ x: maxx, y: maxy }))
+  return Math.max(1e-6 * Math.hypot(maxx - minx, maxy - miny), NO_LENGTH + rounding)
 }
 
 /** One line from end to end of all, whatever the gaps between them; null when they don't share a line. */

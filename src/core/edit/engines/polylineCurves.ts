@@ -173,7 +173,8 @@ function tangentLength(p0: Point, t0: Point, p1: Point, t1: Point): number | nul
   // Of the two forms of the same root, the one that doesn't subtract nearly equal numbers.
   if (B < 0) length = (2 * C) / (root - B)
   else length = Math.abs(A) < 1e-12 ? Number.NaN : (-B - root) / (2 * A)
-  return length > 0 && length < Infinity ? length : null
+  // Far beyond the segment itself the joint can't be told from the middle.
+  return length > 0 && length < 1e6 * Math.sqrt(C) ? length : null
 }
 
 const HAIRPIN = Math.PI - 2e-6

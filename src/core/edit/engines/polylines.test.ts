@@ -158,6 +158,14 @@ describe('joining polylines', () => {
     expect(joinToPolyline(start, pieces).joined).toBe(2)
   })
 
+  test('an arc meets a line far from the origin', () => {
+    const c = p(512345.678, 5423456.789)
+    const arc = numbered(makeArc(c, 3.7, 33, 147), 1)
+    const [end] = toPolyline(arc).change as PolylineEntity[]
+    const { x, y } = end.vertices[1]
+    expect(joinMany([arc, line(x - 1e-9, y + 1e-9, x - 5, y, 2)]).joined).toBe(1)
+  })
+
   test('many become one for each chain', () => {
     const lines = [line(0, 5, 1, 5, 2), line(10, 0, 10, 9, 3), line(2, 5, 1, 5, 4), start]
     expect(shownSet(joinMany([...lines, line(50, 0, 60, 0, 6)]))).toEqual([
