@@ -217,11 +217,12 @@ export async function openCached(
 }
 
 export function describe(dwg: Uint8Array, conversion: DwgConversion): ConversionMeta {
-  const { warnings, engine, converter, errorCount = 0, log = '' } = conversion
+  const { warnings, isEmpty, engine, converter, errorCount = 0, log = '' } = conversion
   return {
     dwgSize: dwg.length,
     header: Buffer.from(dwg.subarray(0, 6)).toString('latin1'),
     ...(warnings?.length ? { warnings } : {}),
+    ...(isEmpty === undefined ? {} : { isEmpty }),
     engine,
     converter,
     errorCount,

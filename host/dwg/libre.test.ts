@@ -2,10 +2,13 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
+import type { Point } from '../../src/core/model/types.ts'
 import { dwgFile } from '../../test/harness/dwgFile.ts'
+import { doubles, oldDwgFile, oldObject } from '../../test/harness/oldDwgFile.ts'
 import { createDwgBridge } from './libre.ts'
+import { lackingKinds, writeWith } from './libredwg/insert.js'
 import { repairFile } from './libredwg/repair.js'
-import { fillTables } from './libredwg/tables.js'
 import { createConverterRegistry } from './processes.ts'
 import { DXF, misbehaviour, program, testFolder } from './standIns.ts'
 
@@ -105,21 +108,76 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
   }
 })
 
-test('the pictures of tables go where their tables are', async () => {
-  const empty = '0=ACAD_TABLE'
-  const file = (a: string, b: string, c: string) =>
-    lines(
-      `0=BLOCK 5=1 330=1F 0=ENDBLK 0=BLOCK 5=2 330=5A ${a} 0=ENDBLK 2=ENTITIES ${b} 0=LINE 8=0 ${c} 0=ENDSEC`,
-    )
-  const table = (handle: string) => `0=ACAD_TABLE 5=${handle}`
+test('what LibreDWG leaves out is put where it belongs', async () => {
   const path = join(await testFolder(), 'a.dxf')
-  for (const piece of [5, 60, 10_000]) {
-    await writeFile(path, file(empty, empty, empty))
-    const tables: [string, string][] = [
-      ['1F', lines(table('A'))],
-      ['5A', lines(table('B'))],
-    ]
-    fillTables(path, tables, piece)
-    expect(await readFile(path, 'utf8')).toBe(file(table('B'), table('A'), ''))
-  }
+  const file = (inBlock: string, first: string, last: string) =>
+    Buffer.from(
+      lines(
+        `2=BLOCKS 0=BLOCK 5=1 ${inBlock} 0=ENDBLK 5=2 0=ENDSEC 2=ENTITIES ${first} 0=LINE 5=A ${last} 0=ENDSEC 0=XRECORD 5=3`,
+      ),
+    )
+  const dxf = file('', '0=ACAD_TABLE', '')
+  expect(lackingKinds(dxf, ['LINE', 'WALL', 'ACAD_TABLE'])).toEqual(['WALL', 'ACAD_TABLE'])
+  const insertion = (record: string, ...before: string[]) => ({ before, record: lines(record) })
+  writeWith(path, dxf, [
+    insertion('0=WALL 8=last'),
+    insertion('0=WALL 8=inside', 'gone', '2'),
+    insertion('0=ACAD_TABLE 8=first', 'A'),
+  ])
+  const righted = file('0=WALL 8=inside', '0=ACAD_TABLE 8=first', '0=WALL 8=last')
+  expect(await readFile(path, 'latin1')).toBe(righted.toString())
+})
+
+test('objects of an add-on come with their saved pictures', { timeout: 30_000 }, async () => {
+  const line = [
+    { x: 0, y: 0 },
+    { x: 1, y: 1 },
+  ] as [Point, Point]
+  const walls = [Buffer.from('0c00000001000000aabbccdd', 'hex'), Buffer.alloc(8)]
+  const libre = await bridge()
+  const { dxfBytes, isEmpty } = await libre.toDxf(dwgFile({ lines: [line], walls }))
+  const wall = (rest: string) => new RegExp(lines(`0=WALL 5=${rest}`).replaceAll('\r\n', '\\s+'))
+  const text = Buffer.from(dxfBytes).toString()
+  expect(text).toMatch(
+    wall('81 330=1F 100=AcDbEntity 8=0 92=12 310=0C00000001000000AABBCCDD 0=WALL'),
+  )
+  expect(text).toMatch(wall('82 330=1F 100=AcDbEntity 8=0 0=ENDSEC'))
+  expect(isEmpty).toBe(false)
+  expect(await libre.toDxf(dwgFile({}))).toMatchObject({ isEmpty: true })
+})
+
+test('a drawing from before R13 comes whole', { timeout: 30_000 }, async () => {
+  const [LINE, ARC, SEQEND, POLYLINE, VERTEX, DIMENSION] = [1, 8, 17, 19, 20, 23]
+  const ERASED = 128
+  const lineAt = (x: number, type = LINE) => oldObject(type, doubles(x, 0, x, 1))
+  const dimension = (block: number) =>
+    oldObject(DIMENSION, Buffer.concat([Buffer.of(block, 0), doubles(3, 6, 2, 6, 1, 5, 3, 5)]), {
+      own: 0x18,
+    })
+  const red = Buffer.of(1)
+  const dwg = oldDwgFile(
+    [
+      oldObject(ARC, Buffer.concat([red, doubles(5, 5, 1, Math.PI / 2, Math.PI)]), { flags: 1 }),
+      lineAt(7, LINE + ERASED),
+      oldObject(POLYLINE, Buffer.of(1), { flags: 0x80, own: 1 }),
+      oldObject(VERTEX, doubles(0, 0)),
+      oldObject(VERTEX, doubles(4, 0)),
+      oldObject(SEQEND, Buffer.of()),
+      dimension(0),
+      dimension(1),
+    ],
+    [
+      ['*D', [lineAt(1)]],
+      ['*D', [lineAt(2)]],
+    ],
+  )
+  const { dxfBytes } = await (await bridge({ dwg2dxf: 'exit 1' })).toDxf(dwg)
+  const doc = readDxf(dxfBytes)
+  expect(doc.entities).toMatchObject([
+    { type: 'ARC', color: 1, a0: 90, a1: 180 },
+    { type: 'LWPOLYLINE', color: 256, closed: true, vertices: [{ x: 0 }, { x: 4 }] },
+    { type: 'DIMENSION', block: '*D0' },
+    { type: 'DIMENSION', block: '*D1' },
+  ])
+  expect(doc.blocks.get('*D1')?.entities).toMatchObject([{ type: 'LINE', p1: { x: 2 } }])
 })

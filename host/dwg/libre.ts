@@ -22,6 +22,10 @@ export const DWG_OUT_VERSIONS: readonly string[] = ['r2000', 'r14']
 
 /** The exit code of our own dwg2dxf for a drawing that needs more memory than WebAssembly has. */
 const OUT_OF_MEMORY = 12
+/** What our own dwg2dxf says of a drawing that was empty before its conversion, too. */
+const EMPTY = /^The drawing has no objects\.$/m
+/** The version codes of drawings from before R13. */
+const BEFORE_R13 = /^(MC0|AC[12]\.|AC100)/
 const MINUTE = 60_000
 
 export interface LibreConversion {
@@ -29,6 +33,7 @@ export interface LibreConversion {
   errorCount: number
   log: string
   warnings?: string[]
+  isEmpty?: boolean
 }
 
 export interface LibreAvailability {
@@ -87,6 +92,7 @@ export function converterPath(folder: string, platform: NodeJS.Platform, name: s
 export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
   const { folders, script, tmpRoot, registry, platform = process.platform } = options
   const versions = new Map<string, Promise<string | null>>()
+  const ownReader: Program = { file: process.execPath, args: [script], path: script }
 
   async function find(name: 'dwg2dxf' | 'dxf2dwg'): Promise<Program | null> {
     for (const folder of folders) {
@@ -94,7 +100,13 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       if (await isProgram(path)) return { file: path, args: [], path }
     }
     if (name !== 'dwg2dxf' || !(await isFile(script))) return null
-    return { file: process.execPath, args: [script], path: script }
+    return ownReader
+  }
+
+  /** Drawings from before R13 come out right only by our own program. */
+  async function readerOf(dwg: Uint8Array): Promise<Program | null> {
+    const isOld = BEFORE_R13.test(Buffer.from(dwg.subarray(0, 6)).toString('latin1'))
+    return isOld && (await isFile(script)) ? ownReader : find('dwg2dxf')
   }
 
   /** Asks the program, once for each state of its file. */
@@ -172,19 +184,21 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
     async identity() {
       const program = await find('dwg2dxf')
       if (!program) return null
-      if (program.path === script) return contentOf(dirname(script))
+      const own = (await isFile(script)) ? await contentOf(dirname(script)) : ''
+      if (program === ownReader) return own
       const { size, mtimeMs } = await stat(program.path)
-      return `${program.path} ${size} ${mtimeMs}`
+      return `${program.path} ${size} ${mtimeMs} ${own}`
     },
 
     async toDxf(dwg, { signal } = {}) {
-      const program = await find('dwg2dxf')
+      const program = await readerOf(dwg)
       if (!program) throw new Error('LibreDWG’s program dwg2dxf was not found')
       const names = { input: 'drawing.dwg', output: 'drawing.dxf', args: [] }
       const { bytes, errorCount, log } = await convert(program, names, dwg, signal)
       if (!endsWithEof(bytes))
         throw new Error(withFirstLine('it wrote only part of the drawing', log))
-      return { dxfBytes: bytes, errorCount, log }
+      const conversion = { dxfBytes: bytes, errorCount, log }
+      return program === ownReader ? { ...conversion, isEmpty: EMPTY.test(log) } : conversion
     },
 
     async fromDxf(dxf, version) {

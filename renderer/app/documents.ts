@@ -17,6 +17,7 @@ import {
   loadDrawing,
   OPEN_FILTERS,
   type OpenError,
+  objectsRead,
   type PreparedView,
   prepareView,
   savePathIn,
@@ -117,7 +118,7 @@ export class Documents {
     }
     openSavedSpace(this.app)
     this.app.refreshStatus()
-    toast(`${file.name}: ${tab.doc.entities.length.toLocaleString()} objects`, 2500)
+    toast(`${file.name}: ${objectsRead(tab.doc).toLocaleString()} objects`, 2500)
     unitsHint(this.app, tab)
     if (loaded.notes.length) {
       await modal('Opened with limitations', limitations(file.name, loaded))

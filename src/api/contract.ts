@@ -124,6 +124,8 @@ export interface DwgConversion {
   errorCount: number
   log: string
   warnings?: string[]
+  /** Whether the DWG itself has no objects; absent when the converter doesn't tell. */
+  isEmpty?: boolean
 }
 
 export interface DwgConvertResult extends DwgConversion {

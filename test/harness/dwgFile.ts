@@ -7,6 +7,8 @@ import type { Point } from '../../src/core/model/types.ts'
 export interface DwgContent {
   layers?: { name: string; off?: boolean; color?: number }[]
   lines?: [Point, Point][]
+  /** Objects of a kind that the drawing defines itself, by their saved pictures; they follow the lines. */
+  walls?: Buffer[]
 }
 
 /** The format packs values bit by bit; most types begin with two bits that tell how short the rest is. */
@@ -101,12 +103,23 @@ function object(type: number, handle: number, data: Write, handles: Write): [num
   return [handle, Buffer.concat([Buffer.of(packed.length, 0), packed, Buffer.alloc(2)])]
 }
 
-function entity(type: number, handle: number, data: Write): [number, Buffer] {
+const WALL = 500
+
+function classes(): Buffer {
+  const [names, isEntity] = [['an add-on', 'Wall', 'WALL'], 0x1f2]
+  const writer = new BitWriter().short(WALL).short(0)
+  for (const name of names) writer.text(name)
+  return writer.raw(0, 1).short(isEntity).pack()
+}
+
+function entity(type: number, handle: number, data: Write, picture?: Buffer): [number, Buffer] {
   const inModelSpace = 2
   const common: Write = (writer) =>
     data(
-      writer
-        .raw(0, 1)
+      (picture
+        ? writer.raw(1, 1).bytes([picture.length, 0, 0, 0]).bytes(picture)
+        : writer.raw(0, 1)
+      )
         .raw(inModelSpace, 2)
         .long(0)
         .raw(1, 1)
@@ -141,9 +154,10 @@ function packed(value: number, last = 127): number[] {
   return [...bytes, value]
 }
 
-export function dwgFile({ layers = [{ name: '0' }], lines = [] }: DwgContent): Buffer {
+export function dwgFile({ layers = [{ name: '0' }], lines = [], walls = [] }: DwgContent): Buffer {
   const layerHandles = layers.map((_, index) => FIRST_LAYER + index)
-  const lastLine = FIRST_LINE + lines.length - 1
+  const firstWall = FIRST_LINE + lines.length
+  const count = lines.length + walls.length
   const objects = [
     object(
       48,
@@ -181,8 +195,8 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [] }: DwgContent): B
           .handle(OWNER, 0)
           .handle(POINTER, 0)
           .handle(OWNER, BLOCK_BEGIN)
-          .handle(4, lines.length && FIRST_LINE)
-          .handle(4, lines.length && lastLine)
+          .handle(4, count && FIRST_LINE)
+          .handle(4, count && FIRST_LINE + count - 1)
           .handle(OWNER, BLOCK_END)
           .handle(POINTER, 0),
     ),
@@ -223,6 +237,7 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [] }: DwgContent): B
           .raw(3, 2),
       ),
     ),
+    ...walls.map((picture, index) => entity(WALL, firstWall + index, () => {}, picture)),
   ]
 
   const head = Buffer.alloc(0x19 + 3 * 9 + 2)
@@ -231,13 +246,13 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [] }: DwgContent): B
     Buffer.from('95a04e2899821ae55e41e05f9d3a4d00', 'hex'),
     section('cf7b1f23fdde38a95f7c68b84e6d335f', settings(), '3084e0dc0221c756a0839747b192cca0'),
   ])
-  const classes = section(
+  const kinds = section(
     '8da1c4b8c4a9f8c5c0dcf45fe7cfb68a',
-    Buffer.alloc(0),
+    walls.length ? classes() : Buffer.alloc(0),
     '725e3b473b56073a3f230ba018304975',
   )
   const places: number[] = []
-  let at = start.length + classes.length
+  let at = start.length + kinds.length
   let [lastHandle, lastAt] = [0, 0]
   for (const [handle, { length }] of objects) {
     places.push(...packed(handle - lastHandle), ...packed(at - lastAt, 63))
@@ -254,7 +269,7 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [] }: DwgContent): B
   const settingsAt = head.length + 16
   const sections = [
     [settingsAt, start.length - settingsAt],
-    [start.length, classes.length],
+    [start.length, kinds.length],
     [at, map.length],
   ]
   for (const [index, [place, length]] of sections.entries()) {
@@ -264,5 +279,5 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [] }: DwgContent): B
     head.writeUInt32LE(length, record + 5)
   }
   head.copy(start)
-  return Buffer.concat([start, classes, ...objects.map(([, bytes]) => bytes), map])
+  return Buffer.concat([start, kinds, ...objects.map(([, bytes]) => bytes), map])
 }

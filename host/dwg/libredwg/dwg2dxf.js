@@ -11,9 +11,13 @@ import { freemem } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import { Worker } from 'node:worker_threads'
+import { isBeforeR13, rewriteObjects } from './beforeR13.js'
+import { lackingKinds, writeWith } from './insert.js'
 import { DRAWING, load, version } from './module.js'
 import { repairFile } from './repair.js'
-import { fillTables } from './tables.js'
+
+/** @typedef {import('./facts.js').Facts} Facts */
+/** @typedef {import('./leftOut.js').Insertion} Insertion */
 
 /** The exit code for a drawing that needs more memory than WebAssembly has. */
 const OUT_OF_MEMORY = 12
@@ -25,6 +29,8 @@ const NEARLY_ALL_MEMORY = 2.5 * 2 ** 30
 const LARGE = 32 * 2 ** 20
 const MEMORY_FOR_BOTH = 9 * 2 ** 30
 const PIECE = 2 ** 20
+/** Tells an empty drawing from one whose objects were lost on the way. */
+const EMPTY = 'The drawing has no objects.'
 
 /**
  * A file of the module's own file system that goes straight to the disk, because a DXF kept in memory
@@ -68,30 +74,45 @@ function writeThrough(files, name, target) {
 
 /**
  * @param {string} input
- * @returns {Promise<import('./facts.js').Facts>}
+ * @returns {{ facts: Promise<Facts>, records(kinds: string[]): Promise<Insertion[]> }}
  */
-function readFacts(input) {
-  return new Promise((resolve) => {
-    const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: input })
-    const none = () => resolve({ offLayers: [], tables: [], classObjects: [] })
-    reader.on('message', resolve)
-    reader.on('error', none)
-    reader.on('exit', none)
-  })
+function readBeside(input) {
+  const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: input })
+  /** @type {<Answer>(otherwise: Answer) => Promise<Answer>} */
+  const answer = (otherwise) =>
+    new Promise((resolve) => {
+      const fail = (/** @type {unknown} */ error) => {
+        if (error) console.error(`ERROR: what the DXF lacks could not be read (${error})`)
+        resolve(otherwise)
+      }
+      reader.once('message', resolve)
+      reader.once('error', fail)
+      reader.once('exit', () => fail(null))
+    })
+  return {
+    facts: answer({ offLayers: [], isEmpty: false, ownKinds: [] }),
+    records(kinds) {
+      reader.postMessage(kinds)
+      return answer([])
+    },
+  }
 }
 
 /**
- * Tells of the objects that are not in the DXF.
+ * Corrects the DXF, and adds what LibreDWG left out.
  *
  * @param {string} output
- * @param {import('./facts.js').Facts['classObjects']} classObjects
+ * @param {ReturnType<typeof readBeside>} beside
  */
-function reportLost(output, classObjects) {
-  const dxf = readFileSync(output)
-  for (const [type, count] of classObjects) {
-    if (dxf.includes(`  0\r\n${type}\r\n`)) continue
-    console.error(`ERROR: ${type}: ${count} left out of the DXF`)
+async function complete(output, beside) {
+  const { offLayers, isEmpty, ownKinds } = await beside.facts
+  repairFile(output, new Set(offLayers))
+  if (ownKinds.length) {
+    const dxf = readFileSync(output)
+    const lacking = lackingKinds(dxf, ownKinds)
+    if (lacking.length) writeWith(output, dxf, await beside.records(lacking))
   }
+  return isEmpty
 }
 
 /**
@@ -100,8 +121,9 @@ function reportLost(output, classObjects) {
  */
 async function convert(input, output) {
   const dwg = readFileSync(input)
-  const reading = readFacts(input)
-  if (dwg.length > LARGE && freemem() < MEMORY_FOR_BOTH) await reading
+  const isOld = isBeforeR13(dwg)
+  const beside = isOld ? null : readBeside(input)
+  if (dwg.length > LARGE && freemem() < MEMORY_FOR_BOTH) await beside?.facts
   const module = await load(dwg)
   const target = openSync(output, 'w')
   let isWhole = false
@@ -117,10 +139,8 @@ async function convert(input, output) {
     closeSync(target)
   }
   if (!isWhole) return module.HEAPU8.length > NEARLY_ALL_MEMORY ? OUT_OF_MEMORY : 1
-  const { offLayers, tables, classObjects } = await reading
-  repairFile(output, new Set(offLayers))
-  if (tables.length) fillTables(output, tables)
-  if (classObjects.length) reportLost(output, classObjects)
+  const isEmpty = beside ? await complete(output, beside) : !rewriteObjects(output, module)
+  if (isEmpty) console.error(EMPTY)
   return 0
 }
 

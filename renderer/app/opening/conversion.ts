@@ -16,7 +16,7 @@ export interface ConversionRecord {
   dwgHeader: string
 }
 
-/** A DWG larger than this that turns out empty was not converted, whatever the converter says. */
+/** Where nobody knows what is in a DWG, a larger one that turns out empty was not converted. */
 export const EMPTY_DWG_MIN = 100 * 1024
 
 /** How the host's advice to install the other converter begins; only the text of its errors arrives. */
@@ -39,8 +39,10 @@ export function objectsRead(doc: Document): number {
   return count
 }
 
-export function isEmptyConversion(dwgSize: number, doc: Document): boolean {
-  return dwgSize > EMPTY_DWG_MIN && objectsRead(doc) === 0
+/** Whether the objects of a DWG were lost on the way. `isEmptyDwg`: whether it had none, if that is known. */
+export function isEmptyConversion(dwgSize: number, doc: Document, isEmptyDwg?: boolean): boolean {
+  if (objectsRead(doc) > 0) return false
+  return isEmptyDwg === undefined ? dwgSize > EMPTY_DWG_MIN : !isEmptyDwg && !doc.skipped.size
 }
 
 export function emptyConversionText(

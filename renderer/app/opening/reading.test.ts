@@ -68,6 +68,13 @@ test('a large DWG that converts to nothing is refused, a small one is an empty d
   })
 })
 
+test('where the converter tells what is in a DWG, its size says nothing', async () => {
+  const open = (isEmpty: boolean, size: number) =>
+    loadDrawing(host(empty(), { isEmpty }).api, 'a.dwg', new Uint8Array(size))
+  expect((await open(true, 200_000)).doc.entities).toEqual([])
+  await expect(open(false, 5000)).rejects.toThrow('read as a drawing with no objects')
+})
+
 test('cancelling before the conversion starts none, cancelling after it frees what it made', async () => {
   const early = host(oneLine())
   const cancel = new AbortController()

@@ -151,7 +151,7 @@ async function loadDwg(
     dwgHeader: 'header' in answer && answer.header ? answer.header : header,
   }
   const dwgSize = ('dwgSize' in answer && answer.dwgSize) || size
-  if (isEmptyConversion(dwgSize, doc)) {
+  if (isEmptyConversion(dwgSize, doc, answer.isEmpty)) {
     throw new OpenError(
       emptyConversionText(dwgSize, conversion),
       conversion.converter === 'LibreDWG',
