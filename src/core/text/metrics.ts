@@ -137,7 +137,7 @@ export function textFrame(entity: FramedText, doc?: Document | null): TextFrame 
 }
 
 /** How much of the text's width lies before its alignment point. */
-export function shareBefore(hAlign: number): number {
+export function shareBefore(hAlign: number): 0 | 0.5 | 1 {
   if (hAlign === CENTER || hAlign === MIDDLE) return 0.5
   return hAlign === RIGHT ? 1 : 0
 }

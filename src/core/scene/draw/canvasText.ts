@@ -1,9 +1,15 @@
 /** Writes text items with canvas fonts, in screen space at the item's point. */
 import { DEG } from '../../geometry/matrix.ts'
 import { runColor } from '../../model/colors.ts'
-import { reorderLines, reorderRules } from '../../text/bidi.ts'
-import { baselineRise, shareBefore } from '../../text/metrics.ts'
-import { type LaidOutGlyph, layoutMText, type MTextLayout } from '../../text/mtextLayout.ts'
+import type { LaidOutGlyph, MTextLayout } from '../../text/mtextLayout.ts'
+import {
+  alignedShare,
+  firstBaseline,
+  inReadingOrder,
+  letterSpacing,
+  mtextItemLayout,
+  ruleWidth,
+} from '../drawn/texts.ts'
 import type { TextItem } from '../sceneItems.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { colourOn } from './strokeLook.ts'
@@ -58,9 +64,9 @@ export function drawText(
   canvas.fillStyle = colour
   canvas.direction = 'ltr'
   canvas.textBaseline = 'alphabetic'
-  canvas.textAlign = ALIGNMENTS[shareBefore(item.hAlign) * 2]
+  canvas.textAlign = ALIGNMENTS[alignedShare(item) * 2]
   const size = px / scale
-  const baseline = -baselineRise(item.hAlign, item.vAlign) * size
+  const baseline = (firstBaseline(item) * zoom) / scale
   item.lines.forEach((line, i) => {
     canvas.fillText(line, 0, baseline + i * size)
   })
@@ -82,19 +88,13 @@ function measuredLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
     return (canvas.measureText(text).width * height) / MEASURED_PX
   }
   canvas.direction = 'ltr'
-  const layout = layoutMText(item.mt!, {
-    width: item.boxW,
-    attach: item.attach,
-    lineSpacing: item.lineSpacing,
-    measure: (text, props) => widthAt(text, props, props.h),
-  })
-  const glyphs = reorderLines(layout.glyphs, (text, level, glyph) => {
+  const layout = mtextItemLayout(item, (text, props) => widthAt(text, props, props.h))
+  const placed = inReadingOrder(layout, (text, level, glyph) => {
     canvas.direction = level % 2 ? 'rtl' : 'ltr'
     return widthAt(text, glyph, glyph.h) * glyph.wf * glyph.track
   })
   canvas.direction = 'ltr'
-  if (glyphs === layout.glyphs) return layout
-  return { ...layout, glyphs, rules: reorderRules(layout.rules, glyphs) }
+  return placed
 }
 
 /** Writes an MTEXT; `x` and `y` are where its insertion point lies on the screen. */
@@ -126,7 +126,7 @@ export function drawMText(
     canvas.moveTo(rule.x1 * zoom, rule.y * zoom)
     canvas.lineTo(rule.x2 * zoom, rule.y * zoom)
     canvas.strokeStyle = colourOf(rule.color)
-    canvas.lineWidth = Math.max(1, rule.h * zoom * 0.06)
+    canvas.lineWidth = Math.max(1, ruleWidth(rule) * zoom)
     canvas.stroke()
   }
   canvas.restore()
@@ -154,7 +154,7 @@ function drawGlyph(
   const scale = setFont(canvas, glyph, px, family)
   canvas.scale((glyph.wf || 1) * scale, scale)
   if (glyph.track && glyph.track !== 1) {
-    canvas.letterSpacing = `${((glyph.track - 1) * px * 0.6) / scale}px`
+    canvas.letterSpacing = `${(letterSpacing(glyph) * zoom) / scale}px`
   }
   canvas.direction = (glyph.level ?? 0) % 2 ? 'rtl' : 'ltr'
   canvas.fillText(glyph.text, 0, 0)

@@ -1,26 +1,20 @@
 /** The lines of a pattern hatch on a canvas, kept in place while the view moves and bounded in number. */
-import { DEG } from '../../geometry/matrix.ts'
 import type { DisplayView, PatternLine } from '../../model/types.ts'
+import { sum } from '../drawn/dashes.ts'
+import { hatchFamily, lineSpacing, linesNear, traceLines } from '../drawn/hatchLines.ts'
 import type { HatchItem } from '../sceneItems.ts'
 import type { PathTracer } from './deepZoom.ts'
 import type { DrawingContext } from './drawingContext.ts'
-import { joinGaps, sum } from './strokeLook.ts'
 
 /** More dashes than this in one family on screen, and its lines are drawn unbroken. */
 export const MAX_HATCH_DASHES = 200000
-const MAX_LINES = 4000
 /** Lines closer together than this many pixels are drawn as one faint surface. */
 const DENSE_PX = 3
-
-/** The distance between neighbouring lines of a family, signed by the side on which the next one lies. */
-function spacingOf({ angle, offset }: PatternLine): number {
-  return -offset.x * Math.sin(angle * DEG) + offset.y * Math.cos(angle * DEG)
-}
 
 /** The smallest distance between the lines of any family. */
 export function patternSpacing(item: HatchItem): number {
   if (item._spacing === undefined) {
-    item._spacing = Math.min(...(item.lines ?? []).map((line) => Math.abs(spacingOf(line))))
+    item._spacing = Math.min(...(item.lines ?? []).map((line) => Math.abs(lineSpacing(line))))
   }
   return item._spacing
 }
@@ -67,47 +61,25 @@ export function drawPatternHatch(
 function strokeFamily(
   canvas: DrawingContext,
   tracer: PathTracer,
-  family: PatternLine,
+  line: PatternLine,
   zoom: number,
   cx: number,
   cy: number,
   reach: number,
 ): void {
-  const spacing = spacingOf(family)
-  const { base, offset } = family
-  if (!(Math.abs(spacing) >= 1e-9)) return
-  const dx = Math.cos(family.angle * DEG)
-  const dy = Math.sin(family.angle * DEG)
-  const across = (cy - base.y) * dx - (cx - base.x) * dy
-  const k0 = Math.floor((across - reach) / spacing)
-  const k1 = Math.ceil((across + reach) / spacing)
-  const first = Math.min(k0, k1) - 1
-  const count = Math.max(k0, k1) + 2 - first
-  // Beyond 2^53 neighbouring lines have the same number: there is no pattern to draw.
-  if (!(count <= MAX_LINES && Math.abs(first) <= Number.MAX_SAFE_INTEGER)) return
-
-  // A canvas starts with a dash: a gap that comes first goes to the end, and the pattern starts behind it.
-  const [part, ...others] = family.dashes
-  const lead = part < 0 ? -part : 0
-  const parts = joinGaps(lead ? [...others, part] : family.dashes)
-  let dashes = parts.map((dash) => Math.max(0.5, Math.abs(dash) * zoom))
-  if (dashes.length % 2) dashes = [...dashes, ...dashes]
+  const family = hatchFamily(line)
+  const run = family && linesNear(family, cx, cy, reach)
+  if (!run) return
+  let dashes = family.dashes.map((dash) => Math.max(0.5, dash * zoom))
   const period = sum(dashes) / zoom
-  if ((count * 2 * reach) / period > MAX_HATCH_DASHES) dashes = []
+  if ((run.count * 2 * reach) / period > MAX_HATCH_DASHES) dashes = []
 
   canvas.setLineDash(dashes)
   canvas.beginPath()
-  for (let i = 0; i < count; i++) {
-    const ox = base.x + (first + i) * offset.x
-    const oy = base.y + (first + i) * offset.y
-    const nearest = (cx - ox) * dx + (cy - oy) * dy
-    let from = nearest - reach
-    // The canvas starts its dashes at the start of a line: begin on a whole period, or they would move.
-    if (dashes.length) from = Math.floor((from - lead) / period) * period + lead
-    const to = nearest + reach
-    canvas.moveTo(tracer.sx(ox + dx * from), tracer.sy(oy + dy * from))
-    canvas.lineTo(tracer.sx(ox + dx * to), tracer.sy(oy + dy * to))
-  }
+  traceLines(family, run, cx, cy, reach, dashes.length ? period : 0, (x0, y0, x1, y1) => {
+    canvas.moveTo(tracer.sx(x0), tracer.sy(y0))
+    canvas.lineTo(tracer.sx(x1), tracer.sy(y1))
+  })
   canvas.stroke()
   canvas.setLineDash([])
 }

@@ -1,5 +1,6 @@
 /** Raster pictures on a canvas. */
 import type { Document } from '../../model/types.ts'
+import { pictureMatrix, pictureOpacity } from '../drawn/pictures.ts'
 import type { ImageItem, PreviewPicture } from '../sceneItems.ts'
 import type { PathTracer } from './deepZoom.ts'
 import type { Bitmap, DrawingContext } from './drawingContext.ts'
@@ -61,16 +62,10 @@ export function drawImageItem(
     canvas.closePath()
     canvas.clip()
   }
-  canvas.globalAlpha = Math.min(1, Math.max(0, 1 - (image.fade ?? 0) / 100))
-  const { p, u, v, size } = image
-  canvas.transform(
-    u.x * zoom,
-    -u.y * zoom,
-    -v.x * zoom,
-    v.y * zoom,
-    tracer.sx(p.x + v.x * size.y),
-    tracer.sy(p.y + v.y * size.y),
-  )
+  canvas.globalAlpha = pictureOpacity(image)
+  const { size } = image
+  const [a, b, c, d, e, f] = pictureMatrix(image)
+  canvas.transform(a * zoom, -b * zoom, c * zoom, -d * zoom, tracer.sx(e), tracer.sy(f))
   canvas.drawImage(bitmap, 0, 0, size.x, size.y)
   canvas.restore()
 }

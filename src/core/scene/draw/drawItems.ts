@@ -5,6 +5,8 @@
 import { OP_M } from '../../geometry/outlines/pathOps.ts'
 import type { Steps } from '../../model/steps.ts'
 import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
+import { sum } from '../drawn/dashes.ts'
+import { arrowTriangle } from '../drawn/markers.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
 import type {
@@ -22,7 +24,7 @@ import type { PathTracer } from './deepZoom.ts'
 import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
 import { drawImageItem } from './drawImage.ts'
 import type { DrawingContext } from './drawingContext.ts'
-import { colourOn, dashFor, strokeWidth, sum } from './strokeLook.ts'
+import { colourOn, dashFor, strokeWidth } from './strokeLook.ts'
 
 /** Units of work between two pauses. */
 export const DRAW_TICK = 1024
@@ -456,15 +458,9 @@ function* drawMarks(frame: Frame, marks: readonly (PathItem | PointItem)[]): Ste
       canvas.strokeStyle = colour
       canvas.stroke()
     } else {
-      const [from, tip] = item.arrow!
-      const x = tracer.sx(tip.x)
-      const y = tracer.sy(tip.y)
-      const length = Math.hypot(tip.x - from.x, tip.y - from.y) || 1
-      const dx = ((tip.x - from.x) / length) * ARROW_PX
-      const dy = ((from.y - tip.y) / length) * ARROW_PX
-      canvas.moveTo(x, y)
-      canvas.lineTo(x - dx - 0.2 * dy, y - dy + 0.2 * dx)
-      canvas.lineTo(x - dx + 0.2 * dy, y - dy - 0.2 * dx)
+      for (const { x, y } of arrowTriangle(item.arrow!, ARROW_PX / frame.view.zoom)) {
+        canvas.lineTo(tracer.sx(x), tracer.sy(y))
+      }
       canvas.closePath()
       canvas.fillStyle = colour
       canvas.fill()

@@ -1,5 +1,6 @@
 /** How a resolved style looks on a canvas: its colour there, its width in pixels and its dashes. */
 import type { Document } from '../../model/types.ts'
+import { linetypeDashes, sum } from '../drawn/dashes.ts'
 import type { ResolvedColor, ResolvedStyle } from '../sceneItems.ts'
 
 /** Brightness from 0 to 1 of a colour written as six hexadecimal digits; any other form counts as dark. */
@@ -32,34 +33,7 @@ const MIN_PERIOD_PX = 2.5
 
 /** The canvas dash pattern of a style at a zoom; empty for a solid line. */
 export function dashFor(doc: Document, style: ResolvedStyle, zoom: number): number[] {
-  const name = (style.lt || 'CONTINUOUS').toUpperCase()
-  if (name === 'CONTINUOUS' || name === 'BYLAYER') return []
-  const pattern = doc.linetypes.get(name)?.pattern
-  if (!pattern?.length) return []
-  const scale = style.lts * zoom
-  if (!(sum(pattern) * scale >= MIN_PERIOD_PX)) return []
-  const dashes = joinGaps(pattern).map((part) =>
-    part === 0 ? 1 : Math.max(0.5, Math.abs(part) * scale),
-  )
-  return dashes.length % 2 ? [...dashes, ...dashes] : dashes
-}
-
-/**
- * Gaps in a row as one, because a canvas takes dashes and gaps in turn. A linetype with letters has them:
- * the letters stand between two gaps.
- */
-export function joinGaps(pattern: readonly number[]): number[] {
-  const parts: number[] = []
-  for (const part of pattern) {
-    if (part < 0 && parts[parts.length - 1] < 0) parts[parts.length - 1] += part
-    else parts.push(part)
-  }
-  return parts
-}
-
-/** The length of a pattern of dashes and gaps. */
-export function sum(pattern: readonly number[]): number {
-  let total = 0
-  for (const part of pattern) total += Math.abs(part)
-  return total
+  const dashes = linetypeDashes(doc, style)
+  if (!dashes || !(sum(dashes) * zoom >= MIN_PERIOD_PX)) return []
+  return dashes.map((dash) => (dash === 0 ? 1 : Math.max(0.5, dash * zoom)))
 }

@@ -1,0 +1,44 @@
+/**
+ * Dash patterns in drawing units, as every output takes them: on and off in turn, beginning with on and
+ * even in number. A dot is a dash of length 0.
+ */
+import type { Document } from '../../model/types.ts'
+import type { ResolvedStyle } from '../sceneItems.ts'
+
+/** The dashes of a linetype at the style's scale; null for a solid line. */
+export function linetypeDashes(
+  doc: Document,
+  { lt, lts }: Pick<ResolvedStyle, 'lt' | 'lts'>,
+): number[] | null {
+  const name = (lt || 'CONTINUOUS').toUpperCase()
+  if (name === 'CONTINUOUS' || name === 'BYLAYER' || name === 'BYBLOCK') return null
+  const pattern = doc.linetypes.get(name)?.pattern
+  if (!pattern?.length) return null
+  const { dashes } = onAndOff(pattern, lts || 1)
+  return sum(dashes) > 0 ? dashes : null
+}
+
+/**
+ * A stored pattern, whose gaps are negative, in turns of on and off. `lead` is how far along the line the
+ * first dash begins: a gap that comes first goes to the end.
+ */
+export function onAndOff(
+  pattern: readonly number[],
+  scale = 1,
+): { dashes: number[]; lead: number } {
+  const lead = pattern[0] < 0 ? -pattern[0] : 0
+  const parts: number[] = []
+  // Gaps in a row are one: a linetype with letters has them, and the letters stand between.
+  for (const part of lead ? [...pattern.slice(1), pattern[0]] : pattern) {
+    if (part < 0 && parts[parts.length - 1] < 0) parts[parts.length - 1] += part
+    else parts.push(part)
+  }
+  const dashes = parts.map((part) => Math.abs(part) * scale)
+  return { dashes: dashes.length % 2 ? [...dashes, ...dashes] : dashes, lead: lead * scale }
+}
+
+export function sum(lengths: readonly number[]): number {
+  let total = 0
+  for (const length of lengths) total += length
+  return total
+}

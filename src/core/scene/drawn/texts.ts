@@ -1,0 +1,49 @@
+/**
+ * Where the pieces of a text stand, in its own frame: x along the text, y down, from its insertion point.
+ * Only how wide a piece is differs between outputs.
+ */
+import { type PieceWidth, reorderLines, reorderRules } from '../../text/bidi.ts'
+import { baselineRise, shareBefore } from '../../text/metrics.ts'
+import {
+  approxMeasure,
+  type LaidOutGlyph,
+  type LaidOutRule,
+  layoutMText,
+  type MTextLayout,
+  type RunMeasure,
+} from '../../text/mtextLayout.ts'
+import type { TextItem } from '../sceneItems.ts'
+
+/** The baseline of the first line; the others follow at the height of the text. */
+export function firstBaseline({ h, hAlign, vAlign }: TextItem): number {
+  return -baselineRise(hAlign, vAlign) * h
+}
+
+/** What of each line's width lies before the insertion point: nothing, half or all. */
+export function alignedShare({ hAlign }: TextItem): 0 | 0.5 | 1 {
+  return shareBefore(hAlign)
+}
+
+/** The layout of an MTEXT, its text still in the order in which it is stored. */
+export function mtextItemLayout(item: TextItem, measure: RunMeasure = approxMeasure): MTextLayout {
+  if (item.lay) return item.lay
+  if (!item.mt) throw new Error('The item is no MTEXT.')
+  const { boxW: width, attach, lineSpacing } = item
+  return layoutMText(item.mt, { width, attach, lineSpacing, measure })
+}
+
+/** The layout with right-to-left text where it is read. */
+export function inReadingOrder(layout: MTextLayout, width: PieceWidth): MTextLayout {
+  const glyphs = reorderLines(layout.glyphs, width)
+  if (glyphs === layout.glyphs) return layout
+  return { ...layout, glyphs, rules: reorderRules(layout.rules, glyphs) }
+}
+
+/** What tracking adds between two characters. */
+export function letterSpacing({ track, h }: Pick<LaidOutGlyph, 'track' | 'h'>): number {
+  return track ? (track - 1) * h * 0.6 : 0
+}
+
+export function ruleWidth({ h }: Pick<LaidOutRule, 'h'>): number {
+  return 0.06 * h
+}
