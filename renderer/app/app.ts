@@ -134,6 +134,7 @@ export class App implements AppHost {
   private followViewport(): void {
     const { vp } = this
     vp.on('selection', () => {
+      this.refreshPrompt()
       this.refreshPanels(true)
       this.refreshStatus()
     })

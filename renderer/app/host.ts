@@ -185,6 +185,7 @@ type ToolOperations = Pick<
   | 'down'
   | 'move'
   | 'up'
+  | 'letGo'
   | 'click'
   | 'rightClick'
   | 'text'

@@ -93,10 +93,8 @@ export abstract class ModifyTool extends Tool {
   }
 
   override up(p: Point, ev: ToolEvent): void {
-    if (this.phase === 'select') {
-      this.sel.up(p, ev)
-      this.h.refreshPrompt()
-    } else if (!ev.dragged) this.click(p, ev)
+    if (this.phase === 'select') this.sel.up(p, ev)
+    else if (!ev.dragged) this.click(p, ev)
   }
 
   override key(ev: ToolKey): boolean {

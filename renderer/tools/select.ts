@@ -151,6 +151,13 @@ export class SelectTool extends Tool {
     if (!isFirstClick) this.place(p)
   }
 
+  override letGo(): void {
+    if (!this.fresh) return
+    const { multi } = this
+    this.endGrip()
+    this.setMulti(multi)
+  }
+
   override click(p: Point): void {
     if (this.hot) this.place(p)
   }

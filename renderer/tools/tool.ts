@@ -59,6 +59,9 @@ export class Tool {
     if (!ev.dragged) this.click(p, ev)
   }
 
+  /** The button's release will never come: whatever `down` began is to be undone. */
+  letGo?(): void
+
   /** A point was chosen; one typed on the command line comes without an event. */
   click(_p: Point, _ev?: ToolEvent): void {}
 

@@ -28,7 +28,6 @@ interface Place {
 
 /** A held left button. */
 interface Press extends Place {
-  event: PointerEvent
   moved: boolean
 }
 
@@ -183,7 +182,7 @@ export class PointerInput {
       vp.requestRender()
     } else if (event.button === LEFT) {
       vp.canvas.setPointerCapture(event.pointerId)
-      this.press = { ...this.place(event), event, moved: false }
+      this.press = { ...this.place(event), moved: false }
       vp.tool?.down?.(p, this.toolEvent(event, raw))
       vp.requestRender()
     }
@@ -232,19 +231,24 @@ export class PointerInput {
     this.vp.endGesture()
   }
 
-  private endPress(event: PointerEvent, dragged = this.press?.moved): void {
+  private endPress(event: PointerEvent): void {
     const { vp, press } = this
     if (!press) return
     const { p, raw } = this.pointAt(event)
     this.press = null
-    vp.tool?.up?.(p, this.toolEvent(event, raw, { dragged }))
+    vp.tool?.up?.(p, this.toolEvent(event, raw, { dragged: press.moved }))
     vp.requestRender()
   }
 
-  /** The release will never come: another window took the pointer. It was no click, then. */
+  /** The release will never come: another window took the pointer. The press never was, then. */
   private letGo(): void {
     if (this.panFrom) this.endPan()
-    if (this.press) this.endPress(this.press.event, true)
+    if (!this.press) return
+    const { vp } = this
+    this.press = null
+    vp.rubber = null
+    vp.tool?.letGo?.()
+    vp.requestRender()
   }
 
   private onLeave(): void {

@@ -31,10 +31,9 @@ test.each([
   expect(layout('Hello world', 2.5, { attach })).toMatchObject({ x0, y0 })
 })
 
-test('a break at the very end leaves the text where it is', () => {
-  const at = (raw: string) => layout(raw, 2.5, { attach: 7 }).lines[0].y
-  expect(at('Hello\\P')).toBe(at('Hello'))
-  expect(at('Hello\\P\\P')).toBeLessThan(at('Hello'))
+test('a break at the very end adds a line: text attached at its bottom stands one higher', () => {
+  const at = (raw: string) => layout(raw, 2, { attach: 7 }).lines[0].y
+  expect(at('abc\\P')).toBeCloseTo(at('abc') - 1.25 * 2)
 })
 
 test('every line has a height: empty paragraphs, and spaces before a word too wide for the rest', () => {

@@ -156,9 +156,7 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
     baseline += i === 0 ? ascentOf(line) : pitchOf(line)
     line.y = baseline
   })
-  // Many programs end every paragraph with a break, the last one too: that adds no line to the box.
-  const last = lines.length > 1 && !lines.at(-1)!.parts.length ? lines.at(-2) : lines.at(-1)
-  const height = last ? last.y + BELOW_LAST_BASELINE * last.h : 0
+  const height = lines.length ? baseline + BELOW_LAST_BASELINE * lines.at(-1)!.h : 0
   const y0 = (-height * row) / 2 || 0
   for (const line of lines) {
     line.y += y0

@@ -141,6 +141,46 @@ describe.each([
         [20, 4],
       ],
     ],
+    [
+      'a closed line',
+      path(
+        [
+          [0, 0],
+          [10, 3],
+          [20, 6],
+        ],
+        true,
+      ),
+      Math.hypot(10, 3),
+      at(5, -5),
+      [
+        [3, -10],
+        [13, -7],
+        [23, -4],
+        [17, 16],
+        [-3, 10],
+      ],
+    ],
+    [
+      'equal halves that cross',
+      path(
+        [
+          [0, 0],
+          [10, 10],
+          [10, 0],
+          [0, 10],
+        ],
+        true,
+      ),
+      1,
+      at(9, 5),
+      [
+        [-1, -1 - Math.SQRT2],
+        [9, 9 - Math.SQRT2],
+        [9, 1 + Math.SQRT2],
+        [-1, 11 + Math.SQRT2],
+      ],
+    ],
   ])('%s', (_name, source, distance, side, expected) => {
     expect(vertices(offsetEntity(source, distance, side))).toEqual(
       expected.map(([x, y, bulge = 0]) => [near(x), near(y), near(bulge)]),

@@ -44,14 +44,16 @@ export function offsetPolyline(e: Shape, distance: number, side: Point): Vertex[
 function offsetNear(e: Shape, distance: number, side: Point, rounding: number): Vertex[] {
   const segments = plSegs(e).filter((segment) => segment.len > EPS)
   if (!segments.length || (e.closed && segments.length < 2)) throw unsupported('polyline too short')
+  const largest = segments.reduce((most, { a }) => Math.max(most, Math.abs(a.x), Math.abs(a.y)), 0)
+  const tolerance = 1e-9 * (1 + distance + largest) + rounding
   const sourceArea = e.closed ? signedLoopArea(e.vertices) : 0
-  const left = e.closed
+  // A loop that runs back on itself, or crosses itself into equal halves, has no inside to go by.
+  const hasInside = Math.abs(sourceArea) > tolerance * largest
+  const left = hasInside
     ? pointInPoly(side, polylinePoints(e)) === sourceArea > 0
-    : isLeftOf(segments, side)
+    : isLeftOf(segments, side, e.closed)
   const shift = left ? distance : -distance
 
-  const largest = Math.max(...segments.map(({ a }) => Math.max(Math.abs(a.x), Math.abs(a.y))))
-  const tolerance = 1e-9 * (1 + distance + largest) + rounding
   const moved = segments
     .map((segment) => movedSegment(segment, shift))
     .filter(({ arc }) => !arc || arc.r > tolerance)
@@ -61,7 +63,7 @@ function offsetNear(e: Shape, distance: number, side: Point, rounding: number): 
 
   // Past the middle of a closed shape its sides change places and enclose a shape that isn't parallel to
   // it. A slot whose round ends vanished keeps its two sides, though: they are all there.
-  const turnedOver = e.closed && signedLoopArea(vertices) * Math.sign(sourceArea) <= 0
+  const turnedOver = hasInside && signedLoopArea(vertices) * Math.sign(sourceArea) <= 0
   const onlyArcsVanished = arcsVanished && elements.length === moved.length
   if (turnedOver && !onlyArcsVanished) throw tooLarge()
   return vertices
@@ -69,8 +71,8 @@ function offsetNear(e: Shape, distance: number, side: Point, rounding: number): 
 
 const tooLarge = () => unsupported('offset distance too large for this polyline')
 
-/** Whether a point lies left of an open polyline, seen along it. */
-function isLeftOf(segments: readonly PolylineSegment[], side: Point): boolean {
+/** Whether a point lies left of the nearest part of a polyline, seen along it. */
+function isLeftOf(segments: readonly PolylineSegment[], side: Point, closed: boolean): boolean {
   let nearest = 0
   let f = 0
   let least = Infinity
@@ -88,8 +90,9 @@ function isLeftOf(segments: readonly PolylineSegment[], side: Point): boolean {
     return t.x * (side.y - p.y) - t.y * (side.x - p.x) >= 0
   }
   // Nearest to a corner, the point may lie beyond the end of either segment.
-  const before = f <= 0 ? segments[nearest - 1] : segments[nearest]
-  const after = f <= 0 ? segments[nearest] : segments[nearest + 1]
+  const around = (i: number) => segments[closed ? (i + segments.length) % segments.length : i]
+  const before = around(f <= 0 ? nearest - 1 : nearest)
+  const after = around(f <= 0 ? nearest : nearest + 1)
   if ((f > 0 && f < 1) || !before || !after) return leftOf(segments[nearest], f)
   const [t0, t1] = [tangent(before, 1), tangent(after, 0)]
   const turnsLeft = t0.x * t1.y - t0.y * t1.x > 0
