@@ -1,7 +1,8 @@
 /** TEXT and HATCH: each click places one. */
 import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
-import type { Point } from '../../../src/core/model/types.ts'
+import { codeOf } from '../../../src/core/model/errors.ts'
+import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../basic.ts'
 import { Tool } from '../tool.ts'
@@ -49,7 +50,14 @@ class HatchTool extends Tool {
   }
 
   override click(p: Point, ev?: ToolEvent): void {
-    const loops = findHatchBoundary(this.h.doc, ev?.raw ?? p, this.vp)
+    let loops: PolylineLoop[] | null
+    try {
+      loops = findHatchBoundary(this.h.doc, ev?.raw ?? p, this.vp)
+    } catch (error) {
+      if (codeOf(error) !== 'TOO_MANY') throw error
+      this.h.toast((error as Error).message)
+      return
+    }
     if (!loops) {
       this.h.toast('No closed boundary found around that point')
       return

@@ -7,6 +7,7 @@ import type { ArcPrimitive, Primitive, SegmentPrimitive } from '../intersect.ts'
 import { arcToBulge, type CircularArc, dist, mid, normAngle, roundOff, TAU } from '../matrix.ts'
 import { polar } from '../vectors.ts'
 import type { Outline } from './boundaryOutlines.ts'
+import { type Effort, SHAPES } from './effort.ts'
 
 export interface Tolerances {
   /** The finest difference that counts, for the size of the whole. */
@@ -103,11 +104,19 @@ export function doTouch(a: Outline, b: Outline, tolerance: number): boolean {
 }
 
 /** For each outline the places where it starts, ends or meets another. */
-export function splitParams(outlines: readonly Outline[], tolerance: number): number[][] {
+export function splitParams(
+  outlines: readonly Outline[],
+  tolerance: number,
+  effort: Effort,
+): number[][] {
   const params = outlines.map(({ length }) => [0, length])
   const order = outlines.map((_outline, i) => i)
   order.sort((i, j) => outlines[i].box.minx - outlines[j].box.minx || i - j)
   const ends = outlines.map(({ prim }) => endsOf(prim))
+  // In this order and side by side: most of the time goes into looking at boxes that don't touch.
+  const left = Float64Array.from(order, (i) => outlines[i].box.minx)
+  const bottom = Float64Array.from(order, (i) => outlines[i].box.miny)
+  const top = Float64Array.from(order, (i) => outlines[i].box.maxy)
 
   /** Adds a point that lies on both. */
   const addCrossing = (i: number, j: number, p: Point): void => {
@@ -126,15 +135,19 @@ export function splitParams(outlines: readonly Outline[], tolerance: number): nu
   for (let k = 0; k < order.length; k++) {
     const i = order[k]
     const { prim, box } = outlines[i]
-    for (let n = k + 1; n < order.length; n++) {
+    const right = box.maxx + tolerance
+    const above = box.maxy + tolerance
+    const below = box.miny - tolerance
+    let n = k + 1
+    for (; n < order.length && left[n] <= right; n++) {
+      if (bottom[n] > above || top[n] < below) continue
+      effort.spend(SHAPES)
       const j = order[n]
-      const other = outlines[j].box
-      if (other.minx > box.maxx + tolerance) break
-      if (other.miny > box.maxy + tolerance || other.maxy < box.miny - tolerance) continue
       for (const p of crossPoints(prim, outlines[j].prim, tolerance)) addCrossing(i, j, p)
       addEnds(i, j)
       addEnds(j, i)
     }
+    effort.spend(n - k)
   }
   return params
 }

@@ -12,6 +12,7 @@ import type { Entity, Point } from '../../model/types.ts'
 import { SpatialIndex } from '../../pick/spatialIndex.ts'
 import { signedLoopArea } from '../measure.ts'
 import { type BoundaryOptions, findBoundary, findBoundaryNearby } from './boundary.ts'
+import { Effort } from './effort.ts'
 
 describe.each([
   ['at the origin', { x: 0, y: 0 }],
@@ -109,6 +110,24 @@ test('a block of endless arrays does not hang the search', () => {
   addEntity(doc, makeInsert('A', { x: 0, y: 0 }, endless))
   addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 4, y: 4 }))
   expect(findBoundary(doc, { x: 1, y: 1 })).toHaveLength(1)
+})
+
+test('outlines stacked by nested blocks bound once, and a search without end is given up', () => {
+  const doc = newDocument()
+  const origin = { x: 0, y: 0 }
+  addBlock(doc, 'B0', origin, [makeLine(origin, { x: 1, y: 1 })])
+  for (let i = 1; i <= 5; i++) {
+    addBlock(doc, `B${i}`, origin, Array(10).fill(makeInsert(`B${i - 1}`, origin)))
+  }
+  addEntity(doc, makeInsert('B5', origin))
+  addEntity(doc, makeRect(origin, { x: 4, y: 4 }))
+  const view = { minx: -9, miny: -9, maxx: 9, maxy: 9 }
+  expect(findBoundaryNearby(new SpatialIndex(doc), { x: 1, y: 2 }, view)).toHaveLength(1)
+
+  for (let i = 0; i < 50; i++) addEntity(doc, makeCircle({ x: i / 100, y: 0 }, 5))
+  expect(() => findBoundary(doc, { x: 1, y: 2 }, { effort: new Effort(500_000) })).toThrow(
+    expect.objectContaining({ code: 'TOO_MANY' }),
+  )
 })
 
 describe('in a large drawing, looking only around the point finds', () => {

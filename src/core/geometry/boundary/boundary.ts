@@ -18,6 +18,7 @@ import {
   traceFaces,
 } from './arrangement.ts'
 import { collect, type Outline } from './boundaryOutlines.ts'
+import { Effort } from './effort.ts'
 import { type EntityIndex, OutlinesNearby } from './outlinesNearby.ts'
 
 export interface BoundaryOptions {
@@ -27,17 +28,22 @@ export interface BoundaryOptions {
   gapTol?: number
   /** The entities searched; those of the document when absent. */
   entities?: readonly Entity[]
+  /** What the search may spend. */
+  effort?: Effort
 }
 
-/** The region's outline, counter-clockwise, then its islands, clockwise; null outside all closed shapes. */
+/**
+ * The region's outline, counter-clockwise, then its islands, clockwise; null outside all closed shapes.
+ * Throws "TOO_MANY" when too much lies there to be searched.
+ */
 export function findBoundary(
   doc: Document,
   p: Point,
-  { view = null, gapTol = 0, entities = doc.entities }: BoundaryOptions = {},
+  { view = null, gapTol = 0, entities = doc.entities, effort = new Effort() }: BoundaryOptions = {},
 ): PolylineLoop[] | null {
   const outlines = collect(doc, entities, view)
   const tolerances = tolerancesFor(boxAround(outlines), gapTol)
-  return tolerances && regionAround(outlines, p, tolerances)
+  return tolerances && regionAround(outlines, p, tolerances, effort)
 }
 
 /** So many outlines around a point are searched for a region before it is asked what can surround it. */
@@ -48,8 +54,9 @@ export function findBoundaryNearby(index: EntityIndex, p: Point, view: Box): Pol
   const bounds = index.extentAround(view)
   const tolerances = bounds && tolerancesFor(bounds)
   if (!tolerances) return null
-  const nearby = new OutlinesNearby(index, view)
-  const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances)
+  const effort = new Effort()
+  const nearby = new OutlinesNearby(index, view, effort)
+  const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances, effort)
   let found: PolylineLoop[] | null = null
   for (let reach = 4 * index.cellSize; !found; reach *= 2) {
     const box = around(p, reach)
@@ -76,11 +83,12 @@ function regionAround(
   outlines: readonly Outline[],
   p: Point,
   tolerances: Tolerances,
+  effort: Effort,
 ): PolylineLoop[] | null {
   const { size, merge } = tolerances
   const leastArea = size * size * 1e6
   const { arrangement, faces } = withoutBridges(
-    buildEdges(outlines, splitParams(outlines, merge), tolerances),
+    buildEdges(outlines, splitParams(outlines, merge, effort), tolerances),
   )
   const groupOf = connectedNodes(arrangement)
   const regions = faces.halfEdges.map((face) => regionOf(face, arrangement, groupOf))
@@ -92,6 +100,7 @@ function regionAround(
   }
   if (!region) return null
   const islands = islandsIn(region, regions, leastArea).filter((island) => !surrounds(island, p))
+  effort.spend(islands.length ** 2)
   return [region, ...outermost(islands)].map(({ loop }) => ({ pts: loop, closed: true }))
 }
 

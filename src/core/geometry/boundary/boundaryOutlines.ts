@@ -3,7 +3,7 @@
  * segments and arcs. Text, fills and dimensions never do.
  */
 import { getLayer } from '../../model/document.ts'
-import type { Box, Document, Entity, InsertEntity, Matrix } from '../../model/types.ts'
+import type { Box, Document, Entity, InsertEntity, Matrix, Point } from '../../model/types.ts'
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
 import { boxOrNull } from '../bounds.ts'
 import { boxesTouch } from '../boxes.ts'
@@ -31,14 +31,14 @@ export function collect(
   view: Box | null = null,
   walker = outlineWalker(),
 ): Outline[] {
-  const outlines: Outline[] = []
+  const outlines = new DistinctOutlines()
 
   const add = (prim: Primitive): void => {
     const length =
       prim.k === 'seg' ? Math.hypot(prim.b.x - prim.a.x, prim.b.y - prim.a.y) : prim.r * prim.sweep
     if (!(length > 0 && length < Infinity)) return
     const box = primBox(prim)
-    if (!view || boxesTouch(box, view)) outlines.push({ prim, box, length })
+    if (!view || boxesTouch(box, view)) outlines.add({ prim, box, length })
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
@@ -110,8 +110,45 @@ export function collect(
   }
 
   for (const e of entities) visit(e, IDENTITY, null)
-  return outlines
+  return outlines.list
 }
+
+/** Blocks that hold others several times can stack the same outline a million times: it bounds once. */
+class DistinctOutlines {
+  readonly list: Outline[] = []
+  private readonly byBox = new Map<number, Outline | Outline[]>()
+
+  add(outline: Outline): void {
+    const { minx, miny, maxx, maxy } = outline.box
+    // Different boxes may share a key: the shape decides.
+    const key = minx + 3 * miny + 5 * maxx + 7 * maxy
+    const known = this.byBox.get(key)
+    if (!known) this.byBox.set(key, outline)
+    else if (Array.isArray(known)) {
+      if (known.some((other) => isSame(other, outline))) return
+      known.push(outline)
+    } else {
+      if (isSame(known, outline)) return
+      this.byBox.set(key, [known, outline])
+    }
+    this.list.push(outline)
+  }
+}
+
+function isSame({ prim: p }: Outline, { prim: q }: Outline): boolean {
+  if (p.k === 'seg') {
+    if (q.k !== 'seg') return false
+    return (
+      (isSamePoint(p.a, q.a) && isSamePoint(p.b, q.b)) ||
+      (isSamePoint(p.a, q.b) && isSamePoint(p.b, q.a))
+    )
+  }
+  return (
+    q.k === 'arc' && isSamePoint(p.c, q.c) && p.r === q.r && p.a0 === q.a0 && p.sweep === q.sweep
+  )
+}
+
+const isSamePoint = (p: Point, q: Point): boolean => p.x === q.x && p.y === q.y
 
 /** Null for what can't be placed, such as a shape whose parts don't allow for a shear. */
 function placedOrNull(e: Entity, matrix: Matrix): Entity | null {

@@ -7,6 +7,7 @@ import { around, boxesTouch, widened } from '../boxes.ts'
 import { unionBox } from '../matrix.ts'
 import { cellKey, doTouch } from './arrangement.ts'
 import { collect, type Outline, outlineWalker } from './boundaryOutlines.ts'
+import { type Effort, SHAPES } from './effort.ts'
 
 /** What finds visible entities by their boxes. */
 export interface EntityIndex {
@@ -26,6 +27,7 @@ const MOST_SEARCHED = 10_000
 export class OutlinesNearby {
   private readonly index: EntityIndex
   private readonly view: Box
+  private readonly effort: Effort
   private readonly walker = outlineWalker()
   private readonly collected = new Set<Entity>()
   private readonly cells = new Map<number, Outline[]>()
@@ -33,9 +35,10 @@ export class OutlinesNearby {
   private readonly large: Outline[] = []
 
   /** Only outlines that touch `view` are found. */
-  constructor(index: EntityIndex, view: Box) {
+  constructor(index: EntityIndex, view: Box, effort: Effort) {
     this.index = index
     this.view = view
+    this.effort = effort
   }
 
   /** The outlines whose box touches `box`. */
@@ -43,10 +46,13 @@ export class OutlinesNearby {
     this.collect(box)
     const touches = (outline: Outline) => boxesTouch(outline.box, box)
     const keys = this.cellsOf(box, MOST_SEARCHED)
+    this.effort.spend(keys ? this.large.length : this.all.length)
     if (!keys) return this.all.filter(touches)
     const found = new Set(this.large.filter(touches))
     for (const key of keys) {
-      for (const outline of this.cells.get(key) ?? []) if (touches(outline)) found.add(outline)
+      const cell = this.cells.get(key) ?? []
+      this.effort.spend(1 + cell.length)
+      for (const outline of cell) if (touches(outline)) found.add(outline)
     }
     return [...found]
   }
@@ -67,7 +73,9 @@ export class OutlinesNearby {
       for (const outline of group) {
         box = unionBox(box, outline.box)
         for (const other of this.in(widened(outline.box, tolerance))) {
-          if (seen.has(other) || !doTouch(outline, other, tolerance)) continue
+          if (seen.has(other)) continue
+          this.effort.spend(SHAPES)
+          if (!doTouch(outline, other, tolerance)) continue
           seen.add(other)
           group.push(other)
         }
