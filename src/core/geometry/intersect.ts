@@ -35,6 +35,7 @@ export {
   type SegmentHit,
   type SegmentPrimitive,
   segArcIntersect,
+  segmentPrim,
   segSegIntersect,
   toPrims,
 } from './primitives.ts'

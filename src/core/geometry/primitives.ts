@@ -1,5 +1,5 @@
 /** Outlines as straight segments and counter-clockwise arcs, and how two of those cross. */
-import type { Document, Entity, Point } from '../model/types.ts'
+import type { Document, Entity, Point, Vertex } from '../model/types.ts'
 import {
   bulgeToArc,
   type CircularArc,
@@ -52,14 +52,7 @@ export function toPrims(e: Entity, doc: Document | null = null): Primitive[] {
       const prims: Primitive[] = []
       const count = closed ? vertices.length : vertices.length - 1
       for (let i = 0; i < count; i++) {
-        const a = vertices[i]
-        const b = vertices[i + 1 === vertices.length ? 0 : i + 1]
-        if (Math.abs(a.bulge) > STRAIGHT_BULGE && dist(a, b) > EPS) {
-          const { c, r, a0, sweep } = bulgeToArc(a, b, a.bulge)
-          prims.push({ k: 'arc', c, r, a0: sweep < 0 ? a0 + sweep : a0, sweep: Math.abs(sweep) })
-        } else {
-          prims.push({ k: 'seg', a, b })
-        }
+        prims.push(segmentPrim(vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]))
       }
       return prims
     }
@@ -73,6 +66,13 @@ export function toPrims(e: Entity, doc: Document | null = null): Primitive[] {
       return prims
     }
   }
+}
+
+/** The segment of a polyline from one vertex to the next. */
+export function segmentPrim(a: Vertex, b: Vertex): Primitive {
+  if (!(Math.abs(a.bulge) > STRAIGHT_BULGE && dist(a, b) > EPS)) return { k: 'seg', a, b }
+  const { c, r, a0, sweep } = bulgeToArc(a, b, a.bulge)
+  return { k: 'arc', c, r, a0: sweep < 0 ? a0 + sweep : a0, sweep: Math.abs(sweep) }
 }
 
 export interface SegmentHit extends Point {

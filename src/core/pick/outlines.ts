@@ -5,7 +5,13 @@
  */
 
 import { boxesTouch } from '../geometry/boxes.ts'
-import { EXACT_PRIMS, nearestOnPrimitive, type Primitive, toPrims } from '../geometry/intersect.ts'
+import {
+  EXACT_PRIMS,
+  nearestOnPrimitive,
+  type Primitive,
+  segmentPrim,
+  toPrims,
+} from '../geometry/intersect.ts'
 import { dist, isInfinite } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
@@ -139,29 +145,39 @@ export function isLongPolyline(e: Entity): e is PolylineEntity {
   return e.type === 'LWPOLYLINE' && e.vertices.length > WORTH_KEEPING
 }
 
-/** The segments of a long polyline near `box`, each as a polyline of its own. */
-export function segmentsNear(index: SpatialIndex, e: PolylineEntity, box: Box): PolylineEntity[] {
-  const { vertices } = e
-  const outline = keptOutline(index, e, () => outlineOfPolyline(e))
-  return outline.near(box).map((i) => {
-    const ends: Vertex[] = [vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]]
-    return { ...e, vertices: ends, closed: false }
-  })
+/** The segments of a long polyline near `box`, each by the number of its first vertex. */
+export function segmentsNear(index: SpatialIndex, e: PolylineEntity, box: Box): number[] {
+  return keptOutline(index, e, () => outlineOfPolyline(e)).near(box)
 }
 
+/** The two ends of a polyline's segment: the vertices themselves. */
+export function segmentEnds({ vertices }: PolylineEntity, i: number): [Vertex, Vertex] {
+  return [vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]]
+}
+
+/** Called every so many pieces, by work that may have to stop half-way: it throws, then. */
+export type Tick = () => void
+const TICK = 1024
+
 /** The pieces of the entity's outline near `box`; possibly some that are not, when it has only a few. */
-export function piecesNear(index: SpatialIndex, e: Entity, box: Box): Primitive[] {
-  if (isLongPolyline(e)) return segmentsNear(index, e, box).flatMap((segment) => toPrims(segment))
+export function piecesNear(index: SpatialIndex, e: Entity, box: Box, tick?: Tick): Primitive[] {
+  if (isLongPolyline(e)) {
+    return segmentsNear(index, e, box).map((i, n) => {
+      if (n % TICK === 0) tick?.()
+      return segmentPrim(...segmentEnds(e, i))
+    })
+  }
   if (EXACT_PRIMS.has(e.type) || isInfinite(e)) return toPrims(e)
   const outline = drawnOutline(index, e)
   return outline.near(box).map((i) => outline.segment(i))
 }
 
 /** The nearest point on the pieces, the first of equally near ones. */
-export function nearestOnPieces(pieces: readonly Primitive[], p: Point): Point | null {
+export function nearestOnPieces(pieces: readonly Primitive[], p: Point, tick?: Tick): Point | null {
   let nearest: Point | null = null
   let least = Infinity
-  for (const piece of pieces) {
+  for (const [n, piece] of pieces.entries()) {
+    if (n % TICK === 0) tick?.()
     const point = nearestOnPrimitive(piece, p)
     const distance = dist(point, p)
     if (distance >= least) continue

@@ -117,6 +117,20 @@ test('two contours of 50000 vertices that cross under the pointer are tested onl
   expect(performance.now() - started).toBeLessThan(10_000)
 })
 
+test('of long polylines seen from afar the nearest end or middle is found, and the clock is looked at all along', () => {
+  const points = Array.from({ length: 5000 }, (_, i) => at(i / 10, Math.sin(i / 10)))
+  const [one, other] = [0, 0.5].map((up) => makePolyline(points.map(({ x, y }) => at(x, y + up))))
+  const index = indexOf(one, other)
+  const p = at(points[2000].x + 0.01, 0.5 + points[2000].y)
+  expect(findSnap(index, p, 1e3)).toEqual({ x: 200, y: 0.5 + points[2000].y, kind: 'end', id: 2 })
+  const middle = findSnap(index, p, 1e3, only('mid', 'near'))
+  expect(middle).toMatchObject({ x: expect.closeTo(200.05), kind: 'mid', id: 2 })
+
+  let reads = 0
+  findSnap(index, p, 1e3, { ...only('int'), now: () => reads++ })
+  expect(reads).toBeGreaterThan(100)
+})
+
 describe('the geometric centre', () => {
   const square = (x: number, y: number) =>
     makePolyline([at(x, y), at(x + 0.1, y), at(x + 0.1, y + 0.1), at(x, y + 0.1)], true)

@@ -18,9 +18,16 @@ import {
   SMOOTH,
 } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
-import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
-import type { Box, Entity, InsertEntity, Point } from '../model/types.ts'
-import { isLongPolyline, nearestOnPieces, piecesNear, segmentsNear } from './outlines.ts'
+import { plSegs, type SnapPoint, segPoint, snapPoints } from '../geometry/snapPoints.ts'
+import type { Box, Entity, InsertEntity, Point, PolylineEntity } from '../model/types.ts'
+import {
+  isLongPolyline,
+  nearestOnPieces,
+  piecesNear,
+  segmentEnds,
+  segmentsNear,
+  type Tick,
+} from './outlines.ts'
 import { SNAP_KINDS, type SnapKind } from './snapModes.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 import { geometricCenter, parallelPoint, perpendicularFeet, tangentPoints } from './specialSnaps.ts'
@@ -93,59 +100,83 @@ export function findSnap(
   const { kinds, from, parallel, now = () => performance.now() } = options
   const { budgetMs = SNAP_BUDGET_MS, maxCandidates = SNAP_CANDIDATES } = options
   const started = now()
-  const isSpent = (): boolean => now() - started > budgetMs
-  const wants = (kind: SnapKind): boolean => !kinds || kinds.has(kind)
-  const best = new BestSnap(p, tol, wants)
+  const tick = (): void => {
+    if (now() - started > budgetMs) throw SPENT
+  }
+  const best = new BestSnap(p, tol, kinds)
 
-  const box = around(p, tol)
   const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
   for (const { e } of candidates.inQueryOrder) {
-    for (const point of entitySnapPoints(index, e, box)) best.offer(point, point.kind, e.id)
-    if (wants('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
+    if (isLongPolyline(e)) offerVertices(index, e, best)
+    else for (const point of entitySnapPoints(index, e)) best.offer(point, point.kind, e.id)
+    if (best.takes('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
   }
-
-  const needsOutlines = ['int', 'per', 'tan', 'near'].some((kind) => wants(kind as SnapKind))
-  if (needsOutlines) {
-    const near: NearEntity[] = []
-    let isCut = false
-    for (const { e } of candidates.nearestFirst) {
-      isCut = isSpent()
-      if (isCut) break
-      const found = nearEntity(index, e, p, box)
-      if (found && found.distance <= tol) near.push(found)
-    }
-    near.sort((a, b) => a.distance - b.distance)
-    if (!isCut) isCut = wants('int') && !offerCrossings(index, near, best, isSpent)
-    if (!isCut && from && !isSpent()) {
-      for (const { e } of near) {
-        if (wants('per')) for (const q of perpendicularFeet(e, from)) best.offer(q, 'per', e.id)
-        if (wants('tan')) for (const q of tangentPoints(e, from)) best.offer(q, 'tan', e.id)
-      }
-    }
-    if (!isCut && wants('near')) {
-      for (const { e, nearest } of near) {
-        if (isSpent()) break
-        best.offer(nearest, 'near', e.id)
-      }
-    }
+  try {
+    offerFromOutlines(index, candidates.nearestFirst, best, from, tick)
+  } catch (error) {
+    if (error !== SPENT) throw error
   }
-  if (from && parallel && wants('par')) best.offer(parallelPoint(from, p, parallel, tol), 'par')
+  if (from && parallel) best.offer(parallelPoint(from, p, parallel, tol), 'par')
   const { found } = best
   return found?.kind === 'par' && from ? { ...found, from: { x: from.x, y: from.y } } : found
 }
 
+/** Thrown when the time for outlines is up. */
+const SPENT = new Error('The time for snapping is up.')
+
+/** Offers what lies on outlines: crossings, feet, touching points and the nearest ones. */
+function offerFromOutlines(
+  index: SpatialIndex,
+  candidates: readonly Candidate[],
+  best: BestSnap,
+  from: Point | null | undefined,
+  tick: Tick,
+): void {
+  if (!(['int', 'per', 'tan', 'near'] as const).some((kind) => best.takes(kind))) return
+  const near: NearEntity[] = []
+  for (const { e } of candidates) {
+    tick()
+    const found = nearEntity(index, e, best, tick)
+    if (found && found.distance <= best.tol) near.push(found)
+  }
+  near.sort((a, b) => a.distance - b.distance)
+  if (best.takes('int')) offerCrossings(index, near, best, tick)
+  if (from) {
+    tick()
+    for (const { e } of near) {
+      if (best.takes('per')) for (const q of perpendicularFeet(e, from)) best.offer(q, 'per', e.id)
+      if (best.takes('tan')) for (const q of tangentPoints(e, from)) best.offer(q, 'tan', e.id)
+    }
+  }
+  if (!best.takes('near')) return
+  for (const { e, nearest } of near) {
+    tick()
+    best.offer(nearest, 'near', e.id)
+  }
+}
+
 class BestSnap {
   found: SnapResult | null = null
+  readonly p: Point
+  readonly tol: number
+  private readonly kinds: ReadonlySet<SnapKind> | undefined
   private rank = Infinity
   private distance = Infinity
-  private readonly p: Point
-  private readonly tol: number
-  private readonly wants: (kind: SnapKind) => boolean
 
-  constructor(p: Point, tol: number, wants: (kind: SnapKind) => boolean) {
+  constructor(p: Point, tol: number, kinds: ReadonlySet<SnapKind> | undefined) {
     this.p = p
     this.tol = tol
-    this.wants = wants
+    this.kinds = kinds
+  }
+
+  /** Whether a point of this kind can still be the best. */
+  takes(kind: SnapKind): boolean {
+    return RANK.get(kind)! <= this.rank && (!this.kinds || this.kinds.has(kind))
+  }
+
+  /** Where a point of this kind has to lie to be the best. */
+  reach(kind: SnapKind): Box {
+    return around(this.p, RANK.get(kind) === this.rank ? this.distance : this.tol)
   }
 
   offer(q: Point | null, kind: SnapKind, id?: number): void {
@@ -153,9 +184,9 @@ class BestSnap {
     const dx = q.x - this.p.x
     const dy = q.y - this.p.y
     const distance = Math.sqrt(dx * dx + dy * dy)
-    if (!(distance <= this.tol) || !this.wants(kind)) return
+    if (!(distance <= this.tol) || !this.takes(kind)) return
     const rank = RANK.get(kind)!
-    if (rank > this.rank || (rank === this.rank && distance >= this.distance)) return
+    if (rank === this.rank && distance >= this.distance) return
     this.rank = rank
     this.distance = distance
     this.found = { x: q.x, y: q.y, kind }
@@ -214,14 +245,20 @@ function nearestCandidates(
   }
 }
 
-function nearEntity(index: SpatialIndex, e: Entity, p: Point, box: Box): NearEntity | null {
+function nearEntity(
+  index: SpatialIndex,
+  e: Entity,
+  { p, tol }: BestSnap,
+  tick: Tick,
+): NearEntity | null {
   try {
     if (e.type === 'INSERT' && !isTakenApart(index, e)) return null
-    const pieces = piecesNear(index, e, box)
+    const pieces = piecesNear(index, e, around(p, tol), tick)
     const nearest =
-      e.type === 'ELLIPSE' ? nearestPoint(e, p, index.doc) : nearestOnPieces(pieces, p)
+      e.type === 'ELLIPSE' ? nearestPoint(e, p, index.doc) : nearestOnPieces(pieces, p, tick)
     return nearest && { e, pieces, nearest, distance: dist(nearest, p) }
-  } catch {
+  } catch (error) {
+    if (error === SPENT) throw error
     return null
   }
 }
@@ -236,45 +273,78 @@ function cellCount(e: InsertEntity): number {
   return Math.max(1, e.cols || 1) * Math.max(1, e.rows || 1)
 }
 
-/** Offers where the nearest entities cross; false when the time ran out. */
+/** Offers where the nearest entities cross. */
 function offerCrossings(
   index: SpatialIndex,
   near: readonly NearEntity[],
   best: BestSnap,
-  isSpent: () => boolean,
-): boolean {
+  tick: Tick,
+): void {
   const count = Math.min(near.length, INT_CANDIDATES)
   for (let i = 0; i < count; i++) {
     for (let j = i + 1; j < count; j++) {
-      if (isSpent()) return false
-      for (const q of crossings(index, near[i], near[j])) best.offer(q, 'int', near[i].e.id)
+      tick()
+      for (const q of crossings(index, near[i], near[j], tick)) best.offer(q, 'int', near[i].e.id)
     }
   }
-  return true
 }
 
+/** So many pairs of pieces are compared between two looks at the clock. */
+const PAIRS = 100_000
+
 /** Where two entities cross near the pointer: only the pieces there are tested. */
-function crossings(index: SpatialIndex, a: NearEntity, b: NearEntity): Point[] {
+function crossings(
+  index: SpatialIndex,
+  a: NearEntity,
+  b: NearEntity,
+  tick: Tick,
+): readonly Point[] {
   try {
     const isSmoothA = SMOOTH.has(a.e.type)
     const isSmoothB = SMOOTH.has(b.e.type)
     if (isSmoothA && isSmoothB) return intersections(a.e, b.e, index.doc)
     const [smooth, other] = isSmoothA ? [a, b] : [b, a]
     const curve = EXACT_PRIMS.has(other.e.type) ? exactCurve(smooth.e) : null
-    if (curve) return other.pieces.flatMap((piece) => curveHits(curve, piece))
-    return primsIntersections(a.pieces, b.pieces)
-  } catch {
+    if (curve) {
+      return other.pieces.flatMap((piece) => {
+        tick()
+        return curveHits(curve, piece)
+      })
+    }
+    const found: Point[] = []
+    const atOnce = Math.ceil(PAIRS / (b.pieces.length + 1))
+    for (let i = 0; i < a.pieces.length; i += atOnce) {
+      if (i) tick()
+      found.push(...primsIntersections(a.pieces.slice(i, i + atOnce), b.pieces))
+    }
+    return found
+  } catch (error) {
+    if (error === SPENT) throw error
     return []
   }
 }
 
 const kept = new WeakMap<SpatialIndex, WeakMap<Entity, readonly SnapPoint[]>>()
 
-/** What an entity offers by itself near `box`; an INSERT also offers the points of the pieces in its block. */
-function entitySnapPoints(index: SpatialIndex, e: Entity, box: Box): readonly SnapPoint[] {
-  if (isLongPolyline(e)) {
-    return segmentsNear(index, e, box).flatMap((segment) => ownSnapPoints(index, segment))
+/** Offers the ends and middles of a long polyline, looking only where one can still be the best. */
+function offerVertices(index: SpatialIndex, e: PolylineEntity, best: BestSnap): void {
+  if (best.takes('end')) {
+    for (const i of segmentsNear(index, e, best.reach('end'))) {
+      for (const end of segmentEnds(e, i)) best.offer(end, 'end', e.id)
+    }
   }
+  if (!best.takes('mid')) return
+  for (const i of segmentsNear(index, e, best.reach('mid'))) {
+    const vertices = segmentEnds(e, i)
+    const [segment] = plSegs({ vertices, closed: false })
+    // A bulge between equal vertices has no arc, and so no middle.
+    if (segment.arc || Math.abs(segment.bulge) < 1e-12)
+      best.offer(segPoint(segment, 0.5), 'mid', e.id)
+  }
+}
+
+/** What an entity offers by itself; an INSERT also offers the points of the pieces in its block. */
+function entitySnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
   if (e.type !== 'INSERT') return ownSnapPoints(index, e)
   let known = kept.get(index)
   if (!known) {
