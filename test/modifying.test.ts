@@ -28,6 +28,42 @@ test('MOVE chooses, asks for two points, and is undone in one step', async () =>
   expect(await tool()).toBe('select')
 })
 
+test('the prompt counts what is selected, however that came about', async () => {
+  const { page } = hand
+  const count = async () => /\d+ selected/.exec(await hand.prompt())?.[0]
+  await hand.draw(line)
+  await hand.type('e')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('a')
+  await page.keyboard.up('Control')
+  expect(await count()).toBe('1 selected')
+  await page.evaluate(() => app.newDrawing())
+  expect(await count()).toBe('0 selected')
+  await page.evaluate(() => app.cycleTab(-1))
+  expect(await count()).toBe('1 selected')
+  await hand.press('Enter')
+  expect(await hand.objects()).toEqual([])
+})
+
+test('a press whose release another window took changes nothing', async () => {
+  await hand.draw(line)
+  await hand.click([5, 0])
+  const press = async (x: number, y: number) => {
+    await hand.move(x, y)
+    await hand.page.mouse.down()
+    await hand.move(x + 3, y + 3)
+    await hand.page.evaluate(() => dispatchEvent(new Event('blur')))
+    await hand.page.mouse.up()
+  }
+  // Beside the end, but on its grip.
+  await press(10.2, 0.2)
+  expect(await hand.page.evaluate(() => app.vp.gripHot)).toBeNull()
+  await press(20, 5)
+  expect(await hand.page.evaluate(() => app.vp.rubber)).toBeNull()
+  expect(await hand.steps()).toEqual([])
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0'])
+})
+
 test('COPY measures every copy from the same base point', async () => {
   await hand.draw(line)
   await hand.click([5, 0])

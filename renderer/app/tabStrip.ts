@@ -15,6 +15,10 @@ const elements = new WeakMap<DocState, TabElement>()
 
 let inView: HTMLElement | null = null
 
+const showTab = () => inView?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+/** A narrower window would leave the shown tab out of sight. */
+const narrowing = new ResizeObserver(showTab)
+
 export function renderTabs(app: AppHost, strip: HTMLElement): void {
   const hadFocus = strip.contains(document.activeElement)
   const roots = app.tabs.map((tab) => {
@@ -29,8 +33,11 @@ export function renderTabs(app: AppHost, strip: HTMLElement): void {
   }
   const shown = strip.querySelector<HTMLElement>('.active')
   // Only for another tab: it has the page laid out, and this runs after every edit.
-  if (shown !== inView) shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  inView = shown
+  if (shown !== inView) {
+    if (!inView) narrowing.observe(strip)
+    inView = shown
+    showTab()
+  }
   if (hadFocus) shown?.focus()
 }
 
