@@ -69,8 +69,8 @@ export class Frames {
     }, ms)
   }
 
-  /** Runs a patch of the shown scene, so that only what it touches is drawn again. */
-  change(scene: Scene, ids: readonly number[], patch: () => void): void {
+  /** Runs a patch of the shown scene, so that only what it touches is drawn again; without ids, all of it. */
+  change(scene: Scene, ids: readonly number[] | null, patch: () => void): void {
     this.model.change(scene, ids, patch)
   }
 }

@@ -5,6 +5,7 @@ const KEEPS_BOXES: ReadonlySet<Operation['k']> = new Set([
   'add',
   'remove',
   'replace',
+  'move',
   'order',
   'layer',
 ])

@@ -247,7 +247,7 @@ export class ModelPicture {
   // Repairs
 
   /** Changes the entities with these ids in the scene by `patch` and notes where that shows. */
-  change(scene: Scene, ids: readonly number[], patch: () => void): void {
+  change(scene: Scene, ids: readonly number[] | null, patch: () => void): void {
     const from = scene.version
     const before = boxesOf(scene, ids)
     patch()
@@ -312,8 +312,8 @@ function around(rects: readonly PixelRect[]): PixelRect {
 }
 
 /** The boxes of entities as drawn; null when they are many or one has no end. */
-function boxesOf(scene: Scene, ids: readonly number[]): Box[] | null {
-  if (ids.length > MAX_RENEWED) return null
+function boxesOf(scene: Scene, ids: readonly number[] | null): Box[] | null {
+  if (!ids || ids.length > MAX_RENEWED) return null
   const boxes: Box[] = []
   for (const id of ids) {
     const items = scene.byId.get(id)

@@ -232,13 +232,14 @@ export class Viewport {
   }
 
   private follow(change: ChangeInfo): void {
-    const { ids, structure, doc } = change
+    const { ids, moved, structure, doc } = change
     if (structure) {
       // Layers and blocks are shared: a step made in another space shows here too.
       this.rebuild(changesOnlyLayers(this.session, change))
     } else if (doc === this.doc) {
-      this.frames.change(this.scene, ids, () => updateScene(this.scene, ids))
-      this.index.update(ids)
+      const patch = () => updateScene(this.scene, ids, moved)
+      this.frames.change(this.scene, moved ? null : ids, patch)
+      this.index.update(ids, moved)
     }
     const lost = this.lostSelection(structure ? this.selection : ids)
     for (const id of lost) this.selection.delete(id)

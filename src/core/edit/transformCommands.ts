@@ -3,7 +3,16 @@
  * and its boundary go together.
  */
 import { transformDimension } from '../dimension/dimension.ts'
-import { mirrorLine, rotation, scaling, translation } from '../geometry/matrix.ts'
+import { bboxOf } from '../geometry/bounds.ts'
+import { finiteBox } from '../geometry/boxes.ts'
+import {
+  isTranslation,
+  mirrorLine,
+  rotation,
+  scaling,
+  translation,
+  unionBox,
+} from '../geometry/matrix.ts'
 import { transformEntity, transformViewport } from '../geometry/transform.ts'
 import {
   fitViewportToBoundary,
@@ -14,7 +23,7 @@ import {
 } from '../layouts/viewports.ts'
 import { getEntity } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
+import type { Box, Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
 
 export interface EditFailure {
   id: number
@@ -68,7 +77,10 @@ export function transformEntities(
     const outcome: EditOutcome = { done: 0, failed: [], created: [] }
     const copies: [source: Entity, copy: Entity][] = []
     const viewports: [ViewportEntity, ring: Point[] | null][] = []
-    for (const id of wanted) {
+    const isMove = !copy && canMoveTogether(doc, wanted, m)
+    const left = isMove ? moveTogether(tx, wanted, m) : wanted
+    if (isMove) outcome.done = tx.moved?.entities.length ?? 0
+    for (const id of left) {
       const source = getEntity(doc, id)
       if (!source) continue
       let result: Transformed
@@ -95,6 +107,51 @@ export function transformEntities(
     }
     return outcome
   })
+}
+
+/** From here on, and from a tenth of the drawing on, entities are moved as one. */
+const MANY = 1000
+
+/** Boxes moved further than so many times what they take up together would come back blurred. */
+const FARTHEST = 1e4
+const SAMPLES = 100
+
+function canMoveTogether(doc: Document, ids: ReadonlySet<number>, m: Matrix): boolean {
+  const { entities } = doc
+  if (!isTranslation(m) || ids.size <= MANY || 10 * ids.size <= entities.length) return false
+  let extent: Box | null = null
+  for (let i = 0; i < SAMPLES; i++) {
+    const entity = entities[Math.floor((i * entities.length) / SAMPLES)]
+    const box = ids.has(entity.id) ? bboxOf(entity, doc) : null
+    if (finiteBox(box)) extent = unionBox(extent, box)
+  }
+  if (!extent) return false
+  const size = Math.max(extent.maxx - extent.minx, extent.maxy - extent.miny)
+  return Math.max(Math.abs(m[4]), Math.abs(m[5])) <= FARTHEST * size
+}
+
+/** Moves as one what needs nothing more than that, and answers the ids of the others. */
+function moveTogether(tx: Tx, ids: ReadonlySet<number>, m: Matrix): number[] {
+  const { entities } = tx.doc
+  const others: number[] = []
+  const indexes: number[] = []
+  const moved: Entity[] = []
+  entities.forEach((entity, index) => {
+    if (!ids.has(entity.id)) return
+    // A dimension gets a new block, a VIEWPORT goes with its boundary.
+    if (entity.type !== 'DIMENSION' && entity.type !== 'VIEWPORT') {
+      try {
+        moved.push(transformEntity(entity, m))
+        indexes.push(index)
+        return
+      } catch {
+        // Tried again with the others, whose failures are told.
+      }
+    }
+    others.push(entity.id)
+  })
+  if (moved.length) tx.move(Int32Array.from(indexes), moved, { x: m[4], y: m[5] })
+  return others
 }
 
 /** Brings a VIEWPORT and its boundary together again; one turned off the axes gets a boundary. */

@@ -57,6 +57,10 @@ export function translation(dx: number, dy: number): Matrix {
   return [1, 0, 0, 1, dx, dy]
 }
 
+export function isTranslation([a, b, c, d]: Matrix): boolean {
+  return a === 1 && b === 0 && c === 0 && d === 1
+}
+
 /** A counter-clockwise turn about a centre. */
 export function rotation(rad: number, cx = 0, cy = 0): Matrix {
   const co = Math.cos(rad)

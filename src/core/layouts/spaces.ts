@@ -117,12 +117,12 @@ export class Spaces {
   }
 
   /** Brings what is kept of the model up to date; `shown` is the scene that already is. */
-  follow({ doc, ids, structure }: ChangeInfo, shown: Scene): void {
+  follow({ doc, ids, moved, structure }: ChangeInfo, shown: Scene): void {
     if (structure) {
       this.forgetModel()
     } else if (doc === this.doc) {
-      for (const scene of this.scenes.values()) if (scene !== shown) updateScene(scene, ids)
-      this.model?.index.update(ids)
+      for (const scene of this.scenes.values()) if (scene !== shown) updateScene(scene, ids, moved)
+      this.model?.index.update(ids, moved)
     }
   }
 

@@ -4,7 +4,7 @@
  */
 import { addLayer, removeEntities, rootOf } from './document.ts'
 import { placeOf } from './entityPlaces.ts'
-import type { Block, DimensionStyle, Document, Entity, Layer } from './types.ts'
+import type { Block, DimensionStyle, Document, Entity, Layer, Point } from './types.ts'
 
 export interface HeaderValues {
   units?: number
@@ -32,6 +32,8 @@ export type Operation =
   | { k: 'add'; e: Entity }
   | { k: 'remove'; items: Placed[] }
   | { k: 'replace'; index: number; before: Entity; after: Entity }
+  /** A large part of the drawing, changed in nothing but its place. */
+  | { k: 'move'; indexes: Int32Array; before: Entity[]; after: Entity[]; shift: Point }
   | ({ k: 'block' } & EntryChange<Block>)
   | ({ k: 'dimstyle' } & EntryChange<DimensionStyle>)
   | ({ k: 'layer' } & EntryChange<Layer>)
@@ -54,16 +56,32 @@ export type Operation =
   | { k: 'props'; obj: object; before: object; after: object }
   | { k: 'order'; before: Entity[]; after: Entity[]; rebuild: true }
 
-/** What a replay touched: ids to patch, or a structure to build again. */
-export interface Touched {
-  ids: Set<number>
-  structure: boolean
+/** Entities that all went the same way and changed in nothing else. */
+export interface Moved {
+  entities: readonly Entity[]
+  /** Where they stand in the drawing order. */
+  indexes: Int32Array
+  dx: number
+  dy: number
+}
+
+/** What a replay touched: ids to patch and what moved as a whole, or a structure to build again. */
+export class Touched {
+  readonly ids = new Set<number>()
+  moved: Moved | null = null
+  structure = false
+
+  /** Two moves may hold the same entities: after both, building again is simplest. */
+  noteMove(moved: Moved): void {
+    if (this.moved) this.structure = true
+    this.moved = moved
+  }
 }
 
 /** Takes the operations back, last first. */
 export function undoOperations(doc: Document, ops: readonly Operation[], touched: Touched): void {
   for (let i = ops.length - 1; i >= 0; i--) {
-    note(ops[i], touched)
+    note(ops[i], touched, true)
     const deleted = deletedEntry(doc, ops[i])
     if (!deleted) {
       undoOperation(doc, ops[i])
@@ -73,7 +91,7 @@ export function undoOperations(doc: Document, ops: readonly Operation[], touched
     for (; i > 0; i--) {
       const next = deletedEntry(doc, ops[i - 1])
       if (next?.table !== deleted.table) break
-      note(ops[i - 1], touched)
+      note(ops[i - 1], touched, true)
       entries.push(next)
     }
     restoreEntries(deleted.table, entries)
@@ -83,12 +101,12 @@ export function undoOperations(doc: Document, ops: readonly Operation[], touched
 /** Repeats the operations in their order. */
 export function redoOperations(doc: Document, ops: readonly Operation[], touched: Touched): void {
   for (const op of ops) {
-    note(op, touched)
+    note(op, touched, false)
     redoOperation(doc, op)
   }
 }
 
-function note(op: Operation, touched: Touched): void {
+function note(op: Operation, touched: Touched, isUndo: boolean): void {
   switch (op.k) {
     case 'add':
       touched.ids.add(op.e.id)
@@ -99,6 +117,15 @@ function note(op: Operation, touched: Touched): void {
     case 'replace':
       touched.ids.add(op.after.id)
       return
+    case 'move': {
+      const { indexes, shift } = op
+      touched.noteMove(
+        isUndo
+          ? { entities: op.before, indexes, dx: -shift.x, dy: -shift.y }
+          : { entities: op.after, indexes, dx: shift.x, dy: shift.y },
+      )
+      return
+    }
     case 'header':
       touched.structure ||= op.rebuild
       return
@@ -128,6 +155,9 @@ function undoOperation(doc: Document, op: Operation): void {
       return
     case 'replace':
       exchange(doc.entities, op.index, op.after.id, op.before)
+      return
+    case 'move':
+      exchangeAll(doc.entities, op.indexes, op.before)
       return
     case 'block':
       putEntry(doc.blocks, op.name, op.before)
@@ -165,6 +195,9 @@ function redoOperation(doc: Document, op: Operation): void {
       return
     case 'replace':
       exchange(doc.entities, op.index, op.before.id, op.after)
+      return
+    case 'move':
+      exchangeAll(doc.entities, op.indexes, op.after)
       return
     case 'block':
       putEntry(doc.blocks, op.name, op.after)
@@ -222,6 +255,12 @@ function putBack(list: Entity[], items: readonly Placed[]): void {
 function exchange(list: Entity[], index: number, id: number, entity: Entity): void {
   const place = list[index]?.id === id ? index : placeOf(list, id)
   if (place >= 0) list[place] = entity
+}
+
+function exchangeAll(list: Entity[], indexes: Int32Array, entities: readonly Entity[]): void {
+  for (let i = 0; i < entities.length; i++) {
+    exchange(list, indexes[i], entities[i].id, entities[i])
+  }
 }
 
 export function dimStylesOf(doc: Document): Map<string, DimensionStyle> {

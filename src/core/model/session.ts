@@ -14,6 +14,7 @@ import {
   dimStylesOf,
   type HeaderValues,
   headerValues,
+  type Moved,
   type Operation,
   overwrite,
   type Placed,
@@ -21,12 +22,12 @@ import {
   putLayer,
   putValue,
   redoOperations,
-  type Touched,
+  Touched,
   undoOperations,
   valueAt,
   writeHeader,
 } from './journal.ts'
-import type { Block, DimensionStyle, Document, Entity, Layer } from './types.ts'
+import type { Block, DimensionStyle, Document, Entity, Layer, Point } from './types.ts'
 
 export type { HeaderValues, Operation } from './journal.ts'
 
@@ -42,7 +43,9 @@ export interface UndoStep {
 /** What a listener needs to bring its picture of `doc` up to date. */
 export interface ChangeInfo {
   ids: number[]
-  /** True when patching the entities in `ids` isn't enough. */
+  /** Very many entities that changed in nothing but their place; they are not among `ids`. */
+  moved: Moved | null
+  /** True when patching those entities isn't enough. */
   structure: boolean
   kind: 'do' | 'undo' | 'redo'
   label: string
@@ -123,7 +126,7 @@ export class Session {
     try {
       result = change(tx)
     } catch (error) {
-      undoOperations(doc, tx.ops, { ids: new Set(), structure: false })
+      undoOperations(doc, tx.ops, new Touched())
       throw error
     }
     const changedShared = (shared?.ops.length ?? 0) > sharedBefore
@@ -138,7 +141,7 @@ export class Session {
     }
     if (tx.ops.length || changedShared) {
       const structure = tx.structure || changedShared
-      this.onChange?.({ ids: [...tx.ids], structure, kind: 'do', label, doc })
+      this.onChange?.({ ids: [...tx.ids], moved: tx.moved, structure, kind: 'do', label, doc })
     }
     return result
   }
@@ -146,7 +149,7 @@ export class Session {
   undo(): boolean {
     const step = this.undoStack.pop()
     if (!step) return false
-    const touched: Touched = { ids: new Set(), structure: false }
+    const touched = new Touched()
     undoOperations(step.doc ?? this.doc, step.ops, touched)
     this.redoStack.push(step)
     this.announce(step, 'undo', touched)
@@ -156,16 +159,17 @@ export class Session {
   redo(): boolean {
     const step = this.redoStack.pop()
     if (!step) return false
-    const touched: Touched = { ids: new Set(), structure: false }
+    const touched = new Touched()
     redoOperations(step.doc ?? this.doc, step.ops, touched)
     this.undoStack.push(step)
     this.announce(step, 'redo', touched)
     return true
   }
 
-  private announce(step: UndoStep, kind: 'undo' | 'redo', { ids, structure }: Touched): void {
+  private announce(step: UndoStep, kind: 'undo' | 'redo', touched: Touched): void {
     const { label, doc = this.doc } = step
-    this.onChange?.({ ids: [...ids], structure, kind, label, doc })
+    const { ids, moved, structure } = touched
+    this.onChange?.({ ids: [...ids], moved, structure, kind, label, doc })
   }
 
   /**
@@ -197,16 +201,15 @@ export class Session {
 }
 
 /** One open transaction: each operation changes the document at once and is recorded. */
-export class Tx {
+export class Tx extends Touched {
   readonly session: Session
   /** The drawing's transaction, which takes the changes of what the whole drawing shares. */
   readonly tt: Tx | null
   readonly ops: Operation[] = []
-  readonly ids = new Set<number>()
-  structure = false
   private own: Set<object> | null = null
 
   constructor(session: Session, tt: Tx | null = null) {
+    super()
     this.session = session
     this.tt = tt
   }
@@ -256,6 +259,18 @@ export class Tx {
     this.ids.add(after.id)
     this.claim(after)
     return true
+  }
+
+  /** Puts entities that went by `shift` in place of those at these indexes, which have their ids. */
+  move(indexes: Int32Array, after: Entity[], shift: Point): void {
+    const list = this.doc.entities
+    const before = Array.from(indexes, (index) => list[index])
+    after.forEach((entity, i) => {
+      list[indexes[i]] = entity
+      this.claim(entity)
+    })
+    this.ops.push({ k: 'move', indexes, before, after, shift })
+    this.noteMove({ entities: after, indexes, dx: shift.x, dy: shift.y })
   }
 
   /** Stores a block definition, or deletes it when `block` is null. */

@@ -16,6 +16,7 @@ import { unionBox } from '../geometry/matrix.ts'
 import { isPaperViewport } from '../layouts/viewports.ts'
 import { getLayer } from '../model/document.ts'
 import { placeOf } from '../model/entityPlaces.ts'
+import type { Moved } from '../model/journal.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { IdIndex } from '../scene/idIndex.ts'
@@ -181,13 +182,14 @@ export class SpatialIndex {
     this.grid = Object.assign(new Grid(new Extent()), grid)
   }
 
-  /** Renews exactly the entities with these ids: added, changed or gone. */
-  update(ids: readonly number[]): void {
+  /** Renews exactly the entities with these ids, added, changed or gone, and those that only moved. */
+  update(ids: readonly number[], moved: Moved | null = null): void {
     const { entities } = this.doc
     if (isCheaperAnew(ids.length, this.placed, entities.length)) {
       this.rebuild()
       return
     }
+    if (moved) this.move(moved)
     const wanted = new Set(ids)
     const found = wanted.size <= FEW ? [...wanted].map((id) => this.likelyPlace(id)) : [-1]
     for (const id of wanted) {
@@ -202,6 +204,23 @@ export class SpatialIndex {
       for (let i = 0; i < entities.length; i++) if (wanted.has(entities[i]?.id)) this.addAt(i)
     }
     if (this.placed > 4 * this.grid.laidFor + 1000) this.layAgain()
+  }
+
+  private move({ entities, indexes, dx, dy }: Moved): void {
+    const { boxes, reaches } = this
+    entities.forEach((entity, i) => {
+      const entry = this.entryOf.get(entity.id)
+      if (entry === undefined) return
+      this.entities[entry] = entity
+      this.places[entry] = indexes[i]
+      for (let side = 4 * entry; side < 4 * entry + 4; side += 2) {
+        boxes[side] += dx
+        boxes[side + 1] += dy
+        reaches[side] += dx
+        reaches[side + 1] += dy
+      }
+    })
+    this.layAgain()
   }
 
   /** The entities whose box touches `box`. */
@@ -432,24 +451,23 @@ export class SpatialIndex {
     if (!Number.isNaN(this.boxes[4 * entry])) this.place(entry)
   }
 
-  /** A drawing that grew to several times its size gets a grid that fits it. */
+  /** Makes a grid that fits what there is now. */
   private layAgain(): void {
     const entries = new Int32Array(this.placed)
     let count = 0
-    for (let entry = 0; entry < this.entities.length; entry++) {
-      if (this.entities[entry] && this.states[entry] !== NOT_PLACED) entries[count++] = entry
-    }
-    entries.sort((a, b) => this.places[a] - this.places[b])
+    this.doc.entities.forEach((entity, place) => {
+      const entry = this.entryFor(entity)
+      if (entry < 0 || this.states[entry] === NOT_PLACED) return
+      this.places[entry] = place
+      entries[count++] = entry
+    })
     this.states.fill(NOT_PLACED)
     this.placed = 0
-    this.layGrid(entries)
-    for (const entry of entries) this.place(entry)
-  }
-
-  private layGrid(entries: Int32Array): void {
+    const laid = entries.subarray(0, count)
     const extent = new Extent()
-    for (const entry of entries) extent.include(this.reaches, entry)
+    for (const entry of laid) extent.include(this.reaches, entry)
     this.startGrid(extent)
+    for (const entry of laid) this.place(entry)
   }
 
   private startGrid(extent: Extent): void {

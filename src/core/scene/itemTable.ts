@@ -5,7 +5,7 @@
  * Most outlines and texts of a large drawing are never drawn one by one: a `Leaf` stands for each until
  * somebody asks for the item.
  */
-import { IN_PLACE, type Placement } from '../geometry/outlines/pen.ts'
+import type { Placement } from '../geometry/outlines/pen.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Box, Entity } from '../model/types.ts'
 import type { ResolvedStyle, SceneItem } from './sceneItems.ts'
@@ -55,7 +55,7 @@ export class Page {
 
 /**
  * What an outline or a text is made from once it is wanted, in the style that the table has for it. An
- * entity of the drawing itself stands in the table as it is.
+ * entity of the drawing itself stands in the table as it is, in the place of each of its items.
  */
 export class Leaf {
   readonly entity: Entity
@@ -73,14 +73,18 @@ type Entry = SceneItem | Leaf | Entity
 
 const isMade = (entry: Entry): entry is SceneItem => 'kind' in entry
 
-export type MakeItem = (leaf: Leaf, style: ResolvedStyle) => SceneItem
+export interface ItemMaker {
+  itemOf(leaf: Leaf, style: ResolvedStyle): SceneItem
+  /** All items of an entity of the drawing. */
+  itemsOf(entity: Entity): readonly SceneItem[]
+}
 
 export class ItemTable {
   /** How many items were made from their leaves so far: makes long work pause in time. */
   made = 0
   /** Null where an item was erased. */
   private readonly entries: (Entry | null)[]
-  private readonly make: MakeItem
+  private readonly maker: ItemMaker
   readonly pages: Page[] = []
   readonly styles: ResolvedStyle[] = []
   private readonly styleNumbers = new Map<ResolvedStyle, number>()
@@ -89,9 +93,9 @@ export class ItemTable {
   private every: Uint32Array | null = null
 
   /** Takes over a list that may still grow: each new item is then `set` in its place. */
-  constructor(items: SceneItem[], make: MakeItem) {
+  constructor(items: SceneItem[], maker: ItemMaker) {
     this.entries = items
-    this.make = make
+    this.maker = maker
   }
 
   /** How many places there are, those of erased items included. */
@@ -99,17 +103,33 @@ export class ItemTable {
     return this.entries.length
   }
 
+  /** Null where an item was erased, or was too small to outlast the rounding after a move. */
   itemAt(place: number): SceneItem | null {
     const entry = this.entries[place]
     if (!entry || isMade(entry)) return entry
-    const item = this.make(
-      entry instanceof Leaf ? entry : new Leaf(entry, IN_PLACE, entry.id),
-      this.styles[this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]],
-    )
+    if (entry instanceof Leaf)
+      return this.keep(place, this.maker.itemOf(entry, this.styleAt(place)))
+    let first = place
+    while (this.entries[first - 1] === entry) first--
+    const items = this.maker.itemsOf(entry)
+    for (let at = first; this.entries[at] === entry; at++) {
+      const item = items[at - first]
+      if (item) this.keep(at, item)
+      else this.clear(at)
+    }
+    return this.entries[place] as SceneItem | null
+  }
+
+  private keep(place: number, item: SceneItem): SceneItem {
     item.pos = place
+    item.style = this.styleAt(place)
     this.entries[place] = item
     this.made++
     return item
+  }
+
+  private styleAt(place: number): ResolvedStyle {
+    return this.styles[this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]]
   }
 
   /** The top-level entity that the item comes from. */
@@ -190,6 +210,21 @@ export class ItemTable {
 
   rowAt(place: number): number {
     return this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK]
+  }
+
+  /** Puts a moved entity in the place of its items, from `first` on, and answers where they end. */
+  move(first: number, entity: Entity, dx: number, dy: number): number {
+    let place = first
+    for (; this.entries[place]?.id === entity.id; place++) {
+      this.entries[place] = entity
+      const { boxes } = this.pages[place >> PAGE_BITS]
+      const side = 4 * (place & PAGE_MASK)
+      boxes[side] += dx
+      boxes[side + 1] += dy
+      boxes[side + 2] += dx
+      boxes[side + 3] += dy
+    }
+    return place
   }
 
   clear(place: number): void {

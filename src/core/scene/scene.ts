@@ -6,6 +6,7 @@
 
 import { boxInside } from '../geometry/boxes.ts'
 import { IDENTITY, unionBox } from '../geometry/matrix.ts'
+import type { Moved } from '../model/journal.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity } from '../model/types.ts'
 import { Builder } from './buildScene.ts'
@@ -53,9 +54,17 @@ export class Scene {
   constructor(doc: Document, items: SceneItem[]) {
     this.doc = doc
     let maker: Builder | null = null
-    this.table = new ItemTable(items, (leaf, style) => {
-      maker ??= new Builder(doc)
-      return maker.remake(leaf, style)
+    this.table = new ItemTable(items, {
+      itemOf(leaf, style) {
+        maker ??= new Builder(doc)
+        return maker.remake(leaf, style)
+      },
+      itemsOf(entity) {
+        // One for each: a builder has only so much block content to give.
+        const builder = new Builder(doc)
+        builder.emit(entity, IDENTITY, null, entity.id)
+        return builder.items
+      },
     })
   }
 
@@ -77,7 +86,10 @@ export class Scene {
       if (first === undefined) return undefined
       const { table } = this
       const found: SceneItem[] = []
-      for (let at = first; table.idAt(at) === id; at++) found.push(table.itemAt(at)!)
+      for (let at = first; table.idAt(at) === id; at++) {
+        const item = table.itemAt(at)
+        if (item) found.push(item)
+      }
       return found
     },
     has: (id: number): boolean => this.firstOf.get(id) !== undefined,
@@ -176,6 +188,31 @@ export class Scene {
       for (const item of items) table.set(table.length, item)
     }
     for (const item of items) this.include(item)
+  }
+
+  /** Moves the items of very many entities; answers the ids of those that have to be built again. */
+  move({ entities, dx, dy }: Moved): number[] {
+    const { table, firstOf } = this
+    const others: number[] = []
+    let next = 0
+    for (const entity of entities) {
+      // Mostly they come one after another.
+      const first = table.idAt(next) === entity.id ? next : firstOf.get(entity.id)
+      if (first === undefined) continue
+      if (this.placeholders && this.hasPlaceholder(first)) others.push(entity.id)
+      else next = table.move(first, entity, dx, dy)
+    }
+    this.listed = null
+    this.extentsAreStale = true
+    if (this.grid) drain(layGrid(this))
+    return others
+  }
+
+  private hasPlaceholder(first: number): boolean {
+    const { table } = this
+    const id = table.idAt(first)
+    for (let at = first; table.idAt(at) === id; at++) if (table.isPlaceholder(at)) return true
+    return false
   }
 
   /** A drawing that grew to several times its size gets a grid that fits it: in few cells all is slow to find. */
@@ -302,7 +339,7 @@ export function visibleItems(
   const box = { minx, miny, maxx, maxy }
   if (!scene.bbox || boxInside(scene.bbox, box)) return scene.items
   const places = drain(scene.gridPlaces(box))
-  return Array.from(places, (place) => scene.table.itemAt(place)!)
+  return Array.from(places, (place) => scene.table.itemAt(place)).filter((item) => item !== null)
 }
 
 function shareOf(whole: Box, part: Box): number {
@@ -344,14 +381,22 @@ export function entityLookup(scene: Scene): (id: number) => Entity | null {
   return (id) => finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
 }
 
-/** Renews the items of the entities with these ids; those of all when they are most of a large drawing. */
-export function updateScene(scene: Scene, ids: readonly number[]): Scene {
+/**
+ * Renews the items of the entities with these ids; those of all when they are most of a large drawing. What
+ * only moved keeps its items' places and looks.
+ */
+export function updateScene(
+  scene: Scene,
+  ids: readonly number[],
+  moved: Moved | null = null,
+): Scene {
   if (isCheaperAnew(ids.length, scene.finder.length, scene.doc.entities.length)) {
     scene.takeOver(buildScene(scene.doc))
     return scene
   }
   const builder = new Builder(scene.doc)
   const wanted = new Set(ids)
+  if (moved) for (const id of scene.move(moved)) wanted.add(id)
   const found = findEntities(scene, wanted)
   for (const id of wanted) {
     const entity = found.get(id)

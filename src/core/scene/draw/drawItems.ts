@@ -189,14 +189,16 @@ class SortedItems {
       const height = boxes[4 * at + 3] - miny
       const isTiny = width * zoom < 1 && height * zoom < 1
       if (isTiny && canBeDot[row]) {
-        if (row === Row.leader) this.marks.push(table.itemAt(place) as PathItem)
+        const leader = row === Row.leader ? table.itemAt(place) : null
+        if (leader) this.marks.push(leader as PathItem)
         const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
         const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
         if (column >= 0 && line >= 0 && column < columns && line < rows) {
           look.paint.dots.add(line * columns + column)
         }
       } else {
-        this.addItem(row, look, table.itemAt(place)!, isTiny)
+        const item = table.itemAt(place)
+        if (item) this.addItem(row, look, item, isTiny)
         if (table.made >= mostMade) return i + 1
       }
     }

@@ -95,7 +95,8 @@ export function* drawSceneSteps(
       if (!level.length) continue
       for (const place of level) {
         if (table.rowAt(place) !== Row.wipeout) continue
-        mask(frame, (table.itemAt(place) as WipeoutItem).ops, background)
+        const wipeout = table.itemAt(place) as WipeoutItem | null
+        if (wipeout) mask(frame, wipeout.ops, background)
       }
       yield* drawItems(frame, level)
     }
