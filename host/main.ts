@@ -5,6 +5,7 @@
 import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
+import { type SettingKey, TOOL_SETTINGS } from '../src/core/settings/settings.ts'
 import { createDispatch } from './api/dispatch.ts'
 import { createGrants } from './api/grants.ts'
 import { createHandlers } from './api/handlers.ts'
@@ -183,22 +184,7 @@ async function closeIsAllowed({ launch, shell, window }: Services): Promise<bool
   })
 }
 
-const FIRST_LOOK = [
-  'theme',
-  'side.mode',
-  'side.width',
-  'tools.layout',
-  'tools.labels',
-  'tools.colours',
-  'tools.collapsed',
-  'tools.placement',
-  'tools.mode',
-  'tools.floatLayout',
-  'tools.floatPos',
-  'tools.floatOpacity',
-  'tools.floatOpaqueHover',
-  'tools.railPins',
-]
+const FIRST_LOOK: readonly SettingKey[] = ['theme', 'side.mode', 'side.width', ...TOOL_SETTINGS]
 /** The window asks for a longer value itself; an address has its limits. */
 const LONGEST_IN_ADDRESS = 3000
 

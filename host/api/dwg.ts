@@ -1,5 +1,6 @@
 /** Opening and writing DWG files, and the preference for the converter that does it. */
 import type { DwgOpenResult } from '../../src/api/contract.ts'
+import { DWG_MODES } from '../../src/core/settings/settings.ts'
 import { DWG_OUT_VERSIONS } from '../dwg/libre.ts'
 import {
   ODA_DOWNLOAD_URL,
@@ -7,7 +8,6 @@ import {
   odaPathProblem,
   resolveOdaPathChange,
 } from '../dwg/oda.ts'
-import { DWG_MODES } from '../dwg/service.ts'
 import type { Services } from '../services.ts'
 import { asBytes, plainObject } from './checks.ts'
 import type { Handlers } from './handlers.ts'
@@ -47,10 +47,7 @@ export function dwgHandlers(services: Services): DwgHandlers {
   return {
     dwgAvailable: () => dwg.available(),
 
-    async dwgConfig() {
-      const { mode, odaPath } = await dwg.config()
-      return { mode: DWG_MODES.find((known) => known === mode) ?? 'auto', odaPath }
-    },
+    dwgConfig: () => dwg.config(),
 
     async dwgSetConfig(config) {
       const { mode, odaPath } = plainObject(config)

@@ -1,7 +1,7 @@
 import { readdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { cacheLimitBytes, createDwgCache, openCached } from './cache.ts'
+import { createDwgCache, openCached } from './cache.ts'
 import { createHandoffStore } from './handoff.ts'
 import { DXF, testFolder } from './standIns.ts'
 
@@ -100,13 +100,6 @@ test('damaged entries are never served, and only own files are removed', async (
   await cache.put(key(5), Buffer.from(DXF), libre)
   expect(await cache.clear()).toBe(1)
   expect(await readdir(dir)).toEqual(['notes.txt'])
-})
-
-test('a limit that is no whole number of megabytes is the usual one', () => {
-  const megabytes = [0, 1024, '1024', 1.5, -1, 102_401, undefined].map((value) =>
-    cacheLimitBytes(value),
-  )
-  expect(megabytes.map((bytes) => bytes / 2 ** 20)).toEqual([0, 1024, 2048, 2048, 2048, 2048, 2048])
 })
 
 test('a converted drawing is handed over once, and others wait for their turn', async () => {

@@ -10,8 +10,6 @@ import type { DwgConversion, DwgConvertResult } from '../../src/api/contract.ts'
 import { atomicWrite } from '../files/safeSave.ts'
 import { endsWithEof } from './output.ts'
 
-export const MAX_CACHE_MB = 102_400
-export const DEFAULT_CACHE_MB = 2048
 /** A temporary file of this age was left by a crash. */
 const STALE_TEMP_MS = 3_600_000
 
@@ -44,16 +42,6 @@ export function cacheKey(file: FileState & { path: string; converter: string }):
   const { path, size, mtimeMs, ino, ctimeMs, converter } = file
   const parts = [resolve(path), size, mtimeMs, ino ?? null, ctimeMs ?? null, converter]
   return createHash('sha256').update(JSON.stringify(parts)).digest('hex')
-}
-
-/** The limit for a stored setting; 0 turns the cache off. */
-export function cacheLimitBytes(megabytes: unknown): number {
-  const isValid =
-    typeof megabytes === 'number' &&
-    Number.isInteger(megabytes) &&
-    megabytes >= 0 &&
-    megabytes <= MAX_CACHE_MB
-  return (isValid ? megabytes : DEFAULT_CACHE_MB) * 2 ** 20
 }
 
 interface CacheOptions {

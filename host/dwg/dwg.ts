@@ -5,10 +5,10 @@
 
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { DwgConvertResult, DwgOpenResult } from '../../src/api/contract.ts'
+import type { DwgConfig, DwgConvertResult, DwgOpenResult } from '../../src/api/contract.ts'
 import { isRegularFile, readGranted } from '../api/checks.ts'
 import type { Settings } from '../files/settings.ts'
-import { type CachedOpen, cacheLimitBytes, createDwgCache, describe, openCached } from './cache.ts'
+import { type CachedOpen, createDwgCache, describe, openCached } from './cache.ts'
 import { createHandoffStore } from './handoff.ts'
 import { createDwgBridge, searchFolders } from './libre.ts'
 import { createOdaBridge, findOdaConverter, isSafeOdaPath, programFolders } from './oda.ts'
@@ -38,10 +38,10 @@ export function createDwg(options: DwgOptions) {
   })
 
   /** The user's converter preference; a path that may not be run counts as none. */
-  async function config(): Promise<{ mode: unknown; odaPath: string }> {
-    const saved = await settings.get('dwg.odaPath')
+  async function config(): Promise<DwgConfig> {
+    const saved = await settings.read('dwg.odaPath')
     return {
-      mode: await settings.get('dwg.converter'),
+      mode: await settings.read('dwg.converter'),
       odaPath: isSafeOdaPath(saved) ? saved : '',
     }
   }
@@ -54,7 +54,7 @@ export function createDwg(options: DwgOptions) {
     makeOda: (exe) => createOdaBridge(exe, { tmpRoot, registry }),
     isFile: isRegularFile,
   })
-  const cacheLimit = async () => cacheLimitBytes(await settings.get('dwg.cacheMaxMB'))
+  const cacheLimit = async () => (await settings.read('dwg.cacheMaxMB')) * 2 ** 20
   const cache = createDwgCache({ dir: join(userData, 'dwg-cache'), limitBytes: cacheLimit })
   const handoff = createHandoffStore()
 

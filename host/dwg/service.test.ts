@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { DwgMode } from '../../src/api/contract.ts'
 import { TooLargeError } from './libre.ts'
 import { emptyBlocksWarning, emptyReferencedBlocks, implausibleConversion } from './plausible.ts'
 import { createDwgService } from './service.ts'
@@ -13,7 +14,7 @@ const drawing = (...inserted: string[]) =>
 type Outcome = Uint8Array | Error
 
 interface Setup {
-  mode?: string
+  mode?: DwgMode
   libre?: Outcome
   /** Absent: not installed. */
   oda?: Outcome

@@ -5,6 +5,7 @@
  */
 import type {
   DwgAvailability,
+  DwgConfig,
   DwgConvertResult,
   DwgEngine,
   DwgMode,
@@ -20,8 +21,6 @@ import {
   ODA_INSTALL,
 } from './plausible.ts'
 import { cancelledError } from './processes.ts'
-
-export const DWG_MODES: readonly DwgMode[] = ['auto', 'oda', 'libredwg']
 
 export const ODA_HINT = `The built-in converter could not read this DWG (AutoCAD 2018 format files from some programs are not fully supported). ${ODA_INSTALL}`
 const TOO_LARGE_HINT = `This DWG is too large for the built-in converter. ${ODA_INSTALL} LibreDWG’s own program dwg2dxf, once installed, is used as well.`
@@ -42,7 +41,7 @@ export interface DwgService {
 export interface DwgServiceOptions {
   libre: Pick<DwgBridge, 'available' | 'toDxf' | 'fromDxf'>
   /** Read again at every call, so that a changed preference takes effect at once. */
-  getConfig(): Promise<{ mode: unknown; odaPath: string }>
+  getConfig(): Promise<DwgConfig>
   detectOda(): Promise<string | null>
   makeOda(exe: string): OdaBridge
   isFile(path: string): Promise<boolean>
@@ -66,8 +65,7 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
   const { libre, getConfig, detectOda, makeOda, isFile } = options
 
   async function engines(): Promise<{ mode: DwgMode; oda: OdaPlace }> {
-    const { mode: stored, odaPath } = await getConfig()
-    const mode = DWG_MODES.find((known) => known === stored) ?? 'auto'
+    const { mode, odaPath } = await getConfig()
     return { mode, oda: await locateOda(mode, odaPath) }
   }
 

@@ -9,7 +9,6 @@ import type {
   RecentFile,
   RestoredSession,
   SessionInfo,
-  StartupMode,
 } from '../../src/api/contract.ts'
 import { type Grants, pathKey } from '../api/grants.ts'
 import type { Settings } from './settings.ts'
@@ -17,7 +16,6 @@ import { isRecord, type JsonStores } from './stores.ts'
 
 export const RECENT_MAX = 15
 export const SESSION_MAX_FILES = 200
-export const STARTUP_MODES: readonly StartupMode[] = ['ask', 'restore', 'new']
 const WRITE_DELAY_MS = 1000
 /** The longest that a list of recent files waits for drives that don't answer. */
 const LOOK_MS = 1000
@@ -41,7 +39,7 @@ interface Options {
 
 /** Reads what the last run left, and settles what this one offers. */
 export async function openLastSession({ stores, settings, grants, hasLaunchFiles }: Options) {
-  const mode = async () => startupModeOf(await settings.get('startup.mode'))
+  const mode = () => settings.read('startup.mode')
   const stored = await stores.loadJson('session.json').catch(() => null)
   const saved = cleanSession(stored) ?? NO_SESSION
   // One of its files may be what ended the program: reopening them unasked could do so for ever.
@@ -182,10 +180,6 @@ function createLook(): (path: string) => Promise<boolean> {
     })
     return Promise.race([found, late]).finally(() => clearTimeout(timer))
   }
-}
-
-export function startupModeOf(value: unknown): StartupMode {
-  return STARTUP_MODES.find((mode) => mode === value) ?? 'ask'
 }
 
 /** The session in `value`, each file once and only those accepted; null when it holds none at all. */

@@ -2,6 +2,11 @@
  * The settings of the program, by dotted names such as "startup.mode". They are read once and then
  * live in memory; every change writes all of them.
  */
+import {
+  type SettingKey,
+  type SettingValue,
+  settingFrom,
+} from '../../src/core/settings/settings.ts'
 import { isRecord, type JsonStores } from './stores.ts'
 
 export type Settings = ReturnType<typeof createSettings>
@@ -9,7 +14,7 @@ export type Settings = ReturnType<typeof createSettings>
 const FILE = 'settings.json'
 
 /** These two name a program to run, so the window changes them only through its own dialog for them. */
-const CONVERTER_KEYS = new Set(['dwg.converter', 'dwg.odaPath'])
+const CONVERTER_KEYS = new Set<string>(['dwg.converter', 'dwg.odaPath'] satisfies SettingKey[])
 const RESERVED_KEYS = new Set(['__proto__', 'constructor', 'prototype'])
 
 /** Refuses a key that the window may not read or write. */
@@ -46,6 +51,12 @@ export function createSettings(stores: JsonStores) {
     async get(key: string): Promise<unknown> {
       await load()
       return values.get(key)
+    },
+
+    /** A setting of the program, soundly read. */
+    async read<Key extends SettingKey>(key: Key): Promise<SettingValue<Key>> {
+      await load()
+      return settingFrom(key, values.get(key))
     },
 
     /** Sets several values together; they are plain JSON. */

@@ -7,7 +7,7 @@ import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { CommandHistory } from '../../src/core/history/history.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { isLocked } from '../../src/core/pick/spatialIndex.ts'
-import { parseZoomFactor, ViewHistory } from '../../src/core/pick/viewCommands.ts'
+import { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
 import { appMenus } from '../chrome/menus.ts'
@@ -28,6 +28,7 @@ import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { createTools } from '../tools/registry.ts'
+import { keepViewportSettings } from '../viewport/storedSettings.ts'
 import { Viewport } from '../viewport/viewport.ts'
 import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
 import { bindCommandBox, isIdle, submit } from './commands/commandLine.ts'
@@ -40,16 +41,15 @@ import type { DocState, FileRecord } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
 import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
-import { firstLook } from './firstLook.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
 import { initSpaces } from './layoutTabs.ts'
 import { converterLog } from './opening/converterLog.ts'
 import type { HandOver } from './place.ts'
 import { Queue } from './queue.ts'
 import { initAutosave } from './saving/autosave.ts'
-import { dwgSaveAllowed } from './saving/dwgSave.ts'
 import { guardedSave, saveBytes, saveTab, saveTabAs } from './saving/saving.ts'
 import { initSession } from './saving/sessions.ts'
+import { applySetting, firstSetting } from './settings.ts'
 import { renderTabs } from './tabStrip.ts'
 import { cycleIndex } from './tabs.ts'
 import { unitsDialog } from './unitsDialog.ts'
@@ -119,7 +119,7 @@ export class App implements AppHost {
     this.guardWindow()
 
     // The host knows the theme, so that the window never shows in the other one first.
-    this.setTheme(firstLook('theme') === 'dark' ? 'dark' : 'light', false)
+    this.setTheme(firstSetting('theme'), false)
     this.newDrawing()
     this.setTool('select')
     this.setCanvasDark(true)
@@ -158,21 +158,10 @@ export class App implements AppHost {
 
   /** Each setting applies as it arrives; one that can't be read leaves things as they are. */
   private readSettings(): void {
-    const read = (key: string, apply: (stored: unknown) => void) =>
-      api.settingsGet(key).then(apply, () => {})
-    void read('theme', (stored) => this.setTheme(stored === 'dark' ? 'dark' : 'light', false))
-    void read('canvas.background', (stored) => this.setCanvasDark(stored !== 'light'))
-    void read('canvas.transparency', (stored) => {
-      this.vp.settings.transparency = stored !== false
-      this.refreshStatus()
-      this.vp.requestRender()
-    })
-    void read('dwg.allowSave', (stored) => {
-      this.allowDwgSave = dwgSaveAllowed(stored)
-    })
-    void read('view.zoomFactor', (stored) => {
-      const factor = parseZoomFactor(stored)
-      if (factor) this.setZoomFactor(factor, false)
+    applySetting('theme', (theme) => this.setTheme(theme, false))
+    applySetting('canvas.background', (background) => this.setCanvasDark(background === 'dark'))
+    applySetting('dwg.allowSave', (isAllowed) => {
+      this.allowDwgSave = isAllowed
     })
   }
 
@@ -404,7 +393,7 @@ export class App implements AppHost {
 
   setZoomFactor(factor: number, save = true): void {
     this.vp.settings.zoomFactor = factor
-    if (save) void api.settingsSet('view.zoomFactor', factor).catch(() => {})
+    if (save) keepViewportSettings(this.vp.settings, 'zoomFactor')
   }
 
   setCanvasDark(dark: boolean): void {

@@ -9,10 +9,11 @@ import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import type { DocState } from '../app/docState.ts'
 import { conversionSummary } from '../app/opening/conversion.ts'
+import { storeSetting } from '../app/settings.ts'
 import { UNIT_NAMES } from '../app/units.ts'
-import { api } from '../bridge.ts'
 import { el } from '../dialogs/kit.ts'
 import { draftingSettings } from '../tools/draftingSettings.ts'
+import { keepViewportSettings } from '../viewport/storedSettings.ts'
 import type { ViewportSettings } from '../viewport/types.ts'
 
 export type Theme = 'light' | 'dark'
@@ -63,31 +64,16 @@ const TOGGLES: readonly Toggle[] = [
   { key: 'transparency', label: 'TPY', title: 'Show transparency' },
 ]
 
-/** The switches that outlast the run, by the names they are stored under. */
-const STORED: Partial<Record<SettingSwitch, string>> = {
-  snap: 'osnap.on',
-  otrack: 'otrack.on',
-  grid: 'grid.on',
-  gridSnap: 'grid.snap',
-  transparency: 'canvas.transparency',
-}
-
-/** The value stays for this run even where it can't be stored. */
-function store(key: string, value: unknown): void {
-  void api.settingsSet(key, value).catch(() => {})
-}
-
 export function toggle(app: App, key: SettingSwitch): void {
   const { settings } = app.vp
   const isOn = !settings[key]
   if (key === 'dark') {
     app.setCanvasDark(isOn)
-    store('canvas.background', isOn ? 'dark' : 'light')
+    storeSetting('canvas.background', isOn ? 'dark' : 'light')
     return
   }
   settings[key] = isOn
-  const storedAs = STORED[key]
-  if (storedAs) store(storedAs, isOn)
+  keepViewportSettings(settings, key)
   if (key === 'gridSnap' && !isOn) app.vp.gridMarker = null
   // Both would hold the cursor to directions of their own.
   if (key === 'ortho' && isOn) settings.polar = false
@@ -104,7 +90,7 @@ export function showTheme(theme: Theme): void {
 }
 
 export function storeTheme(theme: Theme): void {
-  store('theme', theme)
+  storeSetting('theme', theme)
 }
 
 export function initStatusBar(app: App, bar: HTMLElement): void {

@@ -2,12 +2,6 @@
 import { percentFromAlpha } from '../../src/core/model/document.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 
-export const LAYER_COLS_KEY = 'layers.columns'
-
-export function layerColsFrom(saved: unknown): boolean {
-  return saved === true
-}
-
 export function layerLinetypeText({ linetype }: Pick<Layer, 'linetype'>): string {
   return linetype || 'CONTINUOUS'
 }

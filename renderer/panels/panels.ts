@@ -2,9 +2,9 @@
 
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
-import { api } from '../bridge.ts'
+import { applySetting, storeSetting } from '../app/settings.ts'
 import type { LayerCombo } from './layerCombo.ts'
-import { LAYER_COLS_KEY, layerColsFrom, renderLayers } from './layers.ts'
+import { renderLayers } from './layers.ts'
 import { renderProperties } from './properties.ts'
 import { initSidePanel, revealSection } from './sidePanel.ts'
 import type { SideMode } from './sideSettings.ts'
@@ -16,7 +16,7 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     renderProperties(app, selected)
     combo.refresh(selected)
   })
-  initSidePanel(app, api)
+  initSidePanel(app)
   document.getElementById('work')?.addEventListener('keydown', ({ key, target }) => {
     const field = target as Element
     const isLeft =
@@ -26,10 +26,7 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     if (isLeft || isDone) app.vp.canvas.focus()
   })
   leaveChosenLists(app, document.getElementById('work')!)
-  api.settingsGet(LAYER_COLS_KEY).then(
-    (saved) => app.setLayerCols(layerColsFrom(saved), false),
-    () => {},
-  )
+  applySetting('layers.columns', (shown) => app.setLayerCols(shown, false))
 
   app.commands.add(
     { id: 'layers', keys: ['Ctrl+3'], run: () => app.setSidePanel(!app.sideShown) },
@@ -78,5 +75,5 @@ function leaveChosenLists(app: AppHost, panels: HTMLElement): void {
 export function setLayerCols(app: AppHost, shown: boolean, save: boolean): void {
   app.layerCols = shown
   if (app.active) renderLayers(app)
-  if (save) void api.settingsSet(LAYER_COLS_KEY, shown).catch(() => {})
+  if (save) storeSetting('layers.columns', shown)
 }

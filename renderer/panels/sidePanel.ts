@@ -2,9 +2,8 @@
  * The column at the right edge of the window. It shows its sections beside the drawing, or shrinks to a
  * rail of icons (or to nothing) and then opens one section at a time over the drawing.
  */
-import type { Api } from '../../src/api/contract.ts'
-import { firstLook } from '../app/firstLook.ts'
 import type { AppHost } from '../app/host.ts'
+import { applySetting, firstSetting, readSetting, storeSetting } from '../app/settings.ts'
 import { iconSvg } from '../chrome/icons.ts'
 import { el } from '../dialogs/kit.ts'
 import {
@@ -12,10 +11,8 @@ import {
   SIDE_SECTIONS,
   type SideMode,
   type SideSection,
-  sideFoldedFrom,
   sideModeFrom,
   sideWidthClamp,
-  sideWidthFrom,
 } from './sideSettings.ts'
 
 export * from './sideSettings.ts'
@@ -27,14 +24,6 @@ const RAIL: Record<SideSection, readonly [label: string, icon: string]> = {
   props: ['Properties', 'rail-props'],
 }
 
-type SideSettings = Pick<Api, 'settingsGet' | 'settingsSet'>
-
-let settings: SideSettings | null = null
-
-function store(key: string, value: unknown): void {
-  void settings?.settingsSet(key, value).catch(() => {})
-}
-
 const column = () => document.getElementById('side') as HTMLElement
 const sections = () =>
   SIDE_SECTIONS.flatMap((key) => {
@@ -42,8 +31,7 @@ const sections = () =>
     return panel ? [{ key, panel }] : []
   })
 
-export function initSidePanel(app: AppHost, api: SideSettings): void {
-  settings = api
+export function initSidePanel(app: AppHost): void {
   const toggle = el('button', {
     type: 'button',
     class: 'toggle quiet',
@@ -75,26 +63,25 @@ export function initSidePanel(app: AppHost, api: SideSettings): void {
     applySide(app)
   })
   // The host knows these, so that the window never shows another way first.
-  app.sideWidth = sideWidthFrom(firstLook('side.width'))
-  app.sideMode = sideModeFrom(firstLook('side.mode'))
+  app.sideWidth = sideWidthClamp(firstSetting('side.width'))
+  app.sideMode = sideModeFrom(firstSetting('side.mode'))
   applySide(app)
-  readSettings(app, api)
+  readSettings(app)
 }
 
 /** Each setting applies as it arrives; one that can't be read leaves things as they are. */
-function readSettings(app: AppHost, { settingsGet }: SideSettings): void {
-  const ignore = () => {}
-  settingsGet('side.width').then((saved) => {
-    app.sideWidth = sideWidthFrom(saved)
+function readSettings(app: AppHost): void {
+  applySetting('side.width', (width) => {
+    app.sideWidth = sideWidthClamp(width)
     applySide(app)
-  }, ignore)
-  Promise.all([settingsGet('side.mode'), settingsGet('side.shown')]).then(([mode, shown]) => {
-    setSideMode(app, sideModeFrom(mode, shown), false)
-  }, ignore)
-  settingsGet('side.folded').then((saved) => {
-    app.sideFolded = sideFoldedFrom(saved)
+  })
+  void Promise.all([readSetting('side.mode'), readSetting('side.shown')]).then(([mode, shown]) =>
+    setSideMode(app, sideModeFrom(mode, shown), false),
+  )
+  applySetting('side.folded', (folded) => {
+    app.sideFolded = folded
     applySide(app)
-  }, ignore)
+  })
 }
 
 /** Shows what the window's fields of the side panel say. */
@@ -133,7 +120,7 @@ export function setSideMode(app: AppHost, mode: SideMode, save = true): void {
   app.sideMode = isSideMode(mode) ? mode : 'expanded'
   app.sideFly = null
   applySide(app)
-  if (save) store('side.mode', app.sideMode)
+  if (save) storeSetting('side.mode', app.sideMode)
 }
 
 export function foldSideSection(
@@ -144,7 +131,7 @@ export function foldSideSection(
   const others = app.sideFolded.filter((other) => other !== key)
   app.sideFolded = folded ? [...others, key] : others
   applySide(app)
-  store('side.folded', app.sideFolded)
+  storeSetting('side.folded', app.sideFolded)
 }
 
 /** Brings a section into view, over the drawing while the panel is collapsed or hidden. */
@@ -243,5 +230,5 @@ function bindGrip(app: AppHost, grip: HTMLElement): void {
     app.sideWidth = sideWidthClamp(innerWidth - clientX)
     applySide(app)
   })
-  grip.addEventListener('lostpointercapture', () => store('side.width', app.sideWidth))
+  grip.addEventListener('lostpointercapture', () => storeSetting('side.width', app.sideWidth))
 }

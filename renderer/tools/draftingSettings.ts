@@ -1,22 +1,16 @@
 /** The drafting switches: kept from one run to the next, and set in the Drafting Settings dialog. */
 import {
-  cleanModes,
   OSNAP_MODES,
   POLAR_STEPS,
   parseAngles,
   type SnapKind,
   snapGlyph,
 } from '../../src/core/pick/snaps.ts'
-import {
-  cleanMajor,
-  cleanSpacing,
-  cleanStyle,
-  type GridStyle,
-} from '../../src/core/scene/draw/draftingGrid.ts'
+import type { GridStyle } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
-import { api } from '../bridge.ts'
 import { el, modal, select } from '../dialogs/kit.ts'
 import { glyphPath, overlayColours } from '../viewport/overlays.ts'
+import { keepViewportSettings, loadViewportSettings } from '../viewport/storedSettings.ts'
 import type { ViewportSettings } from '../viewport/types.ts'
 
 /** Starts what keeps and edits the drafting settings. */
@@ -28,65 +22,10 @@ export function initDrafting(app: AppHost): void {
     hint: 'DSETTINGS',
     run: () => draftingSettings(app),
   })
-  void loadDraftingSettings(app)
-  void loadGridSettings(app)
-}
-
-/** What is stored under each key; a failed read is as good as nothing stored. */
-function readAll(...keys: string[]): Promise<unknown[]> {
-  return Promise.all(keys.map((key) => api.settingsGet(key).catch(() => null)))
-}
-
-/** The value stays for this run even where it can't be stored. */
-function store(key: string, value: unknown): void {
-  void api.settingsSet(key, value).catch(() => {})
-}
-
-const isSwitch = (value: unknown): value is boolean => typeof value === 'boolean'
-
-export async function loadDraftingSettings(app: AppHost): Promise<void> {
-  const { settings } = app.vp
-  const [on, modes, step, extra, otrack] = await readAll(
-    'osnap.on',
-    'osnap.modes',
-    'polar.step',
-    'polar.extra',
-    'otrack.on',
-  )
-  if (isSwitch(on)) settings.snap = on
-  const kinds = cleanModes(modes)
-  if (kinds) settings.kinds = new Set(kinds)
-  settings.polarStep = POLAR_STEPS.find((known) => known === step) ?? settings.polarStep
-  if (Array.isArray(extra)) settings.polarExtra = parseAngles(extra.join(','))
-  if (isSwitch(otrack)) settings.otrack = otrack
-  app.refreshStatus()
-}
-
-export function saveDraftingSettings(settings: ViewportSettings): void {
-  store('osnap.on', settings.snap)
-  store('osnap.modes', [...settings.kinds])
-  store('polar.step', settings.polarStep)
-  store('polar.extra', settings.polarExtra)
-}
-
-export async function loadGridSettings(app: AppHost): Promise<void> {
-  const { settings } = app.vp
-  const [on, spacing, major, style, paperSpacing, snap] = await readAll(
-    'grid.on',
-    'grid.spacing',
-    'grid.major',
-    'grid.style',
-    'grid.paperSpacing',
-    'grid.snap',
-  )
-  if (isSwitch(on)) settings.grid = on
-  settings.gridSpacing = cleanSpacing(spacing) ?? settings.gridSpacing
-  settings.gridMajor = cleanMajor(major) ?? settings.gridMajor
-  settings.gridStyle = cleanStyle(style) ?? settings.gridStyle
-  settings.gridPaperSpacing = cleanSpacing(paperSpacing) ?? settings.gridPaperSpacing
-  if (isSwitch(snap)) settings.gridSnap = snap
-  app.refreshStatus()
-  app.vp.requestRender()
+  loadViewportSettings(app.vp.settings, () => {
+    app.refreshStatus()
+    app.vp.requestRender()
+  })
 }
 
 export interface GridPatch {
@@ -105,19 +44,18 @@ export function setGrid(app: AppHost, patch: GridPatch): void {
   const { on, spacing, major, style, snap, paper = layout !== null } = patch
   const set = <Key extends keyof ViewportSettings>(
     setting: Key,
-    key: string,
     value: ViewportSettings[Key] | undefined,
   ): void => {
     if (value === undefined) return
     settings[setting] = value
-    store(key, value)
+    keepViewportSettings(settings, setting)
   }
-  set('grid', 'grid.on', on)
-  if (paper) set('gridPaperSpacing', 'grid.paperSpacing', spacing)
-  else set('gridSpacing', 'grid.spacing', spacing)
-  set('gridSnap', 'grid.snap', snap)
-  set('gridMajor', 'grid.major', major)
-  set('gridStyle', 'grid.style', style)
+  set('grid', on)
+  if (paper) set('gridPaperSpacing', spacing)
+  else set('gridSpacing', spacing)
+  set('gridSnap', snap)
+  set('gridMajor', major)
+  set('gridStyle', style)
   app.refreshStatus()
   app.vp.requestRender()
 }
@@ -179,7 +117,7 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
   if (settings.polar) settings.ortho = false
   settings.polarStep = step
   settings.polarExtra = parseAngles(extra.value)
-  saveDraftingSettings(settings)
+  keepViewportSettings(settings, 'snap', 'kinds', 'polarStep', 'polarExtra')
   app.refreshStatus()
   app.vp.requestRender()
   return true

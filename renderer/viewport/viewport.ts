@@ -23,7 +23,8 @@ import {
   selectInBox,
   selectInTurnedBox,
 } from '../../src/core/pick/pick.ts'
-import type { SnapKind, SnapResult } from '../../src/core/pick/snaps.ts'
+import { DEFAULT_KINDS } from '../../src/core/pick/snapModes.ts'
+import type { SnapResult } from '../../src/core/pick/snaps.ts'
 import { boxesTouch, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { type AcquiredPoint, pruneAcquired } from '../../src/core/pick/tracking.ts'
 import { ZOOMFACTOR_DEFAULT } from '../../src/core/pick/viewCommands.ts'
@@ -60,16 +61,6 @@ export { glyphPath } from './overlays.ts'
 export const SNAP_PX = 12
 export const PICK_PX = 6
 export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
-export const DEFAULT_KINDS: readonly SnapKind[] = [
-  'end',
-  'int',
-  'mid',
-  'cen',
-  'quad',
-  'node',
-  'ins',
-  'per',
-]
 /** Left free on every side of what is fitted. */
 const FIT_MARGIN = 0.04
 

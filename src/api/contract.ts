@@ -6,6 +6,8 @@
  * the host: test for them before calling.
  */
 
+import type { SettingKey, SettingValue } from '../core/settings/settings.ts'
+
 /** A file the user opened. `bytes` is there only when the operation says so, and never for a DWG. */
 export interface OpenedFile {
   /** Absolute path; null for a file picked in a plain browser page. */
@@ -93,7 +95,7 @@ export interface RecentFile {
   exists: boolean
 }
 
-export type StartupMode = 'ask' | 'restore' | 'new'
+export type StartupMode = SettingValue<'startup.mode'>
 
 export interface SessionReport {
   /** The open drawings in tab order. */
@@ -115,7 +117,7 @@ export interface RestoredSession {
   missing: string[]
 }
 
-export type DwgMode = 'auto' | 'oda' | 'libredwg'
+export type DwgMode = SettingValue<'dwg.converter'>
 export type DwgEngine = 'libredwg' | 'oda'
 
 export interface DwgConversion {
@@ -244,8 +246,8 @@ export interface Requests {
   refsDecide(drawing: string, load: boolean, paths: string[]): Promise<boolean>
 
   /** The stored JSON value; undefined when the key has none. */
-  settingsGet(key: string): Promise<unknown>
-  settingsSet(key: string, value: unknown): Promise<void>
+  settingsGet(key: SettingKey): Promise<unknown>
+  settingsSet(key: SettingKey, value: unknown): Promise<void>
 
   sessionUpdate(open: SessionReport): Promise<boolean>
   sessionInfo(): Promise<SessionInfo>

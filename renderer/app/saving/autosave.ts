@@ -21,6 +21,7 @@ import { el, modal, toast } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
 import { copyName } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
+import { readSetting, storeSetting } from '../settings.ts'
 import { fileRow } from './fileRows.ts'
 import { dxfBytesAsync } from './writing.ts'
 
@@ -62,8 +63,7 @@ export class Autosave {
   }
 
   private async readInterval(): Promise<void> {
-    const stored = await api.settingsGet(AUTOSAVE_KEY).catch(() => undefined)
-    this.setMinutes(stored, false)
+    this.setMinutes(await readSetting(AUTOSAVE_KEY), false)
   }
 
   setMinutes(minutes: unknown, save = true): void {
@@ -72,7 +72,7 @@ export class Autosave {
     if (this.enabled && !this.stopped && this.interval > 0) {
       this.timer = setInterval(() => void this.now(), this.interval * 60_000)
     }
-    if (save) void api.settingsSet(AUTOSAVE_KEY, this.interval).catch(() => {})
+    if (save) storeSetting(AUTOSAVE_KEY, this.interval)
   }
 
   /** Writes the copies that are due, one after another, and gives how many were written. */

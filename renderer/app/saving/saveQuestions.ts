@@ -2,11 +2,11 @@
 import { api } from '../../bridge.ts'
 import { type Child, type DialogButton, el, modal, select } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
+import { readSetting, storeSetting } from '../settings.ts'
 import {
   DWG_SAVE_VERSION_KEY,
   DWG_SAVE_VERSIONS,
   dwgOriginSaveText,
-  dwgSaveVersionFrom,
   ODA_GET_LABEL,
   ODA_NEEDED_TEXT,
   ODA_SAVE_HINT,
@@ -109,8 +109,7 @@ export async function confirmDifferences(
 
 /** The version to write DWG in, remembered for the next time; null when cancelled. */
 export async function chooseDwgVersion(): Promise<string | null> {
-  const stored = await api.settingsGet(DWG_SAVE_VERSION_KEY).catch(() => null)
-  let version = dwgSaveVersionFrom(stored)
+  let version = await readSetting(DWG_SAVE_VERSION_KEY)
   const list = select(
     DWG_SAVE_VERSIONS.map(({ id, label }) => [id, label] as const),
     version,
@@ -130,6 +129,6 @@ export async function chooseDwgVersion(): Promise<string | null> {
     { label: 'Cancel', value: false },
   ])
   if (!choice) return null
-  await api.settingsSet(DWG_SAVE_VERSION_KEY, version).catch(() => {})
+  storeSetting(DWG_SAVE_VERSION_KEY, version)
   return version
 }

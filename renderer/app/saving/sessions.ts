@@ -3,6 +3,7 @@ import type { OpenedFile } from '../../../src/api/contract.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
+import { storeSetting } from '../settings.ts'
 import { withoutRecovered } from '../tabs.ts'
 import { fileLabel, fileRow, fileTexts } from './fileRows.ts'
 
@@ -52,7 +53,7 @@ export class SessionStore {
     const always = el('input', { type: 'checkbox' })
     const answer = (mode: 'restore' | 'new') => async () => {
       panel.remove()
-      if (always.checked) await api.settingsSet('startup.mode', mode).catch(() => {})
+      if (always.checked) storeSetting('startup.mode', mode)
       if (mode === 'restore') await this.restore()
       else await api.sessionDismiss().catch(() => {})
     }

@@ -1,8 +1,8 @@
 /** The tool panel as a small window over the drawing, dragged by its title and docked at a side. */
 import { clampPos, DOCK_SNAP, dockSideAt } from '../../../src/core/toolPanel/placement.ts'
+import { storeSetting } from '../../app/settings.ts'
 import { el, followDrag } from '../../dialogs/kit.ts'
 import type { ToolModes } from './toolModes.ts'
-import { storeTools } from './toolSettings.ts'
 
 export class FloatingPanel {
   /** Its corner in the window; null until it floats for the first time. */
@@ -78,7 +78,7 @@ export class FloatingPanel {
       const docksAt = event.type === 'pointerup' ? side : null
       // The next time it floats, it is where it was before it was dragged away to dock.
       if (docksAt && before) this.moveTo(before.x, before.y)
-      storeTools('floatPos', this.pos)
+      storeSetting('tools.floatPos', this.pos)
       if (docksAt) modes.dock(docksAt, 'full')
     }
     followDrag(press, strip, { moved, ended })

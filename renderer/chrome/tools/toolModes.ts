@@ -4,7 +4,6 @@
  */
 import { quickCommand, TOOL_BUTTONS } from '../../../src/core/toolPanel/commands.ts'
 import {
-  collapsedFrom,
   type FloatLayout,
   floatLayoutFrom,
   layoutOf,
@@ -12,10 +11,10 @@ import {
   modeFrom,
   opacityFrom,
   type PanelLayout,
-  positionFrom,
   type ToolMode,
 } from '../../../src/core/toolPanel/placement.ts'
 import type { App } from '../../app/app.ts'
+import { storeSetting } from '../../app/settings.ts'
 import { el } from '../../dialogs/kit.ts'
 import { iconSvg } from '../icons.ts'
 import { FloatingPanel } from './floatingPanel.ts'
@@ -24,7 +23,7 @@ import { separator } from './quickAccess.ts'
 import { fitQuickRow } from './quickRowFit.ts'
 import { ToolFlyout } from './toolFlyout.ts'
 import type { ToolPanel } from './toolPanel.ts'
-import { type StoredTools, storeTools } from './toolSettings.ts'
+import type { ToolSettings } from './toolSettings.ts'
 
 const DOTS_TITLE = 'Tool panel layout: Full, Compact rail, Floating or Floating compact'
 
@@ -85,13 +84,12 @@ export class ToolModes {
     return this.mode === 'rail' && this.panel.toolPlacement === 'top'
   }
 
-  restore(stored: StoredTools): void {
-    const opaqueHover = stored.floatOpaqueHover !== false
-    this.setOpacity(opacityFrom(stored.floatOpacity), opaqueHover, false)
-    this.floatLayout = floatLayoutFrom(stored.floatLayout)
-    this.pins = collapsedFrom(stored.railPins)
-    this.floating.pos = positionFrom(stored.floatPos)
-    this.setMode(modeFrom(stored.mode), false)
+  restore(stored: ToolSettings): void {
+    this.setOpacity(stored['tools.floatOpacity'], stored['tools.floatOpaqueHover'], false)
+    this.floatLayout = stored['tools.floatLayout']
+    this.pins = stored['tools.railPins']
+    this.floating.pos = stored['tools.floatPos']
+    this.setMode(stored['tools.mode'], false)
   }
 
   setMode(wanted: ToolMode, persist = true): void {
@@ -105,12 +103,12 @@ export class ToolModes {
     if (this.mode === 'float') this.floating.stay()
     else this.floating.leave()
     panel.fitBand()
-    if (persist) storeTools('mode', this.mode)
+    if (persist) storeSetting('tools.mode', this.mode)
   }
 
   setFloatLayout(layout: FloatLayout, persist = true): void {
     this.floatLayout = floatLayoutFrom(layout)
-    if (persist) storeTools('floatLayout', this.floatLayout)
+    if (persist) storeSetting('tools.floatLayout', this.floatLayout)
     if (this.mode === 'float') this.setMode('float', false)
   }
 
@@ -139,8 +137,8 @@ export class ToolModes {
     box.style.setProperty('--opacity', String(this.opacity / 100))
     box.classList.toggle('opaque-hover', opaqueHover)
     if (!persist) return
-    storeTools('floatOpacity', this.opacity)
-    storeTools('floatOpaqueHover', opaqueHover)
+    storeSetting('tools.floatOpacity', this.opacity)
+    storeSetting('tools.floatOpaqueHover', opaqueHover)
   }
 
   close(refocus = false): void {
@@ -156,7 +154,7 @@ export class ToolModes {
   togglePin(group: string): void {
     const others = this.pins.filter((key) => key !== group)
     this.pins = this.pins.includes(group) ? others : [...others, group]
-    storeTools('railPins', this.pins)
+    storeSetting('tools.railPins', this.pins)
   }
 
   /** From now on the group's button starts this tool again. */

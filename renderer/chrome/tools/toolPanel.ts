@@ -3,27 +3,22 @@
  * that changes. Its forms (a rail, a floating panel) are the business of `ToolModes`.
  */
 import { PATTERN_NAMES } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
+import { modeAllows, type Placement, placementFrom } from '../../../src/core/toolPanel/placement.ts'
 import {
-  collapsedFrom,
-  modeAllows,
-  type Placement,
-  placementFrom,
-} from '../../../src/core/toolPanel/placement.ts'
-import {
-  cleanLayout,
   defaultLayout,
   panelGroups,
   samePanel,
   type ToolLayout,
 } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
+import { storeSetting } from '../../app/settings.ts'
 import { el, select } from '../../dialogs/kit.ts'
 import { commandOf, fillQuickAccess } from './quickAccess.ts'
 import { fitToolBand, initToolBand } from './toolBand.ts'
 import { applyCollapsed, buildToolPanel, isShown, toolGroup } from './toolGroups.ts'
 import { initToolContextMenu } from './toolMenu.ts'
 import { ToolModes } from './toolModes.ts'
-import { readToolSettings, type StoredTools, storeTools } from './toolSettings.ts'
+import { readToolSettings, type ToolSettings } from './toolSettings.ts'
 
 /** A control of the panel that had the focus, by what it stands for. */
 type FocusToken = readonly [kind: 'tool' | 'group', name: string]
@@ -61,14 +56,14 @@ export class ToolPanel {
     initToolBand(this.box, () => this.topBand())
   }
 
-  private restore(stored: StoredTools): void {
-    this.toolLayout = cleanLayout(stored.layout)
-    this.collapsed = collapsedFrom(stored.collapsed)
-    this.setToolPanel('labels', stored.labels === true, false)
-    this.setToolPanel('colours', stored.colours !== false, false)
+  private restore(stored: ToolSettings): void {
+    this.toolLayout = stored['tools.layout']
+    this.collapsed = stored['tools.collapsed']
+    this.setToolPanel('labels', stored['tools.labels'], false)
+    this.setToolPanel('colours', stored['tools.colours'], false)
     this.renderToolPanel()
     this.renderQuickAccess()
-    this.setToolPlacement(placementFrom(stored.placement), false)
+    this.setToolPlacement(stored['tools.placement'], false)
     this.toolModes.restore(stored)
   }
 
@@ -119,7 +114,7 @@ export class ToolPanel {
       fold: (key, isFolded) => {
         const others = this.collapsed.filter((other) => other !== key)
         this.collapsed = isFolded ? [...others, key] : others
-        storeTools('collapsed', this.collapsed)
+        storeSetting('tools.collapsed', this.collapsed)
         this.fitBand()
       },
     })
@@ -159,7 +154,7 @@ export class ToolPanel {
       this.restoreFocus(token)
     }
     this.renderQuickAccess()
-    if (save) storeTools('layout', layout)
+    if (save) storeSetting('tools.layout', layout)
   }
 
   /** Shows or hides the labels of the tools, or the colours of their groups. */
@@ -170,7 +165,7 @@ export class ToolPanel {
     this.labelsSwitch.ariaPressed = String(labels)
     this.box.classList.toggle('plain', !colours)
     this.fitBand()
-    if (save) storeTools(option, isOn)
+    if (save) storeSetting(`tools.${option}`, isOn)
   }
 
   /** A mode that can't stand there gives way to the full panel. */
@@ -186,7 +181,7 @@ export class ToolPanel {
       toolModes.refresh()
     }
     this.fitBand()
-    if (save) storeTools('placement', place)
+    if (save) storeSetting('tools.placement', place)
   }
 
   /** Folds exactly these groups. */
@@ -194,7 +189,7 @@ export class ToolPanel {
     this.collapsed = [...keys]
     applyCollapsed(this.groups, keys)
     this.fitBand()
-    storeTools('collapsed', this.collapsed)
+    storeSetting('tools.collapsed', this.collapsed)
   }
 
   /** Whether the panel is the band above the drawing. */

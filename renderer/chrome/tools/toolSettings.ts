@@ -1,40 +1,21 @@
-/** What the tool panel keeps between runs, all under names that begin with "tools.". */
-import { firstLook } from '../../app/firstLook.ts'
-import { api } from '../../bridge.ts'
+/** What the tool panel keeps between runs. */
+import {
+  type SettingValue,
+  TOOL_SETTINGS,
+  type ToolSetting,
+} from '../../../src/core/settings/settings.ts'
+import { firstSetting, readSetting } from '../../app/settings.ts'
 
-const NAMES = [
-  'layout',
-  'labels',
-  'colours',
-  'collapsed',
-  'placement',
-  'mode',
-  'floatLayout',
-  'floatPos',
-  'floatOpacity',
-  'floatOpaqueHover',
-  'railPins',
-] as const
-type Name = (typeof NAMES)[number]
-
-/** Stored values, undefined where nothing is stored. */
-export type StoredTools = Readonly<Record<Name, unknown>>
+export type ToolSettings = { readonly [Key in ToolSetting]: SettingValue<Key> }
 
 const named = (values: readonly unknown[]) =>
-  Object.fromEntries(NAMES.map((name, index) => [name, values[index]])) as StoredTools
-
-/** The value stays for this run even where it can't be stored. */
-export function storeTools(name: Name, value: unknown): void {
-  void api.settingsSet(`tools.${name}`, value).catch(() => {})
-}
+  Object.fromEntries(TOOL_SETTINGS.map((key, index) => [key, values[index]])) as ToolSettings
 
 /** Applies what the host has handed over with the page, and what is stored where that differs. */
-export function readToolSettings(apply: (stored: StoredTools) => void): void {
-  const keys = NAMES.map((name) => `tools.${name}`)
-  const first = keys.map(firstLook)
+export function readToolSettings(apply: (settings: ToolSettings) => void): void {
+  const first = TOOL_SETTINGS.map((key) => firstSetting(key))
   apply(named(first))
-  const read = (key: string) => api.settingsGet(key).catch(() => undefined)
-  void Promise.all(keys.map(read)).then((values) => {
+  void Promise.all(TOOL_SETTINGS.map((key) => readSetting(key))).then((values) => {
     if (JSON.stringify(values) !== JSON.stringify(first)) apply(named(values))
   })
 }

@@ -1,14 +1,7 @@
 /** When a drawing's autosave copy is due, what a recovered one is called, and when a copy may go. */
 import type { Session } from '../model/session.ts'
 
-export const AUTOSAVE_KEY = 'autosave.minutes'
-/** Minutes between copies; 0 is off. */
-export const AUTOSAVE_CHOICES: readonly number[] = [0, 5, 10, 20, 30]
-export const AUTOSAVE_DEFAULT = 10
-
-export function autosaveMinutesFrom(value: unknown): number {
-  return AUTOSAVE_CHOICES.find((minutes) => minutes === value) ?? AUTOSAVE_DEFAULT
-}
+export * from './interval.ts'
 
 const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 

@@ -20,6 +20,18 @@ export const SNAP_KINDS = [
 /** Also what tracking gives, and a mode that is listed but not there. */
 export type SnapKind = (typeof SNAP_KINDS)[number] | 'ext' | 'app' | 'track' | 'trackint'
 
+/** Those that run until the user chooses. */
+export const DEFAULT_KINDS: readonly SnapKind[] = [
+  'end',
+  'int',
+  'mid',
+  'cen',
+  'quad',
+  'node',
+  'ins',
+  'per',
+]
+
 export interface SnapMode {
   kind: SnapKind
   label: string

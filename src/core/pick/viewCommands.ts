@@ -5,13 +5,13 @@
 import { bboxOf } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import type { Box, DisplayView, Document, Entity } from '../model/types.ts'
+import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from './zoomFactor.ts'
+
+export * from './zoomFactor.ts'
 
 export const VIEW_HISTORY_LIMIT = 10
 /** View changes closer together than this, in milliseconds, are one gesture. */
 export const VIEW_GESTURE_MS = 400
-export const ZOOMFACTOR_MIN = 3
-export const ZOOMFACTOR_MAX = 100
-export const ZOOMFACTOR_DEFAULT = 60
 
 export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom'>
 
@@ -104,14 +104,6 @@ export function entitiesBox(entities: Iterable<Entity>, doc: Document): Box | nu
   let box: Box | null = null
   for (const entity of entities) box = unionBox(box, bboxOf(entity, doc))
   return box
-}
-
-export function parseZoomFactor(value: unknown): number | null {
-  if (typeof value !== 'number' && typeof value !== 'string') return null
-  if (typeof value === 'string' && !value.trim()) return null
-  const factor = Number(value)
-  const isValid = Number.isInteger(factor) && factor >= ZOOMFACTOR_MIN && factor <= ZOOMFACTOR_MAX
-  return isValid ? factor : null
 }
 
 /** Pixels that one line of a wheel event stands for. */
