@@ -40,6 +40,8 @@ export interface DocState {
   conversion?: ConversionRecord | null
   /** The file ended early; saving must not replace it with the part that was read. */
   incomplete?: { path: string | null; section: string | null; objects: number } | null
+  /** The last file written from this tab: it holds nothing that the drawing lacks. */
+  writtenPath?: string | null
   /** A save is running. `step` is the top undo step of the state being written. */
   saving?: { step: number; ended: Promise<unknown> } | null
   /** The top undo step of a state whose file differs from the drawing, which the user accepted. */

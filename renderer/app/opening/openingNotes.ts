@@ -1,4 +1,6 @@
 /** The sentences that tell what a drawing just opened shows only in part, or not at all. */
+
+import { lossCounts } from '../../../src/core/dxf/losses.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
@@ -76,6 +78,8 @@ export function* openingNotesSteps(
     hidden.set(`${name} (not drawn; left out when saving)`, count + unread)
   }
   if (hidden.size) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
+  const losses = lossCounts(doc)
+  if (losses.size) notes.push(`Not kept when the drawing is saved: ${listed(losses)}.`)
   const isOnLayout = (doc.layouts ?? []).some(({ entities }) => entities.some(isImage))
   return { notes, hasImages: found.hasImages || isOnLayout }
 }

@@ -97,7 +97,8 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
       if (tab.incomplete?.path === path) {
         return (await confirmNewFile(tab)) && saveTabAs(app, tab, 'dxf', true)
       }
-      const dropped = droppedBySave(doc, version ? 'dwg' : 'dxf', version)
+      const isOriginal = tab.writtenPath !== path
+      const dropped = isOriginal ? droppedBySave(doc, version ? 'dwg' : 'dxf', version) : []
       const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'
       if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
       if (choice !== 'overwrite') return false
@@ -201,6 +202,7 @@ function afterSave(
   if (path) releasePath(app, tab, path, read?.realPath)
   const name = path ? lastPart(path) : `${baseName(file.name)}.${format}`
   tab.file = { path, name, format, read }
+  tab.writtenPath = path
   if (clean) {
     const { viewTouched, viewPending } = session
     session.markSaved(step)

@@ -107,6 +107,10 @@ class Needs {
       case 'INSERT':
         this.take(entity.block, open)
         break
+      case 'LEADER':
+        if (entity.style) this.dimStyles.add(entity.style)
+        this.visitVariables(entity.dimOverrides ?? {}, open)
+        break
       case 'DIMENSION':
         if (entity.style) this.dimStyles.add(entity.style)
         this.take(entity.block, open)

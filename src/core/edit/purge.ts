@@ -70,6 +70,10 @@ function usage(doc: Document): Usage {
       case 'INSERT':
         use('Blocks', entity.block)
         break
+      case 'LEADER':
+        use('Dimension styles', entity.style)
+        useVariables(entity.dimOverrides)
+        break
       case 'DIMENSION':
         use('Blocks', entity.block)
         use('Dimension styles', entity.style)

@@ -9,6 +9,7 @@ import type {
   HatchEdge,
   HatchLoop,
   InsertEntity,
+  LeaderEntity,
   Matrix,
   Point,
   PolylineEntity,
@@ -19,6 +20,7 @@ import { clipPolyline } from './clip/clipOutlines.ts'
 import { worldClip } from './clip/clipPolygon.ts'
 import { nurbsOf, type SplineShape } from './curves/nurbs.ts'
 import { samplePoints } from './curves/nurbsCurve.ts'
+import { splineFromFit } from './curves/splineFromFit.ts'
 import {
   type CompositeEntity,
   type ContentVisitor,
@@ -283,7 +285,7 @@ function ownOutline(e: Entity, doc: Document | null, tol: number): Point[][] {
     case '3DFACE':
       return faceEdges(e.pts, e.inv)
     case 'LEADER':
-      return e.pts.length >= 2 ? [e.pts.map(copied)] : []
+      return e.pts.length >= 2 ? [leaderPoints(e, tol)] : []
     case 'HATCH':
       return e.loops.map((loop) => hatchLoopPoints(loop, tol)).filter((loop) => loop.length >= 2)
     case 'IMAGE':
@@ -316,6 +318,12 @@ function ownOutline(e: Entity, doc: Document | null, tol: number): Point[][] {
     default:
       return e satisfies never
   }
+}
+
+/** The line of a leader from the tip of its arrow. */
+export function leaderPoints({ pts, curved }: LeaderEntity, tol = 0): Point[] {
+  const curve = curved && pts.length > 2 ? splineFromFit(pts) : null
+  return curve ? splinePoints({ ...curve, weights: null }, tol) : pts.map(copied)
 }
 
 function ring(points: readonly Point[]): Point[] {

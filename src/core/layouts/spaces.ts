@@ -24,6 +24,7 @@ const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>
   textStyles: true,
   blocks: true,
   skipped: true,
+  losses: true,
   header: true,
   nextId: true,
   lastWriteReport: true,

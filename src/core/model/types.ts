@@ -319,6 +319,11 @@ export interface LeaderEntity extends EntityHead {
   /** The first point is the arrow tip. */
   pts: Point[]
   arrow: boolean
+  /** The line is a smooth curve through the points. */
+  curved?: boolean
+  /** A dimension style, and the variables that this leader sets for itself. */
+  style?: string
+  dimOverrides?: DimensionOverrides
 }
 
 export interface MLeaderBranch {
@@ -514,6 +519,8 @@ export interface TextStyle {
   widthFactor: number
   oblique: number
   fontFile?: string
+  /** The font of the characters that the font file lacks, such as Chinese ones. */
+  bigFont?: string
   family?: string
   bold?: boolean
   italic?: boolean
@@ -538,6 +545,8 @@ export interface Block {
   xrefDep?: string
   /** The dynamic block that an anonymous block was made from. */
   effectiveName?: string
+  /** $INSUNITS code of the units that the block is drawn in. */
+  units?: number
 }
 
 /** A dimension style: `name` and one value for each dimension variable. */
@@ -644,6 +653,10 @@ export interface Header {
   angdir?: number
   tilemode?: number
   xclipframe?: number
+  /** How points look, and how large. */
+  pdmode?: number
+  pdsize?: number
+  currentLayer?: string
   insbase?: Point
   extmin?: Point
   extmax?: Point
@@ -695,6 +708,8 @@ export interface Document {
   entities: Entity[]
   /** What was read but can't be represented, counted by type. */
   skipped: Map<string, number>
+  /** What the file held beyond what is kept here, counted by kind; absent when there was nothing. */
+  losses?: Map<string, number>
   header: Header
   nextId: number
   lastWriteReport: WriteReport | null

@@ -11,7 +11,7 @@ import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { mlineParts } from '../geometry/parts/mlines.ts'
-import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
+import { clipInfinite, leaderPoints, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { makeText } from '../model/entities.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -303,8 +303,9 @@ export class Builder implements ItemSink {
       }
       case 'LEADER': {
         if (e.pts.length < 2) return
-        const item = pointsPath(e.pts, false, place, style)
-        if (e.arrow !== false) item.arrow = [place.point(e.pts[1]), place.point(e.pts[0])]
+        const points = leaderPoints(e)
+        const item = pointsPath(points, false, place, style)
+        if (e.arrow !== false) item.arrow = [place.point(points[1]), place.point(points[0])]
         this.push(item, rootId)
         return
       }

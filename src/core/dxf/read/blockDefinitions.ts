@@ -62,7 +62,10 @@ function keepDefinition(
   if (flags & XREF_DEPENDENT) return
   const space = /^[*$](model_space|paper_space)(.*)$/is.exec(name)
   if (!space) {
-    readEntityList(tk, content, addBlock(context.doc, name, base).entities, context)
+    const block = addBlock(context.doc, name, base)
+    const units = context.blockUnits.get(name)
+    if (units !== undefined) block.units = units
+    readEntityList(tk, content, block.entities, context)
   } else if (space[1].toLowerCase() === 'paper_space' && space[2] !== '') {
     readEntityList(tk, content, context.paperList(name), context)
   }

@@ -20,8 +20,10 @@ import type {
 } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
+import { ownVariables } from './dimensions.ts'
 import { ellipseToPlan } from './planProjection.ts'
 import { pointAt, pointsAt } from './points.ts'
+import type { ReadContext } from './readContext.ts'
 
 export { readDimension } from './dimensions.ts'
 export { buildHatch } from './hatch.ts'
@@ -109,8 +111,18 @@ export function buildFace(rec: Rec, o: CommonProperties): FaceEntity {
   return Object.assign(entityHead('3DFACE', o), { pts: corners(rec), inv: rec.int(70) & 15 })
 }
 
-export function buildLeader(rec: Rec, o: CommonProperties): LeaderEntity | null {
+export function buildLeader(
+  rec: Rec,
+  o: CommonProperties,
+  context: ReadContext,
+): LeaderEntity | null {
   const points = pointsAt(rec, 10)
   if (points.length < 2) return null
-  return makeLeader(points, { ...o, arrow: rec.int(71, 1) !== 0 })
+  const leader = makeLeader(points, { ...o, arrow: rec.int(71, 1) !== 0 })
+  if (rec.int(72) === 1) leader.curved = true
+  const style = rec.name(3, 'Standard')
+  if (style.toUpperCase() !== 'STANDARD') leader.style = style
+  const overrides = ownVariables(rec, context)
+  if (overrides) leader.dimOverrides = overrides
+  return leader
 }

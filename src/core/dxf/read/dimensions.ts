@@ -5,7 +5,7 @@
 import { dimDefFromTags } from '../../dimension/dimension.ts'
 import { dimOverridesFromXData } from '../../model/dimensionStyles.ts'
 import { makeDimension } from '../../model/entities.ts'
-import type { DimensionEntity, RawPair } from '../../model/types.ts'
+import type { DimensionEntity, DimensionOverrides, RawPair } from '../../model/types.ts'
 import { decodeU, type Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { pointAt } from './points.ts'
@@ -31,11 +31,14 @@ export function readDimension(
   dimension.raw = raw
   const definition = raw && dimDefFromTags(raw)
   if (definition) dimension.def = definition
-  if (rec.has(1001)) {
-    const overrides = dimOverridesFromXData(acadXData(rec), context.nameOfHandle)
-    if (overrides) dimension.dimOverrides = overrides
-  }
+  const overrides = ownVariables(rec, context)
+  if (overrides) dimension.dimOverrides = overrides
   return dimension
+}
+
+/** The dimension variables that a dimension or leader sets for itself. */
+export function ownVariables(rec: Rec, context: ReadContext): DimensionOverrides | undefined {
+  return rec.has(1001) ? dimOverridesFromXData(acadXData(rec), context.nameOfHandle) : undefined
 }
 
 /** The pairs of the dimension itself, or null when the record doesn't mark them. */

@@ -29,6 +29,7 @@ import {
   readDimension,
 } from './builders.ts'
 import { type CommonProperties, common, readXData } from './commonProperties.ts'
+import { noteEntityLosses } from './losses.ts'
 import {
   buildImage,
   buildMleader,
@@ -112,6 +113,7 @@ export function* entityListSteps(
       continue
     }
     addEntity(doc, entity, list)
+    noteEntityLosses(rec, start, entity, context)
     if (context.handles) noteHandle(rec, list, context)
     if (CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)) {
       context.clipH.set(normHandle(rec.get(5)), entity)
@@ -224,7 +226,7 @@ function dispatch(
     case 'LARGE_RADIAL_DIMENSION':
       return readDimension(rec, o, context)
     case 'LEADER':
-      return buildLeader(rec, o)
+      return buildLeader(rec, o, context)
     case 'MLEADER':
     case 'MULTILEADER':
       return buildMleader(rec, o, context)

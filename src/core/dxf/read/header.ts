@@ -48,6 +48,17 @@ function readVariable(tk: TokenStream, i: number, name: string, doc: Document): 
     case '$XCLIPFRAME':
       setOrDrop(header, 'xclipframe', upTo(tk.int(i), 2))
       break
+    case '$PDMODE':
+      setOrDrop(header, 'pdmode', upTo(tk.int(i), 100))
+      break
+    case '$PDSIZE': {
+      const size = tk.num(i)
+      setOrDrop(header, 'pdsize', Number.isFinite(size) ? size : undefined)
+      break
+    }
+    case '$CLAYER':
+      header.currentLayer = decodeU(tk.val(i))
+      break
     case '$INSBASE': {
       const base = readPoint(tk, i)
       setOrDrop(header, 'insbase', base && (base.x !== 0 || base.y !== 0) ? base : undefined)

@@ -8,6 +8,7 @@ import { mleaderStyleFromTags } from '../../objects/mleader.ts'
 import { mlineStyleFromTags } from '../../objects/mline.ts'
 import { eachRecord, type PairRange, type Rec, type TokenStream } from '../records.ts'
 import { type DrawOrderTable, readSortents } from './drawOrder.ts'
+import { lossOfObject } from './losses.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
@@ -21,8 +22,13 @@ export function readDefinitions(
   const { doc, mleaderStyles } = context
   const orderTables: DrawOrderTable[] = []
   const layerStateObjects = new Map<string, Rec>()
+  const variables = new Map<string, number>()
+  let clipFrame = ''
   for (const rec of eachRecord(tk, parts)) {
     const { type } = rec
+    const loss = lossOfObject(rec)
+    if (loss) context.lose(loss)
+    if (type === 'DICTIONARY') clipFrame ||= entryNamed(rec, 'XCLIPFRAME')
     if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER') context.clipObjects.add(rec)
     if (layerDictionary !== null && (type === 'DICTIONARY' || type === 'XRECORD')) {
       layerStateObjects.set(normHandle(rec.get(5)), rec)
@@ -36,6 +42,8 @@ export function readDefinitions(
       doc.mlineStyles.set(rec.str(5), mlineStyleFromTags(rec.tags()))
     } else if (type === 'SORTENTSTABLE') {
       orderTables.push(readSortents(rec))
+    } else if (type === 'DICTIONARYVAR') {
+      variables.set(normHandle(rec.get(5)), rec.int(1))
     } else if (type === 'MLEADERSTYLE') {
       const style = mleaderStyleFromTags(rec.tags())
       mleaderStyles.set(rec.str(5), style)
@@ -44,6 +52,9 @@ export function readDefinitions(
       }
     }
   }
+  // Newer files have it in their header.
+  doc.header.xclipframe ??= variables.get(clipFrame)
+  if (doc.header.xclipframe === undefined) delete doc.header.xclipframe
   if (layerDictionary !== null) {
     // Each object is one state's; entries that all name the same long one end here.
     let pairsLeft = 2 * tk.count
@@ -57,6 +68,14 @@ export function readDefinitions(
   }
   if (orderTables.length) context.handles = new Map()
   return orderTables
+}
+
+/** The normalised handle of what a dictionary holds under a name; empty when it has no such entry. */
+function entryNamed({ tk, a, b }: Rec, name: string): string {
+  for (let i = a + 1; i + 1 < b; i++) {
+    if (tk.codes[i] === 3 && tk.is(i, name)) return normHandle(tk.val(i + 1))
+  }
+  return ''
 }
 
 /** Joins the LAYOUT objects with the paper-space entities, which were read before. */

@@ -5,6 +5,7 @@
 import type { HandleNamer } from '../../model/dimensionStyles.ts'
 import type { Document, Entity, ImageDefinition } from '../../model/types.ts'
 import type { MLeaderStyle } from '../../objects/mleader.ts'
+import type { Loss } from '../losses.ts'
 import type { ClipObjects } from './insertClips.ts'
 
 /** The applications whose extended data stays with the entities. */
@@ -30,6 +31,8 @@ export class ReadContext {
 
   /** BLOCK_RECORD names by normalised handle. */
   readonly blockRecords = new Map<string, string>()
+  /** $INSUNITS codes of blocks, by name. */
+  readonly blockUnits = new Map<string, number>()
   /** STYLE names by normalised handle, and by handle as written. */
   readonly textStyles = new Map<string, string>()
   readonly textStylesAsWritten = new Map<string, string>()
@@ -100,6 +103,12 @@ export class ReadContext {
   fail(type: string, error: unknown): void {
     if (this.errors.length >= MOST_ERRORS) return
     this.errors.push(`${type}: ${error instanceof Error ? error.message : String(error)}`)
+  }
+
+  /** Counts something that the drawing doesn't keep. */
+  lose(loss: Loss): void {
+    this.doc.losses ??= new Map()
+    this.doc.losses.set(loss, (this.doc.losses.get(loss) ?? 0) + 1)
   }
 
   skip(type: string): void {

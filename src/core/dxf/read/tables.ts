@@ -13,6 +13,7 @@ import {
 } from '../records.ts'
 import { normLt, readAlpha, readLineweight, trueColor, ttfFace } from './commonProperties.ts'
 import { readActiveView } from './drawOrder.ts'
+import { noteForeignData } from './losses.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 
 const XREF_DEPENDENT = 16
@@ -43,9 +44,11 @@ export function readTables(
   let hasActiveView = false
   for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
+    if (rec.has(1001)) noteForeignData(rec, context)
     switch (rec.type) {
       case 'BLOCK_RECORD':
         context.blockRecords.set(normHandle(rec.get(5)), name)
+        noteBlockUnits(rec, name, context)
         if (name.startsWith('*')) {
           const source = xdataValue(rec, 'AcDbBlockRepBTag', 1005)
           if (source !== null) found.dynamicBlocks.push({ name, source: normHandle(source) })
@@ -76,7 +79,11 @@ export function readTables(
         if (name && !/^by(layer|block)$/i.test(name)) {
           const pattern = rec.allNum(49).filter(Number.isFinite)
           addLinetype(doc, { name, description: rec.str(3), pattern })
+          if (rec.allNum(74).some((kind) => kind > 0)) context.lose('linetype')
         }
+        break
+      case 'UCS':
+        context.lose('ucs')
         break
       case 'DIMSTYLE':
         if (name) dimensionStyles.push(rec)
@@ -87,6 +94,18 @@ export function readTables(
   context.layerNames = [...doc.layers.keys()]
   context.linetypeNames = [...doc.linetypes.keys()]
   return found
+}
+
+/** Since R2007 in a group of its own; before that the second number behind a title in extended data. */
+function noteBlockUnits(rec: Rec, name: string, context: ReadContext): void {
+  const { tk, b } = rec
+  let units = rec.int(70)
+  let numbers = Number.NEGATIVE_INFINITY
+  for (let i = rec.find(1001); !units && i >= 0 && i < b; i++) {
+    if (tk.codes[i] === 1000 && tk.is(i, 'DesignCenter Data')) numbers = 0
+    else if (tk.codes[i] === 1070 && ++numbers === 2) units = tk.int(i)
+  }
+  if (units > 0) context.blockUnits.set(name, units)
 }
 
 /** The first value with this code in one application's extended data. */
@@ -137,6 +156,7 @@ function readTextStyle(rec: Rec, name: string, context: ReadContext): void {
     oblique: rec.num(50),
   })
   Object.assign(style, { fontFile }, ttfFace(rec.tags(), fontFile))
+  if (rec.str(4)) style.bigFont = rec.str(4)
 }
 
 /** Read last: they name blocks and text styles by handle. */

@@ -10,7 +10,7 @@ import { normHandle, type ReadContext } from './readContext.ts'
 const ALIGNED = 3
 const FIT = 5
 /** Begins an embedded object, whose groups mean something else. */
-const EMBEDDED = 101
+export const EMBEDDED = 101
 
 export function buildText(rec: Rec, o: CommonProperties): TextEntity {
   const hAlign = rec.int(72)

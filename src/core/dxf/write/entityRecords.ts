@@ -4,7 +4,7 @@ import { mleaderParts } from '../../geometry/parts/mleaders.ts'
 import { viewportTags } from '../../layouts/viewports.ts'
 import { dimOverridesXData } from '../../model/dimensionStyles.ts'
 import type {
-  DimensionEntity,
+  DimensionOverrides,
   Entity,
   EntityType,
   FaceEntity,
@@ -63,7 +63,9 @@ export function writeEntity(writing: Writing, o: Out, entity: Entity, owner: str
       writeExtendedData(writing, o, application, pairs)
     }
   }
-  if (entity.type === 'DIMENSION' && entity.dimOverrides) writeOverrides(writing, o, entity)
+  const keepsVariables =
+    entity.type === 'LEADER' || (entity.type === 'DIMENSION' && staysDimension(writing, entity))
+  if (keepsVariables && entity.dimOverrides) writeOverrides(writing, o, entity.dimOverrides)
   return true
 }
 
@@ -78,9 +80,8 @@ function writeExtendedData(
   o.pairs(pairs)
 }
 
-function writeOverrides(writing: Writing, o: Out, dimension: DimensionEntity): void {
-  if (!staysDimension(writing, dimension)) return
-  const pairs = dimOverridesXData(dimension.dimOverrides, (variable, name) => {
+function writeOverrides(writing: Writing, o: Out, overrides: DimensionOverrides): void {
+  const pairs = dimOverridesXData(overrides, (variable, name) => {
     if (variable !== 'DIMTXSTY') return writing.blockHandle(name)
     const key = name.toUpperCase()
     return writing.textStyles.has(key) ? STYLE_MARK + key : null
@@ -165,7 +166,7 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
       break
     case 'LEADER':
       head(writing, o, e, 'LEADER', owner)
-      leaderBody(o, e)
+      leaderBody(writing, o, e)
       break
     case 'MLEADER':
       mleaderRecord(writing, o, e, owner)
@@ -220,10 +221,12 @@ function cornersBody(o: Out, e: SolidEntity | FaceEntity): void {
   if (e.type === '3DFACE' && e.inv) o.p(70, e.inv)
 }
 
-function leaderBody(o: Out, { pts, arrow }: LeaderEntity): void {
-  o.ready('100\r\nAcDbLeader\r\n3\r\nStandard\r\n')
+function leaderBody(writing: Writing, o: Out, { pts, arrow, curved, style }: LeaderEntity): void {
+  o.ready('100\r\nAcDbLeader\r\n')
+  o.p(3, style && writing.doc.dimStyles?.has(style) ? style : 'Standard')
   o.p(71, arrow === false ? 0 : 1)
-  o.ready('72\r\n0\r\n73\r\n3\r\n74\r\n1\r\n75\r\n0\r\n40\r\n0\r\n41\r\n0\r\n')
+  o.p(72, curved ? 1 : 0)
+  o.ready('73\r\n3\r\n74\r\n1\r\n75\r\n0\r\n40\r\n0\r\n41\r\n0\r\n')
   o.p(76, pts.length)
   for (const { x, y } of pts) o.pt(10, x, y)
   o.p(77, 256)

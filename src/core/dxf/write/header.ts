@@ -35,7 +35,13 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
   one('$PSLTSCALE', 70, header.psltscale === 0 ? 0 : 1)
   one('$TILEMODE', 70, (options.space ?? header).tilemode === 0 ? 0 : 1)
   one('$TEXTSTYLE', 7, 'Standard')
-  one('$CLAYER', 8, '0')
+  one(
+    '$CLAYER',
+    8,
+    writing.layerHandles.has(header.currentLayer ?? '') ? header.currentLayer! : '0',
+  )
+  one('$PDMODE', 70, header.pdmode ?? 0)
+  one('$PDSIZE', 40, header.pdsize ?? 0)
   one('$CELTYPE', 6, 'ByLayer')
   one('$CECOLOR', 62, 256)
   one('$DIMSTYLE', 2, header.currentDimStyle || 'Standard')
@@ -57,6 +63,7 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
 }
 
 export function classesSection(writing: Writing, o: Out): void {
+  const { header } = writing.doc
   const general = 'ObjectDBX Classes'
   const hasImages = writing.images.size > 0
   const classes: [name: string, type: string, application: string, flags: number, used: boolean][] =
@@ -65,6 +72,7 @@ export function classesSection(writing: Writing, o: Out): void {
       ['SPATIAL_FILTER', 'AcDbSpatialFilter', general, 1153, writing.clippedInserts.length > 0],
       ['ACDBPLACEHOLDER', 'AcDbPlaceHolder', general, 0, true],
       ['LAYOUT', 'AcDbLayout', general, 0, true],
+      ['DICTIONARYVAR', 'AcDbDictionaryVar', general, 0, header.xclipframe !== undefined],
       ['MLEADERSTYLE', 'AcDbMLeaderStyle', 'ACDB_MLEADERSTYLE_CLASS', 4095, writing.hasMleaders],
       ['MULTILEADER', 'AcDbMLeader', 'ACDB_MLEADER_CLASS', 1025, writing.hasMleaders],
       ['IMAGEDEF', 'AcDbRasterImageDef', 'ISM', 0, hasImages],

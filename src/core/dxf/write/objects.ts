@@ -90,6 +90,9 @@ export function objectsSection(
   if (writing.hasWipeouts) root.push(['ACAD_WIPEOUT_VARS', handles.wipeoutVariables])
   if (writing.hasMleaders) root.push(['ACAD_MLEADERSTYLE', writing.mleaderDictionary])
   root.push(['ACAD_MLINESTYLE', FIXED.mlineStyles], ['ACAD_PLOTSTYLENAME', FIXED.plotStyles])
+  const { xclipframe } = writing.doc.header
+  const variables = xclipframe === undefined ? null : writing.handle()
+  if (variables !== null) root.push(['AcDbVariableDictionary', variables])
   dictionary(o, FIXED.root, 0, root)
   dictionary(o, FIXED.groups, FIXED.root, [])
   dictionary(o, FIXED.layouts, FIXED.root, [
@@ -105,6 +108,14 @@ export function objectsSection(
     ownedObject(o, 'WIPEOUTVARIABLES', handles.wipeoutVariables, FIXED.root)
     o.p(100, 'AcDbWipeoutVariables')
     o.p(70, writing.doc.header.wipeoutFrame ?? 1)
+  }
+  if (variables !== null) {
+    const clipFrame = writing.handle()
+    dictionary(o, variables, FIXED.root, [['XCLIPFRAME', clipFrame]])
+    ownedObject(o, 'DICTIONARYVAR', clipFrame, variables)
+    o.p(100, 'DictionaryVariables')
+    o.p(280, 0)
+    o.p(1, String(xclipframe))
   }
   plotStyles(o)
   layoutObjects(o, sheets)

@@ -260,7 +260,7 @@ function styleTable(writing: Writing, o: Out): Map<string, number> {
     o.p(71, 0)
     o.p(42, 2.5)
     o.p(3, style.fontFile ?? `${style.font ?? 'Arial'}.ttf`)
-    o.p(4, '')
+    o.p(4, style.bigFont ?? '')
     if (!style.acadFace) continue
     o.p(1001, 'ACAD')
     o.p(1000, style.acadFace.family)
@@ -330,7 +330,7 @@ function dimensionStyleTable(
 }
 
 function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): void {
-  const blockRecord = (handle: number, name: string, layout: number | null) => {
+  const blockRecord = (handle: number, name: string, layout: number | null, units = 0) => {
     o.p(0, 'BLOCK_RECORD')
     o.p(5, hex(handle))
     o.p(330, hex(FIXED.BLOCK_RECORD))
@@ -338,6 +338,15 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     o.p(100, 'AcDbBlockTableRecord')
     o.p(2, name)
     if (layout !== null) o.p(340, hex(layout))
+    if (!units) return
+    o.pairs([
+      [1001, 'ACAD'],
+      [1000, 'DesignCenter Data'],
+      [1002, '{'],
+      [1070, 1],
+      [1070, units],
+      [1002, '}'],
+    ])
   }
   tableHead(o, 'BLOCK_RECORD', 1 + sheets.length + writing.blockRecords.size)
   blockRecord(FIXED.modelRecord, '*Model_Space', FIXED.modelLayout)
@@ -345,8 +354,8 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
   for (const { record: handle, blockName, handle: layout } of activeFirst) {
     blockRecord(handle, blockName, layout)
   }
-  for (const [{ name }, handle] of writing.blockRecords) {
-    blockRecord(handle, writing.blockName(name), null)
+  for (const [{ name, units }, handle] of writing.blockRecords) {
+    blockRecord(handle, writing.blockName(name), null, units)
   }
   o.p(0, 'ENDTAB')
 }

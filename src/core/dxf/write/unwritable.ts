@@ -1,5 +1,6 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
 import type { Document, Entity, EntityType } from '../../model/types.ts'
+import { lossCounts } from '../losses.ts'
 
 export interface WriteOptions {
   /** Dimensions, multileaders and proxies as plain geometry or not at all. */
@@ -74,7 +75,14 @@ export function unwritable(
   }
 }
 
-export const unreadKey = (type: string): string => `${type} (not read)`
+/** What the file that the drawing came from held, and the drawing doesn't. */
+export function unreadCounts(doc: Document): [what: string, count: number][] {
+  const unread = Array.from(doc.skipped, ([type, count]): [string, number] => [
+    `${type} (not read)`,
+    count,
+  ])
+  return [...unread, ...lossCounts(doc)]
+}
 
 /**
  * What a save leaves out, each kind as "<count> <what>". Some objects of a kind may have been read and
@@ -104,6 +112,6 @@ export function unkeptObjects(doc: Document, options: WriteOptions = {}): Map<st
   count(doc.entities)
   for (const block of doc.blocks.values()) if (!block.xref && !block.xrefDep) count(block.entities)
   for (const layout of doc.layouts ?? []) count(layout.entities)
-  for (const [type, skipped] of doc.skipped) counts.set(unreadKey(type), skipped)
+  for (const [key, count] of unreadCounts(doc)) counts.set(key, count)
   return counts
 }

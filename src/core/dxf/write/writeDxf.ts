@@ -12,7 +12,7 @@ import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK, type WriteOptions } from './output.ts'
 import { tablesSection } from './tables.ts'
-import { unreadKey } from './unwritable.ts'
+import { unreadCounts } from './unwritable.ts'
 import { FIXED, hex, NOTES, Writing } from './writing.ts'
 
 export type { WriteOptions } from './output.ts'
@@ -173,7 +173,7 @@ function gatherBlocks(writing: Writing): void {
   }
   const addOverrides = (entities: readonly Entity[]) => {
     for (const entity of entities) {
-      if (entity.type === 'DIMENSION' && entity.dimOverrides) addArrows(entity.dimOverrides)
+      if ('dimOverrides' in entity && entity.dimOverrides) addArrows(entity.dimOverrides)
     }
   }
   for (const style of doc.dimStyles?.values() ?? []) addArrows(style)
@@ -200,7 +200,7 @@ const CHANGES_KIND: ReadonlySet<string> = new Set(Object.values(NOTES))
 
 function finishReport(writing: Writing): void {
   const { report, undefinedLinetypes, tally, doc } = writing
-  for (const [type, count] of doc.skipped) report.skipped.set(unreadKey(type), count)
+  for (const [what, count] of unreadCounts(doc)) report.skipped.set(what, count)
   if (undefinedLinetypes.size) {
     const names = [...undefinedLinetypes]
     const rest = names.length > 5 ? ` and ${names.length - 5} more` : ''

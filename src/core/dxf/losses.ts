@@ -1,0 +1,44 @@
+/**
+ * What a file holds beyond what the drawing keeps: it is counted while reading, told when the drawing
+ * opens, and again by every save, which leaves it out.
+ */
+import type { Document } from '../model/types.ts'
+
+/** One of them, and several. */
+const TEXTS = {
+  height: ['object with a height (saved flat)', 'objects with heights (saved flat)'],
+  gradient: ['gradient fill (saved in one colour)', 'gradient fills (saved in one colour)'],
+  textFrame: ['text frame (not shown)', 'text frames (not shown)'],
+  textMask: ['text background (not shown)', 'text backgrounds (not shown)'],
+  textColumns: ['text in columns (saved without them)', 'texts in columns (saved without them)'],
+  linetype: [
+    'linetype with letters or shapes (only its dashes are kept)',
+    'linetypes with letters or shapes (only their dashes are kept)',
+  ],
+  group: ['group', 'groups'],
+  tie: [
+    'dimension, hatch or leader that follows other objects (it stays, but no longer follows)',
+    'dimensions, hatches or leaders that follow other objects (they stay, but no longer follow)',
+  ],
+  dynamicBlock: [
+    'dynamic block (keeps its present shape)',
+    'dynamic blocks (keep their present shape)',
+  ],
+  annotative: [
+    'annotative object (keeps its present size)',
+    'annotative objects (keep their present size)',
+  ],
+  field: ['field (its text stays)', 'fields (their text stays)'],
+  pageSetup: ['named page setup', 'named page setups'],
+  ucs: ['named coordinate system', 'named coordinate systems'],
+  data: ['object with data of other applications', 'objects with data of other applications'],
+} as const
+
+export type Loss = keyof typeof TEXTS
+
+/** The losses of a drawing in words, with how many there are of each. */
+export function lossCounts({ losses }: Document): Map<string, number> {
+  return new Map(
+    Array.from(losses ?? [], ([loss, count]) => [TEXTS[loss as Loss][count === 1 ? 0 : 1], count]),
+  )
+}

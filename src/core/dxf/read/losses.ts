@@ -1,0 +1,103 @@
+/** Finds in the records of a file what their readers don't keep. */
+import type { Entity } from '../../model/types.ts'
+import type { Loss } from '../losses.ts'
+import { Rec } from '../records.ts'
+import { type ReadContext, XDATA_APPS } from './readContext.ts'
+import { EMBEDDED, textColumns } from './texts.ts'
+
+/** The drawing programs' own notes, which are no data of another application. */
+const BOOKKEEPING = /^(ac[a-z]|gradientcolor)/i
+const ANNOTATIVE = /^acadannotative$/i
+
+/** Types whose heights stay in the file, that use these groups otherwise, or that are told of in another way. */
+const KEEPS_HEIGHTS: ReadonlySet<Entity['type']> = new Set([
+  'DIMENSION',
+  'MLEADER',
+  'PROXY',
+  'OLE2FRAME',
+])
+
+const FRAME = 16
+const MASK = 1 | 2
+
+/** Looks at an entity's record and those that belong to it, up to the pair `to`. */
+export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: ReadContext): void {
+  const { tk, a } = rec
+  const { codes } = tk
+  let isFlat = !KEEPS_HEIGHTS.has(entity.type)
+  let hasXData = false
+  for (let i = a + 1; i < to; i++) {
+    const code = codes[i]
+    if (code < 30) continue
+    // The third coordinates, elevation and thickness; a normal that leans puts the object on a slope.
+    if (isFlat && (code <= 33 || code === 38 || code === 39 || code === 210 || code === 220)) {
+      if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
+    } else if (code === 1001) hasXData = true
+  }
+  if (!isFlat && !KEEPS_HEIGHTS.has(entity.type)) context.lose('height')
+  if (hasXData) {
+    noteForeignData(rec, context)
+    if (isAnnotative(rec, rec.find(1001))) context.lose('annotative')
+  }
+  if (rec.type === 'HATCH') {
+    if (rec.int(450) === 1) context.lose('gradient')
+    if (rec.int(71) === 1) context.lose('tie')
+  } else if (rec.type === 'LEADER') {
+    if (/[1-9a-f]/i.test(rec.str(340))) context.lose('tie')
+  } else if (rec.type === 'MTEXT') noteTextLosses(rec, context)
+}
+
+function noteTextLosses(whole: Rec, context: ReadContext): void {
+  const embedded = whole.find(EMBEDDED)
+  const rec = embedded < 0 ? whole : new Rec(whole.tk, whole.a, embedded)
+  const background = rec.int(90)
+  if (background & FRAME) context.lose('textFrame')
+  if (background & MASK) context.lose('textMask')
+  const inColumns =
+    embedded < 0
+      ? whole.has(1001) && textColumns(whole).width > 0
+      : new Rec(whole.tk, embedded, whole.b).int(72, 1) !== 1
+  if (inColumns) context.lose('textColumns')
+}
+
+/** Counts a record with extended data of another application, which is dropped. */
+export function noteForeignData(rec: Rec, context: ReadContext): void {
+  const { tk, b } = rec
+  for (let i = rec.find(1001); i < b; i++) {
+    if (tk.codes[i] !== 1001) continue
+    const application = tk.name(i).trim()
+    if (BOOKKEEPING.test(application) || XDATA_APPS.includes(application)) continue
+    context.lose('data')
+    return
+  }
+}
+
+/** Whether an object's size follows the scale of the sheet: the second number of its annotative data says so. */
+function isAnnotative({ tk, b }: Rec, from: number): boolean {
+  let numbers = Number.NEGATIVE_INFINITY
+  for (let i = from; i < b; i++) {
+    const code = tk.codes[i]
+    if (code === 1001) numbers = ANNOTATIVE.test(tk.name(i)) ? 0 : Number.NEGATIVE_INFINITY
+    else if (code === 1070 && ++numbers === 2) return tk.int(i) === 1
+  }
+  return false
+}
+
+/** What an object of the OBJECTS section was for, when nothing reads it. */
+export function lossOfObject(rec: Rec): Loss | null {
+  switch (rec.type) {
+    case 'GROUP':
+      return rec.has(340) ? 'group' : null
+    case 'DIMASSOC':
+      return 'tie'
+    case 'ACAD_EVALUATION_GRAPH':
+      return 'dynamicBlock'
+    case 'FIELD':
+      // A text's field holds those of its parts.
+      return rec.str(1) === '_text' ? 'field' : null
+    case 'PLOTSETTINGS':
+      return 'pageSetup'
+    default:
+      return null
+  }
+}
