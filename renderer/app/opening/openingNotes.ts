@@ -41,6 +41,15 @@ export function* openingNotesSteps(
     notes.push(`${repaired} damaged text ${what} repaired (split over several lines in the file).`)
   }
 
+  const drawn = doc.header.drawnDimensions ?? 0
+  if (drawn) {
+    notes.push(
+      drawn === 1
+        ? '1 dimension came without its picture and was drawn from its points.'
+        : `${drawn} dimensions came without their pictures and were drawn from their points.`,
+    )
+  }
+
   const found = yield* partlyShown(doc)
   if (found.previews) {
     notes.push(

@@ -663,6 +663,8 @@ export interface Header {
   luprec?: number
   dimStyles?: string[]
   wipeoutFrame?: number
+  /** How many dimensions were drawn from their points, because the file held no picture of them. */
+  drawnDimensions?: number
   activeLayout?: string
   readErrors?: string[]
   repairedValues?: number

@@ -8,6 +8,7 @@ import { makeDimension } from '../../model/entities.ts'
 import type { DimensionEntity, DimensionOverrides, RawPair } from '../../model/types.ts'
 import { decodeU, type Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
+import { ocsAxes } from './planProjection.ts'
 import { pointAt } from './points.ts'
 import type { ReadContext } from './readContext.ts'
 
@@ -19,7 +20,11 @@ export function readDimension(
   o: CommonProperties,
   context: ReadContext,
 ): DimensionEntity {
-  const dimension = makeDimension(rec.str(2), {
+  const ahead = context.dimensionsAhead.get(rec.a)
+  if (ahead) return ahead
+  const name = rec.str(2)
+  const block = context.definedBlocks.get(name.toUpperCase())
+  const dimension = makeDimension(block ?? name, {
     ...o,
     dimType: rec.int(70),
     p: rec.has(11) ? pointAt(rec, 11) : null,
@@ -29,8 +34,16 @@ export function readDimension(
   if (rec.has(42)) dimension.measurement = rec.num(42)
   const raw = ownPairs(rec)
   dimension.raw = raw
-  const definition = raw && dimDefFromTags(raw)
-  if (definition) dimension.def = definition
+  const isMissing = block === undefined && rec.has(10) && (rec.has(13) || rec.has(15))
+  const definition = raw || isMissing ? dimDefFromTags(raw ?? rec.tags()) : null
+  if (definition) {
+    dimension.def = definition
+    if (isMissing) {
+      context.withoutPicture.add(dimension)
+      // Its picture is made in the plan: groups that put it on another plane would move it away.
+      if (ocsAxes(rec)) dimension.raw = null
+    }
+  }
   const overrides = ownVariables(rec, context)
   if (overrides) dimension.dimOverrides = overrides
   return dimension

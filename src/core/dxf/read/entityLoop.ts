@@ -178,6 +178,8 @@ export function buildEntity(
   const xdata = readXData(rec)
   if (xdata) entity.xdata = xdata
   if (!OCS_ELEVATION.has(rec.type)) return entity
+  // Its picture is made in the plan.
+  if (entity.type === 'DIMENSION' && context.withoutPicture.has(entity)) return entity
   if (rec.type === 'POLYLINE' && rec.int(70) & POLYLINE_3D) return entity
   return ocsToPlan(rec, entity, context)
 }

@@ -3,7 +3,7 @@
  * entities refer to, and the paper-space lists found so far. It is dropped with the parse.
  */
 import type { HandleNamer } from '../../model/dimensionStyles.ts'
-import type { Document, Entity, ImageDefinition } from '../../model/types.ts'
+import type { DimensionEntity, Document, Entity, ImageDefinition } from '../../model/types.ts'
 import type { MLeaderStyle } from '../../objects/mleader.ts'
 import type { Loss } from '../losses.ts'
 import type { ClipObjects } from './insertClips.ts'
@@ -33,6 +33,11 @@ export class ReadContext {
   readonly blockRecords = new Map<string, string>()
   /** $INSUNITS codes of blocks, by name. */
   readonly blockUnits = new Map<string, number>()
+  /** Block names as written, by their names in capitals. */
+  readonly definedBlocks = new Map<string, string>()
+  /** Dimensions whose block the file lacks, and those of them that were read before their turn, by first pair. */
+  readonly withoutPicture = new Set<DimensionEntity>()
+  readonly dimensionsAhead = new Map<number, DimensionEntity>()
   /** STYLE names by normalised handle, and by handle as written. */
   readonly textStyles = new Map<string, string>()
   readonly textStylesAsWritten = new Map<string, string>()

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Document } from '../../model/types.ts'
+import { unkeptObjects } from '../write/output.ts'
+import { writeDxf } from '../write/writeDxf.ts'
 import { parseDxf, readDxf } from './readDxf.ts'
 
 /** Writes a file as "SECTION 2=HEADER ... ENDSEC EOF"; a tilde stands for a blank in a value. */
@@ -274,4 +276,89 @@ test('progress rises to 1', () => {
   readDxf(new TextEncoder().encode(dxf(text)), { onProgress: (share) => fractions.push(share) })
   expect(fractions).toEqual([...fractions].sort((a, b) => a - b))
   expect(fractions.at(-1)).toBe(1)
+})
+
+test('settings that the program has no use for come back from a save', () => {
+  const doc = read(
+    `${section('HEADER', '9=$PDMODE 70=3 9=$PDSIZE 40=-5 9=$CLAYER 8=WALLS')}
+     ${section(
+       'TABLES',
+       `LAYER 2=WALLS STYLE 2=Notes 3=txt.shx 4=bigfont.shx BLOCK_RECORD 5=A 2=NEW 70=6
+        BLOCK_RECORD 5=B 2=OLD 1001=ACAD 1000=DesignCenter~Data 1070=1 1070=4`,
+     )}
+     ${section('BLOCKS', 'BLOCK 2=NEW ENDBLK BLOCK 2=OLD ENDBLK')}
+     ${section('ENTITIES', 'LEADER 72=1 10=0 20=0 10=2 20=3 10=5 20=3')}
+     ${section('OBJECTS', 'DICTIONARY 5=1 3=XCLIPFRAME 350=2 DICTIONARYVAR 5=2 280=0 1=2')} EOF`,
+  )
+  for (const { header, textStyles, blocks, entities } of [doc, parseDxf(writeDxf(doc))]) {
+    expect(header).toMatchObject({ pdmode: 3, pdsize: -5, currentLayer: 'WALLS', xclipframe: 2 })
+    expect(textStyles.get('NOTES')).toMatchObject({ bigFont: 'bigfont.shx' })
+    expect([blocks.get('NEW')?.units, blocks.get('OLD')?.units]).toEqual([6, 4])
+    expect(entities[0]).toMatchObject({ curved: true })
+  }
+})
+
+test('what a save leaves out is counted, and only that', () => {
+  const flat = 'LINE 10=1 20=2 30=0.0 11=3 21=4 31=0 210=0 220=0 230=1'
+  const frame = 'MTEXT 1=a 90=17 1001=AcadAnnotative 1070=1 1070=0'
+  const doc = read(
+    `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 2=DASHED 49=1 74=0')}
+     ${section(
+       'ENTITIES',
+       `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
+        LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
+        HATCH 2=SOLID 70=1 71=0 91=0 450=1`,
+     )}
+     ${section('OBJECTS', 'GROUP 340=1 GROUP')} EOF`,
+  )
+  const expected = new Map([
+    ['linetype with letters or shapes (only its dashes are kept)', 1],
+    ['group', 1],
+    ['objects with heights (saved flat)', 2],
+    ['text frame (not shown)', 1],
+    ['text background (not shown)', 1],
+    ['object with data of other applications', 1],
+    ['gradient fill (saved in one colour)', 1],
+    ['HATCH (unusable)', 1],
+  ])
+  expect(unkeptObjects(doc)).toEqual(expected)
+  const again = parseDxf(writeDxf(doc))
+  expect(doc.lastWriteReport?.skipped).toEqual(expected)
+  expect(again.losses).toBeUndefined()
+})
+
+test('a dimension whose block is missing is drawn from its points before model space is read', () => {
+  const points = '10=5 20=3 11=2 21=9 100=AcDbAlignedDimension 13=0 23=0 14=5 24=0'
+  const file = `${section(
+    'BLOCKS',
+    `BLOCK 2=PLAN DIMENSION 2=*D1 ${points} ENDBLK BLOCK 2=*D5 LINE 11=1 ENDBLK`,
+  )} ${section(
+    'ENTITIES',
+    `DIMENSION 100=AcDbDimension ${points} DIMENSION 100=AcDbDimension ${points} 210=0 220=0 230=-1
+     DIMENSION 2=*d5 ${points}
+     DIMENSION 2=*D2 70=2 10=1 13=0`,
+  )} EOF`
+  let early: string[] = []
+  const doc = readDxf(new TextEncoder().encode(dxf(file)), {
+    onModelSpace: ({ blocks }) => {
+      early = [...blocks.keys()]
+    },
+  })
+  expect(early).toEqual([...doc.blocks.keys()])
+  expect(doc.header.drawnDimensions).toBe(3)
+  const [drawn, behind, own, parallel] = doc.entities
+  expect([own, parallel]).toMatchObject([{ block: '*D5' }, { block: '*D2' }])
+  for (const dimension of [drawn, behind, doc.blocks.get('PLAN')?.entities[0]]) {
+    const block = dimension?.type === 'DIMENSION' && doc.blocks.get(dimension.block)
+    expect(block ? block.entities.length : 0).toBeGreaterThan(3)
+  }
+  // It is saved as it came, now with its picture.
+  expect(drawn).toMatchObject({ p: { x: 2, y: 9 } })
+  const saved = parseDxf(writeDxf(doc))
+  expect(saved.entities).toMatchObject([
+    { type: 'DIMENSION', p: { x: 2, y: 9 } },
+    { type: 'DIMENSION' },
+    {},
+  ])
+  expect(saved.header.drawnDimensions).toBeUndefined()
 })

@@ -15,6 +15,7 @@ import { applyDrawOrder } from './drawOrder.ts'
 import { entityListSteps } from './entityLoop.ts'
 import { readHeaderSection } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
+import { drawMissingPictures, noteBlockNames } from './missingPictures.ts'
 import { assembleLayouts, readDefinitions } from './objects.ts'
 import { ReadContext } from './readContext.ts'
 import { decodedTags, readTables } from './tables.ts'
@@ -83,7 +84,9 @@ function* parse(
   const tables = readTables(tk, parts('TABLES'), context)
   const objects = parts('OBJECTS')
   const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)
+  noteBlockNames(tk, parts('BLOCKS'), context)
   for (const part of parts('BLOCKS')) readBlocks(tk, part, context)
+  drawMissingPictures(tk, parts('ENTITIES'), context)
   nameDynamicBlocks(tables, context)
   if (!orderTables.length) onModelSpace?.(doc)
   for (const part of parts('ENTITIES')) yield* entityListSteps(tk, part, doc.entities, context)

@@ -48,6 +48,7 @@ export function dimensionRecord(
   // A dimension may have been given another block since it was read.
   const name = pairs.findIndex(([code]) => code === 2)
   if (name >= 0) pairs[name] = [2, block]
+  else pairs.splice(1, 0, [2, block])
   o.pairs(pairs)
 }
 

@@ -1,0 +1,68 @@
+/**
+ * A dimension is shown by a block of its own. Some programs write none: the dimension is then drawn from
+ * the points that it measures.
+ */
+import { anonBlockName, applyBuild, retireBlockNames } from '../../dimension/dimension.ts'
+import { resolveDimStyle } from '../../model/dimensionStyles.ts'
+import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
+import { common } from './commonProperties.ts'
+import { readDimension } from './dimensions.ts'
+import type { ReadContext } from './readContext.ts'
+
+const DIMENSIONS = ['DIMENSION', 'ARC_DIMENSION', 'LARGE_RADIAL_DIMENSION']
+
+/** Learns which blocks the file defines, before the first of them is read. */
+export function noteBlockNames(
+  tk: TokenStream,
+  parts: readonly PairRange[],
+  { definedBlocks }: ReadContext,
+): void {
+  for (const { from, to } of parts) {
+    for (let i = from; i < to; i++) {
+      if (tk.codes[i] !== 0 || !tk.is(i, 'BLOCK')) continue
+      const name = new Rec(tk, i, recordEnd(tk, i, to)).str(2)
+      definedBlocks.set(name.toUpperCase(), name)
+    }
+  }
+}
+
+/**
+ * Draws the dimensions without a picture: those in blocks, which have been read, and those of the given
+ * parts, which are still to come. Whoever shows the drawing while it is read needs all blocks first.
+ */
+export function drawMissingPictures(
+  tk: TokenStream,
+  parts: readonly PairRange[],
+  context: ReadContext,
+): void {
+  const { doc, definedBlocks, dimensionsAhead, withoutPicture } = context
+  for (const { from, to } of parts) {
+    for (let i = from; i < to; i++) {
+      if (tk.codes[i] !== 0 || !DIMENSIONS.some((type) => tk.is(i, type))) continue
+      const rec = new Rec(tk, i, recordEnd(tk, i, to))
+      if (definedBlocks.has(rec.str(2).toUpperCase())) continue
+      dimensionsAhead.set(i, readDimension(rec, common(rec), context))
+    }
+  }
+  if (!withoutPicture.size) return
+
+  // A dimension that can't be drawn must not get the picture of another one.
+  const missing = Array.from(withoutPicture, ({ block }) => block)
+  retireBlockNames(doc, [...definedBlocks.values(), ...missing])
+  let drawn = 0
+  for (const dimension of withoutPicture) {
+    const { block, raw, p } = dimension
+    dimension.block = anonBlockName(doc)
+    try {
+      applyBuild(doc, dimension, resolveDimStyle(doc, dimension.style))
+      drawn++
+    } catch {
+      // Parallel lines have no angle, for one.
+      dimension.block = block
+      continue
+    }
+    // What the file says of it stays, as with any dimension that nobody touched.
+    if (raw) Object.assign(dimension, { raw, p })
+  }
+  if (drawn) doc.header.drawnDimensions = drawn
+}
