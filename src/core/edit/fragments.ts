@@ -128,7 +128,6 @@ class Needs {
       case 'SOLID':
       case '3DFACE':
       case 'HATCH':
-      case 'LEADER':
       case 'MLINE':
       case 'IMAGE':
       case 'WIPEOUT':

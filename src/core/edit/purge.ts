@@ -101,7 +101,6 @@ function usage(doc: Document): Usage {
       case 'SOLID':
       case '3DFACE':
       case 'HATCH':
-      case 'LEADER':
       case 'MLINE':
       case 'IMAGE':
       case 'WIPEOUT':

@@ -75,10 +75,12 @@ export function unwritable(
   }
 }
 
+const unreadKey = (type: string): string => `${type} (not read)`
+
 /** What the file that the drawing came from held, and the drawing doesn't. */
 export function unreadCounts(doc: Document): [what: string, count: number][] {
   const unread = Array.from(doc.skipped, ([type, count]): [string, number] => [
-    `${type} (not read)`,
+    unreadKey(type),
     count,
   ])
   return [...unread, ...lossCounts(doc)]
