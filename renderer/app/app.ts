@@ -354,12 +354,14 @@ export class App implements AppHost {
     this.handOver('undo')
     if (this.session.undo()) toast('Undo', 1200)
     this.vp.renewPointer()
+    this.refreshPrompt()
   }
 
   redo(): void {
     this.handOver('undo')
     if (this.session.redo()) toast('Redo', 1200)
     this.vp.renewPointer()
+    this.refreshPrompt()
   }
 
   selectAll(): void {

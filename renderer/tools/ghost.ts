@@ -10,7 +10,7 @@ import { previewOutline, previewStroke, tracePoints } from './tool.ts'
 
 const GHOST_IDS = 401
 /** What can be stroked in every frame without holding up the hand. */
-const GHOST_POINTS = 10_000
+export const GHOST_POINTS = 10_000
 
 /** Paints the entities `ids` as they would lie under `m`. Made anew for each frame. */
 export function ghost(
@@ -58,7 +58,11 @@ function movedOutline(vp: Viewport, entity: Entity, m: Matrix): Point[][] {
  */
 export function frameInstead(vp: Viewport, e: Entity): Point[] | null {
   const box = piecesOf(vp, e) > GHOST_POINTS ? vp.index.bboxOf(e) : textBoxOf(vp, e)
-  if (!box) return null
+  return box && ringOf(box)
+}
+
+/** A box as a closed line. */
+export function ringOf(box: Box): Point[] {
   const corners = cornersOf(box)
   return [...corners, corners[0]]
 }
@@ -69,7 +73,8 @@ function textBoxOf(vp: Viewport, e: Entity): Box | null {
   return isText ? itemsBox(vp.scene.byId.get(e.id) ?? []) : null
 }
 
-function piecesOf(vp: Viewport, e: Entity): number {
+/** How many lines an object has, about, where that can be many. */
+export function piecesOf(vp: Viewport, e: Entity): number {
   if (e.type === 'LWPOLYLINE') return e.vertices.length
   if (e.type !== 'INSERT') return 0
   return vp.index._leafCount(e.block) * Math.max(1, e.cols) * Math.max(1, e.rows)

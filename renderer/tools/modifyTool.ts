@@ -1,6 +1,7 @@
 /** Choosing objects by click and window, and the base of the commands that act on chosen objects. */
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
-import type { Point } from '../../src/core/model/types.ts'
+import type { Entity, Point } from '../../src/core/model/types.ts'
+import { findEntities } from '../../src/core/scene/scene.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { Tool, type ToolKey } from './tool.ts'
@@ -56,6 +57,12 @@ export class Selector {
   }
 }
 
+/** The entities of these ids that an undo has left in the drawing shown, in the order of the ids. */
+export function stillThere(vp: Viewport, ids: readonly number[]): Entity[] {
+  const found = findEntities(vp.scene, ids)
+  return ids.flatMap((id) => found.get(id) ?? [])
+}
+
 /**
  * A command on chosen objects. It starts at once on an existing selection; otherwise it first lets the
  * user choose ("select") and then runs ("go").
@@ -64,7 +71,7 @@ export abstract class ModifyTool extends Tool {
   readonly sel = new Selector(this.vp)
   /** The objects the command acts on, in the order they were chosen. */
   ids: number[] = []
-  phase: 'select' | 'go' = 'select'
+  private isGoing = false
   /** The command's name, in upper case. */
   abstract readonly name: string
 
@@ -73,6 +80,16 @@ export abstract class ModifyTool extends Tool {
   /** Clears what the running command holds; with it, Escape goes back to choosing objects. */
   protected reset?(): void
 
+  /** An undo that takes all the chosen objects away leads back to choosing. */
+  protected get phase(): 'select' | 'go' {
+    return this.isGoing && this.chosen().length ? 'go' : 'select'
+  }
+
+  /** Those of the chosen objects that are still in the drawing, in the order they were chosen. */
+  protected chosen(): Entity[] {
+    return stillThere(this.vp, this.ids)
+  }
+
   protected get selPrompt(): string {
     return `${this.name}  select objects (${this.vp.selection.size} selected, Enter = done)`
   }
@@ -80,8 +97,8 @@ export abstract class ModifyTool extends Tool {
   override activate(): void {
     super.activate()
     this.ids = [...this.vp.selection]
-    this.phase = this.ids.length ? 'go' : 'select'
-    if (this.phase === 'go') this.begin()
+    this.isGoing = this.ids.length > 0
+    if (this.isGoing) this.begin()
   }
 
   override down(p: Point, ev: ToolEvent): void {
@@ -101,7 +118,7 @@ export abstract class ModifyTool extends Tool {
     if (ev.key === 'Escape') {
       if (this.phase === 'go' && this.reset) {
         this.reset()
-        this.phase = 'select'
+        this.isGoing = false
         this.vp.setSelection([])
         this.h.refreshPrompt()
       } else this.cancel()
@@ -122,7 +139,7 @@ export abstract class ModifyTool extends Tool {
       this.cancel()
       return
     }
-    this.phase = 'go'
+    this.isGoing = true
     this.begin()
     this.h.refreshPrompt()
   }

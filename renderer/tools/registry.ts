@@ -6,11 +6,16 @@ import { constructionLineTools } from './draw/constructionLines.ts'
 import { curveTools } from './draw/curves.ts'
 import { lineTools } from './draw/lines.ts'
 import { shapeTools } from './draw/shapes.ts'
+import { stationTools } from './draw/stations.ts'
 import { textAndHatchTools } from './draw/textAndHatch.ts'
 import { inquiryTools } from './inquiry.ts'
 import { matchTools } from './matchProperties.ts'
+import { alignTools } from './modify/align.ts'
 import { modifyTools } from './modify/basic.ts'
+import { breakTools } from './modify/breaking.ts'
 import { cornerTools } from './modify/corners.ts'
+import { drawOrderTools } from './modify/drawOrder.ts'
+import { reshapingTools } from './modify/reshaping.ts'
 import { selectTools } from './select.ts'
 import type { ToolFamily } from './toolFamily.ts'
 import { viewTools } from './view.ts'
@@ -30,6 +35,11 @@ const FAMILIES: readonly ToolFamily[] = [
   shapeTools,
   constructionLineTools,
   cornerTools,
+  stationTools,
+  drawOrderTools,
+  alignTools,
+  breakTools,
+  reshapingTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

@@ -3,6 +3,7 @@
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
 
+import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
@@ -371,14 +372,18 @@ export class Viewport {
 
   /** The ids in the screen rectangle between two points. */
   box(a: Point, b: Point, crossing: boolean): number[] {
-    const rot = this.modelRot
+    const { rot, ...box } = this.window(a, b)
     const options = { skipLocked: true }
-    if (!rot) return selectInBox(this.index, boxBetween(a, b), crossing, options)
-    const c = Math.cos(rot)
-    const s = Math.sin(rot)
-    const upright = ({ x, y }: Point): Point => ({ x: x * c - y * s, y: x * s + y * c })
-    const box = boxBetween(upright(a), upright(b))
-    return selectInTurnedBox(this.index, box, rot, crossing, options)
+    return rot
+      ? selectInTurnedBox(this.index, box, rot, crossing, options)
+      : selectInBox(this.index, box, crossing, options)
+  }
+
+  /** The screen rectangle between two points: a box in the frame turned by the twist of the view. */
+  window(a: Point, b: Point): Box & { rot: number } {
+    const rot = this.modelRot
+    const upright = rotation(rot)
+    return { ...boxBetween(apply(upright, a), apply(upright, b)), rot }
   }
 
   /** Right to left on the screen. */

@@ -1,30 +1,41 @@
 /** What the modify commands share: applying what an engine worked out, previewing it, asking for values. */
 import { applyEditSet, type EditSet } from '../../../src/core/edit/editCommands.ts'
+import { boxOrNull } from '../../../src/core/geometry/bounds.ts'
+import { insertMatrix } from '../../../src/core/geometry/insertMatrix.ts'
+import { apply, compose, invert } from '../../../src/core/geometry/matrix.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
+import type { Entity, Point } from '../../../src/core/model/types.ts'
+import { entityLookup } from '../../../src/core/scene/scene.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el, modal } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { num } from '../basic.ts'
-import { previewOutline, previewStroke, strokePoints } from '../tool.ts'
+import { GHOST_POINTS, piecesOf, ringOf } from '../ghost.ts'
+import { previewOutline, previewStroke, tracePoints } from '../tool.ts'
 
 /** Previews show no more entities than this. */
-const PREVIEW_ENTITIES = 400
+export const PREVIEW_ENTITIES = 400
 
-/** Applies what `compute` answers as one step; null when it refused, which the user is told. */
+/** What `compute` answers; null when it refused, which the user is told. */
+export function orRefuse<Result>(h: AppHost, prefix: string, compute: () => Result): Result | null {
+  try {
+    return compute()
+  } catch (error) {
+    if (!codeOf(error)) throw error
+    h.toast(`${prefix}: ${(error as Error).message}`)
+    return null
+  }
+}
+
+/** Applies what `compute` answers as one step; null when it refused. */
 export function applyOrRefuse<Set extends EditSet>(
   h: AppHost,
   label: string,
   compute: () => Set,
+  prefix = label,
 ): Set | null {
-  let set: Set
-  try {
-    set = compute()
-  } catch (error) {
-    if (!codeOf(error)) throw error
-    h.toast(`${label}: ${(error as Error).message}`)
-    return null
-  }
-  applyEditSet(h.session, label, set)
+  const set = orRefuse(h, prefix, compute)
+  if (set) applyEditSet(h.session, label, set)
   return set
 }
 
@@ -40,11 +51,42 @@ export function quiet<Result>(compute: () => Result): Result | null {
 /** Paints in dashes what an edit set would change and add. */
 export function drawSet(vp: Viewport, ctx: CanvasRenderingContext2D, set: EditSet | null): void {
   if (!set) return
+  const count = Math.min(PREVIEW_ENTITIES, set.change.length + set.add.length)
+  let budget = GHOST_POINTS
   previewStroke(ctx, vp)
-  for (const entity of [...set.change, ...set.add].slice(0, PREVIEW_ENTITIES)) {
-    for (const points of quiet(() => previewOutline(vp, entity)) ?? [])
-      strokePoints(ctx, vp, points)
+  ctx.beginPath()
+  let seen = 0
+  for (const [entity, source] of shownOf(vp, set)) {
+    if (seen++ >= count || budget < 0) break
+    const outline = quiet(() => outlineOf(vp, entity, source, GHOST_POINTS / count))
+    for (const points of outline ?? []) {
+      tracePoints(ctx, vp, points)
+      budget -= points.length
+    }
   }
+  ctx.stroke()
+}
+
+/** Each entity with the one in the drawing that it comes from. */
+function* shownOf(vp: Viewport, set: EditSet): Generator<[Entity, Entity | null]> {
+  const inDrawing = entityLookup(vp.scene)
+  for (const entity of set.change) yield [entity, inDrawing(entity.id)]
+  if (!set.copies) for (const entity of set.add) yield [entity, null]
+  for (const item of set.copies ?? []) for (const [source, copy] of item) yield [copy, source]
+}
+
+/** Text, and a block with more than `most` lines, show as a frame. */
+function outlineOf(vp: Viewport, e: Entity, source: Entity | null, most: number): Point[][] {
+  if (e.type === 'INSERT' && source?.type === 'INSERT' && piecesOf(vp, e) > most) {
+    const box = vp.index.bboxOf(source)
+    const moved = compose(insertMatrix(e), invert(insertMatrix(source)))
+    return box ? [ringOf(box).map((corner) => apply(moved, corner))] : []
+  }
+  if (e.type === 'TEXT' || e.type === 'MTEXT') {
+    const box = boxOrNull(e, vp.doc)
+    return box ? [ringOf(box)] : []
+  }
+  return previewOutline(vp, e)
 }
 
 /** `num` must be given, `opt` may be left blank. */

@@ -42,6 +42,7 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['xline', 'Construction line', 'XL'],
       ['ray', 'Ray', 'RAY'],
       ['point', 'Point', 'PO'],
+      ['divide', 'Divide', 'DIV'],
       ['text', 'Text', 'T'],
       ['hatch', 'Hatch', 'H'],
     ],
@@ -55,6 +56,7 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['copy', 'Copy', 'CO'],
       ['rotate', 'Rotate', 'RO'],
       ['scale', 'Scale', 'SC'],
+      ['align', 'Align', 'AL'],
       ['mirror', 'Mirror', 'MI'],
       ['offset', 'Offset', 'O'],
       ['trim', 'Trim', 'TR'],
@@ -63,6 +65,15 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['erase', 'Erase', 'E'],
       ['fillet', 'Fillet', 'F'],
       ['chamfer', 'Chamfer', 'CHA'],
+      ['break', 'Break', 'BR'],
+      ['breakatpoint', 'Break at point', 'BREAKATPOINT'],
+      ['join', 'Join', 'J'],
+      ['pedit', 'Edit polyline', 'PE'],
+      ['lengthen', 'Lengthen', 'LEN'],
+      ['stretch', 'Stretch', 'STR'],
+      ['arrayrect', 'Array rect', 'AR'],
+      ['arraypolar', 'Array polar', 'ARRAYPOLAR'],
+      ['arraypath', 'Array path', 'ARRAYPATH'],
     ],
   },
 ]
@@ -88,7 +99,14 @@ export const QUICK_ACCESS: readonly (readonly string[])[] = [
 ]
 
 /** Less common tools have no button at first, so that the panel fits a small screen. */
-export const DEFAULT_HIDDEN: readonly string[] = ['donut', 'xline', 'ray']
+export const DEFAULT_HIDDEN: readonly string[] = [
+  'donut',
+  'xline',
+  'ray',
+  'divide',
+  'align',
+  'breakatpoint',
+]
 
 const BUTTONS = new Map(TOOL_BUTTONS.flatMap(({ tools }) => tools.map((tool) => [tool[0], tool])))
 

@@ -38,12 +38,12 @@ export function stretch(
   return stretcher(entities, window, doc)(dx, dy)
 }
 
-/** The stretch of the same objects and window by any displacement. */
+/** The stretch of the same objects and window by any displacement, for a preview only of the first `most`. */
 export function stretcher(
   entities: readonly Entity[],
   window: StretchWindow,
   doc: Document | null = null,
-): (dx: number, dy: number) => EditSet {
+): (dx: number, dy: number, most?: number) => EditSet {
   const frame = new WindowFrame(window)
   const grabbed: { e: Entity; isWhole: boolean }[] = []
   for (const e of entities) {
@@ -52,12 +52,12 @@ export function stretcher(
     const isWhole = (held > 0 && held === points.length) || frame.holdsEntity(e, doc)
     if (held || isWhole) grabbed.push({ e, isWhole })
   }
-  return (dx, dy) => {
+  return (dx, dy, most = grabbed.length) => {
     const matrix = translation(dx, dy)
     const moved = (p: Point): Point => (frame.holds(p) ? apply(matrix, p) : { ...p })
-    const change = grabbed.map(({ e, isWhole }) =>
-      isWhole ? transformEntity(e, matrix) : reshaped(e, moved),
-    )
+    const change = grabbed
+      .slice(0, most)
+      .map(({ e, isWhole }) => (isWhole ? transformEntity(e, matrix) : reshaped(e, moved)))
     return { ...emptySet(), change }
   }
 }

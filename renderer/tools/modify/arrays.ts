@@ -1,0 +1,204 @@
+/** ARRAYRECT, ARRAYPOLAR and ARRAYPATH: copies of chosen objects, previewed while their numbers are typed. */
+import type { EditSet } from '../../../src/core/edit/editCommands.ts'
+import {
+  arrayPath,
+  arrayPolar,
+  arrayRect,
+  pathItemCount,
+} from '../../../src/core/edit/engines/arrays.ts'
+import { geometryError } from '../../../src/core/edit/engines/editSets.ts'
+import { boxAround } from '../../../src/core/geometry/bounds.ts'
+import type { Entity, Point } from '../../../src/core/model/types.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { fmt } from '../basic.ts'
+import { ModifyTool } from '../modifyTool.ts'
+import {
+  applyOrRefuse,
+  drawSet,
+  type ParamField,
+  type ParamValues,
+  paramsDialog,
+  quiet,
+} from './kit.ts'
+
+/** An array makes no more objects than this, with those that are there already. */
+const MOST_OBJECTS = 100_000
+
+function checkCount(items: number, entities: readonly Entity[]): void {
+  if (items * entities.length > MOST_OBJECTS) {
+    throw geometryError(`too many items (at most ${MOST_OBJECTS})`)
+  }
+}
+
+type Compute = (values: ParamValues) => EditSet
+
+abstract class ArrayTool extends ModifyTool {
+  /** The array for the values of the dialog: worked out in the first frame that shows it. */
+  private shown: { set?: EditSet | null; compute: () => EditSet } | null = null
+  /** The dialog that is open. */
+  private asked: object | null = null
+
+  protected begin(): void {
+    this.reset()
+  }
+
+  protected override reset(): void {
+    this.shown = null
+    this.asked = null
+    this.vp.lastPoint = null
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.reset()
+  }
+
+  protected get isAsked(): boolean {
+    return this.asked !== null
+  }
+
+  /** Asks for the numbers, makes the array and ends the command. */
+  protected async ask(
+    title: string,
+    fields: readonly ParamField[],
+    compute: Compute,
+  ): Promise<void> {
+    const dialog = {}
+    this.asked = dialog
+    const show = (values: ParamValues) => {
+      // Another drawing may have come to the front behind the dialog.
+      if (this.asked !== dialog) return
+      this.shown = { compute: () => compute(values) }
+      this.vp.requestRender()
+    }
+    const question = paramsDialog(title, fields, show).then((values) => ({ values }))
+    const answer = await this.h.answerHere(question)
+    if (!answer) return
+    const { values } = answer
+    if (values) applyOrRefuse(this.h, 'Array', () => compute(values))
+    this.done()
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    const { shown, vp } = this
+    if (!shown) return
+    if (shown.set === undefined) shown.set = quiet(shown.compute)
+    drawSet(vp, ctx, shown.set)
+  }
+}
+
+export class ArrayRectTool extends ArrayTool {
+  readonly name = 'ARRAYRECT'
+  private rows = 3
+  private cols = 4
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    return 'ARRAYRECT  set rows, columns and spacing in the dialog'
+  }
+
+  protected override begin(): void {
+    super.begin()
+    const entities = this.chosen()
+    const box = boxAround(entities, this.vp.doc)
+    const spacing = (size: number) => Number(fmt(1.5 * (size || 1)))
+    const fields: ParamField[] = [
+      ['rows', 'Rows', this.rows, 'num'],
+      ['cols', 'Columns', this.cols, 'num'],
+      ['rowSpacing', 'Row spacing', spacing(box ? box.maxy - box.miny : 0), 'num'],
+      ['colSpacing', 'Column spacing', spacing(box ? box.maxx - box.minx : 0), 'num'],
+      ['angle', 'Angle (degrees)', 0, 'num'],
+    ]
+    void this.ask('Rectangular array', fields, (values) => this.array(entities, values))
+  }
+
+  private array(entities: readonly Entity[], values: ParamValues): EditSet {
+    const rows = Math.round(Number(values.rows))
+    const cols = Math.round(Number(values.cols))
+    if (rows < 1 || cols < 1) throw geometryError('rows and columns must be at least 1')
+    checkCount(rows * cols, entities)
+    Object.assign(this, { rows, cols })
+    const [rowSpacing, colSpacing, angle] = ['rowSpacing', 'colSpacing', 'angle'].map((key) =>
+      Number(values[key]),
+    )
+    return arrayRect(entities, { rows, cols, rowSpacing, colSpacing, angle })
+  }
+}
+
+export class ArrayPolarTool extends ArrayTool {
+  readonly name = 'ARRAYPOLAR'
+  private count = 6
+  private fillAngle = 360
+  private rotate = true
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    return this.isAsked
+      ? 'ARRAYPOLAR  set items, fill angle and rotation in the dialog'
+      : 'ARRAYPOLAR  center point of array'
+  }
+
+  override click(center: Point): void {
+    if (this.phase === 'select' || this.isAsked) return
+    const entities = this.chosen()
+    const fields: ParamField[] = [
+      ['count', 'Items (total)', this.count, 'num'],
+      ['fillAngle', 'Angle to fill (degrees)', this.fillAngle, 'num'],
+      ['rotate', 'Rotate items as copied', this.rotate, 'bool'],
+    ]
+    void this.ask('Polar array', fields, (values) => this.array(entities, center, values))
+  }
+
+  private array(entities: readonly Entity[], center: Point, values: ParamValues): EditSet {
+    const count = Math.round(Number(values.count))
+    checkCount(count, entities)
+    const options = {
+      count,
+      fillAngle: Number(values.fillAngle),
+      rotate: values.rotate === true,
+    }
+    Object.assign(this, options)
+    return arrayPolar(entities, { center, ...options, doc: this.vp.doc })
+  }
+}
+
+export class ArrayPathTool extends ArrayTool {
+  readonly name = 'ARRAYPATH'
+  private count: number | null = 6
+  private spacing: number | null = null
+  private align = true
+
+  override get prompt(): string {
+    if (this.phase === 'select') return this.selPrompt
+    return this.isAsked
+      ? 'ARRAYPATH  set items, spacing and alignment in the dialog'
+      : 'ARRAYPATH  select path curve'
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    if (this.phase === 'select' || this.isAsked) return
+    const path = this.vp.pick(ev?.raw ?? p)
+    if (!path) return
+    if (this.ids.includes(path.id)) {
+      this.h.toast('The path cannot be one of the arrayed objects.')
+      return
+    }
+    const entities = this.chosen()
+    const fields: ParamField[] = [
+      ['count', 'Items (blank = fill the path at the spacing)', this.count, 'opt'],
+      ['spacing', 'Spacing (blank = divide the path evenly)', this.spacing, 'opt'],
+      ['align', 'Align items to the path', this.align, 'bool'],
+    ]
+    void this.ask('Path array', fields, (values) => this.array(entities, path, values))
+  }
+
+  private array(entities: readonly Entity[], path: Entity, values: ParamValues): EditSet {
+    const { doc } = this.vp
+    const count = values.count === null ? null : Math.round(Number(values.count))
+    const spacing = values.spacing === null ? null : Number(values.spacing)
+    checkCount(pathItemCount(path, { count, spacing }, doc), entities)
+    const options = { count, spacing, align: values.align === true }
+    Object.assign(this, options)
+    return arrayPath(entities, path, { ...options, doc })
+  }
+}

@@ -1,0 +1,136 @@
+/** STRETCH: moves what a crossing window holds, and of the objects that reach out of it the part inside. */
+import { type StretchWindow, stretcher } from '../../../src/core/edit/engines/stretch.ts'
+import type { Point } from '../../../src/core/model/types.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { stillThere } from '../modifyTool.ts'
+import { previewStroke, Tool, type ToolKey } from '../tool.ts'
+import { applyOrRefuse, drawSet, PREVIEW_ENTITIES, quiet } from './kit.ts'
+
+/** The objects of a state of the drawing, ready to be moved by any displacement. */
+interface Held {
+  step: number
+  count: number
+  by: ReturnType<typeof stretcher>
+}
+
+export class StretchTool extends Tool {
+  /** Of a window given by two clicks. */
+  private corner: Point | null = null
+  private dragStart: Point | null = null
+  private caught: { ids: number[]; window: StretchWindow } | null = null
+  private base: Point | null = null
+  private known: Held | null = null
+
+  override get prompt(): string {
+    if (this.held) return `STRETCH  ${this.base ? 'second point (or @dx,dy)' : 'base point'}`
+    return this.corner
+      ? 'STRETCH  other corner of the crossing window'
+      : 'STRETCH  select objects to stretch by crossing window (drag, or click two corners)'
+  }
+
+  override activate(): void {
+    super.activate()
+    this.startOver()
+  }
+
+  private startOver(): void {
+    this.corner = null
+    this.dragStart = null
+    this.caught = null
+    this.base = null
+    this.known = null
+    this.vp.lastPoint = null
+    this.vp.rubber = null
+    this.vp.setSelection([])
+  }
+
+  /** Found once for all frames; null before there is a window, and when an undo has taken all its objects away. */
+  private get held(): Held | null {
+    const { caught, vp } = this
+    if (!caught) return null
+    const step = this.h.session.topStep
+    if (this.known?.step !== step) {
+      const entities = stillThere(vp, caught.ids)
+      const by = stretcher(entities, caught.window, vp.doc)
+      this.known = { step, count: entities.length, by }
+    }
+    return this.known.count ? this.known : null
+  }
+
+  override down(_p: Point, ev: ToolEvent): void {
+    this.dragStart = this.held ? null : ev.raw
+  }
+
+  override move(_p: Point, ev: ToolEvent): void {
+    if (!this.dragStart || !ev.dragging) return
+    this.vp.rubber = { a: this.dragStart, b: ev.raw, crossing: true }
+  }
+
+  override up(p: Point, ev: ToolEvent): void {
+    const { dragStart } = this
+    this.dragStart = null
+    this.vp.rubber = null
+    if (!ev.dragged) this.click(p, ev)
+    else if (dragStart) this.catch(dragStart, ev.raw)
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const { held, base } = this
+    const raw = ev?.raw ?? p
+    if (held && base) this.stretch(held, p.x - base.x, p.y - base.y)
+    else if (held) {
+      this.base = p
+      this.vp.lastPoint = p
+    } else if (this.corner) this.catch(this.corner, raw)
+    else this.corner = raw
+  }
+
+  private catch(a: Point, b: Point): void {
+    const { vp } = this
+    const ids = vp.box(a, b, true)
+    this.startOver()
+    if (!ids.length) {
+      this.h.toast('No objects cross that window.')
+      return
+    }
+    this.caught = { ids, window: vp.window(a, b) }
+    vp.setSelection(ids)
+  }
+
+  private stretch({ by }: Held, dx: number, dy: number): void {
+    applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
+    this.end()
+  }
+
+  private end(): void {
+    this.vp.setSelection([])
+    this.cancel()
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Enter' && key !== 'Escape') return false
+    if (key === 'Escape' && (this.held || this.corner)) this.startOver()
+    else this.end()
+    return true
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    const { held, base, corner, vp } = this
+    const { cursor } = vp
+    if (held && base) {
+      drawSet(
+        vp,
+        ctx,
+        quiet(() => held.by(cursor.x - base.x, cursor.y - base.y, PREVIEW_ENTITIES)),
+      )
+      ctx.setLineDash([])
+      this.line(ctx, base, cursor)
+    } else if (!held && corner) {
+      const from = vp.toScreen(corner)
+      const to = vp.toScreen(cursor)
+      previewStroke(ctx, vp)
+      ctx.setLineDash([6, 4])
+      ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
+    }
+  }
+}
