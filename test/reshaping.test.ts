@@ -153,3 +153,65 @@ test('STRETCH moves what its window holds, also on a turned view', async () => {
   expect(await hand.objects()).toEqual(['LINE 5,-7 20,-2'])
   expect(await hand.steps()).toEqual(['Stretch'])
 })
+
+const bend = () => [
+  entities.makePolyline([
+    { x: 0, y: 0 },
+    { x: 10, y: 0 },
+    { x: 10, y: 10 },
+  ]),
+  entities.makeLine({ x: 10, y: 10 }, { x: 0, y: 10 }),
+  entities.makeCircle({ x: 30, y: 0 }, 4),
+]
+
+test('PEDIT shows each option at once, takes back its last, and leaves one step', async () => {
+  await hand.draw(bend)
+  await hand.type('pe')
+  await hand.click([34, 0])
+  expect(await hand.toast()).toBe('PEDIT: that object is not a polyline, line or arc.')
+  await hand.click([5, 0])
+  await hand.type('u')
+  expect(await hand.toast()).toBe('PEDIT: nothing to undo.')
+  await hand.type('j')
+  await hand.click([5, 10])
+  await hand.press('Enter')
+  expect(await hand.toast()).toBe('1 segment(s) added to polyline')
+  await hand.type('e', 'p')
+  expect(await hand.toast()).toBe('PEDIT: already at the first vertex.')
+  await hand.type('x', 'c', 'u', 'r')
+  expect(await hand.objects()).toEqual(['OPEN 0,10 10,10 10,0 0,0', 'CIRCLE 30,0 r4'])
+  expect(await hand.steps()).toEqual(['Pedit', 'Pedit'])
+  await hand.press('Enter')
+  expect(await hand.steps()).toEqual(['Pedit'])
+  await hand.undo()
+  expect(await hand.objects()).toHaveLength(3)
+})
+
+test('PEDIT edits several objects, lines as well once they are polylines', async () => {
+  await hand.draw(bend)
+  await hand.type('all', 'pe')
+  expect(await hand.prompt()).toBe('PEDIT  Convert Lines and Arcs to polylines [Yes/No]? <Y>')
+  await hand.type('', 'j', '-1')
+  expect(await hand.toast()).toBe('Enter a distance of 0 or more.')
+  await hand.type('0', 'c', '')
+  expect(await hand.objects()).toEqual(['CLOSED 0,0 10,0 10,10 0,10', 'CIRCLE 30,0 r4'])
+  expect(await hand.steps()).toEqual(['Pedit'])
+})
+
+test('an array fills its path, and refuses to make too much', async () => {
+  await hand.draw(lineAndCircle)
+  await hand.click([24, 0])
+  await hand.type('arraypath')
+  await hand.click([5, 0])
+  await hand.type('3')
+  expect(await hand.objects()).toEqual([
+    'LINE 0,0 10,0',
+    'CIRCLE 0,0 r4',
+    'CIRCLE 5,0 r4',
+    'CIRCLE 10,0 r4',
+  ])
+  await hand.click([5, 0])
+  await hand.type('ar', '100001')
+  expect(await hand.toast()).toBe('Array: too many items (at most 100000)')
+  expect(await hand.steps()).toEqual(['Array'])
+})

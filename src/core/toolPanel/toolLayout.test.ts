@@ -31,8 +31,8 @@ test('a stored layout keeps its arrangement and gains what it lacks', () => {
   expect(groupOf(read, 'line')).toBe('modify')
   expect(read.order.draw.indexOf('hatch')).toBe(read.order.draw.indexOf('text') + 1)
   expect(Object.values(read.order).flat().sort()).toEqual(Object.values(usual.order).flat().sort())
-  // Donut had a button; the other two less common tools are new to this layout.
-  expect(read.hidden).toEqual(['move', 'xline', 'ray'])
+  // Donut had a button; the other less common tools are new to this layout.
+  expect(read.hidden).toEqual(['move', ...usual.hidden.filter((id) => id !== 'donut')])
   expect(read.quick).toEqual(['|', 'new', '|', 'save'])
   expect(quickRow(read)).toEqual([['file', 'new'], '|', ['file', 'save']])
   expect(read.quickRow).toBe(true)
