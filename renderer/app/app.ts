@@ -26,6 +26,7 @@ import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
+import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { createTools } from '../tools/registry.ts'
 import { keepViewportSettings } from '../viewport/storedSettings.ts'
@@ -71,6 +72,8 @@ export class App implements AppHost {
   readonly history = new CommandHistory()
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
+  clip: string | null = null
+  clipLocal = false
   isoSaved: Map<string, boolean> | null = null
   layerFilter = ''
   layerCols = false
@@ -103,7 +106,12 @@ export class App implements AppHost {
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
   start(): void {
-    this.commands.add(...toolCommands(this), ...appCommands(this), ...layerCommands(this))
+    this.commands.add(
+      ...toolCommands(this),
+      ...appCommands(this),
+      ...layerCommands(this),
+      ...clipboardCommands(this),
+    )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)
     initDrafting(this)

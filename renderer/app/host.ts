@@ -55,6 +55,10 @@ export interface AppHost {
   layerCols: boolean
   setLayerCols(shown: boolean, save?: boolean): void
 
+  /** The last fragment copied in this window, and whether it is newer than the system's clipboard. */
+  clip: string | null
+  clipLocal: boolean
+
   // The side panel; renderer/panels/sidePanel.ts shows these fields.
   sideMode: SideMode
   /** True while it is expanded. */

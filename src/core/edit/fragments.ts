@@ -3,12 +3,13 @@
  * every named thing they need. It travels as DXF text, so other programs can take it too.
  */
 import { anonBlockName, transformDimension } from '../dimension/dimension.ts'
-import { parseDxf } from '../dxf/read/readDxf.ts'
-import { writeDxf } from '../dxf/write/writeDxf.ts'
+import { parseDxfSteps } from '../dxf/read/readDxf.ts'
+import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../model/document.ts'
 import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
+import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
 
 export interface PasteOptions {
@@ -177,12 +178,23 @@ function copyNamed<Value>(
   }
 }
 
+/** Entities copied or placed between two looks at the clock. */
+const BATCH = 500
+
 /** The entities with these ids in the space shown, as a drawing of their own. */
 export function buildFragment(
   doc: Document,
   ids: Iterable<number>,
   base: Point | null = null,
 ): Document {
+  return drain(buildFragmentSteps(doc, ids, base))
+}
+
+function* buildFragmentSteps(
+  doc: Document,
+  ids: Iterable<number>,
+  base: Point | null,
+): Steps<Document> {
   const { units, header } = rootOf(doc)
   const fragment = newDocument()
   fragment.units = units ?? 0
@@ -191,7 +203,10 @@ export function buildFragment(
 
   const byId = new Map(doc.entities.map((entity) => [entity.id, entity]))
   const selected = Array.from(ids, (id) => byId.get(id)).filter((entity) => entity !== undefined)
-  fragment.entities = selected.map((entity) => cloneEntity(entity, fragment))
+  for (const [position, entity] of selected.entries()) {
+    fragment.entities.push(cloneEntity(entity, fragment))
+    if (position % BATCH === 0) yield
+  }
 
   const needs = new Needs(doc)
   needs.visit(selected)
@@ -215,17 +230,29 @@ export function fragmentDxf(
   ids: Iterable<number>,
   base: Point | null = null,
 ): string {
-  return writeDxf(buildFragment(doc, ids, base))
+  return drain(fragmentDxfSteps(doc, ids, base))
+}
+
+export function* fragmentDxfSteps(
+  doc: Document,
+  ids: Iterable<number>,
+  base: Point | null = null,
+): Steps<string> {
+  return yield* writeDxfSteps(yield* buildFragmentSteps(doc, ids, base))
 }
 
 const DXF_START = /^(0[^\S\r\n]*\r?\n\s*SECTION|999[^\S\r\n]*\r?\n)/
 
 /** The fragment in a clipboard text; null when it holds no drawing objects. */
 export function readFragment(text: string | null | undefined): Document | null {
+  return drain(readFragmentSteps(text))
+}
+
+export function* readFragmentSteps(text: string | null | undefined): Steps<Document | null> {
   const content = (text ?? '').replace(/^\uFEFF/, '').trimStart()
   if (!DXF_START.test(content)) return null
   try {
-    const fragment = parseDxf(content)
+    const fragment = yield* parseDxfSteps(content)
     return fragment.entities.length ? fragment : null
   } catch {
     return null
@@ -245,26 +272,46 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
 export function pasteFragment(
   s: Session,
   fragment: Document,
-  { at = null, orig = false, asBlock = false }: PasteOptions = {},
+  options: PasteOptions = {},
 ): PasteResult {
-  const scale = unitScale(fragment.units ?? 0, rootOf(s.doc).units ?? 0)
+  return drain(pasteFragmentSteps(s, fragment, options))
+}
+
+/** Only what must be done at once is done in the undo step itself, at the end. */
+export function* pasteFragmentSteps(
+  s: Session,
+  fragment: Document,
+  { at = null, orig = false, asBlock = false }: PasteOptions = {},
+): Steps<PasteResult> {
+  const { doc } = s
+  const scale = unitScale(fragment.units ?? 0, rootOf(doc).units ?? 0)
   const base = fragment.header.insbase ?? { x: 0, y: 0 }
   const to = at && !orig ? at : { x: base.x * scale, y: base.y * scale }
   const matrix: Matrix = [scale, 0, 0, scale, to.x - scale * base.x, to.y - scale * base.y]
-  return s.transact(asBlock ? 'Paste as Block' : 'Paste', (tx) => {
-    const paste = new Paste(tx, fragment)
-    const placed = paste.place(matrix)
-    const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
-    if (!asBlock) {
-      result.entities = placed.map((entity) => tx.add(entity))
+  const moved = yield* movedSteps(fragment.entities, matrix)
+  const add = () =>
+    s.transact(asBlock ? 'Paste as Block' : 'Paste', (tx) => {
+      const paste = new Paste(tx, fragment)
+      const placed = paste.place(moved, matrix)
+      const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
+      if (!asBlock) {
+        result.entities = placed.map((entity) => tx.add(entity))
+        return result
+      }
+      if (!placed.length) return result
+      result.block = freeName('A$C', paste.taken)
+      tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
+      result.entities = [tx.add(makeInsert(result.block, to))]
       return result
-    }
-    if (!placed.length) return result
-    result.block = freeName('A$C', paste.taken)
-    tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
-    result.entities = [tx.add(makeInsert(result.block, to))]
-    return result
-  })
+    })
+  // The user may have gone to another space of the drawing meanwhile.
+  const shown = s.doc
+  s.doc = doc
+  try {
+    return add()
+  } finally {
+    s.doc = shown
+  }
 }
 
 /** One paste: what the drawing lacks is added, what it has under the same name stays as it is. */
@@ -339,32 +386,21 @@ class Paste {
       for (const attribute of entity.attribs ?? []) this.rename(attribute)
   }
 
-  /** The fragment's entities in the drawing's coordinates, not yet in it. What can't be moved is left out. */
-  place(matrix: Matrix): Entity[] {
-    const [scale, , , , dx, dy] = matrix
-    const stays = scale === 1 && dx === 0 && dy === 0
-    const placed: Entity[] = []
-    for (const source of this.fragment.entities) {
-      const copy = cloneEntity(source)
-      this.rename(copy)
+  /** Entities in the drawing's coordinates under the drawing's names, not yet in it. */
+  place(moved: readonly Entity[], matrix: Matrix): Entity[] {
+    return moved.flatMap((entity) => {
+      this.rename(entity)
+      if (!isRebuilt(entity)) return [entity]
       try {
-        const isRebuilt = copy.type === 'DIMENSION' && copy.def
-        const moved = isRebuilt
-          ? this.rebuilt(copy, matrix)
-          : stays
-            ? copy
-            : transformEntity(copy, matrix)
-        moved.id = 0
-        placed.push(moved)
+        return [{ ...this.rebuilt(entity, matrix), id: 0 }]
       } catch {
-        // The number of pasted objects tells that one is missing.
+        return []
       }
-    }
-    return placed
+    })
   }
 
   /** The new block of the dimension goes through the journal, so that an undo takes it away. */
-  private rebuilt(dimension: Entity & { type: 'DIMENSION' }, matrix: Matrix): Entity {
+  private rebuilt(dimension: DefinedDimension, matrix: Matrix): Entity {
     const { tx } = this
     const moved = transformDimension(tx.doc, dimension, matrix)
     const block = tx.doc.blocks.get(moved.block)
@@ -374,6 +410,35 @@ class Paste {
     }
     return moved
   }
+}
+
+type DefinedDimension = Entity & { type: 'DIMENSION' }
+
+/** A dimension with a definition gets a new block where it comes to lie. */
+function isRebuilt(entity: Entity): entity is DefinedDimension {
+  return entity.type === 'DIMENSION' && entity.def !== undefined && entity.def !== null
+}
+
+/**
+ * Copies of entities in their new place, those left out that can't be moved: the number of pasted objects
+ * tells that one is missing. Dimensions to be rebuilt stay where they are.
+ */
+function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[]> {
+  const [scale, , , , dx, dy] = matrix
+  const stays = scale === 1 && dx === 0 && dy === 0
+  const moved: Entity[] = []
+  for (const [position, source] of entities.entries()) {
+    if (position % BATCH === 0) yield
+    const copy = cloneEntity(source)
+    try {
+      const placed = stays || isRebuilt(copy) ? copy : transformEntity(copy, matrix)
+      placed.id = 0
+      moved.push(placed)
+    } catch {
+      // See above.
+    }
+  }
+  return moved
 }
 
 function addMissing<Value>(

@@ -55,8 +55,12 @@ export function* readDxfSteps(bytes: Uint8Array, options: ReadOptions = {}): Ste
 
 /** Reads a DXF file that is a text already. */
 export function parseDxf(text: string): Document {
+  return drain(parseDxfSteps(text))
+}
+
+export function* parseDxfSteps(text: string): Steps<Document> {
   const tk = tokenizeDxf(new TextEncoder().encode(text), { decoder: utf8Decoder() })
-  return drain(parse(tk, null))
+  return yield* parse(tk, null)
 }
 
 /** The display string of a text value from a file. */

@@ -1,0 +1,150 @@
+/**
+ * Copying objects to the system clipboard and pasting them, between drawings, windows and programs. The window
+ * keeps its own copy as well, for when the system's clipboard can't have it.
+ */
+import {
+  fragmentDxfSteps,
+  type PasteOptions,
+  type PasteResult,
+  pasteFragmentSteps,
+  readFragmentSteps,
+} from '../../src/core/edit/fragments.ts'
+import { INSUNITS } from '../../src/core/geometry/measure.ts'
+import { runSliced } from '../../src/core/model/steps.ts'
+import type { Document, Point } from '../../src/core/model/types.ts'
+import type { Command } from '../app/commands/registry.ts'
+import type { AppHost } from '../app/host.ts'
+import { api } from '../bridge.ts'
+import { pickPoint } from './pickPoint.ts'
+
+export type PasteMode = 'clip' | 'block' | 'orig'
+
+export function clipboardCommands(app: AppHost): readonly Command[] {
+  const copy = (base: boolean) => () => copyClip(app, { base })
+  const paste = (mode: PasteMode) => () => pasteClip(app, mode)
+  return [
+    { id: 'copyclip', label: 'Copy', names: ['copyclip'], keys: ['Ctrl+C'], run: copy(false) },
+    {
+      id: 'copybase',
+      label: 'Copy with Base Point',
+      names: ['copybase'],
+      keys: ['Ctrl+Shift+C'],
+      run: copy(true),
+    },
+    { id: 'pasteclip', label: 'Paste', names: ['pasteclip'], keys: ['Ctrl+V'], run: paste('clip') },
+    {
+      id: 'pasteblock',
+      label: 'Paste as Block',
+      names: ['pasteblock'],
+      keys: ['Ctrl+Shift+V'],
+      run: paste('block'),
+    },
+    {
+      id: 'pasteorig',
+      label: 'Paste to Original Coordinates',
+      names: ['pasteorig'],
+      hint: 'PASTEORIG',
+      run: paste('orig'),
+    },
+  ]
+}
+
+/** Copies what is selected; with `base` the user first says which point it is held by. */
+export function copyClip(app: AppHost, { base = false } = {}): void {
+  const ids = [...app.vp.selection]
+  if (!ids.length) {
+    app.toast('Select objects first, then copy.')
+    return
+  }
+  if (base) pickPoint(app, 'COPYBASE  Specify base point:', (p) => void copy(app, ids, p))
+  else void copy(app, ids, null)
+}
+
+async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
+  const text = await runSliced(fragmentDxfSteps(app.doc, ids, base))
+  app.clip = text
+  app.clipLocal = true
+  const done = () => app.toast(`${ids.length} object(s) copied`, 1500)
+  if (!api.clipboardWriteDxf) {
+    done()
+    return
+  }
+  try {
+    if ((await api.clipboardWriteDxf(text)) === false) {
+      app.toast('Selection too large for the system clipboard - copied inside Kelvane only.', 4000)
+      return
+    }
+    // Something else may have been copied since.
+    if (app.clip === text) app.clipLocal = false
+  } catch {
+    // The window's own copy is pasted then.
+  }
+  done()
+}
+
+export async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
+  const { text, isSystem } = await clipboardText(app)
+  const fragment = await runSliced(readFragmentSteps(text))
+  if (!fragment) {
+    app.toast(
+      isSystem
+        ? 'Nothing to paste (the clipboard holds no drawing objects).'
+        : 'The clipboard holds no drawing objects.',
+    )
+    return
+  }
+  if (mode === 'orig') {
+    await place(app, fragment, { orig: true })
+    return
+  }
+  const asBlock = mode === 'block'
+  const name = asBlock ? 'PASTEBLOCK' : 'PASTECLIP'
+  pickPoint(app, `${name}  Specify insertion point:`, (at) => {
+    void place(app, fragment, { at, asBlock })
+  })
+}
+
+async function clipboardText({ clip, clipLocal }: AppHost) {
+  const own = { text: clip, isSystem: false }
+  if ((clipLocal && clip) || !api.clipboardReadDxf) return own
+  try {
+    return { text: await api.clipboardReadDxf(), isSystem: true }
+  } catch {
+    return own
+  }
+}
+
+async function place(app: AppHost, fragment: Document, options: PasteOptions): Promise<void> {
+  const { session, doc } = app
+  const pasted = await runSliced(pasteFragmentSteps(session, fragment, options))
+  // A large paste takes a moment, in which another drawing may have come to the front.
+  if (app.session === session && app.doc === doc) {
+    app.vp.setSelection(pasted.entities.map(({ id }) => id))
+  }
+  const notes = pasteNotes(pasted, fragment.units, app.fileDoc.units)
+  const done = `${pasted.entities.length} object(s) pasted`
+  if (!notes.length) {
+    app.toast(done, 1500)
+    return
+  }
+  const text = `${done} - ${notes.join('; ')}`
+  app.toast(text, 4000)
+  app.log(text)
+}
+
+function pasteNotes({ scale, renamed }: PasteResult, from: number, to: number): string[] {
+  const notes: string[] = []
+  if (scale !== 1) {
+    const factor = Number(scale.toPrecision(6))
+    notes.push(`scaled ×${factor} from ${unitsName(from)} to ${unitsName(to)}`)
+  }
+  if (renamed.length) {
+    const names = renamed.map(([before, after]) => `${before} → ${after}`)
+    notes.push(`blocks renamed: ${names.join(', ')}`)
+  }
+  return notes
+}
+
+function unitsName(code: number): string {
+  return INSUNITS.find(([known]) => known === code)?.[1] ?? `units ${code}`
+}

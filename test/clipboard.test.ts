@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+const keys = async (...names: string[]) => {
+  const { keyboard } = hand.page
+  const held = names.slice(0, -1) as 'Control'[]
+  for (const key of held) await keyboard.down(key)
+  await keyboard.press(names.at(-1) as 'a')
+  for (const key of held) await keyboard.up(key)
+}
+const message = () => hand.page.$eval('#toast', ({ textContent }) => textContent)
+
+test('objects go to another drawing with what they need, by a base point, and in its units', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }, { layer: 'Walls' }),
+    entities.makeCircle({ x: 5, y: 5 }, 2),
+  ])
+  await keys('Control', 'a')
+  await keys('Control', 'Shift', 'C')
+  expect(await hand.prompt()).toBe('COPYBASE  Specify base point:')
+  await hand.type('10,0')
+  await expect.poll(message).toBe('2 object(s) copied')
+
+  await hand.page.evaluate(() => {
+    app.newDrawing().doc.units = 5
+  })
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toBe('PASTECLIP  Specify insertion point:')
+  await hand.type('3,3')
+  await expect
+    .poll(message)
+    .toBe('2 object(s) pasted - scaled ×0.1 from Millimetres to Centimetres')
+  expect(await hand.objects()).toEqual(['LINE 2,3 3,3', 'CIRCLE 2.5,3.5 r0.2'])
+  expect(
+    await hand.page.evaluate(() => [app.doc.layers.has('Walls'), app.vp.selection.size]),
+  ).toEqual([true, 2])
+  await hand.undo()
+  expect(await hand.objects()).toEqual([])
+})
+
+test('a command interrupted for a point goes on without taking the selection for its own', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  await hand.type('e')
+  await hand.click([5, 0])
+  await keys('Control', 'Shift', 'C')
+  await hand.type('0,0')
+  await expect.poll(message).toBe('1 object(s) copied')
+  expect(await hand.prompt()).toBe('ERASE  select objects (1 selected, Enter = done)')
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0'])
+
+  // A question is over with the drawing that it was about.
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.page.evaluate(() => app.newDrawing())
+  expect(await hand.page.evaluate(() => [app.toolId, app.lastTool])).toEqual(['select', 'erase'])
+})
