@@ -147,6 +147,8 @@ export class App implements AppHost {
       this.refreshStatus()
     })
     vp.on('change', () => {
+      // An undo may have taken away what the tool was given.
+      this.refreshPrompt()
       this.refreshPanels()
       this.refreshStatus()
       this.updateTitle()

@@ -144,18 +144,21 @@ const OK_CANCEL: DialogButton<'ok' | null>[] = [
   { label: 'Cancel', value: null },
 ]
 
+/** For the fields of a dialog: Enter presses its main button. */
+export function answersOnEnter(event: KeyboardEvent): void {
+  // Enter also ends the composing of a character; that one is not an answer.
+  if (event.key !== 'Enter' || event.isComposing) return
+  event.preventDefault()
+  dialogElement().querySelector<HTMLElement>('.buttons .primary')?.click()
+}
+
 /** Asks for one line; null when cancelled. */
 export async function promptDialog(title: string, value = ''): Promise<string | null> {
   const field = el('input', {
     type: 'text',
     class: 'wide',
     value,
-    onkeydown: (event: KeyboardEvent) => {
-      // Enter also ends the composing of a character; that one is not an answer.
-      if (event.key !== 'Enter' || event.isComposing) return
-      event.preventDefault()
-      dialogElement().querySelector<HTMLElement>('.buttons .primary')?.click()
-    },
+    onkeydown: answersOnEnter,
   })
   return (await modal(title, field, OK_CANCEL)) ? field.value : null
 }

@@ -1,6 +1,7 @@
 /** Every tool of the window by its id, and the names that start them on the command line. */
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { basicTools } from './basic.ts'
+import { dimensionTools } from './dimension/family.ts'
 import { gridTools } from './drafting.ts'
 import { constructionLineTools } from './draw/constructionLines.ts'
 import { curveTools } from './draw/curves.ts'
@@ -40,6 +41,7 @@ const FAMILIES: readonly ToolFamily[] = [
   alignTools,
   breakTools,
   reshapingTools,
+  dimensionTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

@@ -8,6 +8,8 @@ import { iconSvg } from '../icons.ts'
 interface GroupActions {
   choose(tool: string): void
   fold(group: string, folded: boolean): void
+  /** What a group holds besides its tools. */
+  extras(group: string): Child
 }
 
 /** Whether an element has a place on the screen. */
@@ -42,7 +44,7 @@ export function moreButton(label: string): HTMLButtonElement {
 
 export function buildToolPanel(
   groups: readonly PanelGroup[],
-  { choose, fold }: GroupActions,
+  { choose, fold, extras }: GroupActions,
 ): HTMLElement[] {
   return groups.map(({ key, label, tools }) => {
     const buttons = tools.map(([id, name, alias]) =>
@@ -66,7 +68,7 @@ export function buildToolPanel(
         fold(key, isFolded)
       },
     })
-    const group = toolGroup(key, label, header, buttons)
+    const group = toolGroup(key, label, header, [buttons, extras(key)])
     group.dataset.group = key
     return group
   })

@@ -13,6 +13,7 @@ import {
 import type { App } from '../../app/app.ts'
 import { storeSetting } from '../../app/settings.ts'
 import { el, select } from '../../dialogs/kit.ts'
+import { DimStyleList } from './dimStyleList.ts'
 import { commandOf, fillQuickAccess } from './quickAccess.ts'
 import { fitToolBand, initToolBand } from './toolBand.ts'
 import { applyCollapsed, buildToolPanel, isShown, toolGroup } from './toolGroups.ts'
@@ -35,6 +36,7 @@ export class ToolPanel {
   private readonly app: App
   private readonly labelsSwitch: HTMLElement
   readonly hatchGroup: HTMLElement
+  private readonly dimStyles: DimStyleList
 
   constructor(app: App) {
     this.app = app
@@ -46,6 +48,7 @@ export class ToolPanel {
       'aria-label': 'Tool labels',
       onclick: () => this.setToolPanel('labels', !this.panelOpts.labels),
     })
+    this.dimStyles = new DimStyleList(app)
     this.hatchGroup = this.makeHatchGroup()
     this.box.append(this.labelsSwitch, this.hatchGroup)
     document.getElementById('menubar')?.after(this.quickAccess)
@@ -117,6 +120,7 @@ export class ToolPanel {
         storeSetting('tools.collapsed', this.collapsed)
         this.fitBand()
       },
+      extras: (key) => key === 'annotate' && this.dimStyles.element,
     })
     this.labelsSwitch.after(...groups)
     applyCollapsed(groups, this.collapsed)

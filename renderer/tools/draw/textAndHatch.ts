@@ -3,10 +3,17 @@ import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'
+import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../basic.ts'
 import { Tool } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+
+/** The last height; at first one that is easy to read in the view. */
+export function newTextHeight({ defaults, vp }: AppHost): number {
+  const { height, zoom } = vp.view
+  return defaults.textHeight ?? Number((height / zoom / 50).toPrecision(2))
+}
 
 class TextTool extends Tool {
   private isAsking = false
@@ -22,7 +29,7 @@ class TextTool extends Tool {
   private async place(p: Point): Promise<void> {
     const { h } = this
     this.isAsking = true
-    const question = h.askText({ title: 'Add text', value: '', height: this.height() })
+    const question = h.askText({ title: 'Add text', value: '', height: newTextHeight(h) })
     const answer = await h.answerHere(question).finally(() => {
       this.isAsking = false
     })
@@ -35,12 +42,6 @@ class TextTool extends Tool {
         ? makeMText(p, height, lines.join('\\P'), this.props())
         : makeText(p, height, lines[0], this.props()),
     )
-  }
-
-  /** The last height; at first one that is easy to read in the view. */
-  private height(): number {
-    const { height, zoom } = this.vp.view
-    return this.h.defaults.textHeight ?? Number((height / zoom / 50).toPrecision(2))
   }
 }
 

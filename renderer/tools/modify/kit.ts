@@ -7,7 +7,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
 import type { AppHost } from '../../app/host.ts'
-import { el, modal } from '../../dialogs/kit.ts'
+import { answersOnEnter, el, modal } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { num } from '../basic.ts'
 import { GHOST_POINTS, piecesOf, ringOf } from '../ghost.ts'
@@ -124,14 +124,9 @@ export async function paramsDialog(
     const values = read()
     if (values) onChange(values)
   }
-  const pressOk = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    form.closest('dialog')?.querySelector<HTMLElement>('.buttons .primary')?.click()
-  }
   const form = el(
     'div',
-    { class: 'form', oninput: tell, onkeydown: pressOk },
+    { class: 'form', oninput: tell, onkeydown: answersOnEnter },
     rows.map(({ label, input }) => el('label', null, label, input)),
   )
   const answer = modal(title, form, [

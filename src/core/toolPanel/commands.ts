@@ -76,6 +76,24 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['arraypath', 'Array path', 'ARRAYPATH'],
     ],
   },
+  {
+    key: 'annotate',
+    label: 'Dimension',
+    icon: 'dimlinear',
+    tools: [
+      ['dimlinear', 'Linear', 'DLI'],
+      ['dimaligned', 'Aligned', 'DAL'],
+      ['dimangular', 'Angular', 'DAN'],
+      ['dimarc', 'Arc length', 'DAR'],
+      ['dimradius', 'Radius', 'DRA'],
+      ['dimjogged', 'Jogged', 'DJO'],
+      ['dimdiameter', 'Diameter', 'DDI'],
+      ['dimcenter', 'Center mark', 'DCE'],
+      ['mleader', 'Multileader', 'MLD'],
+      ['dimcontinue', 'Continue', 'DCO'],
+      ['dimbaseline', 'Baseline', 'DBA'],
+    ],
+  },
 ]
 
 /** What the Quick Access row offers beside tools, with the keys that do the same. */
@@ -95,6 +113,7 @@ export const QUICK_ACCESS: readonly (readonly string[])[] = [
   ['select', 'pan', 'zoomfit'],
   ['line', 'pline', 'circle', 'text'],
   ['move', 'copy', 'trim', 'erase'],
+  ['dimlinear'],
   ['layers'],
 ]
 
@@ -106,6 +125,8 @@ export const DEFAULT_HIDDEN: readonly string[] = [
   'divide',
   'align',
   'breakatpoint',
+  'dimcenter',
+  'dimjogged',
 ]
 
 const BUTTONS = new Map(TOOL_BUTTONS.flatMap(({ tools }) => tools.map((tool) => [tool[0], tool])))

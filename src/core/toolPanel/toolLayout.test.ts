@@ -27,7 +27,12 @@ test('a stored layout keeps its arrangement and gains what it lacks', () => {
     quick: ['|', '|', 'new', 'new', 'gone', '|', '|', 'save'],
     quickRow: 'no',
   })
-  expect(read.groupOrder).toEqual(['select', 'modify', 'draw'])
+  expect(read.groupOrder.filter((key) => ['select', 'modify', 'draw'].includes(key))).toEqual([
+    'select',
+    'modify',
+    'draw',
+  ])
+  expect([...read.groupOrder].sort()).toEqual([...usual.groupOrder].sort())
   expect(groupOf(read, 'line')).toBe('modify')
   expect(read.order.draw.indexOf('hatch')).toBe(read.order.draw.indexOf('text') + 1)
   expect(Object.values(read.order).flat().sort()).toEqual(Object.values(usual.order).flat().sort())

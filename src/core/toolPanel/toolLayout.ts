@@ -38,6 +38,8 @@ export const ALWAYS_SHOWN = 'select'
 /** The group that stays open when the others are folded. */
 export const COMPACT_KEEPS = 'select'
 export const GROUP_KEYS: readonly string[] = TOOL_BUTTONS.map(({ key }) => key)
+/** Groups with more than tools in them. */
+const EXTRAS_GROUPS: readonly string[] = ['annotate']
 /** No one has arranged more; a stored list that is longer is damaged. */
 const MAX_LIST = 1000
 
@@ -74,7 +76,7 @@ export function groupOf({ groupOrder, order }: ToolLayout, id: string): string |
   return groupOrder.find((key) => order[key].includes(id)) ?? null
 }
 
-/** The panel to build. A group without a shown tool is left out. */
+/** The panel to build. A group with nothing to show is left out. */
 export function panelGroups(layout: ToolLayout): PanelGroup[] {
   return layout.groupOrder
     .map((key) => {
@@ -85,7 +87,7 @@ export function panelGroups(layout: ToolLayout): PanelGroup[] {
         tools: shown.map(toolButton).filter((tool) => tool !== undefined),
       }
     })
-    .filter(({ tools }) => tools.length)
+    .filter(({ key, tools }) => tools.length || EXTRAS_GROUPS.includes(key))
 }
 
 /** Whether two layouts build the same panel, whatever their Quick Access rows. */

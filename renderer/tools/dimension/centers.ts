@@ -1,0 +1,149 @@
+/** DIMCENTER, CENTERMARK and CENTERLINE: plain lines in the sizes of the current dimension style. */
+import { dimVarsOf } from '../../../src/core/dimension/current.ts'
+import { addEntities } from '../../../src/core/edit/editCommands.ts'
+import {
+  centerlineSeg,
+  dimCenOf,
+  dimCenterSegs,
+  type LineSegment,
+} from '../../../src/core/geometry/centerMarks.ts'
+import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
+import { getEntity } from '../../../src/core/model/document.ts'
+import { makeLine } from '../../../src/core/model/entities.ts'
+import { codeOf } from '../../../src/core/model/errors.ts'
+import type { Document, Entity, LineEntity, Point } from '../../../src/core/model/types.ts'
+import type { AppHost } from '../../app/host.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { Tool, type ToolKey } from '../tool.ts'
+
+const markSize = (doc: Document) => dimCenOf(resolveDimStyle(doc, dimVarsOf(doc).style))
+
+export class MarkTool extends Tool {
+  private readonly name: string
+  private readonly label: string
+  private readonly isExtended: boolean
+  private marks: { curve: Entity; lines: LineSegment[] }[] = []
+
+  constructor(host: AppHost, name: string, label: string, isExtended = false) {
+    super(host)
+    this.name = name
+    this.label = label
+    this.isExtended = isExtended
+  }
+
+  /** Without the marks of curves that an undo has changed or taken away. */
+  private get lines(): LineSegment[] {
+    const { doc } = this.vp
+    return this.marks
+      .filter(({ curve }) => getEntity(doc, curve.id) === curve)
+      .flatMap(({ lines }) => lines)
+  }
+
+  override get prompt(): string {
+    return `${this.name}  select arc or circle${this.lines.length ? ' (Enter = done)' : ''}`
+  }
+
+  override activate(): void {
+    super.activate()
+    this.marks = []
+    this.vp.setSelection([])
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const { name, vp } = this
+    const curve = vp.pick(ev?.raw ?? p)
+    if (!curve) return
+    const size = markSize(vp.doc)
+    if (curve.type !== 'CIRCLE' && curve.type !== 'ARC') {
+      this.h.toast(`${name}: select an arc or a circle.`)
+    } else if (!size) {
+      this.h.toast(`${name}: DIMCEN is 0 in the current dimension style; no center mark.`)
+    } else {
+      const lines = dimCenterSegs(curve, this.isExtended ? -Math.abs(size) : size)
+      this.marks.push({ curve, lines })
+    }
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Enter' && key !== 'Escape') return false
+    const lines = this.lines.map(([a, b]) => makeLine(a, b, this.props()))
+    if (lines.length) addEntities(this.h.session, lines, this.label)
+    this.cancel()
+    return true
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    ctx.strokeStyle = this.vp.inkColor
+    ctx.setLineDash([])
+    ctx.lineWidth = 1
+    for (const segment of this.lines) this.line(ctx, ...segment)
+  }
+}
+
+export class CenterlineTool extends Tool {
+  private firstId: number | null = null
+
+  /** As it is now: an undo may have changed it, or taken it away. */
+  private get first(): LineEntity | null {
+    const entity = this.firstId === null ? null : getEntity(this.vp.doc, this.firstId)
+    return entity?.type === 'LINE' ? entity : null
+  }
+
+  override get prompt(): string {
+    return `CENTERLINE  select ${this.first ? 'second' : 'first'} line`
+  }
+
+  override activate(): void {
+    super.activate()
+    this.release()
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    if (this.firstId !== null) this.release()
+  }
+
+  private release(): void {
+    this.firstId = null
+    this.vp.setSelection([])
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const { first, vp } = this
+    const line = vp.pick(ev?.raw ?? p)
+    if (!line) return
+    if (line.type !== 'LINE') this.h.toast('CENTERLINE: select a line.')
+    else if (!first) {
+      this.firstId = line.id
+      vp.setSelection([line.id])
+    } else if (line !== first) this.drawBetween(first, line)
+  }
+
+  private drawBetween(first: LineEntity, second: LineEntity): void {
+    const { doc } = this.vp
+    let axis: LineSegment
+    try {
+      axis = centerlineSeg(first, second, Math.abs(markSize(doc)) || 2.5)
+    } catch (error) {
+      if (!codeOf(error)) throw error
+      this.h.toast(`CENTERLINE: ${(error as Error).message}.`)
+      return
+    }
+    const line = makeLine(...axis, this.props())
+    const linetype = [...doc.linetypes.keys()].find((name) => name.toUpperCase() === 'CENTER')
+    if (linetype) line.linetype = linetype
+    else {
+      this.h.toast(
+        'CENTERLINE: the CENTER linetype is not loaded; drawn with the current linetype.',
+      )
+    }
+    addEntities(this.h.session, [line], 'Centerline')
+    this.cancel()
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Enter' && key !== 'Escape') return false
+    this.cancel()
+    return true
+  }
+}

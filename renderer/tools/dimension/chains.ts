@@ -1,0 +1,71 @@
+/** DIMCONTINUE and DIMBASELINE: each point adds a dimension that goes on from another. */
+import { baselineDimension, continueDimension } from '../../../src/core/dimension/chain.ts'
+import { getEntity } from '../../../src/core/model/document.ts'
+import type { DimensionDefinition, Entity, Point } from '../../../src/core/model/types.ts'
+import type { AppHost } from '../../app/host.ts'
+import type { ToolKey } from '../tool.ts'
+import { DimTool } from './dimTool.ts'
+
+/** What a chain can go on from. */
+function baseOf(e: Entity | null): DimensionDefinition | null {
+  const def = e?.type === 'DIMENSION' ? e.def : null
+  return def && ['linear', 'aligned', 'angular3'].includes(def.kind) ? def : null
+}
+
+export class DimChainTool extends DimTool {
+  readonly name: string
+  private readonly mode: 'continue' | 'baseline'
+  /** The dimensions of this run, the newest last: an undo makes the one before it the base again. */
+  private chain: number[] = []
+
+  constructor(host: AppHost, mode: 'continue' | 'baseline') {
+    super(host)
+    this.mode = mode
+    this.name = `DIM${mode.toUpperCase()}`
+  }
+
+  protected startOver(): void {
+    const { lastId } = this.vars
+    this.chain = lastId === null ? [] : [lastId]
+  }
+
+  private get base(): DimensionDefinition | null {
+    const { doc } = this.vp
+    const last = this.chain.findLast((id) => getEntity(doc, id))
+    return last === undefined ? null : baseOf(getEntity(doc, last))
+  }
+
+  protected get question(): string {
+    if (this.base) return 'second extension line origin (Enter = done)'
+    return this.mode === 'continue' ? 'select continued dimension' : 'select base dimension'
+  }
+
+  protected take(p: Point, raw: Point): void {
+    if (this.base) {
+      const def = this.next(p)
+      if (def) this.chain.push(this.place(def).id)
+      return
+    }
+    const entity = this.vp.pick(raw)
+    if (entity && baseOf(entity)) this.chain = [entity.id]
+    else this.h.toast('Select a linear, aligned or angular dimension.')
+  }
+
+  private next(p: Point): DimensionDefinition | null {
+    const { base } = this
+    if (!base) return null
+    return this.mode === 'continue'
+      ? continueDimension(base, p)
+      : baselineDimension(base, p, this.style)
+  }
+
+  override key(ev: ToolKey): boolean {
+    if (ev.key !== 'Enter') return super.key(ev)
+    this.cancel()
+    return true
+  }
+
+  protected sketch(ctx: CanvasRenderingContext2D, cursor: Point): void {
+    this.drawDef(ctx, this.next(cursor))
+  }
+}

@@ -1,0 +1,108 @@
+/** The base of the dimension tools: placing a dimension in the current style, and its preview. */
+import { buildDimension, type DimensionBuild } from '../../../src/core/dimension/build.ts'
+import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
+import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
+import { tessellate } from '../../../src/core/geometry/tessellate.ts'
+import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
+import { getEntity } from '../../../src/core/model/document.ts'
+import { makeDimension } from '../../../src/core/model/entities.ts'
+import type {
+  DimensionDefinition,
+  DimensionEntity,
+  DimensionStyle,
+  Entity,
+  Point,
+} from '../../../src/core/model/types.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { quiet } from '../modify/kit.ts'
+import { previewStroke, Tool } from '../tool.ts'
+
+/** Closer together, two points are one. */
+export const SAME_POINT = 1e-9
+
+export abstract class DimTool extends Tool {
+  /** The command in upper case. */
+  abstract readonly name: string
+  /** What the points given so far were read from. */
+  protected picked: Entity[] = []
+
+  /** The prompt after the command's name. */
+  protected abstract readonly question: string
+  /** Forgets what this run was given. */
+  protected abstract startOver(): void
+  /** A point was chosen; `raw` is where the pointer itself was, which alone picks objects. */
+  protected abstract take(p: Point, raw: Point): void
+  protected abstract sketch(ctx: CanvasRenderingContext2D, cursor: Point): void
+
+  override get prompt(): string {
+    this.checkPicked()
+    return `${this.name}  ${this.question}`
+  }
+
+  override activate(): void {
+    super.activate()
+    this.reset()
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    this.checkPicked()
+    this.take(p, ev?.raw ?? p)
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    this.checkPicked()
+    this.sketch(ctx, this.vp.cursor)
+  }
+
+  private reset(): void {
+    this.picked = []
+    this.vp.lastPoint = null
+    this.startOver()
+  }
+
+  /** An undo may have changed what was picked, or taken it away: the tool then asks for it again. */
+  private checkPicked(): void {
+    const { doc } = this.vp
+    if (this.picked.some((entity) => getEntity(doc, entity.id) !== entity)) this.reset()
+  }
+
+  protected get vars(): DimensionVars {
+    return dimVarsOf(this.vp.doc)
+  }
+
+  protected get style(): DimensionStyle {
+    return resolveDimStyle(this.vp.doc, this.vars.style)
+  }
+
+  protected place(def: DimensionDefinition): DimensionEntity {
+    const { doc } = this.vp
+    const style = ensureDimStyle(doc, this.vars.style)
+    const template = makeDimension('', this.props())
+    template.style = style.name
+    const dimension = this.add(rebuildDimension(doc, template, def, style))
+    this.vars.lastId = dimension.id
+    return dimension
+  }
+
+  /** Places the only dimension of this run. */
+  protected finish(def: DimensionDefinition): void {
+    this.place(def)
+    this.cancel()
+  }
+
+  protected drawDef(ctx: CanvasRenderingContext2D, def: DimensionDefinition | null): void {
+    const build: DimensionBuild | null = def && quiet(() => buildDimension(def, this.style))
+    if (!build) return
+    const { vp } = this
+    previewStroke(ctx, vp)
+    for (const entity of build.entities) {
+      for (const points of tessellate(entity, null, vp.tolWorld / 4)) this.poly(ctx, points)
+    }
+    if (build.text) this.dyn(ctx, build.text, build.textMid)
+  }
+
+  protected dashed(ctx: CanvasRenderingContext2D, from: Point, to: Point): void {
+    previewStroke(ctx, this.vp)
+    this.line(ctx, from, to)
+  }
+}

@@ -1,0 +1,122 @@
+/** The fields of a dimension style. What has no field here stays as it is in the style. */
+import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
+import type { DimensionStyle } from '../../../src/core/model/types.ts'
+import { answersOnEnter, type Child, el, modal, select, toast } from '../../dialogs/kit.ts'
+import { num } from '../basic.ts'
+
+/** The numbers, in the order in which they are checked. */
+const NUMS: readonly (readonly [
+  variable: string,
+  label: string,
+  isValid: (value: number) => boolean,
+])[] = [
+  ['DIMTXT', 'Text height', (value) => value > 0],
+  ['DIMASZ', 'Arrow size', (value) => value >= 0],
+  ['DIMEXO', 'Extension line offset', (value) => value >= 0],
+  ['DIMEXE', 'Extend beyond dimension line', (value) => value >= 0],
+  ['DIMGAP', 'Text gap', (value) => value >= 0],
+  ['DIMDEC', 'Decimal places', (value) => Number.isInteger(value) && value >= 0 && value <= 8],
+  ['DIMSCALE', 'Overall scale', (value) => value > 0],
+  ['DIMLFAC', 'Linear scale factor', (value) => value !== 0],
+]
+
+const PLACEMENTS = [
+  [1, 'Above the line'],
+  [0, 'Centred'],
+] as const
+const ARROWS = [
+  ['', 'Closed filled'],
+  ['_ARCHTICK', 'Architectural tick'],
+  ['_DOT', 'Dot'],
+  ['_OPEN', 'Open'],
+] as const
+const LUNITS = [
+  [2, 'Decimal'],
+  [3, 'Engineering'],
+  [4, 'Architectural'],
+] as const
+const SEPARATORS = [
+  [46, '. (period)'],
+  [44, ', (comma)'],
+] as const
+
+const NO_TRAILING_ZEROS = 8
+
+/** Answers the edited copy of `st`; null when cancelled, or when a value is refused, which the user is told. */
+export async function editStyleDialog(
+  title: string,
+  st: DimensionStyle,
+): Promise<DimensionStyle | null> {
+  const [before, after] = affixes(textOf(st, 'DIMPOST') ?? '')
+  const zeros = numberOf(st, 'DIMZIN', 0)
+
+  const numbers = new Map(
+    NUMS.map(([variable]) => [
+      variable,
+      el('input', { type: 'text', size: 8, value: st[variable] ?? '' }),
+    ]),
+  )
+  const numberRow = (variable: string) =>
+    row(NUMS.find(([name]) => name === variable)![1], numbers.get(variable))
+  const choice = (options: readonly (readonly [unknown, string])[], variable: string) =>
+    select(options, st[variable] ?? '', () => {})
+  const placement = choice(PLACEMENTS, 'DIMTAD')
+  const arrow = choice(ARROWS, 'DIMBLK')
+  const units = choice(LUNITS, 'DIMLUNIT')
+  const separator = choice(SEPARATORS, 'DIMDSEP')
+  const suppress = el('input', { type: 'checkbox', checked: (zeros & NO_TRAILING_ZEROS) !== 0 })
+  const prefix = el('input', { type: 'text', value: before })
+  const suffix = el('input', { type: 'text', value: after })
+
+  const form = el(
+    'div',
+    { class: 'form', onkeydown: answersOnEnter },
+    numberRow('DIMTXT'),
+    numberRow('DIMGAP'),
+    row('Text placement', placement),
+    row('Arrowhead', arrow),
+    numberRow('DIMASZ'),
+    numberRow('DIMEXO'),
+    numberRow('DIMEXE'),
+    row('Units', units),
+    numberRow('DIMDEC'),
+    row('Decimal separator', separator),
+    row('Suppress trailing zeros', suppress),
+    row('Prefix', prefix),
+    row('Suffix', suffix),
+    numberRow('DIMSCALE'),
+    numberRow('DIMLFAC'),
+  )
+  const isAccepted = await modal(title, form, [
+    { label: 'OK', value: true, primary: true },
+    { label: 'Cancel', value: null },
+  ])
+  if (!isAccepted) return null
+
+  const style: DimensionStyle = { ...st }
+  for (const [variable, label, isValid] of NUMS) {
+    const typed = numbers.get(variable)!.value
+    const value = num(typed)
+    if (value === null || !isValid(value)) {
+      toast(`${label}: "${typed}" is not a valid value; the style was not changed.`)
+      return null
+    }
+    style[variable] = value
+  }
+  style.DIMBLK = arrow.value
+  style.DIMTAD = Number(placement.value)
+  style.DIMDSEP = Number(separator.value)
+  style.DIMLUNIT = Number(units.value)
+  style.DIMZIN = suppress.checked ? zeros | NO_TRAILING_ZEROS : zeros & ~NO_TRAILING_ZEROS
+  style.DIMPOST = prefix.value ? `${prefix.value}<>${suffix.value}` : suffix.value
+  return style
+}
+
+const row = (label: string, control: Child) =>
+  el('label', null, el('span', { text: label }), control)
+
+/** What stands before and after the measurement. */
+function affixes(template: string): [before: string, after: string] {
+  const [before, after] = template.split('<>')
+  return after === undefined ? ['', before] : [before, after]
+}

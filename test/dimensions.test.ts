@@ -1,0 +1,266 @@
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import type { DimensionEntity } from '../src/core/model/types.ts'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+beforeAll(() => quillmere().page.setViewport({ width: 1280, height: 800 }))
+
+/** What each dimension shows, with its kind and the direction of its line. */
+const dimensions = () =>
+  hand.page.evaluate(() =>
+    app.doc.entities
+      .filter((e): e is DimensionEntity => e.type === 'DIMENSION')
+      .map(({ def, block }) => {
+        const text = app.doc.blocks.get(block)?.entities.find((e) => e.type === 'MTEXT')
+        const angle = def?.kind === 'linear' ? ` ${Number(def.angle?.toFixed(3))}°` : ''
+        return `${def?.kind}${angle} ${text?.text}`
+      }),
+  )
+
+const plate = () => [
+  entities.makeRect({ x: 0, y: 0 }, { x: 30, y: 20 }),
+  entities.makeCircle({ x: 45, y: 10 }, 5),
+  entities.makeArc({ x: -20, y: 10 }, 5, 0, 90),
+  entities.makeLine({ x: 0, y: -10 }, { x: 20, y: -10 }),
+  entities.makeLine({ x: 0, y: -10 }, { x: 10, y: 0 }),
+  entities.makeLine({ x: 0, y: -14 }, { x: 20, y: -14 }),
+  // A short and a long arc of one circle.
+  entities.makePolyline(
+    [
+      { x: 60, y: -10, bulge: Math.tan(Math.PI / 8) },
+      { x: 50, y: 0, bulge: Math.tan((3 * Math.PI) / 8) },
+    ],
+    true,
+  ),
+]
+
+test('each kind of dimension measures what was picked, and is the same after a save', async () => {
+  const { dialogs, folder, page } = quillmere()
+  await hand.draw(plate)
+  await hand.type('dli', '0,0', '30,20')
+  await hand.click([15, 25])
+  await hand.type('dli', '0,0', '30,20')
+  await hand.click([35, 12])
+  await hand.type('dli', '0,0', '30,20', 'R', 'x', '45', '15,30')
+  // A line instead of two points.
+  await hand.type('dal', '')
+  await hand.click([25, 20])
+  expect(await hand.toast()).toBe('Select a line.')
+  await hand.click([15, -10], [15, -12])
+
+  await hand.type('dra')
+  await hand.click([50, 10], [53, 10])
+  await hand.type('ddi')
+  await hand.click([40, 10], [47, 15])
+  await hand.type('djo')
+  await hand.click([-15, 10], [-17, 4], [-16, 14], [-17, 9])
+  await hand.type('dar')
+  await hand.click([50, 10])
+  expect(await hand.toast()).toBe('Select an arc or a polyline arc segment.')
+  await hand.click([-20, 15], [-15, 15])
+  await hand.type('dar')
+  await hand.click([43, -17], [40, -20])
+
+  await hand.type('dan')
+  await hand.click([15, -10], [15, -14])
+  expect(await hand.toast()).toMatch(/^The lines are parallel/)
+  await hand.click([5, -5], [8, -7])
+  // Beyond the arc's own angle it is still that angle that counts.
+  await hand.type('dan')
+  await hand.click([-15, 10], [-28, 2])
+  await hand.type('dan', '', '0,0', '10,0', '0,10', '-3,-3')
+  await hand.type('dor', '30,20', '30,30')
+  await hand.type('dor', '30,20', 'Y', '30,30')
+
+  const made = [
+    'linear 0° 30',
+    'linear 90° 20',
+    'linear 45° 35,36',
+    'aligned 20',
+    'radius R5',
+    'diameter Ø10',
+    'jogged R5',
+    'arc ⌒7,85',
+    'arc ⌒47,12',
+    'angular 45°',
+    'angular3 90°',
+    'angular3 270°',
+    'ordinate 30',
+    'ordinate 20',
+  ]
+  expect(await dimensions()).toEqual(made)
+  expect(await hand.steps()).toEqual(made.map(() => 'Draw'))
+
+  const path = join(folder, 'plate.dxf')
+  dialogs.answerNext(path)
+  await hand.type('saveas')
+  await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+  await page.evaluate(() => app.closeTab())
+  dialogs.answerNext([path])
+  await hand.type('open')
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('plate.dxf')
+  expect(await dimensions()).toEqual(made)
+})
+
+test('a chain goes on from the last dimension that is still there', async () => {
+  await hand.draw(plate)
+  await hand.type('dco')
+  expect(await hand.prompt()).toBe('DIMCONTINUE  select continued dimension')
+  await hand.type('dli', '0,0', '10,0', '5,-5', 'dco', '15,0', '30,0')
+  expect(await dimensions()).toEqual(['linear 0° 10', 'linear 0° 5', 'linear 0° 15'])
+  await hand.undo()
+  await hand.type('25,0')
+  expect(await dimensions()).toEqual(['linear 0° 10', 'linear 0° 5', 'linear 0° 10'])
+  await hand.undo()
+  await hand.undo()
+  await hand.undo()
+  expect(await hand.prompt()).toBe('DIMCONTINUE  select continued dimension')
+  await hand.press('Enter')
+
+  await hand.type('dli', '0,0', '10,0', '5,-5', 'dba', '20,0', '30,0', '')
+  const heights = await hand.page.evaluate(() =>
+    app.doc.entities.flatMap((e) =>
+      e.type === 'DIMENSION' && e.def?.kind === 'linear' ? [e.def.at.y] : [],
+    ),
+  )
+  expect(heights).toEqual([-5, -8.75, -12.5])
+})
+
+test('what was picked and then undone is asked for again', async () => {
+  await hand.draw()
+  for (const [tool, question] of [
+    ['dra', 'DIMRADIUS  select arc or circle'],
+    ['dan', 'DIMANGULAR  select arc, circle, line or <specify vertex>'],
+    ['dce', 'DIMCENTER  select arc or circle'],
+  ]) {
+    await hand.type('c', '0,0', '5', '', tool)
+    if ((await hand.prompt()) !== question) await hand.press('Escape')
+    await hand.type(tool)
+    await hand.click([5, 0])
+    expect(await hand.prompt()).not.toBe(question)
+    await hand.undo()
+    expect(await hand.prompt()).toBe(question)
+    await hand.press('Escape')
+    expect(await hand.objects()).toEqual([])
+  }
+})
+
+test('the text of a dimension is replaced, and given back', async () => {
+  const { page } = quillmere()
+  await hand.draw()
+  await hand.type('dli', '0,0', '30,0', '15,5')
+  const answer = async (text: string) => {
+    await page.waitForSelector('#dlg[open] input')
+    await page.$eval('#dlg input', (field) => (field as HTMLInputElement).select())
+    await page.keyboard.press('Backspace')
+    await hand.type(text)
+  }
+  await hand.type('ed')
+  await hand.click([15, 5])
+  await answer('<> (typ.)')
+  expect(await dimensions()).toEqual(['linear 0° 30 (typ.)'])
+
+  await hand.move(15, 5)
+  await page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
+  await hand.type('textedit')
+  await answer('')
+  expect(await dimensions()).toEqual(['linear 0° 30'])
+  expect(await hand.steps()).toEqual(['Draw', 'Edit dimension text', 'Edit dimension text'])
+  await hand.undo()
+  expect(await dimensions()).toEqual(['linear 0° 30 (typ.)'])
+})
+
+test('styles are made, changed and chosen in the manager', async () => {
+  const { page } = quillmere()
+  const press = (label: string) => page.locator(`#dlg ::-p-text(${label})`).click()
+  const fill = (label: string, value: string) =>
+    page
+      .locator(`#dlg label ::-p-text(${label})`)
+      .click()
+      .then(async () => {
+        await page.evaluate(() => (document.activeElement as HTMLInputElement).select())
+        await page.keyboard.type(value)
+      })
+  await hand.draw()
+  await hand.type('dli', '0,0', '30,0', '15,5', 'd')
+
+  await press('Modify…')
+  await fill('Arrow size', '-1')
+  await fill('Text gap', 'wide')
+  await press('OK')
+  expect(await hand.toast()).toBe(
+    'Arrow size: "-1" is not a valid value; the style was not changed.',
+  )
+  await press('Modify…')
+  await fill('Text height', '3,5')
+  await fill('Prefix', 'L=')
+  await press('OK')
+  expect(await dimensions()).toEqual(['linear 0° L=30'])
+
+  for (const [name, refusal] of [
+    ['iso-25', 'A dimension style named "iso-25" already exists.'],
+    ['A/B', 'A dimension style name cannot contain < > / \\ " : ; ? * | , = `'],
+  ]) {
+    await press('New…')
+    await page.$eval('#dlg input', (field) => (field as HTMLInputElement).select())
+    await hand.type(name)
+    expect(await hand.toast()).toBe(refusal)
+  }
+  await press('New…')
+  await page.$eval('#dlg input', (field) => (field as HTMLInputElement).select())
+  await hand.type('Site')
+  await fill('Linear scale factor', '2')
+  await press('OK')
+  await press('Set current')
+  await press('Close')
+
+  expect(await page.$eval('#dimstyle', (list) => (list as HTMLSelectElement).value)).toBe('Site')
+  await hand.type('dli', '0,0', '30,0', '15,10')
+  expect(await dimensions()).toEqual(['linear 0° L=30', 'linear 0° L=60'])
+  expect(await hand.steps()).toEqual(['Draw', 'Dimension Style', 'Dimension Style', 'Draw'])
+})
+
+test('center marks come in one step, a centerline between two lines, a leader with its text', async () => {
+  await hand.draw(() => [
+    entities.makeCircle({ x: 10, y: 10 }, 10),
+    entities.makeCircle({ x: 40, y: 10 }, 2),
+    entities.makeLine({ x: 0, y: -10 }, { x: 10, y: -10 }),
+    entities.makeLine({ x: 0, y: -14 }, { x: 10, y: -14 }),
+  ])
+  const before = await hand.objects()
+  await hand.type('cm')
+  await hand.click([20, 10], [42, 10])
+  await hand.press('Escape')
+  await hand.type('centerline')
+  await hand.click([5, -10], [5, -14])
+  expect(await hand.toast()).toMatch(/the CENTER linetype is not loaded/)
+  expect((await hand.objects()).slice(before.length)).toEqual([
+    'LINE 7.5,10 12.5,10',
+    'LINE 10,7.5 10,12.5',
+    'LINE 15,10 22.5,10',
+    'LINE 5,10 -2.5,10',
+    'LINE 10,15 10,22.5',
+    'LINE 10,5 10,-2.5',
+    'LINE 37.5,10 42.5,10',
+    'LINE 40,7.5 40,12.5',
+    'LINE -2.5,-12 12.5,-12',
+  ])
+
+  await hand.type('mld', '0,0', '0,0', '-10,5')
+  await hand.page.keyboard.type('two\nlines')
+  await hand.page.keyboard.press('Tab')
+  await hand.page.keyboard.type('3')
+  await hand.page.locator('#dlg ::-p-text(OK)').click()
+  const leader = await hand.page.evaluate(() => app.doc.entities.at(-1))
+  expect(leader).toMatchObject({
+    text: 'two\\Plines',
+    textHeight: 3,
+    arrowSize: 3,
+    leaders: [{ dir: { x: -1 }, doglegLen: 3 }],
+  })
+  expect(await hand.steps()).toEqual(['Center Mark', 'Centerline', 'Draw'])
+})
