@@ -263,6 +263,27 @@ test('a damaged drawing is saved beside its original, never over it', async () =
   expect(await readFile(plan, 'utf8')).toBe(damaged)
 })
 
+test('what a drawing loses is told on opening, and asked about only until its file is replaced', async () => {
+  const { page, dialogs, folder } = await shared().renew()
+  const plan = join(folder, 'survey.dxf')
+  await writeFile(plan, drawing(0).replace('\n21\n50', '\n21\n50\n31\n7'))
+  const loss = '1 object with a height (saved flat)'
+  const toast = () => page.$eval('#toast', (shown) => shown.textContent)
+  dialogs.answerNext([plan])
+  await press(page, 'Control', 'O')
+  await expect.poll(() => question(page)).toContain(`Not kept when the drawing is saved: ${loss}.`)
+  await answer(page, 'OK')
+
+  await drawLine(page)
+  await press(page, 'Control', 'S')
+  await expect.poll(() => question(page)).toContain(loss)
+  await answer(page, 'Overwrite original')
+  await expect.poll(toast).toBe(`Saved. Not written: ${loss}`)
+  await drawLine(page)
+  await press(page, 'Control', 'S')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
+})
+
 test('closing the window settles each of three changed drawings, and Cancel keeps them all', async () => {
   const quillmere = await openQuillmere()
   const { page, host, folder } = quillmere
