@@ -110,6 +110,8 @@ export interface PolylineEntity extends EntityHead {
   /** The vertices that a fitted or splined polyline was made from. */
   frame?: Vertex[]
   frameKind?: 'fit' | 'spline5' | 'spline6'
+  /** The pattern of its linetype runs on through the vertices. */
+  runningPattern?: boolean
   frameSegs?: number
 }
 
@@ -170,6 +172,8 @@ export interface MTextEntity extends EntityHead {
   attach: number
   style: string
   lineSpacing: number
+  /** All lines are equally far apart, however high their letters are. */
+  evenLines?: boolean
 }
 
 export interface PointEntity extends EntityHead {
@@ -521,6 +525,9 @@ export interface TextStyle {
   fontFile?: string
   /** The font of the characters that the font file lacks, such as Chinese ones. */
   bigFont?: string
+  /** For letters below each other, and for new text: 2 backward, 4 upside down. */
+  vertical?: boolean
+  genFlags?: number
   family?: string
   bold?: boolean
   italic?: boolean
@@ -545,6 +552,7 @@ export interface Block {
   xrefDep?: string
   /** The dynamic block that an anonymous block was made from. */
   effectiveName?: string
+  description?: string
   /** $INSUNITS code of the units that the block is drawn in. */
   units?: number
 }

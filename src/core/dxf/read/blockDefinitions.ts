@@ -16,6 +16,7 @@ interface Definition {
   base: Point
   flags: number
   path: string
+  description: string
   /** The first pair of its content. */
   from: number
 }
@@ -38,6 +39,7 @@ function readDefinition(rec: Rec): Definition {
     base: pointAt(rec, 10),
     flags: rec.int(70),
     path: rec.str(1).trim(),
+    description: rec.str(4),
     from: rec.b,
   }
 }
@@ -65,6 +67,7 @@ function keepDefinition(
     const block = addBlock(context.doc, name, base)
     const units = context.blockUnits.get(name)
     if (units !== undefined) block.units = units
+    if (definition.description) block.description = definition.description
     readEntityList(tk, content, block.entities, context)
   } else if (space[1].toLowerCase() === 'paper_space' && space[2] !== '') {
     readEntityList(tk, content, context.paperList(name), context)

@@ -8,6 +8,7 @@ import { coordinate, pointAt, pointsAt } from './points.ts'
 /** POLYLINE flags. */
 const CLOSED = 1
 const MESH = 16 | 64
+const RUNNING_PATTERN = 128
 /** VERTEX flags. */
 const FRAME_POINT = 16
 const FACE = 128
@@ -16,7 +17,7 @@ const FACE_POINT = 64
 function polyline(
   o: CommonProperties,
   vertices: Vertex[],
-  closed: boolean,
+  flags: number,
   width: number,
 ): PolylineEntity {
   const entity: PolylineEntity = {
@@ -28,8 +29,9 @@ function polyline(
     lineweight: o.lineweight,
     ltscale: o.ltscale,
     vertices,
-    closed,
+    closed: (flags & CLOSED) !== 0,
   }
+  if (flags & RUNNING_PATTERN) entity.runningPattern = true
   if (!(width > 0)) return entity
   if (vertices.every(({ sw }) => sw === undefined)) entity.width = width
   // One width for all and widths of their own exclude each other.
@@ -71,7 +73,7 @@ export function buildLwpolyline(rec: Rec, o: CommonProperties): PolylineEntity {
   }
   const width = Math.max(0, rec.num(43))
   if (rec.has(40) || rec.has(41)) readSegmentWidths(rec, vertices, width)
-  return polyline(o, vertices, (rec.int(70) & CLOSED) !== 0, width)
+  return polyline(o, vertices, rec.int(70), width)
 }
 
 function readSegmentWidths(rec: Rec, vertices: Vertex[], width: number): void {
@@ -111,7 +113,7 @@ export function buildPolyline(
     vertices.push(vertex)
   }
   if (vertices.length < 2) return null
-  return polyline(o, vertices.slice(), (flags & CLOSED) !== 0, width)
+  return polyline(o, vertices.slice(), flags, width)
 }
 
 export function buildSpline(rec: Rec, o: CommonProperties): SplineEntity {

@@ -283,18 +283,31 @@ test('settings that the program has no use for come back from a save', () => {
     `${section('HEADER', '9=$PDMODE 70=3 9=$PDSIZE 40=-5 9=$CLAYER 8=WALLS')}
      ${section(
        'TABLES',
-       `LAYER 2=WALLS STYLE 2=Notes 3=txt.shx 4=bigfont.shx BLOCK_RECORD 5=A 2=NEW 70=6
+       `LAYER 2=WALLS STYLE 2=Notes 3=txt.shx 4=bigfont.shx 70=4 71=2 BLOCK_RECORD 5=A 2=NEW 70=6
         BLOCK_RECORD 5=B 2=OLD 1001=ACAD 1000=DesignCenter~Data 1070=1 1070=4`,
      )}
-     ${section('BLOCKS', 'BLOCK 2=NEW ENDBLK BLOCK 2=OLD ENDBLK')}
-     ${section('ENTITIES', 'LEADER 72=1 10=0 20=0 10=2 20=3 10=5 20=3')}
+     ${section('BLOCKS', 'BLOCK 2=NEW 4=A~door ENDBLK BLOCK 2=OLD ENDBLK')}
+     ${section(
+       'ENTITIES',
+       `LEADER 72=1 10=0 20=0 10=2 20=3 10=5 20=3 LWPOLYLINE 70=129 10=0 20=0 10=1 20=1
+        MTEXT 1=a 73=2`,
+     )}
      ${section('OBJECTS', 'DICTIONARY 5=1 3=XCLIPFRAME 350=2 DICTIONARYVAR 5=2 280=0 1=2')} EOF`,
   )
   for (const { header, textStyles, blocks, entities } of [doc, parseDxf(writeDxf(doc))]) {
     expect(header).toMatchObject({ pdmode: 3, pdsize: -5, currentLayer: 'WALLS', xclipframe: 2 })
-    expect(textStyles.get('NOTES')).toMatchObject({ bigFont: 'bigfont.shx' })
+    expect(textStyles.get('NOTES')).toMatchObject({
+      bigFont: 'bigfont.shx',
+      vertical: true,
+      genFlags: 2,
+    })
+    expect(blocks.get('NEW')?.description).toBe('A door')
     expect([blocks.get('NEW')?.units, blocks.get('OLD')?.units]).toEqual([6, 4])
-    expect(entities[0]).toMatchObject({ curved: true })
+    expect(entities).toMatchObject([
+      { curved: true },
+      { closed: true, runningPattern: true },
+      { evenLines: true },
+    ])
   }
 })
 

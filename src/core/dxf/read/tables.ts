@@ -17,6 +17,7 @@ import { noteForeignData } from './losses.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 
 const XREF_DEPENDENT = 16
+const VERTICAL = 4
 
 /** What later steps need of the tables. */
 export interface TableFindings {
@@ -157,6 +158,8 @@ function readTextStyle(rec: Rec, name: string, context: ReadContext): void {
   })
   Object.assign(style, { fontFile }, ttfFace(rec.tags(), fontFile))
   if (rec.str(4)) style.bigFont = rec.str(4)
+  if (rec.int(70) & VERTICAL) style.vertical = true
+  if (rec.int(71)) style.genFlags = rec.int(71)
 }
 
 /** Read last: they name blocks and text styles by handle. */

@@ -73,7 +73,7 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
     attach = mirroredAttachment(attach, isUpright)
   }
   const spacing = rec.num(44, 1)
-  return {
+  const text: MTextEntity = {
     id: 0,
     type: 'MTEXT',
     layer: o.layer,
@@ -90,6 +90,8 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
     style: upperStyle(rec),
     lineSpacing: spacing > 0 ? spacing : 1,
   }
+  if (rec.int(73) === 2) text.evenLines = true
+  return text
 }
 
 function inCircle(degrees: number): number {

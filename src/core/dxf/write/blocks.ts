@@ -81,6 +81,7 @@ export class EntityWriter {
         flags: blockFlags(block),
         base: block.base,
         path: xref?.path ?? '',
+        description: block.description,
       })
       if (!xref) yield* this.list(o, block.entities, record)
       blockEnd(writing, o, record)
@@ -131,7 +132,8 @@ function blockHead(
     flags = 0,
     base = { x: 0, y: 0 },
     path = '',
-  }: { flags?: number; base?: Point; path?: string } = {},
+    description = '',
+  }: { flags?: number; base?: Point; path?: string; description?: string } = {},
 ): void {
   blockEntity(writing, o, 'BLOCK', record)
   o.p(100, 'AcDbBlockBegin')
@@ -140,6 +142,7 @@ function blockHead(
   o.pt(10, base.x, base.y)
   o.p(3, name)
   o.p(1, path)
+  if (description) o.p(4, description)
 }
 
 function blockEnd(writing: Writing, o: Out, record: number): void {

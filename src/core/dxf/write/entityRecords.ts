@@ -195,11 +195,14 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
   }
 }
 
-function polylineBody(o: Out, { vertices, closed, width = 0 }: PolylineEntity): void {
+function polylineBody(
+  o: Out,
+  { vertices, closed, runningPattern, width = 0 }: PolylineEntity,
+): void {
   const isTapered = vertices.some(({ sw, ew }) => sw !== undefined || ew !== undefined)
   o.ready('100\r\nAcDbPolyline\r\n')
   o.p(90, vertices.length)
-  o.p(70, closed ? 1 : 0)
+  o.p(70, (closed ? 1 : 0) + (runningPattern ? 128 : 0))
   // Readers take a constant width alone, so widths by segment stand without one.
   if (width > 0 && !isTapered) o.p(43, width)
   for (const { x, y, bulge, sw = width, ew = width } of vertices) {

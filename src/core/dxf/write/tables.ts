@@ -25,6 +25,7 @@ const SUBCLASS: Record<Exclude<TableName, 'UCS' | 'BLOCK_RECORD'>, string> = {
 const FROZEN = 1
 const LOCKED = 4
 const FROM_XREF = 16
+const VERTICAL = 4
 const ASPECT = 1.34
 const TRANSPARENCY = 'AcCmTransparency'
 const ALPHA_GIVEN = 0x02000000
@@ -253,11 +254,11 @@ function styleTable(writing: Writing, o: Out): Map<string, number> {
   for (const [key, style] of writing.textStyles) {
     const name = style.name === 'STANDARD' ? 'Standard' : style.name
     handles.set(key, record(writing, o, 'STYLE', name))
-    o.p(70, 0)
+    o.p(70, style.vertical ? VERTICAL : 0)
     o.p(40, style.height ?? 0)
     o.p(41, style.widthFactor || 1)
     o.p(50, style.oblique ?? 0)
-    o.p(71, 0)
+    o.p(71, style.genFlags ?? 0)
     o.p(42, 2.5)
     o.p(3, style.fontFile ?? `${style.font ?? 'Arial'}.ttf`)
     o.p(4, style.bigFont ?? '')

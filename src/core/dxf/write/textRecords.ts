@@ -57,8 +57,9 @@ export function mtextBody(writing: Writing, o: Out, text: MTextEntity): void {
   })
   o.p(7, writing.textStyleName(text.style))
   if (text.rot) o.pt(11, Math.cos(text.rot * DEG), Math.sin(text.rot * DEG))
-  if (text.lineSpacing > 0 && text.lineSpacing !== 1) {
-    o.p(73, 1)
-    o.p(44, text.lineSpacing)
+  const isSpaced = text.lineSpacing > 0 && text.lineSpacing !== 1
+  if (isSpaced || text.evenLines) {
+    o.p(73, text.evenLines ? 2 : 1)
+    o.p(44, isSpaced ? text.lineSpacing : 1)
   }
 }
