@@ -95,7 +95,9 @@ async function measure(entities: number): Promise<Rows> {
     const { edit, undo } = await page.evaluate(() => stages.editAll())
     await withMemory('move everything', edit)
     rows.set('undo that', undo)
-    rows.set('save', await page.evaluate(() => stages.save()))
+    const { whole, held: heldBySave } = await page.evaluate(() => stages.save())
+    rows.set('save', whole)
+    rows.set('save, longest hold', heldBySave)
   } finally {
     await quillmere.close()
   }

@@ -198,27 +198,42 @@ export function editAll(): { edit: Measured; undo: Measured } {
 }
 
 /** Beside writing the same bytes to the same place. */
-export async function save(): Promise<Measured> {
+export async function save(): Promise<{ whole: Measured; held: Measured }> {
   const path = app.file.path as string
+  const holds = watchHolds()
   const started = performance.now()
   if (!(await app.save())) throw new Error('The drawing was not saved.')
   const time = performance.now() - started
+  const held = await holds.longest()
   const file = await api.readLargeFile?.(path)
   const written = new Uint8Array((await file?.arrayBuffer()) as ArrayBuffer)
   const again = performance.now()
   await api.writeFile(path, written)
-  return { time, floor: performance.now() - again }
+  return { whole: { time, floor: performance.now() - again }, held: { time: held } }
+}
+
+/** Watches how long the window is held at a time. */
+function watchHolds(): { longest(): Promise<number> } {
+  let longest = 0
+  const observer = new PerformanceObserver((list) => {
+    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+  })
+  observer.observe({ type: 'longtask' })
+  return {
+    async longest() {
+      // The last one is told a moment later.
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      observer.disconnect()
+      return longest
+    },
+  }
 }
 
 /** Notes from now on when the window is held and when the picture of a new drawing is there. */
 export function watchOpening(): Promise<{ progress: number; picture: number; held: number }> {
   const started = performance.now()
   let progress = 0
-  let longest = 0
-  const observer = new PerformanceObserver((list) => {
-    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
-  })
-  observer.observe({ type: 'longtask' })
+  const holds = watchHolds()
   const toast = document.getElementById('toast')
   const said = toast?.textContent
   return new Promise((resolve) => {
@@ -230,13 +245,9 @@ export function watchOpening(): Promise<{ progress: number; picture: number; hel
         return
       }
       // The drawing's own frame was asked for before this one, so it is on the canvas in the next.
-      requestAnimationFrame(() => {
+      requestAnimationFrame(async () => {
         const picture = performance.now() - started
-        // The last long task is told a moment later.
-        setTimeout(() => {
-          observer.disconnect()
-          resolve({ progress, picture, held: longest })
-        }, 500)
+        resolve({ progress, picture, held: await holds.longest() })
       })
     }
     look()

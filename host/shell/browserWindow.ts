@@ -243,7 +243,8 @@ export class BrowserWindow implements ShellWindow {
       const sent = parts.map(({ at, content, isText }) => ({
         at,
         isText,
-        parcel: this.server.parcels.put(content),
+        // Only the page packs Blobs.
+        parcel: this.server.parcels.put(content as Uint8Array),
       }))
       return { kind: 'answer', id, value, attachments: sent }
     } catch (error) {

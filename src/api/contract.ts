@@ -37,8 +37,11 @@ export interface OpenOptions {
   multiple?: boolean
 }
 
+/** What the window hands over to be kept. A Blob need not be in one piece, nor held by the page. */
+export type Content = Uint8Array | Blob
+
 export interface SaveOptions {
-  bytes: Uint8Array
+  bytes: Content
   /** A bare file name or a full path. */
   defaultPath?: string | null
   filters?: FileFilter[]
@@ -238,7 +241,7 @@ export interface Requests {
   openDropped?(file: DroppedFile): Promise<OpenedFile | null>
   saveFile(options: SaveOptions): Promise<SaveResult | null>
   /** With `read`, a version that another program has written since is kept under a name of its own. */
-  writeFile(path: string, bytes: Uint8Array, read?: FileVersion | null): Promise<SaveResult>
+  writeFile(path: string, bytes: Content, read?: FileVersion | null): Promise<SaveResult>
   /** Which file a path leads to, in the version that was read last; null when there is none. */
   fileVersion?(path: string): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
@@ -257,7 +260,7 @@ export interface Requests {
   recentOpen(path: string): Promise<OpenedFile | null>
   recentClear(): Promise<boolean>
 
-  autosaveWrite?(id: string, dxf: Uint8Array, meta: AutosaveMeta): Promise<AutosaveEntry>
+  autosaveWrite?(id: string, dxf: Content, meta: AutosaveMeta): Promise<AutosaveEntry>
   autosaveList?(): Promise<AutosaveEntry[]>
   autosaveRead?(id: string): Promise<Uint8Array>
   autosaveDiscard?(id: string): Promise<boolean>
@@ -272,7 +275,7 @@ export interface Requests {
 
   dwgAvailable(): Promise<DwgAvailability>
   dwgToDxf(dwg: Uint8Array): Promise<DwgConvertResult>
-  dxfToDwg(dxf: Uint8Array, version?: string): Promise<{ dwgBytes: Uint8Array; engine: DwgEngine }>
+  dxfToDwg(dxf: Content, version?: string): Promise<{ dwgBytes: Uint8Array; engine: DwgEngine }>
   dwgConfig?(): Promise<DwgConfig>
   dwgSetConfig?(config: DwgConfig): Promise<boolean>
   dwgBrowseOda?(): Promise<string | null>

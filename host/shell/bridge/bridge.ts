@@ -33,8 +33,11 @@ export function install(setup: BridgeSetup): void {
     const { value, parts } = pack(args)
     const attachments = await Promise.all(
       parts.map(async ({ at, content, isText }) => {
-        if (content.length > setup.largestParcel) return { at }
-        return { at, isText, parcel: await sendParcel(content) }
+        // An array buffer as a body takes several times as long.
+        const body =
+          content instanceof Blob ? content : new Blob([content as Uint8Array<ArrayBuffer>])
+        if (body.size > setup.largestParcel) return { at }
+        return { at, isText, parcel: await sendParcel(body) }
       }),
     )
     return new Promise((resolve, reject) => {
@@ -109,9 +112,7 @@ export function install(setup: BridgeSetup): void {
   keepBrowserOut(setup.developerTools)
 }
 
-async function sendParcel(content: Uint8Array<ArrayBufferLike>): Promise<string> {
-  // As a Blob: an array buffer body takes several times as long.
-  const body = new Blob([content as Uint8Array<ArrayBuffer>])
+async function sendParcel(body: Blob): Promise<string> {
   const response = await fetch('/_parcel/', { method: 'POST', body })
   if (!response.ok) throw new Error('the content could not be sent to the host')
   return response.text()

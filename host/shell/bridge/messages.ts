@@ -1,5 +1,5 @@
 /**
- * Messages between page and host are JSON; byte arrays and long texts in them travel apart. Packing
+ * Messages between page and host are JSON; byte arrays, Blobs and long texts in them travel apart. Packing
  * takes them out and notes where they were, unpacking puts them back.
  */
 
@@ -43,7 +43,7 @@ export type HostMessage =
 
 export interface Packed {
   value: unknown
-  parts: { at: (string | number)[]; content: Uint8Array<ArrayBufferLike>; isText?: boolean }[]
+  parts: { at: (string | number)[]; content: Uint8Array | Blob; isText?: boolean }[]
 }
 
 /** Copies the lists and records of `value` without what travels apart. */
@@ -51,7 +51,7 @@ export function pack(value: unknown): Packed {
   const parts: Packed['parts'] = []
   const copy = (part: unknown, at: (string | number)[]): unknown => {
     if (part instanceof ArrayBuffer) return copy(new Uint8Array(part), at)
-    if (part instanceof Uint8Array) {
+    if (part instanceof Uint8Array || part instanceof Blob) {
       parts.push({ at, content: part })
       return null
     }

@@ -2,7 +2,7 @@
  * Stands in for the host when the window runs as a plain page in a browser: drawings come from the
  * browser's file picker and go out as downloads. What only the host can do is refused or missing.
  */
-import type { Api, FileFilter, OpenedFile } from '../../../src/api/contract.ts'
+import type { Api, Content, FileFilter, OpenedFile } from '../../../src/api/contract.ts'
 import { lastPart } from '../fileNames.ts'
 import { pickFiles } from './browserFiles.ts'
 import { browserSymbols } from './browserSymbols.ts'
@@ -41,7 +41,10 @@ export function createBrowserApi(): Api {
       return Promise.all(files.map(opened))
     },
     saveFile: async ({ bytes, defaultPath }) => {
-      const isContent = ArrayBuffer.isView(bytes) || (bytes as unknown) instanceof ArrayBuffer
+      const isContent =
+        bytes instanceof Blob ||
+        ArrayBuffer.isView(bytes) ||
+        (bytes as unknown) instanceof ArrayBuffer
       if (!isContent) throw new TypeError('bytes must be a byte array')
       download(bytes, lastPart(defaultPath ?? '') || 'drawing')
       return { path: null }
@@ -103,11 +106,11 @@ async function opened(file: File): Promise<OpenedFile> {
   return { path: null, name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) }
 }
 
-function addressOf(bytes: Uint8Array, type: string): string {
-  return URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
+function addressOf(bytes: Content, type: string): string {
+  return URL.createObjectURL(new Blob([bytes as BlobPart], { type }))
 }
 
-function download(bytes: Uint8Array, name: string): void {
+function download(bytes: Content, name: string): void {
   const link = document.createElement('a')
   link.href = addressOf(bytes, 'application/octet-stream')
   link.download = name

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
-import { addEntity, newDocument } from '../../../src/core/model/document.ts'
+import { readDxf } from '../../../src/core/dxf/read/readDxf.ts'
+import { eraseEntities, moveEntities, renameLayer } from '../../../src/core/edit/editCommands.ts'
+import { addEntity, addLayer, newDocument } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
+import { Session } from '../../../src/core/model/session.ts'
 import type { WriteReport } from '../../../src/core/model/types.ts'
-import { saveDwg, savedToast } from './writing.ts'
+import { saveDwg, saveDxf, savedToast } from './writing.ts'
 
 /** A host that hands back as DWG what it was given as DXF, and remembers what was written. */
 function host(change: () => void = () => {}) {
@@ -52,6 +55,46 @@ test('a DWG that differs or cannot be read back replaces nothing unless the user
   expect(written).toEqual([])
   expect((await save(true))?.verification).toMatchObject({ ok: false, error: 'unreadable' })
   expect(written).toEqual(['/a.dwg'])
+})
+
+test('a DXF holds the drawing as it was when the save began, whatever is drawn meanwhile', async () => {
+  const doc = drawing()
+  addLayer(doc, { name: 'WALLS', color: 1 })
+  const session = new Session(doc)
+  // Enough for several slices.
+  for (let i = 0; i < 100_000; i++) {
+    addEntity(doc, makeLine({ x: i, y: 0 }, { x: i / 7, y: 1 / 3 }, { layer: 'WALLS' }))
+  }
+  const files: Blob[] = []
+  const api = {
+    writeFile: async (path: string, content: Blob) => {
+      files.push(content)
+      return { path }
+    },
+  } as unknown as Parameters<typeof saveDxf>[0]
+  const saveWhile = async (edit: () => void) => {
+    const saving = saveDxf(api, doc, { path: '/a.dxf', name: 'a.dxf' })
+    edit()
+    expect((await saving)?.report?.entities).toBe(100_001)
+    return readDxf(new Uint8Array(await files.pop()!.arrayBuffer()))
+  }
+  const before = [...doc.entities]
+  const read = await saveWhile(() => {
+    const ids = doc.entities.map(({ id }) => id)
+    eraseEntities(session, ids.slice(0, 50_000))
+    moveEntities(session, ids, 5, 5)
+    session.transact('Layer', (tx) => tx.layer('WALLS', { color: 3 }))
+  })
+  expect(read.entities).toHaveLength(before.length)
+  expect(read.entities.at(-1)).toMatchObject({ p1: { x: 99_999, y: 0 } })
+  expect(read.layers.get('WALLS')?.color).toBe(1)
+
+  session.undo()
+  session.undo()
+  session.undo()
+  const renamed = await saveWhile(() => renameLayer(session, 'WALLS', 'OUTER WALLS'))
+  expect(new Set(renamed.entities.map(({ layer }) => layer))).toEqual(new Set(['0', 'OUTER WALLS']))
+  expect(renamed.layers.get('OUTER WALLS')?.color).toBe(1)
 })
 
 const report = (skipped: [string, number][], notes: string[]) =>

@@ -2,7 +2,7 @@
  * Saving a drawing: its DXF bytes, and a DWG through the host's converter, which is read back and compared
  * before it may replace a file.
  */
-import type { Api, FileVersion, SaveResult } from '../../../src/api/contract.ts'
+import type { Api, Content, FileVersion, SaveResult } from '../../../src/api/contract.ts'
 import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
 import { compareDocuments } from '../../../src/core/dxf/readBack.ts'
 import { keptOutTexts, unkeptObjects } from '../../../src/core/dxf/write/output.ts'
@@ -12,7 +12,9 @@ import {
   writeDxfPieces,
   writeDxfPiecesAsync,
 } from '../../../src/core/dxf/write/writeDxf.ts'
-import { mmPerUnit } from '../../../src/core/model/document.ts'
+import { mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
+import { snapshotOf } from '../../../src/core/model/snapshot.ts'
+import { nextTask, runSliced, type Steps } from '../../../src/core/model/steps.ts'
 import type { Document, WriteReport } from '../../../src/core/model/types.ts'
 import { baseName, savePathIn } from '../fileNames.ts'
 import { converterOf, type DwgConverter } from '../opening/conversion.ts'
@@ -52,7 +54,8 @@ export interface SavedDwg extends SavedFile {
   version: string
 }
 
-function joined(pieces: DxfPieces): Uint8Array<ArrayBuffer> {
+export function dxfBytesOf(doc: Document, options: WriteOptions = {}): Uint8Array<ArrayBuffer> {
+  const pieces = writeDxfPieces(doc, options)
   const whole = new Uint8Array(pieces.reduce((size, { length }) => size + length, 0))
   let at = 0
   for (const piece of pieces) {
@@ -62,17 +65,48 @@ function joined(pieces: DxfPieces): Uint8Array<ArrayBuffer> {
   return whole
 }
 
-export function dxfBytesOf(doc: Document, options: WriteOptions = {}): Uint8Array<ArrayBuffer> {
-  return joined(writeDxfPieces(doc, options))
-}
-
 /** The same bytes, written in slices: what was written is only good if the drawing did not change meanwhile. */
 export async function dxfBytesAsync(
   doc: Document,
   options: WriteOptions = {},
   { signal = null, sliceMs = 30 }: { signal?: AbortSignal | null; sliceMs?: number } = {},
-): Promise<Uint8Array<ArrayBuffer>> {
-  return joined(await writeDxfPiecesAsync(doc, options, { signal, sliceMs }))
+): Promise<Blob> {
+  const pieces = await writeDxfPiecesAsync(doc, options, { signal, sliceMs })
+  return runSliced(blobSteps(pieces), { budgetMs: sliceMs, signal })
+}
+
+/** About as many pieces as the browser takes over in a moment. */
+const PIECES_PER_BLOB = 8
+
+function* blobSteps(pieces: DxfPieces): Steps<Blob> {
+  const parts: Blob[] = []
+  for (let i = 0; i < pieces.length; i += PIECES_PER_BLOB) {
+    parts.push(new Blob(pieces.slice(i, i + PIECES_PER_BLOB)))
+    yield
+  }
+  return new Blob(parts)
+}
+
+interface WrittenDxf {
+  content: Blob
+  /** The drawing as it was written. */
+  doc: Document
+  report: WriteReport | null
+}
+
+/** Writes the drawing as it is now, in slices: the user may draw on. */
+async function writtenDxf(live: Document, options: WriteOptions = {}): Promise<WrittenDxf> {
+  let { doc, isIntact } = snapshotOf(live)
+  await nextTask()
+  let content = await dxfBytesAsync(doc, options)
+  if (!isIntact()) {
+    // Rare, so it may hold the window.
+    doc = snapshotOf(live).doc
+    content = new Blob(writeDxfPieces(doc, options))
+  }
+  const report = doc.lastWriteReport
+  rootOf(live).lastWriteReport = report
+  return { content, doc, report }
 }
 
 /** What each kind of save asks of the writer. */
@@ -115,9 +149,8 @@ export async function saveDxf(
   doc: Document,
   destination: Destination,
 ): Promise<SavedFile | null> {
-  const bytes = dxfBytesOf(doc)
-  const report = doc.lastWriteReport
-  const saved = await deliver(api, bytes, destination, 'dxf')
+  const { content, report } = await writtenDxf(doc)
+  const saved = await deliver(api, content, destination, 'dxf')
   return saved && { ...savedFile(saved, report), path: saved.path ?? null }
 }
 
@@ -135,16 +168,14 @@ export async function saveDwg(
 ): Promise<SavedDwg | null> {
   const { version = 'r2000', confirmDifferences } = destination
   if (!api.isDesktop) throw new Error('Saving DWG needs the desktop app.')
-  // Before the first wait: the user may draw on, and the DWG is held against what was written.
-  const dxf = dxfBytesOf(doc, saveWriterOpts('dwg', version))
-  const report = doc.lastWriteReport
-  const written = { ...doc, entities: [...doc.entities], blocks: new Map(doc.blocks) }
+  const written = await writtenDxf(doc, saveWriterOpts('dwg', version))
+  const { report } = written
   const { available, reason } = await api.dwgAvailable()
   if (!available) {
     throw new Error(`The DWG converter is not available: ${reason || 'unknown reason'}.`)
   }
-  const { dwgBytes } = await api.dxfToDwg(dxf, version)
-  const verification = await verify(api, dwgBytes, written, report)
+  const { dwgBytes } = await api.dxfToDwg(written.content, version)
+  const verification = await verify(api, dwgBytes, written)
   if (!verification.ok && confirmDifferences) {
     if ((await confirmDifferences(verification)) !== true) return null
   }
@@ -169,7 +200,7 @@ function savedFile(
 
 async function deliver(
   api: FilesApi,
-  bytes: Uint8Array,
+  bytes: Content,
   { path, name, fromPath, read = null, protect = null }: Destination,
   format: 'dxf' | 'dwg',
 ): Promise<Delivery | null> {
@@ -196,13 +227,12 @@ export async function fileVersionOf(
 async function verify(
   api: DwgApi,
   dwg: Uint8Array,
-  written: Document,
-  report: WriteReport | null,
+  { doc, report }: WrittenDxf,
 ): Promise<Verification> {
   try {
     const answer = await api.dwgToDxf(dwg)
     const readBack = await readDxfAsync(answer.dxfBytes)
-    const comparison = compareDocuments(written, readBack, 5, report?.renamedBlocks)
+    const comparison = compareDocuments(doc, readBack, 5, report?.renamedBlocks)
     return { ...comparison, converter: converterOf(answer) }
   } catch (error) {
     return { ok: false, error: (error as Error).message, converter: null }

@@ -86,7 +86,7 @@ function* writeSteps(
   const doc = rootOf(document)
   const writing = new Writing(doc, options)
   drawLayerHandles(writing)
-  gatherBlocks(writing)
+  yield* gatherBlocks(writing)
   renameTableBlocks(writing)
   const images = writing.handle()
   const wipeoutVariables = writing.handle()
@@ -151,10 +151,11 @@ function drawLayerHandles(writing: Writing): void {
   }
 }
 
+const LOOKED_PER_STEP = 1 << 14
 const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
 
 /** The drawing's blocks, and one for each arrowhead that is drawn here but named in the file. */
-function gatherBlocks(writing: Writing): void {
+function* gatherBlocks(writing: Writing): Steps<void> {
   const { doc } = writing
   const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => !xrefDep)
   const names = new Set(blocks.map(({ name }) => name.toLowerCase()))
@@ -171,15 +172,17 @@ function gatherBlocks(writing: Writing): void {
       blocks.push(arrow)
     }
   }
-  const addOverrides = (entities: readonly Entity[]) => {
+  let looked = 0
+  const addOverrides = function* (entities: readonly Entity[]): Steps<void> {
     for (const entity of entities) {
       if ('dimOverrides' in entity && entity.dimOverrides) addArrows(entity.dimOverrides)
+      if (++looked % LOOKED_PER_STEP === 0) yield
     }
   }
   for (const style of doc.dimStyles?.values() ?? []) addArrows(style)
-  addOverrides(doc.entities)
-  for (const { entities } of doc.blocks.values()) addOverrides(entities)
-  for (const { entities } of doc.layouts ?? []) addOverrides(entities)
+  yield* addOverrides(doc.entities)
+  for (const { entities } of doc.blocks.values()) yield* addOverrides(entities)
+  for (const { entities } of doc.layouts ?? []) yield* addOverrides(entities)
   for (const block of blocks) writing.addBlockRecord(block)
 }
 
