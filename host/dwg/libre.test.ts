@@ -7,6 +7,7 @@ import type { Point } from '../../src/core/model/types.ts'
 import { dwgFile } from '../../test/harness/dwgFile.ts'
 import { doubles, oldDwgFile, oldObject } from '../../test/harness/oldDwgFile.ts'
 import { createDwgBridge } from './libre.ts'
+import { extendedDataOf, viewGroups } from './libredwg/extendedData.js'
 import { lackingKinds, writeWith } from './libredwg/insert.js'
 import { repairFile } from './libredwg/repair.js'
 import { createConverterRegistry } from './processes.ts'
@@ -180,4 +181,48 @@ test('a drawing from before R13 comes whole', { timeout: 30_000 }, async () => {
     { type: 'DIMENSION', block: '*D1' },
   ])
   expect(doc.blocks.get('*D1')?.entities).toMatchObject([{ type: 'LINE', p1: { x: 2 } }])
+})
+
+test('what a view of an old layout shows is read from its extended data', () => {
+  const text = Buffer.from('MVIEW')
+  const data = Buffer.concat([
+    Buffer.of(1, 1, 0, 0, text.length),
+    text,
+    Buffer.of(2, 0, 70, 16, 0, 10),
+    doubles(7, 8, 9),
+    Buffer.of(10),
+    doubles(0, 0, 1),
+    ...[Math.PI / 2, 34, 5, 6, 50].flatMap((value) => [Buffer.of(40), doubles(value)]),
+    Buffer.of(2, 1),
+  ])
+  const VIEWPORT = 24
+  const view = oldObject(VIEWPORT, Buffer.concat([Buffer.of(2, data.length, 0), data]), {
+    flags: 64,
+  })
+  const header = Buffer.alloc(0x24)
+  header.write('AC1009')
+  header.writeUInt32LE(header.length, 0x14)
+  header.writeUInt32LE(header.length + view.length, 0x18)
+  const names = { layer: [], linetype: [], style: [], dimstyle: [], block: [] }
+  const [{ type, groups }] = extendedDataOf(Buffer.concat([header, view]), {
+    ...names,
+    application: ['OTHER', 'ACAD'],
+  })
+  expect([type, groups.slice(0, 4)]).toEqual([
+    VIEWPORT,
+    [
+      [1001, 'ACAD'],
+      [1000, 'MVIEW'],
+      [1002, '{'],
+      [1070, 16],
+    ],
+  ])
+  expect(Object.fromEntries(viewGroups(groups))).toMatchObject({
+    12: 5,
+    22: 6,
+    17: 7,
+    27: 8,
+    45: 34,
+    51: 90,
+  })
 })

@@ -4,6 +4,7 @@
 // of polylines, with every colour by block, with one name for the blocks of all dimensions, and leaves out
 // whatever is in paper space. So blocks and objects are written here, from what it has read.
 import { readFileSync, writeFileSync } from 'node:fs'
+import { extendedDataOf, viewGroups } from './extendedData.js'
 import { DRAWING } from './module.js'
 import { OldObject, rawText } from './oldObject.js'
 
@@ -24,6 +25,7 @@ const TABLES = {
   LAYER: 'layer',
   LTYPE: 'linetype',
   STYLE: 'style',
+  APPID: 'application',
   DIMSTYLE: 'dimstyle',
   BLOCK_HEADER: 'block',
 }
@@ -62,6 +64,7 @@ function objectsOf(module, data) {
   for (let index = 0; index < module.dwg_get_num_objects(data); index++)
     objects.push(module.dwg_get_object(data, index))
   const { names, headers } = tablesOf(module, objects)
+  const extended = extendedDataOf(Buffer.from(module.FS.readFile(DRAWING)), names)
 
   /** @type {string[]} */
   const blocks = []
@@ -69,14 +72,22 @@ function objectsOf(module, data) {
   const entities = []
   let target = entities
   let count = 0
+  let place = 0
   for (const object of objects) {
     const type = module.dwg_object_get_type(object)
     // LibreDWG adds a block of type 0 for the model.
-    if (module.dwg_object_get_supertype(object) !== ENTITY || !type || type >= ERASED) continue
+    if (module.dwg_object_get_supertype(object) !== ENTITY || !type) continue
+    const data = extended[place++]
+    if (type >= ERASED) continue
     const entity = new OldObject(module, object, names)
     if (entity.kind === 'JUMP') continue
     if (entity.kind === 'BLOCK') target = blocks
     const groups = entity.kind === 'BLOCK' ? blockGroups(entity, headers) : entity.groups()
+    // In a damaged file, LibreDWG may have gone on elsewhere.
+    if (data?.type === type) {
+      if (entity.kind === 'VIEWPORT') groups.push(...viewGroups(data.groups))
+      groups.push(...data.groups)
+    }
     target.push(recordText(groups))
     if (entity.kind === 'ENDBLK') target = entities
     else if (target === entities && !PARTS.test(entity.kind)) count++
@@ -92,7 +103,7 @@ function objectsOf(module, data) {
  */
 function tablesOf(module, objects) {
   /** @type {TableNames} */
-  const names = { layer: [], linetype: [], style: [], dimstyle: [], block: [] }
+  const names = { layer: [], linetype: [], style: [], dimstyle: [], application: [], block: [] }
   /** @type {Map<number, { name: string, flags: number }>} */
   const headers = new Map()
   for (const object of objects) {

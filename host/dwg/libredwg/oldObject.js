@@ -4,7 +4,7 @@
 
 /** @typedef {[code: number, value: string | number]} Group */
 /** @typedef {{ x: number, y: number, z?: number }} Point */
-/** @typedef {{ layer: string[], linetype: string[], style: string[], dimstyle: string[], block: string[] }} TableNames */
+/** @typedef {{ layer: string[], linetype: string[], style: string[], dimstyle: string[], application: string[], block: string[] }} TableNames */
 
 const IN_PAPER_SPACE = 1
 /** What the flags of an object say that it has of its own. */
