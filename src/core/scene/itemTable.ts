@@ -132,6 +132,22 @@ export class ItemTable {
     return this.styles[this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]]
   }
 
+  /** The items at these places as they are now, for long work beside which the drawing may change. */
+  list(places: Uint32Array): ItemList {
+    const entries = new Array<Entry | null>(places.length)
+    const numbers = new Uint32Array(places.length)
+    const styles = new Uint32Array(places.length)
+    for (let i = 0; i < places.length; i++) {
+      const place = places[i]
+      const entry = this.entries[place]
+      entries[i] = entry
+      styles[i] = this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]
+      if (!entry || isMade(entry) || entry instanceof Leaf) continue
+      while (this.entries[place - numbers[i] - 1] === entry) numbers[i]++
+    }
+    return new ItemList(entries, numbers, (i) => this.styles[styles[i]], this.maker)
+  }
+
   /** The top-level entity that the item comes from. */
   idAt(place: number): number | undefined {
     return this.entries[place]?.id
@@ -324,4 +340,44 @@ function listRows(rows: Uint8Array, first: number, places: Uint32Array, from: nu
     if (rows[at] !== Row.none) places[found++] = first + at
   }
   return found
+}
+
+/**
+ * Items in drawing order for a reader who goes through all of them once, such as an export. What no frame
+ * ever needed is made when its turn comes and then forgotten: all of a large drawing would fill the memory.
+ */
+export class ItemList {
+  readonly length: number
+  private readonly entries: readonly (Entry | null)[]
+  /** Which of its entity's items each one is. */
+  private readonly numbers: Uint32Array
+  private readonly styleOf: (i: number) => ResolvedStyle
+  private readonly maker: ItemMaker
+  private last: { entity: Entity; items: readonly SceneItem[] } | null = null
+
+  constructor(
+    entries: readonly (Entry | null)[],
+    numbers: Uint32Array,
+    styleOf: (i: number) => ResolvedStyle,
+    maker: ItemMaker,
+  ) {
+    this.length = entries.length
+    this.entries = entries
+    this.numbers = numbers
+    this.styleOf = styleOf
+    this.maker = maker
+  }
+
+  /** Null for an item that turns out to show nothing. */
+  at(i: number): SceneItem | null {
+    const entry = this.entries[i]
+    if (!entry || isMade(entry)) return entry
+    const style = this.styleOf(i)
+    if (entry instanceof Leaf) return this.maker.itemOf(entry, style)
+    if (this.last?.entity !== entry) {
+      this.last = { entity: entry, items: this.maker.itemsOf(entry) }
+    }
+    const item = this.last.items[this.numbers[i]]
+    return item ? Object.assign(item, { style }) : null
+  }
 }

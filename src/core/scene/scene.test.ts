@@ -289,3 +289,15 @@ test('in a large drawing an outline or a text waits until it is asked for, and i
   expect(scene.items).toEqual(fresh.items)
   expect(visibleItems(scene, 0, 0, 4, 4)).toEqual(visibleItems(fresh, 0, 0, 4, 4))
 })
+
+test('a list of items stays as it was taken while the drawing changes, and keeps nothing it makes', () => {
+  const doc = rowOfLines(50_010)
+  const scene = buildScene(doc)
+  const list = drain(scene.itemList({ minx: 50_004.5, miny: 0, maxx: 1e6, maxy: 1 }))
+  const { made } = scene.table
+  const erased = doc.entities.splice(50_006, 1)
+  updateScene(scene, [erased[0].id])
+  const starts = Array.from({ length: list.length }, (_, i) => (list.at(i) as PathItem).ops[1])
+  expect(starts).toEqual([50_005, 50_006, 50_007, 50_008, 50_009])
+  expect(scene.table.made).toBe(made)
+})

@@ -5,6 +5,7 @@
  */
 
 import { boxInside } from '../geometry/boxes.ts'
+import { isComposite } from '../geometry/drawnContent.ts'
 import { IDENTITY, unionBox } from '../geometry/matrix.ts'
 import type { Moved } from '../model/journal.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -12,7 +13,7 @@ import type { Box, Document, Entity } from '../model/types.ts'
 import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
-import { ItemTable, Row } from './itemTable.ts'
+import { type ItemList, ItemTable, Row } from './itemTable.ts'
 import { isCheaperAnew } from './rebuilding.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
@@ -60,8 +61,11 @@ export class Scene {
         return maker.remake(leaf, style)
       },
       itemsOf(entity) {
-        // One for each: a builder has only so much block content to give.
-        const builder = new Builder(doc)
+        // A builder has only so much block content to give.
+        if (isComposite(entity)) maker = null
+        maker ??= new Builder(doc)
+        const builder = maker
+        builder.items = []
         builder.emit(entity, IDENTITY, null, entity.id)
         return builder.items
       },
@@ -118,6 +122,11 @@ export class Scene {
     if (!extents || boxInside(extents, box)) return yield* this.table.all()
     if (this.grid && shareOf(extents, box) < GRID_SHARE) return yield* this.gridPlaces(box)
     return yield* this.table.within(box)
+  }
+
+  /** The items that touch the box, or all, to be gone through once: see `ItemList`. */
+  *itemList(box?: Box): Steps<ItemList> {
+    return this.table.list(box ? yield* this.placesIn(box) : yield* this.table.all())
   }
 
   *gridPlaces(box: Box): Steps<Uint32Array> {

@@ -1,0 +1,132 @@
+/**
+ * What the items of a scene are on paper. Here it is decided what an item is drawn as; an output, such as
+ * SVG or PDF, only knows how to write a line, an area, a text or a picture. All that it gets is in drawing
+ * units, Y up.
+ */
+import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
+import type { Box, Document, Point } from '../model/types.ts'
+import { arrowTriangle } from '../scene/drawn/markers.ts'
+import { infiniteItem } from '../scene/infiniteItem.ts'
+import type {
+  FillItem,
+  HatchItem,
+  ImageItem,
+  ResolvedStyle,
+  SceneItem,
+  TextItem,
+} from '../scene/sceneItems.ts'
+import { type HatchLineFamily, hatchFamilies } from './hatchFamilies.ts'
+import type { PlotStyleTable } from './plotStyleTable.ts'
+import { dashUnits } from './plottedLook.ts'
+
+/** Those that write an outline answer how much of it they had to skip. `Text`: a promise where fonts are fetched. */
+export interface PlotOutput<Text = void> {
+  line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number
+  /** An area, by the even-odd rule. */
+  fill(item: FillItem | HatchItem): number
+  arrowhead(corners: readonly Point[], style: ResolvedStyle): void
+  /** A pattern inside the boundary of its hatch. */
+  pattern(item: HatchItem, families: readonly HatchLineFamily[]): number
+  /** A hatch whose lines are too many, as a light area. */
+  tint(item: HatchItem): number
+  text(item: TextItem): Text
+  picture(item: ImageItem): void
+}
+
+/** What an export could not draw as it is. */
+export interface Losses {
+  /** Objects left out or cut short for coordinates that aren't finite. */
+  objects: number
+  tints: number
+}
+
+export interface Plot {
+  doc: Document
+  /** Endless lines are cut to it. */
+  reach: Box
+  /** How large points and arrowheads are. */
+  markers: number
+  table?: PlotStyleTable | null
+  losses: Losses
+}
+
+export function plotItem<Text>(
+  given: SceneItem,
+  plot: Plot,
+  out: PlotOutput<Text>,
+): Text | undefined {
+  const item = given.kind === 'path' && given.inf ? infiniteItem(given, plot.reach) : given
+  if (!item) return undefined
+  if (!finiteAnchor(item)) {
+    plot.losses.objects++
+    return undefined
+  }
+  if (item.kind === 'text') return out.text(item)
+  if (plotOutline(item, plot, out)) plot.losses.objects++
+  return undefined
+}
+
+function plotOutline(
+  item: Exclude<SceneItem, TextItem>,
+  { doc, markers, table, losses }: Plot,
+  out: PlotOutput<unknown>,
+): number {
+  switch (item.kind) {
+    case 'path': {
+      const { ops, style, arrow, strokeText } = item
+      // A pen's linetype would break the letters of a stroke font.
+      const skipped = out.line(ops, style, dashUnits(doc, style, strokeText ? null : table))
+      if (arrow) out.arrowhead(arrowTriangle(arrow, markers), style)
+      return skipped
+    }
+    case 'fill':
+      return out.fill(item)
+    case 'hatch': {
+      if (item.solid) return out.fill(item)
+      const families = hatchFamilies(item)
+      if (families) return out.pattern(item, families)
+      losses.tints++
+      return out.tint(item)
+    }
+    case 'point':
+      return out.line(cross(item.p, markers / 3), item.style, null)
+    case 'image':
+      out.picture(item)
+      return 0
+    case 'wipeout':
+    case 'clipFrame':
+      return 0
+    default:
+      return item satisfies never
+  }
+}
+
+function cross({ x, y }: Point, arm: number): PathOps {
+  return [OP_M, x - arm, y, OP_L, x + arm, y, OP_M, x, y - arm, OP_L, x, y + arm]
+}
+
+const isFinitePoint = ({ x, y }: Point): boolean => Number.isFinite(x) && Number.isFinite(y)
+
+/** Whether an item has a place; outlines are looked at while they are written. */
+export function finiteAnchor(item: SceneItem): boolean {
+  if (item.kind === 'text' || item.kind === 'point') return isFinitePoint(item.p)
+  if (item.kind === 'image') return isFinitePoint(item.image.p)
+  return item.kind !== 'path' || !item.arrow || item.arrow.every(isFinitePoint)
+}
+
+/** The size of points and arrowheads in a drawing with these extents. */
+export function markerSize(box: Box | null): number {
+  return (box && Math.hypot(box.maxx - box.minx, box.maxy - box.miny) / 400) || 1
+}
+
+/** What the user is told after an export. */
+export function exportNotes(objects: number, tints: number): string[] {
+  const notes: string[] = []
+  if (objects) {
+    const named = objects === 1 ? '1 object' : `${objects} objects`
+    notes.push(`${named} could not be drawn (invalid coordinates)`)
+  }
+  if (tints === 1) notes.push('1 dense hatch was printed as a tint')
+  else if (tints) notes.push(`${tints} dense hatches were printed as a tint`)
+  return notes
+}

@@ -1,0 +1,229 @@
+/** The items of a scene as SVG elements, a line of text for each. */
+import { DEG } from '../geometry/matrix.ts'
+import type { PathOps } from '../geometry/outlines/pathOps.ts'
+import type { Matrix, Point } from '../model/types.ts'
+import { pictureMatrix, pictureOpacity } from '../scene/drawn/pictures.ts'
+import { letterSpacing, mtextItemLayout, ruleWidth } from '../scene/drawn/texts.ts'
+import type {
+  FillItem,
+  HatchItem,
+  ImageItem,
+  ResolvedStyle,
+  SceneImage,
+  TextItem,
+} from '../scene/sceneItems.ts'
+import { textAdvance } from '../text/metrics.ts'
+import type { LaidOutGlyph } from '../text/mtextLayout.ts'
+import { finiteSeg, type HatchLineFamily } from './hatchFamilies.ts'
+import type { PlotOutput } from './plotItem.ts'
+import type { PlotStyleTable } from './plotStyleTable.ts'
+import { type ColorOptions, colorRgb, lineweightMm, runRgb } from './plottedLook.ts'
+import { length, num, rgb, svgPathData, xmlEscape } from './svgText.ts'
+import { layoutText } from './textLines.ts'
+
+const XLINK = 'xmlns:xlink="http://www.w3.org/1999/xlink"'
+
+/** A font family between quotes: its name comes from the drawing. */
+function family(font: string | null): string {
+  const name = (font || 'Arial').replace(/\.(ttf|otf|ttc|shx)$/i, '').replace(/['"\\]/g, '')
+  return xmlEscape(`'${name}', Arial, sans-serif`)
+}
+
+export interface SvgLook {
+  lineweights?: boolean
+  /** Drawing units per millimetre on paper; with it the document has a size in millimetres. */
+  unitsPerMm?: number
+  plotStyle?: PlotStyleTable | null
+  transparency?: boolean
+  /** Where the pixels of a picture are, such as a data address. Without one the picture is left out, and counted. */
+  pictureAddress?: (image: SceneImage) => string | null
+}
+
+/** Thinner lines would be lost in print. */
+const MIN_LW_MM = 0.18
+
+export class SvgWriter implements PlotOutput {
+  lostPictures = 0
+  private clips = 0
+  private hatches = 0
+  private readonly lines: string[]
+  private readonly origin: Point
+  private readonly look: SvgLook
+  private readonly colors: ColorOptions
+  private readonly units: number
+  private readonly thinnest: number
+
+  constructor(lines: string[], origin: Point, look: SvgLook, colors: ColorOptions) {
+    this.lines = lines
+    this.origin = origin
+    this.look = look
+    this.colors = colors
+    const { unitsPerMm = 0 } = look
+    this.units = unitsPerMm > 0 ? unitsPerMm : 1
+    this.thinnest = MIN_LW_MM * this.units
+  }
+
+  line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number {
+    const { d, bad } = this.path(ops)
+    this.lines.push(`<path d="${d}" ${this.stroke(style)}${dashed(dashes)}${this.opacity(style)}/>`)
+    return bad
+  }
+
+  fill(item: FillItem | HatchItem): number {
+    const { d, bad } = this.path(item.ops)
+    const color = this.color(item.style)
+    const isThin = item.kind === 'fill' && item.wide && !((item.w ?? 0) >= this.thinnest)
+    const edge = isThin ? `"${color}" stroke-width="${length(this.thinnest)}"` : '"none"'
+    this.lines.push(
+      `<path d="${d}" fill="${color}" fill-rule="evenodd" stroke=${edge}${this.opacity(item.style)}/>`,
+    )
+    return bad
+  }
+
+  arrowhead(corners: readonly Point[], style: ResolvedStyle): void {
+    const d = `M${corners.map((p) => this.at(p)).join('L')}Z`
+    const color = this.color(style)
+    this.lines.push(`<path d="${d}" fill="${color}" stroke="none"${this.opacity(style)}/>`)
+  }
+
+  pattern({ ops, style }: HatchItem, families: readonly HatchLineFamily[]): number {
+    const boundary = this.path(ops)
+    let { bad } = boundary
+    const id = `hatch${++this.hatches}`
+    const clip = `<clipPath id="${id}"><path d="${boundary.d}" clip-rule="evenodd"/></clipPath>`
+    const look = `${this.stroke(style)}${this.opacity(style)}`
+    this.lines.push(`${clip}<g clip-path="url(#${id})" ${look}>`)
+    for (const { segs, dashes } of families) {
+      const drawn = segs.filter(finiteSeg)
+      bad += segs.length - drawn.length
+      if (!drawn.length) continue
+      const d = drawn.map(
+        ([x0, y0, x1, y1]) => `M${this.at({ x: x0, y: y0 })}L${this.at({ x: x1, y: y1 })}`,
+      )
+      this.lines.push(`<path d="${d.join('')}"${dashed(dashes)}/>`)
+    }
+    this.lines.push('</g>')
+    return bad
+  }
+
+  tint({ ops, style }: HatchItem): number {
+    const { d, bad } = this.path(ops)
+    const look = `fill="${this.color(style)}" fill-opacity="0.3" fill-rule="evenodd"`
+    this.lines.push(`<path d="${d}" ${look} stroke="none"${this.opacity(style)}/>`)
+    return bad
+  }
+
+  text(item: TextItem): void {
+    if (item.mt) this.mtext(item)
+    else this.singleLines(item)
+  }
+
+  private singleLines(item: TextItem): void {
+    const { h, wf, font, style, xf } = item
+    const { anchor, lines } = layoutText(item, (text) => text.length * h * 0.6)
+    const mirror = xf ? `${this.mirror(xf)} ` : ''
+    const stretch = wf !== 1 ? ` scale(${num(wf)} 1)` : ''
+    const place = `transform="${mirror}${this.place(item)}${stretch}"`
+    const face = `font-family="${family(font)}" font-size="${length(h)}" text-anchor="${anchor}"`
+    const look = `fill="${this.color(style)}" stroke="none"${this.opacity(style)}`
+    const spans = lines.map(
+      ({ text, y }) => `<tspan x="0" y="${num(y)}">${xmlEscape(text)}</tspan>`,
+    )
+    this.lines.push(`<text ${place} ${face} ${look} xml:space="preserve">${spans.join('')}</text>`)
+  }
+
+  private mtext(item: TextItem): void {
+    const { style } = item
+    const { glyphs, rules } = mtextItemLayout(
+      item,
+      (text, { font, bold, italic, h }) => textAdvance(text, font || item.font, bold, italic) * h,
+    )
+    const colorOf = (color: LaidOutGlyph['color']): string =>
+      rgb(runRgb(color, style, this.colors, this.look.plotStyle))
+    this.lines.push(`<g transform="${this.place(item)}" stroke="none"${this.opacity(style)}>`)
+    for (const glyph of glyphs) this.lines.push(glyphText(glyph, item.font, colorOf(glyph.color)))
+    for (const rule of rules) {
+      const ends = `x1="${num(rule.x1)}" y1="${num(rule.y)}" x2="${num(rule.x2)}" y2="${num(rule.y)}"`
+      const width = length(ruleWidth(rule))
+      this.lines.push(`<line ${ends} stroke="${colorOf(rule.color)}" stroke-width="${width}"/>`)
+    }
+    this.lines.push('</g>')
+  }
+
+  picture({ image }: ImageItem): void {
+    const address = this.look.pictureAddress?.(image)
+    if (!address) {
+      this.lostPictures++
+      return
+    }
+    const [a, b, c, d, e, f] = pictureMatrix(image)
+    const { origin } = this
+    // A pixel can be far smaller than what coordinates are rounded to.
+    const matrix = [a, -b, c, -d, e - origin.x, origin.y - f].join(' ')
+    const size = `width="${num(image.size.x)}" height="${num(image.size.y)}"`
+    const opacity = pictureOpacity(image)
+    const faded = opacity < 1 ? ` opacity="${num(opacity)}"` : ''
+    const picture = `<image ${size} preserveAspectRatio="none" transform="matrix(${matrix})"${faded} ${XLINK} xlink:href="${xmlEscape(address)}"/>`
+    const ring = image.clipPts
+    if (!ring || ring.length < 3) {
+      this.lines.push(picture)
+      return
+    }
+    const id = `picture${++this.clips}`
+    const clip = `<clipPath id="${id}"><path d="M${ring.map((p) => this.at(p)).join('L')}Z"/></clipPath>`
+    this.lines.push(`${clip}<g clip-path="url(#${id})">${picture}</g>`)
+  }
+
+  private path(ops: PathOps): { d: string; bad: number } {
+    const counter = { bad: 0 }
+    return { d: svgPathData(ops, counter, this.origin), bad: counter.bad }
+  }
+
+  private at({ x, y }: Point): string {
+    return `${num(x - this.origin.x)} ${num(this.origin.y - y)}`
+  }
+
+  private color(style: ResolvedStyle): string {
+    return rgb(colorRgb(style, this.colors, this.look.plotStyle))
+  }
+
+  private stroke(style: ResolvedStyle): string {
+    const { lineweights, plotStyle } = this.look
+    const width = Math.max(lineweightMm(style, lineweights, plotStyle), MIN_LW_MM) * this.units
+    return `stroke="${this.color(style)}" stroke-width="${length(width)}"`
+  }
+
+  private opacity({ alpha = 1 }: ResolvedStyle): string {
+    return this.look.transparency !== false && alpha < 1 ? ` opacity="${num(alpha)}"` : ''
+  }
+
+  /** The text's own frame. */
+  private place({ p, rot }: TextItem): string {
+    const angle = num(-rot / DEG)
+    return `translate(${this.at(p)})${angle === '0' ? '' : ` rotate(${angle})`}`
+  }
+
+  /** The mirror of a backward or upside-down text, where y runs down and the origin may lie elsewhere. */
+  private mirror([a, b, c, d, e, f]: Matrix): string {
+    const { x, y } = this.origin
+    const right = a * x + c * y + e - x
+    const down = y - (b * x + d * y + f)
+    return `matrix(${[a, -b, -c, d, right, down].map(num).join(' ')})`
+  }
+}
+
+function dashed(dashes: readonly number[] | null): string {
+  return dashes ? ` stroke-dasharray="${dashes.map(length).join(',')}"` : ''
+}
+
+function glyphText(glyph: LaidOutGlyph, font: string, color: string): string {
+  const { text, x, y, h, oblique, wf } = glyph
+  const slant = oblique ? ` skewX(${num(-oblique)})` : ''
+  const stretch = wf && wf !== 1 ? ` scale(${num(wf)} 1)` : ''
+  const weight = glyph.bold ? ' font-weight="bold"' : ''
+  const posture = glyph.italic ? ' font-style="italic"' : ''
+  const spacing = letterSpacing(glyph)
+  const spaced = spacing ? ` letter-spacing="${num(spacing)}"` : ''
+  const face = `font-family="${family(glyph.font || font)}" font-size="${length(h)}"`
+  return `<text transform="translate(${num(x)} ${num(y)})${slant}${stretch}" ${face}${weight}${posture}${spaced} fill="${color}" xml:space="preserve">${xmlEscape(text)}</text>`
+}
