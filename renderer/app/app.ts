@@ -28,6 +28,7 @@ import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
+import { initMeasureResults } from '../tools/measure/results.ts'
 import { createTools } from '../tools/registry.ts'
 import { keepViewportSettings } from '../viewport/storedSettings.ts'
 import { Viewport } from '../viewport/viewport.ts'
@@ -119,6 +120,7 @@ export class App implements AppHost {
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
     bindDoubleClick(this)
+    initMeasureResults(this)
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
     initZoomButtons(this.vp, element('zoom'))

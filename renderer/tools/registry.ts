@@ -11,6 +11,7 @@ import { stationTools } from './draw/stations.ts'
 import { textAndHatchTools } from './draw/textAndHatch.ts'
 import { inquiryTools } from './inquiry.ts'
 import { matchTools } from './matchProperties.ts'
+import { measureTools } from './measure/measureGeom.ts'
 import { alignTools } from './modify/align.ts'
 import { modifyTools } from './modify/basic.ts'
 import { breakTools } from './modify/breaking.ts'
@@ -26,6 +27,7 @@ const FAMILIES: readonly ToolFamily[] = [
   selectTools,
   basicTools,
   matchTools,
+  measureTools,
   viewTools,
   inquiryTools,
   gridTools,

@@ -294,8 +294,3 @@ export function looksLikeMapMetres(insunits: number, extents: Box | null): boole
   const span = Math.max(maxx - minx, maxy - miny)
   return near > 1e5 && far <= 1e7 && span > 0 && near >= 10 * span
 }
-
-/** The stored setting "Show ΔX / ΔY": off unless it is exactly true. */
-export function showLegsFrom(value: unknown): boolean {
-  return value === true
-}

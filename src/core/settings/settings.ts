@@ -57,6 +57,7 @@ export const SETTINGS = {
   'grid.spacing': or(GRID_DEFAULTS.spacing, cleanSpacing),
   'grid.style': or(GRID_DEFAULTS.style, cleanStyle),
   'layers.columns': flag(false),
+  'measure.showLegs': flag(false),
   'osnap.modes': or(DEFAULT_KINDS, cleanModes),
   'osnap.on': flag(true),
   'otrack.on': flag(false),

@@ -94,6 +94,15 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['dimbaseline', 'Baseline', 'DBA'],
     ],
   },
+  {
+    key: 'inquiry',
+    label: 'Inquiry',
+    icon: 'measure',
+    tools: [
+      ['measure', 'Measure', 'MEA'],
+      ['area', 'Area', 'AREA'],
+    ],
+  },
 ]
 
 /** What the Quick Access row offers beside tools, with the keys that do the same. */
@@ -114,6 +123,7 @@ export const QUICK_ACCESS: readonly (readonly string[])[] = [
   ['line', 'pline', 'circle', 'text'],
   ['move', 'copy', 'trim', 'erase'],
   ['dimlinear'],
+  ['measure'],
   ['layers'],
 ]
 

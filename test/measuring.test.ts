@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+const results = () => hand.page.$eval('#measure-panel pre', ({ textContent }) => textContent)
+
+test('distances, radii, angles and areas are measured and listed', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 40, y: 0 }),
+    entities.makeLine({ x: 0, y: 0 }, { x: 30, y: 30 }),
+    entities.makeCircle({ x: 60, y: 20 }, 5),
+    entities.makePolyline(
+      [
+        { x: 45, y: 0 },
+        { x: 55, y: 0 },
+        { x: 55, y: 10 },
+        { x: 45, y: 10 },
+      ],
+      true,
+    ),
+  ])
+  await hand.type('di')
+  await hand.type('40,30')
+  await hand.type('0,0')
+  expect(await results()).toBe(
+    'Distance = 50 mm\nDelta X = -40 mm, Delta Y = -30 mm\nAngle in XY plane = 216.8699°',
+  )
+  await hand.type('r')
+  await hand.click([65, 20])
+  expect(await results()).toBe('Radius = 5 mm\nDiameter = 10 mm')
+  await hand.type('n')
+  await hand.click([20, 0], [20, 20])
+  expect(await results()).toBe('Angle = 45°')
+
+  await hand.type('ar')
+  await hand.type('a')
+  await hand.press('Enter')
+  await hand.click([50, 0])
+  await hand.type('s')
+  await hand.press('Enter')
+  await hand.click([65, 20])
+  expect(await results()).toBe(
+    'Area = 78.5398 mm², Perimeter = 31.4159 mm\nTotal area = 21.4602 mm²',
+  )
+
+  await hand.press('Escape')
+  await hand.page.evaluate(() => {
+    app.fileDoc.header.luprec = 1
+    app.refreshStatus()
+  })
+  expect(await results()).toMatch(/^Area = 78\.5 mm²/)
+  await hand.page.evaluate(() => app.newDrawing())
+  expect(await hand.page.$eval('#measure-panel', (panel) => (panel as HTMLElement).hidden)).toBe(
+    true,
+  )
+})
+
+test('through a window of a sheet the model is measured, with its size on the sheet', async () => {
+  const doc = newDocument()
+  doc.units = 4
+  const sheet = newLayout('Sheet', 1)
+  const window = makeViewport({ x: 50, y: 50 }, { x: 150, y: 150 })
+  addEntity(doc, { ...window, viewHeight: 5000 }, sheet.entities)
+  doc.layouts = [sheet]
+  Object.assign(doc.header, { tilemode: 0, activeLayout: 'Sheet' })
+  await hand.page.evaluate(async (text) => {
+    const bytes = new TextEncoder().encode(text)
+    await app.loadFile({ path: null, name: 'sheet.dxf', bytes })
+  }, writeDxf(doc))
+  const distance = async (from: string, to: string) => {
+    await hand.type(from)
+    await hand.type(to)
+    return (await results())?.split('\n')[0]
+  }
+  await hand.type('di')
+  expect(await distance('60,60', '80,60')).toBe('Distance = 1000 mm  (sheet 20 mm, viewport 1:50)')
+  expect(await distance('60,60', '40,60')).toBe('Distance = 20 mm')
+})
