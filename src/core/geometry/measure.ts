@@ -2,7 +2,7 @@
  * What the measuring commands say: units and their labels, numbers as people read them, areas and
  * perimeters of closed shapes with their arcs taken exactly.
  */
-import type { Box, Entity, HatchLoop, Point } from '../model/types.ts'
+import type { Box, Entity, HatchEntity, HatchLoop, Point } from '../model/types.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
 
@@ -140,6 +140,12 @@ export interface HatchMeasure extends Measure {
 
 type Polygons = readonly (readonly Point[] | null | undefined)[]
 
+/** Tells which loops of a hatch have a part in what is filled: islands may end it. */
+export function fillingLoops({ loops, islands }: HatchEntity): (loop: HatchLoop) => boolean {
+  if (!islands || !loops.some(({ level }) => level === 0)) return () => true
+  return ({ level, textBox }) => level === 0 || textBox === true || (level === 1 && islands === 1)
+}
+
 /** A hatch by even-odd nesting; `polys` are the outlines of its loops, needed where they are made of edges. */
 export function hatchMeasure(
   loops: readonly HatchLoop[],
@@ -233,8 +239,14 @@ export function entityMeasure(
       const perimeter = Math.PI * (a + b) * (1 + (3 * h) / (10 + Math.sqrt(4 - 3 * h)))
       return { area: Math.PI * a * b, perimeter }
     }
-    case 'HATCH':
-      return hatchMeasure(e.loops, points as Polygons | null)
+    case 'HATCH': {
+      const isFilling = fillingLoops(e)
+      const polygons = points as Polygons | null
+      return hatchMeasure(
+        e.loops.filter(isFilling),
+        polygons?.filter((_, i) => isFilling(e.loops[i])),
+      )
+    }
     case 'SPLINE':
       return e.closed && points && points.length > 2
         ? loopMeasure(points as readonly Point[])

@@ -349,6 +349,7 @@ function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
         pts: points.map((p) => ({ ...apply(m, p), bulge: 0 })),
       }
       if (loop.textBox) placed.textBox = true
+      if (loop.level !== undefined) placed.level = loop.level
       return placed
     }),
   }

@@ -219,11 +219,16 @@ export interface InsertEntity extends EntityHead {
   table?: { raw: RawPair[] }
 }
 
-export interface PolylineLoop {
-  pts: Vertex[]
-  closed: boolean
+interface LoopMarks {
   /** The loop keeps a text free: nothing is filled inside it. */
   textBox?: boolean
+  /** 0 around the whole area, 1 around an island in it; only there when the hatch names its `islands`. */
+  level?: 0 | 1
+}
+
+export interface PolylineLoop extends LoopMarks {
+  pts: Vertex[]
+  closed: boolean
   segs?: undefined
 }
 
@@ -241,10 +246,9 @@ export type HatchEdge =
       weights: number[] | null
     }
 
-export interface EdgeLoop {
+export interface EdgeLoop extends LoopMarks {
   segs: HatchEdge[]
   closed: true
-  textBox?: boolean
   pts?: undefined
 }
 
@@ -266,7 +270,7 @@ export interface HatchEntity extends EntityHead {
   angle: number
   scale: number
   patLines?: PatternLine[]
-  /** How a program that fills the hatch again treats islands: 1 only the outermost area, 2 over all; absent, every other one. */
+  /** 1: nothing is filled inside islands; 2: all is filled, islands too. Absent, every other loop fills. */
   islands?: 1 | 2
 }
 

@@ -2,6 +2,7 @@
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, DEG } from '../geometry/matrix.ts'
+import { fillingLoops } from '../geometry/measure.ts'
 import { type Placement, pen } from '../geometry/outlines/pen.ts'
 import { hatchLoopPoints, polylinePoints } from '../geometry/tessellate.ts'
 import type { HatchEntity, PatternLine, Point } from '../model/types.ts'
@@ -34,10 +35,10 @@ export function hatchItem(
 }
 
 /** The loops to fill by even-odd nesting. */
-function ringsOf({ loops }: HatchEntity): Point[][] {
+function ringsOf(e: HatchEntity): Point[][] {
   const filling: Point[][] = []
   const textBoxes: Point[][] = []
-  for (const loop of loops) {
+  for (const loop of e.loops.filter(fillingLoops(e))) {
     const points = loop.pts
       ? polylinePoints({ vertices: loop.pts, closed: true })
       : hatchLoopPoints(loop)

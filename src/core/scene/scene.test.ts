@@ -162,20 +162,23 @@ test('arcs, bands and hatch lines are mirrored with their block', () => {
   expect(hatch.kind === 'hatch' && hatch.lines![0].angle).toBeCloseTo(135)
 })
 
-test('the box of a text in a hatch clears what is filled, and fills nothing', () => {
-  const box = (from: number, to: number) => ({
+test('a hatch fills as far as its islands and the boxes of its texts let it', () => {
+  const box = (from: number, to: number, marks: Partial<HatchLoop> = {}): HatchLoop => ({
     closed: true,
     pts: makeRect(at(from, from), at(to, to)).vertices,
+    ...(marks as object),
   })
-  const rings = (...loops: HatchLoop[]) => {
+  const rings = (loops: HatchLoop[], islands?: 1 | 2) => {
     const doc = newDocument()
-    addEntity(doc, makeHatch(loops))
+    addEntity(doc, { ...makeHatch(loops), islands })
     const [item] = buildScene(doc).items
     return item.kind === 'hatch' ? item.ops.filter((op) => op === OP_Z).length : 0
   }
-  const textBox = { ...box(4.5, 6.5), textBox: true }
-  expect(rings(box(0.5, 9.5), textBox)).toBe(2)
-  expect(rings(box(0.5, 9.5), box(2.5, 8.5), textBox)).toBe(2)
+  const textBox = box(4.5, 6.5, { textBox: true })
+  expect(rings([box(0.5, 9.5), textBox])).toBe(2)
+  expect(rings([box(0.5, 9.5), box(2.5, 8.5), textBox])).toBe(2)
+  const nested = [box(0.5, 9.5, { level: 0 }), box(2.5, 8.5, { level: 1 }), box(4.5, 6.5)]
+  expect([rings(nested), rings(nested, 1), rings(nested, 2)]).toEqual([3, 2, 1])
 })
 
 test('text in a mirrored block can be read and stays in its place', () => {

@@ -40,6 +40,7 @@ export function readDimension(
     dimension.def = definition
     if (isMissing) {
       context.withoutPicture.add(dimension)
+      if (rec.int(60) === 1) dimension.invisible = true
       // Its picture is made in the plan: groups that put it on another plane would move it away.
       if (ocsAxes(rec)) dimension.raw = null
     }

@@ -16,7 +16,9 @@ import type { CommonProperties } from './commonProperties.ts'
 import { coordinate } from './points.ts'
 
 const POLYLINE_PATH = 2
+const OUTSIDE = 1
 const TEXT_BOX = 8
+const OUTERMOST = 16
 const DEG = Math.PI / 180
 
 /** Walks the pairs of one record; a pair is only taken when it is the expected one. */
@@ -94,18 +96,25 @@ export function buildHatch(rec: Rec, o: CommonProperties): HatchEntity | null {
   cursor.next()
 
   const loops: HatchLoop[] = []
+  const levels: HatchLoop['level'][] = []
   const pathCount = rec.int(91)
   while (loops.length < pathCount && cursor.seek(92)) {
     const pathType = cursor.count
     cursor.next()
     const loop = pathType & POLYLINE_PATH ? readPolylinePath(cursor) : readEdgePath(cursor)
     if (pathType & TEXT_BOX) loop.textBox = true
+    levels.push(pathType & OUTSIDE ? 0 : pathType & OUTERMOST ? 1 : undefined)
     loops.push(loop)
     skipSourceObjects(cursor)
   }
 
   const hatch = makeHatch(loops, { ...o, solid, pattern: solid ? 'SOLID' : name })
   readPattern(cursor, hatch)
+  if (hatch.islands) {
+    levels.forEach((level, i) => {
+      if (level !== undefined) hatch.loops[i].level = level
+    })
+  }
   return hatch
 }
 

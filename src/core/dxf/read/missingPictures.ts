@@ -55,7 +55,8 @@ export function drawMissingPictures(
     dimension.block = anonBlockName(doc)
     try {
       applyBuild(doc, dimension, resolveDimStyle(doc, dimension.style))
-      drawn++
+      // Constraints of dynamic blocks are such dimensions, too.
+      if (!dimension.invisible) drawn++
     } catch {
       // Parallel lines have no angle, for one.
       dimension.block = block

@@ -12,7 +12,11 @@ import type {
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
 
+const OUTSIDE = 1
+const POLYLINE = 2
+const DERIVED = 4
 const TEXT_BOX = 8
+const OUTERMOST = 16
 
 /** The knots of a curve that starts and ends on its first and last of `count` control points. */
 export function clamped(count: number, degree: number): number[] {
@@ -123,10 +127,12 @@ export function longerAxisFirst(
 function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
   o.p(91, loops.length)
   loops.forEach((loop, i) => {
-    const textBox = loop.textBox ? TEXT_BOX : 0
+    const { level = i === 0 ? 0 : null } = loop
+    const place = level === 0 ? OUTSIDE | DERIVED : level === 1 ? OUTERMOST : 0
+    const marks = place | (loop.textBox ? TEXT_BOX : 0)
     if (loop.pts) {
       const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT_BULGE)
-      o.p(92, (i === 0 ? 7 : 2) + textBox)
+      o.p(92, marks | POLYLINE)
       o.p(72, isBulged ? 1 : 0)
       o.p(73, loop.closed === false ? 0 : 1)
       o.p(93, loop.pts.length)
@@ -135,7 +141,7 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
         if (isBulged) o.p(42, bulge ?? 0)
       }
     } else {
-      o.p(92, (i === 0 ? 5 : 0) + textBox)
+      o.p(92, marks)
       o.p(93, loop.segs.length)
       for (const edge of loop.segs) hatchEdge(o, edge)
     }

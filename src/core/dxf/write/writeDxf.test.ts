@@ -154,12 +154,18 @@ function everything(): Document {
       },
     ]),
     {
-      ...makeHatch([{ pts: square.vertices, closed: true }], {
-        solid: false,
-        pattern: 'MINE',
-        angle: 45,
-        scale: 2,
-      }),
+      ...makeHatch(
+        [
+          { pts: square.vertices, closed: true, level: 0 },
+          { pts: square.vertices, closed: true, level: 1 },
+        ],
+        {
+          solid: false,
+          pattern: 'MINE',
+          angle: 45,
+          scale: 2,
+        },
+      ),
       patLines: [{ angle: 45, base: at(0, 0), offset: at(1, 1), dashes: [1, -1] }],
       islands: 1,
     },
