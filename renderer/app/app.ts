@@ -21,6 +21,7 @@ import {
 } from '../chrome/statusBar.ts'
 import { ToolPanel } from '../chrome/tools/toolPanel.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
+import { dialogCommands } from '../dialogs/commands.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
 import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
@@ -112,6 +113,7 @@ export class App implements AppHost {
       ...appCommands(this),
       ...layerCommands(this),
       ...clipboardCommands(this),
+      ...dialogCommands(this),
     )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)

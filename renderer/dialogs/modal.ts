@@ -90,6 +90,8 @@ export function modal<Value = true>(
     if (!dialog.open) dialog.showModal()
     const first = dialog.querySelector<HTMLElement>('input, textarea, select')
     ;(first ?? dialog.querySelector<HTMLElement>('.buttons .primary'))?.focus()
+    // What it holds can be typed over.
+    if (first instanceof HTMLInputElement) first.select()
   })
 }
 

@@ -5,8 +5,19 @@ let hiding: ReturnType<typeof setTimeout> | undefined
 
 const area = () => document.getElementById('toast') as HTMLElement
 
-export function toast(text: string, ms = 4500): void {
+/** A dialog lies over the whole page, but not over what was shown as a popover after it. */
+function shownArea(): HTMLElement {
   const shown = area()
+  shown.popover = null
+  if (document.querySelector('dialog[open]')) {
+    shown.popover = 'manual'
+    shown.showPopover()
+  }
+  return shown
+}
+
+export function toast(text: string, ms = 4500): void {
+  const shown = shownArea()
   shown.textContent = text
   shown.classList.add('shown')
   shown.classList.remove('busy')
@@ -24,7 +35,7 @@ export interface ProgressToast {
 /** Shows work that goes on, with a button to cancel it, until the next message takes its place. */
 export function progressToast(text: string, onCancel: () => void): ProgressToast {
   const label = el('span', { text })
-  const shown = area()
+  const shown = shownArea()
   shown.replaceChildren(
     label,
     el('button', { type: 'button', text: 'Cancel', onclick: () => onCancel() }),

@@ -30,6 +30,10 @@ export function odaMissing(availability: OdaState): boolean {
 
 export function odaStatusText(availability: OdaState): string {
   const oda = availability?.oda
-  if (!oda?.available) return `ODA File Converter: ${oda?.reason || 'not installed'}.`
+  if (!oda?.available) {
+    // The reason can stand alone; here the name comes before it.
+    const reason = oda?.reason.replace(/^ODA File Converter (is )?/, '')
+    return `ODA File Converter: ${reason || 'not installed'}.`
+  }
   return `ODA File Converter: ${oda.version ?? 'unknown version'} at ${oda.path}.`
 }
