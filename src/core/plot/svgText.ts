@@ -1,9 +1,9 @@
 /** Numbers, texts and outlines as SVG writes them. Y runs down there: every y is written negated. */
 import { DEG, TAU } from '../geometry/matrix.ts'
-import type { PathOps } from '../geometry/outlines/pathOps.ts'
+import { arcPoint, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Rgb } from '../model/colors.ts'
 import type { Point } from '../model/types.ts'
-import { arcPoint, walkOps } from './walkOps.ts'
+import { walkOps } from './walkOps.ts'
 
 /** What follows the whole part of a number, by its ten-thousandths. */
 const FRACTIONS = Array.from({ length: 10_000 }, (_, i) => String(i / 10_000).slice(1))

@@ -1,5 +1,8 @@
 /** Reads an outline for an output that can't take numbers that aren't finite, and counts what it had to skip. */
 import {
+  type ArcShape,
+  arcAt,
+  arcPoint,
   OP_A,
   OP_E,
   OP_L,
@@ -10,30 +13,12 @@ import {
 } from '../geometry/outlines/pathOps.ts'
 import type { Point } from '../model/types.ts'
 
-/** An elliptical arc by its parameter: `sweep` is positive counter-clockwise. */
-export interface PlottedArc {
-  cx: number
-  cy: number
-  rx: number
-  ry: number
-  rot: number
-  t0: number
-  sweep: number
-}
-
 export interface PathSink {
   moveTo(x: number, y: number): void
   lineTo(x: number, y: number): void
   close(): void
   /** From `p0`, where the path already is, to `p1`. */
-  arc(arc: PlottedArc, p0: Point, p1: Point): void
-}
-
-export function arcPoint({ cx, cy, rx, ry, rot }: PlottedArc, t: number): Point {
-  const x = rx * Math.cos(t)
-  const y = ry * Math.sin(t)
-  const [cos, sin] = [Math.cos(rot), Math.sin(rot)]
-  return { x: cx + x * cos - y * sin, y: cy + x * sin + y * cos }
+  arc(arc: ArcShape, p0: Point, p1: Point): void
 }
 
 /** Hands on every command whose numbers are finite; answers how many others there were. */
@@ -79,12 +64,6 @@ export function walkOps(ops: PathOps, sink: PathSink): number {
 function areFinite(ops: PathOps, from: number, to: number): boolean {
   for (let at = from; at < to; at++) if (!Number.isFinite(ops[at])) return false
   return true
-}
-
-function arcAt(ops: PathOps, at: number): PlottedArc {
-  const [cx, cy, rx] = [ops[at + 1], ops[at + 2], ops[at + 3]]
-  if (ops[at] === OP_A) return { cx, cy, rx, ry: rx, rot: 0, t0: ops[at + 4], sweep: ops[at + 5] }
-  return { cx, cy, rx, ry: ops[at + 4], rot: ops[at + 5], t0: ops[at + 6], sweep: ops[at + 7] }
 }
 
 function isApart(a: Point, b: Point): boolean {

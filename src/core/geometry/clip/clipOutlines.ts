@@ -4,7 +4,18 @@
  */
 import type { Box, Point } from '../../model/types.ts'
 import { TAU } from '../matrix.ts'
-import { OP_A, OP_E, OP_L, OP_M, OP_SIZE, OP_Z, type PathOps } from '../outlines/pathOps.ts'
+import {
+  type ArcShape,
+  arcAt,
+  arcPoint,
+  OP_A,
+  OP_E,
+  OP_L,
+  OP_M,
+  OP_SIZE,
+  OP_Z,
+  type PathOps,
+} from '../outlines/pathOps.ts'
 import { Pen } from '../outlines/pen.ts'
 import { clipRingConvex, keepsPoint, partsOf, type WorldClip } from './clipPolygon.ts'
 
@@ -74,31 +85,8 @@ function arcCuts(clip: WorldClip, arc: ArcShape): number[] {
   return cuts.sort((a, b) => a - b)
 }
 
-interface ArcShape {
-  cx: number
-  cy: number
-  rx: number
-  ry: number
-  rot: number
-  t0: number
-  sweep: number
-}
-
-function arcAt(ops: PathOps, i: number): ArcShape {
-  const cx = ops[i + 1]
-  const cy = ops[i + 2]
-  const rx = ops[i + 3]
-  if (ops[i] === OP_A) return { cx, cy, rx, ry: rx, rot: 0, t0: ops[i + 4], sweep: ops[i + 5] }
-  return { cx, cy, rx, ry: ops[i + 4], rot: ops[i + 5], t0: ops[i + 6], sweep: ops[i + 7] }
-}
-
-function pointOn({ cx, cy, rx, ry, rot, t0, sweep }: ArcShape, u: number): Point {
-  const x = rx * Math.cos(t0 + sweep * u)
-  const y = ry * Math.sin(t0 + sweep * u)
-  const cos = Math.cos(rot)
-  const sin = Math.sin(rot)
-  return { x: cx + x * cos - y * sin, y: cy + x * sin + y * cos }
-}
+/** The point after a share of the sweep. */
+const pointOn = (arc: ArcShape, u: number): Point => arcPoint(arc, arc.t0 + arc.sweep * u)
 
 /** Collects the kept parts of an outline and notes whether anything was cut or left out. */
 class KeptOutline {
