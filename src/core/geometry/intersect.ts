@@ -14,12 +14,12 @@ import {
 import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
 import {
   addDistinct,
-  directionOf,
   onArc,
   type Primitive,
   primsIntersections,
   type SegmentPrimitive,
   toPrims,
+  vectorOf,
   withinSegment,
 } from './primitives.ts'
 import { ellipseRange, tessellate } from './tessellate.ts'
@@ -138,7 +138,7 @@ const parameterOf = ({ t0, t1, n }: CurveAdaptor, i: number): number =>
 function sideOf(prim: Primitive): (p: Point) => number {
   if (prim.k === 'arc') return (p) => Math.hypot(p.x - prim.c.x, p.y - prim.c.y) - prim.r
   const { a } = prim
-  const direction = directionOf(prim)
+  const direction = vectorOf(prim)
   const length = Math.hypot(direction.x, direction.y) || 1
   const dx = direction.x / length
   const dy = direction.y / length
@@ -154,7 +154,7 @@ function onPrimitive(prim: Primitive, p: Point): boolean {
 /** The parameter of the foot of the perpendicular on a segment's line; null for one without length. */
 function footOn(prim: SegmentPrimitive, p: Point): number | null {
   const { a } = prim
-  const { x, y } = directionOf(prim)
+  const { x, y } = vectorOf(prim)
   const square = x * x + y * y
   return square > 0 ? ((p.x - a.x) * x + (p.y - a.y) * y) / square : null
 }
@@ -313,7 +313,7 @@ export function nearestOnPrimitive(prim: Primitive, p: Point): Point {
     const { a, ext } = prim
     let t = footOn(prim, p) ?? 0
     if (ext !== 2) t = Math.max(0, ext === 1 ? t : Math.min(1, t))
-    const { x, y } = directionOf(prim)
+    const { x, y } = vectorOf(prim)
     return { x: a.x + t * x, y: a.y + t * y }
   }
   const { c, r, a0, sweep } = prim

@@ -87,7 +87,7 @@ function endTolerance(a: Point, length: number): number {
 }
 
 /** From the first point of a segment to its second. */
-export function directionOf({ a, b, dir }: SegmentPrimitive): Point {
+export function vectorOf({ a, b, dir }: SegmentPrimitive): Point {
   return dir ?? { x: b.x - a.x, y: b.y - a.y }
 }
 
@@ -218,7 +218,7 @@ export function primIntersections(
 ): readonly (Point & { t?: number; u?: number })[] {
   if (p.k === 'arc') return q.k === 'arc' ? arcArcIntersect(p, q) : segmentArcHits(q, p)
   if (q.k === 'arc') return segmentArcHits(p, q)
-  const hit = crossLines(p.a, directionOf(p), q.a, directionOf(q))
+  const hit = crossLines(p.a, vectorOf(p), q.a, vectorOf(q))
   return hit && withinSegment(hit.t, p) && withinSegment(hit.u, q) ? [hit] : NO_HITS
 }
 
@@ -226,7 +226,7 @@ function segmentArcHits(
   segment: SegmentPrimitive,
   arc: ArcPrimitive,
 ): readonly (Point & { t: number })[] {
-  const hits = lineArcHits(segment.a, directionOf(segment), arc, Boolean(segment.ext), false)
+  const hits = lineArcHits(segment.a, vectorOf(segment), arc, Boolean(segment.ext), false)
   return segment.ext === 1 ? hits.filter((hit) => withinSegment(hit.t, segment)) : hits
 }
 

@@ -81,6 +81,18 @@ test('lines are never too thin to be seen, not even in a drawing in kilometres',
   ])
 })
 
+test('a band narrower than the thinnest line gets an edge of that width', () => {
+  const band = (width: number) => ({ ...makePolyline([at(0, 0), at(9, 0)]), width })
+  const edges = elements(drawing(band(0.1), band(1))).map((line) => [
+    attribute(line, 'stroke'),
+    attribute(line, 'stroke-width'),
+  ])
+  expect(edges).toEqual([
+    ['rgb(0,0,0)', '0.18'],
+    ['none', undefined],
+  ])
+})
+
 describe('an arc', () => {
   test.each([
     ['of a whole turn is two', 0, 2 * Math.PI, 'M1 0A1 1 0 0 0 -1 0A1 1 0 0 0 1 0'],

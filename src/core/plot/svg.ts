@@ -5,7 +5,7 @@ import { luminance } from '../scene/draw/strokeLook.ts'
 import { buildScene, type Scene } from '../scene/scene.ts'
 import { exportNotes, markerSize, type Plot, plotItem } from './plotItem.ts'
 import { type SvgLook, SvgWriter } from './svgItems.ts'
-import { length, num, xmlEscape } from './svgText.ts'
+import { decimal, length, xmlEscape } from './svgText.ts'
 
 export interface SvgOptions extends SvgLook {
   scene?: Scene
@@ -25,11 +25,11 @@ export function exportSvg(doc: Document, options: SvgOptions = {}): string {
   const origin = originOf(scene.bbox)
   const { minx, miny, maxx, maxy } = sheetOf(scene.bbox, margin)
   const [width, height] = [maxx - minx, maxy - miny]
-  const [x, y] = [num(minx - origin.x), num(origin.y - maxy)]
+  const [x, y] = [decimal(minx - origin.x), decimal(origin.y - maxy)]
   const [w, h] = [length(width), length(height)]
   const isSized = unitsPerMm > 0
   const size = isSized
-    ? `width="${num(width / unitsPerMm)}mm" height="${num(height / unitsPerMm)}mm"`
+    ? `width="${decimal(width / unitsPerMm)}mm" height="${decimal(height / unitsPerMm)}mm"`
     : `width="${w}" height="${h}"`
   const lines = [
     '<?xml version="1.0" encoding="UTF-8" standalone="no"?>',

@@ -18,7 +18,7 @@ import { finiteSeg, type HatchLineFamily } from './hatchFamilies.ts'
 import type { PlotOutput } from './plotItem.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { type ColorOptions, colorRgb, lineweightMm, runRgb } from './plottedLook.ts'
-import { length, num, rgb, svgPathData, xmlEscape } from './svgText.ts'
+import { decimal, length, rgb, svgPathData, xmlEscape } from './svgText.ts'
 import { layoutText } from './textLines.ts'
 
 const XLINK = 'xmlns:xlink="http://www.w3.org/1999/xlink"'
@@ -122,12 +122,12 @@ export class SvgWriter implements PlotOutput {
     const { h, wf, font, style, xf } = item
     const { anchor, lines } = layoutText(item, (text) => text.length * h * 0.6)
     const mirror = xf ? `${this.mirror(xf)} ` : ''
-    const stretch = wf !== 1 ? ` scale(${num(wf)} 1)` : ''
+    const stretch = wf !== 1 ? ` scale(${decimal(wf)} 1)` : ''
     const place = `transform="${mirror}${this.place(item)}${stretch}"`
     const face = `font-family="${family(font)}" font-size="${length(h)}" text-anchor="${anchor}"`
     const look = `fill="${this.color(style)}" stroke="none"${this.opacity(style)}`
     const spans = lines.map(
-      ({ text, y }) => `<tspan x="0" y="${num(y)}">${xmlEscape(text)}</tspan>`,
+      ({ text, y }) => `<tspan x="0" y="${decimal(y)}">${xmlEscape(text)}</tspan>`,
     )
     this.lines.push(`<text ${place} ${face} ${look} xml:space="preserve">${spans.join('')}</text>`)
   }
@@ -143,7 +143,7 @@ export class SvgWriter implements PlotOutput {
     this.lines.push(`<g transform="${this.place(item)}" stroke="none"${this.opacity(style)}>`)
     for (const glyph of glyphs) this.lines.push(glyphText(glyph, item.font, colorOf(glyph.color)))
     for (const rule of rules) {
-      const ends = `x1="${num(rule.x1)}" y1="${num(rule.y)}" x2="${num(rule.x2)}" y2="${num(rule.y)}"`
+      const ends = `x1="${decimal(rule.x1)}" y1="${decimal(rule.y)}" x2="${decimal(rule.x2)}" y2="${decimal(rule.y)}"`
       const width = length(ruleWidth(rule))
       this.lines.push(`<line ${ends} stroke="${colorOf(rule.color)}" stroke-width="${width}"/>`)
     }
@@ -160,9 +160,9 @@ export class SvgWriter implements PlotOutput {
     const { origin } = this
     // A pixel can be far smaller than what coordinates are rounded to.
     const matrix = [a, -b, c, -d, e - origin.x, origin.y - f].join(' ')
-    const size = `width="${num(image.size.x)}" height="${num(image.size.y)}"`
+    const size = `width="${decimal(image.size.x)}" height="${decimal(image.size.y)}"`
     const opacity = pictureOpacity(image)
-    const faded = opacity < 1 ? ` opacity="${num(opacity)}"` : ''
+    const faded = opacity < 1 ? ` opacity="${decimal(opacity)}"` : ''
     const picture = `<image ${size} preserveAspectRatio="none" transform="matrix(${matrix})"${faded} ${XLINK} xlink:href="${xmlEscape(address)}"/>`
     const ring = image.clipPts
     if (!ring || ring.length < 3) {
@@ -180,7 +180,7 @@ export class SvgWriter implements PlotOutput {
   }
 
   private at({ x, y }: Point): string {
-    return `${num(x - this.origin.x)} ${num(this.origin.y - y)}`
+    return `${decimal(x - this.origin.x)} ${decimal(this.origin.y - y)}`
   }
 
   private color(style: ResolvedStyle): string {
@@ -194,12 +194,12 @@ export class SvgWriter implements PlotOutput {
   }
 
   private opacity({ alpha = 1 }: ResolvedStyle): string {
-    return this.look.transparency !== false && alpha < 1 ? ` opacity="${num(alpha)}"` : ''
+    return this.look.transparency !== false && alpha < 1 ? ` opacity="${decimal(alpha)}"` : ''
   }
 
   /** The text's own frame. */
   private place({ p, rot }: TextItem): string {
-    const angle = num(-rot / DEG)
+    const angle = decimal(-rot / DEG)
     return `translate(${this.at(p)})${angle === '0' ? '' : ` rotate(${angle})`}`
   }
 
@@ -208,7 +208,7 @@ export class SvgWriter implements PlotOutput {
     const { x, y } = this.origin
     const right = a * x + c * y + e - x
     const down = y - (b * x + d * y + f)
-    return `matrix(${[a, -b, -c, d, right, down].map(num).join(' ')})`
+    return `matrix(${[a, -b, -c, d, right, down].map(decimal).join(' ')})`
   }
 }
 
@@ -218,12 +218,12 @@ function dashed(dashes: readonly number[] | null): string {
 
 function glyphText(glyph: LaidOutGlyph, font: string, color: string): string {
   const { text, x, y, h, oblique, wf } = glyph
-  const slant = oblique ? ` skewX(${num(-oblique)})` : ''
-  const stretch = wf && wf !== 1 ? ` scale(${num(wf)} 1)` : ''
+  const slant = oblique ? ` skewX(${decimal(-oblique)})` : ''
+  const stretch = wf && wf !== 1 ? ` scale(${decimal(wf)} 1)` : ''
   const weight = glyph.bold ? ' font-weight="bold"' : ''
   const posture = glyph.italic ? ' font-style="italic"' : ''
   const spacing = letterSpacing(glyph)
-  const spaced = spacing ? ` letter-spacing="${num(spacing)}"` : ''
+  const spaced = spacing ? ` letter-spacing="${decimal(spacing)}"` : ''
   const face = `font-family="${family(glyph.font || font)}" font-size="${length(h)}"`
-  return `<text transform="translate(${num(x)} ${num(y)})${slant}${stretch}" ${face}${weight}${posture}${spaced} fill="${color}" xml:space="preserve">${xmlEscape(text)}</text>`
+  return `<text transform="translate(${decimal(x)} ${decimal(y)})${slant}${stretch}" ${face}${weight}${posture}${spaced} fill="${color}" xml:space="preserve">${xmlEscape(text)}</text>`
 }

@@ -12,7 +12,7 @@ const FRACTIONS = Array.from({ length: 10_000 }, (_, i) => String(i / 10_000).sl
  * To the nearest 0.0001, without zeros at the end. Most of a large document is numbers: put together from
  * known pieces they take a fraction of the time.
  */
-export function num(value: number): string {
+export function decimal(value: number): string {
   const rounded = Math.round(value * 1e4)
   const size = Math.abs(rounded)
   if (!(size <= Number.MAX_SAFE_INTEGER)) return String(value)
@@ -21,9 +21,9 @@ export function num(value: number): string {
   return rounded < 0 ? `-${text}` : text
 }
 
-/** The length of something that must be seen: one too short for `num` keeps four digits of its own. */
+/** The length of something that must be seen: one too short for `decimal` keeps four digits of its own. */
 export function length(value: number): string {
-  const text = num(value)
+  const text = decimal(value)
   if (text !== '0' || !(value > 0)) return text
   const places = Math.min(100, 3 - Math.floor(Math.log10(value)))
   return value.toFixed(places).replace(/0+$/, '')
@@ -56,14 +56,14 @@ export function svgPathData(
   origin: Point = { x: 0, y: 0 },
 ): string {
   const parts: string[] = []
-  const at = (p: Point): string => `${num(p.x - origin.x)} ${num(origin.y - p.y)}`
+  const at = (p: Point): string => `${decimal(p.x - origin.x)} ${decimal(origin.y - p.y)}`
   const skipped = walkOps(ops, {
     moveTo: (x, y) => parts.push(`M${at({ x, y })}`),
     lineTo: (x, y) => parts.push(`L${at({ x, y })}`),
     close: () => parts.push('Z'),
     arc(arc, p0, p1) {
       const { rx, ry, rot, t0, sweep } = arc
-      const shape = `${num(rx)} ${num(ry)} ${num(-rot / DEG)}`
+      const shape = `${decimal(rx)} ${decimal(ry)} ${decimal(-rot / DEG)}`
       const turn = sweep > 0 ? 0 : 1
       const isLarge = Math.abs(sweep) > Math.PI
       // An arc can't end where it starts: it would not be drawn.

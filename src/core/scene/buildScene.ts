@@ -32,11 +32,11 @@ import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
-import { buildImage, buildOleFrame, buildWipeout, missingStyle } from './pictureItems.ts'
+import { emitImage, emitOleFrame, emitWipeout, missingStyle } from './pictureItems.ts'
 import { isUsable } from './sceneGrid.ts'
 import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './sceneItems.ts'
 import { layerOf, StyleTable } from './styles.ts'
-import { buildText } from './textItems.ts'
+import { emitText } from './textItems.ts'
 
 export const MAX_DEPTH = 8
 /** Block entities handled between two pauses. */
@@ -250,14 +250,14 @@ export class Builder implements ItemSink {
   }
 
   private writeLabel(
-    label: Parameters<typeof buildText>[1],
+    label: Parameters<typeof emitText>[1],
     place: Placement,
     style: ResolvedStyle,
     rootId: number,
   ): void {
     const outer = this.isPlaceholder
     this.isPlaceholder = true
-    buildText(this, label, place, style, rootId, true)
+    emitText(this, label, place, style, rootId, true)
     this.isPlaceholder = outer
   }
 
@@ -280,7 +280,7 @@ export class Builder implements ItemSink {
   /** Builds the items of an entity that holds no others. */
   private build(e: Entity, place: Placement, style: ResolvedStyle, rootId: number): void {
     const { doc } = this
-    const writeLabel = (label: Parameters<typeof buildText>[1], look: ResolvedStyle): void =>
+    const writeLabel = (label: Parameters<typeof emitText>[1], look: ResolvedStyle): void =>
       this.writeLabel(label, IN_PLACE, look, rootId)
     switch (e.type) {
       case 'LINE':
@@ -339,17 +339,17 @@ export class Builder implements ItemSink {
         return
       }
       case 'IMAGE':
-        buildImage(this, e, place, style, rootId, writeLabel)
+        emitImage(this, e, place, style, rootId, writeLabel)
         return
       case 'OLE2FRAME':
-        buildOleFrame(this, e, place, style, rootId, writeLabel)
+        emitOleFrame(this, e, place, style, rootId, writeLabel)
         return
       case 'WIPEOUT':
-        buildWipeout(this, e, place, style, rootId)
+        emitWipeout(this, e, place, style, rootId)
         return
       case 'TEXT':
       case 'MTEXT':
-        buildText(this, e, place, style, rootId)
+        emitText(this, e, place, style, rootId)
         return
       case 'PROXY':
         for (const part of e.parts) this.build(part, place, style, rootId)

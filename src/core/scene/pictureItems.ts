@@ -69,7 +69,7 @@ function placedFrame(e: RasterFrame, place: Placement): RasterFrame {
   }
 }
 
-export function buildImage(
+export function emitImage(
   sink: ItemSink,
   e: ImageEntity,
   place: Placement,
@@ -93,7 +93,7 @@ export function buildImage(
   writeLabel(labelIn(corners, height, name || 'IMAGE'), red)
 }
 
-export function buildOleFrame(
+export function emitOleFrame(
   sink: ItemSink,
   e: OleFrameEntity,
   place: Placement,
@@ -135,7 +135,7 @@ export function buildOleFrame(
   }
 }
 
-export function buildWipeout(
+export function emitWipeout(
   sink: ItemSink,
   e: WipeoutEntity,
   place: Placement,

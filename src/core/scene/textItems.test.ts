@@ -5,7 +5,7 @@ import { addTextStyle, newDocument } from '../model/document.ts'
 import { makeMText, makeText } from '../model/entities.ts'
 import type { Matrix, MTextEntity, TextEntity } from '../model/types.ts'
 import type { PathItem, ResolvedStyle, SceneItem, TextItem } from './sceneItems.ts'
-import { buildText } from './textItems.ts'
+import { emitText } from './textItems.ts'
 
 const doc = newDocument()
 addTextStyle(doc, { name: 'STROKES', font: 'romans.shx' })
@@ -21,7 +21,7 @@ const style: ResolvedStyle = {
 function itemsOf(e: TextEntity | MTextEntity, matrix?: Matrix, isPlaceholder = false): SceneItem[] {
   const items: SceneItem[] = []
   const place = matrix ? new Placement(matrix) : IN_PLACE
-  buildText(
+  emitText(
     { doc, push: (item) => items.push(item), putOff: () => false },
     e,
     place,

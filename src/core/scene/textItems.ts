@@ -50,7 +50,7 @@ import {
 import { faceFlags, faceOf, restyled, withAci } from './styles.ts'
 
 /** Emits the items of a TEXT (attributes and their definitions included) or an MTEXT. */
-export function buildText(
+export function emitText(
   sink: ItemSink,
   e: TextEntity | MTextEntity,
   place: Placement,
@@ -63,7 +63,7 @@ export function buildText(
     const text = new PlacedMText(e, place, textStyle)
     if (text.shown) text.emit(sink, style, rootId)
   } else {
-    emitText(sink, e, place, textStyle, style, rootId, isPlaceholder)
+    emitSingleLine(sink, e, place, textStyle, style, rootId, isPlaceholder)
   }
 }
 
@@ -81,7 +81,7 @@ function placedText(e: TextEntity, place: Placement, ui: boolean): TextEntity & 
   return placed
 }
 
-function emitText(
+function emitSingleLine(
   sink: ItemSink,
   source: TextEntity,
   place: Placement,

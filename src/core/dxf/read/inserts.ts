@@ -3,7 +3,7 @@ import { makeInsert } from '../../model/entities.ts'
 import type { InsertEntity, RawPair } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
-import { directionOf } from './planProjection.ts'
+import { vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
 import type { ReadContext } from './readContext.ts'
 
@@ -48,7 +48,7 @@ export function buildTable(rec: Rec, o: CommonProperties): InsertEntity {
     ...o,
     sx: firstNumber(own, 41) ?? 1,
     sy: firstNumber(own, 42) ?? 1,
-    rot: firstNumber(own, 50) ?? (turned ? directionOf(direction) : 0),
+    rot: firstNumber(own, 50) ?? (turned ? vectorDegrees(direction) : 0),
   })
   insert.table = { raw: reference < 0 ? [] : tags.slice(reference) }
   return insert

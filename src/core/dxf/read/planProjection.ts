@@ -72,7 +72,7 @@ export function ocsMatrix(rec: Rec, elevation: number): Matrix | null {
 }
 
 /** The direction of a vector in degrees, 0 to below 360. */
-export function directionOf(v: Point): number {
+export function vectorDegrees(v: Point): number {
   const degrees = Math.atan2(v.y, v.x) / DEG
   return degrees < 0 ? (degrees + 360) % 360 : degrees + 0
 }
@@ -128,7 +128,7 @@ export function ocsToPlan(rec: Rec, entity: Entity, budget: ChordBudget): Entity
   const placed = placeInPlan(entity, m)
   placed.id = entity.id
   if (entity.type === 'HATCH' && placed.type === 'HATCH' && placed.pattern !== 'SOLID') {
-    placed.angle = directionOf(applyVec(m, direction(entity.angle * DEG)))
+    placed.angle = vectorDegrees(applyVec(m, direction(entity.angle * DEG)))
   }
   return ifFinite(placed)
 }
@@ -150,7 +150,7 @@ function textFromBehind(text: TextEntity, m: Matrix): TextEntity {
   const baseline = applyVec(m, direction(text.rot * DEG))
   copy.p = apply(m, text.p)
   copy.height = text.height * Math.sqrt(Math.abs(det(m)))
-  copy.rot = directionOf({ x: -baseline.x, y: -baseline.y })
+  copy.rot = vectorDegrees({ x: -baseline.x, y: -baseline.y })
   if (text.p2) {
     copy.p2 = copy.p
     copy.p = apply(m, text.p2)
@@ -169,7 +169,7 @@ function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
   copy.p = apply(m, insert.p)
   copy.sx = Math.hypot(u.x, u.y)
   copy.sy = copy.sx === 0 ? 0 : (det(m) * sx * sy) / copy.sx
-  copy.rot = directionOf(u)
+  copy.rot = vectorDegrees(u)
   return copy
 }
 

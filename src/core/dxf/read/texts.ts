@@ -2,7 +2,7 @@
 import type { MTextEntity, Point, TextEntity } from '../../model/types.ts'
 import { decodeU, Rec } from '../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
-import { directionOf, ocsMatrix } from './planProjection.ts'
+import { ocsMatrix, vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 
@@ -85,7 +85,7 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
     height: rec.num(40, 1),
     text: mtextContent(rec),
     width: columnWidth(whole, embedded, context) ?? rec.num(41),
-    rot: rec.has(11) || m ? directionOf(direction) : inCircle(rec.num(50)),
+    rot: rec.has(11) || m ? vectorDegrees(direction) : inCircle(rec.num(50)),
     attach,
     style: upperStyle(rec),
     lineSpacing: spacing > 0 ? spacing : 1,

@@ -348,7 +348,7 @@ export function loopOf({ nodes, edges }: Arrangement, halfEdges: readonly number
   })
 }
 
-export function boxAround(outlines: readonly Outline[]): Box {
+export function boxOfOutlines(outlines: readonly Outline[]): Box {
   const box = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
   for (const { minx, miny, maxx, maxy } of outlines.map((outline) => outline.box)) {
     box.minx = Math.min(box.minx, minx)

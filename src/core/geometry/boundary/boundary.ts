@@ -2,14 +2,13 @@
  * The region around a picked point: the smallest closed shape that surrounding lines and curves form
  * there, and the separate shapes lying inside it. Lines and arcs keep their exact shape.
  */
-
 import type { Box, Document, Entity, Point, PolylineLoop, Vertex } from '../../model/types.ts'
 import { around, boxInside, widened } from '../boxes.ts'
 import { bulgeToArc, dist, growBox } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
 import {
   type Arrangement,
-  boxAround,
+  boxOfOutlines,
   buildEdges,
   type Faces,
   loopOf,
@@ -42,7 +41,7 @@ export function findBoundary(
   { view = null, gapTol = 0, entities = doc.entities, effort = new Effort() }: BoundaryOptions = {},
 ): PolylineLoop[] | null {
   const outlines = collect(doc, entities, view)
-  const tolerances = tolerancesFor(boxAround(outlines), gapTol)
+  const tolerances = tolerancesFor(boxOfOutlines(outlines), gapTol)
   return tolerances && regionAround(outlines, p, tolerances, effort)
 }
 

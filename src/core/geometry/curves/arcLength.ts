@@ -2,6 +2,7 @@
 import type { Point, PolylineEntity } from '../../model/types.ts'
 import { EPS } from '../matrix.ts'
 import { type PolylineSegment, plSegs, segPoint } from '../polylineParams.ts'
+import { unit } from '../vectors.ts'
 import type { CurveAdaptor } from './nurbs.ts'
 
 export interface CurveByLength {
@@ -13,9 +14,8 @@ export interface CurveByLength {
 /** Lines of no length run to the right. */
 const NO_DIRECTION: Point = { x: 1, y: 0 }
 
-export function directionOf({ x, y }: Point): Point {
-  const length = Math.hypot(x, y)
-  return length < 1e-15 ? { ...NO_DIRECTION } : { x: x / length, y: y / length }
+export function directionOf(v: Point): Point {
+  return unit(v) ?? { ...NO_DIRECTION }
 }
 
 /** Of two segments that meet, the first gives the direction; one without length never does. */
