@@ -102,6 +102,12 @@ function buildPanel(app: AppHost): LayersView {
     markTabStop(app)
   })
   box.addEventListener('scroll', () => markTabStop(app))
+  const states = button(
+    'States…',
+    "Layer states: save and restore the layers' settings (LAYERSTATE)",
+    () => void app.commands.run('layerstate'),
+  )
+  states.id = 'layer-states'
   const newLayer = button('+', 'New layer', () => void addLayer(app))
   newLayer.id = 'layer-add'
   document.getElementById('layers')?.append(
@@ -110,6 +116,7 @@ function buildPanel(app: AppHost): LayersView {
       null,
       el('h2', { text: 'Layers' }),
       columns,
+      states,
       newLayer,
       button('−', 'Delete current layer (must be empty)', () => removeCurrentLayer(app)),
     ),

@@ -37,6 +37,11 @@ export const LS_PROPS = [
   'transparency',
 ] as const
 
+/** Which settings a restore sets, as stored; all of them when that makes no sense. */
+export function restoreMaskFrom(stored: unknown): number {
+  return Number.isInteger(stored) ? Number(stored) & LS_ALL : LS_ALL
+}
+
 const OPAQUE = 255
 /** Marks a group 440 that holds an opacity. */
 const HAS_ALPHA = 0x02000000

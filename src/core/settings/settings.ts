@@ -4,6 +4,7 @@
  */
 import { autosaveMinutesFrom } from '../autosave/interval.ts'
 import { dwgSaveAllowed, dwgSaveVersionFrom } from '../dwg/saveRules.ts'
+import { restoreMaskFrom } from '../model/layerStates.ts'
 import { cleanModes, DEFAULT_KINDS, POLAR_STEPS, parseAngles } from '../pick/snapModes.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from '../pick/zoomFactor.ts'
 import { cleanMajor, cleanSpacing, cleanStyle, GRID_DEFAULTS } from '../scene/draw/draftingGrid.ts'
@@ -57,6 +58,7 @@ export const SETTINGS = {
   'grid.spacing': or(GRID_DEFAULTS.spacing, cleanSpacing),
   'grid.style': or(GRID_DEFAULTS.style, cleanStyle),
   'layers.columns': flag(false),
+  'layerstates.restoreMask': restoreMaskFrom,
   'measure.showLegs': flag(false),
   'osnap.modes': or(DEFAULT_KINDS, cleanModes),
   'osnap.on': flag(true),
