@@ -90,6 +90,7 @@ export class App implements AppHost {
   odaWrite = false
   /** The window is on its way out: nothing holds it any more. */
   closeConfirmed = false
+  isRestarting = false
   /** Counts the runs of tools: going to another place begins one, too. */
   private runs = 0
   private version = ''
@@ -267,7 +268,9 @@ export class App implements AppHost {
     this.endTool()
     this.vp.preview = null
     show()
+    this.isRestarting = true
     if (this.toolId) this.startTool()
+    this.isRestarting = false
   }
 
   private endTool(): void {

@@ -2,6 +2,7 @@
  * What a double click on the drawing does while the Select tool waits. Each taker is asked in the order of
  * the list, until one answers that the click was for it.
  */
+import { openAttributes } from '../tools/blocks/attributes.ts'
 import { openDimensionText } from '../tools/dimension/textEdit.ts'
 import type { App } from './app.ts'
 import { isIdle } from './commands/commandLine.ts'
@@ -10,7 +11,7 @@ import { isIdle } from './commands/commandLine.ts'
 export type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
 
 /** What can be opened by a double click joins here. */
-const TAKERS: readonly DoubleClickTaker[] = [openDimensionText]
+const TAKERS: readonly DoubleClickTaker[] = [openDimensionText, openAttributes]
 
 export function bindDoubleClick(app: App): void {
   app.vp.canvas.addEventListener('dblclick', (event) => {

@@ -1,6 +1,7 @@
 /** Every tool of the window by its id, and the names that start them on the command line. */
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { basicTools } from './basic.ts'
+import { blockTools } from './blocks/family.ts'
 import { dimensionTools } from './dimension/family.ts'
 import { gridTools } from './drafting.ts'
 import { constructionLineTools } from './draw/constructionLines.ts'
@@ -44,6 +45,7 @@ const FAMILIES: readonly ToolFamily[] = [
   breakTools,
   reshapingTools,
   dimensionTools,
+  blockTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

@@ -370,6 +370,12 @@ export class Viewport {
     return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
   }
 
+  /** What is under a position in the window. */
+  pickAt({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): Entity | null {
+    const { left, top } = this.canvas.getBoundingClientRect()
+    return this.pick(this.toWorld(clientX - left, clientY - top))
+  }
+
   /** The ids in the screen rectangle between two points. */
   box(a: Point, b: Point, crossing: boolean): number[] {
     const { rot, ...box } = this.window(a, b)

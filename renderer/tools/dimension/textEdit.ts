@@ -20,8 +20,7 @@ function editable(e: Entity | null | undefined): DimensionEntity | null {
 
 /** Takes a double click on a dimension. */
 export function openDimensionText(h: AppHost, event: MouseEvent): boolean {
-  const { left, top } = h.vp.canvas.getBoundingClientRect()
-  const dimension = editable(h.vp.pick(h.vp.toWorld(event.clientX - left, event.clientY - top)))
+  const dimension = editable(h.vp.pickAt(event))
   if (dimension) void editDimensionText(h, dimension)
   return dimension !== null
 }

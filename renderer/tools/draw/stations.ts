@@ -1,5 +1,9 @@
 /** DIVIDE and MEASUREPOINTS: points or blocks at even distances along a curve. */
-import { insertableBlocks } from '../../../src/core/blocks/blocks.ts'
+import {
+  insertableBlocks,
+  placeableBlocks,
+  selfReference,
+} from '../../../src/core/blocks/blocks.ts'
 import { addEntities } from '../../../src/core/edit/editCommands.ts'
 import {
   DIVIDE_MAX,
@@ -120,6 +124,10 @@ abstract class PlaceTool extends Tool {
     const name = insertableBlocks(this.vp.doc).find((known) => known.toLowerCase() === wanted)
     if (name === undefined) {
       this.h.toast(`${this.name}: block "${typed}" not found.`)
+      return
+    }
+    if (!placeableBlocks(this.vp.doc).includes(name)) {
+      this.h.toast(`${this.name}: ${selfReference(this.vp.doc.blockEdit?.name ?? name)}`)
       return
     }
     this.block = name

@@ -5,10 +5,12 @@ import { CodedError } from '../model/errors.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
+import { blocksLeadingTo } from './nesting.ts'
 
 export { insertMatrix } from '../geometry/insertMatrix.ts'
 export * from './attributes.ts'
 export { attSync, attSyncTx, syncAttribs } from './attSync.ts'
+export { blocksLeadingTo, reachesBlock, selfReference } from './nesting.ts'
 
 /** Why a new block can't have this name, or null. */
 export function blockNameError(doc: Document, proposed: string): string | null {
@@ -41,6 +43,20 @@ export function makeBlock(
 export function insertableBlocks(doc: Document): string[] {
   const names = [...doc.blocks.keys()].filter((name) => !/^[*$]/.test(name))
   return names.sort((a, b) => a.localeCompare(b))
+}
+
+/** The blocks that a person can place in the space shown: into a block, none that leads back to it. */
+export function placeableBlocks(doc: Document): string[] {
+  const names = insertableBlocks(doc)
+  if (!doc.blockEdit) return names
+  const leading = blocksLeadingTo(doc, doc.blockEdit.name)
+  return names.filter((name) => !leading.has(name.toLowerCase()))
+}
+
+/** The block of that name, whatever the case of its letters, as the drawing spells it. */
+export function findBlockName(doc: Document, text: string): string | null {
+  const wanted = text.trim().toLowerCase()
+  return [...doc.blocks.keys()].find((name) => name.toLowerCase() === wanted) ?? null
 }
 
 export function blocksWithAttdefs(doc: Document): string[] {

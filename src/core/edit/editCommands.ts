@@ -76,7 +76,7 @@ export function explodeEntities(s: Session, ids: Iterable<number>): EditOutcome 
     try {
       if (!canExplode(doc, entity)) failed.push({ id, reason: 'NOT_EXPLODABLE' })
       else {
-        for (const piece of explode(entity, doc)) created.push(ownPiece(piece, entity))
+        for (const piece of explodedPieces(entity, doc)) created.push(piece)
         exploded.add(id)
       }
     } catch (error) {
@@ -96,6 +96,11 @@ function canExplode(doc: Document, entity: Entity): boolean {
   if (entity.type !== 'INSERT' && entity.type !== 'DIMENSION') return false
   const block = doc.blocks.get(entity.block)
   return block !== undefined && !block.xref
+}
+
+/** What an entity is made of, as new entities that look as they did in it. */
+export function explodedPieces(entity: Entity, doc: Document): Entity[] {
+  return explode(entity, doc).map((piece) => ownPiece(piece, entity))
 }
 
 function ownPiece(piece: Entity, source: Entity): Entity {

@@ -3,6 +3,7 @@
  * is a live view of the drawing, with the layout's entities in place of the model's, so that tools,
  * panels and undo need not know what they work on.
  */
+import { documentView } from '../model/documentView.ts'
 import type { ChangeInfo } from '../model/session.ts'
 import type { Document, Layout } from '../model/types.ts'
 import type { SpatialIndex } from '../pick/spatialIndex.ts'
@@ -16,35 +17,9 @@ export interface SpaceDoc extends Document {
   readonly layout: Layout
 }
 
-/** What a layout shares with its drawing; a field that isn't listed doesn't compile. */
-const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>, true> = {
-  units: true,
-  layers: true,
-  linetypes: true,
-  textStyles: true,
-  blocks: true,
-  skipped: true,
-  losses: true,
-  header: true,
-  nextId: true,
-  lastWriteReport: true,
-  activeView: true,
-  dimStyles: true,
-  mlineStyles: true,
-  layerStates: true,
-  layouts: true,
-  views: true,
-  viewTwist: true,
-  images: true,
-  isCompare: true,
-  compareExtent: true,
-  blockEdit: true,
-}
-
 /** A layout seen as a document. It holds nothing itself: what is read or written is the drawing's own. */
 export function spaceDoc(doc: Document, layout: Layout): SpaceDoc {
-  const view = {
-    modelDoc: doc,
+  const own = {
     layout,
     get entities() {
       return layout.entities
@@ -53,14 +28,7 @@ export function spaceDoc(doc: Document, layout: Layout): SpaceDoc {
       layout.entities = entities
     },
   }
-  for (const field of Object.keys(SHARED) as (keyof typeof SHARED)[]) {
-    Object.defineProperty(view, field, {
-      enumerable: true,
-      get: () => doc[field],
-      set: (value) => Object.assign(doc, { [field]: value }),
-    })
-  }
-  return view as SpaceDoc
+  return documentView(doc, own) as SpaceDoc
 }
 
 export interface ShownModel {

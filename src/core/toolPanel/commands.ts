@@ -77,6 +77,17 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
     ],
   },
   {
+    key: 'block',
+    label: 'Block',
+    icon: 'block',
+    tools: [
+      ['block', 'Create block', 'B'],
+      ['insert', 'Insert', 'I'],
+      ['attdef', 'Attribute', 'ATT'],
+      ['eattedit', 'Edit attributes', 'ATE'],
+    ],
+  },
+  {
     key: 'annotate',
     label: 'Dimension',
     icon: 'dimlinear',

@@ -1,8 +1,7 @@
 /** The clip boundary of an INSERT, placed around each of its cells. */
 import type { InsertEntity, Point } from '../../model/types.ts'
 import { InsertCells } from '../blockWalker.ts'
-import { insertMatrix } from '../insertMatrix.ts'
-import { apply, invert } from '../matrix.ts'
+import { apply, applyVec, DEG, rotation } from '../matrix.ts'
 import { type WorldClip, worldClip } from './clipPolygon.ts'
 
 /** One cell of an INSERT as an INSERT of its own, and the boundary around it. */
@@ -30,8 +29,15 @@ export function* insertCellClips(
   }
 }
 
-/** World points in the coordinates of the INSERT's block; throws when its scale flattens the block. */
-export function worldToBlock(e: InsertEntity, base: Point, pts: readonly Point[]): Point[] {
-  const toBlock = invert(insertMatrix(e, { base }))
-  return pts.map((p) => apply(toBlock, p))
+/**
+ * World points in the coordinates of the INSERT's block; null when its scale flattens the block. Blocks drawn
+ * in micrometres stand in drawings in metres, so no scale is too small.
+ */
+export function worldToBlock(e: InsertEntity, base: Point, pts: readonly Point[]): Point[] | null {
+  const upright = rotation(-(e.rot ?? 0) * DEG)
+  const points = pts.map((p) => {
+    const { x, y } = applyVec(upright, { x: p.x - e.p.x, y: p.y - e.p.y })
+    return { x: x / (e.sx ?? 1) + base.x, y: y / (e.sy ?? 1) + base.y }
+  })
+  return points.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)) ? points : null
 }

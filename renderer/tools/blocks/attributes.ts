@@ -1,0 +1,123 @@
+/** EATTEDIT and ATTSYNC: the attributes of placed blocks, one by one or all of a block. */
+import {
+  attdefsOf,
+  attSync,
+  blocksWithAttdefs,
+  findBlockName,
+} from '../../../src/core/blocks/blocks.ts'
+import { copyEntity, getEntity } from '../../../src/core/model/document.ts'
+import type { Entity, InsertEntity, Point, TextEntity } from '../../../src/core/model/types.ts'
+import type { AppHost } from '../../app/host.ts'
+import type { ToolEvent } from '../../viewport/types.ts'
+import { Tool } from '../tool.ts'
+import { attribValuesDialog } from './attributeDialog.ts'
+
+type WithAttributes = InsertEntity & { attribs: TextEntity[] }
+
+function hasAttributes(e: Entity | null | undefined): e is WithAttributes {
+  return e?.type === 'INSERT' && (e.attribs?.length ?? 0) > 0
+}
+
+/** Asks for the texts of an INSERT's attributes; false when it has none. */
+export async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
+  if (!hasAttributes(insert)) return false
+  const definitions = attdefsOf(h.doc.blocks.get(insert.block))
+  // Two attributes may have one tag, so each is asked for, and written back, by its place.
+  const asked = insert.attribs.map(({ attrib }, place) => {
+    const tag = attrib?.tag ?? ''
+    const match = definitions.findIndex(({ attdef }) => attdef.tag === tag)
+    const prompt = match < 0 ? '' : definitions.splice(match, 1)[0].attdef.prompt
+    return { attdef: { tag: String(place), prompt: prompt || tag } }
+  })
+  const current = new Map(insert.attribs.map(({ text }, place) => [String(place), text]))
+  const title = `Edit attributes — ${insert.block}`
+  const texts = await h.answerHere(attribValuesDialog(title, asked, current))
+  const now = texts && getEntity(h.doc, insert.id)
+  if (!texts || !hasAttributes(now)) return true
+  const changed = copyEntity(now)
+  changed.attribs.forEach((attribute, place) => {
+    attribute.text = texts.get(String(place)) ?? attribute.text
+  })
+  if (changed.attribs.some(({ text }, place) => text !== now.attribs[place].text)) {
+    h.session.transact('Edit attributes', (tx) => tx.replace(changed))
+  }
+  return true
+}
+
+/** Takes a double click on a block with attributes. */
+export function openAttributes(h: AppHost, event: MouseEvent): boolean {
+  const insert = h.vp.pickAt(event)
+  if (!hasAttributes(insert)) return false
+  void editAttributes(h, insert)
+  return true
+}
+
+export class AttEditTool extends Tool {
+  override get prompt(): string {
+    return 'EATTEDIT  select a block with attributes'
+  }
+
+  override activate(): void {
+    super.activate()
+    const [insert, ...others] = this.vp.selectedEntities()
+    if (!others.length && hasAttributes(insert)) this.edit(insert)
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const insert = this.vp.pick(ev?.raw ?? p)
+    if (hasAttributes(insert)) this.edit(insert)
+    else this.h.toast('EATTEDIT: select a block that has attributes.')
+  }
+
+  private edit(insert: InsertEntity): void {
+    this.cancel()
+    void editAttributes(this.h, insert)
+  }
+}
+
+export class AttSyncTool extends Tool {
+  override get prompt(): string {
+    return 'ATTSYNC  select a block, or type its name (? = list)'
+  }
+
+  override activate(): void {
+    super.activate()
+    const [insert, ...others] = this.vp.selectedEntities()
+    if (!others.length && insert?.type === 'INSERT') this.sync(insert.block)
+  }
+
+  override click(p: Point, ev?: ToolEvent): void {
+    const insert = this.vp.pick(ev?.raw ?? p)
+    if (insert?.type === 'INSERT') this.sync(insert.block)
+    else this.h.toast('ATTSYNC: select a block reference.')
+  }
+
+  override text(typed: string): boolean {
+    const { h } = this
+    const wanted = typed.trim()
+    if (!wanted) return false
+    if (wanted === '?') {
+      const names = blocksWithAttdefs(h.fileDoc).join(', ')
+      h.toast(
+        names ? `Blocks with attributes: ${names}` : 'No block in this drawing has attributes.',
+        5000,
+      )
+      return true
+    }
+    const name = findBlockName(h.fileDoc, wanted)
+    if (name === null) h.toast(`ATTSYNC: no block named "${wanted}".`)
+    else this.sync(name)
+    return true
+  }
+
+  private sync(name: string): void {
+    const { h } = this
+    if (!attdefsOf(h.fileDoc.blocks.get(name)).length) {
+      h.toast(`ATTSYNC: block "${name}" has no attributes.`)
+      return
+    }
+    const count = attSync(h.session, name)
+    h.toast(`ATTSYNC ${name}: ${count} ${count === 1 ? 'block' : 'blocks'} updated`, 2500)
+    this.cancel()
+  }
+}

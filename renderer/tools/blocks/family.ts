@@ -1,0 +1,23 @@
+/** The tools that make blocks and work on placed ones. */
+import type { ToolFamily } from '../toolFamily.ts'
+import { AttdefTool } from './attdef.ts'
+import { AttEditTool, AttSyncTool } from './attributes.ts'
+import { BlockTool } from './block.ts'
+import { InsertTool } from './insert.ts'
+
+export const blockTools: ToolFamily = {
+  create: (host) => ({
+    block: new BlockTool(host),
+    attdef: new AttdefTool(host),
+    insert: new InsertTool(host),
+    eattedit: new AttEditTool(host),
+    attsync: new AttSyncTool(host),
+  }),
+  names: {
+    block: ['b', 'bmake'],
+    attdef: ['att'],
+    insert: ['i', 'ddinsert'],
+    eattedit: ['ate', 'attedit', 'ddatte'],
+    attsync: ['battman'],
+  },
+}
