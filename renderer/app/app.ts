@@ -23,6 +23,7 @@ import { ToolPanel } from '../chrome/tools/toolPanel.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
@@ -114,6 +115,7 @@ export class App implements AppHost {
       ...appCommands(this),
       ...layerCommands(this),
       ...clipboardCommands(this),
+      ...layoutCommands(this),
       ...dialogCommands(this),
     )
     initStatusBar(this, element('status'))

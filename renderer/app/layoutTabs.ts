@@ -5,6 +5,7 @@
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { el } from '../dialogs/kit.ts'
+import { tabMenu } from '../layouts/layoutActions.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { showPlace } from './place.ts'
@@ -65,6 +66,7 @@ function spaceTab(app: App, name: string, isShown: boolean): HTMLElement {
     class: isShown ? 'active' : null,
     'aria-selected': String(isShown),
     text: name,
+    oncontextmenu: (event: MouseEvent) => tabMenu(app, name, event),
     onclick: ({ detail }: MouseEvent) => {
       setSpace(app, name)
       // A press of the pointer; the keyboard stays where it is.

@@ -64,12 +64,12 @@ export function choosing(action: () => void): () => void {
 
 export function popMenu(
   event: Place,
-  items: readonly (readonly [label: string, action: () => void])[],
+  items: readonly (readonly [label: string, action: () => void, isDisabled?: boolean])[],
 ): HTMLElement {
   return popUp(
     event,
-    items.map(([label, action]) =>
-      el('button', { type: 'button', role: 'menuitem', text: label, onclick: choosing(action) }),
+    items.map(([text, action, disabled = false]) =>
+      el('button', { type: 'button', role: 'menuitem', text, disabled, onclick: choosing(action) }),
     ),
   )
 }
@@ -78,16 +78,20 @@ const enabled = (panel: HTMLElement) => [
   ...panel.querySelectorAll<HTMLElement>(':is(button, input[type="range"]):enabled'),
 ]
 
+/** Opens upwards where there is no room below. */
 function place(panel: HTMLElement, event: Place, focused: HTMLElement | null): void {
   let { clientX: x, clientY: y } = event
+  let above = y
   if (!x && !y && focused) {
-    const { left, bottom } = focused.getBoundingClientRect()
+    const { left, top, bottom } = focused.getBoundingClientRect()
     x = left
     y = bottom
+    above = top
   }
   const { width, height } = panel.getBoundingClientRect()
+  if (y + height > innerHeight - EDGE) y = above - height
   panel.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - width - EDGE))}px`
-  panel.style.top = `${Math.max(EDGE, Math.min(y, innerHeight - height - EDGE))}px`
+  panel.style.top = `${Math.max(EDGE, y)}px`
 }
 
 function keyDown(panel: HTMLElement, event: KeyboardEvent): void {

@@ -1,0 +1,112 @@
+/** PAGESETUP: the paper of a layout, how it lies, and what of the layout is plotted on it. */
+import { findLayout, setPageSetup } from '../../src/core/layouts/commands.ts'
+import {
+  isPortrait,
+  PAPER_SIZES,
+  pageSetupChange,
+  paperNameOf,
+  plotScaleOf,
+} from '../../src/core/layouts/pageSetup.ts'
+import type { Layout, PageSetup } from '../../src/core/model/types.ts'
+import { BUILTIN_TABLES } from '../../src/core/plot/plotStyleTable.ts'
+import type { App } from '../app/app.ts'
+import { answersOnEnter, el, message, modal, select } from '../dialogs/kit.ts'
+
+/** What can be plotted, by its code in the page setup. */
+const PLOT_AREAS: readonly (readonly [code: number, label: string])[] = [
+  [5, 'Layout'],
+  [1, 'Extents'],
+  [4, 'Window (as stored)'],
+]
+const FIT = 0
+/** Stands for the present paper, which has no size of the list. */
+const PRESENT = ''
+
+export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise<void> {
+  const known = paperNameOf(plot)
+  const sizes = PAPER_SIZES.map(([size]) => [size, size] as const)
+  const keep = () => {}
+  const paper = select(
+    known ? sizes : [[PRESENT, presentPaper(plot)], ...sizes],
+    known ?? PRESENT,
+    keep,
+  )
+  const orientations = ['Landscape', 'Portrait'] as const
+  const orientation = select(
+    orientations.map((text) => [text, text]),
+    orientations[Number(isPortrait(plot))],
+    keep,
+  )
+  const exact = plotScaleOf(plot)
+  const scale = el('input', {
+    type: 'number',
+    min: 0.000001,
+    step: 'any',
+    value: Number(exact.toPrecision(6)),
+    onkeydown: answersOnEnter,
+  })
+  const shown = scale.value
+  const showFit = () => {
+    scale.disabled = fit.checked
+  }
+  const fit = el('input', {
+    type: 'checkbox',
+    checked: plot.stdScale === FIT,
+    onchange: showFit,
+  })
+  showFit()
+  const isOffered = PLOT_AREAS.some(([code]) => code === plot.plotType)
+  const area = select(PLOT_AREAS, isOffered ? plot.plotType : PLOT_AREAS[0][0], keep)
+  const table = styleTables(plot.styleSheet ?? '')
+
+  const isAccepted = await app.answerHere(
+    modal(
+      `Page setup — ${name}`,
+      el(
+        'div',
+        { class: 'form' },
+        el('label', null, 'Paper size ', paper),
+        el('label', null, 'Orientation ', orientation),
+        el('label', null, 'Fit to paper ', fit),
+        el('label', null, 'Plot scale (paper : layout)  1 : ', scale),
+        el('label', null, 'Plot area ', area),
+        el('label', null, 'Plot style table ', table),
+      ),
+      [
+        { label: 'OK', value: true, primary: true },
+        { label: 'Cancel', value: false },
+      ],
+    ),
+  )
+  if (!isAccepted) return
+  // What was only rounded for reading keeps its full value.
+  const wanted = scale.value === shown ? exact : scale.valueAsNumber
+  if (!fit.checked && !(wanted > 0)) {
+    await message('Invalid scale', 'Enter a scale greater than zero, for example 1 : 1.')
+    return
+  }
+  const current = findLayout(app.fileDoc, name)
+  if (!current) return
+  const change = pageSetupChange(current.plot, {
+    paper: paper.value || null,
+    portrait: orientation.value === orientations[1],
+    scale: fit.checked ? null : wanted,
+    plotType: Number(area.value),
+    styleSheet: table.value,
+  })
+  setPageSetup(app.active.session, name, change)
+}
+
+function presentPaper({ paperName, paperW, paperH }: PageSetup): string {
+  const side = (mm: number) => Number(mm.toFixed(1))
+  return `${paperName || 'Current'} (${side(paperW)} × ${side(paperH)} mm)`
+}
+
+/** A table that isn't there keeps its name: another program may have it. */
+function styleTables(name: string): HTMLSelectElement {
+  const offered = [...BUILTIN_TABLES.keys()]
+  const same = offered.find((table) => table.toUpperCase() === name.toUpperCase())
+  const missing = name && !same ? [[name, `${name} (not loaded)`] as const] : []
+  const tables = offered.map((table) => [table, table] as const)
+  return select([['', 'None'], ...tables, ...missing], same ?? name, () => {})
+}

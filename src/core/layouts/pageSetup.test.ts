@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { newLayout } from '../model/layouts.ts'
+import type { PageSetup } from '../model/types.ts'
+import { isPortrait, pageSetupChange, paperNameOf, plotScaleOf } from './pageSetup.ts'
+
+const { plot: a3 } = newLayout('Sheet', 1)
+
+/** The page setup after an unchanged dialog. */
+function confirmed(plot: PageSetup, scale: number | null = plotScaleOf(plot)): PageSetup {
+  const choice = { paper: paperNameOf(plot), portrait: isPortrait(plot), scale }
+  return { ...plot, ...pageSetupChange(plot, { ...choice, plotType: 5, styleSheet: '' }) }
+}
+
+test('an upright sheet stays upright, whether or not its size has a name', () => {
+  const a4 = { ...a3, paperW: 210, paperH: 297 }
+  expect(confirmed(a4)).toMatchObject({ paperName: 'A4', paperW: 297, paperH: 210, rotation: 1 })
+  const own = { ...a3, paperName: 'Roll', paperW: 609.6, paperH: 914.4 }
+  expect(confirmed(own)).toMatchObject({ paperName: 'Roll', paperW: 609.6, rotation: 0 })
+})
+
+test('a scale of its own is not announced as the standard one', () => {
+  expect(confirmed(a3, 50)).toMatchObject({ scaleNum: 1, scaleDen: 50, flags: 672 })
+  expect(confirmed(confirmed(a3, 50), 1)).toMatchObject({ scaleDen: 1, flags: 688, stdScale: 16 })
+  expect(confirmed(confirmed(a3, 50), null)).toMatchObject({
+    scaleDen: 50,
+    flags: 688,
+    stdScale: 0,
+  })
+})

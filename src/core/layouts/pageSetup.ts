@@ -1,0 +1,64 @@
+/** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
+import type { PageSetup } from '../model/types.ts'
+
+/** Long and short side in millimetres. */
+export const PAPER_SIZES: readonly (readonly [name: string, long: number, short: number])[] = [
+  ['A4', 297, 210],
+  ['A3', 420, 297],
+  ['A2', 594, 420],
+  ['A1', 841, 594],
+  ['A0', 1189, 841],
+  ['Letter', 279.4, 215.9],
+  ['Tabloid', 431.8, 279.4],
+]
+const SAME_MM = 0.6
+
+/** Bit of the flags: the standard scale holds, not the two numbers. */
+const USE_STANDARD_SCALE = 16
+const FIT = 0
+const ONE_TO_ONE = 16
+
+export interface PageChoice {
+  /** A name of `PAPER_SIZES`; null keeps the present paper. */
+  paper: string | null
+  portrait: boolean
+  /** The N of "1:N"; null fits the layout to the paper. */
+  scale: number | null
+  plotType: number
+  styleSheet: string
+}
+
+export function paperNameOf({ paperW, paperH }: PageSetup): string | null {
+  const long = Math.max(paperW, paperH)
+  const short = Math.min(paperW, paperH)
+  const isThis = ([, l, s]: (typeof PAPER_SIZES)[number]) =>
+    Math.abs(l - long) < SAME_MM && Math.abs(s - short) < SAME_MM
+  return PAPER_SIZES.find(isThis)?.[0] ?? null
+}
+
+export function isPortrait({ rotation, paperW, paperH }: PageSetup): boolean {
+  const isTurned = rotation === 1 || rotation === 3
+  return isTurned !== paperH > paperW
+}
+
+/** The N of the plot scale "1:N". */
+export function plotScaleOf({ scaleNum, scaleDen }: PageSetup): number {
+  return (scaleDen || 1) / (scaleNum || 1)
+}
+
+export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<PageSetup> {
+  const { paper, portrait, scale, plotType, styleSheet } = choice
+  const change: Partial<PageSetup> = { plotType, styleSheet }
+  const size = PAPER_SIZES.find(([name]) => name === paper)
+  if (size) [change.paperName, change.paperW, change.paperH] = size
+  const { paperW, paperH } = { ...plot, ...change }
+  change.rotation = portrait === paperW >= paperH ? 1 : 0
+  change.stdScale = scale === null ? FIT : ONE_TO_ONE
+  if (scale !== null) Object.assign(change, { scaleNum: 1, scaleDen: scale })
+  // Programs that find the bit set plot at 1:1, whatever the numbers say.
+  change.flags =
+    scale === null || scale === 1
+      ? plot.flags | USE_STANDARD_SCALE
+      : plot.flags & ~USE_STANDARD_SCALE
+  return change
+}
