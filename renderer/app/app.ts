@@ -22,6 +22,7 @@ import {
 import { ToolPanel } from '../chrome/tools/toolPanel.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
+import { FindPanel } from '../dialogs/finding/findPanel.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initLayerCombo } from '../panels/layerCombo.ts'
@@ -104,6 +105,7 @@ export class App implements AppHost {
   readonly sessionStore = initSession(this)
   readonly autosave = initAutosave(this)
   readonly spaceBar = initSpaces(this)
+  readonly find = new FindPanel(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
   readonly layerCombo = initLayerCombo(this)
   readonly toolPanel = new ToolPanel(this)

@@ -8,6 +8,13 @@ import { preferences } from './program/preferences.ts'
 
 export function dialogCommands(app: App): readonly Command[] {
   return [
+    {
+      id: 'find',
+      label: 'Find and replace…',
+      names: ['find'],
+      keys: ['Ctrl+F'],
+      run: () => app.find.open(),
+    },
     { id: 'preferences', label: 'Preferences…', run: () => preferences(app) },
     { id: 'layerstate', names: ['layerstate', 'las', 'lman'], run: () => layerStatesDialog(app) },
     { id: 'limitations', label: 'What this program can and cannot do', run: limitations },

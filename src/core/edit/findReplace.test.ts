@@ -12,6 +12,7 @@ import {
   findInText,
   replaceInDocument,
   replaceInRaw,
+  resultAfterReplacing,
   textTokens,
 } from './findReplace.ts'
 
@@ -140,6 +141,24 @@ describe('over a drawing', () => {
     expect(replaceInDocument(session, 'oak', 'elm', {}, [results[2]])).toBe(1)
     expect(findInDocument(doc, 'elm').map(({ where }) => where)).toEqual(['', results[2].where])
     expect([replaceInDocument(session, '', 'x'), session.undoStack.length]).toEqual([0, 2])
+  })
+
+  it('goes on behind what was put in, though it holds the query', () => {
+    const doc = newDocument()
+    for (const content of ['PUMP, PUMP', 'PUMP']) addEntity(doc, text(content))
+    const session = new Session(doc)
+    const visited: number[] = []
+    for (let at = 0; at >= 0 && visited.length < 9; ) {
+      visited.push(at)
+      const before = findInDocument(doc, 'PUMP')
+      replaceInDocument(session, 'PUMP', 'PUMP-1', {}, [before[at]])
+      at = resultAfterReplacing(before, at, findInDocument(doc, 'PUMP'))
+    }
+    expect(visited).toEqual([0, 1, 2])
+    expect(doc.entities.map((entity) => (entity as { text: string }).text)).toEqual([
+      'PUMP-1, PUMP-1',
+      'PUMP-1',
+    ])
   })
 
   it('changes the tag that an attribute definition shows', () => {

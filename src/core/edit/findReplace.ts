@@ -215,6 +215,31 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
   return results
 }
 
+/**
+ * Where to go on after the result `at` was replaced: at the next one behind the text put in, else at the last
+ * one. Where the text put in holds the query itself, that would begin to replace it again: then -1.
+ */
+export function resultAfterReplacing(
+  before: readonly FindResult[],
+  at: number,
+  after: readonly FindResult[],
+): number {
+  const replaced = before[at]
+  const isSameText = ({ id, attrib, inBlock }: FindResult) =>
+    id === replaced.id && attrib === replaced.attrib && !inBlock
+  /** The replacement ends as far from the end of its text as the match did. */
+  const isBehind = ({ start, text }: FindResult) =>
+    text.length - start <= replaced.text.length - replaced.end
+  let next = before.findIndex(isSameText)
+  let isQueryPutIn = false
+  for (; next < after.length; next++) {
+    const result = after[next]
+    if (!isSameText(result) || isBehind(result)) return next
+    isQueryPutIn ||= result.start >= replaced.start
+  }
+  return isQueryPutIn ? -1 : after.length - 1
+}
+
 /** Stands for the entity's own text where attributes are numbered. */
 const OWN = -1
 
