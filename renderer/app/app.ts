@@ -170,6 +170,7 @@ export class App implements AppHost {
   /** While something is unsaved, the window asks before it closes. */
   private guardWindow(): void {
     addEventListener('beforeunload', (event) => {
+      this.handOver('save')
       if (!this.closeConfirmed && holdsWindow(this.tabs)) event.preventDefault()
     })
     api.onCloseRequest(() => void this.closeAll())
@@ -530,6 +531,7 @@ export class App implements AppHost {
 
   /** The window may be asked to close again while its questions are open. */
   closeAll(): Promise<boolean> {
+    this.handOver('save')
     // Nobody may be there to answer: at logout the programs that still ask are soon killed.
     void this.autosave.keepCopies()
     this.closingAll ??= this.closings

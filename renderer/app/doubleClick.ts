@@ -4,6 +4,7 @@
  */
 import { openAttributes } from '../tools/blocks/attributes.ts'
 import { openDimensionText } from '../tools/dimension/textEdit.ts'
+import { openClickedMText } from '../tools/mtext/mtextTool.ts'
 import type { App } from './app.ts'
 import { isIdle } from './commands/commandLine.ts'
 
@@ -11,7 +12,7 @@ import { isIdle } from './commands/commandLine.ts'
 export type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
 
 /** What can be opened by a double click joins here. */
-const TAKERS: readonly DoubleClickTaker[] = [openDimensionText, openAttributes]
+const TAKERS: readonly DoubleClickTaker[] = [openClickedMText, openDimensionText, openAttributes]
 
 export function bindDoubleClick(app: App): void {
   app.vp.canvas.addEventListener('dblclick', (event) => {

@@ -19,6 +19,7 @@ import { breakTools } from './modify/breaking.ts'
 import { cornerTools } from './modify/corners.ts'
 import { drawOrderTools } from './modify/drawOrder.ts'
 import { reshapingTools } from './modify/reshaping.ts'
+import { mtextTools } from './mtext/mtextTool.ts'
 import { selectTools } from './select.ts'
 import type { ToolFamily } from './toolFamily.ts'
 import { viewTools } from './view.ts'
@@ -35,6 +36,7 @@ const FAMILIES: readonly ToolFamily[] = [
   lineTools,
   curveTools,
   textAndHatchTools,
+  mtextTools,
   modifyTools,
   shapeTools,
   constructionLineTools,

@@ -401,7 +401,7 @@ function scaled(model: MTextModel, scale: number): MTextModel {
 }
 
 /** Gives runs the face of the style, and marks those that the stroke font draws. */
-function markStrokeRuns(
+export function markStrokeRuns(
   model: MTextModel,
   textStyle: TextStyle | undefined,
   styleFont: string | undefined,

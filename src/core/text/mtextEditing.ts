@@ -134,6 +134,18 @@ export function insertMText(model: MTextModel, a: number, b: number, text: strin
   return { model: rebuilt(changed, model), a: end, b: end }
 }
 
+/** Like `insertMText`, each line break in the text starting a paragraph. */
+export function insertLines(model: MTextModel, a: number, b: number, text: string): EditedText {
+  const inserted = insertMText(model, a, b, text)
+  const first = inserted.model.paras[0].align
+  let align = first
+  const cells = cellsOf(inserted.model).map((cell) => {
+    if (isBreak(cell)) align = cell.align
+    return isCharacter(cell) && cell.character === '\n' ? { align } : cell
+  })
+  return { ...inserted, model: modelOf(cells, first) }
+}
+
 /** Makes a fraction of "1/2", "1#2" or "1^2". Null when the range is no such text. */
 export function stackMText(model: MTextModel, a: number, b: number): EditedText | null {
   const cells = cellsOf(model)

@@ -107,12 +107,12 @@ export interface LayoutOptions {
 const STACK_HEIGHT = 0.7
 /** A stroke font's capitals are as high as its text: at 0.7 they would run into the fraction bar. */
 const STROKE_STACK_HEIGHT = 0.5
-const ASCENT = 0.9
-const STROKE_ASCENT = 1
-const LINE_PITCH = 1.25
+export const ASCENT = 0.9
+export const STROKE_ASCENT = 1
+export const LINE_PITCH = 1.25
 /** With capitals as high as the text, descenders need more room above the next line. */
-const STROKE_LINE_PITCH = 5 / 3
-const BELOW_LAST_BASELINE = 0.25
+export const STROKE_LINE_PITCH = 5 / 3
+export const BELOW_LAST_BASELINE = 0.25
 
 /** The estimate that serves where nothing can be measured. */
 export function approxMeasure(text: string, props: RunProps): number {

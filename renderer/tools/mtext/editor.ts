@@ -1,0 +1,443 @@
+/**
+ * Formatted text written in place: a box over the drawing that shows the text as the drawing does. The page
+ * does the typing; formatting changes the text's model, which is then shown anew.
+ *
+ * What is typed is never lost: leaving the drawing, a save or the end of the window take it in first.
+ */
+import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
+import { makeMText } from '../../../src/core/model/entities.ts'
+import type { Session } from '../../../src/core/model/session.ts'
+import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
+import {
+  DEFAULT_PROPS,
+  type EditedText,
+  insertLines,
+  insertMText,
+  isRawRun,
+  isStackRun,
+  type MTextModel,
+  parseMText,
+  type Run,
+  type RunProps,
+  serializeMText,
+  toggleMText,
+} from '../../../src/core/text/mtext.ts'
+import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core/text/mtextTree.ts'
+import type { AppHost } from '../../app/host.ts'
+import { el } from '../../dialogs/kit.ts'
+import { settleStretched, TextLook } from './look.ts'
+import { textToolbar } from './toolbar.ts'
+
+/** Where a new text goes. */
+export interface NewText {
+  p: Point
+  width: number
+  height: number
+}
+
+const ALIGNMENTS = ['left', 'center', 'right']
+const PARAGRAPHS = 'div, p'
+/** What the page itself may wrap text in; its look would be lost with the next change. */
+const FOREIGN = `:not(${PARAGRAPHS}, br, ${Object.values(MARKS)
+  .map((mark) => `[${mark}]`)
+  .join(', ')})`
+/** The text's own, whatever the window does with them elsewhere. */
+const EDITING_KEYS = /^[acvxyz]$/i
+
+let opened: MTextEditor | null = null
+
+export const isEditingMText = () => opened !== null
+
+/** Takes in what the open editor holds. */
+export function commitMText(): void {
+  opened?.commit()
+}
+
+/** Opens an editor on a text, or for a new one. */
+export function openMTextEditor(app: AppHost, ent: MTextEntity): MTextEditor
+export function openMTextEditor(app: AppHost, ent: null, opts: NewText): MTextEditor
+export function openMTextEditor(
+  app: AppHost,
+  ent: MTextEntity | null,
+  opts?: NewText,
+): MTextEditor {
+  commitMText()
+  opened = new MTextEditor(app, ent, opts ?? null)
+  opened.open()
+  return opened
+}
+
+export class MTextEditor {
+  readonly height: number
+  attach: number
+  private readonly app: AppHost
+  /** The drawing it was opened in. */
+  private readonly session: Session
+  private readonly ent: MTextEntity | null
+  private readonly newAt: NewText | null
+  private readonly zoom: number
+  private readonly turn: number
+  private readonly base: RunProps
+  private readonly look: TextLook
+  private readonly box: HTMLElement
+  private readonly tools: HTMLElement
+  private readonly outer: HTMLElement
+  private readonly listening = new AbortController()
+  private readonly sizes = new ResizeObserver(() => this.placeTools())
+  /** As it would be written if nothing were changed. */
+  private unchanged = ''
+  /** What was last selected in the text: a control that takes the focus still works on it. */
+  private saved: Range | null = null
+
+  constructor(app: AppHost, ent: MTextEntity | null, newAt: NewText | null) {
+    const { vp, session, doc } = app
+    this.app = app
+    this.session = session
+    this.ent = ent
+    this.newAt = newAt
+    this.height = (ent ?? newAt)?.height || 1
+    this.attach = ent?.attach || 1
+    this.zoom = vp.view.zoom
+    this.turn = -(vp.view.rot ?? 0)
+    this.base = { ...DEFAULT_PROPS, h: this.height }
+    this.look = new TextLook(doc.textStyles.get((ent?.style || 'STANDARD').toUpperCase()), {
+      zoom: this.zoom,
+      lineSpacing: ent?.lineSpacing || 1,
+      base: this.base,
+    })
+    this.box = this.textBox()
+    this.tools = textToolbar(this, doc)
+    this.tools.addEventListener('keydown', (event) => this.keyInTools(event))
+    this.outer = el('div', { class: 'mtext-editor' }, this.box, this.tools)
+  }
+
+  private textBox(): HTMLElement {
+    const box = el('div', {
+      class: 'mtext-box',
+      contenteditable: 'true',
+      spellcheck: 'false',
+      role: 'textbox',
+      'aria-multiline': 'true',
+      'aria-label': 'Text',
+      onkeydown: (event: KeyboardEvent) => this.key(event),
+      onbeforeinput: (event: InputEvent) => this.beforeInput(event),
+      oninput: (event: InputEvent) => {
+        if (!event.isComposing) this.tidy()
+      },
+      oncompositionend: () => this.tidy(),
+      onpaste: (event: ClipboardEvent) => {
+        event.preventDefault()
+        this.insertPlain(event.clipboardData)
+      },
+      // Text moved by the pointer would bring its page elements along.
+      ondragstart: (event: DragEvent) => event.preventDefault(),
+      ondrop: (event: DragEvent) => this.drop(event),
+    })
+    this.look.dressBox(box)
+    const width = (this.ent ?? this.newAt)?.width ?? 0
+    if (width > 0) box.style.width = `${width * this.zoom}px`
+    return box
+  }
+
+  open(): void {
+    const { box, outer } = this
+    const { signal } = this.listening
+    const { vp } = this.app
+    const text = this.ent?.text ?? ''
+    const p = (this.ent ?? this.newAt)!.p
+    const canvas = vp.canvas.getBoundingClientRect()
+    const at = vp.toScreen(p)
+    outer.style.left = `${canvas.left + at.x}px`
+    outer.style.top = `${canvas.top + at.y}px`
+    this.render(parseMText(text, { height: this.height }))
+    this.unchanged = this.written()
+    document.body.append(outer)
+    settleStretched(box)
+    this.place()
+    this.sizes.observe(box)
+
+    document.addEventListener('selectionchange', () => this.keepSelection(), { signal })
+    // The press that opened the editor is no press beside it.
+    setTimeout(() => {
+      const press = (event: Event) => {
+        if (!outer.contains(event.target as Node)) this.commit()
+      }
+      if (!signal.aborted) addEventListener('pointerdown', press, { capture: true, signal })
+    })
+    box.focus({ preventScroll: true })
+    getSelection()?.selectAllChildren(box)
+    getSelection()?.collapseToEnd()
+  }
+
+  /** Puts the attachment point on the insertion point. */
+  place(): void {
+    const column = (this.attach - 1) % 3
+    const row = Math.floor((this.attach - 1) / 3)
+    const turn = this.turn ? `rotate(${this.turn}rad) ` : ''
+    this.outer.style.transform = `${turn}translate(${-50 * column}%, ${-50 * row}%)`
+    this.box.style.textAlign = ALIGNMENTS[column]
+    this.placeTools()
+  }
+
+  /** Upright above the text, and never out of reach beyond the window's edges. */
+  private placeTools(): void {
+    const { outer, box, tools } = this
+    const gap = 6
+    const { left, top, bottom } = box.getBoundingClientRect()
+    const { offsetWidth: width, offsetHeight: height } = tools
+    const x = Math.max(0, Math.min(left, innerWidth - width))
+    const above = top - gap - height
+    const y = above >= 0 ? above : Math.max(0, Math.min(bottom + gap, innerHeight - height))
+    const frame = new DOMMatrix(getComputedStyle(outer).transform)
+    const inWindow = new DOMMatrix().translate(outer.offsetLeft, outer.offsetTop).multiply(frame)
+    tools.style.transform = inWindow.inverse().translate(x, y).toString()
+  }
+
+  justify(attach: number): void {
+    this.attach = attach
+    this.place()
+    this.box.focus({ preventScroll: true })
+  }
+
+  // The text as page elements
+
+  render(model: MTextModel): void {
+    const elements = model.paras.map(({ runs }) => runs.map(runElement))
+    const paragraphs = model.paras.map(({ align }, i) => {
+      const own = elements[i]
+      const paragraph = el('div', null, own.length ? own : el('br'))
+      if (align !== null) alignParagraph(paragraph, align)
+      return paragraph
+    })
+    this.box.replaceChildren(...paragraphs)
+    this.look.dress(this.box, model, elements)
+    settleStretched(this.box)
+  }
+
+  model(): MTextModel {
+    const { paras } = readEditor(this.box, this.base)
+    return { paras, baseH: this.height }
+  }
+
+  private written(): string {
+    return serializeMText(this.model(), { height: this.height })
+  }
+
+  /** What the page has made of a change is shown as it will be stored. */
+  private tidy(): void {
+    const { box } = this
+    const isSound =
+      box.firstChild &&
+      [...box.childNodes].every((child) => child instanceof Element && child.matches(PARAGRAPHS)) &&
+      !box.querySelector(`${FOREIGN}, [${MARKS.props}]:not([style])`) &&
+      ![...box.children].some(hasLooseText)
+    if (isSound) settleStretched(box)
+    else this.act((model, a, b) => ({ model, a, b }))
+  }
+
+  private beforeInput(event: InputEvent): void {
+    const { inputType, data } = event
+    const [target] = event.getTargetRanges()
+    const joins = target !== undefined && this.isAcross(target)
+    // The text knows no other end of a line.
+    const breaksLine = inputType === 'insertParagraph' || inputType === 'insertLineBreak'
+    if (inputType.startsWith('format')) event.preventDefault()
+    if ((!joins && inputType !== 'insertLineBreak') || !event.cancelable) return
+    event.preventDefault()
+    // The page can't join paragraphs: the styles that it would give their text are refused.
+    if (joins) this.act((model, a, b) => insertMText(model, a, b, ''), target)
+    if (breaksLine) document.execCommand('insertParagraph')
+    else if (inputType === 'insertText' && data) document.execCommand('insertText', false, data)
+  }
+
+  private isAcross({ startContainer, endContainer }: AbstractRange): boolean {
+    const paragraphs = [...this.box.children]
+    const of = (node: Node) => paragraphs.findIndex((paragraph) => paragraph.contains(node))
+    return of(startContainer) !== of(endContainer)
+  }
+
+  /** From outside comes only text. */
+  private insertPlain(data: DataTransfer | null): void {
+    const text = data?.getData('text/plain').replace(/\r\n?/g, '\n')
+    if (!text) return
+    if (text.includes('\n')) this.act((model, a, b) => insertLines(model, a, b, text))
+    else document.execCommand('insertText', false, text)
+  }
+
+  private drop(event: DragEvent): void {
+    event.preventDefault()
+    const at = document.caretRangeFromPoint(event.clientX, event.clientY)
+    if (!at || !this.box.contains(at.startContainer)) return
+    this.selectRange(at)
+    this.insertPlain(event.dataTransfer)
+  }
+
+  // The selection
+
+  private selected(): Range | null {
+    const selection = getSelection()
+    if (!selection?.rangeCount) return null
+    const range = selection.getRangeAt(0)
+    return this.box.contains(range.commonAncestorContainer) ? range : null
+  }
+
+  private keepSelection(): void {
+    this.saved = this.selected()?.cloneRange() ?? this.saved
+  }
+
+  private selectRange(range: Range): void {
+    const selection = getSelection()
+    selection?.removeAllRanges()
+    selection?.addRange(range)
+    this.saved = range.cloneRange()
+  }
+
+  range(): Range | null {
+    const range = this.selected()
+    if (range || !this.saved) return range
+    this.selectRange(this.saved)
+    return this.saved
+  }
+
+  selectCells(a: number, b: number): void {
+    const { box } = this
+    box.focus({ preventScroll: true })
+    const range = document.createRange()
+    const [start, from] = domPointAt(box, a)
+    const [end, to] = domPointAt(box, b)
+    range.setStart(start as Node, from)
+    range.setEnd(end as Node, to)
+    this.selectRange(range)
+  }
+
+  // Formatting
+
+  act(
+    fn: (model: MTextModel, a: number, b: number) => EditedText | null,
+    range: AbstractRange | null = this.range(),
+  ): void {
+    if (opened !== this) return
+    const points: TreePoint[] = range
+      ? [
+          [range.startContainer, range.startOffset],
+          [range.endContainer, range.endOffset],
+        ]
+      : []
+    const { paras, at } = readEditor(this.box, this.base, points)
+    const edited = fn({ paras, baseH: this.height }, at[0] ?? 0, at[1] ?? 0)
+    if (!edited) return
+    this.render(edited.model)
+    this.selectCells(edited.a, edited.b)
+  }
+
+  toggle(key: 'bold' | 'italic' | 'u' | 'o'): void {
+    this.act((model, a, b) => toggleMText(model, a, b, key))
+  }
+
+  align(align: number): void {
+    const range = this.range()
+    if (!range) return
+    for (const paragraph of this.box.querySelectorAll<HTMLElement>(PARAGRAPHS)) {
+      if (range.intersectsNode(paragraph)) alignParagraph(paragraph, align)
+    }
+  }
+
+  // Keys
+
+  key(event: KeyboardEvent): void {
+    event.stopPropagation()
+    if (event.isComposing) return
+    const { key } = event
+    const isCommand = isShortcut(event)
+    const toggled = ({ b: 'bold', i: 'italic', u: 'u' } as const)[key.toLowerCase()]
+    if (key === 'Escape') this.close()
+    else if (isCommand && key === 'Enter') this.commit()
+    else if (isCommand && toggled) this.toggle(toggled)
+    else if (!isForBrowser(event)) return
+    event.preventDefault()
+  }
+
+  private keyInTools(event: KeyboardEvent): void {
+    event.stopPropagation()
+    if (event.key === 'Escape') this.close()
+    else if (!isForBrowser(event)) return
+    event.preventDefault()
+  }
+
+  // The end
+
+  commit(): void {
+    if (opened !== this) return
+    // A number that is still being typed counts.
+    const { activeElement } = document
+    if (activeElement instanceof HTMLElement && this.tools.contains(activeElement)) {
+      activeElement.blur()
+    }
+    const text = this.written()
+    this.close()
+    if (this.ent) this.change(this.ent, text)
+    else this.add(text)
+  }
+
+  private change(ent: MTextEntity, text: string): void {
+    const changes: { text?: string; attach?: number } = {}
+    if (text !== this.unchanged) changes.text = text
+    if (this.attach !== (ent.attach || 1)) changes.attach = this.attach
+    if (Object.keys(changes).length) setText(this.session, ent.id, changes)
+  }
+
+  private add(text: string): void {
+    const { app, height, attach, newAt } = this
+    if (!newAt || !text.replaceAll('\\P', '').trim()) return
+    app.defaults.textHeight = height
+    const { p, width } = newAt
+    addEntities(this.session, [makeMText(p, height, text, { ...app.newProps(), width, attach })])
+  }
+
+  close(): void {
+    if (opened !== this) return
+    opened = null
+    this.listening.abort()
+    this.sizes.disconnect()
+    this.outer.remove()
+    this.app.vp.canvas.focus({ preventScroll: true })
+  }
+}
+
+/** With Alt as well, many keyboards type a character. */
+function isShortcut({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !altKey
+}
+
+/** The window's shortcuts don't see these keys: the browser would save or print the page. */
+function isForBrowser(event: KeyboardEvent): boolean {
+  const { key } = event
+  return /^F\d+$/.test(key) || (isShortcut(event) && key.length === 1 && !EDITING_KEYS.test(key))
+}
+
+function alignParagraph(paragraph: HTMLElement, align: number): void {
+  paragraph.setAttribute(MARKS.align, String(align))
+  paragraph.style.textAlign = ALIGNMENTS[align]
+}
+
+function runElement(run: Run): HTMLElement {
+  const fixed = { contenteditable: 'false' }
+  if (isRawRun(run)) {
+    const title = 'Formatting code kept as is'
+    return el('span', { ...fixed, [MARKS.raw]: run.raw, title, text: run.raw })
+  }
+  if (isStackRun(run)) {
+    const text = `${run.stack.a}/${run.stack.b}`
+    return el('span', { ...fixed, [MARKS.stack]: JSON.stringify(run), text })
+  }
+  const blank = () =>
+    el('span', { ...fixed, [MARKS.blank]: '', title: 'Non-breaking space', text: '\u00a0' })
+  const pieces = run.text.split('\u00a0').flatMap((text, i) => (i ? [blank(), text] : [text]))
+  return el('span', { [MARKS.props]: JSON.stringify(run.props) }, pieces.filter(Boolean))
+}
+
+/** Text beside the runs of a paragraph, which has no height of its own there. */
+function hasLooseText({ childNodes, firstElementChild }: Element): boolean {
+  if (!firstElementChild || firstElementChild.tagName === 'BR') return false
+  return [...childNodes].some(({ nodeType, nodeValue }) => nodeType === Node.TEXT_NODE && nodeValue)
+}

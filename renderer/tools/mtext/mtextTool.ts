@@ -1,0 +1,75 @@
+/** MTEXT: two corners of a text box, which then opens for writing. A double click opens one that is there. */
+import type { Point } from '../../../src/core/model/types.ts'
+import type { App } from '../../app/app.ts'
+import { newTextHeight } from '../draw/textAndHatch.ts'
+import { previewStroke, Tool, type ToolKey } from '../tool.ts'
+import type { ToolFamily } from '../toolFamily.ts'
+import { commitMText, isEditingMText, openMTextEditor } from './editor.ts'
+
+class MTextTool extends Tool {
+  private first: Point | null = null
+
+  override get prompt(): string {
+    return this.first ? 'MTEXT  opposite corner' : 'MTEXT  first corner'
+  }
+
+  override activate(): void {
+    super.activate()
+    this.first = null
+  }
+
+  private setFirst(p: Point | null): void {
+    this.first = p
+    this.vp.lastPoint = p
+  }
+
+  override click(p: Point): void {
+    const { first, h } = this
+    if (!first) {
+      this.setFirst(p)
+      return
+    }
+    this.setFirst(null)
+    const height = newTextHeight(h)
+    h.setTool('select')
+    openMTextEditor(h, null, {
+      p: { x: Math.min(first.x, p.x), y: Math.max(first.y, p.y) },
+      width: Math.abs(p.x - first.x),
+      height,
+    })
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Escape') return false
+    if (this.first) this.setFirst(null)
+    else this.cancel()
+    return true
+  }
+
+  override draw(ctx: CanvasRenderingContext2D): void {
+    const { first: a, vp } = this
+    if (!a) return
+    const b = vp.cursor
+    previewStroke(ctx, vp)
+    this.poly(ctx, [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }], true)
+  }
+}
+
+export const mtextTools: ToolFamily = {
+  create(host) {
+    host.handOvers.add(commitMText)
+    return { mtext: new MTextTool(host) }
+  },
+  names: { mtext: ['mt'] },
+}
+
+export function openClickedMText(app: App, event: MouseEvent): boolean {
+  const { vp } = app
+  if (isEditingMText()) return false
+  const { left, top } = vp.canvas.getBoundingClientRect()
+  const found = vp.pick(vp.toWorld(event.clientX - left, event.clientY - top))
+  if (found?.type !== 'MTEXT') return false
+  event.preventDefault()
+  openMTextEditor(app, found)
+  return true
+}

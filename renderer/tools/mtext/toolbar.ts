@@ -1,0 +1,180 @@
+/** The strip of formatting controls above the text editor. */
+import type { Document } from '../../../src/core/model/types.ts'
+import {
+  formatMText,
+  insertMText,
+  listMText,
+  type RunProps,
+  stackMText,
+  unstackMText,
+} from '../../../src/core/text/mtext.ts'
+import { el, select } from '../../dialogs/kit.ts'
+import { ACI_CHOICES } from '../../dialogs/properties.ts'
+import type { MTextEditor } from './editor.ts'
+
+const FONTS = [
+  'Arial',
+  'Arial Narrow',
+  'Calibri',
+  'Cambria',
+  'Consolas',
+  'Courier New',
+  'Georgia',
+  'Segoe UI',
+  'Tahoma',
+  'Times New Roman',
+  'Verdana',
+]
+
+const SYMBOLS = [
+  ['°', 'Degree'],
+  ['±', 'Plus / minus'],
+  ['Ø', 'Diameter'],
+  ['≈', 'Almost equal'],
+  ['∠', 'Angle'],
+  ['℄', 'Centre line'],
+  ['Δ', 'Delta'],
+  ['≠', 'Not equal'],
+  ['Ω', 'Ohm'],
+  ['²', 'Squared'],
+  ['³', 'Cubed'],
+  ['\u00a0', 'Non-breaking space'],
+] as const
+
+const ATTACH = [
+  'Top left',
+  'Top centre',
+  'Top right',
+  'Middle left',
+  'Middle centre',
+  'Middle right',
+  'Bottom left',
+  'Bottom centre',
+  'Bottom right',
+]
+
+const LARGEST_OBLIQUE = 85
+
+export function textToolbar(editor: MTextEditor, doc: Document): HTMLElement {
+  const format = (patch: Partial<RunProps>) =>
+    editor.act((model, a, b) => formatMText(model, a, b, patch))
+  return el(
+    'div',
+    { class: 'mtext-tools', role: 'toolbar', 'aria-label': 'Text formatting' },
+    list(
+      'font',
+      'Font',
+      'Font of the selected text',
+      fontsOf(doc).map((font) => [font, font]),
+      (font) => format({ font }),
+    ),
+    number('height', 'Height of the selected text', editor.height, 0, (h) => {
+      if (h > 0) format({ h })
+    }),
+    button('bold', 'B', 'Bold (Ctrl+B)', () => editor.toggle('bold')),
+    button('italic', 'I', 'Italic (Ctrl+I)', () => editor.toggle('italic')),
+    button('underline', 'U', 'Underline (Ctrl+U)', () => editor.toggle('u')),
+    button('overline', 'O', 'Overline', () => editor.toggle('o')),
+    list('color', 'Colour', 'Colour of the selected text', ACI_CHOICES, (code) =>
+      format({ color: { aci: Number(code) } }),
+    ),
+    button('stack', 'a/b', 'Stack the selected "a/b", "a#b" or "a^b"', () =>
+      editor.act(stackMText),
+    ),
+    button('unstack', 'a b', 'Unstack', () => editor.act(unstackMText)),
+    button(
+      'bullets',
+      '•≡',
+      'Bulleted list (selected paragraphs, all when nothing is selected)',
+      () => editor.act((model, a, b) => listMText(model, a, b, 'bullet')),
+    ),
+    button(
+      'numbering',
+      '1.',
+      'Numbered list (selected paragraphs, all when nothing is selected)',
+      () => editor.act((model, a, b) => listMText(model, a, b, 'number')),
+    ),
+    list(
+      'symbol',
+      'Symbol',
+      'Insert a symbol',
+      SYMBOLS.map(([sign, name]) => [sign, sign === '\u00a0' ? name : `${sign}  ${name}`]),
+      (sign) => editor.act((model, a, b) => insertMText(model, a, b, sign)),
+    ),
+    named(
+      select(
+        ATTACH.map((name, i) => [i + 1, name]),
+        editor.attach,
+        (value) => editor.justify(Number(value)),
+      ),
+      'attach',
+      'Justification (attachment point)',
+    ),
+    number('wf', 'Width factor of the selected text', 1, 0.01, (wf) => format({ wf })),
+    number('oblique', 'Oblique angle of the selected text (degrees)', 0, -85, (oblique) => {
+      if (oblique <= LARGEST_OBLIQUE) format({ oblique })
+    }),
+    button('left', '⇤', 'Align paragraph left', () => editor.align(0)),
+    button('center', '≡', 'Centre paragraph', () => editor.align(1)),
+    button('right', '⇥', 'Align paragraph right', () => editor.align(2)),
+    button('ok', 'OK', 'Commit (Ctrl+Enter)', () => editor.commit()),
+  )
+}
+
+/** Some that every system has or replaces, then those of the drawing's text styles. */
+function fontsOf(doc: Document): string[] {
+  const own = [...doc.textStyles.values()].map(({ font }) => (font ?? '').replace(/\.[ot]tf$/i, ''))
+  return [...new Set([...FONTS, ...own])].filter(Boolean)
+}
+
+function named<Control extends HTMLElement>(
+  control: Control,
+  command: string,
+  title: string,
+): Control {
+  control.dataset.cmd = command
+  control.title = title
+  control.ariaLabel = title
+  return control
+}
+
+function button(command: string, text: string, title: string, onclick: () => void): HTMLElement {
+  // The text keeps the focus and what is selected in it.
+  const onmousedown = (event: Event) => event.preventDefault()
+  return named(el('button', { type: 'button', text, onmousedown, onclick }), command, title)
+}
+
+/** Choices that do something; the control itself always shows its label. */
+function list(
+  command: string,
+  label: string,
+  title: string,
+  choices: readonly (readonly [value: unknown, label: string])[],
+  choose: (value: string) => void,
+): HTMLElement {
+  const control = select([['', label], ...choices], '', (value) => {
+    control.value = ''
+    if (value) choose(value)
+  })
+  return named(control, command, title)
+}
+
+function number(
+  command: string,
+  title: string,
+  value: number,
+  min: number,
+  change: (value: number) => void,
+): HTMLElement {
+  const field = el('input', {
+    type: 'number',
+    min,
+    step: 'any',
+    value,
+    onchange: () => {
+      const entered = field.valueAsNumber
+      if (Number.isFinite(entered) && entered >= min) change(entered)
+    },
+  })
+  return named(field, command, title)
+}

@@ -1,0 +1,192 @@
+import type { KeyInput, Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const board = new Drafter(sharedQuillmere())
+
+async function press(...keys: KeyInput[]): Promise<void> {
+  const { keyboard } = board.page
+  const held = keys.slice(0, -1)
+  for (const key of held) await keyboard.down(key)
+  await keyboard.press(keys.at(-1)!)
+  for (const key of held.reverse()) await keyboard.up(key)
+}
+
+const isOpen = (page: Page) => page.evaluate(() => document.querySelector('.mtext-box') !== null)
+
+/** A new drawing with one text, and a double click on it. */
+async function openText(text: string, options: object = {}): Promise<void> {
+  await board.draw()
+  const { page } = board
+  const at = await page.evaluate(
+    (content, more) => {
+      const text = entities.makeMText({ x: 0, y: 20 }, 2, content, { width: 30, ...more })
+      app.session.transact('Before', (tx) => tx.add(text))
+      const { left, top } = app.vp.canvas.getBoundingClientRect()
+      const seen = app.vp.toScreen({ x: 3, y: 19 })
+      return { x: seen.x + left, y: seen.y + top }
+    },
+    text,
+    options,
+  )
+  await page.mouse.click(at.x, at.y, { count: 2 })
+  expect(await isOpen(page)).toBe(true)
+}
+
+test('a text that is opened and left alone stays as it is', async () => {
+  const texts = [
+    '\\A1;Hello',
+    '{\\fArial|b0|i0|c0|p34;One}\\N\\pi-3,l3,t3;\\~two^Jthree %%c \\S1#2;',
+    'x\\U+2205 \\Kk\\k {\\C256;\\T1.1;wide}',
+  ]
+  for (const text of texts) {
+    await openText(text)
+    await board.click([60, 5])
+    expect(await isOpen(board.page)).toBe(false)
+    expect(await board.objects()).toEqual([`MTEXT 0,20 h2 ${text}`])
+    expect(await board.steps()).toEqual([])
+  }
+})
+
+/** Where there is ink in the text's part of the drawing, row by row and column by column. */
+async function ink(): Promise<{ left: number; right: number; top: number; bottom: number }> {
+  const { page } = board
+  const clip = await page.evaluate(() => {
+    const { left, top } = app.vp.canvas.getBoundingClientRect()
+    const seen = app.vp.toScreen({ x: 0, y: 20 })
+    return { x: Math.round(seen.x + left), y: Math.round(seen.y + top), width: 300, height: 130 }
+  })
+  const picture = await page.screenshot({ clip, encoding: 'base64' })
+  return page.evaluate(async (data) => {
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
+    const bitmap = await createImageBitmap(new Blob([bytes], { type: 'image/png' }))
+    const { width, height } = bitmap
+    const context = new OffscreenCanvas(width, height).getContext('2d')!
+    context.drawImage(bitmap, 0, 0)
+    const pixels = context.getImageData(0, 0, width, height).data
+    const bounds = { left: width, right: 0, top: height, bottom: 0 }
+    for (let i = 0; i < pixels.length; i += 4) {
+      if (pixels[i] > 100) continue
+      const x = (i / 4) % width
+      const y = Math.floor(i / 4 / width)
+      bounds.left = Math.min(bounds.left, x)
+      bounds.right = Math.max(bounds.right, x)
+      bounds.top = Math.min(bounds.top, y)
+      bounds.bottom = Math.max(bounds.bottom, y)
+    }
+    return bounds
+  }, picture)
+}
+
+test.each([
+  ['a wrapped text', 'Hall and corridor with a long name\\PHall', {}],
+  ['sizes and faces', '{\\H3;Hall} and\\P{\\fTimes New Roman|b1;{\\H1.5;corridor}\\PHigh', {}],
+  ['a narrow text', '{\\W0.7;Hall and corridor with a long name}\\PHall', {}],
+  ['a line spacing', 'Hall\\PHall\\PHall', { lineSpacing: 1.5 }],
+  ['a stroke font', '{\\Ftxt.shx;Hall and corridor}\\P{\\Ftxt.shx;Hall}', {}],
+])('the editor shows %s where the drawing shows it', async (_, text, options) => {
+  const { page } = board
+  await openText(text, options)
+  await page.evaluate(() => {
+    const box = document.querySelector<HTMLElement>('.mtext-box')!
+    box.style.background = '#ffffff'
+    box.style.caretColor = 'transparent'
+    box.style.outline = 'none'
+  })
+  const edited = await ink()
+  await press('Escape')
+  await page.evaluate(async () => {
+    app.vp.setSelection([])
+    app.setCanvasDark(false)
+    app.vp.showCross = false
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  })
+  const drawn = await ink()
+  for (const side of ['left', 'right', 'top', 'bottom'] as const) {
+    expect(Math.abs(edited[side] - drawn[side]), side).toBeLessThanOrEqual(3)
+  }
+})
+
+test('a new text is written between two corners', async () => {
+  const { page } = board
+  await board.draw()
+  await board.type('mt')
+  await board.click([30, 10], [5, 20])
+  await page.keyboard.type('Hall  1/2')
+  await press('Shift', 'ArrowLeft')
+  await press('Shift', 'ArrowLeft')
+  await press('Shift', 'ArrowLeft')
+  await page.click('[data-cmd=stack]')
+  await press('ArrowRight')
+  await press('Enter')
+  await page.keyboard.type('wide')
+  await press('Shift', 'Home')
+  await page.type('[data-cmd=height]', '0')
+  // The number counts although it was not entered.
+  await board.click([60, 5])
+  const height = await page.evaluate(() => app.defaults.textHeight)
+  expect(await board.objects()).toEqual([
+    `MTEXT 5,20 h${height} Hall  \\S1/2;\\P{\\H${height}0;wide}`,
+  ])
+  expect(await board.steps()).toEqual(['Draw'])
+
+  await board.type('mt')
+  await board.click([30, 10], [5, 20])
+  await press('Enter')
+  await press('Control', 'Enter')
+  expect(await board.steps()).toEqual(['Draw'])
+})
+
+test('formatting applies to what is selected, or to all', async () => {
+  const { page } = board
+  await openText('One\\PTwo')
+  await press('Control', 'b')
+  await press('Control', 'b')
+  await press('ArrowRight')
+  await press('Shift', 'Home')
+  await page.select('[data-cmd=color]', '1')
+  await page.click('[data-cmd=center]')
+  await page.select('[data-cmd=attach]', '5')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One\\P\\pxqc;{\\C1;Two}'])
+  expect(await page.evaluate(() => app.doc.entities[0])).toMatchObject({ attach: 5 })
+  expect(await board.steps()).toEqual(['Edit text'])
+})
+
+test('what joins or comes in from outside is text alone', async () => {
+  const { page } = board
+  await openText('One\\P{\\H3;Two}')
+  await press('Home')
+  await press('Backspace')
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', ' a\r\nb ')
+    clipboardData.setData('text/html', '<b data-p="x">a</b>')
+    const event = { clipboardData, bubbles: true, cancelable: true }
+    document.querySelector('.mtext-box')?.dispatchEvent(new ClipboardEvent('paste', event))
+  })
+  await press('Shift', 'Enter')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One a\\Pb \\P{\\H3;Two}'])
+})
+
+test.each<[string, () => unknown]>([
+  ['another drawing', () => app.newDrawing()],
+  ['a save', () => app.save()],
+  ['the end of the window', () => dispatchEvent(new Event('beforeunload', { cancelable: true }))],
+  ['an undo from elsewhere', () => app.commands.run(app.commands.withKey('Ctrl+Z')!)],
+])('what was typed outlasts %s', async (name, happen) => {
+  const { page } = board
+  await openText('One')
+  await page.keyboard.type(' two')
+  await page.evaluate(`{ globalThis.edited = app.active; void (${happen})() }`)
+  const kept = await page.evaluate(() => {
+    const { session } = (globalThis as unknown as { edited: typeof app.active }).edited
+    const steps = [...session.undoStack, ...session.redoStack]
+    return steps.map(({ label }) => label)
+  })
+  expect(kept, name).toContain('Edit text')
+  expect(await isOpen(page)).toBe(false)
+})
