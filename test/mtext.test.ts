@@ -1,9 +1,12 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
-const board = new Drafter(sharedQuillmere())
+const quillmere = sharedQuillmere()
+const board = new Drafter(quillmere)
 
 async function press(...keys: KeyInput[]): Promise<void> {
   const { keyboard } = board.page
@@ -57,6 +60,10 @@ async function ink(): Promise<{ left: number; right: number; top: number; bottom
     const seen = app.vp.toScreen({ x: 0, y: 20 })
     return { x: Math.round(seen.x + left), y: Math.round(seen.y + top), width: 300, height: 130 }
   })
+  await page.evaluate(async () => {
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  })
   const picture = await page.screenshot({ clip, encoding: 'base64' })
   return page.evaluate(async (data) => {
     const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
@@ -88,7 +95,11 @@ test.each([
 ])('the editor shows %s where the drawing shows it', async (_, text, options) => {
   const { page } = board
   await openText(text, options)
-  await page.evaluate(() => {
+  // The crosshair is no text.
+  await page.mouse.move(700, 20)
+  await page.evaluate(async () => {
+    app.setCanvasDark(false)
+    app.vp.setSelection([])
     const box = document.querySelector<HTMLElement>('.mtext-box')!
     box.style.background = '#ffffff'
     box.style.caretColor = 'transparent'
@@ -96,16 +107,9 @@ test.each([
   })
   const edited = await ink()
   await press('Escape')
-  await page.evaluate(async () => {
-    app.vp.setSelection([])
-    app.setCanvasDark(false)
-    app.vp.showCross = false
-    await new Promise(requestAnimationFrame)
-    await new Promise(requestAnimationFrame)
-  })
   const drawn = await ink()
   for (const side of ['left', 'right', 'top', 'bottom'] as const) {
-    expect(Math.abs(edited[side] - drawn[side]), side).toBeLessThanOrEqual(3)
+    expect(Math.abs(edited[side] - drawn[side]), side).toBeLessThanOrEqual(2)
   }
 })
 
@@ -123,12 +127,12 @@ test('a new text is written between two corners', async () => {
   await press('Enter')
   await page.keyboard.type('wide')
   await press('Shift', 'Home')
-  await page.type('[data-cmd=height]', '0')
+  await page.type('[data-cmd=height]', '5')
   // The number counts although it was not entered.
   await board.click([60, 5])
   const height = await page.evaluate(() => app.defaults.textHeight)
   expect(await board.objects()).toEqual([
-    `MTEXT 5,20 h${height} Hall  \\S1/2;\\P{\\H${height}0;wide}`,
+    `MTEXT 5,20 h${height} Hall  \\S1/2;\\P{\\H${height}5;wide}`,
   ])
   expect(await board.steps()).toEqual(['Draw'])
 
@@ -172,9 +176,18 @@ test('what joins or comes in from outside is text alone', async () => {
   expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One a\\Pb \\P{\\H3;Two}'])
 })
 
+test('a save writes what was typed', async () => {
+  const { folder, dialogs, page } = quillmere()
+  await openText('One')
+  await page.keyboard.type(' two')
+  const path = join(folder, 'typed.dxf')
+  dialogs.answerNext(path)
+  expect(await page.evaluate(() => app.save())).toBe(true)
+  expect(await readFile(path, 'utf8')).toContain('One two')
+})
+
 test.each<[string, () => unknown]>([
   ['another drawing', () => app.newDrawing()],
-  ['a save', () => app.save()],
   ['the end of the window', () => dispatchEvent(new Event('beforeunload', { cancelable: true }))],
   ['an undo from elsewhere', () => app.commands.run(app.commands.withKey('Ctrl+Z')!)],
 ])('what was typed outlasts %s', async (name, happen) => {
