@@ -162,7 +162,10 @@ export async function promptDialog(title: string, value = ''): Promise<string | 
     value,
     onkeydown: answersOnEnter,
   })
-  return (await modal(title, field, OK_CANCEL)) ? field.value : null
+  const answer = modal(title, field, OK_CANCEL)
+  // What is typed takes its place.
+  field.select()
+  return (await answer) ? field.value : null
 }
 
 export interface TextRequest {
