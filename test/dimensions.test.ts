@@ -154,7 +154,7 @@ test('the text of a dimension is replaced, and given back', async () => {
   await hand.draw()
   await hand.type('dli', '0,0', '30,0', '15,5')
   const answer = async (text: string) => {
-    await page.waitForSelector('#dlg[open] input')
+    await page.waitForSelector('#dlg[open] input', { timeout: 10000 })
     await page.$eval('#dlg input', (field) => (field as HTMLInputElement).select())
     await page.keyboard.press('Backspace')
     await hand.type(text)
@@ -172,6 +172,22 @@ test('the text of a dimension is replaced, and given back', async () => {
   expect(await hand.steps()).toEqual(['Draw', 'Edit dimension text', 'Edit dimension text'])
   await hand.undo()
   expect(await dimensions()).toEqual(['linear 0° 30 (typ.)'])
+
+  // On its text, and on a grip that appears under the pointer with the first click.
+  for (const [x, text] of [
+    [14, 'door'],
+    [30, 'window'],
+  ] as const) {
+    await page.evaluate(() => app.vp.setSelection([]))
+    await hand.move(x, x === 30 ? 5 : 6.9)
+    for (const clickCount of [1, 2]) {
+      await page.mouse.down({ clickCount })
+      await page.mouse.up({ clickCount })
+    }
+    await answer(text)
+    expect(await dimensions()).toEqual([`linear 0° ${text}`])
+    expect(await hand.prompt()).toMatch(/^Select objects/)
+  }
 })
 
 test('styles are made, changed and chosen in the manager', async () => {

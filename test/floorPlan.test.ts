@@ -7,7 +7,7 @@ import { sharedQuillmere } from './harness/quillmere.ts'
 const shared = sharedQuillmere()
 
 /** The picture of the README is a screenshot of this test. */
-test('a drafter draws a floor plan on four layers, saves it and opens it again', async () => {
+test('a drafter draws a floor plan on five layers, saves it and opens it again', async () => {
   const quillmere = shared()
   const { page, dialogs, folder, screenshot } = quillmere
   const hand = new Drafter(() => quillmere)
@@ -91,6 +91,7 @@ test('a drafter draws a floor plan on four layers, saves it and opens it again',
     ['50,78', 'LIVING ROOM'],
     ['176,120', 'BEDROOM'],
     ['176,36', 'KITCHEN'],
+    ['168,-18', 'GROUND FLOOR 1:50'],
   ]) {
     await hand.type(place)
     await page.keyboard.type(name)
@@ -100,13 +101,41 @@ test('a drafter draws a floor plan on four layers, saves it and opens it again',
   }
   await hand.press('Escape')
 
+  // The paper's millimetres are measured at the scale of the plan.
+  await newLayer('Dimensions', '3 Green')
+  const press = (label: string) => page.locator(`#dlg ::-p-text(${label})`).click()
+  const fill = async (label: string, value: string) => {
+    await page.locator(`#dlg label ::-p-text(${label})`).click()
+    await page.keyboard.press('End')
+    await page.keyboard.press('Backspace')
+    await page.keyboard.type(value)
+  }
+  await hand.type('d')
+  await press('New…')
+  await hand.type('Plan 50')
+  await fill('Overall scale', '1.6')
+  await fill('Linear scale factor', '50')
+  await press('OK')
+  await press('Set current')
+  await press('Close')
+  const corners = ['30,160', '100,160', '170,160', '210,160', '240,160']
+  await hand.type('dli', '0,160', corners[0], '15,172', 'dco', ...corners.slice(1), '')
+  await hand.type('dli', '0,160', '240,160', '120,182', 'dli', '0,0', '0,160', '-12,80')
+  await hand.type('mld', '237,40', '222,54')
+  await page.keyboard.type('Double glazing')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('5')
+  await press('OK')
+  await hand.type('ze')
+
   const drawn = await drawing()
   expect(drawn.layers).toEqual([
     '0 7: 0',
     'Walls 7: 17',
     'Doors 4: 8',
     'Masonry 8: 10',
-    'Rooms 2: 3',
+    'Rooms 2: 4',
+    'Dimensions 3: 8',
   ])
 
   const path = join(folder, 'ground floor.dxf')

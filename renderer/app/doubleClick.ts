@@ -11,11 +11,24 @@ import { isIdle } from './commands/commandLine.ts'
 /** True when it took the double click. */
 export type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
 
+/** In pixels; a little more than a press on a grip may miss it by. */
+const GRIP_REACH = 8
+
 /** What can be opened by a double click joins here. */
 const TAKERS: readonly DoubleClickTaker[] = [openClickedMText, openDimensionText, openAttributes]
 
 export function bindDoubleClick(app: App): void {
   app.vp.canvas.addEventListener('dblclick', (event) => {
-    if (isIdle(app)) TAKERS.some((take) => take(app, event))
+    const isOnGrip = tookGrip(app, event)
+    if (!isOnGrip && !isIdle(app)) return
+    const isTaken = TAKERS.some((take) => take(app, event))
+    if (isTaken && isOnGrip) app.tool?.key?.({ key: 'Escape' })
   })
+}
+
+/** The first click has selected the object, and the second took the grip that appeared there. */
+function tookGrip({ toolId, tool, vp }: App, { offsetX, offsetY }: MouseEvent): boolean {
+  if (toolId !== 'select' || !tool?.hot) return false
+  const { x, y } = vp.toScreen(tool.hot.base)
+  return Math.hypot(x - offsetX, y - offsetY) <= GRIP_REACH
 }

@@ -5,6 +5,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import type { GripPick } from '../../src/core/pick/grips.ts'
 import type { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { SettingSwitch, Theme } from '../chrome/statusBar.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
@@ -199,5 +200,5 @@ type ToolOperations = Pick<
   | 'draw'
 > & {
   /** The Select tool's grip that is being edited. */
-  hot: unknown
+  hot: GripPick | null
 }

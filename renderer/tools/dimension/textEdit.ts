@@ -1,8 +1,12 @@
 /** TEXTEDIT and what a double click on a dimension does: text in place of the measurement. */
-import type { DimensionEntity, Entity, Point } from '../../../src/core/model/types.ts'
+import { DEG } from '../../../src/core/geometry/matrix.ts'
+import { direction, dot, leftOf, minus } from '../../../src/core/geometry/vectors.ts'
+import type { DimensionEntity, Document, Entity, Point } from '../../../src/core/model/types.ts'
+import { isLocked } from '../../../src/core/pick/spatialIndex.ts'
 import type { AppHost } from '../../app/host.ts'
 import { promptDialog } from '../../dialogs/kit.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
+import type { Viewport } from '../../viewport/viewport.ts'
 import { dimTextEdit } from '../grips.ts'
 import { Tool } from '../tool.ts'
 
@@ -18,9 +22,33 @@ function editable(e: Entity | null | undefined): DimensionEntity | null {
   return e?.type === 'DIMENSION' && e.def ? e : null
 }
 
+/** The dimension at a point; people point at its text, which is no part of its outline. */
+function dimensionAt(vp: Viewport, p: Point): DimensionEntity | null {
+  const picked = vp.pick(p)
+  if (picked) return editable(picked)
+  const { doc, index } = vp
+  const found = doc.entities.findLast(
+    (e) => editable(e) && isOnText(e as DimensionEntity, doc, p) && index.isVisible(e),
+  )
+  return found && !isLocked(doc, found) ? editable(found) : null
+}
+
+function isOnText(e: DimensionEntity, doc: Document, p: Point): boolean {
+  const text = e.p && doc.blocks.get(e.block)?.entities.find((part) => part.type === 'MTEXT')
+  if (!e.p || text?.type !== 'MTEXT') return false
+  const across = direction(text.rot * DEG)
+  const away = minus(p, e.p)
+  // An estimate of its width is enough to tell what is meant.
+  return (
+    Math.abs(dot(away, across)) <= text.text.length * text.height * 0.35 &&
+    Math.abs(dot(away, leftOf(across))) <= text.height * 0.7
+  )
+}
+
 /** Takes a double click on a dimension. */
 export function openDimensionText(h: AppHost, event: MouseEvent): boolean {
-  const dimension = editable(h.vp.pickAt(event))
+  const { vp } = h
+  const dimension = dimensionAt(vp, vp.toWorld(event.offsetX, event.offsetY))
   if (dimension) void editDimensionText(h, dimension)
   return dimension !== null
 }
@@ -38,7 +66,7 @@ export class DimTextEditTool extends Tool {
   }
 
   override click(p: Point, ev?: ToolEvent): void {
-    const dimension = editable(this.vp.pick(ev?.raw ?? p))
+    const dimension = dimensionAt(this.vp, ev?.raw ?? p)
     if (dimension) this.edit(dimension)
     else {
       this.h.toast(
