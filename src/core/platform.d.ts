@@ -28,3 +28,15 @@ declare class MessageChannel {
 declare function setTimeout(run: () => void, milliseconds?: number): number
 declare function clearTimeout(timer: number | undefined): void
 declare function structuredClone<T>(value: T): T
+
+declare class CompressionStream {
+  constructor(format: 'deflate')
+  readonly readable: { getReader(): { read(): Promise<{ done: boolean; value?: Uint8Array }> } }
+  readonly writable: {
+    getWriter(): {
+      write(chunk: Uint8Array<ArrayBuffer>): Promise<void>
+      close(): Promise<void>
+      abort(reason?: unknown): Promise<void>
+    }
+  }
+}

@@ -199,7 +199,9 @@ export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 
 
 /** Model units in one paper unit. */
 export function viewportScale(vp: Pick<ViewportEntity, 'height' | 'viewHeight'>): number {
-  return vp.height > 0 ? vp.viewHeight / vp.height : 1
+  // Damaged files have a view without a height.
+  const shown = vp.viewHeight > 0 && vp.viewHeight < Infinity ? vp.viewHeight : 1
+  return vp.height > 0 ? shown / vp.height : 1
 }
 
 /** Paper millimetres in one layout unit as VIEWPORT scales count them: without the plot scale. */

@@ -19,8 +19,8 @@ import { type HatchLineFamily, hatchFamilies } from './hatchFamilies.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { dashUnits } from './plottedLook.ts'
 
-/** Those that write an outline answer how much of it they had to skip. `Text`: a promise where fonts are fetched. */
-export interface PlotOutput<Text = void> {
+/** Those that write an outline answer how much of it they had to skip. `Later`: a promise where something is fetched. */
+export interface PlotOutput<Later = void> {
   line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number
   /** An area, by the even-odd rule. */
   fill(item: FillItem | HatchItem): number
@@ -29,8 +29,8 @@ export interface PlotOutput<Text = void> {
   pattern(item: HatchItem, families: readonly HatchLineFamily[]): number
   /** A hatch whose lines are too many, as a light area. */
   tint(item: HatchItem): number
-  text(item: TextItem): Text
-  picture(item: ImageItem): void
+  text(item: TextItem): Later
+  picture(item: ImageItem): Later
 }
 
 /** What an export could not draw as it is. */
@@ -50,11 +50,11 @@ export interface Plot {
   losses: Losses
 }
 
-export function plotItem<Text>(
+export function plotItem<Later>(
   given: SceneItem,
   plot: Plot,
-  out: PlotOutput<Text>,
-): Text | undefined {
+  out: PlotOutput<Later>,
+): Later | undefined {
   const item = given.kind === 'path' && given.inf ? infiniteItem(given, plot.reach) : given
   if (!item) return undefined
   if (!finiteAnchor(item)) {
@@ -62,12 +62,13 @@ export function plotItem<Text>(
     return undefined
   }
   if (item.kind === 'text') return out.text(item)
+  if (item.kind === 'image') return out.picture(item)
   if (plotOutline(item, plot, out)) plot.losses.objects++
   return undefined
 }
 
 function plotOutline(
-  item: Exclude<SceneItem, TextItem>,
+  item: Exclude<SceneItem, TextItem | ImageItem>,
   { doc, markers, table, losses }: Plot,
   out: PlotOutput<unknown>,
 ): number {
@@ -90,9 +91,6 @@ function plotOutline(
     }
     case 'point':
       return out.line(cross(item.p, markers / 3), item.style, null)
-    case 'image':
-      out.picture(item)
-      return 0
     case 'wipeout':
     case 'clipFrame':
       return 0
