@@ -65,8 +65,9 @@ export class DimAngularTool extends DimTool {
   private select(p: Point, raw: Point): void {
     const entity = this.vp.pick(raw)
     if (entity?.type === 'LINE') this.source = { kind: 'lines', first: entity }
-    else if (entity?.type === 'ARC') this.source = { kind: 'arc', arc: entity }
-    else if (entity?.type === 'CIRCLE') {
+    else if (entity?.type === 'ARC' && sweepOf(entity) > 1e-9)
+      this.source = { kind: 'arc', arc: entity }
+    else if (entity?.type === 'CIRCLE' || entity?.type === 'ARC') {
       const { c, r } = entity
       const p1 = polar(c, r, angleOf(c, p))
       this.source = { kind: 'vertex', vertex: { ...c }, p1 }
@@ -132,10 +133,14 @@ export class DimAngularTool extends DimTool {
   }
 }
 
+/** In radians; 0 for an arc that goes all the way round. */
+const sweepOf = ({ a0, a1 }: ArcEntity) => normAngle((a1 - a0) * DEG)
+
 /** The arc's own angle, wherever the cursor is. */
-function arcAngle({ c, r, a0, a1 }: ArcEntity, cursor: Point): DimensionDefinition {
-  const start = a0 * DEG
-  const sweep = normAngle((a1 - a0) * DEG)
+function arcAngle(arc: ArcEntity, cursor: Point): DimensionDefinition {
+  const { c, r } = arc
+  const start = arc.a0 * DEG
+  const sweep = sweepOf(arc)
   const turned = normAngle(angleOf(c, cursor) - start)
   // On a side of the angle, rounding would decide between it and the rest of the circle.
   const isInside = turned > 1e-9 && turned < sweep - 1e-9
