@@ -104,9 +104,22 @@ test('a document arrives whole, one batch at a time', async () => {
   await postDocInBatches(doc, post, { first: 100, ready: credits.ready })
   await new Promise((resolve) => setTimeout(resolve, 5))
   expect(assembler.doc).toStrictEqual(doc)
-  expect(fractions.length).toBeGreaterThan(4)
+  expect(fractions.length).toBeGreaterThan(2)
   expect(fractions).toEqual([...fractions].sort((a, b) => a - b))
   expect(assembler.fraction).toBe(1)
+})
+
+test('thousands of small blocks share a few batches', () => {
+  const doc = newDocument()
+  for (let i = 0; i < 5000; i++) addBlock(doc, `*D${i}`, undefined, [makeCircle({ x: i, y: 0 }, 1)])
+  const assembler = docAssembler()
+  let messages = 0
+  postDocInBatches(doc, (message, transfer) => {
+    messages++
+    assembler.accept(sent(message, transfer))
+  })
+  expect(assembler.doc).toStrictEqual(doc)
+  expect(messages).toBeLessThan(200)
 })
 
 test('a batch size follows the time a full batch took', () => {
@@ -124,5 +137,5 @@ test('a batch size follows the time a full batch took', () => {
 })
 
 test('a batch without its drawing fails', () => {
-  expect(() => docAssembler().accept({ ents: [] })).toThrow()
+  expect(() => docAssembler().accept({ shares: [[null, 0]], ents: [] })).toThrow()
 })

@@ -7,10 +7,13 @@ import { drain, type Steps } from '../../model/steps.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { decodeEnts, encodeEnts, type Packet } from './batches.ts'
 
-/** `block` is present, though perhaps empty, when the entities belong to a block. */
+/** How many entities come for a block, or for model space when it is null. */
+type Share = readonly [block: string | null, count: number]
+
 export type DocumentMessage =
   | { head: Document; total: number }
-  | { block?: string; ents: Packet | Entity[] }
+  /** A drawing may have thousands of small blocks, so one batch can hold the entities of many. */
+  | { shares: readonly Share[]; ents: Packet | Entity[] }
   /** `late` is what reading found out after the head had gone. */
   | { done: true; late?: Omit<Document, 'entities' | 'blocks'> }
 
@@ -67,10 +70,12 @@ export class DocumentSender {
   private readonly post: PostMessage
   private readonly targetMs: number
   /** The blocks that hold something, then model space. */
-  private readonly lists: { block?: string; entities: Entity[] }[] = []
+  private readonly lists: { block: string | null; entities: Entity[] }[] = []
+  /** The list being sent, and how much of it went. */
+  private list = 0
   private at = 0
   private size: number
-  private prepared: { batch: ReturnType<typeof encodeEnts>; block?: string; ms: number } | null =
+  private prepared: { batch: ReturnType<typeof encodeEnts>; shares: Share[]; ms: number } | null =
     null
 
   constructor(doc: Document, post: PostMessage, { targetMs = 4, first = 1000 }: BatchOptions = {}) {
@@ -82,7 +87,7 @@ export class DocumentSender {
       blocks.set(name, { ...block, entities: [] })
       if (block.entities.length) this.lists.push({ block: name, entities: block.entities })
     }
-    this.lists.push({ entities: doc.entities })
+    this.lists.push({ block: null, entities: doc.entities })
     const total = this.lists.reduce((sum, { entities }) => sum + entities.length, 0)
     post({ head: { ...doc, blocks, entities: [] }, total }, [])
   }
@@ -90,30 +95,39 @@ export class DocumentSender {
   /** Encodes the next batch; false when every entity that is there has been sent. */
   prepare(): boolean {
     if (this.prepared) return true
-    const { lists } = this
-    if (lists.length > 1 && this.at === lists[0].entities.length) {
-      lists.shift()
+    const started = performance.now()
+    const { shares, entities } = this.next()
+    if (!entities.length) return false
+    this.prepared = { batch: encodeEnts(entities), shares, ms: performance.now() - started }
+    return true
+  }
+
+  private next(): { shares: Share[]; entities: Entity[] } {
+    const { lists, size } = this
+    const shares: Share[] = []
+    const taken: Entity[] = []
+    for (;;) {
+      const { block, entities } = lists[this.list]
+      const until = Math.min(entities.length, this.at + size - taken.length)
+      if (until > this.at) shares.push([block, until - this.at])
+      for (; this.at < until; this.at++) taken.push(entities[this.at])
+      const isLast = this.list === lists.length - 1
+      if (isLast || until < entities.length) return { shares, entities: taken }
+      this.list++
       this.at = 0
     }
-    const [{ block, entities }] = lists
-    if (this.at === entities.length) return false
-    const started = performance.now()
-    const batch = encodeEnts(entities.slice(this.at, this.at + this.size))
-    this.prepared = { batch, block, ms: performance.now() - started }
-    return true
   }
 
   /** Posts the batch that was prepared. */
   send(): void {
     if (!this.prepared) return
-    const { block, batch, ms } = this.prepared
+    const { shares, batch, ms } = this.prepared
     const { packet, transfer } = batch
     const { count } = packet
     this.prepared = null
     const started = performance.now()
-    this.post(block === undefined ? { ents: packet } : { block, ents: packet }, transfer)
+    this.post({ shares, ents: packet }, transfer)
     const elapsed = ms + performance.now() - started
-    this.at += count
     if (count < this.size) return
     const fitting = Math.round((this.size * this.targetMs) / Math.max(elapsed, SHORTEST_MS))
     this.size = Math.min(LARGEST_BATCH, Math.max(SMALLEST_BATCH, fitting))
@@ -176,11 +190,14 @@ export class DocumentAssembler {
     }
     if ('late' in message) Object.assign(this.doc ?? {}, message.late)
     if (!('ents' in message)) return false
-    const { block, ents } = message as { block?: string; ents: Packet | Entity[] }
-    const list = block === undefined ? this.doc?.entities : this.doc?.blocks.get(block)?.entities
-    if (!list) throw new Error('Entities came for a part of the drawing that is not there.')
+    const { shares, ents } = message as Extract<DocumentMessage, { ents: unknown }>
     const entities = Array.isArray(ents) ? ents : decodeEnts<Entity>(ents)
-    for (const entity of entities) list.push(entity)
+    let at = 0
+    for (const [block, count] of shares) {
+      const list = block === null ? this.doc?.entities : this.doc?.blocks.get(block)?.entities
+      if (!list) throw new Error('Entities came for a part of the drawing that is not there.')
+      for (const end = at + count; at < end; at++) list.push(entities[at])
+    }
     this.got += entities.length
     return true
   }
