@@ -76,6 +76,7 @@ export class App implements AppHost {
   readonly history = new CommandHistory()
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
+  pendingEnter: AppHost['pendingEnter'] = null
   clip: string | null = null
   clipLocal = false
   isoSaved: Map<string, boolean> | null = null

@@ -80,6 +80,8 @@ export interface AppHost {
   submit(text: string): void
 
   setTool(id: string): void
+  /** What the next Enter does while nothing else goes on, in place of starting the last tool again. */
+  pendingEnter: (() => void) | null
   /** Goes back to a tool that something else interrupted: what is selected now is not its choice. */
   resumeTool(id: string): void
   /** Ends the tool, lets `show` bring something else on screen, and starts the tool anew. */

@@ -2,12 +2,35 @@
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { layerStatesDialog } from './definitions/layerStates.ts'
+import { purgeDialog } from './definitions/purge.ts'
+import { qselectDialog, selectSimilarCommand } from './finding/quickSelect.ts'
 import { about } from './program/about.ts'
 import { limitations } from './program/limitations.ts'
 import { preferences } from './program/preferences.ts'
 
 export function dialogCommands(app: App): readonly Command[] {
   return [
+    {
+      id: 'qselect',
+      label: 'Quick Select…',
+      names: ['qselect'],
+      hint: 'QSELECT',
+      run: () => qselectDialog(app),
+    },
+    {
+      id: 'selectsimilar',
+      label: 'Select Similar',
+      names: ['selectsimilar'],
+      hint: 'SELECTSIMILAR',
+      run: () => selectSimilarCommand(app),
+    },
+    {
+      id: 'purge',
+      label: 'Purge…',
+      names: ['purge', 'pu'],
+      hint: 'PURGE',
+      run: () => purgeDialog(app),
+    },
     {
       id: 'find',
       label: 'Find and replace…',

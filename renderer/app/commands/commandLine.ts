@@ -18,8 +18,9 @@ export function submit(app: AppHost, text: string): void {
   const { tool } = app
   const entry = text.trim()
   if (!entry) {
-    if (isIdle(app)) app.setTool(app.lastTool)
-    else tool?.key?.({ key: 'Enter' })
+    if (!isIdle(app)) tool?.key?.({ key: 'Enter' })
+    else if (app.pendingEnter) app.pendingEnter()
+    else app.setTool(app.lastTool)
   } else if (!tool?.text?.(entry) && !run(app, entry.toLowerCase()) && !enterPoint(app, entry)) {
     const unknown = `Unknown command "${entry}".`
     toast(unknown)

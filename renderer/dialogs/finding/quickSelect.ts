@@ -1,0 +1,163 @@
+/** QSELECT and SELECTSIMILAR: selecting what lies in the space shown by what it is like. */
+import {
+  type Operator,
+  operatorsFor,
+  type Property,
+  propsFor,
+  type QuickSelectQuery,
+  quickSelect,
+  selectSimilar,
+  typesPresent,
+  valueChoices,
+} from '../../../src/core/edit/quickSelect.ts'
+import type { Document } from '../../../src/core/model/types.ts'
+import type { AppHost } from '../../app/host.ts'
+import { answersOnEnter, el, modal } from '../kit.ts'
+
+const OPS: Readonly<Record<Operator, string>> = {
+  '=': '= Equals',
+  '<>': '<> Not equal',
+  '>': '> Greater than',
+  '<': '< Less than',
+  '*': '* Wildcard match',
+}
+
+const COLOR_NOTE =
+  'Colour compares the stored value: ByLayer is a value of its own (an object that is ByLayer on a red layer is not "Red").'
+
+/** Answers the ids of the new selection; null when cancelled. */
+export async function qselectDialog(app: AppHost): Promise<number[] | null> {
+  const { doc, vp } = app
+  const selection = new Set(vp.selection)
+  const { form, query } = queryForm(doc, selection)
+  const isAccepted = await app.answerHere(
+    modal('Quick Select', form, [
+      { label: 'OK', value: true, primary: true },
+      { label: 'Cancel', value: false },
+    ]),
+  )
+  if (!isAccepted) return null
+  const ids = quickSelect(doc.entities, selection, query())
+  select(app, ids)
+  return ids
+}
+
+/** Takes what is selected as the example; without a selection, what is selected by the next Enter. */
+export function selectSimilarCommand(app: AppHost): void {
+  const run = () => select(app, selectSimilar(app.doc.entities, app.vp.selection))
+  if (app.vp.selection.size) {
+    run()
+    return
+  }
+  app.toast('SELECTSIMILAR: select objects, then press Enter.', 4000)
+  app.pendingEnter = () => {
+    app.pendingEnter = null
+    if (app.vp.selection.size) run()
+  }
+}
+
+function select(app: AppHost, ids: readonly number[]): void {
+  app.vp.setSelection(ids)
+  const done = `${app.vp.selection.size} objects selected`
+  app.toast(done, 2500)
+  app.log(done)
+}
+
+/** The controls of a query: each offers what the ones above it leave, and keeps its choice where it can. */
+function queryForm(doc: Document, selection: ReadonlySet<number>) {
+  const { entities } = doc
+  const list = (onchange: () => void) => el('select', { onchange })
+  const applyTo = list(() => fillTypes())
+  const type = list(() => fillProperties())
+  const property = list(() => fillOperators())
+  const operator = list(() => fillValue())
+  let value: HTMLInputElement | HTMLSelectElement = el('input')
+  const valueRow = row('Value', value)
+  const note = el('p', { class: 'note', text: COLOR_NOTE })
+  const exclude = el('input', { type: 'radio', name: 'how-to-apply' })
+  const append = el('input', { type: 'checkbox' })
+  const chosen = () => property.value as Property
+
+  function fillTypes(): void {
+    const isAll = applyTo.value === 'all'
+    const pool = isAll ? entities : entities.filter(({ id }) => selection.has(id))
+    fill(type, [['*', 'Multiple'], ...same(typesPresent(pool))])
+    fillProperties()
+  }
+  function fillProperties(): void {
+    fill(property, same(propsFor(type.value)))
+    fillOperators()
+  }
+  function fillOperators(): void {
+    fill(
+      operator,
+      operatorsFor(chosen()).map((sign) => [sign, OPS[sign]]),
+    )
+    fillValue()
+  }
+  function fillValue(): void {
+    const choices = operator.value === '*' ? null : valueChoices(doc, entities, chosen())
+    const next = choices ? el('select') : el('input', { type: 'text', onkeydown: answersOnEnter })
+    if (choices) fill(next as HTMLSelectElement, same(choices))
+    value.replaceWith(next)
+    value = next
+    note.hidden = chosen() !== 'Color'
+  }
+
+  fill(applyTo, [
+    ['all', 'Entire drawing'],
+    ...(selection.size ? [['selection', 'Current selection'] as const] : []),
+  ])
+  if (selection.size) applyTo.value = 'selection'
+  fillTypes()
+  const form = el(
+    'div',
+    { class: 'quick-select' },
+    el(
+      'div',
+      { class: 'form' },
+      row('Apply to', applyTo),
+      row('Object type', type),
+      row('Properties', property),
+      row('Operator', operator),
+      valueRow,
+    ),
+    note,
+    el(
+      'fieldset',
+      null,
+      el('legend', { text: 'How to apply' }),
+      el(
+        'label',
+        null,
+        el('input', { type: 'radio', name: 'how-to-apply', checked: true }),
+        'Include in new selection set',
+      ),
+      el('label', null, exclude, 'Exclude from new selection set'),
+    ),
+    el('label', null, append, 'Append to current selection set'),
+  )
+  const query = (): QuickSelectQuery => ({
+    applyTo: applyTo.value as QuickSelectQuery['applyTo'],
+    type: type.value,
+    prop: chosen(),
+    op: operator.value as Operator,
+    value: value.value,
+    exclude: exclude.checked,
+    append: append.checked,
+  })
+  return { form, query }
+}
+
+type Option = readonly [value: string, label: string]
+
+const same = (values: readonly string[]) => values.map((value): Option => [value, value])
+
+const row = (label: string, control: HTMLElement) =>
+  el('label', null, el('span', { text: label }), control)
+
+function fill(list: HTMLSelectElement, options: readonly Option[]): void {
+  const before = list.value
+  list.replaceChildren(...options.map(([value, label]) => el('option', { value, text: label })))
+  if (options.some(([value]) => value === before)) list.value = before
+}
