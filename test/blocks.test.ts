@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
@@ -75,4 +76,145 @@ test('attributes are asked for, and edited one by one even when two have the sam
   await answer('OK')
   expect((await inserts())[0].texts).toEqual(['1', '2'])
   expect(await hand.steps()).toEqual(['Draw', 'Draw', 'Block', 'Insert', 'Edit attributes'])
+})
+
+const editor = () =>
+  hand.page.$eval('#beditbar', (bar) => (bar as HTMLElement).hidden || bar.textContent)
+
+/** A drawing with the block DOOR, a line, placed once. */
+async function door(): Promise<void> {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  await hand.type('all', 'b')
+  await answer('OK', { Name: 'DOOR' })
+}
+
+const control = async (key: 's' | 'w' | 'o') => {
+  const { keyboard } = hand.page
+  await keyboard.down('Control')
+  await keyboard.press(key)
+  await keyboard.up('Control')
+}
+
+test('a title block is made, inserted, edited, clipped, saved and opened again', async () => {
+  const { page } = hand
+  const { dialogs, folder, screenshot } = quillmere()
+  await hand.draw()
+  await hand.type('rec', '0,0', '40,12', 'l', '0,6', '40,6')
+  await hand.press('Enter')
+  for (const [tag, value, y] of [
+    ['title', 'Untitled', 7.5],
+    ['sheet', '1', 1.5],
+  ] as const) {
+    await hand.type('att')
+    await answer('OK', { Tag: tag, Default: value, 'Text height': '3' })
+    await hand.click([2, y])
+  }
+  await hand.type('all', 'b')
+  await answer('OK', { Name: 'TITLE' })
+  for (const [title, place] of [
+    ['Ground floor', '0,15'],
+    ['Roof', '0,30'],
+  ]) {
+    await hand.type('i')
+    await answer('OK', { 'Scale X': '1' })
+    await hand.type(place)
+    await answer('OK', { TITLE: title })
+  }
+  await page.evaluate(() => app.vp.zoomExtents())
+
+  await hand.click([20, 0])
+  await page.mouse.click(500, 300, { button: 'right' })
+  await page.click('::-p-aria([name="Edit block"])')
+  expect(await editor()).toContain('TITLE')
+  await hand.type('c', '35,6', '4', 'units')
+  expect(await hand.toast()).toBe('Close the block editor first (BCLOSE).')
+  await screenshot('block-editor')
+
+  // Whatever becomes of the window now, the circle is kept.
+  await page.evaluate(() => app.newDrawing())
+  expect(await editor()).toBe(true)
+  expect(await page.evaluate(() => app.autosave.now())).toBe(1)
+  const copy = await page.evaluate(async () => {
+    const [{ id }] = (await api.autosaveList?.()) ?? []
+    return new TextDecoder().decode(await api.autosaveRead?.(id))
+  })
+  expect(copy).toContain('CIRCLE')
+  await page.evaluate(() => app.cycleTab(-1))
+  expect(await editor()).toContain('TITLE')
+  await control('s')
+  await answer('Cancel')
+  expect(await hand.objects()).toContain('CIRCLE 35,6 r4')
+
+  await hand.type('base', '40,0', 'bsave')
+  expect(await hand.toast()).toBe('Block "TITLE" saved; attributes updated in 3 references.')
+  await hand.type('bclose')
+  expect(await editor()).toBe(true)
+  await page.evaluate(() => app.vp.zoomExtents())
+  await hand.click([-20, 30])
+  await hand.type('xc')
+  await hand.press('Enter', 'Enter')
+  await hand.type('-40,30', '-10,42')
+
+  const placed = [await inserts(), await clips()]
+  expect(placed).toEqual([
+    [
+      { p: '0,0', sx: 1, texts: ['Untitled', '1'] },
+      { p: '0,15', sx: 1, texts: ['Ground floor', '1'] },
+      { p: '0,30', sx: 1, texts: ['Roof', '1'] },
+    ],
+    [null, null, '0,0 30,12'],
+  ])
+  const path = join(folder, 'titles.dxf')
+  dialogs.answerNext(path)
+  await control('s')
+  await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+  await control('w')
+  dialogs.answerNext([path])
+  await control('o')
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('titles.dxf')
+  expect([await inserts(), await clips()]).toEqual(placed)
+  await screenshot('title-blocks')
+})
+
+/** The clips of the INSERTs, each as the corners in its block. */
+const clips = () =>
+  hand.page.evaluate(() =>
+    app.doc.entities.flatMap((e) => {
+      if (e.type !== 'INSERT') return []
+      const n = (value: number) => Number(value.toFixed(4)) + 0
+      return [e.clip ? e.clip.pts.map(({ x, y }) => `${n(x)},${n(y)}`).join(' ') : null]
+    }),
+  )
+
+test('XCLIP keeps the boundary in the coordinates of each block', async () => {
+  await door()
+  await hand.page.evaluate(() => {
+    const { makeInsert, makeLine } = entities
+    app.session.transact('Before', (tx) => {
+      tx.add(makeInsert('DOOR', { x: 0, y: 5 }, { rot: 90 }))
+      tx.add(makeInsert('DOOR', { x: 0, y: 0 }, { rot: 30, sx: 2, sy: 2 }))
+      tx.add(makeInsert('DOOR', { x: 0, y: 0 }, { sx: -1e-5, sy: 1e-5 }))
+      tx.add(makeInsert('GONE', { x: 0, y: 0 }))
+      tx.add(makeLine({ x: 0, y: 0 }, { x: 1, y: 1 }))
+    })
+  })
+  await hand.type('all', 'xc')
+  expect(await hand.toast()).toBe('XCLIP: 1 object ignored (not block references).')
+  await hand.press('Enter')
+  await hand.type('i', 'r', '0,0', '0,5')
+  expect(await hand.toast()).toBe('XCLIP: the rectangle has no area.')
+  await hand.type('4,5')
+  expect(await hand.toast()).toBe('XCLIP: Block clipped (4 blocks).')
+  expect(await clips()).toEqual([
+    '0,0 4,5',
+    '-5,-4 0,0',
+    '0,0 1.7321,-1 2.9821,1.1651 1.25,2.1651',
+    '-400000,0 0,500000',
+    null,
+  ])
+  await hand.type('all', 'xc', 'd')
+  expect(await clips()).toEqual([null, null, null, null, null])
+  expect(await hand.steps()).toEqual(['Block', 'XCLIP', 'XCLIP'])
+  await hand.type('all', 'xc', 'on')
+  expect(await hand.toast()).toBe('XCLIP: no clipping boundary on the selected blocks.')
 })

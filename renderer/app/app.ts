@@ -35,6 +35,7 @@ import { initMeasureResults } from '../tools/measure/results.ts'
 import { createTools } from '../tools/registry.ts'
 import { keepViewportSettings } from '../viewport/storedSettings.ts'
 import { Viewport } from '../viewport/viewport.ts'
+import { blockEditorCommands, initBlockEditor } from './blockEditor.ts'
 import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
 import { bindCommandBox, isIdle, submit } from './commands/commandLine.ts'
 import { appCommands, toolCommands } from './commands/commands.ts'
@@ -49,7 +50,7 @@ import { bindDrop } from './fileDrop.ts'
 import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
 import { initSpaces } from './layoutTabs.ts'
 import { converterLog } from './opening/converterLog.ts'
-import type { HandOver } from './place.ts'
+import { type HandOver, hasChanges } from './place.ts'
 import { Queue } from './queue.ts'
 import { initAutosave } from './saving/autosave.ts'
 import { guardedSave, saveBytes, saveTab, saveTabAs } from './saving/saving.ts'
@@ -119,6 +120,7 @@ export class App implements AppHost {
       ...layerCommands(this),
       ...clipboardCommands(this),
       ...layoutCommands(this),
+      ...blockEditorCommands(this),
       ...dialogCommands(this),
     )
     initStatusBar(this, element('status'))
@@ -132,7 +134,7 @@ export class App implements AppHost {
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
     initZoomButtons(this.vp, element('zoom'))
-    element('stage').after(this.spaceBar)
+    element('stage').after(this.spaceBar, initBlockEditor(this))
     this.followViewport()
     this.guardWindow()
 
@@ -366,7 +368,7 @@ export class App implements AppHost {
   }
 
   private refreshWindowTitle(): void {
-    const name = `${this.session.dirty ? '• ' : ''}${this.file.name}`
+    const name = `${hasChanges(this.active) ? '• ' : ''}${this.file.name}`
     element('title').textContent = name
     void api.setTitle(`${name} — Quillmere ${this.version}`.trim()).catch(() => {})
   }
@@ -490,7 +492,8 @@ export class App implements AppHost {
     if (next !== active) this.switchTo(next)
   }
 
-  unitsDialog(preset?: number): Promise<boolean | undefined> {
+  async unitsDialog(preset?: number): Promise<boolean | undefined> {
+    if (this.commands.isRefused('units')) return undefined
     return unitsDialog(this, preset)
   }
 

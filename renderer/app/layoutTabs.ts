@@ -34,6 +34,8 @@ export function setSpace(app: App, name: string): void {
   const { active } = app
   const { places } = active
   const layout = layoutNamed(active, name)
+  // An open block editor is left by closing it.
+  if (places.block && app.commands.isRefused('layout')) return
   if (layout !== undefined && layout !== places.layout) {
     showPlace(app, active, places.of(layout))
   }
@@ -92,7 +94,7 @@ export function openSavedSpace(app: App): void {
 /** The space a file of this drawing should open on. An open block editor counts as where it came from. */
 export function shownSpace({ doc, places }: DocState): FileSpace {
   const { shown } = places
-  const { layout } = shown.kind === 'block' ? (shown.from ?? places.model) : shown
+  const { layout } = shown === places.block ? places.block.from : shown
   if (!layout) return { tilemode: 1, activeLayout: doc.header.activeLayout }
   return { tilemode: 0, activeLayout: layout.name }
 }

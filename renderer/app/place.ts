@@ -5,6 +5,7 @@
  *
  * A further kind of place is made by whoever opens it, and shown like the others.
  */
+import { type BlockEdit, discardBlockEdit } from '../../src/core/blocks/blockEditor.ts'
 import { MODEL, Spaces } from '../../src/core/layouts/spaces.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import type { Box, DisplayView, Document, Layout, Point } from '../../src/core/model/types.ts'
@@ -40,9 +41,15 @@ export interface Place {
   readonly key: string
   /** Where the tab stands again once another tab was in front; without it, here. */
   readonly base?: Place
-  /** For a block: where its editor was opened, and returns to. */
-  readonly from?: Place
   seen: Seen
+}
+
+/** The working copy of a block. */
+export interface BlockPlace extends Place {
+  readonly kind: 'block'
+  readonly edit: BlockEdit
+  /** Where the editor was opened, and returns to. */
+  readonly from: Place
 }
 
 /** Why work that is no undo step yet must become one now. */
@@ -54,7 +61,9 @@ export class Places {
   readonly model: Place
   shown: Place
   /** The block editor's working copy, while it is open. */
-  block: Place | null = null
+  block: BlockPlace | null = null
+  /** How many blocks were opened: what was seen or copied of one says nothing about the next. */
+  private edits = 0
   private readonly sheets = new Map<Layout, Place>()
 
   constructor(doc: Document, session: Session) {
@@ -91,6 +100,31 @@ export class Places {
     return made
   }
 
+  addBlock(edit: BlockEdit, from: Place): void {
+    const { session, doc, name } = edit
+    const key = `block ${++this.edits} ${name}`
+    this.block = {
+      kind: 'block',
+      session,
+      doc,
+      layout: null,
+      mspace: null,
+      key,
+      seen: {},
+      edit,
+      from,
+    }
+  }
+
+  /** Gives up the working copy. */
+  removeBlock(): void {
+    if (!this.block) return
+    discardBlockEdit(this.block.edit)
+    this.block = null
+    // What was changed in the editor never reached the scenes of the other places.
+    this.spaces.forgetModel()
+  }
+
   /** The layout whose tab is marked; null for the model. */
   get layout(): Layout | null {
     return this.shown.layout
@@ -104,13 +138,17 @@ export interface ShowPlace {
   initialView?: Box | null
 }
 
-/** Leaves what is on screen and shows a place of a tab. A half-done command is dropped. */
+/**
+ * Leaves what is on screen and shows a place of a tab. A half-done command is dropped. A drawing in which a
+ * block is edited shows nothing else until the editor is closed.
+ */
 export function showPlace(
   app: App,
   tab: DocState,
-  place: Place,
+  wanted: Place,
   { fit = false, initialView = null }: ShowPlace = {},
 ): void {
+  const place = tab.places.block ?? wanted
   const { vp, documents } = app
   const before = documents.active
   const changesTab = before !== tab

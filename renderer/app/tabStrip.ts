@@ -2,6 +2,7 @@
 import { choosing, el, popUp } from '../dialogs/kit.ts'
 import type { DocState } from './docState.ts'
 import type { AppHost } from './host.ts'
+import { hasChanges } from './place.ts'
 import { type TabSelection, tabsToClose } from './tabs.ts'
 
 interface TabElement {
@@ -80,16 +81,15 @@ function tabElement(app: AppHost, tab: DocState): TabElement {
     closeButton,
   )
   const refresh = () => {
-    const { file, session } = tab
+    const { file } = tab
+    const isDirty = hasChanges(tab)
     const isShown = tab === app.active
-    root.className = ['tab', isShown && 'active', session.dirty && 'dirty']
-      .filter(Boolean)
-      .join(' ')
+    root.className = ['tab', isShown && 'active', isDirty && 'dirty'].filter(Boolean).join(' ')
     root.ariaSelected = String(isShown)
     root.tabIndex = isShown ? 0 : -1
     root.title = file.path ?? file.name
-    dot.textContent = session.dirty ? '●' : ''
-    dot.title = session.dirty ? 'Unsaved changes' : ''
+    dot.textContent = isDirty ? '●' : ''
+    dot.title = isDirty ? 'Unsaved changes' : ''
     name.textContent = file.name
     closeButton.ariaLabel = `Close ${file.name}`
   }

@@ -151,6 +151,11 @@ export function answersOnEnter(event: KeyboardEvent): void {
   // Enter also ends the composing of a character; that one is not an answer.
   if (event.key !== 'Enter' || event.isComposing) return
   event.preventDefault()
+  pressMainButton()
+}
+
+/** For what counts as an answer by itself, such as a double click in a list. */
+export function pressMainButton(): void {
   dialogElement().querySelector<HTMLElement>('.buttons .primary')?.click()
 }
 

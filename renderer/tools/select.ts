@@ -270,7 +270,10 @@ export class SelectTool extends Tool {
   }
 
   override rightClick(_p: Point, ev: ToolEvent): void {
-    if (!this.hot) return
+    if (!this.hot) {
+      this.offerBlock(ev)
+      return
+    }
     const capitalised = (mode: string): string => mode[0] + mode.slice(1).toLowerCase()
     const option = (entry: string) => () => {
       this.vp.canvas.focus()
@@ -290,6 +293,16 @@ export class SelectTool extends Tool {
       ['Base point', option('base')],
       [this.copy ? 'Copy (on)' : 'Copy', option('copy')],
       ['Exit', option('exit')],
+    ])
+  }
+
+  private offerBlock(ev: ToolEvent): void {
+    const { vp, h } = this
+    const [insert, ...others] = vp.selectedEntities()
+    if (others.length || insert?.type !== 'INSERT') return
+    popMenu(ev, [
+      ['Edit block', () => h.commands.run('bedit')],
+      ['Enter', () => h.submit('')],
     ])
   }
 

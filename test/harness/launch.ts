@@ -134,7 +134,10 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
     },
     async renew() {
       await shell.page.evaluate(() => {
-        for (const { session } of app.tabs) session.markSaved()
+        for (const { session, places } of app.tabs) {
+          session.markSaved()
+          places.block?.session.markSaved()
+        }
       })
       await shell.page.setViewport(null)
       const { settings, stores } = host.services

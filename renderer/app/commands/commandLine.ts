@@ -33,7 +33,7 @@ export function submit(app: AppHost, text: string): void {
 function run(app: AppHost, name: string): boolean {
   const { commands } = app
   const command = commands.withName(name)
-  if (command && !commands.isRefused(name)) command.run()
+  if (command && !commands.isRefused(name)) commands.run(command)
   return command !== undefined
 }
 

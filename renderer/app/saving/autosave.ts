@@ -13,8 +13,9 @@ import {
   dueTabs,
   newAutosaveId,
   recoveryFile,
-  sessionSignature,
+  unsavedState,
 } from '../../../src/core/autosave/rules.ts'
+import { withBlockEdit } from '../../../src/core/blocks/blockEditor.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
@@ -101,7 +102,7 @@ export class Autosave {
   async keepCopy(tab: DocState): Promise<boolean> {
     if (!this.enabled || !this.interval) return false
     await this.writes.get(tab)?.ended
-    return tab.autosavedSig === sessionSignature(tab.session) || this.write(tab)
+    return tab.autosavedSig === unsavedState(tab) || this.write(tab)
   }
 
   /** Removes a drawing's copy: it was saved, or its changes are not wanted. */
@@ -141,14 +142,16 @@ export class Autosave {
   }
 
   private async writeCopy(tab: DocState, signal: AbortSignal): Promise<boolean> {
-    const signature = sessionSignature(tab.session)
-    const bytes = await dxfBytesAsync(tab.doc, { space: shownSpace(tab) ?? undefined }, { signal })
+    const signature = unsavedState(tab)
+    const { block } = tab.places
+    const doc = block?.session.dirty ? withBlockEdit(tab.doc, block.edit) : tab.doc
+    const bytes = await dxfBytesAsync(doc, { space: shownSpace(tab) ?? undefined }, { signal })
     const isCurrent =
       !signal.aborted &&
       this.app.tabs.includes(tab) &&
       !tab.saving &&
-      tab.session.dirty &&
-      sessionSignature(tab.session) === signature
+      signature !== null &&
+      unsavedState(tab) === signature
     if (!isCurrent) return false
 
     tab.autosaveId ??= newAutosaveId()
@@ -160,7 +163,7 @@ export class Autosave {
       name: isPart ? copyName(name) : name,
       format: tab.file.format,
     })
-    if (!tab.session.dirty) {
+    if (unsavedState(tab) === null) {
       await this.remove(tab.autosaveId)
       return false
     }

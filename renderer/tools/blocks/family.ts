@@ -4,6 +4,7 @@ import { AttdefTool } from './attdef.ts'
 import { AttEditTool, AttSyncTool } from './attributes.ts'
 import { BlockTool } from './block.ts'
 import { InsertTool } from './insert.ts'
+import { XclipTool } from './xclip.ts'
 
 export const blockTools: ToolFamily = {
   create: (host) => ({
@@ -12,6 +13,7 @@ export const blockTools: ToolFamily = {
     insert: new InsertTool(host),
     eattedit: new AttEditTool(host),
     attsync: new AttSyncTool(host),
+    xclip: new XclipTool(host),
   }),
   names: {
     block: ['b', 'bmake'],
@@ -19,5 +21,6 @@ export const blockTools: ToolFamily = {
     insert: ['i', 'ddinsert'],
     eattedit: ['ate', 'attedit', 'ddatte'],
     attsync: ['battman'],
+    xclip: ['xc'],
   },
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { newDocument } from '../model/document.ts'
 import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import { autosaveMinutesFrom, dueTabs, recoveredName, sessionSignature } from './rules.ts'
+import { autosaveMinutesFrom, dueTabs, recoveredName, unsavedState } from './rules.ts'
 
 const draw = (session: Session) =>
   session.transact('line', (tx) => tx.add(makeLine({ x: 0, y: 0 }, { x: 1, y: 0 })))
@@ -18,7 +18,7 @@ test('a drawing is due whenever its state is neither the saved nor the copied on
   draw(tab.session)
   draw(tab.session)
   expect(isDue()).toBe(true)
-  tab.autosavedSig = sessionSignature(tab.session)
+  tab.autosavedSig = unsavedState(tab)
   expect(isDue()).toBe(false)
   tab.session.undo()
   expect(isDue()).toBe(true)

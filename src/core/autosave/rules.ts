@@ -10,17 +10,26 @@ export function newAutosaveId(random: () => number = Math.random): string {
   return `tab-${letters.join('')}`
 }
 
-/** Changes with every edit, undo and redo. */
-export function sessionSignature(session: Pick<Session, 'topStep' | 'redoStack'>): string {
-  return `${session.topStep}:${session.redoStack.length}`
-}
+type Journal = Pick<Session, 'dirty' | 'topStep' | 'redoStack'>
 
 export interface AutosavedTab {
-  session: Pick<Session, 'dirty' | 'topStep' | 'redoStack'>
+  session: Journal
+  places?: { block: { session: Journal; key: string } | null }
   /** A save of the drawing is running. */
   saving?: unknown
   /** The state of the last copy written. */
   autosavedSig?: string | null
+}
+
+/**
+ * Names the state of a drawing and of the block being edited in it, another one after every edit, undo and
+ * redo; null when no change is unsaved.
+ */
+export function unsavedState({ session, places }: AutosavedTab): string | null {
+  const block = places?.block
+  const state = ({ topStep, redoStack }: Journal) => `${topStep}:${redoStack.length}`
+  if (block?.session.dirty) return `${state(session)} ${state(block.session)} ${block.key}`
+  return session.dirty ? state(session) : null
 }
 
 /** The drawings with changes that neither their file nor their copy holds. */
@@ -28,13 +37,10 @@ export function dueTabs<Tab extends AutosavedTab>(
   tabs: readonly Tab[],
   busy: { has(tab: Tab): boolean },
 ): Tab[] {
-  return tabs.filter(
-    (tab) =>
-      tab.session.dirty &&
-      !tab.saving &&
-      !busy.has(tab) &&
-      tab.autosavedSig !== sessionSignature(tab.session),
-  )
+  return tabs.filter((tab) => {
+    const state = unsavedState(tab)
+    return state !== null && !tab.saving && !busy.has(tab) && tab.autosavedSig !== state
+  })
 }
 
 /** Copies are always DXF, whatever the drawing was. */

@@ -23,7 +23,7 @@ export class CommandHistory {
   /** Records an entered line and returns how it is shown. */
   input(prompt: string, text: string): string {
     const typed = text.trim()
-    const line = `${prompt || 'Command'}: ${typed}`.trimEnd()
+    const line = `${prompt.replace(/:$/, '') || 'Command'}: ${typed}`.trimEnd()
     this.add([line])
     if (typed && typed !== this.inputs.at(-1)) {
       this.inputs.push(typed)

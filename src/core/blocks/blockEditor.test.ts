@@ -1,0 +1,93 @@
+import { describe, expect, it } from 'vitest'
+import { addBlock, addEntity, newDocument } from '../model/document.ts'
+import { makeInsert, makeLine } from '../model/entities.ts'
+import { Session } from '../model/session.ts'
+import type { InsertEntity } from '../model/types.ts'
+import {
+  blockEditError,
+  discardBlockEdit,
+  editableBlocks,
+  openBlockEdit,
+  saveBlockEdit,
+  setBlockBase,
+  withBlockEdit,
+} from './blockEditor.ts'
+import { instantiate, makeAttdef, placeableBlocks } from './blocks.ts'
+
+const origin = { x: 0, y: 0 }
+const line = () => makeLine(origin, { x: 10, y: 0 })
+
+/** A drawing with a block DOOR of a line and an attribute, placed once, and its editor. */
+function editing() {
+  const doc = newDocument()
+  const door = addBlock(doc, 'DOOR', origin, [line(), makeAttdef(origin, 1, 'NO')])
+  addEntity(doc, instantiate(door, { x: 100, y: 0 }))
+  const session = new Session(doc)
+  return { doc, door, session, edit: openBlockEdit(doc, 'DOOR', session) }
+}
+
+it.each([
+  ['gone', 'There is no block named "gone".'],
+  ['*model_SPACE', '"*model_SPACE" holds a drawing space, not a block definition.'],
+  ['PLAN', '"PLAN" is an external reference. Open its drawing to edit it.'],
+  ['PLAN|DOOR', 'comes from an external reference'],
+  ['*U12', 'anonymous block'],
+  ['DOOR', null],
+])('tells why the block %s can not be edited', (name, message) => {
+  const doc = newDocument()
+  for (const known of ['*model_SPACE', 'PLAN', 'PLAN|DOOR', '*U12', 'DOOR']) addBlock(doc, known)
+  doc.blocks.get('PLAN')!.xref = { path: 'plan.dxf', status: 'pending' }
+  const error = blockEditError(doc, name)
+  if (message) expect(error).toContain(message)
+  else expect(error).toBeNull()
+  expect(editableBlocks(doc)).toEqual(['DOOR'])
+})
+
+describe('a working copy', () => {
+  it('changes nothing of the drawing but its tables until it is saved as one step', () => {
+    const { doc, door, session, edit } = editing()
+    const drawn = { ...line(), layer: 'New' }
+    edit.session.transact('Draw', (tx) => tx.add(drawn))
+    expect([drawn.id, door.entities.length, doc.entities.length]).toEqual([3, 2, 1])
+    expect([doc.layers.has('New'), session.undoLabel]).toEqual([true, 'Draw'])
+    expect(withBlockEdit(doc, edit).blocks.get('DOOR')?.entities).toHaveLength(3)
+
+    expect([saveBlockEdit(session, edit), edit.session.dirty]).toEqual([{ synced: 0 }, false])
+    expect(doc.blocks.get('DOOR')?.entities.map(({ id }) => id)).toEqual([0, 0, 0])
+    session.undo()
+    expect(doc.blocks.get('DOOR')).toBe(door)
+  })
+
+  it('takes the attributes of every reference along when the base point moves', () => {
+    const { doc, session, edit } = editing()
+    setBlockBase(edit, { x: 5, y: 0 })
+    expect(saveBlockEdit(session, edit)).toEqual({ synced: 1 })
+    expect((doc.entities[0] as InsertEntity).attribs?.[0].p).toEqual({ x: 95, y: 0 })
+    edit.session.undo()
+    expect([edit.state.base, edit.session.dirty]).toEqual([origin, true])
+  })
+
+  it('can not come to hold itself', () => {
+    const { doc, door, session, edit } = editing()
+    addBlock(doc, 'Hall', origin, [makeInsert('door', origin)])
+    addBlock(doc, 'Free')
+    expect(placeableBlocks(edit.doc)).toEqual(['Free'])
+    edit.session.transact('Draw', (tx) => tx.add(makeInsert('HALL', origin)))
+    expect(() => saveBlockEdit(session, edit)).toThrow(
+      expect.objectContaining({ code: 'SELF_REF' }),
+    )
+    expect([doc.blocks.get('DOOR'), edit.session.dirty]).toEqual([door, true])
+  })
+
+  it('leaves behind the dimension blocks that something shows or an undo could show', () => {
+    const { doc, session, edit } = editing()
+    for (const name of ['*D1', '*D2', '*D3']) addBlock(doc, name, origin, [line()])
+    addBlock(doc, 'Pasted', origin, [makeInsert('*d2', origin)])
+    const stretched = makeInsert('*D1', origin)
+    edit.session.transact('Stretch', (tx) => tx.add(stretched))
+    saveBlockEdit(session, edit)
+    edit.session.transact('Erase', (tx) => tx.remove([stretched.id]))
+    saveBlockEdit(session, edit)
+    expect(discardBlockEdit(edit)).toEqual(['*D3'])
+  })
+})

@@ -1,0 +1,170 @@
+/**
+ * Editing a block definition through a working copy. The copy is a document like a space of the drawing, with
+ * a session of its own: tools and undo change only the copy, while layers, styles and other blocks stay the
+ * drawing's, whose own steps record their changes. Saving writes the copy back as one step of the drawing.
+ */
+import { retireBlockNames } from '../dimension/blockNames.ts'
+import { copyEntity, rootOf } from '../model/document.ts'
+import { documentView } from '../model/documentView.ts'
+import { CodedError } from '../model/errors.ts'
+import { Session } from '../model/session.ts'
+import type { Block, Document, Entity, Point } from '../model/types.ts'
+import { attdefsOf, attSyncTx, insertableBlocks, reachesBlock, selfReference } from './blocks.ts'
+
+export interface BlockEditState {
+  name: string
+  /** In block coordinates: nothing is shifted when it changes. */
+  base: Point
+}
+
+export interface BlockEdit {
+  readonly name: string
+  /** The definition that the copy was made from or last written to. */
+  block: Block
+  readonly doc: Document
+  readonly session: Session
+  readonly state: BlockEditState
+  /** The blocks that stay when the editor is left, beside those that something shows. */
+  readonly known: Set<string>
+}
+
+const DIMENSION_BLOCK = /^\*D\d+$/i
+
+/** These change other blocks, or the whole drawing under the copy. */
+const REFUSED: ReadonlySet<string> = new Set([
+  'bedit',
+  'attsync',
+  'purge',
+  'pu',
+  'layout',
+  'pagesetup',
+  'block',
+  'b',
+  '-b',
+  'bmake',
+  'units',
+  'un',
+])
+
+/** Whether a command, by its id or typed name, has to wait until the editor is closed. */
+export function refusedInEditor(name: string): boolean {
+  return REFUSED.has(name.toLowerCase())
+}
+
+/** Why a block can't be edited, or null. */
+export function blockEditError(doc: Document, name: string): string | null {
+  const block = rootOf(doc).blocks.get(name)
+  if (!block) return `There is no block named "${name}".`
+  if (/^[*$](model|paper)_space/i.test(name)) {
+    return `"${name}" holds a drawing space, not a block definition.`
+  }
+  if (block.xref) return `"${name}" is an external reference. Open its drawing to edit it.`
+  if (block.xrefDep !== undefined || name.includes('|')) {
+    return `"${name}" comes from an external reference. Edit it in the referenced drawing.`
+  }
+  if (/^[*$]/.test(name)) {
+    return `"${name}" is an anonymous block (made by a dimension, hatch or array) and cannot be edited.`
+  }
+  return null
+}
+
+export function editableBlocks(doc: Document): string[] {
+  return insertableBlocks(rootOf(doc)).filter((name) => !blockEditError(doc, name))
+}
+
+/** Opens a block of the drawing; `s` is the drawing's session, which takes the changes of what is shared. */
+export function openBlockEdit(doc: Document, name: string, s: Session | null = null): BlockEdit {
+  const root = rootOf(doc)
+  const error = blockEditError(root, name)
+  const block = root.blocks.get(name)
+  if (error || !block) throw new CodedError(error ?? '', 'NOT_EDITABLE')
+  const state: BlockEditState = { name, base: { ...block.base } }
+  const copy = documentView(root, {
+    entities: block.entities.map((entity, i) => ({ ...copyEntity(entity), id: i + 1 })),
+    nextId: block.entities.length + 1,
+    blockEdit: state,
+    // A block is seen upright, however the model is turned.
+    viewTwist: 0,
+  })
+  const session = new Session(copy, { tableSession: s, local: [state] })
+  return { name, block, doc: copy, session, state, known: new Set(root.blocks.keys()) }
+}
+
+/** Moves the base point; every reference of the block is drawn shifted once it is saved. */
+export function setBlockBase({ session, state }: BlockEdit, { x, y }: Point): void {
+  session.transact('BASE', (tx) => tx.props(state, { base: { x, y } }))
+}
+
+export function blockEditDirty({ session }: BlockEdit): boolean {
+  return session.dirty
+}
+
+/** The definition as the working copy has it now. */
+function editedBlock({ block, doc, state }: BlockEdit, stored: Block = block): Block {
+  const entities = doc.entities.map((entity) => ({ ...copyEntity(entity), id: 0 }))
+  return { ...stored, entities, base: { ...state.base } }
+}
+
+/**
+ * Writes the copy back as one step of the drawing's session. `synced` tells how many references got other
+ * attributes.
+ */
+export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
+  const { name, doc, session, known } = edit
+  const root = rootOf(s.doc)
+  const old = root.blocks.get(name)
+  if (!old) throw new Error(`Block "${name}" no longer exists.`)
+  if (reachesBlock(root, doc.entities, name)) {
+    throw new CodedError(selfReference(name), 'SELF_REF')
+  }
+  const block = editedBlock(edit, old)
+  const placesAttributes = attributeSignature(old) !== attributeSignature(block)
+  const synced = s.transact(`BEDIT ${name}`, (tx) => {
+    tx.block(name, block)
+    return placesAttributes ? attSyncTx(tx, s, name) : 0
+  })
+  edit.block = block
+  // An undo may bring this state back, whatever the block shows when the editor is left.
+  for (const shown of blocksShownBy(block.entities)) known.add(shown)
+  session.markSaved()
+  return { synced }
+}
+
+/** All that decides about the attributes of the references. */
+function attributeSignature(block: Block): string {
+  return JSON.stringify([block.base, attdefsOf(block).map((attdef) => ({ ...attdef, id: 0 }))])
+}
+
+function* blocksShownBy(entities: readonly Entity[]): Generator<string> {
+  for (const entity of entities) {
+    if (entity.type === 'INSERT' || entity.type === 'DIMENSION') yield entity.block
+  }
+}
+
+/**
+ * To be called whenever the editor is left. Dimensions write their blocks into the drawing outside any step;
+ * those that nothing shows any more go, and their names are returned.
+ */
+export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
+  const root = rootOf(doc)
+  const left = [...root.blocks.keys()].filter((key) => DIMENSION_BLOCK.test(key) && !known.has(key))
+  if (!left.length) return []
+  const shown = new Set<string>()
+  for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
+    for (const name of blocksShownBy(entities)) shown.add(name.toUpperCase())
+  }
+  const removed = left.filter((name) => !shown.has(name.toUpperCase()))
+  for (const name of removed) root.blocks.delete(name)
+  retireBlockNames(root, removed)
+  return removed
+}
+
+/** The drawing as it would be with the working copy saved, for a copy that has to hold all work. */
+export function withBlockEdit(root: Document, edit: BlockEdit): Document {
+  const blocks = new Map(root.blocks)
+  const { entities } = edit.doc
+  if (blocks.has(edit.name)) {
+    blocks.set(edit.name, { ...edit.block, entities, base: edit.state.base })
+  }
+  return { ...root, blocks }
+}
