@@ -27,7 +27,7 @@ async function openText(text: string, options: object = {}): Promise<void> {
       const text = entities.makeMText({ x: 0, y: 20 }, 2, content, { width: 30, ...more })
       app.session.transact('Before', (tx) => tx.add(text))
       const { left, top } = app.vp.canvas.getBoundingClientRect()
-      const seen = app.vp.toScreen({ x: 3, y: 19 })
+      const seen = app.vp.toScreen({ x: 2, y: 19 })
       return { x: seen.x + left, y: seen.y + top }
     },
     text,
@@ -91,6 +91,7 @@ test.each([
   ['sizes and faces', '{\\H3;Hall} and\\P{\\fTimes New Roman|b1;{\\H1.5;corridor}\\PHigh', {}],
   ['a narrow text', '{\\W0.7;Hall and corridor with a long name}\\PHall', {}],
   ['a line spacing', 'Hall\\PHall\\PHall', { lineSpacing: 1.5 }],
+  ['an attachment', 'Hall and corridor\\PHall', { attach: 5 }],
   ['a stroke font', '{\\Ftxt.shx;Hall and corridor}\\P{\\Ftxt.shx;Hall}', {}],
 ])('the editor shows %s where the drawing shows it', async (_, text, options) => {
   const { page } = board

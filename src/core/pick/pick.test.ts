@@ -4,6 +4,7 @@ import {
   makeCircle,
   makeInsert,
   makeLine,
+  makeMText,
   makePolyline,
   makeText,
   makeXline,
@@ -46,6 +47,13 @@ describe('a pick', () => {
     expect(pickEntity(index, at(5, 0), 1)).not.toBeNull()
     expect(pickEntity(index, at(5, 0), 1, { skipLocked: true })).toBeNull()
     expect(pickEntity(index, at(5, 0), 1, { exclude: new Set([id]) })).toBeNull()
+  })
+
+  test('finds a text where its attachment puts it', () => {
+    const index = indexOf(makeMText(at(0, 0), 1, 'Hall', { attach: 9 }))
+    expect(pickEntity(index, at(-1, 0.5), 0.1)).toBe(index.doc.entities[0])
+    expect(pickEntity(index, at(1, -0.5), 0.1)).toBeNull()
+    expect(selectInBox(index, box(-3, 0, 0, 2), false)).toHaveLength(1)
   })
 
   test('finds an INSERT by its outline, and one of text alone by the text', () => {

@@ -3,6 +3,7 @@
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
 
+import { attachedTextBox } from '../geometry/bounds.ts'
 import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { distanceToEntity } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
@@ -49,6 +50,10 @@ export function pickEntity(
 /** The distance to an entity, as long as it is no more than `tol`; else that or anything larger. */
 function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): number {
   try {
+    if (e.type === 'MTEXT') {
+      const box = attachedTextBox(e)
+      return box ? boxDist(box, p) : Infinity
+    }
     if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
     if (e.type === 'INSERT' && isBlank(index, e)) {
       const boxes = textBoxesOf(e, index.doc)

@@ -9,7 +9,7 @@
  *
  * Nothing here notices that the content of a block changed. After such a change make a new index.
  */
-import { bboxOf as kernelBox } from '../geometry/bounds.ts'
+import { attachedTextBox, bboxOf as kernelBox } from '../geometry/bounds.ts'
 import { finiteBox, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -377,6 +377,7 @@ export class SpatialIndex {
   private measuredBox(e: Entity): Readonly<Box> | null {
     if (e.type === 'XLINE' || e.type === 'RAY') return INF_BOX
     try {
+      if (e.type === 'MTEXT') return finiteOrNull(attachedTextBox(e))
       const box = kernelBox(e, this.doc)
       return e.type === 'INSERT' ? this.insertBox(e, box) : finiteOrNull(box)
     } catch {

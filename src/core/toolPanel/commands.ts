@@ -44,7 +44,6 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['point', 'Point', 'PO'],
       ['divide', 'Divide', 'DIV'],
       ['text', 'Text', 'T'],
-      ['mtext', 'Multiline text', 'MT'],
       ['hatch', 'Hatch', 'H'],
     ],
   },

@@ -34,7 +34,7 @@ test('a stored layout keeps its arrangement and gains what it lacks', () => {
   ])
   expect([...read.groupOrder].sort()).toEqual([...usual.groupOrder].sort())
   expect(groupOf(read, 'line')).toBe('modify')
-  expect(read.order.draw.indexOf('mtext')).toBe(read.order.draw.indexOf('text') + 1)
+  expect(read.order.draw.indexOf('hatch')).toBe(read.order.draw.indexOf('text') + 1)
   expect(Object.values(read.order).flat().sort()).toEqual(Object.values(usual.order).flat().sort())
   // Donut had a button; the other less common tools are new to this layout.
   expect(read.hidden).toEqual(['move', ...usual.hidden.filter((id) => id !== 'donut')])
