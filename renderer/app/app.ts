@@ -25,6 +25,9 @@ import { dialogCommands } from '../dialogs/commands.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
+import { initMspace } from '../layouts/mspace.ts'
+import { viewCommands } from '../layouts/namedViews.ts'
+import { initVpScale, zoomPaperScale } from '../layouts/vpScale.ts'
 import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
@@ -121,6 +124,7 @@ export class App implements AppHost {
       ...clipboardCommands(this),
       ...layoutCommands(this),
       ...blockEditorCommands(this),
+      ...viewCommands(this),
       ...dialogCommands(this),
     )
     initStatusBar(this, element('status'))
@@ -130,6 +134,8 @@ export class App implements AppHost {
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
     bindDoubleClick(this)
+    initMspace(this)
+    initVpScale(this, element('units'))
     initMeasureResults(this)
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
@@ -392,7 +398,11 @@ export class App implements AppHost {
   selectAll(): void {
     const { doc, index } = this.vp
     const pickable = doc.entities.filter(
-      (entity) => index.isVisible(entity) && !isLocked(doc, entity) && index.bboxOf(entity),
+      (entity) =>
+        index.isVisible(entity) &&
+        !index.hides?.(entity) &&
+        !isLocked(doc, entity) &&
+        index.bboxOf(entity),
     )
     this.vp.setSelection(pickable.map(({ id }) => id))
   }
@@ -416,6 +426,10 @@ export class App implements AppHost {
     vp.requestRender()
     vp.emit('view')
     return true
+  }
+
+  zoomPaperScale(k: number): void {
+    zoomPaperScale(this, k)
   }
 
   setZoomFactor(factor: number, save = true): void {

@@ -2,6 +2,7 @@
  * What a double click on the drawing does while the Select tool waits. Each taker is asked in the order of
  * the list, until one answers that the click was for it.
  */
+import { layoutDoubleClick } from '../layouts/mspace.ts'
 import { openAttributes } from '../tools/blocks/attributes.ts'
 import { openDimensionText } from '../tools/dimension/textEdit.ts'
 import { openClickedMText } from '../tools/mtext/mtextTool.ts'
@@ -15,7 +16,14 @@ export type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
 const GRIP_REACH = 8
 
 /** What can be opened by a double click joins here. */
-const TAKERS: readonly DoubleClickTaker[] = [openClickedMText, openDimensionText, openAttributes]
+const TAKERS: readonly DoubleClickTaker[] = [
+  // Outside the window that is worked in, the model can't be seen.
+  (app, event) => app.vp.mspace !== null && layoutDoubleClick(app, event),
+  openClickedMText,
+  layoutDoubleClick,
+  openDimensionText,
+  openAttributes,
+]
 
 export function bindDoubleClick(app: App): void {
   app.vp.canvas.addEventListener('dblclick', (event) => {

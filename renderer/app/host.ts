@@ -134,7 +134,7 @@ export interface AppHost {
   readonly viewHistoryKey: string
   zoomPrevious(): boolean
   /** Scales the model in the layout window being worked in: `k` paper units for a unit of it. */
-  zoomPaperScale?(k: number): void
+  zoomPaperScale(k: number): void
   setZoomFactor(factor: number, save?: boolean): void
   setCanvasDark(dark: boolean): void
   /** Flips one of the drafting or display switches of the status bar. */

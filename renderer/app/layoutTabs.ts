@@ -6,6 +6,7 @@ import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { el } from '../dialogs/kit.ts'
 import { tabMenu } from '../layouts/layoutActions.ts'
+import { exitMspace } from '../layouts/mspace.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { showPlace } from './place.ts'
@@ -19,12 +20,20 @@ export interface FileSpace {
 /** Makes the strip of tabs, and has the viewport see the model through a layout's windows. */
 export function initSpaces(app: App): HTMLElement {
   const { vp } = app
-  vp.modelScene = (frozen) => app.active.places.spaces.modelScene(frozen)
+  vp.modelScene = (frozen) =>
+    vp.mspace && !frozen.length ? vp.scene : app.active.places.spaces.modelScene(frozen)
   vp.on('doc', () => renderSpaceBar(app))
-  vp.on('structure', () => app.active.places.spaces.forgetModel())
+  vp.on('structure', () => {
+    const { spaces, shown } = app.active.places
+    spaces.forgetModel()
+    shown.mspace?.renewPaper()
+  })
   vp.on('change', (change) => {
-    app.active.places.spaces.follow(change, vp.scene)
+    const { spaces, shown } = app.active.places
+    spaces.follow(change, vp.scene)
+    const isUsable = shown.mspace?.follow(change) ?? true
     if (change.kind !== 'do') syncSpace(app)
+    if (!isUsable && app.active.places.shown === shown) exitMspace(app)
   })
   return el('div', { id: 'spacebar', role: 'tablist', 'aria-label': 'Model and layouts' })
 }

@@ -11,7 +11,8 @@ import type { Session } from '../../src/core/model/session.ts'
 import type { Box, DisplayView, Document, Layout, Point } from '../../src/core/model/types.ts'
 import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
-import type { ModelSpace, Viewport } from '../viewport/viewport.ts'
+import type { ModelWindow } from '../layouts/modelWindow.ts'
+import type { Viewport } from '../viewport/viewport.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { savedTwist } from './savedView.ts'
@@ -36,7 +37,7 @@ export interface Place {
   /** The sheet that the canvas draws; null where there is none. */
   readonly layout: Layout | null
   /** Set for the model seen through a layout's window. */
-  readonly mspace: ModelSpace | null
+  readonly mspace: ModelWindow | null
   /** Names the stack of earlier views, among the places of one drawing. */
   readonly key: string
   /** Where the tab stands again once another tab was in front; without it, here. */
@@ -195,7 +196,7 @@ function leave(vp: Viewport, { doc, places }: DocState, changesTab: boolean): vo
   // Another place of the same drawing may change what these show.
   else if (changesTab) Object.assign(shown.seen, { scene, index })
   if (!shown.base) return
-  if (shown.mspace) shown.base.seen.view = viewOf(shown.mspace.paperView)
+  if (shown.mspace) shown.base.seen = { view: viewOf(shown.mspace.paperView) }
   if (changesTab) places.shown = shown.base
 }
 

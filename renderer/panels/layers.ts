@@ -7,6 +7,7 @@ import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { el, popMenu, promptDialog } from '../dialogs/kit.ts'
 import { layerCss, layerMatches, layerOps, sortedLayers } from '../dialogs/properties.ts'
+import { frozenInWindow, layerVpButton } from '../layouts/vpFreeze.ts'
 import { FLAGS, flagButton, PLOT_FLAG } from './layerFlags.ts'
 import { colorMenu, layerPropsDialog } from './layerProps.ts'
 import { startRename } from './layerRename.ts'
@@ -94,7 +95,13 @@ function buildPanel(app: AppHost): LayersView {
     height: ROW_HEIGHT,
     build: (layer) => layerRow(app, layer),
     stateOf: (layer) =>
-      JSON.stringify([app.active?.id, layer, layer.name === app.state.layer, app.layerCols]),
+      JSON.stringify([
+        app.active?.id,
+        layer,
+        layer.name === app.state.layer,
+        app.layerCols,
+        frozenInWindow(app, layer),
+      ]),
   })
   box.addEventListener('keydown', (event) => listKey(app, event))
   box.addEventListener('focusin', ({ target }) => {
@@ -196,6 +203,7 @@ function layerRow(app: AppHost, layer: Layer): HTMLElement {
     },
     flagButton(app, on, layer),
     flagButton(app, freeze, layer),
+    layerVpButton(app, layer),
     flagButton(app, lock, layer),
     flagButton(app, PLOT_FLAG, layer),
     swatch,

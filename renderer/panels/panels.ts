@@ -3,6 +3,7 @@
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
+import { currentWindow } from '../layouts/mspace.ts'
 import type { LayerCombo } from './layerCombo.ts'
 import { renderLayers } from './layers.ts'
 import { renderProperties } from './properties.ts'
@@ -10,8 +11,11 @@ import { initSidePanel, revealSection } from './sidePanel.ts'
 import type { SideMode } from './sideSettings.ts'
 
 export function initPanels(app: AppHost, combo: LayerCombo): void {
+  let window = currentWindow(app)
   app.panels.add((selectionOnly) => {
-    if (!selectionOnly) renderLayers(app)
+    // Layers have one more switch while a window of a layout is selected.
+    if (!selectionOnly || window !== currentWindow(app)) renderLayers(app)
+    window = currentWindow(app)
     const selected = app.vp.selectedEntities()
     renderProperties(app, selected)
     combo.refresh(selected)

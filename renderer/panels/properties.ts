@@ -9,6 +9,7 @@ import { editableText, storedText } from '../../src/core/text/plainText.ts'
 import type { AppHost } from '../app/host.ts'
 import { el } from '../dialogs/kit.ts'
 import { ACI_CHOICES, applyProps, LW_CHOICES, sortedLayers } from '../dialogs/properties.ts'
+import { viewportFields } from '../layouts/vpScale.ts'
 import { num } from '../tools/basic.ts'
 import { dimTextEdit, editEntity } from '../tools/grips.ts'
 import { describe, fieldNumber, measuresOf } from './entityFacts.ts'
@@ -160,6 +161,7 @@ export function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
       },
     }),
   )
+  if (entity.type === 'VIEWPORT') return [...viewportFields(app, entity), ...fields]
   return entity.type === 'LWPOLYLINE'
     ? [vertexStepper(app, entity.vertices.length), ...fields]
     : fields

@@ -33,7 +33,7 @@ export function pickWindow(
       ctx.setLineDash([4, 3])
       ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
     }
-    ask(app, { prompt: prompts[1], picked: (b) => picked(a, b), ended, draw })
+    ask(app, { prompt: prompts[1], picked: (b) => picked(a, b), ended, draw, from: a })
   }
   ask(app, { prompt: prompts[0], picked: second, ended })
 }
@@ -44,9 +44,11 @@ interface Question {
   /** Told when no point comes. */
   ended?(): void
   draw?: Painter
+  /** Relative coordinates are measured from here. */
+  from?: Point
 }
 
-function ask(app: AppHost, { prompt, picked, ended, draw }: Question): void {
+function ask(app: AppHost, { prompt, picked, ended, draw, from }: Question): void {
   if (app.toolId === PICK) app.tool?.cancel?.()
   const tool = app.toolId ?? 'select'
   const { lastTool } = app
@@ -65,6 +67,7 @@ function ask(app: AppHost, { prompt, picked, ended, draw }: Question): void {
     activate() {
       if (!isOver) {
         if (draw) app.vp.preview = draw
+        if (from) app.vp.lastPoint = from
         return
       }
       // Another drawing or space came to the front: the question was about the one before.
@@ -72,6 +75,7 @@ function ask(app: AppHost, { prompt, picked, ended, draw }: Question): void {
       app.lastTool = lastTool
     },
     deactivate() {
+      app.vp.lastPoint = null
       if (isOver) return
       isOver = true
       app.lastTool = lastTool

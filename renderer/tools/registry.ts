@@ -11,6 +11,7 @@ import { shapeTools } from './draw/shapes.ts'
 import { stationTools } from './draw/stations.ts'
 import { textAndHatchTools } from './draw/textAndHatch.ts'
 import { inquiryTools } from './inquiry.ts'
+import { layoutTools } from './layouts.ts'
 import { matchTools } from './matchProperties.ts'
 import { measureTools } from './measure/measureGeom.ts'
 import { alignTools } from './modify/align.ts'
@@ -47,6 +48,7 @@ const FAMILIES: readonly ToolFamily[] = [
   breakTools,
   reshapingTools,
   dimensionTools,
+  layoutTools,
   blockTools,
 ]
 

@@ -50,8 +50,7 @@ class ZoomTool extends Tool {
     else if ('scale' in input) this.finish(() => this.vp.zoomBy(input.scale))
     else {
       this.cancel()
-      if (this.vp.mspace && this.h.zoomPaperScale) this.h.zoomPaperScale(input.k)
-      else this.h.toast('nXP works inside a layout viewport (MS).')
+      this.h.zoomPaperScale(input.k)
     }
     return true
   }

@@ -98,6 +98,8 @@ export interface ModelSpace {
   paperView: DisplayView
   paperScene: Scene
   zoomExtents(): void
+  /** Whether the window doesn't show what the model does. */
+  hides(entity: Entity): boolean
 }
 
 export class Viewport {
@@ -202,7 +204,7 @@ export class Viewport {
     this.layout = options.layout ?? null
     this.mspace = options.mspace ?? null
     this.scene = scene ?? buildScene(this.doc)
-    this.index = index ?? new SpatialIndex(this.doc)
+    this.useIndex(index ?? new SpatialIndex(this.doc))
     this.selection = new Set(selection)
     this.lastPoint = lastPoint ?? null
     session.onChange = (change) => this.follow(change)
@@ -243,7 +245,13 @@ export class Viewport {
   private rebuild(keepsBoxes: boolean): void {
     this.scene = buildScene(this.doc)
     if (keepsBoxes) this.index.rebuild()
-    else this.index = new SpatialIndex(this.doc)
+    else this.useIndex(new SpatialIndex(this.doc))
+  }
+
+  private useIndex(index: SpatialIndex): void {
+    const { mspace } = this
+    index.hides = mspace && ((entity) => mspace.hides(entity))
+    this.index = index
   }
 
   private lostSelection(ids: Iterable<number>): number[] {

@@ -301,12 +301,6 @@ export function recordViewportView(
   }
   v.viewCenter = { ...before.viewCenter }
   v.viewHeight = before.viewHeight
-  const shown = s.doc
-  s.doc = doc
-  try {
-    s.transact('Viewport view', (tx) => tx.props(v, after))
-  } finally {
-    s.doc = shown
-  }
+  s.transactIn(doc, 'Viewport view', (tx) => tx.props(v, after))
   return true
 }

@@ -88,6 +88,9 @@ it('fits a box, and prints at the scale of its units', () => {
   expect(viewportPrintScale(view, { units: 1 }, 6)).toBe(5000)
   expect(viewHeightForScale(view, 5000, { units: 1 }, 6)).toBe(500)
   expect(viewportScale({ height: 0, viewHeight: 5 })).toBe(1)
+  for (const viewHeight of [0, -5, Number.NaN, Infinity]) {
+    expect(viewportScale({ height: 4, viewHeight })).toBe(0.25)
+  }
 })
 
 it('takes on the view of the model seen through it', () => {

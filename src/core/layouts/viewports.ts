@@ -172,6 +172,11 @@ export function isPaperViewport(vp: ViewportEntity): boolean {
   return vp.paper ?? vp.vpId === 1
 }
 
+/** Every window of a layout on the model, also those that are off. */
+export function modelViewports(entities: readonly Entity[]): ViewportEntity[] {
+  return viewportsOf(entities).filter((vp) => !isPaperViewport(vp))
+}
+
 /** A VIEWPORT between two paper corners that shows all of `fit`. */
 export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 2): ViewportEntity {
   const width = Math.abs(b.x - a.x)

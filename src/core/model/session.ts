@@ -118,6 +118,17 @@ export class Session {
     return tableSession.transact(label, (shared) => this.record(label, change, shared))
   }
 
+  /** Runs `change` as one undo step of another space than the one worked in. */
+  transactIn<Result>(doc: Document, label: string, change: (tx: Tx) => Result): Result {
+    const shown = this.doc
+    this.doc = doc
+    try {
+      return this.transact(label, change)
+    } finally {
+      this.doc = shown
+    }
+  }
+
   private record<Result>(label: string, change: (tx: Tx) => Result, shared: Tx | null): Result {
     const { doc } = this
     const tx = new Tx(this, shared)

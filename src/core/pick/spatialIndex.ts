@@ -88,6 +88,8 @@ const OVERSIZE = 2
 export class SpatialIndex {
   readonly doc: Document
   readonly isVisible: VisibilityTest
+  /** What can't be found for now, though it has its place: a layout's window may not show it. */
+  hides: VisibilityTest | null = null
 
   private readonly entryOf = new IdIndex()
   private readonly free: number[] = []
@@ -271,11 +273,11 @@ export class SpatialIndex {
           const entry = links[2 * link]
           if (marks[entry] === stamp) continue
           marks[entry] = stamp
-          if (this.reachTouches(entry, box)) found.push(entry)
+          if (this.isFound(entry, box)) found.push(entry)
         }
       }
     }
-    for (const entry of this.oversize) if (this.reachTouches(entry, box)) found.push(entry)
+    for (const entry of this.oversize) if (this.isFound(entry, box)) found.push(entry)
     return found
   }
 
@@ -513,6 +515,10 @@ export class SpatialIndex {
     const { reaches, grid } = this
     const at = 4 * entry
     return grid.rangeOf(reaches[at], reaches[at + 1], reaches[at + 2], reaches[at + 3])
+  }
+
+  private isFound(entry: number, box: Box): boolean {
+    return this.reachTouches(entry, box) && !this.hides?.(this.entityAt(entry))
   }
 
   private reachTouches(entry: number, box: Box): boolean {

@@ -2,7 +2,12 @@
  * A layout as a sheet of paper: the model seen through each of its viewports, the paper's own entities
  * over them, and the frames of the viewports on top.
  */
-import { isPaperViewport, paperToModel, viewportClipRing } from '../../layouts/viewports.ts'
+import {
+  isPaperViewport,
+  paperToModel,
+  viewportClipRing,
+  viewportScale,
+} from '../../layouts/viewports.ts'
 import { resolveColor } from '../../model/colors.ts'
 import type { PaperRects } from '../../model/layouts.ts'
 import type {
@@ -46,7 +51,7 @@ export function layoutViewports(paperScene: Pick<Scene, 'doc'>): ViewportEntity[
 
 /** Paper units for each unit of the model. */
 function scaleOf(vp: ViewportEntity): number {
-  return vp.height / (vp.viewHeight || 1)
+  return 1 / viewportScale(vp)
 }
 
 export function viewportToPaper(vp: ViewportEntity, p: Point): Point {

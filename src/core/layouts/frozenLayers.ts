@@ -1,0 +1,81 @@
+/**
+ * Layers frozen in single windows of a layout. Names compare without case; a list is never changed in
+ * place, because undo steps hold the ones before.
+ */
+import { rootOf } from '../model/document.ts'
+import type { Session } from '../model/session.ts'
+import type { Document, ViewportEntity } from '../model/types.ts'
+
+const isSame = (a: string, b: string) => a.toUpperCase() === b.toUpperCase()
+
+export function vpFrozen({ frozen }: Pick<ViewportEntity, 'frozen'>, name: string): boolean {
+  return frozen.some((other) => isSame(other, name))
+}
+
+/**
+ * The layers of a list such as "A*,Wall?", spelled as the drawing has them, and the plain names that none
+ * of them has.
+ */
+export function matchLayerNames(
+  doc: Document,
+  list: string,
+): { names: string[]; missing: string[] } {
+  const names = new Set<string>()
+  const missing: string[] = []
+  const layers = [...rootOf(doc).layers.keys()]
+  for (const item of list.split(',').map((text) => text.trim())) {
+    if (!item) continue
+    const matched = layers.filter((name) => matches(item.toUpperCase(), name.toUpperCase()))
+    for (const name of matched) names.add(name)
+    if (!matched.length && !/[*?]/.test(item)) missing.push(item)
+  }
+  return { names: [...names], missing }
+}
+
+/** Step by step rather than by a regular expression, which some patterns would keep busy for ever. */
+function matches(pattern: string, name: string): boolean {
+  let at = 0
+  let place = 0
+  let star = -1
+  let starPlace = 0
+  while (place < name.length) {
+    if (pattern[at] === '*') {
+      star = at++
+      starPlace = place
+    } else if (pattern[at] === '?' || pattern[at] === name[place]) {
+      at++
+      place++
+    } else if (star >= 0) {
+      at = star + 1
+      place = ++starPlace
+    } else return false
+  }
+  while (pattern[at] === '*') at++
+  return at === pattern.length
+}
+
+/** Freezes or thaws layers in these windows as one step; answers how many of them changed. */
+export function setVpFreeze(
+  s: Session,
+  viewports: readonly ViewportEntity[],
+  names: readonly string[],
+  freeze: boolean,
+  doc: Document = s.doc,
+): number {
+  const changes = viewports
+    .map((vp) => [vp, freeze ? withFrozen(vp, names) : withThawed(vp, names)] as const)
+    .filter(([vp, frozen]) => frozen.length !== vp.frozen.length)
+  if (!changes.length) return 0
+  s.transactIn(doc, freeze ? 'Viewport freeze' : 'Viewport thaw', (tx) => {
+    for (const [vp, frozen] of changes) tx.props(vp, { frozen })
+  })
+  return changes.length
+}
+
+function withFrozen(vp: ViewportEntity, names: readonly string[]): string[] {
+  return [...vp.frozen, ...names.filter((name) => !vpFrozen(vp, name))]
+}
+
+function withThawed({ frozen }: ViewportEntity, names: readonly string[]): string[] {
+  return frozen.filter((name) => !names.some((other) => isSame(name, other)))
+}
