@@ -43,6 +43,45 @@ test('opening a large drawing can be cancelled, and shows all of it when it is n
   expect(indexed).toBe(new SpatialIndex(doc).size)
 })
 
+test('a drawing that two threads could not hold at once opens; one that the window can not hold is refused', async () => {
+  const { page, dialogs, folder } = shared()
+  const bytes = generateDrawing(20_000)
+  const path = join(folder, 'huge.dxf')
+  await writeFile(path, bytes)
+  let footprint = 0
+  const doc = readDxf(bytes, {
+    onFootprint: (taken) => {
+      footprint = taken
+    },
+  })
+  const open = async (memory: number) => {
+    dialogs.answerNext([path])
+    await page.evaluate((jsHeapSizeLimit) => {
+      Object.defineProperty(performance, 'memory', {
+        value: { jsHeapSizeLimit },
+        configurable: true,
+      })
+      void app.open()
+    }, memory)
+  }
+
+  // What is open takes room, too.
+  await page.evaluate(() => app.closeTab())
+  await open(footprint)
+  const refusal = () => page.$eval('#dlg', (dialog) => dialog.textContent)
+  await expect.poll(refusal).toContain('too large for the memory of the window')
+  await page.keyboard.press('Enter')
+  await open(2 * footprint)
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('huge.dxf')
+  const held = await page.evaluate(() => {
+    const { scene, index } = app.vp
+    // Without this the tests that follow would have as little.
+    Reflect.deleteProperty(performance, 'memory')
+    return { items: scene?.count, indexed: index?.size }
+  })
+  expect(held).toEqual({ items: buildScene(doc).count, indexed: new SpatialIndex(doc).size })
+})
+
 test('the last session is offered, and says which of its files are gone', async () => {
   const root = await mkdtemp(join(tmpdir(), 'quillmere-session-'))
   onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))

@@ -11,6 +11,7 @@ import { type Child, el, message, modal, progressToast, toast } from '../dialogs
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
 import { openSavedSpace } from './layoutTabs.ts'
+import { roomBeside } from './opening/memory.ts'
 import {
   incompleteText,
   type LoadedDrawing,
@@ -140,6 +141,8 @@ export class Documents {
         path,
         signal,
         willShow: true,
+        room: roomBeside(this.tabs.map((tab) => tab.doc)),
+        beforeLarge: () => this.app.autosave.keepCopies(),
         onProgress: (fraction) => progress.set(fraction),
         onStage: (stage) => (stage === 'convert' ? clock.start() : clock.stop()),
       })

@@ -7,11 +7,14 @@ export type DrawingContent =
   | { url: string }
 
 export type ReaderRequest =
-  /** With `willShow` the thread also lays the spatial index. */
-  | (DrawingContent & { willShow: boolean })
+  /** With `willShow` the thread also lays the spatial index. `room` is the memory that the drawing may take. */
+  | (DrawingContent & { willShow: boolean; room: number })
   /** The last batch has been taken: the next may come, in the same memory. */
   | { ack: ArrayBuffer | null }
 
 export type ReaderAnswer =
   /** Whole percent of the file read. */
-  { progress: number } | { error: { message: string; code: string | null } }
+  | { progress: number }
+  /** The memory that the entities will take. */
+  | { footprint: number }
+  | { error: { message: string; code: string | null } }

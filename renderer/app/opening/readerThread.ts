@@ -6,6 +6,7 @@ import { type DocumentMessage, docAssembler } from '../../../src/core/dxf/handof
 import { readDxf } from '../../../src/core/dxf/read/readDxf.ts'
 import { CodedError } from '../../../src/core/model/errors.ts'
 import type { Document } from '../../../src/core/model/types.ts'
+import { noteFootprint, roomBeside } from './memory.ts'
 import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
 import { canBeginView, ViewAhead } from './viewAhead.ts'
 
@@ -18,6 +19,8 @@ export interface ReadingOptions {
   signal?: AbortSignal | null
   /** The drawing will be shown: what that needs is begun while it is still arriving. */
   willShow?: boolean
+  /** The memory that the drawing may take, in bytes; as much as there is when no other is open. */
+  room?: number
 }
 
 /** Reading the file is the first nine tenths, taking the document over the last. */
@@ -44,6 +47,7 @@ class Reader {
   private readonly worker = new Worker('readerWorker.js', { type: 'module', name: 'dxf-reader' })
   private readonly assembler = docAssembler()
   private view: ViewAhead | null = null
+  private footprint = 0
   private percentRead = 0
   private percentTaken = -1
 
@@ -88,15 +92,21 @@ class Reader {
     }
     if (this.view) this.view.finish(worker)
     else worker.terminate()
-    return this.assembler.doc as Document
+    const doc = this.assembler.doc as Document
+    noteFootprint(doc, this.footprint)
+    return doc
   }
 
-  private take(data: { progress: number } | DocumentMessage): void {
+  private take(data: Exclude<ReaderAnswer, { error: object }> | DocumentMessage): void {
     const { assembler, worker } = this
     const { onProgress, signal, willShow } = this.options
     if ('progress' in data) {
       this.percentRead = data.progress
       onProgress?.((READING_SHARE * data.progress) / 100)
+      return
+    }
+    if ('footprint' in data) {
+      this.footprint = data.footprint
       return
     }
     assembler.accept(data)
@@ -118,17 +128,17 @@ class Reader {
   /** Moves bytes when they are all of their memory; otherwise others may still use the rest of it. */
   private send(source: DxfSource): void {
     const { worker } = this
-    const willShow = this.options.willShow ?? false
+    const { willShow = false, room = roomBeside([]) } = this.options
     if (!(source instanceof Uint8Array)) {
       const content = source instanceof Blob ? { blob: source } : source
-      worker.postMessage({ ...content, willShow } satisfies ReaderRequest)
+      worker.postMessage({ ...content, willShow, room } satisfies ReaderRequest)
       return
     }
     const { buffer, byteOffset, byteLength } = source
     const isWhole =
       buffer instanceof ArrayBuffer && byteOffset === 0 && byteLength === buffer.byteLength
     const bytes = isWhole ? (source as Uint8Array<ArrayBuffer>) : new Uint8Array(source)
-    worker.postMessage({ bytes, willShow } satisfies ReaderRequest, [bytes.buffer])
+    worker.postMessage({ bytes, willShow, room } satisfies ReaderRequest, [bytes.buffer])
   }
 }
 

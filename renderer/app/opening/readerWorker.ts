@@ -10,7 +10,7 @@ import {
   postDocInBatches,
 } from '../../../src/core/dxf/handoff/handoff.ts'
 import { readDxfSteps } from '../../../src/core/dxf/read/readDxf.ts'
-import { codeOf } from '../../../src/core/model/errors.ts'
+import { CodedError, codeOf } from '../../../src/core/model/errors.ts'
 import { nextTask, type Steps } from '../../../src/core/model/steps.ts'
 import type { Document } from '../../../src/core/model/types.ts'
 import { SpatialIndex } from '../../../src/core/pick/spatialIndex.ts'
@@ -37,24 +37,25 @@ thread.onmessage = ({ data }) => {
   credits.give()
 }
 
-async function read(source: DrawingContent & { willShow: boolean }): Promise<void> {
-  const { willShow } = source
+async function read(source: DrawingContent & { willShow: boolean; room: number }): Promise<void> {
+  const { willShow, room } = source
   let doc: Document
   try {
     // The bytes live only inside this call: they are gone before the rest of the document is posted.
-    doc = await parse('bytes' in source ? takeBytes(source) : await fetchBytes(source))
+    doc = await parse('bytes' in source ? takeBytes(source) : await fetchBytes(source), room)
   } catch (error) {
     fail(reasonOf(error), codeOf(error) || null)
     return
   }
-  const index = willShow && canBeginView(doc) ? new IndexWork(doc) : null
+  const index = willShow && !isHuge && canBeginView(doc) ? new IndexWork(doc) : null
   try {
     await postRest(doc, index)
   } catch (error) {
     fail(`The drawing could not be handed to the window (${reasonOf(error)}).`)
     return
   }
-  index?.post()
+  if (index) index.post()
+  else if (isHuge) thread.postMessage({ index: null })
 }
 
 /** Lays the spatial index in the time in which the window is busy with a batch. */
@@ -92,7 +93,17 @@ class IndexWork {
 /** Sends model space while it is being read; stays null for a drawing that has to be read whole first. */
 let sender: DocumentSender | null = null
 
-async function parse(bytes: Uint8Array): Promise<Document> {
+/** The drawing takes so much of the room that two copies of it would not fit: it is let go as it is sent. */
+let isHuge = false
+const HUGE_SHARE = 1 / 3
+
+function measure(footprint: number, atMost: number, room: number): void {
+  if (atMost > room) throw new CodedError('Too large.', 'TOO_LARGE')
+  isHuge = footprint > HUGE_SHARE * room
+  post({ footprint })
+}
+
+async function parse(bytes: Uint8Array, room: number): Promise<Document> {
   let posted = -1
   const steps = readDxfSteps(bytes, {
     onProgress: (fraction) => {
@@ -101,8 +112,9 @@ async function parse(bytes: Uint8Array): Promise<Document> {
       posted = progress
       post({ progress })
     },
+    onFootprint: (footprint, atMost) => measure(footprint, atMost, room),
     onModelSpace: (doc) => {
-      sender = new DocumentSender(doc, postDocument)
+      sender = new DocumentSender(doc, postDocument, { letsGo: isHuge })
     },
   })
   for (;;) {
@@ -111,12 +123,17 @@ async function parse(bytes: Uint8Array): Promise<Document> {
     // The window's answers come in here.
     await nextTask()
     if (sender?.prepare() && credits.take()) sender.send()
+    // Reading must not run ahead.
+    while (isHuge && sender?.prepare()) {
+      await credits.ready()
+      sender.send()
+    }
   }
 }
 
 async function postRest(doc: Document, index: IndexWork | null): Promise<void> {
   const ready = () => nextCredit(index)
-  if (!sender) return postDocInBatches(doc, postDocument, { ready })
+  if (!sender) return postDocInBatches(doc, postDocument, { ready, letsGo: isHuge })
   while (sender.prepare()) {
     await ready()
     sender.send()

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { addEntity, newDocument } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
 import { dxfBytesOf } from '../saving/writing.ts'
+import { LARGE_FILE } from './memory.ts'
 import {
   baseName,
   extOf,
@@ -112,4 +113,18 @@ test('names and folders come apart in the paths of any system', () => {
   expect(savePathIn(null, 'a.dxf')).toBe('a.dxf')
   expect(plotPdfName('Plan.dxf', 'A1: Front?')).toBe('Plan-A1_ Front_.pdf')
   expect(plotPdfName('Plan.dxf', 'Sheet. ')).toBe('Plan-Sheet.pdf')
+})
+
+test('a large file is read only once everything unsaved has a copy', async () => {
+  const bytes = new Uint8Array(LARGE_FILE)
+  bytes.set(empty())
+  const events = new Set<string>()
+  await loadDrawing({} as OpeningApi, 'a.dxf', bytes, {
+    beforeLarge: async () => {
+      await new Promise((resolve) => setTimeout(resolve))
+      events.add('copies')
+    },
+    onProgress: () => events.add('read'),
+  })
+  expect([...events]).toEqual(['copies', 'read'])
 })

@@ -18,8 +18,9 @@ import {
   objectsRead,
   TRY_DXF,
 } from './conversion.ts'
+import { LARGE_FILE } from './memory.ts'
 import { type OpeningNotes, openingNotesSteps } from './openingNotes.ts'
-import { cancelled, type DxfSource, type ReadingOptions, readDxfAsync } from './readerThread.ts'
+import { cancelled, type ReadingOptions, readDxfAsync } from './readerThread.ts'
 import { takeViewAhead } from './viewAhead.ts'
 
 export { baseName, extOf, OPEN_FILTERS, plotPdfName, savePathIn } from '../fileNames.ts'
@@ -48,6 +49,8 @@ export interface LoadOptions extends ReadingOptions {
   path?: string | null
   /** "convert" when a conversion begins, of which nobody knows how far it is; "read" when it has ended. */
   onStage?: ((stage: 'convert' | 'read') => void) | null
+  /** Waited for before a file is read that may be too much for the window. */
+  beforeLarge?: (() => Promise<void>) | null
 }
 
 /** Why a drawing can't be opened; with `odaHint` the other converter may still read it. */
@@ -196,12 +199,13 @@ function conversionError(text: string): OpenError {
 
 async function readSource(
   api: OpeningApi,
-  source: DxfSource,
-  { onProgress, signal, willShow }: LoadOptions,
+  source: Uint8Array | Blob | { url: string; size: number },
+  { beforeLarge, ...options }: LoadOptions,
 ): Promise<Document> {
   try {
+    if (sizeOf(source) >= LARGE_FILE) await unlessCancelled(beforeLarge?.(), options.signal)
     const given = 'url' in source ? { url: source.url } : source
-    return await readDxfAsync(given, { onProgress, signal, willShow })
+    return await readDxfAsync(given, options)
   } catch (error) {
     // Nobody will fetch it any more, and it may be large.
     if ('url' in source) void api.dwgRelease?.(source.url).catch(() => {})
@@ -210,12 +214,20 @@ async function readSource(
         throw new OpenError(
           'This is a binary DXF file, which is not supported. Save it as an ASCII DXF, or open the DWG instead.',
         )
+      case 'TOO_LARGE':
+        throw new OpenError(
+          'This drawing is too large for the memory of the window. Close other large drawings first, or divide it into smaller files in the program it comes from. Nothing that is open was changed.',
+        )
       case 'BAD_DXF':
         throw new OpenError('This file is not a valid DXF drawing.')
       default:
         throw error
     }
   }
+}
+
+function sizeOf(source: Uint8Array | Blob | { size: number }): number {
+  return source instanceof Uint8Array ? source.length : source.size
 }
 
 export interface PreparedView {

@@ -132,6 +132,11 @@ export class TokenStream {
     return String.fromCharCode.apply(null, characters)
   }
 
+  /** About how many bytes the value of a pair takes in the file. */
+  room(i: number): number {
+    return (i + 1 < this.count ? this.starts[i + 1] : this.body.length) - this.starts[i]
+  }
+
   /** As `val`, for values that repeat (types, layers, styles): equal ones come as the same text. */
   name(i: number): string {
     if (this.broken.size > 0 && this.broken.has(i)) return this.val(i)

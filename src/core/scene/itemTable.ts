@@ -43,6 +43,8 @@ export const PAGE_BITS = 12
 export const PAGE_SIZE = 1 << PAGE_BITS
 export const PAGE_MASK = PAGE_SIZE - 1
 
+const SAMPLED = 10_000
+
 /** Pages, because a column that has to grow would stop the window while it is copied. */
 export class Page {
   readonly rows = new Uint8Array(PAGE_SIZE)
@@ -222,6 +224,23 @@ export class ItemTable {
     this.lastStyle = style
     this.lastNumber = number
     return number
+  }
+
+  /** The longer side of an item's box, on average over a sample of those that have one. */
+  meanSize(): number {
+    let sum = 0
+    let count = 0
+    const step = Math.ceil(this.length / SAMPLED) || 1
+    for (let place = 0; place < this.length; place += step) {
+      const { boxes } = this.pages[place >> PAGE_BITS]
+      const side = 4 * (place & PAGE_MASK)
+      const size = Math.max(boxes[side + 2] - boxes[side], boxes[side + 3] - boxes[side + 1])
+      // Neither endless nor of no box at all.
+      if (!(size < Infinity)) continue
+      sum += size
+      count++
+    }
+    return Number.isFinite(sum) ? sum / Math.max(1, count) : 0
   }
 
   rowAt(place: number): number {

@@ -52,7 +52,9 @@ export class SceneGrid {
     const h = maxy - miny
     const big = Math.max(w, h, 1e-9)
     const side = 2 * Math.sqrt(Math.max(w * h, 0) / Math.max(expected, 1))
-    this.cell = Number.isFinite(side) ? Math.max(side, big / MAX_CELLS_AXIS) : big / MAX_CELLS_AXIS
+    // Cells much smaller than the items would only list each of them many times.
+    const least = Math.max(big / MAX_CELLS_AXIS, table.meanSize() / 2)
+    this.cell = Number.isFinite(side) ? Math.max(side, least) : least
     this.ox = minx
     this.oy = miny
     this.cols = Math.min(MAX_CELLS_AXIS, Math.floor(w / this.cell) + 1)

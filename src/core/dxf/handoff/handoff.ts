@@ -24,6 +24,8 @@ export interface BatchOptions {
   targetMs?: number
   /** The size of the first batch, in entities. */
   first?: number
+  /** Lets go of the entities of model space once they are encoded: two copies of a huge drawing don't fit. */
+  letsGo?: boolean
 }
 
 const SMALLEST_BATCH = 50
@@ -69,6 +71,7 @@ export function* batchSteps(doc: Document, post: PostMessage, options: BatchOpti
 export class DocumentSender {
   private readonly post: PostMessage
   private readonly targetMs: number
+  private readonly letsGo: boolean
   /** The blocks that hold something, then model space. */
   private readonly lists: { block: string | null; entities: Entity[] }[] = []
   /** The list being sent, and how much of it went. */
@@ -78,9 +81,14 @@ export class DocumentSender {
   private prepared: { batch: ReturnType<typeof encodeEnts>; shares: Share[]; ms: number } | null =
     null
 
-  constructor(doc: Document, post: PostMessage, { targetMs = 4, first = 1000 }: BatchOptions = {}) {
+  constructor(
+    doc: Document,
+    post: PostMessage,
+    { targetMs = 4, first = 1000, letsGo = false }: BatchOptions = {},
+  ) {
     this.post = post
     this.targetMs = targetMs
+    this.letsGo = letsGo
     this.size = first
     const blocks: Document['blocks'] = new Map()
     for (const [name, block] of doc.blocks) {
@@ -110,7 +118,11 @@ export class DocumentSender {
       const { block, entities } = lists[this.list]
       const until = Math.min(entities.length, this.at + size - taken.length)
       if (until > this.at) shares.push([block, until - this.at])
-      for (; this.at < until; this.at++) taken.push(entities[this.at])
+      for (let i = this.at; i < until; i++) taken.push(entities[i])
+      if (this.letsGo && block === null) {
+        entities.fill(null as unknown as Entity, this.at, until)
+      }
+      this.at = until
       const isLast = this.list === lists.length - 1
       if (isLast || until < entities.length) return { shares, entities: taken }
       this.list++

@@ -13,6 +13,7 @@ import { type Sections, sections, type TokenStream, tokenizeDxf } from '../recor
 import { nameDynamicBlocks, readBlocks } from './blockDefinitions.ts'
 import { applyDrawOrder } from './drawOrder.ts'
 import { entityListSteps } from './entityLoop.ts'
+import { footprint } from './footprint.ts'
 import { readHeaderSection } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
 import { drawMissingPictures, noteBlockNames } from './missingPictures.ts'
@@ -31,6 +32,11 @@ export interface ReadOptions {
    * their final order. Not called for a file that puts its entities into an order at its end.
    */
   onModelSpace?: ((doc: Document) => void) | null
+  /**
+   * Gets the memory that the entities will take, in bytes, before any is made; and the most that is taken while
+   * they go on to another thread, where some are there twice. Ends the reading by throwing.
+   */
+  onFootprint?: ((bytes: number, atMost: number) => void) | null
 }
 
 export function readDxf(bytes: Uint8Array, options: ReadOptions = {}): Document {
@@ -39,8 +45,8 @@ export function readDxf(bytes: Uint8Array, options: ReadOptions = {}): Document 
 
 /** Reads a file, pausing now and then while the entities of model space come in. */
 export function* readDxfSteps(bytes: Uint8Array, options: ReadOptions = {}): Steps<Document> {
-  const { onProgress, onModelSpace } = options
-  if (!onProgress) return yield* parse(tokenizeDxf(bytes), null, onModelSpace)
+  const { onProgress } = options
+  if (!onProgress) return yield* parse(tokenizeDxf(bytes), null, options)
   const tk = tokenizeDxf(bytes, { onProgress: (fraction) => onProgress(fraction / 2) })
   let reported = 0.5
   const tick = (pair: number) => {
@@ -48,7 +54,7 @@ export function* readDxfSteps(bytes: Uint8Array, options: ReadOptions = {}): Ste
     reported = Math.max(reported, 0.5 + pair / tk.count / 2)
     onProgress(reported)
   }
-  const doc = yield* parse(tk, tick, onModelSpace)
+  const doc = yield* parse(tk, tick, options)
   onProgress(1)
   return doc
 }
@@ -71,7 +77,7 @@ export function plainText(raw: string): string {
 function* parse(
   tk: TokenStream,
   tick: ((pair: number) => void) | null,
-  onModelSpace?: ReadOptions['onModelSpace'],
+  { onModelSpace, onFootprint }: ReadOptions = {},
 ): Steps<Document> {
   const found = sections(tk)
   const parts = (name: string) => found.ranges.get(name) ?? []
@@ -88,6 +94,11 @@ function* parse(
   const tables = readTables(tk, parts('TABLES'), context)
   const objects = parts('OBJECTS')
   const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)
+  if (onFootprint) {
+    const blocks = footprint(tk, parts('BLOCKS'))
+    const whole = blocks + footprint(tk, parts('ENTITIES'))
+    onFootprint(whole, whole + (orderTables.length ? whole : blocks))
+  }
   noteBlockNames(tk, parts('BLOCKS'), context)
   for (const part of parts('BLOCKS')) readBlocks(tk, part, context)
   drawMissingPictures(tk, parts('ENTITIES'), context)
