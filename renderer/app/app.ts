@@ -22,6 +22,7 @@ import {
 import { ToolPanel } from '../chrome/tools/toolPanel.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
+import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
@@ -201,6 +202,8 @@ export class App implements AppHost {
 
   /** The drawings given at the start, then what an earlier run left: each whatever became of the one before. */
   private async openFirstDrawings(): Promise<void> {
+    // They may name patterns that were loaded in an earlier run.
+    await loadSavedPatterns(this)
     const files = await api.getLaunchFiles().catch(() => [])
     for (const file of files) await this.openFromFile(file).catch(() => {})
     await this.autosave.recover().catch(() => {})

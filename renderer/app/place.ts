@@ -126,6 +126,13 @@ export class Places {
     this.spaces.forgetModel()
   }
 
+  /** For when the same objects look different now: what is kept for showing them again is out of date. */
+  forgetScenes(): void {
+    this.spaces.forgetModel()
+    const places = [this.model, ...this.sheets.values(), this.shown, this.block]
+    for (const place of places) if (place) place.seen.scene = null
+  }
+
   /** The layout whose tab is marked; null for the model. */
   get layout(): Layout | null {
     return this.shown.layout

@@ -1,6 +1,7 @@
 /** The commands that open a dialog about the program or the drawing as a whole. */
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
+import { loadPatFile, patternsDialog } from './definitions/hatchPatterns.ts'
 import { layerStatesDialog } from './definitions/layerStates.ts'
 import { purgeDialog } from './definitions/purge.ts'
 import { qselectDialog, selectSimilarCommand } from './finding/quickSelect.ts'
@@ -31,6 +32,12 @@ export function dialogCommands(app: App): readonly Command[] {
       hint: 'PURGE',
       run: () => purgeDialog(app),
     },
+    {
+      id: 'loadpatterns',
+      label: 'Load patterns from .pat file…',
+      run: () => loadPatFile(app),
+    },
+    { id: 'hatchpatterns', label: 'Hatch patterns…', run: () => patternsDialog(app) },
     {
       id: 'find',
       label: 'Find and replace…',

@@ -167,10 +167,7 @@ export async function promptDialog(title: string, value = ''): Promise<string | 
     value,
     onkeydown: answersOnEnter,
   })
-  const answer = modal(title, field, OK_CANCEL)
-  // What is typed takes its place.
-  field.select()
-  return (await answer) ? field.value : null
+  return (await modal(title, field, OK_CANCEL)) ? field.value : null
 }
 
 export interface TextRequest {

@@ -2,7 +2,6 @@
  * The tool panel and the Quick Access row: what the user has chosen about them, and their rebuilding when
  * that changes. Its forms (a rail, a floating panel) are the business of `ToolModes`.
  */
-import { PATTERN_NAMES } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import { modeAllows, type Placement, placementFrom } from '../../../src/core/toolPanel/placement.ts'
 import {
   defaultLayout,
@@ -12,8 +11,9 @@ import {
 } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { el, select } from '../../dialogs/kit.ts'
+import { el } from '../../dialogs/kit.ts'
 import { DimStyleList } from './dimStyleList.ts'
+import { fillPatternList, makePatternList } from './patternList.ts'
 import { commandOf, fillQuickAccess } from './quickAccess.ts'
 import { fitToolBand, initToolBand } from './toolBand.ts'
 import { applyCollapsed, buildToolPanel, isShown, toolGroup } from './toolGroups.ts'
@@ -35,6 +35,7 @@ export class ToolPanel {
   readonly toolModes: ToolModes
   private readonly app: App
   private readonly labelsSwitch: HTMLElement
+  readonly patternSel: HTMLSelectElement
   readonly hatchGroup: HTMLElement
   private readonly dimStyles: DimStyleList
 
@@ -49,6 +50,7 @@ export class ToolPanel {
       onclick: () => this.setToolPanel('labels', !this.panelOpts.labels),
     })
     this.dimStyles = new DimStyleList(app)
+    this.patternSel = makePatternList(app.defaults)
     this.hatchGroup = this.makeHatchGroup()
     this.box.append(this.labelsSwitch, this.hatchGroup)
     document.getElementById('menubar')?.after(this.quickAccess)
@@ -72,14 +74,6 @@ export class ToolPanel {
 
   private makeHatchGroup(): HTMLElement {
     const { defaults } = this.app
-    const pattern = select(
-      PATTERN_NAMES.map((name) => [name, name]),
-      defaults.hatchPattern,
-      (name) => {
-        defaults.hatchPattern = name
-      },
-    )
-    pattern.title = 'Hatch pattern'
     const scale = el('input', {
       type: 'number',
       step: 'any',
@@ -92,10 +86,15 @@ export class ToolPanel {
       },
     })
     const header = el('span', { class: 'head', text: 'Hatch' })
-    const group = toolGroup('draw', 'Hatch', header, [pattern, scale])
+    const group = toolGroup('draw', 'Hatch', header, [this.patternSel, scale])
     group.classList.add('hatch')
     group.dataset.extra = 'hatch'
     return group
+  }
+
+  /** After patterns were loaded or removed. */
+  refreshPatterns(): void {
+    fillPatternList(this.patternSel, this.app.defaults)
   }
 
   /** The groups with tools, without that of the hatch settings. */

@@ -133,8 +133,6 @@ export async function paramsDialog(
     { label: 'OK', value: true, primary: true },
     { label: 'Cancel', value: null },
   ])
-  // The value that is offered first is there to be typed over, as those that Tab leads to.
-  rows[0].input.select()
   tell()
   return (await answer) ? read() : null
 }

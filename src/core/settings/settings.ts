@@ -4,6 +4,7 @@
  */
 import { autosaveMinutesFrom } from '../autosave/interval.ts'
 import { dwgSaveAllowed, dwgSaveVersionFrom } from '../dwg/saveRules.ts'
+import { cleanPatterns } from '../geometry/hatch/keptPatterns.ts'
 import { restoreMaskFrom } from '../model/layerStates.ts'
 import { cleanModes, DEFAULT_KINDS, POLAR_STEPS, parseAngles } from '../pick/snapModes.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from '../pick/zoomFactor.ts'
@@ -57,6 +58,7 @@ export const SETTINGS = {
   'grid.snap': flag(GRID_DEFAULTS.snap),
   'grid.spacing': or(GRID_DEFAULTS.spacing, cleanSpacing),
   'grid.style': or(GRID_DEFAULTS.style, cleanStyle),
+  'hatch.patterns': cleanPatterns,
   'layers.columns': flag(false),
   'layerstates.restoreMask': restoreMaskFrom,
   'measure.showLegs': flag(false),
