@@ -42,7 +42,9 @@ export class IdIndex {
   }
 
   private makeRoom(id: number): boolean {
-    if (!(id >= 0 && id < 8 * (this.entries + 1024) && Number.isInteger(id))) return false
+    // Those of the entities in blocks come first, so a drawing's own may begin far up.
+    const known = this.entries + this.scattered.size
+    if (!(id >= 0 && id < 8 * (known + 1024) && Number.isInteger(id))) return false
     const table = new Int32Array(2 * Math.max(id, this.table.length))
     table.set(this.table)
     this.table = table
