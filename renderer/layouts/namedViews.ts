@@ -28,7 +28,9 @@ const SAME = 1e-12
 const viewSpace = (app: App) => app.active.places.layout?.name ?? MODEL_SPACE
 
 export function viewCommands(app: App): readonly Command[] {
-  const menuView = (i: number) => viewsIn(app.fileDoc, viewSpace(app)).filter(restorable)[i]
+  // The menus are built before there is a drawing.
+  const menuView = (i: number): NamedView | undefined =>
+    app.documents.active ? viewsIn(app.fileDoc, viewSpace(app)).filter(restorable)[i] : undefined
   return [
     {
       id: 'view',
