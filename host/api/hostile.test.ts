@@ -141,6 +141,7 @@ const hostile: Record<string, Case[]> = {
     is(false),
   ]),
   xrefRead: references('xref'),
+  xrefVersion: references('xref'),
   imageRead: references('image'),
   refsDecide: [
     ...paths(true, []),

@@ -1,6 +1,7 @@
 /** External references and raster images of the open drawings. */
 import { realpath, stat } from 'node:fs/promises'
 import nodePath, { basename, extname, isAbsolute } from 'node:path'
+import { versionOf } from '../files/safeSave.ts'
 import type { Services } from '../services.ts'
 import { isRegularFile, readGranted } from './checks.ts'
 import type { Handlers } from './handlers.ts'
@@ -19,7 +20,7 @@ const IMAGE_MIME = new Map([
 
 const isDrawing = (extension: string) => extension === '.dxf' || extension === '.dwg'
 
-type ReferenceHandlers = Pick<Handlers, 'xrefRead' | 'imageRead' | 'refsDecide'>
+type ReferenceHandlers = Pick<Handlers, 'xrefRead' | 'xrefVersion' | 'imageRead' | 'refsDecide'>
 
 export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers {
   const access = createRefAccess({
@@ -36,9 +37,18 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       if (!found || 'refused' in found) return found
       const { path } = found
       const format = extname(path).toLowerCase() === '.dwg' ? 'dwg' : 'dxf'
+      // Taken first: what is written while the file is read then counts as newer.
+      const version = (await versionOf(path))?.version
       const content = await readGranted(path)
       const bytes = format === 'dwg' ? (await dwg.toDxf(content)).dxfBytes : content
-      return { path, name: basename(path), format, bytes }
+      return { path, name: basename(path), format, bytes, version }
+    },
+
+    async xrefVersion(drawing, reference) {
+      const host = grants.grantedPath(drawing)
+      const found = await access.find(host, asReference(reference, 'xref'), isDrawing)
+      if (!found || 'refused' in found) return null
+      return (await versionOf(found.path))?.version ?? null
     },
 
     async imageRead(drawing, reference) {

@@ -33,6 +33,7 @@ import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
+import { followReferences, referenceCommands } from '../references/commands.ts'
 import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { initMeasureResults } from '../tools/measure/results.ts'
@@ -126,6 +127,7 @@ export class App implements AppHost {
       ...layoutCommands(this),
       ...blockEditorCommands(this),
       ...viewCommands(this),
+      ...referenceCommands(this),
       ...dialogCommands(this),
     )
     initStatusBar(this, element('status'))
@@ -143,6 +145,7 @@ export class App implements AppHost {
     initZoomButtons(this.vp, element('zoom'))
     element('stage').after(this.spaceBar, initBlockEditor(this))
     this.followViewport()
+    followReferences(this)
     this.guardWindow()
 
     // The host knows the theme, so that the window never shows in the other one first.

@@ -73,6 +73,8 @@ export interface FoundDrawing {
   format: 'dxf' | 'dwg'
   /** Always DXF: a DWG reference comes converted. */
   bytes: Uint8Array
+  /** Changes whenever somebody writes the file. */
+  version?: string
 }
 
 export interface FoundImage {
@@ -245,6 +247,8 @@ export interface Requests {
   /** Which file a path leads to, in the version that was read last; null when there is none. */
   fileVersion?(path: string): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
+  /** The version of the file that `xrefRead` would read now; null when there is none that it may. */
+  xrefVersion?(drawing: string, reference: string): Promise<string | null>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>
   refsDecide(drawing: string, load: boolean, paths: string[]): Promise<boolean>
 

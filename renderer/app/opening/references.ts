@@ -22,8 +22,8 @@ export { joinRel, relativePath, samePath } from '../../../src/core/xref/paths.ts
 export { bitmapRgba, loadDrawingImages } from './images.ts'
 
 /** A drawing's references, theirs, and theirs again. */
-const LEVELS = 3
-const MOST_QUESTIONS = 3
+export const LEVELS = 3
+export const MOST_QUESTIONS = 3
 /** References of references multiply: these limits are for one opening. */
 const MOST_READS = 500
 const MOST_BYTES = 2 ** 30
@@ -54,17 +54,8 @@ export async function loadDrawingRefs(
 ): Promise<UnloadedReferences> {
   const tracker = refusalTracker()
   const log = xrefReads()
-  const allowance = { reads: MOST_READS, bytes: MOST_BYTES }
-  const find = tracker.wrap(async (path: string) => {
-    if (!drawing || allowance.reads <= 0 || allowance.bytes <= 0) return null
-    allowance.reads--
-    const answer = await unlessCancelled(api.xrefRead(drawing, path), signal)
-    if (answer && 'bytes' in answer) allowance.bytes -= answer.bytes.length
-    return answer
-  })
-  const read = log.wrap(find)
-  const parse: ParseDrawing<FoundDrawing> = async (bytes) =>
-    (await loadDrawing(api, 'xref.dxf', bytes, { signal })).doc
+  const { find, parse } = xrefReader(api, drawing, signal)
+  const read = log.wrap(tracker.wrap(find))
   const imageReader = {
     imageRead: tracker.wrap((host: string, path: string) =>
       unlessCancelled(api.imageRead(host, path), signal),
@@ -111,6 +102,26 @@ export async function loadDrawingRefs(
     heldXrefs: held,
     missingImages: images.filter((path) => !isHeld(path)),
     heldImages: images.filter(isHeld),
+  }
+}
+
+/** Finds and reads the drawings that `drawing` refers to, as many as one opening or reload may. */
+export function xrefReader(
+  api: OpeningApi & Pick<Api, 'xrefRead'>,
+  drawing: string | null,
+  signal?: AbortSignal | null,
+) {
+  const allowance = { reads: MOST_READS, bytes: MOST_BYTES }
+  return {
+    async find(path: string) {
+      if (!drawing || allowance.reads <= 0 || allowance.bytes <= 0) return null
+      allowance.reads--
+      const answer = await unlessCancelled(api.xrefRead(drawing, path), signal)
+      if (answer && 'bytes' in answer) allowance.bytes -= answer.bytes.length
+      return answer
+    },
+    parse: (async (bytes) =>
+      (await loadDrawing(api, 'xref.dxf', bytes, { signal })).doc) as ParseDrawing<FoundDrawing>,
   }
 }
 

@@ -1,4 +1,5 @@
 /** The tools that make blocks and work on placed ones. */
+import { XAttachTool } from '../../references/xattach.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { AttdefTool } from './attdef.ts'
 import { AttEditTool, AttSyncTool } from './attributes.ts'
@@ -14,6 +15,7 @@ export const blockTools: ToolFamily = {
     eattedit: new AttEditTool(host),
     attsync: new AttSyncTool(host),
     xclip: new XclipTool(host),
+    xattach: new XAttachTool(host),
   }),
   names: {
     block: ['b', 'bmake'],
@@ -22,5 +24,6 @@ export const blockTools: ToolFamily = {
     eattedit: ['ate', 'attedit', 'ddatte'],
     attsync: ['battman'],
     xclip: ['xc'],
+    xattach: ['xa'],
   },
 }

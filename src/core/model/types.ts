@@ -544,8 +544,17 @@ export interface ExternalReference {
   flags?: number
   overlay?: boolean
   status: 'pending' | 'loaded' | 'notfound' | 'unloaded' | 'unreadable' | 'circular'
-  /** The file that the content was last loaded from. */
+  /** The file that the content was last loaded from, and what it was like then. */
   resolved?: string
+  version?: string
+  /** What the content in turn refers to and shows without; absent when it is complete. */
+  lacking?: LackingReference[]
+}
+
+export interface LackingReference {
+  path: string
+  /** `pending`: a reload brings it; `deep`: too many drawings lie between. */
+  status: 'pending' | 'notfound' | 'unreadable' | 'circular' | 'deep'
 }
 
 export interface Block {

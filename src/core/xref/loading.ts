@@ -3,13 +3,15 @@
  * and parsing files is the caller's; what is asked for and what came of it is followed here.
  */
 import { runSliced } from '../model/steps.ts'
-import type { Document, ExternalReference } from '../model/types.ts'
+import type { Document, ExternalReference, LackingReference } from '../model/types.ts'
 import { folderOf, joinRel, relativePath, samePath } from './paths.ts'
-import { loadXrefSteps, ownXrefs, unloadXref } from './records.ts'
+import { lackingIn, loadXrefSteps, noteLacking, ownXrefs, unloadXref } from './records.ts'
 
 export interface FoundFile {
   path: string
   bytes: Uint8Array
+  /** Changes whenever somebody writes the file. */
+  version?: string
 }
 
 /** Files that may only be read once the user agrees; `declined` when the answer was no. */
@@ -71,6 +73,7 @@ export async function loadOneXref<Found extends FoundFile>(
   } catch {
     return failed('unreadable')
   }
+  let lacking: LackingReference[]
   if (depth > 1) {
     await loadXrefs(source, read, parse, {
       chain: [...chain, file.path],
@@ -78,9 +81,14 @@ export async function loadOneXref<Found extends FoundFile>(
       base: folderOf(relativePath(host, file.path)),
       host,
     })
+    lacking = lackingIn(source)
     for (const block of source.blocks.values()) delete block.xref
+  } else {
+    lacking = lackingIn(source).map(({ path }) => ({ path, status: 'deep' }))
   }
-  await runSliced(loadXrefSteps(doc, name, source, file.path))
+  const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path))
+  xref.version = file.version
+  noteLacking(xref, lacking)
   return 'loaded'
 }
 

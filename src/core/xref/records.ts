@@ -6,7 +6,14 @@
 import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Document, Entity, ExternalReference } from '../model/types.ts'
+import type {
+  Block,
+  Document,
+  Entity,
+  ExternalReference,
+  LackingReference,
+  Layer,
+} from '../model/types.ts'
 
 export { type PathRules, xrefCandidates } from './candidates.ts'
 
@@ -22,6 +29,14 @@ export interface XrefRow {
   /** How many INSERTs place it. */
   inserts: number
 }
+
+interface Content {
+  layers: Map<string, Layer>
+  blocks: Map<string, Block>
+}
+
+/** What was last loaded with each reference, beside the entities in its block. */
+const contents = new WeakMap<ExternalReference, Content>()
 
 /** Entities copied between two pauses. */
 const COPY_TICK = 5000
@@ -73,6 +88,7 @@ export function unloadXref(
   }
   block.entities.length = 0
   block.xref.status = status
+  delete block.xref.lacking
   return true
 }
 
@@ -112,15 +128,36 @@ export function* loadXrefSteps(
   }
 
   unloadXref(doc, name)
+  const content: Content = { layers: new Map(), blocks: new Map() }
   for (const layer of source.layers.values()) {
     if (layer.name === '0') continue
-    addLayer(doc, { ...layer, name: `${name}|${layer.name}`, xrefDep: name })
+    const added = addLayer(doc, { ...layer, name: `${name}|${layer.name}`, xrefDep: name })
+    content.layers.set(added.name, added)
   }
-  for (const inner of blocks) doc.blocks.set(inner.name, inner)
+  for (const inner of blocks) {
+    doc.blocks.set(inner.name, inner)
+    content.blocks.set(inner.name, inner)
+  }
+  contents.set(block.xref, content)
   for (const entity of model) block.entities.push(entity)
   block.xref.status = 'loaded'
   if (resolvedPath) block.xref.resolved = resolvedPath
+  noteLacking(block.xref, lackingIn(source))
   return block
+}
+
+export function noteLacking(xref: ExternalReference, lacking: LackingReference[]): void {
+  if (lacking.length) xref.lacking = lacking
+  else delete xref.lacking
+}
+
+/** The references of a drawing without their content, and those that are missing further down. */
+export function lackingIn(source: Document): LackingReference[] {
+  return ownXrefs(source).flatMap(({ xref }) => {
+    const { path, status, lacking = [] } = xref
+    if (status === 'loaded') return lacking
+    return [{ path, status: status === 'unloaded' ? 'pending' : status }]
+  })
 }
 
 function* copySteps(entities: readonly Entity[], name: string): Steps<Entity[]> {
@@ -144,6 +181,40 @@ function copyInto(name: string, entity: Entity): Entity {
     copy.attribs = copy.attribs.map((attribute) => copyInto(name, attribute) as typeof attribute)
   }
   return copy
+}
+
+/**
+ * Undo and redo exchange references, and know nothing of what was loaded since: this gives each the
+ * layers and blocks that came with it, and takes out those of references that are gone or unloaded. True
+ * when there was something to do.
+ */
+export function matchContent(doc: Document): boolean {
+  let changed = false
+  const holders = new Map<string, Content>()
+  for (const { name, xref } of ownXrefs(doc)) {
+    const content = xref.status === 'loaded' && contents.get(xref)
+    if (content) holders.set(name, content)
+  }
+  for (const table of ['layers', 'blocks'] as const) {
+    for (const [name, { xrefDep }] of doc[table]) {
+      if (xrefDep === undefined || holders.get(xrefDep)?.[table].has(name)) continue
+      doc[table].delete(name)
+      changed = true
+    }
+  }
+  for (const { layers, blocks } of holders.values()) {
+    for (const [name, layer] of layers) {
+      if (doc.layers.has(name)) continue
+      doc.layers.set(name, layer)
+      changed = true
+    }
+    for (const [name, block] of blocks) {
+      if (doc.blocks.get(name) === block) continue
+      doc.blocks.set(name, block)
+      changed = true
+    }
+  }
+  return changed
 }
 
 /** A block name made from a file's name that no block has, whatever the letter case. */

@@ -1,0 +1,49 @@
+/** What is wrong with a drawing's references, in plain words and with what helps. */
+import type { LackingReference } from '../../src/core/model/types.ts'
+import { lastName } from '../../src/core/xref/paths.ts'
+import type { XrefRow } from '../../src/core/xref/records.ts'
+import { api } from '../bridge.ts'
+
+const LACKING: Record<LackingReference['status'], string> = {
+  pending: 'is not loaded yet. Reload shows it.',
+  notfound: 'was not found, or lies outside the drawing folder and was not allowed.',
+  unreadable: 'could not be read as a drawing.',
+  circular: 'leads back to a drawing that contains it, and is left out there.',
+  deep: 'is nested too deeply to be shown.',
+}
+
+export function remarksOn({ name, path, block }: XrefRow, drawing: string | null): string[] {
+  const file = lastName(path)
+  switch (block.xref.status) {
+    case 'notfound':
+    case 'pending':
+      return [
+        drawing
+          ? `${name}: there is no ${file} at its path or beside this drawing, or it was not allowed. If it was moved, Browse… points to its new place.`
+          : `${name}: ${file} is looked for once this drawing is saved.`,
+      ]
+    case 'circular':
+      return [
+        `${name}: ${file} is this drawing itself. A drawing cannot be shown inside itself; Browse… chooses another file.`,
+      ]
+    case 'unreadable':
+      return [`${name}: ${file} was found, but could not be read as a drawing.`]
+    default:
+      return (block.xref.lacking ?? []).map(
+        ({ path: inner, status }) =>
+          `${name}: ${lastName(inner)}, which it refers to, ${LACKING[status]}`,
+      )
+  }
+}
+
+/** Whether the file of a loaded reference is still the one that was loaded; empty when it is. */
+export async function changeOf({ name, path, block }: XrefRow, drawing: string | null) {
+  const { status, version } = block.xref
+  if (status !== 'loaded' || !version || !drawing || !api.xrefVersion) return ''
+  const now = await api.xrefVersion(drawing, path).catch(() => version)
+  if (now === version) return ''
+  const file = lastName(path)
+  return now === null
+    ? `${name}: ${file} is no longer at its path. What was loaded stays until this drawing is closed; Browse… points to its new place.`
+    : `${name}: ${file} has changed since it was loaded. Reload shows it as it is now.`
+}

@@ -1,0 +1,97 @@
+/** XATTACH: another drawing as a reference, placed at a point. */
+import type { OpenedFile } from '../../src/api/contract.ts'
+import { instantiate } from '../../src/core/blocks/attributes.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
+import type { Document, Point } from '../../src/core/model/types.ts'
+import { samePath } from '../../src/core/xref/paths.ts'
+import { attachXref, uniqueXrefName } from '../../src/core/xref/records.ts'
+import type { AppHost } from '../app/host.ts'
+import { fileVersionOf } from '../app/saving/writing.ts'
+import { api } from '../bridge.ts'
+import { Tool } from '../tools/tool.ts'
+import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
+
+export interface PickedDrawing {
+  file: OpenedFile
+  /** As the new reference writes it. */
+  path: string
+  xdoc: Document
+  version?: string
+}
+
+/** Asks for a drawing and reads it; null when there is none, after the reason was told. */
+export async function pickXref(
+  app: AppHost,
+  cancel = new AbortController(),
+): Promise<PickedDrawing | null> {
+  const drawing = app.file.path
+  const file = await chooseDrawing(drawing)
+  if (!file || cancel.signal.aborted) return null
+  if (samePath(file.path, drawing)) {
+    app.toast(`XATTACH: ${file.name} is this drawing itself; a drawing cannot refer to itself.`)
+    return null
+  }
+  try {
+    const version = (await fileVersionOf(api, file.path))?.version
+    const xdoc = await readChosen(file, cancel)
+    return { file, path: writtenPath(drawing, file), xdoc, version }
+  } catch (error) {
+    if (codeOf(error) !== 'CANCELLED') {
+      app.toast(`XATTACH: ${file.name} could not be read (${(error as Error).message})`)
+    }
+    return null
+  }
+}
+
+export class XAttachTool extends Tool {
+  private picked: PickedDrawing | null = null
+  private reading: AbortController | null = null
+
+  override get prompt(): string {
+    const { picked } = this
+    return picked ? `XATTACH  ${picked.file.name}: specify insertion point` : 'XATTACH'
+  }
+
+  override activate(): void {
+    super.activate()
+    this.picked = null
+    if (this.h.isRestarting) this.cancel()
+    else void this.ask()
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.picked = null
+    // A conversion may take minutes, and nobody waits for it any more.
+    this.reading?.abort()
+    this.reading = null
+  }
+
+  private async ask(): Promise<void> {
+    const { h } = this
+    const reading = new AbortController()
+    this.reading = reading
+    const answer = await h.answerHere(pickXref(h, reading).then((picked) => ({ picked })))
+    if (!answer) return
+    this.reading = null
+    this.picked = answer.picked
+    if (this.picked) h.refreshPrompt()
+    else this.cancel()
+  }
+
+  override click(p: Point): void {
+    const { h, picked } = this
+    if (!picked) return
+    const { file, path, xdoc, version } = picked
+    const name = uniqueXrefName(h.doc, file.name)
+    const isPartial = h.session.transact('Attach xref', (tx) => {
+      const block = attachXref(tx, name, path, xdoc, file.path)
+      if (block.xref) block.xref.version = version
+      tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
+      return block.xref?.lacking !== undefined
+    })
+    const more = isPartial ? '. Reload it in External references to show what it refers to.' : ''
+    h.toast(`XATTACH: ${name} attached${more}`)
+    this.cancel()
+  }
+}

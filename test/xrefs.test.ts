@@ -1,0 +1,123 @@
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { addBlock, addEntity, addLayer, newDocument } from '../src/core/model/document.ts'
+import { makeInsert, makeLine } from '../src/core/model/entities.ts'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+/** A house of as many lines on the layer Walls, with a door; `refers` names a drawing inside it. */
+function house(lines: number, refers?: string): Uint8Array | string {
+  const doc = newDocument()
+  addLayer(doc, { name: 'Walls', color: 3 })
+  for (let y = 0; y < lines; y++) {
+    addEntity(doc, makeLine({ x: 0, y }, { x: 10, y }, { layer: 'Walls' }))
+  }
+  addBlock(doc, 'DOOR').entities.push(makeLine({ x: 0, y: 0 }, { x: 0, y: 5 }))
+  addEntity(doc, makeInsert('DOOR', { x: 5, y: 0 }))
+  if (refers) {
+    addBlock(doc, 'INNER').xref = { path: refers, status: 'pending' }
+    addEntity(doc, makeInsert('INNER', { x: 0, y: 0 }))
+  }
+  return writeDxf(doc)
+}
+
+const button = (name: string) =>
+  hand.page.locator(`#dlg[open] ::-p-aria([name="${name}"][role="button"])`).click()
+const status = () =>
+  hand.page.$$eval('#dlg[open] tbody tr', (rows) =>
+    rows.map((row) => [...row.children].slice(0, 4).map((cell) => cell.textContent)),
+  )
+const remarks = () =>
+  hand.page.$$eval('#dlg[open] .remarks li', (lines) => lines.map((line) => line.textContent))
+const layers = () =>
+  hand.page.evaluate(() => [...app.fileDoc.layers.keys()].filter((name) => name.includes('|')))
+
+test('a drawing is attached, changed, moved and found again, and each is told', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  await mkdir(at('plans'))
+  await writeFile(at('plans/house.dxf'), house(2))
+  await writeFile(at('site.dxf'), writeDxf(newDocument()))
+  dialogs.answerNext([at('site.dxf')])
+  await hand.page.evaluate(() => app.open())
+
+  await hand.type('xr')
+  dialogs.answerNext([at('plans/house.dxf')])
+  await button('Attach…')
+  await expect.poll(hand.prompt.bind(hand)).toContain('house.dxf: specify insertion point')
+  await hand.type('20,10')
+  expect(await hand.toast()).toBe('XATTACH: HOUSE attached')
+  expect(await hand.steps()).toEqual(['Attach xref'])
+
+  await writeFile(at('plans/house.dxf'), house(3))
+  await hand.type('xr')
+  expect(await status()).toEqual([['HOUSE', 'Loaded', './plans/house.dxf', '1']])
+  await expect
+    .poll(remarks)
+    .toEqual(['HOUSE: house.dxf has changed since it was loaded. Reload shows it as it is now.'])
+  await button('Reload HOUSE')
+  await expect.poll(() => hand.toast()).toBe('HOUSE: loaded')
+  const held = () => hand.page.evaluate(() => app.fileDoc.blocks.get('HOUSE')?.entities.length)
+  expect(await held()).toBe(4)
+
+  await rename(at('plans/house.dxf'), at('house2.dxf'))
+  await button('Reload HOUSE')
+  await expect.poll(() => hand.toast()).toBe('HOUSE: Not found')
+  expect([(await status())[0][1], (await remarks())[0]]).toEqual([
+    'Not found',
+    expect.stringContaining('If it was moved, Browse… points to its new place.'),
+  ])
+  expect(await layers()).toEqual([])
+  dialogs.answerNext([at('house2.dxf')])
+  await button('Browse… HOUSE')
+  await expect.poll(status).toEqual([['HOUSE', 'Loaded', './house2.dxf', '1']])
+  await button('Close')
+
+  // Undo and redo keep what is loaded and what is said of it together.
+  await hand.undo()
+  await hand.type('xr')
+  expect(await status()).toEqual([['HOUSE', 'Unloaded', './plans/house.dxf', '1']])
+  expect(await layers()).toEqual([])
+  await button('Close')
+  await hand.page.evaluate(() => app.redo())
+  expect([await layers(), await held()]).toEqual([['HOUSE|Walls'], 4])
+  await hand.undo()
+  await hand.undo()
+  const left = await hand.page.evaluate(() => [app.fileDoc.blocks.size, app.doc.entities.length])
+  expect([...left, ...(await layers())]).toEqual([0, 0])
+})
+
+test('a drawing that leads back to its host is told, and so is what a reference lacks', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  const site = newDocument()
+  addBlock(site, 'HOUSE').xref = { path: 'house.dxf', status: 'pending' }
+  addEntity(site, makeInsert('HOUSE', { x: 0, y: 0 }))
+  await writeFile(at('loop.dxf'), writeDxf(site))
+  await writeFile(at('house.dxf'), house(1, 'loop.dxf'))
+  dialogs.answerNext([at('loop.dxf')])
+  await hand.page.evaluate(() => app.open())
+  await hand.type('xref')
+  expect(await remarks()).toEqual([
+    'HOUSE: loop.dxf, which it refers to, leads back to a drawing that contains it, and is left out there.',
+  ])
+  dialogs.answerNext([at('loop.dxf')])
+  await button('Browse… HOUSE')
+  await expect.poll(status).toEqual([['HOUSE', 'Circular reference', './loop.dxf', '1']])
+  await button('Close')
+
+  dialogs.answerNext([at('loop.dxf')])
+  await hand.type('xa')
+  await expect.poll(() => hand.toast()).toContain('a drawing cannot refer to itself')
+  await writeFile(at('broken.dxf'), 'no drawing')
+  dialogs.answerNext([at('broken.dxf')])
+  await hand.type('xa')
+  await expect.poll(() => hand.toast()).toMatch(/^XATTACH: broken.dxf could not be read \(/)
+  expect(await hand.steps()).toEqual(['Xref path'])
+  await rm(at('broken.dxf'))
+})
