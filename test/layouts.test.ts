@@ -122,6 +122,96 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   expect(await seen()).toEqual(model)
 })
 
+test('a sheet with three windows, each with its scale and frozen layers, is worked in through one', async () => {
+  const quillmere = await shared().renew()
+  const { page, folder, dialogs } = quillmere
+  const hand = new Drafter(() => quillmere)
+  const choose = (selector: string) => page.locator(selector).click()
+  /** N of 1:N and the frozen layers of each window. */
+  const windows = () =>
+    page.evaluate(() =>
+      app.fileDoc.layouts![0].entities.map((e) =>
+        e.type === 'VIEWPORT' ? `${(e.viewHeight / e.height).toFixed(3)} ${e.frozen}` : e.type,
+      ),
+    )
+  const picture = async () => {
+    await page.mouse.move(5, 5)
+    await page.waitForFunction(() => app.vp.isDrawn)
+    return page.evaluate(() => {
+      app.vp.invalidate()
+      app.vp.render()
+      return app.vp.canvas.toDataURL()
+    })
+  }
+
+  for (const [i, name] of ['Walls', 'Pipes', 'Notes'].entries()) {
+    await choose('#layer-add')
+    await page.waitForSelector('dialog[open]')
+    await hand.type(name)
+    await page.locator('#cv').click()
+    await hand.type('C', '1000,1000', String(200 + 100 * i))
+    await hand.press('Escape')
+  }
+  await page.locator('#spacebar ::-p-text(Model)').click({ button: 'right' })
+  await choose('.pop-up ::-p-text(New layout)')
+  await page.waitForSelector('dialog[open]')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => app.vp.layout)
+  await hand.type('MV', '0,0', '120,200', '130,0', '250,200', '260,0', '380,200')
+  await hand.press('Escape')
+  for (const [x, scale, frozen] of [
+    [0, '10', 'Walls'],
+    [130, '20', 'Pipes,notes'],
+    [260, '5', 'N*'],
+  ] as const) {
+    await hand.click([x, 70])
+    await page.select('#vpscale', scale)
+    await hand.type('VPLAYER', 'F', frozen, '')
+    await hand.press('Escape')
+  }
+  expect(await windows()).toEqual(['10.000 Walls', '20.000 Pipes,Notes', '5.000 Notes'])
+
+  // What the window doesn't show can't be selected through it.
+  await hand.doubleClick(190, 150)
+  await page.evaluate(() => app.selectAll())
+  expect(await page.evaluate(() => app.vp.selection.size)).toBe(1)
+  await hand.press('Escape')
+  await hand.move(1000, 1000)
+  await page.mouse.wheel({ deltaY: -300 })
+  await hand.type('C', '1000,1000', '50')
+  await hand.press('Escape')
+  const [, zoomed] = await windows()
+  expect(Number.parseFloat(zoomed)).toBeLessThan(15)
+
+  const path = join(folder, 'sheet.dxf')
+  dialogs.answerNext(path)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('S')
+  await page.keyboard.up('Control')
+  await page.waitForFunction(() => app.file.path && !app.session.dirty)
+  await hand.type('PS')
+  const sheet = await picture()
+
+  const steps = await hand.steps()
+  expect(steps.at(-1)).toBe('Viewport view')
+  await page.evaluate(() => {
+    while (app.session.canUndo) app.undo()
+  })
+  expect([await tabs(quillmere), await hand.objects()]).toEqual([['[Model]'], []])
+  await page.evaluate(() => {
+    while (app.session.canRedo) app.redo()
+  })
+  await show(quillmere, 'Layout1')
+  expect((await picture()) === sheet).toBe(true)
+  expect(await page.evaluate(() => app.session.dirty)).toBe(false)
+
+  await page.evaluate(() => app.closeTab())
+  await openDrawing(quillmere, path)
+  expect(await tabs(quillmere)).toEqual(['Model', '[Layout1]'])
+  expect(await windows()).toEqual(['10.000 Walls', zoomed, '5.000 Notes'])
+  expect((await picture()) === sheet).toBe(true)
+})
+
 test('a sheet that is gone gives way to the model', async () => {
   const quillmere = await shared().renew()
   const { page, folder } = quillmere

@@ -16,7 +16,15 @@ import {
 } from '../../src/core/model/views.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
-import { answersOnEnter, el, message, modal, promptDialog, select } from '../dialogs/kit.ts'
+import {
+  answersOnEnter,
+  el,
+  message,
+  modal,
+  pressMainButton,
+  promptDialog,
+  select,
+} from '../dialogs/kit.ts'
 import { pickWindow } from '../tools/pickPoint.ts'
 
 const MENU_VIEWS = 10
@@ -206,9 +214,7 @@ async function askAction(
       onchange: describe,
       onkeydown: answersOnEnter,
       ondblclick: ({ target }: Event) => {
-        if (target instanceof HTMLOptionElement) {
-          document.querySelector<HTMLElement>('#dlg .buttons .primary')?.click()
-        }
+        if (target instanceof HTMLOptionElement) pressMainButton()
       },
     },
     views.map((view) =>

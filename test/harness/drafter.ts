@@ -69,6 +69,11 @@ export class Drafter {
     }
   }
 
+  async doubleClick(x: number, y: number): Promise<void> {
+    const at = await this.place(x, y)
+    await this.page.mouse.click(at.x, at.y, { count: 2 })
+  }
+
   async drag(from: [number, number], to: [number, number]): Promise<void> {
     await this.move(...from)
     await this.page.mouse.down()
