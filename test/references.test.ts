@@ -140,3 +140,39 @@ test('files elsewhere are read once the user agrees, and what is missing is told
   await expect.poll(text).toContain(refusal)
   await answer('OK')
 })
+
+test('a large picture among many small ones stays whole; files that many references share are read once', async () => {
+  const { page, folder, dialogs } = shared()
+  const save = (name: string, content: Document | Buffer) =>
+    writeFile(join(folder, name), Buffer.isBuffer(content) ? content : writeDxf(content))
+  const inner = Array.from({ length: 20 }, (_, i) => `inner${i}.dxf`)
+  const outer = Array.from({ length: 30 }, (_, i) => `outer${i}.dxf`)
+  const plan = drawing(...outer)
+  for (const name of inner) await save(name, drawing())
+  for (const name of outer) await save(name, drawing(...inner))
+  const large = Buffer.alloc(54 + 3 * 2400 * 1200)
+  green().copy(large, 0, 0, 54)
+  large.writeUInt32LE(2400, 18)
+  large.writeUInt32LE(1200, 22)
+  await save('large.bmp', large)
+  addPicture(plan, 'large.bmp', 20)
+  for (let i = 0; i < 99; i++) {
+    await save(`small${i}.bmp`, green())
+    addPicture(plan, `small${i}.bmp`, 40)
+  }
+  await save('shared.dxf', plan)
+
+  const path = join(folder, 'shared.dxf')
+  dialogs.answerNext([path])
+  await page.evaluate(() => void app.open())
+  await expect
+    .poll(() => page.evaluate(() => app.file.name), { timeout: 30_000 })
+    .toBe('shared.dxf')
+  const shown = await page.evaluate(() => {
+    const { blocks, images } = app.fileDoc
+    const { width, height } = images!.get('large.bmp')!.bitmap as ImageBitmap
+    const nested = [...blocks.values()].filter(({ name }) => /\|inner/.test(name))
+    return { width, height, loaded: nested.filter(({ entities }) => entities.length).length }
+  })
+  expect(shown).toEqual({ width: 2400, height: 1200, loaded: 600 })
+})

@@ -179,9 +179,18 @@ export class Documents {
   ): Promise<string[]> {
     if (!hasReferences(loaded)) return []
     progressToast(`Opening ${name} …`, () => cancel.abort())
-    const unloaded = await loadDrawingRefs(api, loaded.doc, path, { signal: cancel.signal })
-    const { missingXrefs, heldXrefs, missingImages, heldImages } = unloaded
-    return refNotes({ xrefs: missingXrefs, heldXrefs, images: missingImages, heldImages })
+    const unloaded = await loadDrawingRefs(api, loaded.doc, path, {
+      signal: cancel.signal,
+      beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
+    })
+    const { missingXrefs, heldXrefs, excessXrefs, missingImages, heldImages } = unloaded
+    return refNotes({
+      xrefs: missingXrefs,
+      heldXrefs,
+      excessXrefs,
+      images: missingImages,
+      heldImages,
+    })
   }
 
   /** Makes a tab for a drawing and brings it to the front. */

@@ -20,7 +20,7 @@ import {
   loadOneXref,
   MOST_QUESTIONS,
   refusalTracker,
-  xrefReader,
+  XrefFiles,
 } from '../app/opening/references.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
@@ -45,10 +45,14 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
     return `${name}: save this drawing first; references are looked for from its folder`
   }
   const tracker = refusalTracker()
-  const { find, parse } = xrefReader(api, path)
-  const read = tracker.wrap(find)
+  const files = new XrefFiles(api, path)
+  const read = tracker.wrap(files.find)
   const load = () =>
-    loadOneXref(doc, name, read, parse, { chain: path ? [path] : [], depth: LEVELS, host: path })
+    loadOneXref(doc, name, read, files.parse, {
+      chain: path ? [path] : [],
+      depth: LEVELS,
+      host: path,
+    })
   let status = await load()
   let asked = 0
   // What the reference refers to may lie elsewhere as well, and is known only once it has loaded.
@@ -57,6 +61,7 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
     if (!fresh.length) break
     asked = tracker.refused.length
     if (!(await allowOutside(api, path, fresh))) break
+    files.askAgain()
     status = await load()
   }
   if (status === 'loaded') return `${name}: loaded`

@@ -1,6 +1,6 @@
 /** The raster pictures that a drawing names: finds their files, unpacks them, and gives their pixels. */
 import type { FoundImage } from '../../../src/api/contract.ts'
-import type { Document, LoadedImage } from '../../../src/core/model/types.ts'
+import type { Document, LoadedImage, Point } from '../../../src/core/model/types.ts'
 import { pictureSize } from '../../../src/core/objects/pictureSize.ts'
 
 /** For all pictures of a drawing together: a gigabyte once they are unpacked. */
@@ -40,46 +40,61 @@ export async function loadDrawingImages(
   const wanted = paths.filter((path) => images.get(path)?.status !== 'loaded')
   let pixels = MOST_PIXELS
   for (const { bitmap } of images.values()) pixels -= pixelsOf(bitmap as ImageBitmap | undefined)
-  for (const [i, path] of wanted.entries()) {
+  const found: FoundPicture[] = []
+  for (const path of wanted) {
     if (signal?.aborted) break
-    const image = await loadImage(
-      async () => (drawing ? imageRead(drawing, path) : null),
-      pixels / (wanted.length - i),
-    )
-    images.set(path, image)
-    pixels -= pixelsOf(image.bitmap as ImageBitmap | undefined)
+    const picture = await findPicture(async () => (drawing ? imageRead(drawing, path) : null))
+    if (typeof picture === 'string') images.set(path, { status: picture })
+    else found.push({ ...picture, path })
+  }
+  const wished = found.reduce((sum, { size }) => sum + size.x * size.y, 0)
+  const scale = Math.min(1, Math.sqrt(Math.max(0, pixels) / wished))
+  for (const picture of found) {
+    if (signal?.aborted) break
+    images.set(picture.path, await unpack(picture, scale))
   }
   return paths.filter((path) => images.get(path)?.status !== 'loaded')
 }
 
 const pixelsOf = (bitmap?: ImageBitmap) => (bitmap ? bitmap.width * bitmap.height : 0)
 
-async function loadImage(
+interface FoundPicture {
+  /** As the drawing writes it. */
+  path: string
+  file: string
+  /** The browser keeps what is in it out of the window's memory. */
+  content: Blob
+  size: Point
+}
+
+async function findPicture(
   read: () => Promise<FoundImage | null>,
-  mostPixels: number,
-): Promise<LoadedImage> {
+): Promise<Omit<FoundPicture, 'path'> | 'notfound' | 'unreadable'> {
   try {
-    const file = await read()
-    if (!file) return { status: 'notfound' }
-    return { status: 'loaded', bitmap: await unpack(file, mostPixels), file: file.path }
+    const found = await read()
+    if (!found) return 'notfound'
+    const { path: file, bytes, mime } = found
+    const size = pictureSize(bytes)
+    if (!size || size.x * size.y > MOST_PIXELS) return 'unreadable'
+    return { file, size, content: new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime }) }
   } catch {
-    return { status: 'unreadable' }
+    return 'unreadable'
   }
 }
 
-/** A small file can hold a picture that fills the memory; one above its share is kept smaller. */
-async function unpack({ bytes, mime }: FoundImage, mostPixels: number): Promise<ImageBitmap> {
-  const size = pictureSize(bytes)
-  if (!size || size.x * size.y > MOST_PIXELS)
-    throw new RangeError('not a picture that can be shown')
-  const content = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime })
-  const scale = Math.sqrt(mostPixels / (size.x * size.y))
-  if (scale >= 1) return createImageBitmap(content)
-  return createImageBitmap(content, {
+/** Small files can hold pictures that fill the memory: all are kept smaller then, by the same scale. */
+async function unpack({ file, size, content }: FoundPicture, scale: number): Promise<LoadedImage> {
+  const smaller: ImageBitmapOptions = {
     resizeWidth: Math.max(1, Math.floor(size.x * scale)),
     resizeHeight: Math.max(1, Math.floor(size.y * scale)),
     resizeQuality: 'medium',
-  })
+  }
+  try {
+    const bitmap = await createImageBitmap(content, scale < 1 ? smaller : undefined)
+    return { status: 'loaded', bitmap, file }
+  } catch {
+    return { status: 'unreadable' }
+  }
 }
 
 /** Four bytes a pixel, rows from the top. */

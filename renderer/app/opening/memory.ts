@@ -20,9 +20,13 @@ export function noteFootprint(doc: Document, bytes: number): void {
   footprints.set(doc, (footprints.get(doc) ?? 0) + bytes)
 }
 
+export function footprintOf(docs: readonly Document[]): number {
+  return docs.reduce((sum, doc) => sum + (footprints.get(doc) ?? 0), 0)
+}
+
 /** What another drawing may take beside these, in bytes. */
 export function roomBeside(docs: readonly Document[]): number {
   const { memory } = performance as { memory?: { jsHeapSizeLimit: number } }
   const all = Math.min(memory?.jsHeapSizeLimit ?? LEAST, MOST)
-  return SHARE * all - docs.reduce((sum, doc) => sum + (footprints.get(doc) ?? 0), 0)
+  return SHARE * all - footprintOf(docs)
 }

@@ -2,41 +2,41 @@
  * Brings in what a drawing refers to when it is opened: other drawings and pictures. Files outside its
  * folder are read only after the user agreed; the host makes sure of that.
  */
-import type { Api, FoundDrawing } from '../../../src/api/contract.ts'
+import type { Api } from '../../../src/api/contract.ts'
 import type { Document } from '../../../src/core/model/types.ts'
-import {
-  loadOneXref,
-  type ParseDrawing,
-  refusalTracker,
-  xrefReads,
-} from '../../../src/core/xref/loading.ts'
+import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/loading.ts'
 import { lastName } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { el, modal } from '../../dialogs/kit.ts'
 import { loadDrawingImages } from './images.ts'
+import { footprintOf, noteFootprint } from './memory.ts'
 import { cancelled } from './readerThread.ts'
-import { type LoadedDrawing, loadDrawing, type OpeningApi } from './reading.ts'
+import type { LoadedDrawing } from './reading.ts'
+import {
+  type ReferenceApi,
+  type ReferenceOptions,
+  unlessCancelled,
+  XrefFiles,
+} from './xrefFiles.ts'
 
 export * from '../../../src/core/xref/loading.ts'
 export { joinRel, relativePath, samePath } from '../../../src/core/xref/paths.ts'
 export { bitmapRgba, loadDrawingImages } from './images.ts'
+export { type ReferenceApi, type ReferenceOptions, XrefFiles } from './xrefFiles.ts'
 
 /** A drawing's references, theirs, and theirs again. */
 export const LEVELS = 3
 export const MOST_QUESTIONS = 3
-/** References of references multiply: these limits are for one opening. */
-const MOST_READS = 500
-const MOST_BYTES = 2 ** 30
 /** The host takes no more in one answer. */
 const DECIDED_AT_ONCE = 1000
 const PATHS_SHOWN = 100
-
-export type ReferenceApi = OpeningApi & Pick<Api, 'xrefRead' | 'imageRead' | 'refsDecide'>
 
 /** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
 export interface UnloadedReferences {
   missingXrefs: string[]
   heldXrefs: string[]
+  /** Left out because the drawing refers to more than can be loaded. */
+  excessXrefs: string[]
   missingImages: string[]
   heldImages: string[]
 }
@@ -50,12 +50,13 @@ export async function loadDrawingRefs(
   api: ReferenceApi,
   doc: Document,
   drawing: string | null,
-  { signal }: { signal?: AbortSignal | null } = {},
+  options: ReferenceOptions = {},
 ): Promise<UnloadedReferences> {
+  const { signal } = options
   const tracker = refusalTracker()
   const log = xrefReads()
-  const { find, parse } = xrefReader(api, drawing, signal)
-  const read = log.wrap(tracker.wrap(find))
+  const files = new XrefFiles(api, drawing, options)
+  const read = log.wrap(tracker.wrap(files.find))
   const imageReader = {
     imageRead: tracker.wrap((host: string, path: string) =>
       unlessCancelled(api.imageRead(host, path), signal),
@@ -68,7 +69,7 @@ export async function loadDrawingRefs(
     for (const name of names) {
       const before = tracker.refusals
       lacking.delete(name)
-      await loadOneXref(doc, name, read, parse, {
+      await loadOneXref(doc, name, read, files.parse, {
         chain: drawing ? [drawing] : [],
         depth: LEVELS,
         host: drawing,
@@ -91,52 +92,21 @@ export async function loadDrawingRefs(
     if (!fresh.length) break
     for (const path of fresh) asked.add(path)
     if (!(await allowOutside(api, drawing, fresh))) break
+    files.askAgain()
     await load([...lacking])
     images = await loadImages(true)
   }
 
+  noteFootprint(doc, footprintOf(files.docs))
   const isHeld = (path: string) => tracker.held(path)
   const { missing, held } = log.unloaded(isHeld)
   return {
     missingXrefs: missing,
     heldXrefs: held,
+    excessXrefs: [...files.excess],
     missingImages: images.filter((path) => !isHeld(path)),
     heldImages: images.filter(isHeld),
   }
-}
-
-/** Finds and reads the drawings that `drawing` refers to, as many as one opening or reload may. */
-export function xrefReader(
-  api: OpeningApi & Pick<Api, 'xrefRead'>,
-  drawing: string | null,
-  signal?: AbortSignal | null,
-) {
-  const allowance = { reads: MOST_READS, bytes: MOST_BYTES }
-  return {
-    async find(path: string) {
-      if (!drawing || allowance.reads <= 0 || allowance.bytes <= 0) return null
-      allowance.reads--
-      const answer = await unlessCancelled(api.xrefRead(drawing, path), signal)
-      if (answer && 'bytes' in answer) allowance.bytes -= answer.bytes.length
-      return answer
-    },
-    parse: (async (bytes) =>
-      (await loadDrawing(api, 'xref.dxf', bytes, { signal })).doc) as ParseDrawing<FoundDrawing>,
-  }
-}
-
-/** The host may be converting a DWG for minutes; nobody waits for it after a cancel. */
-function unlessCancelled<Answer>(
-  answer: Promise<Answer>,
-  signal?: AbortSignal | null,
-): Promise<Answer> {
-  if (!signal) return answer
-  return new Promise((resolve, reject) => {
-    const cancel = () => reject(cancelled())
-    if (signal.aborted) cancel()
-    signal.addEventListener('abort', cancel, { once: true })
-    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
-  })
 }
 
 /** Asks whether these files may be read, and tells the host the answer before giving it. */
@@ -175,12 +145,19 @@ export async function allowOutside(
 interface NotedReferences {
   xrefs: readonly string[]
   heldXrefs: readonly string[]
+  excessXrefs: readonly string[]
   images: readonly string[]
   heldImages: readonly string[]
 }
 
 /** The lines of "Opened with limitations" about them. */
-export function refNotes({ xrefs, heldXrefs, images, heldImages }: NotedReferences): string[] {
+export function refNotes({
+  xrefs,
+  heldXrefs,
+  excessXrefs,
+  images,
+  heldImages,
+}: NotedReferences): string[] {
   const notes: string[] = []
   const add = (paths: readonly string[], text: (count: number) => string, names = lastName) => {
     if (paths.length) notes.push(`${text(paths.length)}: ${firstOf(paths.map(names))}.`)
@@ -191,6 +168,11 @@ export function refNotes({ xrefs, heldXrefs, images, heldImages }: NotedReferenc
     return `${counted(count, 'external reference')} not found (shown as ${shown} in red)`
   })
   add(heldXrefs, (count) => `${counted(count, 'external reference')} ${held}`)
+  add(
+    excessXrefs,
+    (count) =>
+      `${counted(count, 'external reference')} not loaded everywhere (the drawing refers to more than can be loaded at once)`,
+  )
   add(
     images,
     () => 'Raster images not found (shown as a red frame with the file name)',
