@@ -145,11 +145,14 @@ test('a large picture among many small ones stays whole; files that many referen
   const { page, folder, dialogs } = shared()
   const save = (name: string, content: Document | Buffer) =>
     writeFile(join(folder, name), Buffer.isBuffer(content) ? content : writeDxf(content))
-  const inner = Array.from({ length: 20 }, (_, i) => `inner${i}.dxf`)
-  const outer = Array.from({ length: 30 }, (_, i) => `outer${i}.dxf`)
-  const plan = drawing(...outer)
-  for (const name of inner) await save(name, drawing())
-  for (const name of outer) await save(name, drawing(...inner))
+  const repeated = (path: string, count: number) => {
+    const doc = drawing()
+    for (let i = 0; i < count; i++) addBlock(doc, `${i}`).xref = { path, status: 'pending' }
+    return doc
+  }
+  await save('inner.dxf', drawing())
+  await save('outer.dxf', repeated('inner.dxf', 20))
+  const plan = repeated('outer.dxf', 30)
   const large = Buffer.alloc(54 + 3 * 2400 * 1200)
   green().copy(large, 0, 0, 54)
   large.writeUInt32LE(2400, 18)
@@ -171,7 +174,7 @@ test('a large picture among many small ones stays whole; files that many referen
   const shown = await page.evaluate(() => {
     const { blocks, images } = app.fileDoc
     const { width, height } = images!.get('large.bmp')!.bitmap as ImageBitmap
-    const nested = [...blocks.values()].filter(({ name }) => /\|inner/.test(name))
+    const nested = [...blocks.values()].filter(({ name }) => name.includes('|'))
     return { width, height, loaded: nested.filter(({ entities }) => entities.length).length }
   })
   expect(shown).toEqual({ width: 2400, height: 1200, loaded: 600 })
