@@ -11,6 +11,7 @@ import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
+import { addMissingTables, Needs } from './neededNames.ts'
 
 export interface PasteOptions {
   /** Where the fragment's base point goes. */
@@ -29,153 +30,12 @@ export interface PasteResult {
   block: string | null
 }
 
-const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
-
 /** The factor between lengths in two $INSUNITS codes; 1 when either has no unit. */
 export function unitScale(from: number, to: number): number {
   const [source, target] = [from, to].map((code) =>
     Object.hasOwn(MM_PER_UNIT, code) ? MM_PER_UNIT[code] : null,
   )
   return source && target ? source / target : 1
-}
-
-/** Looks names up exactly, else in the first entry that differs only in letter case. */
-class NameFinder<Value> {
-  private readonly table: ReadonlyMap<string, Value>
-  private keys: Map<string, string> | null = null
-
-  constructor(table: ReadonlyMap<string, Value> = new Map()) {
-    this.table = table
-  }
-
-  key(name: string): string | null {
-    if (this.table.has(name)) return name
-    if (!this.keys) {
-      this.keys = new Map()
-      for (const key of this.table.keys()) {
-        const folded = key.toLowerCase()
-        if (!this.keys.has(folded)) this.keys.set(folded, key)
-      }
-    }
-    return this.keys.get(name.toLowerCase()) ?? null
-  }
-
-  find(name: string): readonly [key: string, value: Value] | null {
-    const key = this.key(name)
-    return key === null ? null : [key, this.table.get(key) as Value]
-  }
-}
-
-const isOwnLinetype = (name: string): boolean => !/^(bylayer|byblock|continuous)?$/i.test(name)
-
-/** Collects what entities need by name, block contents included. */
-class Needs {
-  readonly layers = new Set(['0'])
-  readonly linetypes = new Set<string>()
-  readonly textStyles = new Set<string>()
-  readonly dimStyles = new Set<string>()
-  readonly blocks = new Map<string, Block>()
-  private readonly sources: NameFinder<Block>
-
-  constructor(doc: Document) {
-    this.sources = new NameFinder(doc.blocks)
-  }
-
-  visit(entities: readonly Entity[]): void {
-    // A list of its own instead of recursion: blocks can be nested deeper than calls.
-    const open = [entities]
-    for (let list = open.pop(); list; list = open.pop()) {
-      for (const entity of list) {
-        this.visitOne(entity, open)
-        if (entity.type === 'INSERT') {
-          for (const attribute of entity.attribs ?? []) this.visitOne(attribute, open)
-        }
-      }
-    }
-  }
-
-  private visitOne(entity: Entity, open: (readonly Entity[])[]): void {
-    this.layers.add(entity.layer || '0')
-    this.addLinetype(entity.linetype)
-    switch (entity.type) {
-      case 'TEXT':
-      case 'MTEXT':
-        this.addTextStyle(entity.style)
-        break
-      case 'MLEADER':
-        this.addTextStyle(entity.textStyle)
-        break
-      case 'INSERT':
-        this.take(entity.block, open)
-        break
-      case 'LEADER':
-        if (entity.style) this.dimStyles.add(entity.style)
-        this.visitVariables(entity.dimOverrides ?? {}, open)
-        break
-      case 'DIMENSION':
-        if (entity.style) this.dimStyles.add(entity.style)
-        this.take(entity.block, open)
-        this.visitVariables(entity.dimOverrides ?? {}, open)
-        break
-      case 'LINE':
-      case 'XLINE':
-      case 'RAY':
-      case 'CIRCLE':
-      case 'ARC':
-      case 'ELLIPSE':
-      case 'LWPOLYLINE':
-      case 'SPLINE':
-      case 'POINT':
-      case 'SOLID':
-      case '3DFACE':
-      case 'HATCH':
-      case 'MLINE':
-      case 'IMAGE':
-      case 'WIPEOUT':
-      case 'OLE2FRAME':
-      case 'VIEWPORT':
-      case 'PROXY':
-        break
-      default:
-        entity satisfies never
-    }
-  }
-
-  /** The text style and the arrow blocks that dimension variables name. */
-  visitVariables(variables: Readonly<Record<string, unknown>>, open: (readonly Entity[])[]): void {
-    if (typeof variables.DIMTXSTY === 'string') this.addTextStyle(variables.DIMTXSTY)
-    for (const arrow of ARROWS) {
-      const name = variables[arrow]
-      if (typeof name === 'string') this.take(name, open)
-    }
-  }
-
-  addLinetype(name: string): void {
-    if (isOwnLinetype(name)) this.linetypes.add(name.toUpperCase())
-  }
-
-  private addTextStyle(name: string | undefined): void {
-    if (name) this.textStyles.add(name.toUpperCase())
-  }
-
-  private take(name: string, open: (readonly Entity[])[]): void {
-    const found = name ? this.sources.find(name) : null
-    if (!found || this.blocks.has(found[0])) return
-    this.blocks.set(found[0], found[1])
-    open.push(found[1].entities)
-  }
-}
-
-function copyNamed<Value>(
-  source: ReadonlyMap<string, Value> | undefined,
-  names: Iterable<string>,
-  target: Map<string, Value>,
-): void {
-  const finder = new NameFinder(source)
-  for (const name of names) {
-    const found = finder.find(name)
-    if (found) target.set(found[0], deepCopy(found[1]))
-  }
 }
 
 /** Entities copied or placed between two looks at the clock. */
@@ -210,17 +70,8 @@ function* buildFragmentSteps(
 
   const needs = new Needs(doc)
   needs.visit(selected)
-  const dimStyles = new Map()
-  copyNamed(doc.dimStyles, needs.dimStyles, dimStyles)
-  if (dimStyles.size) fragment.dimStyles = dimStyles
-  const arrowContents: (readonly Entity[])[] = []
-  for (const style of dimStyles.values()) needs.visitVariables(style, arrowContents)
-  for (const entities of arrowContents) needs.visit(entities)
+  needs.copyTables(fragment)
   for (const [name, block] of needs.blocks) fragment.blocks.set(name, deepCopy(block))
-  copyNamed(doc.layers, needs.layers, fragment.layers)
-  for (const { linetype } of fragment.layers.values()) needs.addLinetype(linetype)
-  copyNamed(doc.linetypes, needs.linetypes, fragment.linetypes)
-  copyNamed(doc.textStyles, needs.textStyles, fragment.textStyles)
   return fragment
 }
 
@@ -321,7 +172,7 @@ class Paste {
   readonly taken: Set<string>
   private readonly tx: Tx
   private readonly fragment: Document
-  private readonly layerNames = new Map<string, string>()
+  private readonly layerNames: ReadonlyMap<string, string>
   private readonly blockNames = new Map<string, string>()
 
   constructor(tx: Tx, fragment: Document) {
@@ -329,25 +180,8 @@ class Paste {
     this.fragment = fragment
     const { blocks } = tx.doc
     this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map((n) => n.toLowerCase()))
-    this.addTables()
+    this.layerNames = addMissingTables(tx, fragment)
     this.addBlocks()
-  }
-
-  private addTables(): void {
-    const { tx, fragment } = this
-    const { doc } = tx
-    const layers = new NameFinder(new Map(doc.layers))
-    for (const [name, layer] of fragment.layers) {
-      const existing = layers.key(name)
-      if (existing === null) tx.layer(name, deepCopy(layer))
-      else if (existing !== name) this.layerNames.set(name, existing)
-    }
-    addMissing(tx, doc.linetypes, fragment.linetypes)
-    addMissing(tx, doc.textStyles, fragment.textStyles)
-    const dimStyles = new NameFinder(new Map(doc.dimStyles))
-    for (const [name, style] of fragment.dimStyles ?? []) {
-      if (dimStyles.key(name) === null) tx.dimStyle(name, deepCopy(style))
-    }
   }
 
   private addBlocks(): void {
@@ -439,17 +273,6 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
     }
   }
   return moved
-}
-
-function addMissing<Value>(
-  tx: Tx,
-  target: Map<string, Value>,
-  source: ReadonlyMap<string, Value>,
-): void {
-  const existing = new NameFinder(new Map(target))
-  for (const [name, value] of source) {
-    if (existing.key(name) === null) tx.set(target, name, deepCopy(value))
-  }
 }
 
 /**

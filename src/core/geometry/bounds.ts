@@ -22,8 +22,15 @@ import {
 } from './matrix.ts'
 import { ellipseRange, placedOutline, tessellate } from './tessellate.ts'
 
-/** The box of an entity; null when it has no finite one. */
-export function bboxOf(e: Entity, doc: Document | null = null): Box | null {
+/**
+ * The box of an entity; null when it has no finite one. Whoever measures many out of one foreign file gives them
+ * one walker, so that together they can't take forever.
+ */
+export function bboxOf(
+  e: Entity,
+  doc: Document | null = null,
+  walker = new BlockWalker(),
+): Box | null {
   switch (e.type) {
     case 'XLINE':
     case 'RAY':
@@ -34,12 +41,12 @@ export function bboxOf(e: Entity, doc: Document | null = null): Box | null {
       return finite(boxOfPoints(mtextCorners(e)))
     case 'PROXY': {
       let box: Box | null = null
-      for (const part of e.parts) box = unionBox(box, bboxOf(part, doc))
+      for (const part of e.parts) box = unionBox(box, bboxOf(part, doc, walker))
       return box
     }
     case 'INSERT':
     case 'DIMENSION':
-      return contentBox(e, doc)
+      return contentBox(e, doc, walker)
     default: {
       const box = emptyBox()
       if (!growByShape(box, e, IDENTITY)) {
@@ -51,9 +58,13 @@ export function bboxOf(e: Entity, doc: Document | null = null): Box | null {
 }
 
 /** As `bboxOf`, with no box for an entity too damaged to be measured. */
-export function boxOrNull(e: Entity, doc: Document | null = null): Box | null {
+export function boxOrNull(
+  e: Entity,
+  doc: Document | null = null,
+  walker?: BlockWalker,
+): Box | null {
   try {
-    return bboxOf(e, doc)
+    return bboxOf(e, doc, walker)
   } catch {
     return null
   }
@@ -84,11 +95,11 @@ function finite(box: Box | null): Box | null {
 }
 
 /** Texts inside blocks add nothing. */
-function contentBox(e: Entity, doc: Document | null): Box | null {
+function contentBox(e: Entity, doc: Document | null, walker: BlockWalker): Box | null {
   const box = emptyBox()
   const visitor: ContentVisitor = {
     doc,
-    walker: new BlockWalker(),
+    walker,
     cells: 'corners',
     visit(entity, matrix) {
       if (growByShape(box, entity, matrix)) return

@@ -1,0 +1,201 @@
+/**
+ * What entities need by name: layers, linetypes, styles and blocks. Whoever brings entities into another
+ * drawing takes these along, and never changes what the drawing has under the same name.
+ */
+import { deepCopy } from '../model/document.ts'
+import type { Tx } from '../model/session.ts'
+import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
+
+const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
+
+/** Looks names up exactly, else in the first entry that differs only in letter case. */
+export class NameFinder<Value> {
+  private readonly table: ReadonlyMap<string, Value>
+  private keys: Map<string, string> | null = null
+
+  constructor(table: ReadonlyMap<string, Value> = new Map()) {
+    this.table = table
+  }
+
+  key(name: string): string | null {
+    if (this.table.has(name)) return name
+    if (!this.keys) {
+      this.keys = new Map()
+      for (const key of this.table.keys()) {
+        const folded = key.toLowerCase()
+        if (!this.keys.has(folded)) this.keys.set(folded, key)
+      }
+    }
+    return this.keys.get(name.toLowerCase()) ?? null
+  }
+
+  find(name: string): readonly [key: string, value: Value] | null {
+    const key = this.key(name)
+    return key === null ? null : [key, this.table.get(key) as Value]
+  }
+}
+
+const isOwnLinetype = (name: string): boolean => !/^(bylayer|byblock|continuous)?$/i.test(name)
+
+/** Collects what entities need by name, block contents included. */
+export class Needs {
+  readonly layers = new Set(['0'])
+  readonly linetypes = new Set<string>()
+  readonly textStyles = new Set<string>()
+  readonly dimStyles = new Set<string>()
+  readonly blocks = new Map<string, Block>()
+  private readonly doc: Document
+  private readonly sources: NameFinder<Block>
+
+  constructor(doc: Document) {
+    this.doc = doc
+    this.sources = new NameFinder(doc.blocks)
+  }
+
+  visit(entities: readonly Entity[]): void {
+    // A list of its own instead of recursion: blocks can be nested deeper than calls.
+    const open = [entities]
+    for (let list = open.pop(); list; list = open.pop()) {
+      for (const entity of list) {
+        this.visitOne(entity, open)
+        if (entity.type === 'INSERT') {
+          for (const attribute of entity.attribs ?? []) this.visitOne(attribute, open)
+        }
+      }
+    }
+  }
+
+  private visitOne(entity: Entity, open: (readonly Entity[])[]): void {
+    this.layers.add(entity.layer || '0')
+    this.addLinetype(entity.linetype)
+    switch (entity.type) {
+      case 'TEXT':
+      case 'MTEXT':
+        this.addTextStyle(entity.style)
+        break
+      case 'MLEADER':
+        this.addTextStyle(entity.textStyle)
+        break
+      case 'INSERT':
+        this.take(entity.block, open)
+        break
+      case 'LEADER':
+        if (entity.style) this.dimStyles.add(entity.style)
+        this.visitVariables(entity.dimOverrides ?? {}, open)
+        break
+      case 'DIMENSION':
+        if (entity.style) this.dimStyles.add(entity.style)
+        this.take(entity.block, open)
+        this.visitVariables(entity.dimOverrides ?? {}, open)
+        break
+      case 'LINE':
+      case 'XLINE':
+      case 'RAY':
+      case 'CIRCLE':
+      case 'ARC':
+      case 'ELLIPSE':
+      case 'LWPOLYLINE':
+      case 'SPLINE':
+      case 'POINT':
+      case 'SOLID':
+      case '3DFACE':
+      case 'HATCH':
+      case 'MLINE':
+      case 'IMAGE':
+      case 'WIPEOUT':
+      case 'OLE2FRAME':
+      case 'VIEWPORT':
+      case 'PROXY':
+        break
+      default:
+        entity satisfies never
+    }
+  }
+
+  /** Gives `target` copies of all that was found, but for the blocks. */
+  copyTables(target: Document): void {
+    const { doc } = this
+    const dimStyles = new Map<string, DimensionStyle>()
+    copyNamed(doc.dimStyles, this.dimStyles, dimStyles)
+    if (dimStyles.size) target.dimStyles = dimStyles
+    const arrowContents: (readonly Entity[])[] = []
+    for (const style of dimStyles.values()) this.visitVariables(style, arrowContents)
+    for (const entities of arrowContents) this.visit(entities)
+    copyNamed(doc.layers, this.layers, target.layers)
+    for (const { linetype } of target.layers.values()) this.addLinetype(linetype)
+    copyNamed(doc.linetypes, this.linetypes, target.linetypes)
+    copyNamed(doc.textStyles, this.textStyles, target.textStyles)
+  }
+
+  /** The text style and the arrow blocks that dimension variables name. */
+  private visitVariables(
+    variables: Readonly<Record<string, unknown>>,
+    open: (readonly Entity[])[],
+  ): void {
+    if (typeof variables.DIMTXSTY === 'string') this.addTextStyle(variables.DIMTXSTY)
+    for (const arrow of ARROWS) {
+      const name = variables[arrow]
+      if (typeof name === 'string') this.take(name, open)
+    }
+  }
+
+  private addLinetype(name: string): void {
+    if (isOwnLinetype(name)) this.linetypes.add(name.toUpperCase())
+  }
+
+  private addTextStyle(name: string | undefined): void {
+    if (name) this.textStyles.add(name.toUpperCase())
+  }
+
+  private take(name: string, open: (readonly Entity[])[]): void {
+    const found = name ? this.sources.find(name) : null
+    if (!found || this.blocks.has(found[0])) return
+    this.blocks.set(found[0], found[1])
+    open.push(found[1].entities)
+  }
+}
+
+function copyNamed<Value>(
+  source: ReadonlyMap<string, Value> | undefined,
+  names: Iterable<string>,
+  target: Map<string, Value>,
+): void {
+  const finder = new NameFinder(source)
+  for (const name of names) {
+    const found = finder.find(name)
+    if (found) target.set(found[0], deepCopy(found[1]))
+  }
+}
+
+/**
+ * Adds the layers, linetypes and styles that the drawing lacks. Answers the layers that it has in other letter
+ * case, each with the name that it has here.
+ */
+export function addMissingTables(tx: Tx, source: Document): Map<string, string> {
+  const { doc } = tx
+  const renamed = new Map<string, string>()
+  const layers = new NameFinder(new Map(doc.layers))
+  for (const [name, layer] of source.layers) {
+    const existing = layers.key(name)
+    if (existing === null) tx.layer(name, deepCopy(layer))
+    else if (existing !== name) renamed.set(name, existing)
+  }
+  addMissing(tx, doc.linetypes, source.linetypes)
+  addMissing(tx, doc.textStyles, source.textStyles)
+  const dimStyles = new NameFinder(new Map(doc.dimStyles))
+  for (const [name, style] of source.dimStyles ?? []) {
+    if (dimStyles.key(name) === null) tx.dimStyle(name, deepCopy(style))
+  }
+  return renamed
+}
+
+function addMissing<Value>(
+  tx: Tx,
+  target: Map<string, Value>,
+  source: ReadonlyMap<string, Value>,
+): void {
+  const existing = new NameFinder(new Map(target))
+  for (const [name, value] of source) {
+    if (existing.key(name) === null) tx.set(target, name, deepCopy(value))
+  }
+}

@@ -1,0 +1,160 @@
+/** Symbols out of drawing files, which may hold anything. */
+import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
+import { boxOrNull } from '../geometry/bounds.ts'
+import { unionBox } from '../geometry/matrix.ts'
+import { cloneEntity, newDocument } from '../model/document.ts'
+import { CodedError } from '../model/errors.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type { Block, Box, Document, Entity, Point } from '../model/types.ts'
+import {
+  cleanSymbolName,
+  type LibrarySymbol,
+  MAX_LIBRARY_SYMBOLS,
+  MAX_SYMBOL_BYTES,
+  MAX_SYMBOL_ENTITIES,
+} from './symbol.ts'
+import { SymbolWalker } from './symbolWalker.ts'
+
+const refusal = (reason: string) => new CodedError(reason, 'BAD_SYMBOL')
+
+/** Where a symbol is held: where its file says, at an origin that it is drawn around, or in its middle. */
+export function symbolBase(doc: Document, entities: readonly Entity[]): Point {
+  const { insbase } = doc.header
+  if (insbase) return { x: insbase.x, y: insbase.y }
+  const walker = new SymbolWalker()
+  let box: Box | null = null
+  for (const entity of entities) box = unionBox(box, boxOrNull(entity, doc, walker))
+  // The middle of half a symbol would be nowhere in particular.
+  if (!box || walker.isSpent) return { x: 0, y: 0 }
+  const { minx, miny, maxx, maxy } = box
+  if (minx <= 0 && miny <= 0 && maxx >= 0 && maxy >= 0) return { x: 0, y: 0 }
+  return { x: minx + (maxx - minx) / 2, y: miny + (maxy - miny) / 2 }
+}
+
+/** The symbols of a drawing: what its model space shows, or each block of a library that has none. */
+export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbol[] {
+  const units = doc.units || 0
+  const entities = doc.entities.filter(({ type }) => type !== 'VIEWPORT')
+  if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')
+  const blocks = new BlockSource(doc)
+  const source = tablesOf(doc)
+  const symbol = (name: string, base: Point, content: readonly Entity[]): LibrarySymbol => ({
+    name,
+    base,
+    units,
+    entities: content.map((entity) => cloneEntity(entity)),
+    blocks: blocks.neededBy(content),
+    paper: false,
+    source,
+  })
+  if (entities.length) return [symbol(cleanSymbolName(file), symbolBase(doc, entities), entities)]
+  return blocks
+    .topLevel()
+    .slice(0, MAX_LIBRARY_SYMBOLS)
+    .filter((block) => block.entities.length > 0)
+    .map((block) => symbol(block.name, baseOf(block), block.entities))
+}
+
+/** The symbols of a DXF file; at least one, or an error that says why there is none. */
+export function symbolsFromDxf(src: string | Uint8Array, file?: string): LibrarySymbol[] {
+  return drain(symbolsFromDxfSteps(src, file))
+}
+
+export function* symbolsFromDxfSteps(
+  src: string | Uint8Array,
+  file?: string,
+): Steps<LibrarySymbol[]> {
+  if (!src.length) throw refusal('empty file')
+  if (src.length > MAX_SYMBOL_BYTES) throw refusal('file too large for a symbol')
+  let doc: Document
+  try {
+    // A file says which code page its texts are in.
+    doc = yield* typeof src === 'string' ? parseDxfSteps(src) : readDxfSteps(src)
+  } catch (error) {
+    throw refusal(`unreadable DXF (${error instanceof Error ? error.message : error})`)
+  }
+  const symbols = symbolsFromDoc(doc, file)
+  if (!symbols.length) throw refusal('no objects in the file')
+  return symbols
+}
+
+const baseOf = ({ base }: Block): Point => ({ x: base?.x || 0, y: base?.y || 0 })
+
+function tablesOf({ layers, linetypes, textStyles, dimStyles }: Document): Document {
+  return { ...newDocument(), layers, linetypes, textStyles, dimStyles }
+}
+
+/** The blocks of a drawing, each copied once however many symbols need it. */
+class BlockSource {
+  private readonly doc: Document
+  private readonly byName = new Map<string, [name: string, block: Block]>()
+  private readonly references = new Map<Block, readonly string[]>()
+  private readonly copies = new Map<Block, Block>()
+
+  constructor(doc: Document) {
+    this.doc = doc
+    for (const entry of doc.blocks) {
+      const folded = entry[0].toLowerCase()
+      if (!this.byName.has(folded)) this.byName.set(folded, entry)
+    }
+  }
+
+  /** The blocks that a person made and that no other one shows. */
+  topLevel(): Block[] {
+    const own = [...this.doc.blocks].filter(([name, { xref }]) => !/^[*$]/.test(name) && !xref)
+    const nested = new Set(own.flatMap(([, block]) => this.shownBy(block)))
+    // A set grows while it is walked through.
+    for (const name of nested) {
+      const found = this.byName.get(name)
+      if (found) for (const inner of this.shownBy(found[1])) nested.add(inner)
+    }
+    return own.flatMap(([name, block]) =>
+      nested.has(name.toLowerCase()) ? [] : [{ ...block, name }],
+    )
+  }
+
+  /** Copies of all blocks that the entities show, those inside others after them. */
+  neededBy(entities: readonly Entity[]): Map<string, Block> {
+    const needed = new Map<string, Block>()
+    const open = [...shownBlocks(entities)].reverse()
+    for (let wanted = open.pop(); wanted !== undefined; wanted = open.pop()) {
+      const found = this.byName.get(wanted)
+      if (!found || found[1].xref || needed.has(found[0])) continue
+      const [name, block] = found
+      if (needed.size >= MAX_LIBRARY_SYMBOLS) throw refusal('too many nested blocks')
+      needed.set(name, this.copyOf(block))
+      for (const inner of [...this.shownBy(block)].reverse()) open.push(inner)
+    }
+    return needed
+  }
+
+  private shownBy(block: Block): readonly string[] {
+    let names = this.references.get(block)
+    if (!names) {
+      names = [...shownBlocks(block.entities)]
+      this.references.set(block, names)
+    }
+    return names
+  }
+
+  private copyOf(block: Block): Block {
+    let copy = this.copies.get(block)
+    if (!copy) {
+      const entities = block.entities.map((entity) => cloneEntity(entity))
+      copy = { ...block, base: baseOf(block), entities }
+      this.copies.set(block, copy)
+    }
+    return copy
+  }
+}
+
+/** In lower case. The picture of a dimension is a block, too. */
+function shownBlocks(entities: readonly Entity[]): Set<string> {
+  const names = new Set<string>()
+  for (const entity of entities) {
+    if (entity.type === 'INSERT' || entity.type === 'DIMENSION') {
+      names.add(entity.block.toLowerCase())
+    }
+  }
+  return names
+}

@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest'
+import { readDxf } from '../dxf/read/readDxf.ts'
+import { writeDxf } from '../dxf/write/writeDxf.ts'
+import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
+import { makeCircle, makeInsert, makeLine } from '../model/entities.ts'
+import { Session } from '../model/session.ts'
+import type { Entity } from '../model/types.ts'
+import { builtinSymbols } from './builtin.ts'
+import { insertSymbol } from './insertSymbol.ts'
+import { symbolPolylines } from './linework.ts'
+import { symbolsFromDoc, symbolsFromDxf } from './reading.ts'
+import { cleanSymbolName, type LibrarySymbol, symbolScale } from './symbol.ts'
+
+const at = (x: number, y = 0) => ({ x, y })
+
+function drawing(blocks: Record<string, Entity[]>, ...entities: Entity[]) {
+  const doc = newDocument()
+  for (const [name, content] of Object.entries(blocks)) {
+    doc.blocks.set(name, { name, base: at(0), entities: content })
+  }
+  doc.entities.push(...entities)
+  return doc
+}
+
+function builtin(name: string): LibrarySymbol {
+  return builtinSymbols().find((symbol) => symbol.name === name) as LibrarySymbol
+}
+
+test.each([
+  ['Elec_Power_Outlets_DoubleSocket-Outlet.dxf', 'Double Socket Outlet'],
+  ['a/b\\Valve_Gate.DWG', 'Valve Gate'],
+  ['__.dxf', 'Symbol'],
+])('the file %s is called %s', (file, name) => {
+  expect(cleanSymbolName(file)).toBe(name)
+})
+
+test('a symbol comes in its true size, a device in its size on the sheet', () => {
+  const [metre, millimetre, unitless] = [6, 4, 0]
+  const scaled = { drawingScale: 100 }
+  expect(symbolScale(builtin('Return Grille'), metre, scaled)).toBe(0.001)
+  expect(symbolScale(builtin('Smoke Detector'), metre, scaled)).toBe(0.1)
+  expect(symbolScale(builtin('Smoke Detector'), millimetre, scaled)).toBe(100)
+  expect(symbolScale(builtin('Smoke Detector'), unitless, { scale: 2 })).toBe(2)
+})
+
+test.each([
+  ['drawn about the origin', at(-5, 0), at(5, 4), at(0, 0)],
+  ['touching it', at(0, 0), at(10, 4), at(0, 0)],
+  ['away from it', at(10, 10), at(20, 30), at(15, 20)],
+])('a symbol %s has its base there', (_, from, to, base) => {
+  const [symbol] = symbolsFromDoc(drawing({}, makeLine(from, to)))
+  expect(symbol.base).toEqual(base)
+})
+
+test('the blocks of a library are symbols, but for those inside others', () => {
+  const line = makeLine(at(0), at(1))
+  const library = drawing({
+    Gate: [makeInsert('HANDLE', at(0))],
+    Handle: [line],
+    '*U1': [line],
+    Empty: [],
+    Globe: [line],
+  })
+  const symbols = symbolsFromDoc(library)
+  expect(symbols.map(({ name, blocks }) => [name, [...blocks.keys()]])).toEqual([
+    ['Gate', ['Handle']],
+    ['Globe', []],
+  ])
+})
+
+test('blocks that would multiply without end make a picture in no time', () => {
+  const blocks: Record<string, Entity[]> = { level0: [makeCircle(at(0), 1)] }
+  for (let level = 1; level <= 9; level++) {
+    blocks[`level${level}`] = Array.from({ length: 10 }, (_, i) =>
+      makeInsert(`level${level - 1}`, at(i), { cols: 1000, colSp: 1 }),
+    )
+  }
+  blocks.level0.push(makeInsert('level9', at(0)))
+  const started = performance.now()
+  const [symbol] = symbolsFromDoc(drawing(blocks, makeInsert('level9', at(50, 50))))
+  expect(symbol.base).toEqual(at(0, 0))
+  expect(symbolPolylines(symbol).length).toBeLessThan(100_000)
+  expect(performance.now() - started).toBeLessThan(5000)
+})
+
+test.each([
+  ['', 'empty file'],
+  ['no drawing', 'unreadable DXF ('],
+  [writeDxf(newDocument()), 'no objects in the file'],
+])('a file without a symbol says why (%#)', (content, reason) => {
+  expect(() => symbolsFromDxf(content)).toThrow(
+    expect.objectContaining({ code: 'BAD_SYMBOL', message: expect.stringContaining(reason) }),
+  )
+})
+
+test('a symbol is defined once, beside another block of its name, also after the drawing was saved', () => {
+  const file = drawing({ knob: [makeCircle(at(0), 1)] }, makeInsert('KNOB', at(0)))
+  const [symbol] = symbolsFromDoc(file, 'Tap.dxf')
+  const doc = drawing({ TAP: [makeLine(at(0), at(1))], Knob: [makeLine(at(0), at(2))] })
+  const session = new Session(doc)
+  for (const x of [1, 2]) expect(insertSymbol(session, symbol, at(x)).block).toBe('Tap (2)')
+  insertSymbol(session, builtin('VAV Box'), at(3), { values: new Map([['TAG', 'V7']]) })
+  expect([...doc.blocks.keys()]).toEqual(['TAP', 'Knob', 'knob (2)', 'Tap (2)', 'VAV Box'])
+  expect(doc.blocks.get('Tap (2)')?.entities).toMatchObject([{ block: 'knob (2)' }])
+  expect(doc.entities[2]).toMatchObject({ attribs: [{ text: 'V7' }] })
+
+  const again = readDxf(new TextEncoder().encode(writeDxf(doc)))
+  const known = [...again.blocks.keys()]
+  const later = new Session(again)
+  for (const each of [symbol, builtin('VAV Box')]) insertSymbol(later, each, at(0))
+  expect([...again.blocks.keys()]).toEqual(known)
+})
+
+test('a symbol brings its layers and linetypes, and leaves those of the drawing alone', () => {
+  const file = drawing(
+    {},
+    makeLine(at(0), at(1), { layer: 'DUCT' }),
+    makeLine(at(0), at(1), { layer: 'Wall' }),
+  )
+  addLinetype(file, { name: 'DASHED', pattern: [1, -1] })
+  file.layers.set('DUCT', makeLayer({ name: 'DUCT', color: 1, linetype: 'DASHED' }))
+  file.layers.set('Wall', makeLayer({ name: 'Wall', color: 1 }))
+  const doc = newDocument()
+  doc.layers.set('WALL', makeLayer({ name: 'WALL', color: 3 }))
+  const session = new Session(doc)
+  const { block } = insertSymbol(session, symbolsFromDoc(file)[0], at(0))
+  expect([...doc.layers.values()].map(({ name, color }) => [name, color])).toEqual([
+    ['0', 7],
+    ['WALL', 3],
+    ['DUCT', 1],
+  ])
+  expect(doc.linetypes.has('DASHED')).toBe(true)
+  expect(doc.blocks.get(block)?.entities.map(({ layer }) => layer)).toEqual(['DUCT', 'WALL'])
+  session.undo()
+  expect([doc.layers.size, doc.blocks.size, doc.entities.length]).toEqual([2, 0, 0])
+})
+
+test('a symbol never goes into its own block', () => {
+  const valve = builtin('Gate Valve')
+  const doc = newDocument()
+  insertSymbol(new Session(doc), valve, at(0))
+  const edited = {
+    ...doc,
+    entities: [],
+    blockEdit: { name: 'Gate Valve', base: at(0) },
+    modelDoc: doc,
+  }
+  expect(insertSymbol(new Session(edited), valve, at(0)).block).toBe('Gate Valve (2)')
+})
