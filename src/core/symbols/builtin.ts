@@ -37,7 +37,7 @@ const label = (text: string, height: number, centre = ORIGIN) =>
   makeText(at(centre), height, text, { hAlign: CENTER, vAlign: MIDDLE })
 
 const tag = (value: string, height: number, y: number) =>
-  makeAttdef({ x: 0, y }, height, 'TAG', { prompt: 'Tag', default: value })
+  makeAttdef({ x: 0, y }, height, 'TAG', { prompt: 'Tag', default: value, hAlign: CENTER })
 
 /** The walls of a duct 400 wide. */
 const duct = (length: number) => [-200, 200].map((y) => line([-length / 2, y], [length / 2, y]))
@@ -115,6 +115,7 @@ const DUCT_COMPONENTS: readonly Recipe[] = [
       line([-200, -200], [-200, 200]),
       line([-200, 200], [200, 200]),
       line([200, -200], [200, 200]),
+      line([-200, -200], [200, -200]),
       ...[100, 200, 300].map((r) => arc(r, 0, 90, [-200, -200])),
     ],
   ],
@@ -146,8 +147,8 @@ const EQUIPMENT: readonly Recipe[] = [
       line([-500, -200], [500, -200]),
       circle(120, [-200, 50]),
       circle(120, [200, 50]),
-      label('FCU', 100, [0, -350]),
-      tag('FCU-01', 80, -480),
+      label('FCU', 100, [0, -380]),
+      tag('FCU-01', 80, -540),
     ],
   ],
   [
@@ -156,7 +157,7 @@ const EQUIPMENT: readonly Recipe[] = [
       rectangle(4000, 1500),
       ...[-1200, -400, 400, 1200].map((x) => line([x, -750], [x, 750])),
       ...diagonals(800, 1500, [-1600, 0]),
-      circle(500, [800, 0]),
+      circle(350, [800, 0]),
       label('AHU', 200, [0, 900]),
       tag('AHU-01', 150, -1050),
     ],
@@ -209,7 +210,16 @@ const ELECTRICAL: readonly Recipe[] = [
 const PIPEWORK: readonly Recipe[] = [
   ['Gate Valve', () => [...valveBody(), line(ORIGIN, [0, 2.5]), line([-1, 2.5], [1, 2.5])]],
   ['Globe Valve', () => [...valveBody(), circle(0.6)]],
-  ['Check Valve', () => [...valveBody(), line([-2.5, -1.25], [2.5, 1.25])]],
+  [
+    // A flap across the body would lie on its edges, where nobody sees it.
+    'Check Valve',
+    () => [
+      ...valveBody(),
+      line([-1.5, 2], [1.5, 2]),
+      line([0.7, 2.5], [1.5, 2]),
+      line([0.7, 1.5], [1.5, 2]),
+    ],
+  ],
   [
     'Butterfly Valve',
     () => [
