@@ -212,6 +212,43 @@ test('a sheet with three windows, each with its scale and frozen layers, is work
   expect((await picture()) === sheet).toBe(true)
 })
 
+test('an undo may take away what is being worked through', async () => {
+  const quillmere = await shared().renew()
+  const { page, folder } = quillmere
+  const hand = new Drafter(() => quillmere)
+  const path = join(folder, 'plan.dxf')
+  await writeFile(path, drawing())
+  await openDrawing(quillmere, path)
+  const heights = () =>
+    page.evaluate(() =>
+      app.vp.layout!.entities.flatMap((e) => (e.type === 'VIEWPORT' ? [e.viewHeight] : [])),
+    )
+  await hand.type('MV', '300,50', '400,150')
+  await hand.press('Escape')
+  await hand.click([50, 100])
+  await page.select('#vpscale', '20')
+  await hand.press('Escape')
+
+  // The window is the object from before its scale was set: zooms must reach that one.
+  await hand.type('MS')
+  await hand.undo()
+  const [, before] = await heights()
+  await hand.move(1000, 1000)
+  await page.mouse.wheel({ deltaY: -300 })
+  expect((await heights())[1]).toBeLessThan(before)
+  await hand.undo()
+  expect((await heights())[1]).toBe(before)
+
+  await hand.type('PS')
+  await hand.doubleClick(350, 100)
+  expect(await page.evaluate(() => app.vp.mspace !== null)).toBe(true)
+  await hand.undo()
+  expect(await page.evaluate(() => [app.vp.mspace, app.vp.layout?.name])).toEqual([
+    null,
+    '__proto__',
+  ])
+})
+
 test('a sheet that is gone gives way to the model', async () => {
   const quillmere = await shared().renew()
   const { page, folder } = quillmere

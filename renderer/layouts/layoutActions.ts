@@ -79,7 +79,11 @@ async function changeLayout(app: App, action: ChangingAction, layout: Layout): P
     },
     async delete() {
       if (layoutsOf(doc).length <= 1) app.toast('A drawing keeps at least one layout.')
-      else if (await confirmDelete(app, name)) deleteLayout(session, name)
+      else if (await confirmDelete(app, name)) {
+        // What is pending on it would become a step after its end.
+        app.handOver('leave')
+        deleteLayout(session, name)
+      }
     },
     left: () => moveLayout(session, name, -1),
     right: () => moveLayout(session, name, 1),

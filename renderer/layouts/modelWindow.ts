@@ -41,10 +41,14 @@ export class ModelWindow implements ModelSpace {
   /** What the window showed when the newest undo step was made. */
   private start: ViewportView
 
+  private readonly changed: () => void
+
+  /** `changed` is told when the drawing has a change that no step holds yet. */
   constructor(
     canvas: Viewport,
     session: Session,
     { vp, layout, sheet }: { vp: ViewportEntity; layout: Layout; sheet: Document },
+    changed: () => void,
   ) {
     const { mspace, view, scene } = canvas
     this.vp = vp
@@ -52,6 +56,7 @@ export class ModelWindow implements ModelSpace {
     this.sheet = sheet
     this.canvas = canvas
     this.session = session
+    this.changed = changed
     this.paperView = mspace?.paperView ?? { ...view }
     this.paperScene = mspace?.paperScene ?? scene
     this.start = viewportView(vp)
@@ -67,21 +72,26 @@ export class ModelWindow implements ModelSpace {
     return vpFrozen(this.vp, layer)
   }
 
-  /** Takes over the view of the canvas; true when that changed what the window shows. */
-  followView(): boolean {
+  /** Takes over the view of the canvas. */
+  followView(): void {
     const { vp, paperView, canvas } = this
     const { cx, cy, zoom } = canvas.view
     const given = this.view
-    if (cx === given.cx && cy === given.cy && zoom === given.zoom) return false
+    if (cx === given.cx && cy === given.cy && zoom === given.zoom) return
     if (vp.locked) {
       const centre = viewportToPaper(vp, { x: cx, y: cy })
       const paperZoom = zoom * viewportScale(vp)
       this.paperView = { ...paperView, cx: centre.x, cy: centre.y, zoom: paperZoom }
-      return false
+      return
     }
     Object.assign(vp, viewportFromModelView(paperView, vp, canvas.view))
+    this.notePending()
+  }
+
+  private notePending(): void {
+    if (this.session.viewPending) return
     this.session.viewPending = true
-    return true
+    this.changed()
   }
 
   zoomExtents(): void {
@@ -91,7 +101,7 @@ export class ModelWindow implements ModelSpace {
     const { cx, cy, zoom } = fitView(bbox, vp.width, vp.height, FIT_MARGIN)
     vp.viewCenter = { x: cx, y: cy }
     vp.viewHeight = vp.height / zoom
-    this.session.viewPending = true
+    this.notePending()
     this.show()
   }
 

@@ -16,11 +16,7 @@ export function initMspace(app: App): void {
   const { vp } = app
   app.commands.add(...mspaceCommands(app))
   app.handOvers.add(() => commitViewportView(app))
-  vp.on('view', () => {
-    const { session, mspace } = app.active.places.shown
-    const wasPending = session.viewPending
-    if (mspace?.followView() && !wasPending) app.updateTitle()
-  })
+  vp.on('view', () => app.active.places.shown.mspace?.followView())
   vp.canvas.addEventListener('contextmenu', (event) => {
     if (isIdle(app)) viewportMenu(app, event)
   })
@@ -46,7 +42,8 @@ export function enterMspace(app: App, window: ViewportEntity): boolean {
   }
   const base = places.of(layout)
   const { session, doc } = places.model
-  const mspace = new ModelWindow(vp, session, { vp: window, layout, sheet: base.doc })
+  const at = { vp: window, layout, sheet: base.doc }
+  const mspace = new ModelWindow(vp, session, at, () => app.updateTitle())
   const { cx, cy, zoom } = mspace.view
   const place: Place = {
     kind: 'window',

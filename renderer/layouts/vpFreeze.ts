@@ -15,6 +15,12 @@ export function freezeInWindows(
 ): number {
   if (!active || !vp.layout) return 0
   const changed = setVpFreeze(session, windows, names, freeze, active.places.of(vp.layout).doc)
+  const { mspace } = vp
+  if (mspace) {
+    // What can't be seen any more isn't edited with the rest.
+    const seen = vp.selectedEntities().filter((entity) => !mspace.hides(entity))
+    if (seen.length < vp.selection.size) vp.setSelection(seen.map(({ id }) => id))
+  }
   vp.requestRender()
   return changed
 }
