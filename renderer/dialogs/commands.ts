@@ -8,6 +8,7 @@ import { qselectDialog, selectSimilarCommand } from './finding/quickSelect.ts'
 import { about } from './program/about.ts'
 import { limitations } from './program/limitations.ts'
 import { preferences } from './program/preferences.ts'
+import { symcountDialog } from './symbols/symcount.ts'
 
 export function dialogCommands(app: App): readonly Command[] {
   return [
@@ -38,6 +39,7 @@ export function dialogCommands(app: App): readonly Command[] {
       run: () => loadPatFile(app),
     },
     { id: 'hatchpatterns', label: 'Hatch patterns…', run: () => patternsDialog(app) },
+    { id: 'symcount', names: ['symcount', 'bcount'], run: () => symcountDialog(app) },
     {
       id: 'find',
       label: 'Find and replace…',

@@ -73,6 +73,10 @@ export const SETTINGS = {
   'side.shown': flag(true),
   'side.width': or(SIDE_W_DEFAULT, (stored) => (Number.isFinite(stored) ? Number(stored) : null)),
   'startup.mode': oneOf('ask', ['ask', 'restore', 'new']),
+  /** N of 1:N, at which symbols are placed. */
+  'symbols.drawingScale': or(1, (stored) =>
+    Number.isFinite(stored) && Number(stored) > 0 ? Number(stored) : null,
+  ),
   theme: oneOf('light', ['light', 'dark']),
   'tools.collapsed': collapsedFrom,
   'tools.colours': flag(true),

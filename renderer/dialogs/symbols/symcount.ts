@@ -1,0 +1,162 @@
+/** SYMCOUNT: how often each symbol stands in the selection or a space, exported or placed as a schedule. */
+import { MODEL } from '../../../src/core/layouts/spaces.ts'
+import type { Entity } from '../../../src/core/model/types.ts'
+import {
+  placeSchedule,
+  SCHEDULE_LAYER,
+  scheduleTextHeight,
+} from '../../../src/core/symbols/schedule.ts'
+import {
+  countSymbols,
+  type SymbolCount,
+  spaceEntities,
+  symcountCsv,
+  symcountSheet,
+} from '../../../src/core/symbols/symbolCount.ts'
+import { xlsxBytes } from '../../../src/core/tables/xlsx.ts'
+import type { App } from '../../app/app.ts'
+import { baseName, savePathIn } from '../../app/fileNames.ts'
+import { shownSpace } from '../../app/layoutTabs.ts'
+import { readSetting } from '../../app/settings.ts'
+import { api } from '../../bridge.ts'
+import { pickPoint } from '../../tools/pickPoint.ts'
+import { answersOnEnter, el, modal, toast } from '../kit.ts'
+
+export interface CountScope {
+  entities: readonly Entity[]
+  label: string
+  /** Where the whole of a space is counted. */
+  space?: string
+}
+
+/** What is counted: the selection, or else the space the user is in, without the schedules placed there. */
+export function countScope(app: App): CountScope {
+  const { vp, active } = app
+  const { size } = vp.selection
+  if (size) {
+    const label = `${size} selected object${size === 1 ? '' : 's'}`
+    return { entities: vp.selectedEntities(), label }
+  }
+  const { tilemode, activeLayout = MODEL } = shownSpace(active)
+  const space = tilemode === 1 || vp.mspace ? MODEL : activeLayout
+  const isOnSchedule = ({ layer }: Entity) => layer.toUpperCase() === SCHEDULE_LAYER
+  return {
+    space,
+    entities: spaceEntities(active.doc, space).filter((entity) => !isOnSchedule(entity)),
+    label: space.toLowerCase() === 'model' ? 'Model space' : `Layout ${space}`,
+  }
+}
+
+const symbols = (count: number) => `${count} symbol${count === 1 ? '' : 's'}`
+
+export async function symcountDialog(app: App): Promise<void> {
+  const { fileDoc, file, vp } = app
+  const scope = countScope(app)
+  const isPaper = vp.layout !== null && !vp.mspace
+  const scale = isPaper ? 1 : await readSetting('symbols.drawingScale')
+  const usual = scheduleTextHeight(fileDoc.units, scale)
+  let count: SymbolCount = { rows: [], total: 0 }
+
+  const nested = el('input', { type: 'checkbox', onchange: () => recount() })
+  const lines = el('tbody')
+  const total = el('p')
+  const recount = () => {
+    count = countSymbols(fileDoc, { entities: scope.entities, nested: nested.checked })
+    lines.replaceChildren(...countLines(count))
+    const cut = count.cut ? '. Blocks that contain themselves are counted only in part.' : ''
+    total.textContent = `Total: ${count.total} in ${symbols(count.rows.length)}${cut}`
+  }
+  recount()
+
+  const save = async (extension: string, label: string, content: () => Uint8Array) => {
+    if (!count.rows.length) {
+      toast('Nothing to export: no symbols found.')
+      return
+    }
+    const defaultPath = savePathIn(file.path, `${baseName(file.name)}-symbol-count.${extension}`)
+    const filters = [{ name: label, extensions: [extension] }]
+    try {
+      await api.saveFile({ bytes: content(), defaultPath, filters })
+    } catch (error) {
+      toast(`Could not export: ${(error as Error).message}`)
+    }
+  }
+  const workbook = () => {
+    const date = new Date().toISOString().slice(0, 10)
+    const title = `Symbol count - ${baseName(file.name)} - ${date}`
+    return xlsxBytes([symcountSheet(count.rows, count.total, title)])
+  }
+  const csv = () => new TextEncoder().encode(symcountCsv(count.rows))
+  const button = (text: string, onclick: () => void) =>
+    el('button', { type: 'button', text, onclick })
+
+  const height = el('input', {
+    type: 'number',
+    step: 'any',
+    min: 0,
+    value: Number(usual.toPrecision(6)),
+    title: 'Text height of the schedule placed in the drawing (drawing units)',
+    onkeydown: answersOnEnter,
+  })
+  const headings = ['Symbol', 'Count', 'Layers'].map((text) =>
+    el('th', { text, class: text === 'Count' ? 'number' : null }),
+  )
+  const body = el(
+    'div',
+    { class: 'symbol-count' },
+    el('p', { text: `Counting: ${scope.label}` }),
+    el(
+      'label',
+      { title: 'Also count the symbols inside other symbols' },
+      nested,
+      'Include nested blocks',
+    ),
+    el(
+      'div',
+      { class: 'listed' },
+      el('table', null, el('thead', null, el('tr', null, headings)), lines),
+    ),
+    total,
+    el(
+      'div',
+      { class: 'exports' },
+      button('Excel (.xlsx)…', () => void save('xlsx', 'Excel workbook', workbook)),
+      button('CSV…', () => void save('csv', 'CSV', csv)),
+    ),
+    el('label', null, 'Schedule text height ', height),
+  )
+  const wantsSchedule = await app.answerHere(
+    modal('Symbol count', body, [
+      { label: 'Place in drawing', value: true, primary: true },
+      { label: 'Close', value: false },
+    ]),
+  )
+  if (wantsSchedule) pickCorner(app, count, height.valueAsNumber > 0 ? height.valueAsNumber : usual)
+}
+
+function countLines({ rows }: SymbolCount): HTMLElement[] {
+  if (!rows.length) {
+    return [el('tr', null, el('td', { colspan: 3, text: 'No symbols found.' }))]
+  }
+  return rows.map(({ name, count, layers }) =>
+    el(
+      'tr',
+      null,
+      el('td', { text: name }),
+      el('td', { class: 'number', text: count }),
+      el('td', { text: layers.join(', ') }),
+    ),
+  )
+}
+
+function pickCorner(app: App, { rows, total }: SymbolCount, textHeight: number): void {
+  if (!rows.length) {
+    toast('Nothing to place: no symbols found.')
+    return
+  }
+  pickPoint(app, 'SYMCOUNT  Specify top-left corner of the schedule:', (at) => {
+    const placed = placeSchedule(app.session, app.fileDoc, rows, total, at, textHeight)
+    toast(`Symbol schedule placed (${symbols(rows.length)}, layer ${SCHEDULE_LAYER}).`, 2500)
+    app.vp.setSelection(placed.map(({ id }) => id))
+  })
+}

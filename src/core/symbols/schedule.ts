@@ -1,0 +1,147 @@
+/** The symbol schedule: a table of lines and texts with a small picture of each counted symbol. */
+import { blockContentView } from '../blocks/attributes.ts'
+import { blocksLeadingTo } from '../blocks/nesting.ts'
+import { unitScale } from '../edit/fragments.ts'
+import { NameFinder } from '../edit/neededNames.ts'
+import { boxAround } from '../geometry/bounds.ts'
+import { rootOf } from '../model/document.ts'
+import { makeInsert, makeLine, makeText } from '../model/entities.ts'
+import type { Session } from '../model/session.ts'
+import type { Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import { textFrame } from '../text/metrics.ts'
+import type { CountRow } from './symbolCount.ts'
+
+export const SCHEDULE_LAYER = 'SYMBOL-SCHEDULE'
+const TITLE = 'SYMBOL SCHEDULE'
+const MILLIMETRES = 4
+/** On paper, in millimetres. */
+const TEXT_HEIGHT = 2.5
+
+/** The usual text height of a schedule, in drawing units. */
+export function scheduleTextHeight(units: number, drawingScale: number): number {
+  return TEXT_HEIGHT * (drawingScale > 0 ? drawingScale : 1) * unitScale(MILLIMETRES, units)
+}
+
+/** The schedule with its top left corner at `at` and texts of height `th`. */
+export function scheduleEntities(
+  doc: Document,
+  rows: readonly CountRow[],
+  total: number,
+  at: Point,
+  th: number,
+  layer = SCHEDULE_LAYER,
+): Entity[] {
+  const options = { layer }
+  const rowHeight = 2.4 * th
+  const pad = 0.5 * th
+  const titleHeight = Math.min(1.2 * th, 0.6 * rowHeight)
+  const widthOf = (text: string | number, height = th) =>
+    textFrame(makeText(at, height, String(text)), doc).w + 2 * pad
+
+  const symbolWidth = Math.max(1.6 * rowHeight, widthOf('Symbol'))
+  const countWidth = widest(
+    5 * th,
+    ['Qty', total, ...rows.map(({ count }) => count)].map((text) => widthOf(text)),
+  )
+  const nameWidth = Math.max(
+    widest(
+      12 * th,
+      ['Description', ...rows.map(({ name }) => name)].map((text) => widthOf(text)),
+    ),
+    widthOf(TITLE, titleHeight) - symbolWidth - countWidth,
+  )
+  const x0 = at.x
+  const x1 = x0 + symbolWidth
+  const x2 = x1 + nameWidth
+  const x3 = x2 + countWidth
+  const count = rows.length + 3
+  const top = (row: number) => at.y - row * rowHeight
+
+  const line = (xa: number, ya: number, xb: number, yb: number) =>
+    makeLine({ x: xa, y: ya }, { x: xb, y: yb }, options)
+  const text = (value: string | number, x: number, row: number, height = th) =>
+    makeText(
+      { x: x + pad, y: top(row + 1) + (rowHeight - height) / 2 },
+      height,
+      String(value),
+      options,
+    )
+  const box = {
+    x: x0 + symbolWidth / 2,
+    width: Math.min(0.8 * rowHeight, 0.8 * symbolWidth),
+    height: 0.8 * rowHeight,
+  }
+  const picture = pictures(doc)
+  return [
+    ...Array.from({ length: count + 1 }, (_, row) => line(x0, top(row), x3, top(row))),
+    ...[x0, x3].map((x) => line(x, top(0), x, top(count))),
+    ...[x1, x2].map((x) => line(x, top(1), x, top(count))),
+    text(TITLE, x0, 0, titleHeight),
+    text('Symbol', x0, 1),
+    text('Description', x1, 1),
+    text('Qty', x2, 1),
+    ...rows.flatMap((symbol, i) => {
+      const row = i + 2
+      const insert = picture(symbol, { ...box, y: (top(row) + top(row + 1)) / 2 }, layer)
+      const texts = [text(symbol.name, x1, row), text(symbol.count, x2, row)]
+      return insert ? [...texts, insert] : texts
+    }),
+    text('Total', x1, count - 1),
+    text(total, x2, count - 1),
+  ]
+}
+
+/** The longest of very many widths: they don't fit into one call. */
+function widest(least: number, widths: readonly number[]): number {
+  return widths.reduce((most, width) => Math.max(most, width), least)
+}
+
+interface PictureBox extends Point {
+  width: number
+  height: number
+}
+
+/** Fits a symbol into a box around its centre; null for one that has nothing to show. */
+function pictures(doc: Document) {
+  const blocks = new NameFinder(rootOf(doc).blocks)
+  // In the block editor: a block can't show itself.
+  const barred = doc.blockEdit ? blocksLeadingTo(doc, doc.blockEdit.name) : null
+  return (row: CountRow, box: PictureBox, layer: string): InsertEntity | null => {
+    const [name, block] = blocks.find(row.block || row.name) ?? []
+    if (!name || !block || barred?.has(name.toLowerCase())) return null
+    const shown = block.entities.flatMap((entity) => blockContentView(entity) ?? [])
+    const extent = boxAround(shown, doc)
+    if (!extent) return null
+    const width = extent.maxx - extent.minx
+    const height = extent.maxy - extent.miny
+    const scale = Math.min(
+      width > 0 ? box.width / width : Infinity,
+      height > 0 ? box.height / height : Infinity,
+    )
+    if (!(scale > 0 && scale < Infinity)) return null
+    const p = {
+      x: box.x - scale * ((extent.minx + extent.maxx) / 2 - block.base.x),
+      y: box.y - scale * ((extent.miny + extent.maxy) / 2 - block.base.y),
+    }
+    return makeInsert(name, p, { sx: scale, sy: scale, layer })
+  }
+}
+
+/** Adds the schedule to the space shown as one step and answers its entities. */
+export function placeSchedule(
+  s: Session,
+  doc: Document,
+  rows: readonly CountRow[],
+  total: number,
+  at: Point,
+  th: number,
+): Entity[] {
+  const known = new NameFinder(doc.layers).key(SCHEDULE_LAYER)
+  const layer = known ?? SCHEDULE_LAYER
+  // The space shown tells whether it is a block that can't hold itself.
+  const entities = scheduleEntities(s.doc.blockEdit ? s.doc : doc, rows, total, at, th, layer)
+  return s.transact('Symbol schedule', (tx) => {
+    if (known === null) tx.layer(layer, { color: 7 })
+    return entities.map((entity) => tx.add(entity))
+  })
+}

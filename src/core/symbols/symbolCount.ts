@@ -1,0 +1,228 @@
+/**
+ * How often each symbol, that is each block, stands in a drawing. Blocks inside blocks count as often as
+ * what holds them; each definition is looked at once, however many ways lead to it.
+ */
+
+import { NameFinder } from '../edit/neededNames.ts'
+import { rootOf } from '../model/document.ts'
+import type { Block, Document, Entity, InsertEntity } from '../model/types.ts'
+import { csvText } from '../tables/csv.ts'
+import type { Worksheet } from '../tables/xlsx.ts'
+
+export interface CountRow {
+  name: string
+  count: number
+  layers: string[]
+  /** The definition that shows the symbol. */
+  block: string
+}
+
+export interface SymbolCount {
+  rows: CountRow[]
+  total: number
+  /** Blocks contain themselves in so many ways that not all were followed. */
+  cut?: boolean
+}
+
+export interface CountOptions {
+  /** What is counted; a whole space when absent. */
+  entities?: readonly Entity[] | null
+  /** Also counts the symbols inside other symbols. */
+  nested?: boolean
+  /** "Model" or the name of a layout. */
+  space?: string
+}
+
+/** One INSERT that counts, and what it adds to. */
+interface Placed {
+  tally: Tally
+  cells: number
+  inner: Block | null
+}
+
+interface Tally {
+  name: string
+  count: number
+  layers: Set<string>
+  block: string
+  hasPicture: boolean
+}
+
+/** Ways through blocks that contain themselves; there can be more than anyone could wait for. */
+const MOST_WAYS = 200_000
+
+export function countSymbols(doc: Document, options: CountOptions = {}): SymbolCount {
+  const { nested = false, space } = options
+  const entities = options.entities ?? spaceEntities(doc, space)
+  const count = new Count(rootOf(doc))
+  const top = count.placed(entities)
+  if (nested) count.addNested(top)
+  else for (const { tally, cells } of top) tally.count += cells
+
+  const byName = new Intl.Collator(undefined, { numeric: true })
+  const rows = [...count.tallies.values()]
+    .map(({ name, count, layers, block }) => {
+      const sorted = [...layers].sort((a, b) => a.localeCompare(b))
+      return { name, count, layers: sorted, block }
+    })
+    .sort((a, b) => byName.compare(a.name, b.name))
+  const total = rows.reduce((sum, row) => sum + row.count, 0)
+  return { rows, total, ...(count.cut ? { cut: true } : {}) }
+}
+
+/** The model, or the layout of this name in any letter case; nothing when there is none. */
+export function spaceEntities(doc: Document, space = 'model'): readonly Entity[] {
+  const root = rootOf(doc)
+  const wanted = space.toLowerCase()
+  if (wanted === 'model') return root.entities
+  return root.layouts?.find(({ name }) => name.toLowerCase() === wanted)?.entities ?? []
+}
+
+class Count {
+  readonly tallies = new Map<string, Tally>()
+  cut = false
+  private readonly blocks: NameFinder<Block>
+  private readonly contents = new Map<Block, Placed[]>()
+
+  constructor(doc: Document) {
+    this.blocks = new NameFinder(doc.blocks)
+  }
+
+  /** The symbols among the entities; their rows are there from now on, still without a count. */
+  placed(entities: readonly Entity[]): Placed[] {
+    return entities.flatMap((entity) => {
+      const symbol = entity.type === 'INSERT' ? this.symbolOf(entity) : null
+      if (!symbol || entity.type !== 'INSERT') return []
+      const tally = this.tally(symbol.name, symbol.picture)
+      tally.layers.add(entity.layer || '0')
+      return [{ tally, cells: cells(entity.cols) * cells(entity.rows), inner: symbol.inner }]
+    })
+  }
+
+  private symbolOf({ block: written }: InsertEntity) {
+    if (!written) return null
+    const [name, inner] = this.blocks.find(written) ?? [written, null]
+    if (inner?.xref || inner?.xrefDep !== undefined) return null
+    if (!name.startsWith('*')) return { name, picture: name, inner }
+    // Anonymous: it only counts as an instance of a dynamic block.
+    if (!inner?.effectiveName) return null
+    const dynamic = this.blocks.key(inner.effectiveName)
+    return { name: dynamic ?? inner.effectiveName, picture: dynamic ?? name, inner }
+  }
+
+  private tally(name: string, block: string): Tally {
+    const key = name.toLowerCase()
+    const hasPicture = this.blocks.key(block) !== null
+    const known = this.tallies.get(key)
+    if (!known) {
+      const tally = { name, count: 0, layers: new Set<string>(), block, hasPicture }
+      this.tallies.set(key, tally)
+      return tally
+    }
+    if (hasPicture && !known.hasPicture) Object.assign(known, { block, hasPicture })
+    return known
+  }
+
+  /** Counts these and everything inside them. */
+  addNested(top: readonly Placed[]): void {
+    this.readContents(top)
+    const order = this.withoutCycles()
+    const times = new Map(order.map((block) => [block, 0]))
+    this.follow(top, times)
+    // Whatever holds a definition comes before it, so each is complete when its turn comes.
+    for (const block of order.reverse()) {
+      const outer = times.get(block) as number
+      for (const { tally, cells, inner } of this.contents.get(block) as Placed[]) {
+        tally.count += cells * outer
+        if (inner) times.set(inner, (times.get(inner) as number) + cells * outer)
+      }
+    }
+  }
+
+  /** Reads each definition once, in the order in which a walk through all of them meets it. */
+  private readContents(top: readonly Placed[]): void {
+    const waiting = [...top].reverse()
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const { inner } = next
+      if (!inner || this.contents.has(inner)) continue
+      const placed = this.placed(inner.entities)
+      this.contents.set(inner, placed)
+      for (let i = placed.length - 1; i >= 0; i--) waiting.push(placed[i])
+    }
+  }
+
+  /** The definitions that lead to no cycle, each after all that it holds. */
+  private withoutCycles(): Block[] {
+    const holders = new Map<Block, Block[]>()
+    const missing = new Map<Block, number>()
+    for (const [block, placed] of this.contents) {
+      const held = new Set(placed.flatMap(({ inner }) => inner ?? []))
+      missing.set(block, held.size)
+      for (const inner of held) {
+        const known = holders.get(inner)
+        if (known) known.push(block)
+        else holders.set(inner, [block])
+      }
+    }
+    // The list grows while it is walked through.
+    const order = [...missing].flatMap(([block, count]) => (count ? [] : [block]))
+    for (const block of order) {
+      for (const holder of holders.get(block) ?? []) {
+        const left = (missing.get(holder) as number) - 1
+        missing.set(holder, left)
+        if (!left) order.push(holder)
+      }
+    }
+    return order
+  }
+
+  /**
+   * Goes every way through definitions that lead to a cycle, none twice along one way, and notes in
+   * `times` how often the others stand there.
+   */
+  private follow(top: readonly Placed[], times: Map<Block, number>): void {
+    const way = [{ placed: top, next: 0, outer: 1, name: '' }]
+    const names = new Set<string>()
+    let steps = 0
+    for (let level = way.at(-1); level; level = way.at(-1)) {
+      if (level.next === level.placed.length) {
+        way.pop()
+        names.delete(level.name)
+        continue
+      }
+      const { tally, cells, inner } = level.placed[level.next++]
+      const count = cells * level.outer
+      tally.count += count
+      if (!inner) continue
+      const known = times.get(inner)
+      const name = inner.name.toLowerCase()
+      if (known !== undefined) times.set(inner, known + count)
+      else if (names.has(name)) continue
+      else if (++steps > MOST_WAYS) this.cut = true
+      else {
+        names.add(name)
+        way.push({ placed: this.contents.get(inner) ?? [], next: 0, outer: count, name })
+      }
+    }
+  }
+}
+
+function cells(stored: number | undefined): number {
+  return Math.max(1, Math.trunc(Number(stored)) || 1)
+}
+
+const HEADER = ['Symbol', 'Count', 'Layers']
+const values = ({ name, count, layers }: CountRow) => [name, count, layers.join('; ')]
+
+export function symcountCsv(rows: readonly CountRow[]): string {
+  return csvText(HEADER, rows.map(values))
+}
+
+export function symcountSheet(rows: readonly CountRow[], total: number, title: string): Worksheet {
+  return {
+    name: 'Symbol count',
+    colWidths: [36, 10, 36],
+    boldRows: [0, 1],
+    rows: [[title], HEADER, ...rows.map(values), ['Total', total]],
+  }
+}
