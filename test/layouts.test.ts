@@ -130,8 +130,10 @@ test('a sheet with three windows, each with its scale and frozen layers, is work
   /** N of 1:N and the frozen layers of each window. */
   const windows = () =>
     page.evaluate(() =>
-      app.fileDoc.layouts![0].entities.map((e) =>
-        e.type === 'VIEWPORT' ? `${(e.viewHeight / e.height).toFixed(3)} ${e.frozen}` : e.type,
+      app.fileDoc.layouts![0].entities.flatMap((e) =>
+        e.type === 'VIEWPORT' && !e.paper
+          ? [`${(e.viewHeight / e.height).toFixed(3)} ${e.frozen}`]
+          : [],
       ),
     )
   const picture = async () => {

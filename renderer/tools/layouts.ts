@@ -1,6 +1,13 @@
 /** MVIEW, which puts a window on the model onto a sheet, and VPLAYER, which freezes layers in windows. */
+import { addEntities } from '../../src/core/edit/editCommands.ts'
 import { matchLayerNames } from '../../src/core/layouts/frozenLayers.ts'
-import { makeViewport, modelViewports, viewportAt } from '../../src/core/layouts/viewports.ts'
+import {
+  isPaperViewport,
+  makePaperViewport,
+  makeViewport,
+  modelViewports,
+  viewportAt,
+} from '../../src/core/layouts/viewports.ts'
 import type { Point, ViewportEntity } from '../../src/core/model/types.ts'
 import { currentWindow, paperPoint } from '../layouts/mspace.ts'
 import { freezeInWindows } from '../layouts/vpFreeze.ts'
@@ -35,7 +42,11 @@ class MviewTool extends Tool {
       return
     }
     this.setCorner(a ? null : p)
-    if (a && Math.abs(p.x - a.x) > SAME && Math.abs(p.y - a.y) > SAME) this.add(this.window(a, p))
+    if (a && Math.abs(p.x - a.x) > SAME && Math.abs(p.y - a.y) > SAME) {
+      const hasPaper = vp.doc.entities.some((e) => e.type === 'VIEWPORT' && isPaperViewport(e))
+      const paper = hasPaper ? [] : [makePaperViewport(vp.layout)]
+      addEntities(this.h.session, [...paper, this.window(a, p)])
+    }
   }
 
   private setCorner(corner: Point | null): void {

@@ -1,9 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { records, tokenizeDxf } from '../dxf/records.ts'
 import { makeCircle, makePolyline } from '../model/entities.ts'
+import { newLayout } from '../model/layouts.ts'
 import type { Entity, ViewportEntity } from '../model/types.ts'
 import {
   fitViewportToBoundary,
+  makePaperViewport,
   makeViewport,
   markPaperViewport,
   modelViewThrough,
@@ -76,6 +78,9 @@ it('knows the view of the paper by what it shows, then by its ID', () => {
   expect(markPaperViewport([model, paper])).toBe(paper)
   expect([tags(paper).get(69), tags(model).get(69)]).toEqual([1, 2])
   expect(markPaperViewport([viewport(), model])).toBe(model)
+  const detail = viewport({ viewCenter: { x: 100, y: 50 }, viewHeight: 100 })
+  const sheet = makePaperViewport(newLayout('Sheet', 1))
+  expect(markPaperViewport([detail, sheet])).toBe(sheet)
   const others = [viewport(), viewport()]
   expect([markPaperViewport(others), others[0].paper]).toEqual([null, false])
 })

@@ -9,10 +9,12 @@ import { tessellate } from '../geometry/tessellate.ts'
 import { plus } from '../geometry/vectors.ts'
 import { mmPerUnit } from '../model/document.ts'
 import { entityHead, makePolyline } from '../model/entities.ts'
+import { paperRects } from '../model/layouts.ts'
 import type {
   Box,
   DisplayView,
   Entity,
+  Layout,
   PageSetup,
   Pair,
   Point,
@@ -170,6 +172,16 @@ function viewsItself(vp: ViewportEntity): boolean {
 
 export function isPaperViewport(vp: ViewportEntity): boolean {
   return vp.paper ?? vp.vpId === 1
+}
+
+/**
+ * The layout's view of its own paper, which nobody sees. Programs that don't find it, this one among them,
+ * take a window for it that shows what lies at its own place.
+ */
+export function makePaperViewport(layout: Layout): ViewportEntity {
+  const { minx, miny, maxx, maxy } = paperRects(layout).sheet
+  const vp = makeViewport({ x: minx, y: miny }, { x: maxx, y: maxy }, null, 1)
+  return { ...vp, viewCenter: { ...vp.c }, viewHeight: vp.height, paper: true }
 }
 
 /** Every window of a layout on the model, also those that are off. */
