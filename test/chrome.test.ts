@@ -54,8 +54,12 @@ test('the menus are worked with the keyboard alone', async () => {
   }
   await page.focus('[data-menu="View"]')
   await keyboard.press('Enter')
+  const last = await page.$$eval(
+    '.open > .drop > button',
+    (all) => all.filter((entry) => entry.checkVisibility()).at(-1)?.textContent,
+  )
   await keyboard.press('ArrowUp')
-  expect(await focused(page)).toBe('Dark theme')
+  expect(await focused(page)).toBe(last)
   await keyboard.press('ArrowDown')
   expect(await focused(page)).toContain('Zoom to fit')
   await downTo('Panels')
