@@ -97,7 +97,7 @@ function queryForm(doc: Document, selection: ReadonlySet<number>) {
   }
   function fillValue(): void {
     const choices = operator.value === '*' ? null : valueChoices(doc, entities, chosen())
-    const next = choices ? el('select') : el('input', { type: 'text', onkeydown: answersOnEnter })
+    const next = choices ? el('select') : el('input', { type: 'text' })
     if (choices) fill(next as HTMLSelectElement, same(choices))
     value.replaceWith(next)
     value = next
@@ -112,7 +112,7 @@ function queryForm(doc: Document, selection: ReadonlySet<number>) {
   fillTypes()
   const form = el(
     'div',
-    { class: 'quick-select' },
+    { class: 'quick-select', onkeydown: answersOnEnter },
     el(
       'div',
       { class: 'form' },
