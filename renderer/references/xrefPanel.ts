@@ -20,6 +20,7 @@ const ACTIONS: readonly (readonly [label: string, run: XrefAction])[] = [
   ['Unload', unloadReference],
   ['Browse…', browseReference],
 ]
+const MOST_REMARKS = 50
 const ALARMING = new Set(['Not found', 'Unreadable', 'Circular reference'])
 
 export async function xrefPanel(app: App): Promise<void> {
@@ -54,7 +55,9 @@ class XrefPanel {
     const remarks = el(
       'ul',
       { class: 'remarks' },
-      rows.flatMap((row) => remarksOn(row, this.drawing.path)).map((text) => el('li', { text })),
+      firstOf(rows.flatMap((row) => remarksOn(row, this.drawing.path))).map((text) =>
+        el('li', { text }),
+      ),
     )
     const headings = ['Name', 'Status', 'Path', 'Inserts', '']
     const table = el(
@@ -127,6 +130,13 @@ class XrefPanel {
       ?.focus()
     if (message) toast(message, 2000)
   }
+}
+
+/** Many drawings may lack the same one. */
+function firstOf(remarks: readonly string[]): string[] {
+  const distinct = [...new Set(remarks)]
+  const rest = distinct.length - MOST_REMARKS
+  return rest > 0 ? [...distinct.slice(0, MOST_REMARKS), `…and ${rest} more`] : distinct
 }
 
 /** After a change that is no step. Another drawing may have come to the front while a file was read. */

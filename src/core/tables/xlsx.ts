@@ -21,7 +21,7 @@ export interface RichText {
 }
 
 export type CellValue = string | number | boolean | RichText | null | undefined
-export type Cell = CellValue | { v: CellValue; style: CellStyle }
+export type Cell = CellValue | { v: CellValue; style?: CellStyle }
 
 export interface Worksheet {
   name: string
@@ -113,7 +113,7 @@ function worksheet(sheet: Worksheet, formats: CellFormats): string {
     const written = cells.map((cell, column) => {
       const place = colName(column) + (row + 1)
       const { v, style } = isStyled(cell) ? cell : { v: cell, style: undefined }
-      const format = formats.indexOf({ bold: bold.has(row), ...style })
+      const format = formats.indexOf({ ...style, bold: style?.bold ?? bold.has(row) })
       return cellXml(place, v, format)
     })
     return `<row r="${row + 1}">${written.join('')}</row>`
@@ -127,8 +127,8 @@ function worksheet(sheet: Worksheet, formats: CellFormats): string {
   )
 }
 
-function isStyled(cell: Cell): cell is { v: CellValue; style: CellStyle } {
-  return typeof cell === 'object' && cell !== null && 'style' in cell
+function isStyled(cell: Cell): cell is { v: CellValue; style?: CellStyle } {
+  return typeof cell === 'object' && cell !== null && 'v' in cell
 }
 
 function cellXml(place: string, value: CellValue, format: number): string {
