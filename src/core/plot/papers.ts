@@ -49,6 +49,12 @@ export const CUSTOM_PAPER = 'Custom'
 export const CUSTOM_MIN_MM = 10
 export const CUSTOM_MAX_MM = 5000
 
+/** What the plot dialogs offer. */
+export const PAGE_SIZES: readonly string[] = [...PAPERS.map(({ name }) => name), CUSTOM_PAPER]
+/** Stands for the paper that a layout has itself. */
+export const OWN_PAPER = 'layout'
+export const LAYOUT_PAPERS: readonly string[] = [OWN_PAPER, ...PAGE_SIZES]
+
 /** Millimetres. */
 export interface CustomPaper {
   w: number

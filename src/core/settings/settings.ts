@@ -8,6 +8,8 @@ import { cleanPatterns } from '../geometry/hatch/keptPatterns.ts'
 import { restoreMaskFrom } from '../model/layerStates.ts'
 import { cleanModes, DEFAULT_KINDS, POLAR_STEPS, parseAngles } from '../pick/snapModes.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from '../pick/zoomFactor.ts'
+import { plotSettingsFrom } from '../plot/plotSettings.ts'
+import { styleTablesFrom } from '../plot/styleTables/kept.ts'
 import { cleanMajor, cleanSpacing, cleanStyle, GRID_DEFAULTS } from '../scene/draw/draftingGrid.ts'
 import {
   collapsedFrom,
@@ -65,6 +67,8 @@ export const SETTINGS = {
   'osnap.modes': or(DEFAULT_KINDS, cleanModes),
   'osnap.on': flag(true),
   'otrack.on': flag(false),
+  'plot.settings': plotSettingsFrom,
+  'plot.styleTables': styleTablesFrom,
   'polar.extra': (stored: unknown) => (Array.isArray(stored) ? parseAngles(stored.join(',')) : []),
   'polar.step': oneOf<number>(45, POLAR_STEPS),
   'side.folded': sideFoldedFrom,
