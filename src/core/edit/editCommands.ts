@@ -8,6 +8,7 @@ import { offsetEntity } from '../geometry/edit/offset.ts'
 import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
 import { explode } from '../geometry/explode.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
+import { separateMarkups } from '../markups/copies.ts'
 import { copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { headerValues } from '../model/journal.ts'
 import type { Session } from '../model/session.ts'
@@ -123,6 +124,10 @@ export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] 
       return tx.add(entity)
     })
     for (const pairs of set.copies ?? []) relinkClipCopies(pairs)
+    separateMarkups(
+      s.doc,
+      (set.copies ?? []).map((pairs) => pairs.map(([, copy]) => copy)),
+    )
     return added
   })
 }

@@ -6,6 +6,7 @@ import { anonBlockName, transformDimension } from '../dimension/dimension.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
 import { transformEntity } from '../geometry/transform.ts'
+import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../model/document.ts'
 import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
@@ -147,6 +148,7 @@ export function* pasteFragmentSteps(
       const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
       if (!asBlock) {
         result.entities = placed.map((entity) => tx.add(entity))
+        separateMarkups(doc, [result.entities])
         return result
       }
       if (!placed.length) return result

@@ -21,6 +21,7 @@ import {
   viewportClipEntity,
   withClipPartners,
 } from '../layouts/viewports.ts'
+import { separateMarkups } from '../markups/copies.ts'
 import { getEntity } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Box, Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
@@ -101,6 +102,7 @@ export function transformEntities(
       outcome.done++
     }
     relinkClipCopies(copies)
+    separateMarkups(doc, [copies.map(([, entity]) => entity)])
     for (const [vp, ring] of viewports) {
       const added = clipTransformed(tx, vp, ring)
       if (added) outcome.created.push(added)

@@ -2,6 +2,7 @@
  * Adding, copying, renaming, deleting and ordering layouts, each as one undo step. The list is kept in the
  * order of the tabs. What a name or a request can't do is thrown as the sentence to show.
  */
+import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, rootOf } from '../model/document.ts'
 import { newLayout } from '../model/layouts.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
@@ -73,11 +74,13 @@ export function copyLayout(s: Session, from: string, name?: string): Layout {
   const { entities, ...rest } = source
   const pairs = entities.map((entity) => [entity, cloneEntity(entity, root)] as const)
   relinkClipCopies(pairs)
+  const copies = pairs.map(([, entity]) => entity)
+  separateMarkups({ ...root, modelDoc: root, entities: copies }, [copies])
   const copy: Layout = {
     ...deepCopy(rest),
     name: wanted,
     block: null,
-    entities: pairs.map(([, entity]) => entity),
+    entities: copies,
   }
   const layouts = layoutsOf(root)
   layouts.splice(layouts.indexOf(source) + 1, 0, copy)

@@ -429,7 +429,8 @@ class Output {
   }
 }
 
-function escapedText(text: string): string {
+/** A text with nothing in it that MTEXT would take for a code. */
+export function escapedText(text: string): string {
   return text
     .replace(/[\\{}]/g, '\\$&')
     .replace(/\^(?=[JIM ]|$)/g, '^ ')

@@ -1,0 +1,259 @@
+/** Everything that changes markups, each as one undo step in the space shown. */
+import { addLinetype, copyEntity, getLayer } from '../model/document.ts'
+import type { Session, Tx } from '../model/session.ts'
+import type { Entity } from '../model/types.ts'
+import {
+  listMarkups,
+  MARKUP_LAYER,
+  MARKUP_LINETYPE,
+  type MarkupGeometry,
+  type MarkupOptions,
+  makeMarkup,
+  markupLabel,
+  RED,
+} from './markups.ts'
+import {
+  type FollowUp,
+  isStatus,
+  knownCode,
+  MARKUP_XDATA_LIMIT,
+  type MarkupData,
+  type MarkupKind,
+  markupData,
+  markupXData,
+  normFollowUp,
+  xdataBytes,
+} from './metadata.ts'
+import { nextRevLabel, revLabels } from './rounds.ts'
+
+export const DASHED = {
+  name: MARKUP_LINETYPE,
+  description: 'Dashed __ __ __ __',
+  pattern: [0.5, -0.25],
+}
+
+/** Makes what markups are drawn with, where the drawing lacks it. */
+export function ensureMarkupLayer(tx: Tx): void {
+  // The linetype stays when the markup is undone, as one loaded for any other object does.
+  if (!tx.doc.linetypes.has(MARKUP_LINETYPE)) addLinetype(tx.doc, DASHED)
+  addMarkupLayer(tx)
+}
+
+export function addMarkupLayer(tx: Tx): void {
+  if (getLayer(tx.doc, MARKUP_LAYER)) return
+  tx.layer(MARKUP_LAYER, { color: RED, linetype: MARKUP_LINETYPE, plot: true })
+}
+
+/** Throws a `RangeError` when the comment is longer than a drawing can store. */
+export function addMarkup<Kind extends MarkupKind>(
+  s: Session,
+  kind: Kind,
+  geometry: MarkupGeometry[Kind],
+  options: MarkupOptions,
+): Entity[] {
+  const parts = makeMarkup(s.doc, kind, geometry, options)
+  for (const { xdata } of parts) checkRoom(xdata)
+  return s.transact('Markup', (tx) => {
+    ensureMarkupLayer(tx)
+    return parts.map((part) => tx.add(part))
+  })
+}
+
+function checkRoom(xdata: Entity['xdata']): void {
+  if (xdataBytes(xdata ?? {}) > MARKUP_XDATA_LIMIT) {
+    throw new RangeError('Markup text too long: the drawing cannot store it (XDATA limit)')
+  }
+}
+
+/** A copy of a part that says this of itself. */
+export function withData<E extends Entity>(part: E, data: MarkupData): E {
+  const copy = copyEntity(part)
+  copy.xdata = { ...copy.xdata, ...markupXData(data) }
+  return copy
+}
+
+type Change = (data: MarkupData) => MarkupData | null
+
+/** Gives all parts of a markup a new record, and its text anew for `text`; answers how many changed. */
+export function rewriteMarkup(
+  s: Session,
+  uid: string,
+  label: string,
+  change: Change,
+  { text = false } = {},
+): number {
+  const changed: Entity[] = []
+  for (const part of s.doc.entities) {
+    const before = part.xdata && markupData(part)
+    const data = before?.uid === uid ? change(before) : null
+    if (!data) continue
+    const copy = withData(part, data)
+    checkRoom(copy.xdata)
+    if (text && data.role === 'text' && copy.type === 'MTEXT') {
+      copy.text = markupLabel(markupData(copy) ?? data)
+    }
+    if (JSON.stringify(copy) !== JSON.stringify(part)) changed.push(copy)
+  }
+  if (changed.length) {
+    s.transact(label, (tx) => {
+      for (const part of changed) tx.replace(part)
+    })
+  }
+  return changed.length
+}
+
+/** The code that goes with a new status. */
+export function codeForStatus(status: string, code: string): string {
+  if (status === 'Closed') return code || 'A'
+  return code === 'A' ? '' : code
+}
+
+/** The status that goes with a new code. */
+export function statusForCode(code: string, status: string): string {
+  return code === 'A' ? 'Closed' : status || 'Open'
+}
+
+type Answer = Pick<MarkupData, 'status' | 'code'>
+
+/** Changes what the latest round says. */
+function answered(data: MarkupData, change: (answer: Answer) => Answer): MarkupData {
+  const last = data.followUps.at(-1)
+  if (!last) return { ...data, ...change(data) }
+  const followUps = [...data.followUps.slice(0, -1), { ...last, ...change(last) }]
+  return { ...data, followUps }
+}
+
+export function setMarkupStatus(s: Session, uid: string, status: string): number {
+  if (!isStatus(status)) return 0
+  return rewriteMarkup(s, uid, 'Markup status', (data) =>
+    answered(data, ({ code }) => ({ status, code: codeForStatus(status, code) })),
+  )
+}
+
+export function setMarkupCode(s: Session, uid: string, wanted: string): number {
+  const code = knownCode(wanted)
+  return rewriteMarkup(s, uid, 'Markup code', (data) =>
+    answered(data, ({ status }) => ({ code, status: statusForCode(code, status) })),
+  )
+}
+
+export function addFollowUp(s: Session, uid: string, followUp: Partial<FollowUp>): number {
+  return saveFollowUps(s, uid, { add: followUp })
+}
+
+export function editFollowUp(
+  s: Session,
+  uid: string,
+  index: number,
+  changes: Partial<FollowUp>,
+): number {
+  return changeFollowUps(s, uid, 'Edit follow-up', (data) =>
+    data.followUps[index] ? edited(data.followUps, index, changes) : null,
+  )
+}
+
+export function removeFollowUp(s: Session, uid: string, index: number): number {
+  return changeFollowUps(s, uid, 'Remove follow-up', ({ followUps }) =>
+    followUps[index] ? followUps.filter((_, at) => at !== index) : null,
+  )
+}
+
+export interface FollowUpChanges {
+  /** The follow-up that `changes` are for. */
+  index?: number
+  changes?: Partial<FollowUp> | null
+  /** Places in the list as it was before. */
+  remove?: readonly number[]
+  add?: Partial<FollowUp> | null
+}
+
+export function saveFollowUps(
+  s: Session,
+  uid: string,
+  { index = -1, changes = null, remove = [], add = null }: FollowUpChanges,
+): number {
+  return changeFollowUps(s, uid, 'Markup follow-up', ({ rev, followUps }) => {
+    const left = (changes ? edited(followUps, index, changes) : followUps).filter(
+      (_, at) => !remove.includes(at),
+    )
+    if (!add) return left
+    const round = add.rev || nextRevLabel(revLabels([{ rev, followUps: left }]))
+    return [...left, normFollowUp({ ...add, rev: round })]
+  })
+}
+
+function edited(
+  followUps: readonly FollowUp[],
+  index: number,
+  changes: Partial<FollowUp>,
+): FollowUp[] {
+  // Code A closes an item unless told otherwise.
+  const closing = changes.code === 'A' && changes.status === undefined ? { status: undefined } : {}
+  return followUps.map((answer, at) =>
+    at === index ? normFollowUp({ ...answer, ...changes, ...closing }) : answer,
+  )
+}
+
+function changeFollowUps(
+  s: Session,
+  uid: string,
+  label: string,
+  change: (data: MarkupData) => FollowUp[] | null,
+): number {
+  const rewrite: Change = (data) => {
+    const followUps = change(data)
+    if (!followUps) return null
+    const { origStatus: status, origCode: code } = data
+    return followUps.length ? { ...data, followUps } : { ...data, followUps, status, code }
+  }
+  return rewriteMarkup(s, uid, label, rewrite, { text: true })
+}
+
+/** Sets the round in which a markup was made; empty when unknown. */
+export function setMarkupRev(s: Session, uid: string, rev: string): number {
+  return rewriteMarkup(s, uid, 'Markup revision', (data) => ({ ...data, rev: rev.trim() }))
+}
+
+/** Numbers the markups in their order; answers how many got another number. */
+export function renumberMarkups(s: Session, start = 1): number {
+  const first = Math.trunc(start) || 1
+  const numbers = new Map(listMarkups(s.doc).map(({ uid }, index) => [uid, first + index]))
+  const renumbered = new Set<string>()
+  s.transact('Renumber markups', (tx) => {
+    for (const part of [...s.doc.entities]) {
+      const data = part.xdata && markupData(part)
+      const no = data && numbers.get(data.uid)
+      if (!data || no === undefined || no === data.no) continue
+      tx.replace(withNumber(part, data, no as number))
+      renumbered.add(data.uid)
+    }
+  })
+  return renumbered.size
+}
+
+/** A copy of a part with another number, in its text too. */
+export function withNumber<E extends Entity>(part: E, data: MarkupData, no: number): E {
+  const copy = withData(part, { ...data, no })
+  if (data.role !== 'text' || copy.type !== 'MTEXT') return copy
+  const old = String(data.no)
+  // Someone may have worked on the text of a markup; only its number is ours.
+  if (data.followUps.length) copy.text = markupLabel({ ...data, no })
+  else if (copy.text === old || copy.text.startsWith(`${old}:`)) {
+    copy.text = no + copy.text.slice(old.length)
+  }
+  return copy
+}
+
+export function deleteMarkup(s: Session, uid: string): number {
+  const ids = s.doc.entities.flatMap((part) =>
+    part.xdata && markupData(part)?.uid === uid ? [part.id] : [],
+  )
+  return s.transact('Delete markup', (tx) => tx.remove(ids).length)
+}
+
+/** False when the drawing has no markup layer. */
+export function setMarkupsVisible(s: Session, on: boolean): boolean {
+  if (!getLayer(s.doc, MARKUP_LAYER)) return false
+  s.transact(on ? 'Show markups' : 'Hide markups', (tx) => tx.layer(MARKUP_LAYER, { visible: on }))
+  return true
+}

@@ -1,0 +1,183 @@
+/**
+ * Review markups as parts of a drawing: a red dashed shape, a leader and the comment, or the comment alone.
+ * They are plain entities that say of themselves what they belong to, so everything that draws, plots or
+ * saves a drawing takes them along. A markup belongs to one space.
+ */
+import { bboxOf } from '../geometry/bounds.ts'
+import { finiteBox } from '../geometry/boxes.ts'
+import { unionBox } from '../geometry/matrix.ts'
+import { makeCircle, makeLine, makeMText, makeRect } from '../model/entities.ts'
+import type { Box, Document, Entity, Point } from '../model/types.ts'
+import { escapedText } from '../text/mtext.ts'
+import {
+  type MarkupData,
+  type MarkupKind,
+  type MarkupRole,
+  markupData,
+  markupXData,
+  normFollowUp,
+  todayUtc,
+} from './metadata.ts'
+
+export const MARKUP_LAYER = 'KELVANE-MARKUP'
+export const MARKUP_LINETYPE = 'DASHED'
+export const RED = 1
+const BLUE = 5
+const BOTTOM_LEFT = 7
+const LEAST_HEIGHT = 1e-6
+
+export interface MarkupGeometry {
+  circle: { c: Point; r: number }
+  rect: { p1: Point; p2: Point }
+  text: { p: Point }
+}
+
+export interface MarkupOptions
+  extends Partial<
+    Pick<
+      MarkupData,
+      'uid' | 'no' | 'author' | 'date' | 'status' | 'code' | 'comment' | 'rev' | 'followUps'
+    >
+  > {
+  /** Of the text. */
+  height?: number
+}
+
+/** One markup as lists show it. */
+export interface Markup extends Omit<MarkupData, 'role' | 'origStatus' | 'origCode'> {
+  /** Of all its parts, in drawing order. */
+  ids: number[]
+  bbox: Box | null
+}
+
+export function newUid(): string {
+  const random = Math.floor(Math.random() * 36 ** 4).toString(36)
+  return `MK${Date.now().toString(36)}${random}`.toUpperCase()
+}
+
+/** The highest number of the markups among these entities, 0 when there are none. */
+export function highestNumber(entities: readonly Entity[]): number {
+  let highest = 0
+  for (const entity of entities) highest = Math.max(highest, markupData(entity)?.no ?? 0)
+  return highest
+}
+
+/** The parts of a new markup, not yet in the drawing. */
+export function makeMarkup<Kind extends MarkupKind>(
+  doc: Document,
+  kind: Kind,
+  geometry: MarkupGeometry[Kind],
+  options: MarkupOptions = {},
+): Entity[] {
+  const status = options.status || 'Open'
+  const code = options.code ?? ''
+  const data: Omit<MarkupData, 'role'> = {
+    uid: options.uid || newUid(),
+    no: options.no ?? highestNumber(doc.entities) + 1,
+    kind,
+    author: options.author || 'unknown',
+    date: options.date || todayUtc(),
+    status,
+    code,
+    comment: (options.comment ?? '').trim(),
+    rev: (options.rev ?? '').trim(),
+    followUps: (options.followUps ?? []).map(normFollowUp),
+    origStatus: status,
+    origCode: code,
+  }
+  const given = options.height
+  const { shape, tip, size } = outline({ kind, ...geometry } as Outlined, given)
+  const height = given || Math.max(size / 4, LEAST_HEIGHT)
+  const look = { layer: MARKUP_LAYER, color: RED }
+  const at = tip
+    ? { x: tip.x + size / 2, y: tip.y + size / 2 }
+    : (geometry as MarkupGeometry['text']).p
+  const text = makeMText(at, height, markupLabel(data), { ...look, attach: BOTTOM_LEFT })
+  const parts: [MarkupRole, Entity | null][] = [
+    ['shape', shape],
+    ['leader', tip && makeLine(tip, at, look)],
+    ['text', text],
+  ]
+  return parts.flatMap(([role, entity]) =>
+    entity ? [Object.assign(entity, { xdata: markupXData({ ...data, role }) })] : [],
+  )
+}
+
+type Outlined = { [Kind in MarkupKind]: { kind: Kind } & MarkupGeometry[Kind] }[MarkupKind]
+
+/** The shape, where its leader begins, and the size that the rest goes by. */
+function outline(
+  markup: Outlined,
+  height = 1,
+): { shape: Entity | null; tip: Point | null; size: number } {
+  const look = (size: number) => ({
+    layer: MARKUP_LAYER,
+    color: RED,
+    linetype: MARKUP_LINETYPE,
+    ltscale: size / 4,
+  })
+  switch (markup.kind) {
+    case 'circle': {
+      const { c, r } = markup
+      const tip = { x: c.x + r * Math.SQRT1_2, y: c.y + r * Math.SQRT1_2 }
+      return { shape: makeCircle(c, r, look(r)), tip, size: r }
+    }
+    case 'rect': {
+      const { p1, p2 } = markup
+      const size = Math.max(Math.abs(p2.x - p1.x), Math.abs(p2.y - p1.y)) / 2
+      const tip = { x: Math.max(p1.x, p2.x), y: Math.max(p1.y, p2.y) }
+      return { shape: makeRect(p1, p2, look(size)), tip, size }
+    }
+    case 'text':
+      return { shape: null, tip: null, size: 4 * height }
+    default:
+      return markup satisfies never
+  }
+}
+
+/** What is drawn for a markup: its number and comment, and the later answers below in blue. */
+export function markupLabel({
+  no,
+  comment,
+  followUps,
+}: Pick<MarkupData, 'no' | 'comment' | 'followUps'>): string {
+  const first = comment ? `${no}: ${drawnText(comment)}` : String(no)
+  const answers = followUps.map(({ rev, text }) => {
+    const round = rev ? `${drawnText(rev)}: ` : ''
+    return `\\P{\\C${BLUE};${round}${drawnText(text)}}`
+  })
+  return first + answers.join('')
+}
+
+const drawnText = (text: string) =>
+  text
+    .split(/\r\n|\r|\n/)
+    .map(escapedText)
+    .join('\\P')
+
+/** The markups of the space shown, by number. */
+export function listMarkups(doc: Document): Markup[] {
+  const markups = new Map<string, Markup>()
+  for (const entity of doc.entities) {
+    const data = entity.xdata && markupData(entity)
+    if (!data) continue
+    const { uid, no, kind, role, comment, author, date, status, code, rev, followUps } = data
+    const said = { comment, author, date, status, code, rev, followUps }
+    const known = markups.get(uid)
+    const markup = known ?? { uid, no, kind, ...said, ids: [], bbox: null }
+    if (!known) markups.set(uid, markup)
+    if (role === 'shape' || (role === 'text' && kind === 'text')) Object.assign(markup, said)
+    markup.ids.push(entity.id)
+    markup.bbox = unionBox(markup.bbox, boxOf(entity, doc))
+  }
+  return [...markups.values()].sort((a, b) => a.no - b.no)
+}
+
+function boxOf(entity: Entity, doc: Document): Box | null {
+  try {
+    const box = bboxOf(entity, doc)
+    return finiteBox(box) ? box : null
+  } catch {
+    return null
+  }
+}
