@@ -98,6 +98,9 @@ async function measure(entities: number): Promise<Rows> {
     const { whole, held: heldBySave } = await page.evaluate(() => stages.save())
     rows.set('save', whole)
     rows.set('save, longest hold', heldBySave)
+    const plot = await page.evaluate(() => stages.plot())
+    rows.set('plot to PDF', plot.whole)
+    rows.set('plot, longest hold', plot.held)
   } finally {
     await quillmere.close()
   }

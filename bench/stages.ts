@@ -10,6 +10,7 @@ import { moveEntities, setEntityProps } from '../src/core/edit/editCommands.ts'
 import type { Steps } from '../src/core/model/steps.ts'
 import type { Document } from '../src/core/model/types.ts'
 import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
+import { exportPdf } from '../src/core/plot/pdf/exportPdf.ts'
 import { buildSceneSteps, type Scene } from '../src/core/scene/scene.ts'
 
 declare global {
@@ -210,6 +211,15 @@ export async function save(): Promise<{ whole: Measured; held: Measured }> {
   const again = performance.now()
   await api.writeFile(path, written)
   return { whole: { time, floor: performance.now() - again }, held: { time: held } }
+}
+
+/** All of the drawing on one sheet, as a PDF. */
+export async function plot(): Promise<{ whole: Measured; held: Measured }> {
+  const holds = watchHolds()
+  const started = performance.now()
+  await exportPdf(app.fileDoc, { scene: app.vp.scene, pageSize: 'A0' })
+  const time = performance.now() - started
+  return { whole: { time }, held: { time: await holds.longest() } }
 }
 
 /** Watches how long the window is held at a time. */

@@ -3,9 +3,10 @@ import { drain } from '../model/steps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
 import { luminance } from '../scene/draw/strokeLook.ts'
 import { buildScene, type Scene } from '../scene/scene.ts'
+import { decimal, length } from './decimals.ts'
 import { exportNotes, markerSize, type Plot, plotItem } from './plotItem.ts'
 import { type SvgLook, SvgWriter } from './svgItems.ts'
-import { decimal, length, xmlEscape } from './svgText.ts'
+import { xmlEscape } from './svgText.ts'
 
 export interface SvgOptions extends SvgLook {
   scene?: Scene

@@ -14,11 +14,12 @@ import type {
 } from '../scene/sceneItems.ts'
 import { textAdvance } from '../text/metrics.ts'
 import type { LaidOutGlyph } from '../text/mtextLayout.ts'
+import { decimal, length } from './decimals.ts'
 import { finiteSeg, type HatchLineFamily } from './hatchFamilies.ts'
 import type { PlotOutput } from './plotItem.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { type ColorOptions, colorRgb, lineweightMm, runRgb } from './plottedLook.ts'
-import { decimal, length, rgb, svgPathData, xmlEscape } from './svgText.ts'
+import { rgb, svgPathData, xmlEscape } from './svgText.ts'
 import { layoutText } from './textLines.ts'
 
 const XLINK = 'xmlns:xlink="http://www.w3.org/1999/xlink"'

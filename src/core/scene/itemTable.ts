@@ -75,6 +75,8 @@ type Entry = SceneItem | Leaf | Entity
 
 const isMade = (entry: Entry): entry is SceneItem => 'kind' in entry
 
+const LISTED_PER_STEP = 1 << 16
+
 export interface ItemMaker {
   itemOf(leaf: Leaf, style: ResolvedStyle): SceneItem
   /** All items of an entity of the drawing. */
@@ -135,17 +137,18 @@ export class ItemTable {
   }
 
   /** The items at these places as they are now, for long work beside which the drawing may change. */
-  list(places: Uint32Array): ItemList {
+  *list(places: Uint32Array): Steps<ItemList> {
     const entries = new Array<Entry | null>(places.length)
     const numbers = new Uint32Array(places.length)
     const styles = new Uint32Array(places.length)
     for (let i = 0; i < places.length; i++) {
+      if (i % LISTED_PER_STEP === LISTED_PER_STEP - 1) yield
       const place = places[i]
       const entry = this.entries[place]
       entries[i] = entry
       styles[i] = this.pages[place >> PAGE_BITS].styles[place & PAGE_MASK]
-      if (!entry || isMade(entry) || entry instanceof Leaf) continue
-      while (this.entries[place - numbers[i] - 1] === entry) numbers[i]++
+      // Only an entity stands in several places. Asking a million entries what they are would hold the window.
+      while (entry && this.entries[place - numbers[i] - 1] === entry) numbers[i]++
     }
     return new ItemList(entries, numbers, (i) => this.styles[styles[i]], this.maker)
   }
@@ -294,13 +297,13 @@ export class ItemTable {
     this.every = null
   }
 
-  /** The box of all that has one, but for the places that are left out. */
-  extents(isLeftOut?: (place: number) => boolean): Box | null {
+  /** The box of all that has one, but for the places that are left out; of some pages where they are given. */
+  extents(isLeftOut?: (place: number) => boolean, first = 0, end = this.pages.length): Box | null {
     let minx = Infinity
     let miny = Infinity
     let maxx = -Infinity
     let maxy = -Infinity
-    for (let number = 0; number < this.pages.length; number++) {
+    for (let number = first; number < end; number++) {
       const { rows, boxes } = this.pages[number]
       for (let at = 0; at < PAGE_SIZE; at++) {
         if (rows[at] === Row.none || rows[at] === Row.endless) continue

@@ -126,7 +126,12 @@ export class Scene {
 
   /** The items that touch the box, or all, to be gone through once: see `ItemList`. */
   *itemList(box?: Box): Steps<ItemList> {
-    return this.table.list(box ? yield* this.placesIn(box) : yield* this.table.all())
+    for (;;) {
+      const { version, table } = this
+      const list = yield* table.list(box ? yield* this.placesIn(box) : yield* table.all())
+      // An edit in between can give items other places.
+      if (version === this.version) return list
+    }
   }
 
   *gridPlaces(box: Box): Steps<Uint32Array> {

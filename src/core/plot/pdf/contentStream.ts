@@ -30,7 +30,7 @@ export class ContentStream {
     }
   }
 
-  async finish(): Promise<Uint8Array> {
+  async finish(): Promise<Uint8Array[]> {
     await this.flush()
     return this.deflater.finish()
   }

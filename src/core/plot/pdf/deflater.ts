@@ -13,7 +13,8 @@ export class Deflater {
     await this.writer.write(piece)
   }
 
-  async finish(): Promise<Uint8Array> {
+  /** All that came out, in pieces: a large page is never copied together. */
+  async finish(): Promise<Uint8Array[]> {
     await this.writer.close()
     return this.output
   }
@@ -28,28 +29,18 @@ interface Reader {
   read(): Promise<{ value?: unknown }>
 }
 
-async function gathered(reader: Reader): Promise<Uint8Array> {
+async function gathered(reader: Reader): Promise<Uint8Array[]> {
   const pieces: Uint8Array[] = []
   for (;;) {
     const { value } = await reader.read()
-    if (!value) return joined(pieces)
+    if (!value) return pieces
     pieces.push(value as Uint8Array)
   }
 }
 
-export function joined(pieces: readonly Uint8Array[]): Uint8Array {
-  const whole = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0))
-  let at = 0
-  for (const piece of pieces) {
-    whole.set(piece, at)
-    at += piece.length
-  }
-  return whole
-}
-
 const PIECE = 1 << 20
 
-export async function deflated(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+export async function deflated(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array[]> {
   const deflater = new Deflater()
   for (let at = 0; at < bytes.length; at += PIECE) {
     await deflater.write(bytes.subarray(at, at + PIECE))

@@ -1,9 +1,11 @@
 import { inflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { makeViewport } from '../../layouts/viewports.ts'
 import { addEntity, newDocument } from '../../model/document.ts'
-import { makeLine } from '../../model/entities.ts'
+import { makeLine, makePoint } from '../../model/entities.ts'
+import { newLayout } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
-import { exportPdf } from './exportPdf.ts'
+import { exportPdf, exportPdfPages } from './exportPdf.ts'
 import type { PdfOptions } from './options.ts'
 
 const at = (x: number, y: number) => ({ x, y })
@@ -14,9 +16,8 @@ function drawing(...entities: Entity[]): Document {
   return doc
 }
 
-/** The file with its streams readable. */
-async function plotted(doc: Document, options: PdfOptions = {}) {
-  const { bytes, warnings } = await exportPdf(doc, options)
+/** The file with its streams decompressed. */
+function readable(bytes: Uint8Array): string {
   const file = Buffer.from(bytes)
   let text = ''
   let from = 0
@@ -26,12 +27,17 @@ async function plotted(doc: Document, options: PdfOptions = {}) {
     text += file.toString('latin1', from, start) + inflateSync(file.subarray(start, end))
     from = end
   }
-  return { text: text + file.toString('latin1', from), warnings }
+  return text + file.toString('latin1', from)
+}
+
+async function plotted(doc: Document, options: PdfOptions = {}) {
+  const { bytes, warnings } = await exportPdf(doc, options)
+  return { text: readable(bytes), warnings }
 }
 
 /** The length of the first line on the page, in points. */
 function firstLine(text: string): number {
-  const [, x0, y0, x1, y1] = /([\d.-]+) ([\d.-]+) m\n([\d.-]+) ([\d.-]+) l\n/
+  const [, x0, y0, x1, y1] = /([\d.-]+) ([\d.-]+) m\n([\d.-]+) ([\d.-]+) l\nS/
     .exec(text)!
     .map(Number)
   return Math.hypot(x1 - x0, y1 - y0)
@@ -41,4 +47,92 @@ test.each(['fit', 'A4', 'A0', 'Letter'])('100 mm at 1:1 are 100 mm on %s', async
   const doc = drawing(makeLine(at(5e5, 5.4e6), at(5e5 + 100, 5.4e6)))
   const { text } = await plotted(doc, { pageSize, scale: 1 })
   expect(firstLine(text)).toBeCloseTo(283.4646, 3)
+})
+
+test('each page sets its own colours', async () => {
+  const doc = drawing({ ...makeLine(at(0, 0), at(1, 0)), color: 1 })
+  const sheet = { doc }
+  await plotted(doc)
+  const { bytes } = await exportPdfPages([sheet, sheet])
+  expect(readable(bytes).match(/1 0 0 RG/g)).toHaveLength(2)
+})
+
+test('nothing that has no place on a page gets into the file, and it is told', async () => {
+  const far = makeLine(at(0, 0), at(1e308, 0))
+  const lost = makeLine(at(0, 0), at(Number.NaN, 0))
+  const doc = drawing(far, lost, makeLine(at(0, 0), at(1e-9, 5)))
+  const region = { minx: 0, miny: 0, maxx: 10, maxy: 10 }
+  const { text, warnings } = await plotted(doc, { region, pageSize: 'A4', scale: 10 })
+  expect(text).not.toMatch(/NaN|Infinity|\de[+-]?\d/)
+  expect(warnings).toContain('1 object could not be drawn (invalid coordinates)')
+})
+
+test('objects on layers that are not plotted, and what a window leaves out, are not in the file', async () => {
+  const doc = drawing(makeLine(at(0, 0), at(1, 0)), makeLine(at(50, 0), at(60, 0)))
+  addEntity(doc, makeLine(at(0, 0), at(1, 1), { layer: 'GUIDES' }))
+  doc.layers.set('GUIDES', { ...doc.layers.get('0')!, name: 'GUIDES', plot: false })
+  const lines = ({ text }: { text: string }) => text.match(/ l\nS\n/g)?.length
+  expect(lines(await plotted(doc))).toBe(2)
+  const region = { minx: 0, miny: -1, maxx: 10, maxy: 1 }
+  expect(lines(await plotted(doc, { region }))).toBe(1)
+})
+
+test('a damaged VIEWPORT shows its part at 1:1, as wide as the lines of the paper', async () => {
+  const doc = drawing({ ...makeLine(at(0, 0), at(100, 0)), lineweight: 1 })
+  const viewport = { ...makeViewport(at(0, 0), at(200, 100)), viewHeight: 0 }
+  const layout = { ...newLayout('Sheet', 1), entities: [viewport] }
+  const { text } = await plotted(doc, { layout })
+  expect(text).not.toMatch(/NaN|Infinity/)
+  expect(firstLine(text)).toBeCloseTo(100 * 283.4646, 1)
+  expect(text).toContain('2.834645669291339 w')
+})
+
+test('what is edited during a plot is plotted as it was', async () => {
+  const doc = drawing()
+  for (let i = 0; i < 3000; i++) addEntity(doc, makeLine(at(i, 0), at(i, 9)))
+  const { bytes } = await exportPdf(doc)
+  const again = await exportPdf(doc, {
+    onProgress: () => {
+      doc.entities.splice(0, 1)
+      doc.layers.get('0')!.plot = false
+    },
+  })
+  expect(doc.entities.length).toBeLessThan(3000)
+  expect(readable(again.bytes)).toBe(readable(bytes))
+})
+
+test('a cancelled plot ends with the code CANCELLED', async () => {
+  const doc = drawing(makeLine(at(0, 0), at(1, 0)))
+  const signal = { aborted: false }
+  const onProgress = () => {
+    signal.aborted = true
+  }
+  await expect(exportPdf(doc, { signal, onProgress })).rejects.toMatchObject({ code: 'CANCELLED' })
+})
+
+test('a picture is stored once, with a mask only where it is transparent', async () => {
+  const pixels = (alpha: number) => ({
+    width: 2,
+    height: 1,
+    rgba: Uint8Array.of(1, 2, 3, alpha, 4, 5, 6, 255),
+  })
+  const doc = drawing()
+  doc.images = new Map()
+  for (const [path, alpha] of [
+    ['a.png', 255],
+    ['b.png', 9],
+    ['gone.png', 0],
+  ] as const) {
+    const bitmap = path === 'gone.png' ? {} : pixels(alpha)
+    doc.images.set(path, { status: 'loaded', bitmap })
+    const image = { p: at(0, 0), u: at(1, 0), v: at(0, 1), size: at(2, 1), path, fade: 40 }
+    for (let i = 0; i < 2; i++)
+      addEntity(doc, { ...makePoint(at(0, 0)), ...image, type: 'IMAGE' } as never)
+  }
+  const { text, warnings } = await plotted(doc)
+  expect(text.match(/DeviceRGB/g)).toHaveLength(2)
+  expect(text.match(/\/SMask /g)).toHaveLength(1)
+  expect(text.match(/ Do\n/g)).toHaveLength(4)
+  expect(text).toContain('/ca 0.6')
+  expect(warnings).toEqual(['2 pictures are left out'])
 })

@@ -60,7 +60,7 @@ export async function exportPdfPages(
   if (![...drawings.values()].every(({ isIntact }) => isIntact())) {
     throw new Error('A layer was renamed during the plot. Plot again.')
   }
-  const bytes = file.save('Quillmere drawing', 'Quillmere')
+  const bytes = await file.save('Quillmere drawing', 'Quillmere')
   await onProgress?.(1)
   return { bytes, warnings }
 }

@@ -4,7 +4,7 @@
  */
 import { unionBox } from '../../geometry/matrix.ts'
 import { drain, type Steps } from '../../model/steps.ts'
-import type { Document, Entity } from '../../model/types.ts'
+import type { Box, Document, Entity } from '../../model/types.ts'
 import { docWithFrozen } from '../../scene/draw/paperSheet.ts'
 import { buildSceneSteps, type Scene } from '../../scene/scene.ts'
 import type { ModelSceneSource, PlotItems, PlotScene } from './options.ts'
@@ -71,7 +71,17 @@ export function* deriveScene(
     ids.add(entity.id)
   }
   const fresh = yield* buildSceneSteps({ ...without, entities })
-  return new MergedScene(base, fresh, ids)
+  const { table } = base
+  const isRenewed = (place: number): boolean => ids.has(table.idAt(place)!)
+  let drawn: Box | null = null
+  let placeholders: Box | null = null
+  for (let page = 0; page < table.pages.length; page++) {
+    const isHidden = (place: number) => isRenewed(place) || table.isPlaceholder(place)
+    drawn = unionBox(drawn, table.extents(isHidden, page, page + 1))
+    if (!drawn) placeholders = unionBox(placeholders, table.extents(isRenewed, page, page + 1))
+    yield
+  }
+  return new MergedScene(base, fresh, ids, unionBox(drawn, fresh.bbox) ?? placeholders)
 }
 
 /** Tells which entities may show something on some layers. */
@@ -113,31 +123,30 @@ class AffectedEntities {
 
 /** A scene in which the entities with some ids are as in another. */
 class MergedScene implements PlotScene {
-  readonly bbox: PlotScene['bbox']
+  readonly bbox: Box | null
   private readonly base: Scene
   private readonly fresh: Scene
   private readonly ids: ReadonlySet<number>
 
-  constructor(base: Scene, fresh: Scene, ids: ReadonlySet<number>) {
+  constructor(base: Scene, fresh: Scene, ids: ReadonlySet<number>, bbox: Box | null) {
+    this.bbox = bbox
     this.base = base
     this.fresh = fresh
     this.ids = ids
-    const { table } = base
-    const kept = table.extents((place) => ids.has(table.idAt(place)!) || table.isPlaceholder(place))
-    this.bbox = kept ? unionBox(kept, fresh.bbox) : (fresh.bbox ?? base.bbox)
   }
 
-  *itemList(box?: Parameters<PlotScene['itemList']>[0]): Steps<PlotItems> {
+  *itemList(box?: Box): Steps<PlotItems> {
     const { base, fresh, ids } = this
     const kept = box ? yield* base.placesIn(box) : yield* base.table.all()
     const renewed = box ? yield* fresh.placesIn(box) : yield* fresh.table.all()
-    const keptItems = base.table.list(kept)
-    const renewedItems = fresh.table.list(renewed)
+    const keptItems = yield* base.table.list(kept)
+    const renewedItems = yield* fresh.table.list(renewed)
     const firstOf = new Map<number, number>()
-    renewed.forEach((place, i) => {
-      const id = fresh.table.idAt(place)!
+    for (let i = 0; i < renewed.length; i++) {
+      if (i % TICK === 0) yield
+      const id = fresh.table.idAt(renewed[i])!
       if (!firstOf.has(id)) firstOf.set(id, i)
-    })
+    }
     /** Places in the one list, and from its end on in the other. */
     const order = new Uint32Array(kept.length + renewed.length)
     let length = 0

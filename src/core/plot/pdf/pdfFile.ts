@@ -1,17 +1,16 @@
 /** A PDF file as its numbered objects, written one after another with a table of where each begins. */
-import { deflated, joined } from './deflater.ts'
-import { real, textString } from './syntax.ts'
+import { nextTask } from '../../model/steps.ts'
+import { deflated } from './deflater.ts'
+import { MAX_PAGE_PT } from './placement.ts'
+import { coordinate, real, textString } from './syntax.ts'
 
 /** An object's number. */
 export type Ref = number
 
-/** The largest page that every program reads; a larger one has a unit of its own. */
-const MAX_SIDE = 14400
-
 const encoder = new TextEncoder()
 
 export class PdfFile {
-  private readonly objects: { text: string; data?: Uint8Array }[] = []
+  private readonly objects: { text: string; data?: readonly Uint8Array[] }[] = []
   private readonly pages: Ref[] = []
   private readonly catalog = this.reserve()
   private readonly pageTree = this.reserve()
@@ -30,8 +29,9 @@ export class PdfFile {
   }
 
   /** Data that is compressed already. */
-  addStream(entries: string, data: Uint8Array): Ref {
-    const text = `<<${entries}/Filter/FlateDecode/Length ${data.length}>>`
+  addStream(entries: string, data: readonly Uint8Array[]): Ref {
+    const length = data.reduce((sum, piece) => sum + piece.length, 0)
+    const text = `<<${entries}/Filter/FlateDecode/Length ${length}>>`
     return this.objects.push({ text, data })
   }
 
@@ -41,7 +41,7 @@ export class PdfFile {
 
   addPage(width: number, height: number, content: Ref, resources: string): void {
     const unit = userUnit(width, height)
-    const size = `[0 0 ${real(width / unit)} ${real(height / unit)}]`
+    const size = `[0 0 ${coordinate(width / unit)} ${coordinate(height / unit)}]`
     const own = unit > 1 ? `/UserUnit ${real(unit)}` : ''
     this.pages.push(
       this.add(
@@ -50,7 +50,7 @@ export class PdfFile {
     )
   }
 
-  save(title: string, creator: string): Uint8Array {
+  async save(title: string, creator: string): Promise<Uint8Array> {
     this.set(this.catalog, `<</Type/Catalog/Pages ${this.pageTree} 0 R>>`)
     const kids = this.pages.map((page) => `${page} 0 R`).join(' ')
     this.set(this.pageTree, `<</Type/Pages/Count ${this.pages.length}/Kids[${kids}]>>`)
@@ -71,7 +71,7 @@ export class PdfFile {
       put(`${i + 1} 0 obj\n${text}\n`)
       if (data) {
         put('stream\n')
-        put(data)
+        data.forEach(put)
         put('\nendstream\n')
       }
       put('endobj\n')
@@ -82,11 +82,29 @@ export class PdfFile {
     put(`xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`)
     put(`trailer\n<</Size ${size}/Root ${this.catalog} 0 R/Info ${info} 0 R>>\n`)
     put(`startxref\n${table}\n%%EOF\n`)
-    return joined(pieces)
+    return joined(pieces, length)
   }
 }
 
-/** Points in one unit of a page with these sides. */
+/** Bytes copied before the window gets its turn. */
+const STRETCH = 4 << 20
+
+async function joined(pieces: readonly Uint8Array[], length: number): Promise<Uint8Array> {
+  const whole = new Uint8Array(length)
+  let at = 0
+  let copied = 0
+  for (const piece of pieces) {
+    whole.set(piece, at)
+    at += piece.length
+    copied += piece.length
+    if (copied < STRETCH) continue
+    copied = 0
+    await nextTask()
+  }
+  return whole
+}
+
+/** Points in one unit of a page with these sides: a very large one has a unit of its own. */
 export function userUnit(width: number, height: number): number {
-  return Math.max(1, Math.max(width, height) / MAX_SIDE)
+  return Math.max(1, Math.max(width, height) / MAX_PAGE_PT)
 }

@@ -4,15 +4,13 @@ import type { Matrix, Point } from '../../model/types.ts'
 import { ContentStream } from './contentStream.ts'
 import { type PdfFile, type Ref, userUnit } from './pdfFile.ts'
 import type { Placement } from './placement.ts'
-import { real, reals } from './syntax.ts'
+import { coordinate, matrixOperands, real } from './syntax.ts'
 
 interface Look {
   opacity: number
   stroke: string
   fill: string
 }
-
-const AT_FIRST: Look = { opacity: 1, stroke: '', fill: '' }
 
 export class PdfPage {
   /** Where drawing points lie on the page now. */
@@ -21,7 +19,7 @@ export class PdfPage {
   private readonly file: PdfFile
   private readonly width: number
   private readonly height: number
-  private look = AT_FIRST
+  private look: Look = { opacity: 1, stroke: '', fill: '' }
   private readonly outer: Look[] = []
   private readonly fonts = new Map<string, Ref>()
   private readonly pictures = new Map<Ref, string>()
@@ -53,7 +51,7 @@ export class PdfPage {
   }
 
   transform(matrix: Matrix): void {
-    this.write(`${reals(...matrix)} cm\n`)
+    this.write(`${matrixOperands(matrix)} cm\n`)
   }
 
   x(x: number): number {
@@ -65,7 +63,7 @@ export class PdfPage {
   }
 
   at({ x, y }: Point): string {
-    return `${real(this.x(x))} ${real(this.y(y))}`
+    return `${coordinate(this.x(x))} ${coordinate(this.y(y))}`
   }
 
   /** A closed line through drawing points. */

@@ -3,7 +3,7 @@ import { type ArcShape, arcPoint, type PathOps } from '../../geometry/outlines/p
 import type { Point } from '../../model/types.ts'
 import { walkOps } from '../walkOps.ts'
 import type { Placement } from './placement.ts'
-import { MAX_REAL, real } from './syntax.ts'
+import { coordinate, MAX_REAL } from './syntax.ts'
 
 export interface PdfPath {
   /** Empty where nothing could be written. */
@@ -21,14 +21,14 @@ export function pdfPath(ops: PathOps, { k, ox, oy }: Placement): PdfPath {
     const px = ox + x * k
     const py = oy + y * k
     if (Math.abs(px) <= MAX_REAL && Math.abs(py) <= MAX_REAL) {
-      operators += `${real(px)} ${real(py)} ${isOpen ? operator : 'm'}\n`
+      operators += `${coordinate(px)} ${coordinate(py)} ${isOpen ? operator : 'm'}\n`
       isOpen = true
     } else {
       bad++
       isOpen = false
     }
   }
-  bad += walkOps(ops, {
+  const skipped = walkOps(ops, {
     moveTo: (x, y) => add(x, y, 'm'),
     lineTo: (x, y) => add(x, y, 'l'),
     close() {
@@ -44,7 +44,7 @@ export function pdfPath(ops: PathOps, { k, ox, oy }: Placement): PdfPath {
       }
     },
   })
-  return { operators, bad }
+  return { operators, bad: bad + skipped }
 }
 
 /** At most a quarter turn to a curve: the eye can't tell it from an arc. Null when the arc reaches too far. */
@@ -69,7 +69,7 @@ function arcCurves(arc: ArcShape, k: number, ox: number, oy: number): string | n
       oy + to.y * k,
     ]
     if (!numbers.every((number) => Math.abs(number) <= MAX_REAL)) return null
-    curves += `${numbers.map(real).join(' ')} c\n`
+    curves += `${numbers.map(coordinate).join(' ')} c\n`
     from = to
   }
   return curves

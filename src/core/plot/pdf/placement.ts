@@ -180,7 +180,7 @@ export function placeLayout(
   const paper = options.paper || 'layout'
   const area = options.area || 'layout'
   const own = layoutPage(layout)
-  if (paper === 'layout' && area === 'layout') return { ...onOwnPaper(own), clip: null }
+  if (paper === 'layout' && area === 'layout') return onOwnPaper(layout.name, own)
 
   const clip = layoutPlotRegion(layout, area, extents)
   const k0 = (layoutScale || paperMmPerUnit(layout.plot)) * PT_PER_MM
@@ -204,6 +204,14 @@ export function placeLayout(
   return { pw, ph, k, ox: placed.ox - clip.minx * k, oy: placed.oy - clip.miny * k, warnings, clip }
 }
 
-function onOwnPaper({ pw, ph, k, sheet }: LayoutPage): PagePlacement {
-  return { pw, ph, k, ox: -sheet.minx * k, oy: -sheet.miny * k, warnings: [] }
+function onOwnPaper(
+  name: string,
+  { pw, ph, k, sheet }: LayoutPage,
+): ReturnType<typeof placeLayout> {
+  // Such a page is given in larger units, which not every program knows.
+  const isHuge = Math.max(pw, ph) > MAX_PAGE_PT
+  const warnings = isHuge
+    ? [`${name}: the paper is longer than 200 inches; some programs show and print it smaller`]
+    : []
+  return { pw, ph, k, ox: -sheet.minx * k, oy: -sheet.miny * k, warnings, clip: null }
 }

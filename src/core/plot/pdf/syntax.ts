@@ -1,4 +1,6 @@
 /** Numbers and texts as PDF writes them. */
+import type { Matrix } from '../../model/types.ts'
+import { decimal } from '../decimals.ts'
 
 /** PDF has no numbers beyond this. */
 export const MAX_REAL = 3.4e38
@@ -19,6 +21,16 @@ function withoutExponent(text: string): string {
 
 export function reals(...values: number[]): string {
   return values.map(real).join(' ')
+}
+
+/** A place on a page, in points. */
+export function coordinate(value: number): string {
+  return Math.abs(value) < 1e11 ? decimal(value) : real(value)
+}
+
+/** The operands that put something in its place on a page. */
+export function matrixOperands([a, b, c, d, e, f]: Matrix): string {
+  return `${reals(a, b, c, d)} ${coordinate(e)} ${coordinate(f)}`
 }
 
 export function hex4(code: number): string {

@@ -22,7 +22,7 @@ import {
 } from './helvetica.ts'
 import { colorOperands, type PdfPage } from './pdfPage.ts'
 import type { GlyphRun, ShapedText } from './shaper.ts'
-import { hex4, real, reals, textString } from './syntax.ts'
+import { coordinate, hex4, matrixOperands, real, textString } from './syntax.ts'
 
 export interface MissingCharacters {
   count: number
@@ -117,11 +117,14 @@ export class PdfTexts {
       })
     }
     for (const rule of rules) {
-      const from = moved(frame, rule.x1 * k, -rule.y * k).slice(4)
-      const to = moved(frame, rule.x2 * k, -rule.y * k).slice(4)
+      const end = (x: number): string =>
+        moved(frame, x * k, -rule.y * k)
+          .slice(4)
+          .map(coordinate)
+          .join(' ')
       const thickness = real(ruleWidth(rule) * k)
       page.strokeAs(`${colorOf(rule.color)} RG\n${thickness} w\n[] 0 d\n`, opacity)
-      page.write(`${reals(...from)} m\n${reals(...to)} l\nS\n`)
+      page.write(`${end(rule.x1)} m\n${end(rule.x2)} l\nS\n`)
     }
   }
 
@@ -158,7 +161,7 @@ export class PdfTexts {
         operators += glyphOperators(run, start, size, spacing)
         x += run.clusters.length * spacing
       } else {
-        operators += `${reals(...start)} Tm\n${helveticaString(run.text)} Tj\n`
+        operators += `${matrixOperands(start)} Tm\n${helveticaString(run.text)} Tj\n`
         x += run.text.length * spacing
       }
       x += run.width * size
@@ -185,7 +188,7 @@ function glyphOperators(run: GlyphRun, start: Matrix, size: number, spacing: num
   clusters.forEach(({ glyphs, text }, i) => {
     const codes = glyphs.map(({ glyph }) => font.code(glyph))
     const at = ({ x, dx, dy }: (typeof glyphs)[number]): string =>
-      `${reals(...moved(start, (x + dx) * scale + i * spacing, dy * scale))} Tm\n`
+      `${matrixOperands(moved(start, (x + dx) * scale + i * spacing, dy * scale))} Tm\n`
     const [first] = glyphs
     const isPlain = glyphs.length === 1 && [...text].length === 1 && font.textOf(codes[0]) === text
     if (isPlain && !first.dx && !first.dy) {

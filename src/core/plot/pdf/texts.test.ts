@@ -1,0 +1,112 @@
+import { readFileSync } from 'node:fs'
+import { inflateSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+import { addEntity, newDocument } from '../../model/document.ts'
+import { makeMText, makeText } from '../../model/entities.ts'
+import { exportPdf } from './exportPdf.ts'
+import { HELVETICA } from './helvetica.ts'
+import type { FontFiles, PdfOptions } from './options.ts'
+import { PdfFile } from './pdfFile.ts'
+import { Shaper } from './shaper.ts'
+import { UnicodeFont } from './unicodeFont.ts'
+
+const fontFile = (name: string) =>
+  new Uint8Array(readFileSync(`renderer/assets/fonts/${name}-Regular.ttf`))
+const FONTS = ['NotoSans', 'NotoSansArabic', 'NotoSansMath'].map(fontFile)
+
+const file = new PdfFile()
+const shaper = new Shaper(FONTS.map((bytes, i) => new UnicodeFont(file, bytes, i + 1)))
+
+/** Each run by its font and what it shows from left to right. */
+const runs = (text: string) =>
+  shaper
+    .shape(text, HELVETICA)
+    .runs.map((run) => [
+      run.font.key,
+      'clusters' in run ? run.clusters.map((cluster) => cluster.text).join('') : run.text,
+    ])
+
+test.each([
+  [
+    'Ω 5',
+    [
+      ['U1', 'Ω '],
+      ['H', '5'],
+    ],
+  ],
+  [
+    'a ≥ b',
+    [
+      ['H', 'a '],
+      ['U3', '≥'],
+      ['H', ' b'],
+    ],
+  ],
+  // A number stands to the left of the word before it.
+  [
+    'غرفة 123',
+    [
+      ['H', '123'],
+      ['U2', ' ةفرغ'],
+    ],
+  ],
+  [
+    '(غرفة)',
+    [
+      ['H', '('],
+      ['U2', 'ةفرغ'],
+      ['H', ')'],
+    ],
+  ],
+  ['漢', [['H', '?']]],
+])('%s is shown in order, in fonts that have it', (text, expected) => {
+  expect(runs(text)).toEqual(expected)
+})
+
+async function plotted(text: string, options: PdfOptions = {}) {
+  const doc = newDocument()
+  doc.textStyles.set('STANDARD', { name: 'STANDARD', font: 'Arial', family: 'Arial' } as never)
+  addEntity(doc, makeText({ x: 0, y: 0 }, 10, text))
+  addEntity(doc, makeMText({ x: 0, y: 20 }, 10, text))
+  const { bytes, warnings } = await exportPdf(doc, options)
+  const pdf = Buffer.from(bytes)
+  return { content: String(inflateSync(pdf.subarray(pdf.indexOf('stream\n') + 7))), warnings }
+}
+
+test('only ligatures and letters with marks need to be told apart from their glyphs', async () => {
+  const { content, warnings } = await plotted('Ωψ سلام بُ', { unicodeFonts: FONTS as FontFiles })
+  const told = [...content.matchAll(/ActualText<FEFF(\w+)>/g)].map(([, hex]) => hex)
+  // Lam and alef, and beh with its damma, each as it is seen from left to right; once in each text.
+  expect(told.slice(0, told.length / 2).sort()).toEqual(['06270644', '064F0628'])
+  expect(warnings).toEqual([])
+})
+
+test('fonts are asked for only when a text needs them', async () => {
+  let asked = 0
+  const unicodeFonts = async () => {
+    asked++
+    return FONTS as FontFiles
+  }
+  await plotted('Été 5 €', { unicodeFonts })
+  expect(asked).toBe(0)
+  await plotted('Ω', { unicodeFonts })
+  expect(asked).toBe(1)
+})
+
+const failing = () => Promise.reject(new Error('offline'))
+const partly = Object.assign([FONTS[0]], { failed: ['NotoSansArabic-Regular.ttf'] })
+
+test.each<[string, string, PdfOptions['unicodeFonts']]>([
+  ['no font has them', '漢', FONTS as FontFiles],
+  ['no Unicode font', 'Ω', null],
+  ['the Unicode font could not be loaded', 'Ω', failing],
+  ['the Unicode font could not be loaded', 'ب', partly],
+  ['the Unicode font could not be loaded', 'Ω', [Uint8Array.of(1, 2, 3)]],
+])('what is missing is told: %s', async (reason, character, unicodeFonts) => {
+  const { content, warnings } = await plotted(character, { unicodeFonts })
+  const code = character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')
+  expect(content).toContain('(?) Tj')
+  expect(warnings).toEqual([
+    `2 text characters could not be drawn (${reason}): ${character} (U+${code})`,
+  ])
+})
