@@ -29,6 +29,9 @@ import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initMspace } from '../layouts/mspace.ts'
 import { viewCommands } from '../layouts/namedViews.ts'
 import { initVpScale, zoomPaperScale } from '../layouts/vpScale.ts'
+import { markupCommands } from '../markups/commands.ts'
+import { MarkupPanel } from '../markups/panel.ts'
+import { DEFAULT_AUTHOR } from '../markups/reviewer.ts'
 import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
@@ -87,6 +90,9 @@ export class App implements AppHost {
   clipLocal = false
   isoSaved: Map<string, boolean> | null = null
   layerFilter = ''
+  markupAuthor = DEFAULT_AUTHOR
+  markupAuthorAsked = false
+  markupStartNo: number | null = null
   layerCols = false
   sideMode: SideMode = 'expanded'
   sideShown = true
@@ -114,6 +120,7 @@ export class App implements AppHost {
   readonly spaceBar = initSpaces(this)
   readonly find = new FindPanel(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
+  readonly markupPanel = new MarkupPanel(this)
   readonly layerCombo = initLayerCombo(this)
   readonly toolPanel = new ToolPanel(this)
 
@@ -129,6 +136,7 @@ export class App implements AppHost {
       ...viewCommands(this),
       ...referenceCommands(this),
       ...dialogCommands(this),
+      ...markupCommands(this),
     )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)

@@ -8,6 +8,7 @@ import type { Document } from '../../src/core/model/types.ts'
 import type { GripPick } from '../../src/core/pick/grips.ts'
 import type { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { SettingSwitch, Theme } from '../chrome/statusBar.ts'
+import type { MarkupPanel } from '../markups/panel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -55,6 +56,14 @@ export interface AppHost {
   /** Whether the Layers panel shows its further columns. */
   layerCols: boolean
   setLayerCols(shown: boolean, save?: boolean): void
+
+  readonly markupPanel: MarkupPanel
+  /** Who reviews. */
+  markupAuthor: string
+  /** The reviewer was asked for a name in this run. */
+  markupAuthorAsked: boolean
+  /** The number that the next markup gets, when the user has set one. */
+  markupStartNo: number | null
 
   /** The last fragment copied in this window, and whether it is newer than the system's clipboard. */
   clip: string | null

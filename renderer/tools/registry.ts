@@ -1,5 +1,6 @@
 /** Every tool of the window by its id, and the names that start them on the command line. */
 import type { AppHost, ToolContract } from '../app/host.ts'
+import { markupTools } from '../markups/tools.ts'
 import { basicTools } from './basic.ts'
 import { blockTools } from './blocks/family.ts'
 import { dimensionTools } from './dimension/family.ts'
@@ -50,6 +51,7 @@ const FAMILIES: readonly ToolFamily[] = [
   dimensionTools,
   layoutTools,
   blockTools,
+  markupTools,
 ]
 
 export function createTools(host: AppHost): Record<string, ToolContract> {

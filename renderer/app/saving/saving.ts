@@ -201,7 +201,9 @@ function afterSave(
   const step = tab.saving?.step ?? session.topStep
   if (path) releasePath(app, tab, path, read?.realPath)
   const name = path ? lastPart(path) : `${baseName(file.name)}.${format}`
+  const round = app.markupPanel.tabRound(tab)
   tab.file = { path, name, format, read }
+  app.markupPanel.fileSaved(tab, round)
   tab.writtenPath = path
   if (clean) {
     const { viewTouched, viewPending } = session

@@ -5,6 +5,7 @@
 import { autosaveMinutesFrom } from '../autosave/interval.ts'
 import { dwgSaveAllowed, dwgSaveVersionFrom } from '../dwg/saveRules.ts'
 import { cleanPatterns } from '../geometry/hatch/keptPatterns.ts'
+import { cleanRounds } from '../markups/rounds.ts'
 import { restoreMaskFrom } from '../model/layerStates.ts'
 import { cleanModes, DEFAULT_KINDS, POLAR_STEPS, parseAngles } from '../pick/snapModes.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from '../pick/zoomFactor.ts'
@@ -63,6 +64,9 @@ export const SETTINGS = {
   'hatch.patterns': cleanPatterns,
   'layers.columns': flag(false),
   'layerstates.restoreMask': restoreMaskFrom,
+  /** Null until a reviewer has given a name. */
+  'markup.author': (stored: unknown) => (typeof stored === 'string' && stored.trim()) || null,
+  'markup.round': cleanRounds,
   'measure.showLegs': flag(false),
   'osnap.modes': or(DEFAULT_KINDS, cleanModes),
   'osnap.on': flag(true),

@@ -114,6 +114,16 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['area', 'Area', 'AREA'],
     ],
   },
+  {
+    key: 'markup',
+    label: 'Markup',
+    icon: 'mkc',
+    tools: [
+      ['mkc', 'Markup circle', 'MKC'],
+      ['mkr', 'Markup rectangle', 'MKR'],
+      ['mkt', 'Markup note', 'MKT'],
+    ],
+  },
 ]
 
 /** What the Quick Access row offers beside tools, with the keys that do the same. */

@@ -1,0 +1,28 @@
+/** Showing and hiding markups, and bringing in those of an earlier revision. */
+import { setMarkupsVisible } from '../../src/core/markups/edits.ts'
+import { MARKUP_LAYER } from '../../src/core/markups/markups.ts'
+import { getLayer } from '../../src/core/model/document.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import type { Command } from '../app/commands/registry.ts'
+import type { AppHost } from '../app/host.ts'
+
+export const NO_MARKUPS = 'This drawing has no markups.'
+
+export function markupsShown(doc: Document): boolean {
+  return getLayer(doc, MARKUP_LAYER)?.visible !== false
+}
+
+export function toggleMarkups(app: AppHost): void {
+  if (!setMarkupsVisible(app.session, !markupsShown(app.doc))) app.toast(NO_MARKUPS)
+}
+
+export function markupCommands(app: AppHost): readonly Command[] {
+  return [
+    {
+      id: 'showmarkups',
+      label: 'Show markups',
+      run: () => toggleMarkups(app),
+      isOn: () => markupsShown(app.doc),
+    },
+  ]
+}

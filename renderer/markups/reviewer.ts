@@ -1,0 +1,21 @@
+/** Who reviews: the name that new markups and follow-ups carry, the same for all drawings. */
+import type { AppHost } from '../app/host.ts'
+import { storeSetting } from '../app/settings.ts'
+import { promptDialog } from '../dialogs/kit.ts'
+
+export const DEFAULT_AUTHOR = 'Kelvane user'
+
+export const authorOf = (app: AppHost): string => app.markupAuthor || DEFAULT_AUTHOR
+
+export function setMarkupAuthor(app: AppHost, name: string): void {
+  app.markupAuthor = name
+  storeSetting('markup.author', name)
+  app.markupPanel.render()
+}
+
+/** Asks for the reviewer; without an answer nothing changes. */
+export async function askAuthor(app: AppHost, current: string): Promise<void> {
+  const answer = await promptDialog('Reviewer name or initials (shown on every markup)', current)
+  const name = answer?.trim()
+  if (name) setMarkupAuthor(app, name)
+}
