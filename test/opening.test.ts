@@ -1,10 +1,11 @@
-import { mkdtemp, rm, unlink, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, unlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { generateDrawing } from '../bench/generateDrawing.ts'
 import type { App } from '../renderer/app/app.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
+import { compareDocuments } from '../src/core/dxf/readBack.ts'
 import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
 import { buildScene } from '../src/core/scene/scene.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
@@ -41,6 +42,9 @@ test('opening a large drawing can be cancelled, and shows all of it when it is n
   })
   expect(items).toBe(buildScene(doc).count)
   expect(indexed).toBe(new SpatialIndex(doc).size)
+
+  expect(await page.evaluate(() => app.save())).toBe(true)
+  expect(compareDocuments(doc, readDxf(await readFile(path)), 5)).toMatchObject({ ok: true })
 })
 
 test('a drawing that two threads could not hold at once opens; one that the window can not hold is refused', async () => {

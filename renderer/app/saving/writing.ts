@@ -14,7 +14,7 @@ import {
 } from '../../../src/core/dxf/write/writeDxf.ts'
 import { mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
-import { nextTask, runSliced, type Steps } from '../../../src/core/model/steps.ts'
+import { nextTask } from '../../../src/core/model/steps.ts'
 import type { Document, WriteReport } from '../../../src/core/model/types.ts'
 import { baseName, savePathIn } from '../fileNames.ts'
 import { converterOf, type DwgConverter } from '../opening/conversion.ts'
@@ -71,20 +71,29 @@ export async function dxfBytesAsync(
   options: WriteOptions = {},
   { signal = null, sliceMs = 30 }: { signal?: AbortSignal | null; sliceMs?: number } = {},
 ): Promise<Blob> {
-  const pieces = await writeDxfPiecesAsync(doc, options, { signal, sliceMs })
-  return runSliced(blobSteps(pieces), { budgetMs: sliceMs, signal })
+  return blobOf(await writeDxfPiecesAsync(doc, options, { signal, sliceMs }))
 }
 
-/** About as many pieces as the browser takes over in a moment. */
-const PIECES_PER_BLOB = 8
+/** Up to so many bytes are copied in a moment. */
+const COPIED_AT_ONCE = 1 << 22
 
-function* blobSteps(pieces: DxfPieces): Steps<Blob> {
-  const parts: Blob[] = []
-  for (let i = 0; i < pieces.length; i += PIECES_PER_BLOB) {
-    parts.push(new Blob(pieces.slice(i, i + PIECES_PER_BLOB)))
-    yield
+/** The memory of the pieces moves away. */
+async function blobOf(pieces: DxfPieces): Promise<Blob> {
+  const size = pieces.reduce((sum, { length }) => sum + length, 0)
+  if (size <= COPIED_AT_ONCE || typeof Worker === 'undefined') return new Blob(pieces)
+  const worker = new Worker('blobWorker.js', { type: 'module', name: 'dxf-blob' })
+  try {
+    return await new Promise<Blob>((resolve, reject) => {
+      worker.onmessage = ({ data }) => resolve(data)
+      worker.onerror = (event) => {
+        event.preventDefault()
+        reject(new Error(`The file's content could not be put together: ${event.message}`))
+      }
+      worker.postMessage(pieces, [...new Set(pieces.map(({ buffer }) => buffer))])
+    })
+  } finally {
+    worker.terminate()
   }
-  return new Blob(parts)
 }
 
 interface WrittenDxf {
@@ -102,7 +111,7 @@ async function writtenDxf(live: Document, options: WriteOptions = {}): Promise<W
   if (!isIntact()) {
     // Rare, so it may hold the window.
     doc = snapshotOf(live).doc
-    content = new Blob(writeDxfPieces(doc, options))
+    content = await blobOf(writeDxfPieces(doc, options))
   }
   const report = doc.lastWriteReport
   rootOf(live).lastWriteReport = report
