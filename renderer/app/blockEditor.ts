@@ -101,19 +101,14 @@ async function chooseBlock(app: App): Promise<void> {
   if (await app.answerHere(question)) openBlockEditor(app, list.value)
 }
 
-/** False when the block can't be edited, which the user is told. */
-export function openBlockEditor(app: App, name: string): boolean {
+/** Opens a block of a drawing that has no editor open: BEDIT is refused in one that has. */
+function openBlockEditor(app: App, name: string): void {
   const { active } = app
   const { places, session, doc } = active
-  if (places.block) {
-    const { edit } = places.block
-    app.toast(`Already editing block "${edit.name}". Close the block editor first (BCLOSE).`)
-    return false
-  }
   const error = blockEditError(doc, name)
   if (error) {
     app.toast(`BEDIT: ${error}`)
-    return false
+    return
   }
   toSelect(app)
   // Pending work of the place that is left belongs to what the copy rests on.
@@ -124,11 +119,10 @@ export function openBlockEditor(app: App, name: string): boolean {
   showPlace(app, active, places.block!, { fit: true })
   // What the editor changes in the drawing's tables are steps of the drawing, not of a layout.
   session.doc = doc
-  return true
 }
 
 /** Writes the working copy back; false when that isn't possible. */
-export function saveBlockEditor(app: App): boolean {
+function saveBlockEditor(app: App): boolean {
   const place = shownEditor(app)
   if (!place) {
     app.toast('BSAVE works inside the block editor (BEDIT).')
@@ -155,7 +149,7 @@ export function saveBlockEditor(app: App): boolean {
 }
 
 /** Leaves the editor, asking about unsaved changes; false when it stays open. */
-export async function closeBlockEditor(app: App): Promise<boolean> {
+async function closeBlockEditor(app: App): Promise<boolean> {
   const place = shownEditor(app)
   if (!place) {
     app.toast('BCLOSE works inside the block editor (BEDIT).')
