@@ -287,7 +287,7 @@ export class App implements AppHost {
     this.endTool()
     vp.selection = new Set()
     this.toolId = id
-    this.startTool()
+    this.startAgain()
     this.toolPanel.markTool()
     vp.setSelection(selection)
   }
@@ -296,8 +296,12 @@ export class App implements AppHost {
     this.endTool()
     this.vp.preview = null
     show()
+    if (this.toolId) this.startAgain()
+  }
+
+  private startAgain(): void {
     this.isRestarting = true
-    if (this.toolId) this.startTool()
+    this.startTool()
     this.isRestarting = false
   }
 

@@ -95,7 +95,7 @@ export interface AppHost {
   resumeTool(id: string): void
   /** Ends the tool, lets `show` bring something else on screen, and starts the tool anew. */
   restartTool(show: () => void): void
-  /** While a tool starts anew only because something else came on screen: no time to open a dialog. */
+  /** While a tool starts anew only because something else came between: no time to open a dialog. */
   readonly isRestarting: boolean
   /**
    * Waits for the answer to a question of the running tool or command; null as well when the user has gone
