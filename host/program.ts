@@ -17,12 +17,15 @@ if (!browser) {
   process.exit(1)
 }
 
+/** A person sits at this window, though the browser reports that a program drives it. */
+const WELCOMES = 'globalThis.__kelvaneHelpWelcome = true'
+
 const userData = userDataFolder()
 const host = await startHost({
   shell: new BrowserShell({
     program: browser,
     profile: join(userData, 'browser'),
-    bridge: readFileSync(join(appFolder, 'bridge.js'), 'utf8'),
+    bridge: `${readFileSync(join(appFolder, 'bridge.js'), 'utf8')}\n${WELCOMES}`,
     dialogs: nativeDialogs(),
     headless: process.argv.includes('--headless'),
   }),

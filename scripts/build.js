@@ -3,6 +3,7 @@ import { cp, mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build as bundle } from 'esbuild'
+import { buildGuide } from './guide.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
@@ -24,6 +25,7 @@ export async function build(folder = join(root, 'dist')) {
   }
   const page = join(folder, 'renderer')
   await mkdir(page, { recursive: true })
+  const guide = JSON.stringify(await buildGuide())
   await Promise.all([
     bundle({
       ...shared,
@@ -43,6 +45,7 @@ export async function build(folder = join(root, 'dist')) {
       ],
       outdir: page,
       entryNames: '[name]',
+      define: { GUIDE: guide },
       format: 'esm',
       external: ['./assets/*'],
     }),
@@ -55,6 +58,8 @@ export async function build(folder = join(root, 'dist')) {
       sourcemap: false,
     }),
     cp(join(root, 'renderer/index.html'), join(page, 'index.html')),
+    cp(join(root, 'renderer/help/help.css'), join(page, 'help/help.css')),
+    cp(join(root, 'renderer/help/img'), join(page, 'help/img'), { recursive: true }),
     cp(join(root, 'renderer/assets'), join(page, 'assets'), { recursive: true }),
     // A program of its own, run as it is.
     cp(join(root, 'host/dwg/libredwg'), join(folder, 'libredwg'), { recursive: true }),

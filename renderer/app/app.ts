@@ -25,6 +25,7 @@ import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { helpCommands, initAppHelp } from '../help/appHelp.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initMspace } from '../layouts/mspace.ts'
 import { viewCommands } from '../layouts/namedViews.ts'
@@ -117,6 +118,7 @@ export class App implements AppHost {
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
   readonly autosave = initAutosave(this)
+  readonly help = initAppHelp(this)
   readonly spaceBar = initSpaces(this)
   readonly find = new FindPanel(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
@@ -137,6 +139,7 @@ export class App implements AppHost {
       ...referenceCommands(this),
       ...dialogCommands(this),
       ...markupCommands(this),
+      ...helpCommands(this),
     )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)
@@ -219,6 +222,7 @@ export class App implements AppHost {
     for (const file of files) await this.openFromFile(file).catch(() => {})
     await this.autosave.recover().catch(() => {})
     await this.sessionStore.start().catch(() => {})
+    this.help.welcome()
   }
 
   // What is shown
@@ -279,6 +283,7 @@ export class App implements AppHost {
     this.startTool()
     this.toolPanel.markTool()
     this.vp.canvas.focus()
+    this.help.event(`tool:${id}`)
   }
 
   resumeTool(id: string): void {

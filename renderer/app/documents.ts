@@ -205,6 +205,7 @@ export class Documents {
     if (replaceBlank && active && isBlankTab(active)) tabs.splice(tabs.indexOf(active), 1, tab)
     else tabs.push(tab)
     this.switchTo(tab, { fit: true, firstView })
+    this.app.help.event('file:opened')
     return tab
   }
 

@@ -99,7 +99,10 @@ export function modal<Value = true>(
 function setAside(dialog: HTMLDialogElement): void {
   const covered = shown.at(-1)
   if (!covered) return
-  covered.content = [...dialog.childNodes]
+  // The help keeps itself beside whatever shows.
+  covered.content = [...dialog.childNodes].filter(
+    (node) => !(node instanceof Element && node.hasAttribute('data-kelvane-help')),
+  )
   covered.help = dialog.getAttribute('data-help')
   covered.focus = dialog.contains(document.activeElement)
     ? (document.activeElement as HTMLElement)

@@ -214,6 +214,7 @@ function afterSave(
     void app.autosave.discard(tab)
   } else tab.acceptedStep = step
   app.updateTitle()
+  app.help.event('file:saved')
 }
 
 /** Another drawing was saved over the file of a tab: that one has no file any more. */

@@ -62,6 +62,7 @@ export const SETTINGS = {
   'grid.spacing': or(GRID_DEFAULTS.spacing, cleanSpacing),
   'grid.style': or(GRID_DEFAULTS.style, cleanStyle),
   'hatch.patterns': cleanPatterns,
+  'help.welcomeShown': flag(false),
   'layers.columns': flag(false),
   'layerstates.restoreMask': restoreMaskFrom,
   /** Null until a reviewer has given a name. */

@@ -1,0 +1,169 @@
+/** Ties the help to this program: what its pages call a control, and where help shows. */
+import { type HelpData, splitReference } from '../../src/core/help/helpData.ts'
+import { groupOf } from '../../src/core/toolPanel/toolLayout.ts'
+import type { App } from '../app/app.ts'
+import type { Command } from '../app/commands/registry.ts'
+import { readSetting } from '../app/settings.ts'
+import { api } from '../bridge.ts'
+import { type DecoratedDialog, setDialogDecorator } from '../dialogs/modal.ts'
+import { followContainer, initHelp } from './help.ts'
+
+/** The guide, which the build makes of its pages and puts in here. */
+declare const GUIDE: HelpData
+
+export interface AppHelp {
+  readonly hasTours: boolean
+  /** Opens a page; without one, or with an unknown one, what was shown last. */
+  open(topic?: string): void
+  /** Tells that something happened, for which a tour may wait. */
+  event(name: string): void
+  /** Offers the first tour, unless a program works the window. */
+  welcome(): void
+}
+
+const PANELS = new Map([
+  ['layers', '.panel[data-sec="layers"]'],
+  ['props', '.panel[data-sec="props"]'],
+  ['symbols', '#sym-panel'],
+  ['markups', '#mk-panel'],
+  ['tools', '#tools'],
+  ['side', '#side'],
+  ['qat', '#qat'],
+  ['status', '#status'],
+  ['tabs', '#tabbar'],
+  ['canvas', '#cv'],
+  ['menubar', '#menubar'],
+])
+
+const SELECTORS = new Map<string, (name: string) => string | undefined>([
+  ['tool', (name) => `#tools button[data-tool="${CSS.escape(name)}"]`],
+  ['el', (name) => `#${CSS.escape(name)}`],
+  ['status', (name) => `#status button[data-key="${CSS.escape(name)}"]`],
+  ['cmd', (name) => `#qat button[data-cmd="${CSS.escape(name)}"]`],
+  ['panel', (name) => PANELS.get(name)],
+  ['menu', (name) => `#menubar .menu > button[data-menu="${CSS.escape(name)}"]`],
+])
+
+/** The selector of a control by its id in the guide: "tool:line", or a bare name. */
+function selectorOf(id: string): string | undefined {
+  const colon = id.indexOf(':')
+  if (colon > 0) return SELECTORS.get(id.slice(0, colon))?.(id.slice(colon + 1))
+  const found = ['el', 'tool']
+    .map((kind) => SELECTORS.get(kind)?.(id))
+    .find((selector) => selector && document.querySelector(selector))
+  return PANELS.get(id) ?? found
+}
+
+/** For a tool without its button, what opens its group; for a menu's entry, the menu. */
+function fallback(app: App, id: string, element: Element | null): Element | null | undefined {
+  const key = id.startsWith('tool:') && groupOf(app.toolPanel.toolLayout, id.slice('tool:'.length))
+  const group =
+    element?.closest('.tgroup') ?? document.querySelector(`#tools [data-group="${key}"]`)
+  if (group) {
+    const openers = [
+      ...group.querySelectorAll('.gmore, [data-head]'),
+      ...document.querySelectorAll(`[data-rail="${key}"]`),
+    ]
+    return openers.find((opener) => opener.getClientRects().length) ?? group
+  }
+  return element?.closest('#menubar .menu')?.firstElementChild
+}
+
+const DIALOG = 'dialog:'
+
+/** The page on the innermost control around an element that has one. */
+function contextOf(context: HelpData['context'] = {}, element: Element): string | null {
+  let deepest = 0
+  let reference: string | null = null
+  for (const [selector, candidate] of Object.entries(context)) {
+    if (selector.startsWith(DIALOG)) continue
+    const depth = depthOf(closest(element, selector))
+    if (depth <= deepest) continue
+    deepest = depth
+    reference = candidate
+  }
+  return reference
+}
+
+function closest(element: Element, selector: string): Element | null {
+  try {
+    return element.closest(selector)
+  } catch {
+    return null
+  }
+}
+
+function depthOf(element: Element | null): number {
+  let depth = 0
+  for (let around = element; around; around = around.parentElement) depth += 1
+  return depth
+}
+
+/** A key that ends with "*" stands for all titles that begin so; the longest one wins. */
+function dialogTopic(context: HelpData['context'] = {}, title: string): string | undefined {
+  const key = DIALOG + title
+  if (Object.hasOwn(context, key) && context[key]) return context[key]
+  const [best] = Object.keys(context)
+    .filter((other) => other.startsWith(DIALOG) && other.endsWith('*'))
+    .filter((other) => key.startsWith(other.slice(0, -1)))
+    .sort((a, b) => b.length - a.length)
+  return best === undefined ? undefined : context[best]
+}
+
+export function initAppHelp(app: App): AppHelp {
+  const data = GUIDE
+  const { context, topics, tours = [] } = data
+  const known = new Set(topics.map(({ id }) => id))
+  const { openHelp, helpEvent, helpButton, maybeWelcome } = initHelp({
+    appName: 'Quillmere',
+    data,
+    targets: { get: selectorOf },
+    fallback: (id, element) => fallback(app, id, element),
+    contextOf: (element) => contextOf(context, element),
+    container: () => document.querySelector('dialog[open]') ?? document.body,
+    getPref: readSetting,
+    setPref: (key, value) => api.settingsSet(key, value),
+    openUrl: (address) => void api.openExternal(address).catch(() => {}),
+    top: () => document.getElementById('menubar')?.getBoundingClientRect().bottom ?? 0,
+    home: known.has('welcome') ? 'welcome' : topics[0]?.id,
+  })
+
+  setDialogDecorator(({ dialog, titleEl, title }: DecoratedDialog) => {
+    const reference = dialogTopic(context, title)
+    if (!reference || !known.has(splitReference(reference)[0])) return
+    dialog.setAttribute('data-help', reference)
+    titleEl.after(helpButton(reference))
+  })
+  const dialog = document.getElementById('dlg')
+  if (dialog) {
+    const changes = { attributeFilter: ['open'], childList: true }
+    new MutationObserver(followContainer).observe(dialog, changes)
+  }
+
+  return {
+    hasTours: tours.length > 0,
+    open: (topic) => openHelp(topic !== undefined && known.has(topic) ? topic : undefined),
+    event: helpEvent,
+    welcome() {
+      const isWanted = Reflect.get(window, '__kelvaneHelpWelcome') === true
+      if (!navigator.webdriver || isWanted) void maybeWelcome()
+    },
+  }
+}
+
+export function helpCommands({ help }: App): readonly Command[] {
+  return [
+    { id: 'help', label: 'User guide', hint: 'F1', run: () => help.open() },
+    {
+      id: 'tours',
+      label: 'Guided tours…',
+      run: () => help.open(),
+      isOffered: () => help.hasTours,
+    },
+    {
+      id: 'shortcuts',
+      label: 'Keyboard shortcuts',
+      run: () => help.open('keyboard-shortcuts'),
+    },
+  ]
+}

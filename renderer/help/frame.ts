@@ -1,0 +1,99 @@
+/** The window of the help at the right edge: its head, and its body folded away while a control is shown. */
+import { el } from '../dialogs/element.ts'
+import { container, engine, OWN } from './engine.ts'
+
+export interface Frame {
+  readonly root: HTMLElement
+  readonly back: HTMLButtonElement
+  readonly forward: HTMLButtonElement
+  readonly contents: HTMLButtonElement
+  readonly search: HTMLInputElement
+  readonly close: HTMLButtonElement
+  readonly body: HTMLElement
+  readonly tab: HTMLButtonElement
+}
+
+/** None before the help has started. */
+export let frame: Frame | null = null
+
+const headButton = (text: string, name: string, title = name) =>
+  el('button', { type: 'button', class: 'quiet', text, title, 'aria-label': name })
+
+export function buildFrame(): Frame {
+  const back = headButton('‹', 'Back')
+  const forward = headButton('›', 'Forward')
+  const contents = headButton('☰', 'Contents')
+  const search = el('input', {
+    type: 'search',
+    placeholder: 'Search help',
+    'aria-label': 'Search help',
+    spellcheck: 'false',
+  })
+  const close = headButton('×', 'Close help', 'Close help (Esc)')
+  const body = el('div', { class: 'help-body', tabindex: -1 })
+  const tab = el('button', {
+    type: 'button',
+    class: 'help-tab',
+    text: 'Help',
+    title: 'Back to help',
+    'aria-label': 'Back to help',
+    hidden: true,
+  })
+  const root = el(
+    'aside',
+    {
+      id: 'help-window',
+      role: 'dialog',
+      'aria-label': `${engine.adapter?.appName ?? ''} help`.trim(),
+      [OWN]: '1',
+      hidden: true,
+      onkeydown: keepKey,
+    },
+    el('div', { class: 'help-head' }, back, forward, contents, search, close),
+    body,
+    tab,
+  )
+  frame = { root, back, forward, contents, search, close, body, tab }
+  return frame
+}
+
+/** Editing keys work in the search box; the browser's own commands would leave the program. */
+const EDITING = /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete)$/i
+
+/** No key pressed in the help reaches the drawing. */
+function keepKey(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey } = event
+  if (key === 'F1') return
+  event.stopPropagation()
+  if (/^F\d+$/.test(key) || ((ctrlKey || metaKey) && !EDITING.test(key))) event.preventDefault()
+}
+
+/** False as well once the dialog that it lay in has closed. */
+export const isHelpOpen = (): boolean => frame?.root.checkVisibility() ?? false
+
+export const hasFocus = (): boolean => frame?.root.contains(document.activeElement) ?? false
+
+export function fold(isFolded: boolean): void {
+  if (!frame || frame.root.classList.contains('folded') === isFolded) return
+  const { root, body, tab } = frame
+  const hadFocus = hasFocus()
+  root.classList.toggle('folded', isFolded)
+  tab.hidden = !isFolded
+  // What had the focus is hidden now, and the keys would go to the drawing.
+  if (hadFocus) (isFolded ? tab : body).focus({ preventScroll: true })
+}
+
+export function hideFrame(): void {
+  if (!frame) return
+  fold(false)
+  frame.root.hidden = true
+}
+
+/** Into the dialog that has opened, or out of the one that has closed. */
+export function moveFrame(): void {
+  if (!frame || frame.root.parentNode === container()) return
+  const { root, body } = frame
+  const { scrollTop } = body
+  container().append(root)
+  body.scrollTop = scrollTop
+}

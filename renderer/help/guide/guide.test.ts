@@ -1,0 +1,43 @@
+import { beforeAll, expect, test } from 'vitest'
+import { buildGuide } from '../../../scripts/guide.js'
+import { buildGuide as guideOf } from '../../../src/core/help/guide.ts'
+import type { HelpData } from '../../../src/core/help/helpData.ts'
+import { searchHelp } from '../../../src/core/help/search.ts'
+
+let guide: HelpData
+beforeAll(async () => {
+  guide = await buildGuide()
+})
+
+test.each([
+  ['measure room', 'measure'],
+  ['how large is a room', 'measure'],
+  ['print to scale', 'plot-and-pdf'],
+  ['lost drawing', 'tabs-and-sessions'],
+  ['recover', 'tabs-and-sessions'],
+  ['hide layer', 'layers'],
+  ['wrong unit', 'open-and-units'],
+  ['move', 'modify-objects'],
+  ['dwg does not open', 'dwg-converter'],
+])('whoever asks for "%s" finds the page that helps', (query, page) => {
+  const [first] = searchHelp(guide.index, query)
+  expect(first?.id).toBe(page)
+})
+
+const page = (text: string) => `# A page\n\nkeywords: a\n\n${text}`
+const sources = {
+  pages: {
+    a: page('## Here\n\n[There](b#no-such-heading) ([show me](show:tool:none))'),
+    b: page(''),
+  },
+  sections: [{ id: 's', title: 'S', topics: ['a', 'b'] }],
+  tours: [],
+  targets: {},
+  context: { '#x': 'a/here', '#y': 'c' },
+}
+
+test('a link that leads nowhere ends the build with its place', () => {
+  expect(() => guideOf(sources)).toThrow(
+    /a links to b#no-such-heading\na shows the unknown control tool:none\n#y leads to c$/,
+  )
+})
