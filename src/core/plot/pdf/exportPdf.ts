@@ -58,7 +58,7 @@ export async function exportPdfPages(
   }
   await pdf.fonts.embed()
   if (![...drawings.values()].every(({ isIntact }) => isIntact())) {
-    throw new Error('A layer was renamed during the plot. Plot again.')
+    throw new Error('The layers of the drawing were changed during the plot. Plot it again.')
   }
   const bytes = await file.save('Quillmere drawing', 'Quillmere')
   await onProgress?.(1)

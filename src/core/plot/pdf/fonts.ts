@@ -2,8 +2,8 @@
 import type { HelveticaFont } from './helvetica.ts'
 import type { PdfOptions } from './options.ts'
 import type { PdfFile, Ref } from './pdfFile.ts'
-import { Shaper } from './shaper.ts'
-import { UnicodeFont } from './unicodeFont.ts'
+import { isHelvetica, Shaper } from './shaper.ts'
+import type { UnicodeFont } from './unicodeFont.ts'
 
 export class PdfFonts {
   /** There from the first text on that needs it. */
@@ -20,7 +20,7 @@ export class PdfFonts {
   }
 
   refOf(font: HelveticaFont | UnicodeFont): Ref {
-    if (font instanceof UnicodeFont) return font.ref
+    if (!isHelvetica(font)) return font.ref
     let ref = this.helveticas.get(font)
     if (!ref) {
       ref = this.file.add(
@@ -41,6 +41,8 @@ export class PdfFonts {
       this.hasFailed = true
     }
     if (files.failed?.length) this.hasFailed = true
+    // The code for reading fonts is large, and most drawings can do without.
+    const { UnicodeFont } = await import('./unicodeFont.ts')
     for (const bytes of files) {
       try {
         this.unicode.push(new UnicodeFont(file, bytes, this.unicode.length + 1))

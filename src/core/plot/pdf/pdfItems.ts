@@ -19,7 +19,7 @@ import { colorOperands, type PdfPage } from './pdfPage.ts'
 import { pdfPath } from './pdfPath.ts'
 import type { PdfPictures } from './pictures.ts'
 import { PT_PER_MM } from './placement.ts'
-import { real } from './syntax.ts'
+import { MAX_REAL, real } from './syntax.ts'
 import type { PdfTexts } from './texts.ts'
 
 /** Thinner lines would be lost in print. */
@@ -153,8 +153,9 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
 
   private strokeIn(style: ResolvedStyle, dashes: readonly number[] | null, scale: number): void {
     const { color, width, opacity } = this.ink(style)
+    const period = dashes ? sum(dashes) * scale : 0
     // A pattern shorter than this can't be seen.
-    const isDashed = dashes && sum(dashes) * scale >= 1
+    const isDashed = dashes && period >= 1 && period <= MAX_REAL
     const pattern = isDashed ? dashes.map((dash) => real(dash * scale)).join(' ') : ''
     this.page.strokeAs(`${color} RG\n${width} w\n[${pattern}] 0 d\n`, opacity)
   }

@@ -3,7 +3,7 @@
 import { spaceDoc } from '../../layouts/spaces.ts'
 import { isPaperViewport, viewportClipRing, viewportScale } from '../../layouts/viewports.ts'
 import type { Box, Document, Layout, ViewportEntity } from '../../model/types.ts'
-import { buildSceneSteps } from '../../scene/scene.ts'
+import { buildSceneSteps, type SceneItem } from '../../scene/scene.ts'
 import { exportNotes, type Losses, markerSize, type Plot, plotItem } from '../plotItem.ts'
 import type { ColorOptions } from '../plottedLook.ts'
 import type { PdfFonts } from './fonts.ts'
@@ -15,6 +15,7 @@ import { PdfItems } from './pdfItems.ts'
 import { PdfPage } from './pdfPage.ts'
 import type { PdfPictures } from './pictures.ts'
 import { placeLayout, plotLayout } from './placement.ts'
+import { MAX_REAL } from './syntax.ts'
 import { type MissingCharacters, PdfTexts } from './texts.ts'
 
 /** What the pages of one file share. */
@@ -174,10 +175,23 @@ class SheetDrawing {
       const item = items.at(i)
       if (!item || (item.kind === 'path' && item.oleFrame)) continue
       if (doc.layers.get(item.style.layerName)?.plot === false) continue
+      if (!this.hasPlace(item)) {
+        losses.objects++
+        continue
+      }
       const waiting = plotItem(item, plot, output)
       if (waiting) await waiting
       if (page.content.isFull) await page.content.flush()
     }
+  }
+
+  /** A drawing can hold finite numbers that are none on the page. Outlines are looked at while they are written. */
+  private hasPlace(item: SceneItem): boolean {
+    if (!item.bbox || (item.kind === 'path' && !item.arrow)) return true
+    const { minx, miny, maxx, maxy } = item.bbox
+    const { page } = this
+    const sides = [page.x(minx), page.y(miny), page.x(maxx), page.y(maxy)]
+    return sides.every((side) => Math.abs(side) <= MAX_REAL)
   }
 
   private share(ofPart: number): number {

@@ -51,6 +51,7 @@ export class UnicodeFont {
 
   async embed(file: PdfFile): Promise<void> {
     const { font, used } = this
+    if (!used.length) return
     const k = 1000 / font.unitsPerEm
     const bytes = new Uint8Array(this.subset.encode())
     const name = `${subsetTag(this.ref)}+${font.postscriptName ?? 'Font'}`
