@@ -123,6 +123,8 @@ export class StretchTool extends Tool {
         ctx,
         quiet(() => held.by(cursor.x - base.x, cursor.y - base.y, PREVIEW_ENTITIES)),
       )
+      // Also where the stretch is refused and nothing was painted before.
+      previewStroke(ctx, vp)
       ctx.setLineDash([])
       this.line(ctx, base, cursor)
     } else if (!held && corner) {

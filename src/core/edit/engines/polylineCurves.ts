@@ -135,20 +135,22 @@ function withWidths(vertex: Vertex, sw: number | undefined, ew: number | undefin
 
 function fitTangents(points: readonly Point[], closed: boolean): Point[] {
   const count = points.length
-  const chords = points.map((p, i) => heading(minus(points[(i + 1) % count], p)))
-  if (!closed && count === 2) return [chords[0], chords[0]]
-  const tangents = points.map((_p, i) => {
-    const between = plus(chords[(i + count - 1) % count], chords[i])
+  const chord = (i: number) => heading(minus(points[(i + 1) % count], points[i % count]))
+  if (!closed && count === 2) return [chord(0), chord(0)]
+  const between = (i: number): Point => {
+    const next = chord(i)
+    const sum = plus(chord(i + count - 1), next)
     // Where the polyline doubles back on itself there is no direction between the two.
-    return Math.hypot(between.x, between.y) > NO_ANGLE ? heading(between) : chords[i]
-  })
-  if (!closed) {
-    // The mirror image of the neighbour's tangent makes the end segment one arc.
-    const mirrored = (m: Point, d: Point) => minus(scaled(d, 2 * dot(d, m)), m)
-    tangents[0] = mirrored(tangents[1], chords[0])
-    tangents[count - 1] = mirrored(tangents[count - 2], chords[count - 2])
+    return Math.hypot(sum.x, sum.y) > NO_ANGLE ? heading(sum) : next
   }
-  return tangents
+  if (closed) return points.map((_p, i) => between(i))
+
+  // An open polyline may end where it starts, so there need be no chord between its ends.
+  const inner = points.slice(1, -1).map((_p, i) => between(i + 1))
+  // The mirror image of the neighbour's tangent makes the end segment one arc.
+  const mirrored = (m: Point, d: Point) => minus(scaled(d, 2 * dot(d, m)), m)
+  const last = inner[inner.length - 1]
+  return [mirrored(inner[0], chord(0)), ...inner, mirrored(last, chord(count - 2))]
 }
 
 /** Two arcs that leave `p0` along `t0`, arrive at `p1` along `t1` and meet in `J` without a corner. */

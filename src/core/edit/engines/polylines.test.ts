@@ -61,6 +61,8 @@ describe('curves', () => {
     const ring = only(fitCurve(polyline([p(0, 0), p(9, 0), p(9, 9), p(0, 9)], true)))
     for (const { bulge } of ring.vertices) expect(bulge).toBeCloseTo(Math.tan(Math.PI / 16))
     expect(shown(only(fitCurve(polyline([p(0, 0), p(4, 0)]))))).toBe('1: open 0,0 2,0 4,0')
+    const endsMeet = polyline([p(0, 0), p(9, 0), p(9, 9), p(0, 0)])
+    expect(corner(only(fitCurve(endsMeet)))).toBeLessThan(1e-4)
   })
 
   test.each<[PolylineEntity, number, string]>([
