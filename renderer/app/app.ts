@@ -8,6 +8,7 @@ import { CommandHistory } from '../../src/core/history/history.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { ViewHistory } from '../../src/core/pick/viewCommands.ts'
+import type { PlotSettings } from '../../src/core/plot/plotSettings.ts'
 import { api } from '../bridge.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
 import { appMenus } from '../chrome/menus.ts'
@@ -37,6 +38,8 @@ import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
+import { plotCommands } from '../plot/commands.ts'
+import type { LoadedTable } from '../plot/styleTables.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
 import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
@@ -110,6 +113,9 @@ export class App implements AppHost {
   /** Counts the runs of tools: going to another place begins one, too. */
   private runs = 0
   private version = ''
+  /** What the plot dialogs remember, and the pen tables loaded for them; null before the first of them. */
+  plotSettings: PlotSettings | null = null
+  styleTables: readonly LoadedTable[] | null = null
   private readonly closings = new Queue()
   private closingAll: Promise<boolean> | null = null
 
@@ -140,6 +146,7 @@ export class App implements AppHost {
       ...dialogCommands(this),
       ...markupCommands(this),
       ...helpCommands(this),
+      ...plotCommands(this),
     )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)
@@ -548,8 +555,14 @@ export class App implements AppHost {
     return guardedSave(this, (_app, tab) => saveTabAs(this, tab, kind), this.active)
   }
 
-  saveBytes(bytes: Uint8Array, extension: string, label: string, fileName?: string) {
-    return saveBytes(this, bytes, extension, label, fileName)
+  saveBytes(
+    bytes: Uint8Array,
+    extension: string,
+    label: string,
+    fileName?: string,
+    file = this.file,
+  ) {
+    return saveBytes(file, bytes, extension, label, fileName)
   }
 
   async refreshDwgWrite(): Promise<boolean> {

@@ -170,12 +170,16 @@ export interface AppHost {
 
   save(): Promise<boolean>
   saveAs(kind: 'dxf' | 'dwg'): Promise<boolean>
-  /** Lets the user choose where exported content goes; false when cancelled. */
+  /**
+   * Lets the user choose where exported content goes; false when cancelled. `file` is the drawing that was
+   * exported, when it may not be in front any more.
+   */
   saveBytes(
     bytes: Uint8Array,
     extension: string,
     label: string,
     fileName?: string,
+    file?: FileRecord,
   ): Promise<boolean>
   converterLog(): Promise<unknown>
   /** Whether the ODA File Converter can write DWG, as last heard. */

@@ -30,6 +30,8 @@ export interface ProgressToast {
   /** Shows how much is done, from 0 to 1. */
   set(fraction: number): void
   text(text: string): void
+  /** Takes it away, unless another message shows by now. */
+  close(): void
 }
 
 /** Shows work that goes on, with a button to cancel it, until the next message takes its place. */
@@ -50,6 +52,9 @@ export function progressToast(text: string, onCancel: () => void): ProgressToast
     },
     text(next) {
       label.textContent = next
+    },
+    close() {
+      if (label.isConnected) toast('', 1)
     },
   }
 }

@@ -1,7 +1,7 @@
 /** VIEW: the named views of the space shown, in a dialog and in the View menu. */
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { FORBIDDEN_CHARACTERS } from '../../src/core/model/names.ts'
-import type { Box, NamedView } from '../../src/core/model/types.ts'
+import type { NamedView } from '../../src/core/model/types.ts'
 import {
   deleteView,
   findView,
@@ -25,13 +25,11 @@ import {
   promptDialog,
   select,
 } from '../dialogs/kit.ts'
-import { pickWindow } from '../tools/pickPoint.ts'
+import { pickBox } from '../tools/pickPoint.ts'
 
 const MENU_VIEWS = 10
 /** What the drawing calls the space of the model's views. */
 const MODEL_SPACE = 'model'
-/** Corners nearer than this span nothing. */
-const SAME = 1e-12
 
 const viewSpace = (app: App) => app.active.places.layout?.name ?? MODEL_SPACE
 
@@ -86,22 +84,6 @@ export function setCurrentView(app: App, name: string): boolean {
   return true
 }
 
-function askBox(app: App): Promise<Box | null> {
-  return new Promise((resolve) => {
-    pickWindow(
-      app,
-      ['VIEW  first corner of the window', 'VIEW  opposite corner of the window'],
-      (a, b) => {
-        const isFlat = Math.abs(a.x - b.x) < SAME || Math.abs(a.y - b.y) < SAME
-        const [minx, maxx] = [Math.min(a.x, b.x), Math.max(a.x, b.x)]
-        const [miny, maxy] = [Math.min(a.y, b.y), Math.max(a.y, b.y)]
-        resolve(isFlat ? null : { minx, miny, maxx, maxy })
-      },
-      () => resolve(null),
-    )
-  })
-}
-
 /** Saves what is shown, or a window the user picks; answers the view's name, null when it was not saved. */
 async function newView(app: App): Promise<string | null> {
   const title = 'New view'
@@ -136,7 +118,10 @@ async function newView(app: App): Promise<string | null> {
   const { session, fileDoc } = app
   let view = viewFromScreen(name, app.vp.view, space)
   if (boundary.value === boundaries[1]) {
-    const box = await askBox(app)
+    const box = await pickBox(app, [
+      'VIEW  first corner of the window',
+      'VIEW  opposite corner of the window',
+    ])
     if (!box) return null
     view = viewFromBox(name, box, space)
   }

@@ -8,9 +8,10 @@ import {
   plotScaleOf,
 } from '../../src/core/layouts/pageSetup.ts'
 import type { Layout, PageSetup } from '../../src/core/model/types.ts'
-import { BUILTIN_TABLES } from '../../src/core/plot/plotStyleTable.ts'
 import type { App } from '../app/app.ts'
 import { answersOnEnter, el, message, modal, select } from '../dialogs/kit.ts'
+import { styleTableField } from '../plot/styleTableField.ts'
+import { loadedStyleTables } from '../plot/styleTables.ts'
 
 /** What can be plotted, by its code in the page setup. */
 const PLOT_AREAS: readonly (readonly [code: number, label: string])[] = [
@@ -57,7 +58,8 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
   showFit()
   const isOffered = PLOT_AREAS.some(([code]) => code === plot.plotType)
   const area = select(PLOT_AREAS, isOffered ? plot.plotType : PLOT_AREAS[0][0], keep)
-  const table = styleTables(plot.styleSheet ?? '')
+  await loadedStyleTables(app)
+  const table = styleTableField(app, plot.styleSheet ?? '', { keepUnknown: true })
 
   const isAccepted = await app.answerHere(
     modal(
@@ -70,7 +72,7 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
         el('label', null, 'Fit to paper ', fit),
         el('label', null, 'Plot scale (paper : layout)  1 : ', scale),
         el('label', null, 'Plot area ', area),
-        el('label', null, 'Plot style table ', table),
+        table.rows,
       ),
       [
         { label: 'OK', value: true, primary: true },
@@ -92,7 +94,7 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
     portrait: orientation.value === orientations[1],
     scale: fit.checked ? null : wanted,
     plotType: Number(area.value),
-    styleSheet: table.value,
+    styleSheet: table.value(),
   })
   setPageSetup(app.active.session, name, change)
 }
@@ -100,13 +102,4 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
 function presentPaper({ paperName, paperW, paperH }: PageSetup): string {
   const side = (mm: number) => Number(mm.toFixed(1))
   return `${paperName || 'Current'} (${side(paperW)} × ${side(paperH)} mm)`
-}
-
-/** A table that isn't there keeps its name: another program may have it. */
-function styleTables(name: string): HTMLSelectElement {
-  const offered = [...BUILTIN_TABLES.keys()]
-  const same = offered.find((table) => table.toUpperCase() === name.toUpperCase())
-  const missing = name && !same ? [[name, `${name} (not loaded)`] as const] : []
-  const tables = offered.map((table) => [table, table] as const)
-  return select([['', 'None'], ...tables, ...missing], same ?? name, () => {})
 }

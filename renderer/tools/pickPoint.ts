@@ -2,7 +2,7 @@
  * Asks for one point or one rectangle in the middle of something else: a command, a dialog that has closed
  * for it. The tool that ran before comes back afterwards, without taking the selection for its own.
  */
-import type { Point } from '../../src/core/model/types.ts'
+import type { Box, Point } from '../../src/core/model/types.ts'
 import type { AppHost, ToolContract } from '../app/host.ts'
 import type { Painter } from '../viewport/types.ts'
 
@@ -18,44 +18,71 @@ export function pickPoint(
   ask(app, { prompt, picked, ended })
 }
 
-/** Calls `picked` with the two corners of a rectangle, which shows while the second is sought. */
-export function pickWindow(
+/** Corners nearer than this span nothing. */
+const SAME = 1e-12
+
+/**
+ * Asks for a box by two corners; it shows while the second is sought. Null when the user cancels or begins
+ * something else, or for corners that span nothing; with `insists` such a corner is passed over.
+ */
+export function pickBox(
   app: AppHost,
   prompts: readonly [first: string, opposite: string],
-  picked: (a: Point, b: Point) => void,
-  ended?: () => void,
-): void {
-  const second = (a: Point) => {
-    const draw: Painter = (ctx, _view, vp) => {
-      const from = vp.toScreen(a)
-      const to = vp.toScreen(vp.cursor)
-      ctx.strokeStyle = vp.inkColor
-      ctx.setLineDash([4, 3])
-      ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
+  insists = false,
+): Promise<Box | null> {
+  return new Promise((resolve) => {
+    const ended = () => resolve(null)
+    const second = (a: Point) => {
+      const spans = (b: Point) => Math.abs(a.x - b.x) > SAME && Math.abs(a.y - b.y) > SAME
+      const draw: Painter = (ctx, _view, vp) => {
+        const b = vp.cursor
+        // Its edges lie along the axes of the drawing, however the view is turned.
+        const corners = [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }].map((p) => vp.toScreen(p))
+        ctx.strokeStyle = vp.inkColor
+        ctx.setLineDash([4, 3])
+        ctx.beginPath()
+        for (const { x, y } of corners) ctx.lineTo(x, y)
+        ctx.closePath()
+        ctx.stroke()
+      }
+      const picked = (b: Point) => resolve(spans(b) ? boxOf(a, b) : null)
+      const accepts = insists ? spans : undefined
+      ask(app, { prompt: prompts[1], picked, ended, accepts, draw, from: a })
     }
-    ask(app, { prompt: prompts[1], picked: (b) => picked(a, b), ended, draw, from: a })
-  }
-  ask(app, { prompt: prompts[0], picked: second, ended })
+    ask(app, { prompt: prompts[0], picked: second, ended })
+  })
 }
+
+const boxOf = (a: Point, b: Point): Box => ({
+  minx: Math.min(a.x, b.x),
+  miny: Math.min(a.y, b.y),
+  maxx: Math.max(a.x, b.x),
+  maxy: Math.max(a.y, b.y),
+})
 
 interface Question {
   prompt: string
   picked(p: Point): void
   /** Told when no point comes. */
   ended?(): void
+  /** Other points are passed over. */
+  accepts?(p: Point): boolean
   draw?: Painter
   /** Relative coordinates are measured from here. */
   from?: Point
 }
 
-function ask(app: AppHost, { prompt, picked, ended, draw, from }: Question): void {
+function ask(
+  app: AppHost,
+  { prompt, picked, ended, accepts = () => true, draw, from }: Question,
+): void {
   if (app.toolId === PICK) app.tool?.cancel?.()
   const tool = app.toolId ?? 'select'
   const { lastTool } = app
   let isOver = false
 
   const end = (p: Point | null) => {
-    if (isOver) return
+    if (isOver || (p && !accepts(p))) return
     isOver = true
     app.resumeTool(tool)
     app.lastTool = lastTool

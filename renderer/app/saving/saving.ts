@@ -5,7 +5,7 @@
 import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
-import type { DocState } from '../docState.ts'
+import type { DocState, FileRecord } from '../docState.ts'
 import { baseName, copyName, lastPart, savePathIn } from '../fileNames.ts'
 import { noteSavedSpace } from '../layoutTabs.ts'
 import { findTabByPath } from '../tabs.ts'
@@ -226,17 +226,20 @@ function releasePath(app: App, saved: DocState, path: string, realPath?: string)
   tab.session.markSaved(-1)
 }
 
-/** Lets the user choose where exported content goes; false when cancelled. */
+/**
+ * Lets the user choose where exported content goes; false when cancelled. `file` is the drawing that was
+ * exported, which may not be the one in front any more.
+ */
 export async function saveBytes(
-  app: App,
+  file: FileRecord,
   bytes: Uint8Array,
   extension: string,
   label: string,
-  fileName = `${baseName(app.file.name)}.${extension}`,
+  fileName = `${baseName(file.name)}.${extension}`,
 ): Promise<boolean> {
   const saved = await api.saveFile({
     bytes,
-    defaultPath: savePathIn(app.file.path, fileName),
+    defaultPath: savePathIn(file.path, fileName),
     filters: [{ name: label, extensions: [extension] }],
   })
   if (saved) toast(`Exported ${extension.toUpperCase()}`, 2000)

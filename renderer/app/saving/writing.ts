@@ -23,13 +23,6 @@ import { readDxfAsync } from '../opening/readerThread.ts'
 export { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
 export { savedToast, verificationMessage } from './savedTexts.ts'
 
-/** The fonts that a PDF embeds for text outside its own character set, in the order they are tried. */
-export const UNICODE_FONTS: readonly string[] = [
-  'NotoSans-Regular.ttf',
-  'NotoSansArabic-Regular.ttf',
-  'NotoSansMath-Regular.ttf',
-]
-
 export interface SavedFile {
   /** Null when the file went out as a download. */
   path: string | null

@@ -14,7 +14,7 @@ export interface KeptTable {
 }
 
 /** A file name that can stand for a colour-dependent table. */
-export function validStyleTableName(name: unknown): name is string {
+export function validStyleTableName(name: unknown): boolean {
   return (
     typeof name === 'string' &&
     name.length <= 255 &&
@@ -67,7 +67,8 @@ export function styleTablesFrom(stored: unknown): KeptTable[] {
   let list: KeptTable[] = []
   for (const entry of stored) {
     const { name, data } = (entry ?? {}) as Record<string, unknown>
-    const isData = typeof data === 'string' && /^[A-Za-z0-9+/]+={0,2}$/.test(data)
+    if (typeof name !== 'string' || typeof data !== 'string') continue
+    const isData = /^[A-Za-z0-9+/]+={0,2}$/.test(data)
     if (validStyleTableName(name) && isData) list = addStyleTable(list, { name, data }).list
   }
   return list
