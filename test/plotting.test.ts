@@ -1,0 +1,147 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { deflateSync, inflateSync } from 'node:zlib'
+import { expect, test, vi } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
+import { addEntity, addLayer, newDocument } from '../src/core/model/document.ts'
+import { makeLine, makeText } from '../src/core/model/entities.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
+import { HEADER } from '../src/core/plot/styleTables/format.ts'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+/** A red line of 100 mm and a text; a sheet shows both at 1:1 and 1:2, and only the text at 1:5. */
+function drawing(): string {
+  const doc = newDocument()
+  doc.units = 4
+  addLayer(doc, { name: 'Walls', color: 1 })
+  addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 100, y: 0 }, { layer: 'Walls' }))
+  addEntity(doc, makeText({ x: 0, y: 10 }, 5, 'Stair Лестница'))
+  const sheet = newLayout('Sheet', 1)
+  doc.layouts = [sheet]
+  for (const [i, n] of [1, 2, 5].entries()) {
+    const left = 10 + 130 * i
+    const window = makeViewport({ x: left, y: 60 }, { x: left + 120, y: 160 }, null, i + 2)
+    const frozen = n === 5 ? ['Walls'] : []
+    const seen = { viewCenter: { x: 50, y: 0 }, viewHeight: 100 * n, frozen }
+    addEntity(doc, { ...window, ...seen }, sheet.entities)
+  }
+  return writeDxf(doc)
+}
+
+/** A pen table in a file. */
+function greenPrintsRed(): Buffer {
+  const pen = '2{\ncolor=-1023475712\n}'
+  const stream = deflateSync(`aci_table_available=TRUE\nplot_style{\n${pen}\n}\n`)
+  const sizes = Buffer.alloc(12)
+  sizes.writeUInt32LE(stream.length, 8)
+  return Buffer.concat([Buffer.from(HEADER), sizes, stream])
+}
+
+const button = (name: string) =>
+  hand.page.locator(`#dlg[open] ::-p-aria([name="${name}"][role="button"])`).click()
+const box = (name: string) => hand.page.locator(`#dlg[open] ::-p-aria([name="${name}"])`)
+const dialog = (title: string) => hand.page.waitForSelector(`#dlg[open] ::-p-text(${title})`)
+
+/** What the file holds that the next step saves. */
+async function saved(name: string, step: () => Promise<unknown>): Promise<Buffer> {
+  const path = join(quillmere().folder, name)
+  quillmere().dialogs.answerNext(path)
+  await step()
+  await expect.poll(() => readFile(path).catch(() => null)).not.toBeNull()
+  return readFile(path)
+}
+
+/** The red lines of each page, in millimetres on paper. */
+function redLines(pdf: Uint8Array): number[][] {
+  const file = Buffer.from(pdf)
+  const pages: number[][] = []
+  for (const { index, 0: head } of file.toString('latin1').matchAll(/stream\n(?=x)/g)) {
+    const content = inflateSync(file.subarray(index + head.length)).toString('latin1')
+    if (!content.includes(' m\n')) continue
+    const lines = content.matchAll(/1 0 0 RG\n.*\n.*\n(\S+) \S+ m\n(\S+) \S+ l/g)
+    pages.push([...lines].map(([, a, b]) => Math.round((Number(b) - Number(a)) * 2540) / 7200))
+  }
+  return pages
+}
+
+test('a sheet is plotted, printed and published at true scale, and the model exported', async () => {
+  const { page, folder, dialogs, host } = quillmere()
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 100, y: 50 })])
+  const path = join(folder, 'plan.dxf')
+  await writeFile(path, drawing())
+  dialogs.answerNext([path])
+  await page.evaluate(() => app.open())
+  await page.locator('#spacebar ::-p-text(Sheet)').click()
+
+  await hand.type('pdf')
+  await dialog('Plot Sheet to PDF')
+  const plotted = await saved('sheet.pdf', () => button('Save'))
+  expect(plotted.toString('latin1')).toMatch(/\/MediaBox ?\[0 0 1190.55\d* 841.88\d*\]/)
+  expect(redLines(plotted)).toEqual([[100, 50]])
+
+  const print = vi.spyOn(host.services.shell, 'print').mockResolvedValue()
+  await hand.type('print')
+  await dialog('Print Sheet')
+  await button('Print')
+  await expect.poll(() => print.mock.calls.length).toBe(1)
+  expect(redLines(print.mock.calls[0][0])).toEqual([[100, 50]])
+  print.mockRestore()
+
+  await hand.type('publish')
+  await dialog('Publish to PDF')
+  await box('Drawing1.dxf — Model').click()
+  await box('plan.dxf — Model').click()
+  const published = await saved('set.pdf', () => button('Publish'))
+  await expect.poll(() => hand.toast()).toBe('Published 3 sheets')
+  // The model fills an A3 within its margins.
+  expect(redLines(published)).toEqual([[], [400], [100, 50]])
+
+  const run = (id: string) => () => page.evaluate((id) => void app.commands.run(id), id)
+  const svg = await saved('plan.svg', run('exportsvg'))
+  expect(svg.toString()).toMatch(/width="104mm".*M0 0L100 0/s)
+  const png = await saved('plan.png', run('exportpng'))
+  expect([png.toString('latin1', 1, 4), png.readUInt32BE(16)]).toEqual(['PNG', 3000])
+})
+
+test('a picked window is plotted at a scale with a loaded pen table; what is refused is asked again', async () => {
+  const { page, folder, dialogs } = quillmere()
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }, { color: 3 })])
+  await writeFile(join(folder, 'Office.ctb'), greenPrintsRed())
+
+  await hand.type('pdf')
+  await dialog('Plot to PDF')
+  await button('Pick window…')
+  await hand.click([-5, -5], [-5, 9], [25, 15])
+  await dialog('Window: (-5, -5) to (25, 15)')
+
+  dialogs.answerNext([join(folder, 'Office.ctb')])
+  await page.select('#dlg [name=styleTable]', 'load')
+  await dialog('The plot style table sets the colours.')
+  await box('Fit to paper').click()
+  const scale = '#dlg[open] ::-p-aria([name="Scale (paper : drawing) 1 :"])'
+  await page.locator(scale).fill('0')
+  await button('Save')
+  await dialog('Invalid scale')
+  await button('OK')
+  await dialog('Window: (-5')
+  await page.locator(scale).fill('0.5')
+  expect(redLines(await saved('part.pdf', () => button('Save')))).toEqual([[40]])
+
+  // As a new start finds it: all but the window is remembered.
+  await page.evaluate(() => {
+    app.plotSettings = null
+    app.styleTables = null
+  })
+  await hand.type('pdf')
+  await dialog('Window: not picked yet')
+  const chosen = await page.$$eval('#dlg :is(select, [type=number])', (all) =>
+    all.map((each) => (each as HTMLInputElement).value),
+  )
+  expect(chosen).toEqual(['A3', '420', '297', 'auto', 'extents', '', '0.5', 'Office.ctb'])
+  await button('Cancel')
+})
