@@ -109,7 +109,7 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
   return rebuildDimension(doc, e, e.def && movedDefinition(e.def, m))
 }
 
-function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionDefinition {
+export function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionDefinition {
   const to = (p: Point) => apply(m, p)
   switch (def.kind) {
     case 'linear': {

@@ -52,6 +52,11 @@ export class BlockWalker {
     return this.path.length
   }
 
+  /** No budget is left for any further block. */
+  get isExhausted(): boolean {
+    return this.budget <= 0
+  }
+
   /**
    * Goes into a block that stands `cells` times. Tells how many of them, from the first, may be
    * expanded; after 0 there is nothing to `leave`. One cell always fits while any budget is left, so

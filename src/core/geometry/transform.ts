@@ -10,6 +10,7 @@ import type {
   DimensionEntity,
   EllipseEntity,
   Entity,
+  HatchEdge,
   HatchEntity,
   HatchLoop,
   InsertEntity,
@@ -281,6 +282,18 @@ export function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
   return changed(e, { c: apply(m, e.c), major, ratio, a0, a1 })
 }
 
+function placedVertex(v: Vertex, m: Matrix): Vertex {
+  const bulge = v.bulge || 0
+  const vertex: Vertex = {
+    x: m[0] * v.x + m[2] * v.y + m[4],
+    y: m[1] * v.x + m[3] * v.y + m[5],
+    bulge: bulge && det(m) < 0 ? -bulge : bulge,
+  }
+  if (v.sw !== undefined) vertex.sw = v.sw
+  if (v.ew !== undefined) vertex.ew = v.ew
+  return vertex
+}
+
 function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
   const bulged = e.vertices.some((v) => Math.abs(v.bulge) > STRAIGHT_BULGE)
   if (bulged && !isSimilarity(m)) {
@@ -293,18 +306,7 @@ function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
     delete flattened.frameSegs
     return flattened
   }
-  const mirrored = det(m) < 0
-  const placed = (v: Vertex): Vertex => {
-    const bulge = v.bulge || 0
-    const vertex: Vertex = {
-      x: m[0] * v.x + m[2] * v.y + m[4],
-      y: m[1] * v.x + m[3] * v.y + m[5],
-      bulge: mirrored && bulge ? -bulge : bulge,
-    }
-    if (v.sw !== undefined) vertex.sw = v.sw
-    if (v.ew !== undefined) vertex.ew = v.ew
-    return vertex
-  }
+  const placed = (v: Vertex) => placedVertex(v, m)
   const fields: Partial<PolylineEntity> = { vertices: e.vertices.map(placed) }
   if (e.frame) fields.frame = e.frame.map(placed)
   return changed(e, fields)
@@ -338,20 +340,62 @@ function transformText(e: TextEntity, m: Matrix): TextEntity {
   return changed(e, fields)
 }
 
+/** A loop keeps its edges and arcs where the matrix keeps circles round; elsewhere it becomes a polygon. */
+function placedLoop(loop: HatchLoop, m: Matrix): HatchLoop {
+  if (isSimilarity(m)) {
+    if (loop.segs === undefined) {
+      return { ...loop, pts: loop.pts.map((vertex) => placedVertex(vertex, m)) }
+    }
+    return { ...loop, segs: loop.segs.map((edge) => placedEdge(edge, m)) }
+  }
+  const points = hatchLoopPoints(loop)
+  // The loop closes by itself; a repeated end would be one more with every move.
+  if (points.length > 1 && dist(points[0], points[points.length - 1]) <= EPS) points.pop()
+  const placed: HatchLoop = {
+    closed: true,
+    pts: points.map((p) => ({ ...apply(m, p), bulge: 0 })),
+  }
+  if (loop.textBox) placed.textBox = true
+  if (loop.level !== undefined) placed.level = loop.level
+  return placed
+}
+
+function placedEdge(edge: HatchEdge, m: Matrix): HatchEdge {
+  switch (edge.type) {
+    case 'line':
+      return { ...edge, p1: apply(m, edge.p1), p2: apply(m, edge.p2) }
+    case 'arc': {
+      // A clockwise edge stores mirrored angles: they turn the other way.
+      const ccw = edge.ccw === det(m) >= 0
+      const turn = degrees(linearAngle(m)) * (ccw ? 1 : -1)
+      const { a0, a1 } = edge
+      const c = apply(m, edge.c)
+      return { ...edge, c, r: edge.r * matScale(m), a0: a0 + turn, a1: a1 + turn, ccw }
+    }
+    case 'ellipse':
+      // Its angles count from the main axis, which turns with it.
+      return {
+        ...edge,
+        c: apply(m, edge.c),
+        major: applyVec(m, edge.major),
+        ccw: edge.ccw === det(m) >= 0,
+      }
+    case 'spline':
+      return {
+        ...edge,
+        ctrl: edge.ctrl.map((p) => apply(m, p)),
+        fit: edge.fit.map((p) => apply(m, p)),
+        knots: [...edge.knots],
+        weights: edge.weights && [...edge.weights],
+      }
+    default:
+      return edge satisfies never
+  }
+}
+
 function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
   const fields: Partial<HatchEntity> = {
-    loops: e.loops.map((loop) => {
-      const points = hatchLoopPoints(loop)
-      // The loop closes by itself; a repeated end would be one more with every move.
-      if (points.length > 1 && dist(points[0], points[points.length - 1]) <= EPS) points.pop()
-      const placed: HatchLoop = {
-        closed: true,
-        pts: points.map((p) => ({ ...apply(m, p), bulge: 0 })),
-      }
-      if (loop.textBox) placed.textBox = true
-      if (loop.level !== undefined) placed.level = loop.level
-      return placed
-    }),
+    loops: e.loops.map((loop) => placedLoop(loop, m)),
   }
   if (e.pattern !== 'SOLID') {
     fields.scale = (e.scale || 1) * matScale(m)

@@ -746,7 +746,8 @@ export interface Document {
   /** By the path as written in the IMAGE. */
   images?: Map<string, LoadedImage>
   isCompare?: boolean
-  compareExtent?: Box | null
+  /** The longer side of what a compare drawing draws. */
+  compareExtent?: number
   /** The drawing behind a view of it: set on a layout or block seen as a document. */
   modelDoc?: Document
   layout?: Layout

@@ -1,0 +1,275 @@
+/**
+ * Compares the models of two drawings: what was added, removed or changed between an earlier one, A, and a
+ * later one, B. Neither is changed, and neither may change until the compare ends.
+ */
+import { compose, IDENTITY, translation } from '../geometry/matrix.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type { Document, Entity, Matrix } from '../model/types.ts'
+import {
+  alignContextSteps,
+  bestTransformSteps,
+  QUARTER_TURNS,
+  type Realignment,
+  realignSteps,
+} from './alignment.ts'
+import { clusterResultSteps, defaultClusterGap } from './clusters.ts'
+import {
+  type ChangedPair,
+  type Feature,
+  feature,
+  KnownTexts,
+  sameIdentity,
+  within,
+} from './features.ts'
+import { CompareGrid } from './grid.ts'
+import { moveSteps, placed } from './moving.ts'
+import { phase } from './pace.ts'
+import { partnersSteps } from './partners.ts'
+import { expandSteps, hiddenIn, makePiece, type Piece } from './pieces.ts'
+import type { CompareResult, MovedGroup, Offset } from './result.ts'
+import { isSanePlace, rotationOf } from './signatures.ts'
+
+export interface CompareOptions {
+  /** In drawing units. */
+  tol?: number
+  /** False compares the entities of the model as they are stored. */
+  expand?: boolean
+  ignoreLayers?: readonly string[]
+  /** Without it, A is moved by `transform`, then by (`dx`, `dy`). */
+  align?: 'auto'
+  rotations?: readonly number[]
+  /** Whether large blocks may have an alignment of their own. */
+  piecewise?: boolean
+  transform?: Matrix
+  dx?: number
+  dy?: number
+  /** How far an object may have moved to count as changed, not as removed and added. */
+  moveRadius?: number
+  clusterGap?: number
+  /** Whether changes of properties alone are grouped with the others. */
+  clusterProps?: boolean
+}
+
+const SMALLEST_TOLERANCE = 1e-12
+const MOVE_SHARE = 0.05
+
+/** What both drawings show, without ignored layers and what neither shows. */
+interface Shown {
+  a: Piece[]
+  b: Piece[]
+  ignored: number
+}
+
+export function* compareSteps(
+  givenA: Document,
+  givenB: Document,
+  options: CompareOptions = {},
+): Steps<CompareResult> {
+  // What is looked up in a drawing is remembered by its record, and holds for this compare only.
+  const [a, b] = [{ ...givenA }, { ...givenB }]
+  const tol = Math.max(options.tol ?? 1e-6, SMALLEST_TOLERANCE)
+  const shown = yield* shownSteps(a, b, options)
+  const { offset, ...alignment } = yield* alignSteps(shown, tol, options)
+  const moving = moveSteps(a, shown.a, offset.m, alignment, tol)
+  const { unmovable, realigned, boxes } = yield* phase(moving, 0.66, 0.7)
+  const isMovable = ({ e }: Piece) => !unmovable.has(e.type)
+  const [piecesA, piecesB] = [shown.a.filter(isMovable), shown.b.filter(isMovable)]
+  const unmovableCount = shown.a.length + shown.b.length - piecesA.length - piecesB.length
+
+  const topOf = new Map<Entity, Entity>()
+  const texts = new KnownTexts()
+  const fa = yield* phase(featuresSteps(a, piecesA, texts, topOf), 0.7, 0.74)
+  const fb = yield* phase(featuresSteps(b, piecesB, texts, topOf), 0.74, 0.78)
+  const equal = yield* phase(equalSteps(fa, fb, tol), 0.78, 0.831)
+  const taken = new Set(equal.values())
+  const leftA = fa.filter((feature) => !equal.has(feature))
+  const leftB = fb.filter((feature) => !taken.has(feature))
+  const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
+  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.831, 0.95)
+
+  const groupA = new Map<Entity, number>()
+  for (const { e, group } of piecesA) if (group >= 0) groupA.set(e, group)
+  const movedPairs: ChangedPair[] = []
+  const same: CompareResult['same'] = []
+  const recheck = new GroupCheck(a, offset.m, realigned, tol, texts)
+  for (const [i, f] of fa.entries()) {
+    if (i % 1024 === 0) yield 0.95
+    const g = equal.get(f)
+    if (!g) continue
+    const elsewhere = recheck.changedWithGroup(piecesA[i], g)
+    if (!elsewhere) {
+      same.push({ a: f.e, b: g.e })
+      continue
+    }
+    movedPairs.push({ a: elsewhere, b: g.e, why: 'moved with group' })
+    topOf.set(elsewhere, piecesA[i].top)
+    groupA.set(elsewhere, piecesA[i].group)
+  }
+
+  const changed = partners.pairs.concat(movedPairs)
+  const without = (features: readonly Feature[]) =>
+    features.filter((each) => !partners.taken.has(each)).map(({ e }) => e)
+  const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)
+  const result: CompareResult = {
+    added: without(leftB),
+    removed: without(leftA),
+    changed,
+    changedGeometry: changed.filter(({ why }) => why !== 'props'),
+    changedProps: changed.filter(({ why }) => why === 'props'),
+    same,
+    clusters: [],
+    ignored: shown.ignored,
+    unmovable: unmovableCount,
+    offset,
+    realigned,
+    topM: alignment.topM,
+    topOf,
+    clusterCtx: {
+      groups: realigned.map(({ name }, i) => ({ name, box: boxes[i] })),
+      gap,
+      groupA,
+      realigned,
+    },
+  }
+  const clustering = clusterResultSteps(a, b, result, options.clusterProps ?? false)
+  result.clusters = yield* phase(clustering, 0.95, 1)
+  return result
+}
+
+export function compareDocs(a: Document, b: Document, options?: CompareOptions): CompareResult {
+  return drain(compareSteps(a, b, options))
+}
+
+function* shownSteps(a: Document, b: Document, options: CompareOptions): Steps<Shown> {
+  const { expand = true, ignoreLayers = [] } = options
+  const whole = ({ entities }: Document): Piece[] => entities.map((e) => makePiece(e))
+  const all = {
+    a: expand ? yield* phase(expandSteps(a), 0, 0.08) : whole(a),
+    b: expand ? yield* phase(expandSteps(b), 0.08, 0.16) : whole(b),
+  }
+  const ignoredNames = new Set(ignoreLayers.map((name) => name.toUpperCase()))
+  const isIgnored = ({ layer }: Entity) => ignoredNames.has((layer || '0').toUpperCase())
+  const shown: Shown = { a: [], b: [], ignored: 0 }
+  for (const [side, own, other] of [['a', a, b] as const, ['b', b, a] as const]) {
+    for (const [i, piece] of all[side].entries()) {
+      if (i % 2048 === 0) yield 0.16
+      if (ignoredNames.size && (isIgnored(piece.e) || isIgnored(piece.top))) {
+        shown.ignored += 1
+        continue
+      }
+      piece.isHidden = hiddenIn(own, piece)
+      if (!piece.isHidden || !hiddenIn(other, piece)) shown[side].push(piece)
+    }
+  }
+  return shown
+}
+
+function* alignSteps(
+  { a, b }: Shown,
+  tol: number,
+  options: CompareOptions,
+): Steps<Realignment & { offset: Offset }> {
+  if (options.align !== 'auto') {
+    const { transform = IDENTITY, dx = 0, dy = 0 } = options
+    const m = dx || dy ? compose(translation(dx, dy), transform) : transform
+    const offset = { m, rot: rotationOf(m), dx: m[4], dy: m[5] }
+    return { offset, realigned: [], topM: new Map() }
+  }
+  const { rotations = QUARTER_TURNS, piecewise = true } = options
+  const context = yield* phase(alignContextSteps(a, b, tol), 0.16, 0.18)
+  const global = yield* phase(bestTransformSteps(context, a, rotations), 0.18, 0.42)
+  const { atVotes: _, ...offset } = global
+  if (!piecewise) return { offset, realigned: [], topM: new Map() }
+  const realigning = realignSteps(context, a, offset.m, rotations)
+  return { offset, ...(yield* phase(realigning, 0.42, 0.66)) }
+}
+
+function* featuresSteps(
+  doc: Document,
+  pieces: readonly Piece[],
+  texts: KnownTexts,
+  topOf: Map<Entity, Entity>,
+): Steps<Feature[]> {
+  const features: Feature[] = []
+  for (const [i, { e, top, isHidden }] of pieces.entries()) {
+    if (i % 512 === 0) yield i / pieces.length
+    if (e !== top) topOf.set(e, top)
+    features.push(feature(e, doc, isHidden, texts))
+  }
+  return features
+}
+
+/** Pairs each object with the first equal one that is still free. */
+function* equalSteps(
+  earlier: readonly Feature[],
+  later: readonly Feature[],
+  tol: number,
+): Steps<Map<Feature, Feature>> {
+  const grid = new CompareGrid<Feature>(2 * tol)
+  for (const [i, g] of later.entries()) {
+    if (i % 1024 === 0) yield (0.3 * i) / later.length
+    grid.add(g.s, g.ax, g.ay, g)
+  }
+  const equal = new Map<Feature, Feature>()
+  let looked = 0
+  for (const [i, f] of earlier.entries()) {
+    grid.near(f.s, f.ax, f.ay, (g) => {
+      looked += 1
+      if (f.props !== g.props || !within(f, g, tol)) return undefined
+      equal.set(f, g)
+      return 'take'
+    })
+    looked += 1
+    if (looked < 1024) continue
+    looked = 0
+    yield 0.3 + (0.7 * i) / earlier.length
+  }
+  return equal
+}
+
+/** The diagonal around the first points of all objects, but for damaged ones. */
+function anchorExtent(...lists: (readonly Feature[])[]): number {
+  let [minx, miny, maxx, maxy] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const features of lists) {
+    for (const { ax, ay } of features) {
+      if (!isSanePlace(ax, ay)) continue
+      if (ax < minx) minx = ax
+      if (ax > maxx) maxx = ax
+      if (ay < miny) miny = ay
+      if (ay > maxy) maxy = ay
+    }
+  }
+  return maxx > -Infinity ? Math.hypot(maxx - minx, maxy - miny) : 0
+}
+
+/** An equal object of a group that moved is a change, unless it also fits where the others put it. */
+class GroupCheck {
+  private readonly doc: Document
+  private readonly global: Matrix
+  private readonly groups: readonly MovedGroup[]
+  private readonly tol: number
+  private readonly texts: KnownTexts
+
+  constructor(
+    doc: Document,
+    global: Matrix,
+    groups: readonly MovedGroup[],
+    tol: number,
+    texts: KnownTexts,
+  ) {
+    this.doc = doc
+    this.global = global
+    this.groups = groups
+    this.tol = tol
+    this.texts = texts
+  }
+
+  /** The object where it would be without its group's move; null when nothing changed. */
+  changedWithGroup({ group, still, isHidden }: Piece, g: Feature): Entity | null {
+    if (!still || !this.groups[group].moved) return null
+    const e = placed(still, this.global)
+    if (!e) return null
+    const f = feature(e, this.doc, isHidden, this.texts)
+    return sameIdentity(f, g) && within(f, g, this.tol) ? null : e
+  }
+}

@@ -1,0 +1,124 @@
+/** What the fields of an entity mean to a compare, whatever its type: whoever adds one to a type need not come here. */
+import { DEG } from '../geometry/matrix.ts'
+import type { Entity } from '../model/types.ts'
+
+/** Compared as properties, or without a meaning beyond one file. */
+const SKIPPED = new Set([
+  'id',
+  'type',
+  'handle',
+  'parent',
+  'layer',
+  'color',
+  'linetype',
+  'lineweight',
+  'ltscale',
+])
+/** In records within an entity: what names them in their file, and their groups as they were read. */
+const SKIPPED_WITHIN = new Set(['id', 'handle', 'parent', 'raw'])
+const LENGTHS = new Set([
+  'r',
+  'height',
+  'width',
+  'colSp',
+  'rowSp',
+  'startWidth',
+  'endWidth',
+  'constWidth',
+  'sw',
+  'ew',
+  'thickness',
+  'elevation',
+  'z',
+])
+const ANGLES = new Set(['rot', 'angle', 'oblique', 'a0', 'a1'])
+/** Directions, spacings and sizes: they stay as they are when the object is moved. */
+const VECTORS = new Set([
+  'major',
+  'dir',
+  'u',
+  'v',
+  'normal',
+  'extrusion',
+  'offset',
+  'miter',
+  'startTan',
+  'endTan',
+  'size',
+  'pixel',
+])
+/** What the check points of a type say better, and what a dimension's picture is called in one file. */
+const SAID_OTHERWISE: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
+  ARC: new Set(['a0', 'a1']),
+  ELLIPSE: new Set(['major', 'ratio', 'a0', 'a1']),
+  XLINE: new Set(['dir']),
+  RAY: new Set(['dir']),
+  TEXT: new Set(['rot', 'widthFactor', 'oblique']),
+  MTEXT: new Set(['rot', 'widthFactor', 'oblique']),
+  INSERT: new Set(['sx', 'sy', 'rot']),
+  DIMENSION: new Set(['block', 'raw', 'textRot']),
+  PROXY: new Set(['raw']),
+}
+
+/** Moving and turning leave so much rounding in numbers and angles that were whole. */
+const ROUNDING = 1e-9
+
+/** The names of the fields that are compared, in an order that doesn't depend on how the entity was made. */
+export function comparedFields(type: Entity['type'], keys: readonly string[]): string[] {
+  const otherwise = SAID_OTHERWISE[type]
+  return keys.filter((key) => !SKIPPED.has(key) && !otherwise?.has(key)).sort()
+}
+
+/** What they say: texts that must be equal, and numbers that may differ a little. */
+export class Reading {
+  readonly identity: string[] = []
+  readonly pts: number[] = []
+  readonly sc: number[] = []
+  /** Counts as much as the object is large. */
+  readonly sized: number[] = []
+
+  constructor(e: Entity, fields: readonly string[]) {
+    // A clip is drawn in coordinates of its own.
+    for (const key of fields) this.value(key, e[key as keyof Entity], key === 'clip')
+  }
+
+  /** `isLocal`: within a record whose points don't move with the object. */
+  private value(key: string, value: unknown, isLocal: boolean): void {
+    if (value === null || value === undefined) return
+    if (typeof value === 'number') this.number(key, value)
+    else if (typeof value !== 'object') this.identity.push(`${key}=${value}`)
+    else if (Array.isArray(value)) {
+      this.identity.push(`${key}#${value.length}`)
+      for (const item of value) this.value(key, item, isLocal)
+    } else this.record(key, value as Record<string, unknown>, isLocal)
+  }
+
+  private number(key: string, value: number): void {
+    if (LENGTHS.has(key)) {
+      this.sc.push(value)
+      return
+    }
+    if (ANGLES.has(key)) {
+      const angle = ((value % 360) + 360) % 360
+      this.sized.push(360 - angle < ROUNDING ? 0 : angle * DEG)
+      return
+    }
+    const whole = Math.round(value)
+    if (Math.abs(value - whole) <= ROUNDING) this.identity.push(`${key}=${whole}`)
+    else this.sized.push(value)
+  }
+
+  private record(key: string, record: Record<string, unknown>, isLocal: boolean): void {
+    const { x, y } = record
+    const isPoint = typeof x === 'number' && typeof y === 'number'
+    if (isPoint) {
+      if (isLocal || VECTORS.has(key)) this.sized.push(x, y)
+      else this.pts.push(x, y)
+    }
+    const members = Object.keys(record).filter(
+      (member) => !(isPoint && (member === 'x' || member === 'y')) && !SKIPPED_WITHIN.has(member),
+    )
+    if (members.length > 1) members.sort()
+    for (const member of members) this.value(member, record[member], isLocal)
+  }
+}

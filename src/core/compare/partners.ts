@@ -1,0 +1,252 @@
+/**
+ * Pairs what isn't equal: an object that shares points with another is that one changed, and one of the same
+ * shape a short way off is that one moved. The best pairs of all are chosen first.
+ */
+import type { Steps } from '../model/steps.ts'
+import { type ChangedPair, changedPair, type Feature, within } from './features.ts'
+import { CompareGrid } from './grid.ts'
+import { phase, sortSteps } from './pace.ts'
+
+/** How many points and lengths of an object are looked at to find partners. */
+const MAX_PTS = 16
+const MAX_CAND = 256
+const MAX_NEAR_COMPONENTS = 5
+const MAX_TWINS = 4
+/** Where nearly everything differs, each object keeps only its best candidates. */
+const MAX_CANDIDATES = 4_000_000
+const FEWEST_KEPT = 16
+const WORK_PER_STEP = 20_000
+
+interface Candidate {
+  a: Feature
+  b: Feature
+  /** How many points they share, 0 for a moved twin. */
+  shared: number
+  distance: number
+}
+
+const better = (a: Candidate, b: Candidate) => b.shared - a.shared || a.distance - b.distance
+
+/** `earlier` and `later` are what is left of both drawings; `moveRadius` is how far a twin may lie. */
+export function* partnersSteps(
+  earlier: readonly Feature[],
+  later: readonly Feature[],
+  tol: number,
+  moveRadius: number,
+): Steps<{ pairs: ChangedPair[]; taken: Set<Feature> }> {
+  const search = new PartnerSearch(tol, moveRadius)
+  yield* phase(search.indexSteps(later), 0, 0.2)
+  const candidates = yield* phase(search.candidatesSteps(earlier), 0.2, 0.8)
+  const pairs: ChangedPair[] = []
+  const taken = new Set<Feature>()
+  for (const [i, { a, b }] of (yield* sortSteps(candidates, better)).entries()) {
+    if (i % 4096 === 0) yield 0.9
+    if (taken.has(a) || taken.has(b)) continue
+    taken.add(a)
+    taken.add(b)
+    pairs.push(changedPair(a, b, tol))
+  }
+  return { pairs, taken }
+}
+
+class PartnerSearch {
+  private readonly tol: number
+  private readonly moveRadius: number
+  private readonly shapes: Shapes
+  private readonly byPoint: CompareGrid<Feature>
+  private readonly byShape: CompareGrid<Feature>
+  private work = 0
+
+  constructor(tol: number, moveRadius: number) {
+    this.tol = tol
+    this.moveRadius = moveRadius
+    this.shapes = new Shapes(tol)
+    this.byPoint = new CompareGrid(2 * tol)
+    this.byShape = new CompareGrid(moveRadius)
+  }
+
+  *indexSteps(later: readonly Feature[]): Steps<void> {
+    for (const [i, feature] of later.entries()) {
+      if (i % 512 === 0) yield i / later.length
+      const { pts, e } = feature
+      for (let at = 0; at < pts.length && at < 2 * MAX_PTS; at += 2) {
+        this.byPoint.add(e.type, pts[at], pts[at + 1], feature)
+      }
+      this.byShape.add(this.shapes.keyOf(feature), feature.ax, feature.ay, feature)
+    }
+  }
+
+  *candidatesSteps(earlier: readonly Feature[]): Steps<Candidate[]> {
+    const all: Candidate[] = []
+    const kept = Math.max(FEWEST_KEPT, Math.floor(MAX_CANDIDATES / earlier.length))
+    for (const [i, a] of earlier.entries()) {
+      const met = yield* this.metBy(a)
+      const own = yield* this.inPlace(a, met)
+      const isPaired = new Set(own.map(({ b }) => b))
+      if (own.length > kept) {
+        own.sort(better)
+        own.length = kept
+      }
+      for (const candidate of own) all.push(candidate)
+      for (const candidate of this.twinsOf(a, isPaired)) all.push(candidate)
+      if (this.isPauseDue(64)) yield i / earlier.length
+    }
+    return all
+  }
+
+  private isPauseDue(done: number): boolean {
+    this.work += done
+    if (this.work < WORK_PER_STEP) return false
+    this.work = 0
+    return true
+  }
+
+  /** The objects of its type that have a point where `a` has one of its first. */
+  private *metBy({ pts, e }: Feature): Steps<Set<Feature>> {
+    const met = new Set<Feature>()
+    for (let at = 0; at < pts.length && at < 2 * MAX_PTS && met.size < MAX_CAND; at += 2) {
+      let looked = 0
+      this.byPoint.near(e.type, pts[at], pts[at + 1], (b) => {
+        looked += 1
+        met.add(b)
+        return met.size < MAX_CAND ? undefined : 'stop'
+      })
+      if (this.isPauseDue(looked)) yield
+    }
+    return met
+  }
+
+  private *inPlace(a: Feature, met: ReadonlySet<Feature>): Steps<Candidate[]> {
+    const candidates: Candidate[] = []
+    if (!met.size) return candidates
+    const points = new SortedPoints(a.pts)
+    for (const b of met) {
+      const shared = points.sharedWith(b.pts, this.tol)
+      if (shared) candidates.push({ a, b, shared, distance: anchorDistance(a, b) })
+      if (this.isPauseDue(a.pts.length + b.pts.length)) yield
+    }
+    return candidates
+  }
+
+  private twinsOf(a: Feature, isPaired: ReadonlySet<Feature>): Candidate[] {
+    const twins: Candidate[] = []
+    let examined = 0
+    for (const key of this.shapes.nearKeysOf(a)) {
+      this.byShape.near(key, a.ax, a.ay, (b) => {
+        if (isPaired.has(b)) return undefined
+        examined += 1
+        const distance = anchorDistance(a, b)
+        if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
+          twins.push({ a, b, shared: 0, distance })
+        }
+        return examined < MAX_CAND ? undefined : 'stop'
+      })
+      if (examined >= MAX_CAND) break
+    }
+    this.work += examined * a.pts.length
+    return twins.sort(better).slice(0, MAX_TWINS)
+  }
+}
+
+const anchorDistance = (a: Feature, b: Feature) => Math.hypot(b.ax - a.ax, b.ay - a.ay)
+
+/** How many of the points of `f` coincide with a point of `g`. */
+export function sharedPoints(f: Feature, g: Feature, tol: number): number {
+  return new SortedPoints(f.pts).sharedWith(g.pts, tol)
+}
+
+/** Points from left to right: two outlines of thousands are held against each other without trying all pairs. */
+class SortedPoints {
+  private readonly order: number[] = []
+  private readonly pts: readonly number[]
+
+  constructor(pts: readonly number[]) {
+    this.pts = pts
+    for (let at = 0; at < pts.length; at += 2) this.order.push(at)
+    this.order.sort((a, b) => pts[a] - pts[b] || pts[a + 1] - pts[b + 1])
+  }
+
+  sharedWith(others: readonly number[], tol: number): number {
+    const { order, pts } = this
+    const shared = new Set<number>()
+    for (let other = 0; other < others.length; other += 2) {
+      const x = others[other]
+      const y = others[other + 1]
+      for (let i = this.firstFrom(x - tol); i < order.length; i++) {
+        const at = order[i]
+        if (pts[at] > x + tol) break
+        if (Math.abs(pts[at] - x) <= tol && Math.abs(pts[at + 1] - y) <= tol) shared.add(at)
+      }
+    }
+    return shared.size
+  }
+
+  /** The first place in the order whose x isn't less. */
+  private firstFrom(x: number): number {
+    let low = 0
+    let high = this.order.length
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (this.pts[this.order[middle]] < x) low = middle + 1
+      else high = middle
+    }
+    return low
+  }
+}
+
+/** Keys that equal shapes share wherever they lie, rounded so that nearly equal ones mostly do, too. */
+class Shapes {
+  private readonly bin: number
+  private readonly identities = new Map<string, number>()
+
+  constructor(tol: number) {
+    this.bin = 4 * tol
+  }
+
+  keyOf(feature: Feature): string {
+    let identity = this.identities.get(feature.s)
+    if (identity === undefined) {
+      identity = this.identities.size
+      this.identities.set(feature.s, identity)
+    }
+    return keyFrom(identity, this.componentsOf(feature).map(Math.round))
+  }
+
+  /** Its own key first, then those on the other side of the roundings that were closest. */
+  nearKeysOf(feature: Feature): string[] {
+    const identity = this.identities.get(feature.s)
+    if (identity === undefined) return []
+    const values = this.componentsOf(feature)
+    const bins = values.map(Math.round)
+    const places = Math.min(feature.pts.length - 2, 2 * (MAX_PTS - 1))
+    const edges = values
+      .map((value, at) => ({ at, edge: 0.5 - Math.abs(value - bins[at]) }))
+      // A point may be off by the tolerance at both of its ends, a length only once.
+      .filter(({ at, edge }) => edge <= (at < places ? 0.5 : 0.25))
+      .sort((a, b) => a.edge - b.edge)
+      .slice(0, MAX_NEAR_COMPONENTS)
+    const keys: string[] = []
+    for (let chosen = 0; chosen < 2 ** edges.length; chosen++) {
+      const moved = [...bins]
+      for (const [bit, { at }] of edges.entries()) {
+        if (chosen & (1 << bit)) moved[at] += values[at] >= bins[at] ? 1 : -1
+      }
+      keys.push(keyFrom(identity, moved))
+    }
+    return keys
+  }
+
+  /** Points after the first, relative to it, and lengths, in bins. */
+  private componentsOf({ pts, sc, ax, ay }: Feature): number[] {
+    const values: number[] = []
+    for (let at = 2; at < pts.length && at < 2 * MAX_PTS; at += 2) {
+      values.push((pts[at] - ax) / this.bin, (pts[at + 1] - ay) / this.bin)
+    }
+    for (let at = 0; at < sc.length && at < MAX_PTS; at++) values.push(sc[at] / this.bin)
+    return values
+  }
+}
+
+/** Adding 0 makes one zero of both. */
+const keyFrom = (identity: number, bins: readonly number[]) =>
+  `${identity}|${bins.map((bin) => bin + 0).join()}`

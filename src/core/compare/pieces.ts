@@ -1,0 +1,153 @@
+/**
+ * What a drawing draws, object by object: every INSERT and DIMENSION is replaced by what its block shows, so
+ * that a block and the same lines drawn by hand compare as equal.
+ */
+import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { explodeSteps } from '../geometry/explode.ts'
+import { CodedError, codeOf } from '../model/errors.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type { DimensionEntity, Document, Entity, InsertEntity } from '../model/types.ts'
+import { layerOf } from './layers.ts'
+
+export interface Piece {
+  /** What is drawn: the model's own entity, or a copy made from a block, placed and with what it inherits. */
+  e: Entity
+  /** The entity of the model that it comes from, `e` itself when that was not expanded. */
+  top: Entity
+  /** The layers of the INSERTs and DIMENSIONs around it, outermost first. */
+  outer: readonly string[]
+  /** Its own drawing hides it, the other doesn't. */
+  isHidden: boolean
+  /** For what was moved with a group that has a place of its own: which one, and the object as it was. */
+  group: number
+  still: Entity | null
+}
+
+const NOTHING_AROUND: readonly string[] = []
+
+export function makePiece(e: Entity, top = e, outer = NOTHING_AROUND): Piece {
+  return { e, top, outer, isHidden: false, group: -1, still: null }
+}
+
+/** How many INSERTs may lie in one another; the next one is a piece as it is. */
+const MAX_DEPTH = 16
+
+/**
+ * How many pieces the blocks of one drawing may draw. Two drawings of so many, compared and shown, still fit
+ * in the memory of a window.
+ */
+export const MAX_BLOCK_PIECES = 1_000_000
+
+const UNITS_PER_STEP = 1024
+
+/** The pieces of these entities in drawing order. Throws "TOO_LARGE" beyond what fits. */
+export function* expandSteps(
+  doc: Document,
+  entities: readonly Entity[] = doc.entities,
+): Steps<Piece[]> {
+  const expansion = new Expansion(doc)
+  for (const [done, top] of entities.entries()) {
+    if (isExpandable(top)) yield* expansion.expand(top, top, NOTHING_AROUND)
+    else expansion.add(makePiece(top))
+    if (expansion.isPauseDue()) yield done / entities.length
+  }
+  return expansion.pieces
+}
+
+export function expandEntities(doc: Document, entities?: readonly Entity[]): Piece[] {
+  return drain(expandSteps(doc, entities))
+}
+
+type Expandable = InsertEntity | DimensionEntity
+
+const isExpandable = (e: Entity): e is Expandable => e.type === 'INSERT' || e.type === 'DIMENSION'
+
+class Expansion {
+  readonly pieces: Piece[] = []
+  private readonly doc: Document
+  private readonly walker = new BlockWalker({ depth: MAX_DEPTH, pieces: MAX_BLOCK_PIECES })
+  private work = 0
+
+  constructor(doc: Document) {
+    this.doc = doc
+  }
+
+  add(piece: Piece): void {
+    this.pieces.push(piece)
+    this.work += 1
+  }
+
+  isPauseDue(): boolean {
+    if (this.work < UNITS_PER_STEP) return false
+    this.work = 0
+    return true
+  }
+
+  *expand(e: Expandable, top: Entity, around: readonly string[]): Steps<void> {
+    const children = yield* this.childrenOf(e)
+    if (!children) {
+      this.add(makePiece(e, top, around))
+      return
+    }
+    const outer = [...around, e.layer]
+    for (const child of children) {
+      inherit(child, e, this.doc)
+      if (isExpandable(child)) yield* this.expand(child, top, outer)
+      else this.add(makePiece(child, top, outer))
+      if (this.isPauseDue()) yield
+    }
+    this.walker.leave()
+  }
+
+  /** Null for what stays a piece; the walker is inside the block otherwise. */
+  private *childrenOf(e: Expandable): Steps<Entity[] | null> {
+    const { doc, walker } = this
+    const block = doc.blocks.get(e.block)
+    if (!block || block.xref) return null
+    const cells = e.type === 'INSERT' ? new InsertCells(e, block.base).count : 1
+    const allowed = walker.enter(block, cells)
+    if (allowed < cells && (allowed || walker.isExhausted)) {
+      throw new CodedError(
+        `The blocks of a drawing draw more than ${MAX_BLOCK_PIECES.toLocaleString('en')} objects, too many to compare.`,
+        'TOO_LARGE',
+      )
+    }
+    if (!allowed) return null
+    let children: Entity[] = []
+    try {
+      children = yield* explodeSteps(e, doc)
+    } catch (error) {
+      // Turned and scaled unevenly at once, it can only be compared as a whole.
+      if (codeOf(error) !== 'SHEAR') throw error
+      walker.leave()
+      return null
+    }
+    this.work += children.length
+    if (children.length || e.type === 'INSERT') return children
+    walker.leave()
+    return null
+  }
+}
+
+/** Gives a fresh copy what it takes from the INSERT or DIMENSION that draws it, and unties it from that. */
+function inherit(e: Entity, parent: Expandable, doc: Document): void {
+  delete e.parent
+  if (!e.layer || e.layer === '0') e.layer = parent.layer
+  const layer = layerOf(doc, parent.layer)
+  if (e.color === 0) e.color = parent.color === 256 ? (layer?.color ?? 7) : parent.color
+  if (/^byblock$/i.test(e.linetype)) {
+    const isByLayer = !parent.linetype || /^bylayer$/i.test(parent.linetype)
+    e.linetype = isByLayer ? (layer?.linetype ?? 'CONTINUOUS') : parent.linetype
+  }
+  if (e.lineweight === -2) {
+    e.lineweight = parent.lineweight === -1 ? (layer?.lineweight ?? -3) : parent.lineweight
+  }
+}
+
+/** Whether the layers of `doc`, which may be the other drawing, hide the piece. */
+export function hiddenIn(doc: Document, { e, outer }: Piece): boolean {
+  const own = layerOf(doc, e.layer)
+  if (own && (own.frozen || own.visible === false)) return true
+  // Off hides only what lies on the layer itself.
+  return outer.some((name) => layerOf(doc, name)?.frozen)
+}

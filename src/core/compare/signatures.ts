@@ -1,0 +1,157 @@
+/** What tells an object apart wherever it was moved: two drawings are aligned by what has the same signature. */
+import { DEG, dist, TAU } from '../geometry/matrix.ts'
+import type { Entity, Matrix, Point } from '../model/types.ts'
+
+/** An object as it can be found again: by what it is, how it is turned, and where. */
+export interface Signature {
+  /** What stays the same however the object is turned. */
+  k: string
+  /** How it is turned, in degrees; null for what looks the same or is read whatever its turn. */
+  turn: number | null
+  /** A line is the same from both ends. */
+  isLine?: boolean
+  x: number
+  y: number
+  /** What its vote counts: a long line says more than a short one. */
+  w: number
+}
+
+/** Damaged coordinates beyond this would make every sum and cell meaningless. */
+const FARTHEST = 1e15
+
+export const isSanePlace = (x: number, y: number): boolean =>
+  Math.abs(x) <= FARTHEST && Math.abs(y) <= FARTHEST
+
+/** Cosine and sine, exact for quarter turns. */
+export function turnBy(degrees: number): readonly [cos: number, sin: number] {
+  switch (wholeTurn(degrees)) {
+    case 0:
+      return [1, 0]
+    case 90:
+      return [0, 1]
+    case 180:
+      return [-1, 0]
+    case 270:
+      return [0, -1]
+    default:
+      return [Math.cos(degrees * DEG), Math.sin(degrees * DEG)]
+  }
+}
+
+/** Brought into 0 up to 360. */
+export const wholeTurn = (degrees: number): number => ((degrees % 360) + 360) % 360
+
+export const wholeDegrees = (degrees: number): number => wholeTurn(Math.round(degrees))
+
+/** The rotation of a matrix in degrees, from 0 up to 360. */
+export function rotationOf(m: Matrix): number {
+  const degrees = wholeTurn(Math.atan2(m[1], m[0]) / DEG)
+  return 360 - degrees < 1e-9 ? 0 : degrees
+}
+
+/** The signature of an entity, its lengths rounded to `q`; null for what can't be told apart. */
+export function alignFeature(e: Entity, q: number, longLine: number): Signature | null {
+  const bin = (length: number) => Math.round(length / q)
+  const at = (k: string, { x, y }: Point, turn: number | null = null): Signature => ({
+    k,
+    turn,
+    x,
+    y,
+    w: 1,
+  })
+  switch (e.type) {
+    case 'LINE': {
+      const dx = e.p2.x - e.p1.x
+      const dy = e.p2.y - e.p1.y
+      const length = Math.sqrt(dx * dx + dy * dy)
+      if (!(length >= q)) return null
+      return {
+        k: `L|${bin(length)}`,
+        turn: Math.atan2(dy, dx) / DEG,
+        isLine: true,
+        x: (e.p1.x + e.p2.x) / 2,
+        y: (e.p1.y + e.p2.y) / 2,
+        w: Math.min(4, 1 + length / longLine),
+      }
+    }
+    case 'CIRCLE':
+      return at(`C|${bin(e.r)}`, e.c)
+    case 'ARC':
+      return at(`A|${bin(e.r)}|${wholeDegrees(e.a1 - e.a0)}`, e.c, e.a0)
+    case 'INSERT':
+      return at(`I|${e.block}|${e.sx ?? 1}|${e.sy ?? 1}`, e.p, e.rot || 0)
+    case 'TEXT':
+    case 'MTEXT':
+      return at(`T|${e.text}|${bin(e.height || 0)}`, e.p)
+    case 'LWPOLYLINE': {
+      const { vertices } = e
+      if (!vertices.length) return null
+      let length = 0
+      // Relative to the first vertex: far from the origin a sum would lose digits.
+      const [first] = vertices
+      let [x, y] = [0, 0]
+      for (let i = 1; i < vertices.length; i++) {
+        x += vertices[i].x - first.x
+        y += vertices[i].y - first.y
+        length += dist(vertices[i - 1], vertices[i])
+      }
+      const middle = { x: first.x + x / vertices.length, y: first.y + y / vertices.length }
+      return at(`P|${vertices.length}|${e.closed ? 1 : 0}|${bin(length)}`, middle)
+    }
+    default:
+      return null
+  }
+}
+
+const NO_TURN = 0
+const LINE_TURN = 1
+const FULL_TURN = 2
+/** More than there are different turns. */
+const TURNS = 4096
+
+/** The signatures of a drawing in flat lists: it is turned by several angles, each time all of it. */
+export class Signatures {
+  readonly x: Float64Array
+  readonly y: Float64Array
+  readonly w: Float64Array
+  length = 0
+  private readonly what: Int32Array
+  private readonly turn: Float64Array
+  private readonly kind: Uint8Array
+
+  constructor(most: number) {
+    this.x = new Float64Array(most)
+    this.y = new Float64Array(most)
+    this.w = new Float64Array(most)
+    this.what = new Int32Array(most)
+    this.turn = new Float64Array(most)
+    this.kind = new Uint8Array(most)
+  }
+
+  /** `keys` numbers the texts, those of both drawings alike. */
+  add({ k, turn, isLine, x, y, w }: Signature, keys: Map<string, number>): void {
+    if (!isSanePlace(x, y)) return
+    let what = keys.get(k)
+    if (what === undefined) {
+      what = keys.size
+      keys.set(k, what)
+    }
+    const at = this.length++
+    this.x[at] = x
+    this.y[at] = y
+    this.w[at] = w
+    this.what[at] = what
+    this.turn[at] = turn ?? 0
+    this.kind[at] = isLine ? LINE_TURN : turn === null ? NO_TURN : FULL_TURN
+  }
+
+  /** Equal for objects that would be the same after a turn by so many degrees. */
+  keyAt(at: number, degrees: number): number {
+    const kind = this.kind[at]
+    if (kind === NO_TURN) return this.what[at] * TURNS
+    const turn = this.turn[at] + degrees
+    if (kind === FULL_TURN) return this.what[at] * TURNS + wholeDegrees(turn)
+    const angle = (((turn % 180) + 180) % 180) * DEG
+    return this.what[at] * TURNS + Math.round((TAU / 2 - angle < 1e-9 ? 0 : angle) * 1000)
+  }
+}
