@@ -58,6 +58,8 @@ interface Shown {
   a: Piece[]
   b: Piece[]
   ignored: number
+  /** Entities of the models of which a part was left out. */
+  partial: Set<Entity>
 }
 
 export function* compareSteps(
@@ -124,6 +126,7 @@ export function* compareSteps(
     realigned,
     topM: alignment.topM,
     topOf,
+    partial: shown.partial,
     clusterCtx: {
       groups: realigned.map(({ name }, i) => ({ name, box: boxes[i] })),
       gap,
@@ -149,16 +152,18 @@ function* shownSteps(a: Document, b: Document, options: CompareOptions): Steps<S
   }
   const ignoredNames = new Set(ignoreLayers.map((name) => name.toUpperCase()))
   const isIgnored = ({ layer }: Entity) => ignoredNames.has((layer || '0').toUpperCase())
-  const shown: Shown = { a: [], b: [], ignored: 0 }
+  const shown: Shown = { a: [], b: [], ignored: 0, partial: new Set() }
   for (const [side, own, other] of [['a', a, b] as const, ['b', b, a] as const]) {
     for (const [i, piece] of all[side].entries()) {
       if (i % 2048 === 0) yield 0.16
       if (ignoredNames.size && (isIgnored(piece.e) || isIgnored(piece.top))) {
         shown.ignored += 1
+        shown.partial.add(piece.top)
         continue
       }
       piece.isHidden = hiddenIn(own, piece)
-      if (!piece.isHidden || !hiddenIn(other, piece)) shown[side].push(piece)
+      if (piece.isHidden && hiddenIn(other, piece)) shown.partial.add(piece.top)
+      else shown[side].push(piece)
     }
   }
   return shown

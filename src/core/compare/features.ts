@@ -154,16 +154,21 @@ function sizeOf(e: Entity, pts: readonly number[]): number {
   return size
 }
 
-/** Colour, linetype and lineweight as they are drawn, whether they come from the object or its layer. */
+/**
+ * Colour, linetype and lineweight as they are drawn, whether they come from the object or its layer. What is
+ * left "by block" lies in none, as after exploding one, and is drawn plainly.
+ */
 export function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
+  const { color, linetype, lineweight } = e
   const layer = layerOf(doc, e.layer)
-  const isByLayer = !e.linetype || /^bylayer$/i.test(e.linetype)
-  const linetype = isByLayer ? (layer?.linetype ?? 'CONTINUOUS') : e.linetype
+  const isByLayer = !linetype || /^bylayer$/i.test(linetype)
+  const drawnLinetype = isByLayer ? layer?.linetype : linetype
+  const drawnLineweight = lineweight === -1 ? layer?.lineweight : lineweight
   return [
     e.layer,
-    e.color === 256 ? (layer?.color ?? 7) : e.color,
-    linetype.toUpperCase(),
-    e.lineweight === -1 ? (layer?.lineweight ?? -3) : e.lineweight,
+    (color === 256 ? layer?.color : color) || 7,
+    (drawnLinetype ?? 'CONTINUOUS').toUpperCase().replace(/^BYBLOCK$/, 'CONTINUOUS'),
+    drawnLineweight === -2 ? -3 : (drawnLineweight ?? -3),
     e.ltscale ?? 1,
     hid ? 1 : 0,
   ]

@@ -84,7 +84,8 @@ export class Reading {
 
   /** `isLocal`: within a record whose points don't move with the object. */
   private value(key: string, value: unknown, isLocal: boolean): void {
-    if (value === null || value === undefined) return
+    // One file leaves out what another says with a 0.
+    if (!value && typeof value !== 'number') return
     if (typeof value === 'number') this.number(key, value)
     else if (typeof value !== 'object') this.identity.push(`${key}=${value}`)
     else if (Array.isArray(value)) {
@@ -104,8 +105,8 @@ export class Reading {
       return
     }
     const whole = Math.round(value)
-    if (Math.abs(value - whole) <= ROUNDING) this.identity.push(`${key}=${whole}`)
-    else this.sized.push(value)
+    if (Math.abs(value - whole) > ROUNDING) this.sized.push(value)
+    else if (whole) this.identity.push(`${key}=${whole}`)
   }
 
   private record(key: string, record: Record<string, unknown>, isLocal: boolean): void {

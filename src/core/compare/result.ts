@@ -71,6 +71,8 @@ export interface CompareResult extends Changes {
   topM: ReadonlyMap<Entity, Matrix>
   /** The entity of the model that an object comes from, for those drawn by a block. */
   topOf: Map<Entity, Entity>
+  /** Entities of the models of which a part was left out. */
+  partial: ReadonlySet<Entity>
   clusterCtx: {
     groups: { name: string; box: Box | null }[]
     gap: number

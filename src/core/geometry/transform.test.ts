@@ -30,6 +30,7 @@ import {
   dist,
   IDENTITY,
   invert,
+  isSimilarity,
   mirrorLine,
   rotation,
   scaling,
@@ -261,4 +262,17 @@ test('copies share nothing with their source and leave out what they are told to
   expect(copy.p).not.toBe(source.p)
   const piece = transformEntity({ ...text, parent: makeInsert('B', point(0, 0)) }, IDENTITY)
   expect('parent' in piece).toBe(false)
+})
+
+test('a hatch keeps its arcs where circles stay round, and its area everywhere', () => {
+  const arc = { type: 'arc', c: point(3, 1), r: 2, a0: 20, a1: 200, ccw: false } as const
+  const hatch = makeHatch([{ segs: [arc], closed: true }])
+  for (const m of [rotation(0.7, 4, 5), mirrorLine(point(1, 2), point(4, 9)), scaling(1, 3)]) {
+    const placed = transformEntity(hatch, m) as HatchEntity
+    expect(placed.loops[0].segs?.[0].type).toBe(isSimilarity(m) ? 'arc' : undefined)
+    const [seen] = tessellate(placed)
+    for (const [i, p] of tessellate(hatch)[0].entries()) {
+      expect(dist(seen[i], apply(m, p))).toBeLessThan(1e-9)
+    }
+  }
 })

@@ -6,3 +6,10 @@ export const FORBIDDEN_CHARACTERS = '< > / \\ " : ; ? * | , = `'
 export function hasForbiddenCharacter(name: string): boolean {
   return /[<>/\\":;?*|,=`]/.test(name)
 }
+
+/** The name, with a number added while another thing has it. */
+export function freeName(name: string, isTaken: (name: string) => boolean): string {
+  let free = name
+  for (let number = 2; isTaken(free); number++) free = `${name}${number}`
+  return free
+}

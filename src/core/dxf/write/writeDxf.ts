@@ -2,9 +2,11 @@
  * Writes a drawing as the text of an ASCII DXF file, release 2000. Entities are written first, since the
  * header, classes and tables depend on what they turned out to need.
  */
+
 import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
 import { rootOf } from '../../model/document.ts'
+import { freeName } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
@@ -87,7 +89,7 @@ function* writeSteps(
   const writing = new Writing(doc, options)
   drawLayerHandles(writing)
   yield* gatherBlocks(writing)
-  renameTableBlocks(writing)
+  renameBlocks(writing)
   const images = writing.handle()
   const wipeoutVariables = writing.handle()
 
@@ -186,8 +188,11 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   for (const block of blocks) writing.addBlockRecord(block)
 }
 
-/** Blocks named *T belong to tables, which this release doesn't know; they become ordinary *U blocks. */
-function renameTableBlocks(writing: Writing): void {
+/**
+ * Blocks named *T belong to tables, which this release doesn't know; they become ordinary *U blocks. A bar in a
+ * name would make a block part of an external reference.
+ */
+function renameBlocks(writing: Writing): void {
   const names = Array.from(writing.blockRecords.keys(), ({ name }) => name)
   let number = 1
   for (const name of names) {
@@ -196,6 +201,13 @@ function renameTableBlocks(writing: Writing): void {
   }
   for (const name of names) {
     if (/^\*T/i.test(name)) writing.report.renamedBlocks.set(name, `*U${number++}`)
+  }
+  const taken = new Set(names.map((name) => name.toLowerCase()))
+  for (const name of names) {
+    if (!name.includes('|')) continue
+    const plain = freeName(name.replaceAll('|', '-'), (other) => taken.has(other.toLowerCase()))
+    taken.add(plain.toLowerCase())
+    writing.report.renamedBlocks.set(name, plain)
   }
 }
 

@@ -1,0 +1,71 @@
+/** The blocks that the objects of a compare drawing need, made to follow the colour and layer of who draws them. */
+import { addBlock, addEntity, copyEntity } from '../model/document.ts'
+import { freeName } from '../model/names.ts'
+import type { Block, Document, Entity } from '../model/types.ts'
+
+const ENTITIES_PER_STEP = 512
+
+export class BlockCopies {
+  private readonly target: Document
+  private readonly source: Document
+  /** The names in the other drawing, in lower case; empty where those of this one are kept. */
+  private readonly taken: ReadonlySet<string>
+  private readonly own: ReadonlySet<string>
+  private readonly names = new Map<string, string>()
+  private readonly waiting: Block[] = []
+
+  constructor(target: Document, source: Document, other: Document | null) {
+    this.target = target
+    this.source = source
+    this.taken = namesOf(other)
+    this.own = namesOf(source)
+  }
+
+  /** Names the block that an entity draws as it is called here; it is copied with the next steps. */
+  adopt(e: Entity): void {
+    if (e.type === 'INSERT' || e.type === 'DIMENSION') e.block = this.nameOf(e.block)
+    if (e.type === 'INSERT') for (const attribute of e.attribs ?? []) followHolder(attribute)
+    if (e.type === 'PROXY') for (const part of e.parts) followHolder(part)
+  }
+
+  private nameOf(name: string): string {
+    const known = this.names.get(name)
+    if (known !== undefined) return known
+    const { taken, own } = this
+    const isTaken = (wanted: string) => taken.has(wanted.toLowerCase())
+    const isKnown = (wanted: string) => isTaken(wanted) || own.has(wanted.toLowerCase())
+    const here = isTaken(name) ? freeName(`${name}|A`, isKnown) : name
+    this.names.set(name, here)
+    const block = this.source.blocks.get(name)
+    if (block) this.waiting.push(block)
+    return here
+  }
+
+  /** Copies what was named, and what that needs in turn. */
+  *copySteps(): Generator<number | undefined, void, void> {
+    let copied = 0
+    for (let block = this.waiting.pop(); block; block = this.waiting.pop()) {
+      const copy = addBlock(this.target, this.nameOf(block.name), block.base)
+      for (const entity of block.entities) {
+        const own = copyEntity(entity, 'parent')
+        own.id = 0
+        own.layer = '0'
+        own.color = 0
+        this.adopt(own)
+        addEntity(this.target, own, copy.entities)
+        if (++copied % ENTITIES_PER_STEP === 0) yield
+      }
+    }
+  }
+}
+
+const namesOf = (doc: Document | null): Set<string> =>
+  new Set(Array.from(doc?.blocks.keys() ?? [], (name) => name.toLowerCase()))
+
+/** Attributes and the parts of an object keep no look of their own: a red one would read as removed. */
+function followHolder(part: Entity): void {
+  part.layer = '0'
+  part.color = 0
+  part.linetype = 'BYBLOCK'
+  part.lineweight = -2
+}

@@ -1,0 +1,192 @@
+import { expect, test } from 'vitest'
+import { eraseEntities, explodeEntities, setEntityProps } from '../edit/editCommands.ts'
+import { moveEntities, rotateEntities } from '../edit/transformCommands.ts'
+import { compose, rotation, translation } from '../geometry/matrix.ts'
+import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
+import {
+  makeCircle,
+  makeDimension,
+  makeHatch,
+  makeInsert,
+  makeLine,
+  makeRect,
+  makeText,
+} from '../model/entities.ts'
+import { Session } from '../model/session.ts'
+import type { Document, Entity, Matrix, Point } from '../model/types.ts'
+import { transformFromPoints } from './alignment.ts'
+import { compareChangeRows } from './changeList.ts'
+import { type CompareOptions, compareDocs } from './compare.ts'
+import { placed } from './moving.ts'
+import type { CompareResult } from './result.ts'
+
+const at = (x: number, y: number): Point => ({ x, y })
+
+function drawing(...entities: Entity[]): Document {
+  const doc = newDocument()
+  doc.units = 4
+  for (const entity of entities) addEntity(doc, entity)
+  return doc
+}
+
+/** A plan in millimetres without two equal walls, far from the origin as surveyed ones are. */
+function plan(): Document {
+  const doc = drawing()
+  addLayer(doc, { name: 'DOORS', color: 3 })
+  addBlock(doc, 'DOOR', at(0, 0), [
+    makeLine(at(0, 0), at(900, 0), { color: 0 }),
+    makeLine(at(0, 0), at(0, 900)),
+  ])
+  const corner = at(4_500_000, 5_400_000)
+  const place = (i: number, dx = 0, dy = 0) =>
+    at(corner.x + (i % 8) * 5000 + dx, corner.y + Math.floor(i / 8) * 7000 + dy)
+  for (let i = 0; i < 64; i++) {
+    addEntity(doc, makeLine(place(i), place(i, 1000 + 37 * i, 11 * i)))
+    addEntity(doc, makeText(place(i, 300, 3000), 200, `Room ${i}`))
+    if (i % 8 === 0) addEntity(doc, makeInsert('DOOR', place(i, 200, 4500), { layer: 'DOORS' }))
+  }
+  addEntity(doc, makeRect(place(3, 0, 5000), place(3, 800, 5900)))
+  const arc = { type: 'arc', c: place(5, 0, 5500), r: 400, a0: 0, a1: 360, ccw: true } as const
+  const look = { solid: false, pattern: 'ANSI31', scale: 20, angle: 0 }
+  addEntity(doc, makeHatch([{ segs: [arc], closed: true }], look))
+  const unpictured = makeDimension('*D1', { p: place(6, 500, 5000) })
+  unpictured.def = { kind: 'aligned', p1: place(6), p2: place(6, 900), at: place(6, 0, 5000) }
+  addEntity(doc, unpictured)
+  return doc
+}
+
+const summary = ({ added, removed, changedGeometry, changedProps, same }: CompareResult) => [
+  `+${added.length}`,
+  `-${removed.length}`,
+  `~${changedGeometry.length}`,
+  `p${changedProps.length}`,
+  `=${same.length}`,
+]
+
+test.each([
+  ['where it was', translation(0, 0)],
+  ['moved', translation(1234.56, -98_765.4)],
+  ['turned by a quarter and moved', compose(translation(77.7, 0.1), rotation(Math.PI / 2))],
+])('exactly what was done to a drawing is found, the revision being %s', (_, shift: Matrix) => {
+  const [a, b] = [plan(), plan()]
+  const session = new Session(b)
+  const [lines, texts, doors] = (['LINE', 'TEXT', 'INSERT'] as const).map((type) =>
+    b.entities.filter((e) => e.type === type),
+  )
+  const rectangle = b.entities.find(({ type }) => type === 'LWPOLYLINE') as Entity
+  moveEntities(session, [lines[3].id], 250, 0)
+  setEntityProps(session, [lines[9].id], { color: 1 })
+  setEntityProps(session, [lines[14].id], { layer: 'NEW' })
+  rotateEntities(session, [lines[20].id], (lines[20] as ReturnType<typeof makeLine>).p1, 0.5)
+  eraseEntities(session, [lines[26].id, texts[30].id])
+  session.transact('Text', (tx) => tx.replace({ ...texts[5], text: 'Kitchen' } as Entity))
+  session.transact('Add', (tx) => tx.add(makeCircle((lines[40] as { p2: Point }).p2, 77)))
+  explodeEntities(session, [doors[1].id])
+  explodeEntities(session, [rectangle.id])
+  moveEntities(session, [doors[3].id], 0, 100)
+  b.entities = b.entities.map((e) => placed(e, shift) as Entity)
+
+  const result = compareDocs(a, b, { tol: 1, align: 'auto' })
+  // The rectangle is four lines now, a door has two parts, and a door taken apart looks the same.
+  expect(summary(result)).toEqual(['+5', '-3', '~5', 'p2', '=137'])
+  expect(result.changedProps.map(({ props }) => props)).toEqual([['color'], ['layer']])
+  const rows = compareChangeRows(a, b, result)
+  expect(rows).toHaveLength(13)
+  expect(rows.map(([, , , , , , details]) => details)).toContainEqual(
+    expect.stringContaining('text "Room 5" → "Kitchen"'),
+  )
+  expect(result.offset.m[4]).toBeCloseTo(shift[4], 3)
+})
+
+test('objects that can not be moved are left out on both sides, and counted', () => {
+  const proxy = (): Entity => ({
+    ...makeCircle(at(0, 0), 1),
+    type: 'PROXY',
+    name: 'WALL',
+    parts: [makeCircle(at(0, 0), 1)],
+  })
+  const a = drawing(makeCircle(at(0, 0), 5), proxy())
+  const b = drawing(makeCircle(at(10, 0), 5), proxy())
+  const moved = compareDocs(a, b, { dx: 10 })
+  expect([summary(moved), moved.unmovable]).toEqual([['+0', '-0', '~0', 'p0', '=1'], 2])
+  expect(compareDocs(a, a).same).toHaveLength(2)
+})
+
+test('a large block that moved by itself is one change, and what stayed is unchanged', () => {
+  const doc = (x: number) => {
+    const made = plan()
+    const lines = Array.from({ length: 250 }, (_, i) =>
+      makeLine(at(i, 0), at(i * 1.3, 900 + 7 * i)),
+    )
+    addBlock(made, 'STAIRS', at(0, 0), lines)
+    addEntity(made, makeInsert('STAIRS', at(4_520_000 + x, 5_410_000)))
+    return made
+  }
+  const [a, b] = [doc(0), doc(3000)]
+  const { realigned, changed, added, removed, clusters } = compareDocs(a, b, {
+    tol: 1,
+    align: 'auto',
+  })
+  const groups = realigned.map(({ name, rel, pieces }) => [name, Math.round(rel.dx), pieces])
+  // Either may count as the one that stayed; most objects decide.
+  expect(groups).toEqual([['*Model_Space', -3000, 147]])
+  expect([added, removed]).toEqual([[], []])
+  expect(changed.every(({ why }) => why === 'moved with group')).toBe(true)
+  expect(clusters).toMatchObject([{ moved: '*Model_Space', changed: 147 }])
+})
+
+test.each<[string, Document, Document, CompareOptions, string[]]>([
+  [
+    'hidden in one only',
+    drawing(makeLine(at(0, 0), at(9, 0), { layer: 'OFF' })),
+    drawing(makeLine(at(9, 0), at(0, 0), { layer: 'off' })),
+    {},
+    ['+0', '-0', '~1', 'p0', '=0'],
+  ],
+  [
+    'ignored by layer',
+    drawing(makeLine(at(0, 0), at(9, 0), { layer: 'Notes' })),
+    drawing(),
+    { ignoreLayers: ['NOTES'] },
+    ['+0', '-0', '~0', 'p0', '=0'],
+  ],
+  [
+    'two equal lines and one',
+    drawing(makeLine(at(0, 0), at(9, 0)), makeLine(at(9, 0), at(0, 0))),
+    drawing(makeLine(at(0, 0), at(9, 0))),
+    {},
+    ['+0', '-1', '~0', 'p0', '=1'],
+  ],
+  [
+    'moved further than a change may be',
+    drawing(makeCircle(at(0, 0), 1)),
+    drawing(makeCircle(at(3, 0), 1)),
+    { moveRadius: 2 },
+    ['+1', '-1', '~0', 'p0', '=0'],
+  ],
+])('%s', (name, a, b, options, expected) => {
+  if (name.startsWith('hidden')) addLayer(a, { name: 'OFF', visible: false })
+  expect(summary(compareDocs(a, b, options))).toEqual(expected)
+})
+
+test('hostile drawings end soon', () => {
+  const far = drawing(makeCircle(at(-1.7e308, 0), 1), makeCircle(at(1.7e308, 0), 1))
+  expect(compareDocs(far, far, { align: 'auto' }).same).toHaveLength(2)
+  const outside = drawing(makeCircle(at(1e20, 0), 1), makeCircle(at(0, 1e7), 1))
+  expect(compareDocs(drawing(), outside, { clusterGap: 1e-9 }).clusters).toHaveLength(2)
+
+  const itself = drawing(makeInsert('A', at(0, 0)))
+  const inserts = Array.from({ length: 10 }, () => makeInsert('A', at(1, 1)))
+  addBlock(itself, 'A', at(0, 0), inserts)
+  expect(compareDocs(itself, itself).same).toHaveLength(10)
+  const array = drawing(makeInsert('B', at(0, 0), { cols: 32_767, rows: 32_767 }))
+  addBlock(array, 'B', at(0, 0), [makeCircle(at(0, 0), 1)])
+  expect(() => compareDocs(array, array)).toThrow(/too many to compare/)
+})
+
+test('picked points turn and move, and never scale', () => {
+  const m = transformFromPoints(at(0, 0), at(10, 0), at(5, 5), at(5, 25))
+  const expected = [0, 1, -1, 0, 5, 5].map((value) => expect.closeTo(value, 12))
+  expect(m).toEqual(expected)
+  expect(transformFromPoints(at(1, 1), at(2, 2), at(4, 5), null)).toEqual([1, 0, 0, 1, 3, 4])
+})

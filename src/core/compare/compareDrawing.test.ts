@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { readDxf } from '../dxf/read/readDxf.ts'
+import { writeDxf } from '../dxf/write/writeDxf.ts'
+import { addBlock, addEntity, newDocument } from '../model/document.ts'
+import { makeCircle, makeInsert, makeLine, makeText } from '../model/entities.ts'
+import type { Document, Entity, InsertEntity } from '../model/types.ts'
+import { compareDocs } from './compare.ts'
+import { buildCompareDoc } from './compareDrawing.ts'
+import { setCompareView } from './statusLayers.ts'
+
+const p = (x: number, y: number) => ({ x, y })
+
+function withDoors(size: number, name: string, ...inserts: Entity[]): Document {
+  const doc = newDocument()
+  addBlock(doc, name, p(0, 0), [makeLine(p(0, 0), p(size, 0)), makeCircle(p(0, 0), size)])
+  for (const insert of inserts) addEntity(doc, insert)
+  return doc
+}
+
+function tagged(insert: InsertEntity): InsertEntity {
+  insert.attribs = [makeText(insert.p, 1, 'D1', { color: 1, layer: 'TAGS' })]
+  return insert
+}
+
+const shown = ({ entities }: Document) =>
+  entities
+    .filter(({ layer }) => !/MARKS|LEGEND/.test(layer))
+    .map((e) => `${e.layer} ${e.type}${e.type === 'INSERT' ? ` ${e.block}` : ''}`)
+
+const drawn = () => {
+  const kept = makeInsert('Door', p(0, 0))
+  const a = withDoors(9, 'Door', kept, makeInsert('Door', p(500, 0)))
+  addBlock(a, 'DOOR|A', p(0, 0))
+  const b = withDoors(9, 'DOOR', makeInsert('DOOR', p(0, 0)), tagged(makeInsert('DOOR', p(0, 900))))
+  return buildCompareDoc(a, b, compareDocs(a, b, { moveRadius: 1 }), {
+    nameA: 'rev1',
+    nameB: 'rev2',
+    date: '2026-01-05',
+  })
+}
+
+test('whole blocks are drawn as blocks, each in the colour of its fate, clashing names apart', () => {
+  const doc = drawn()
+  expect(shown(doc)).toEqual([
+    'COMPARE-SAME INSERT DOOR',
+    'COMPARE-REMOVED INSERT Door|A2',
+    'COMPARE-ADDED INSERT DOOR',
+  ])
+  const added = doc.entities[2] as InsertEntity
+  expect(added.attribs?.[0]).toMatchObject({ layer: '0', color: 0, linetype: 'BYBLOCK' })
+  expect(doc.blocks.get('Door|A2')?.entities).toMatchObject([{ color: 0 }, { color: 0 }])
+  expect(doc.entities.at(-1)).toMatchObject({ text: 'A: rev1   B: rev2   2026-01-05' })
+})
+
+test('saved, the blocks keep apart under names that a file may have', () => {
+  const written = writeDxf(drawn())
+  const again = readDxf(typeof written === 'string' ? new TextEncoder().encode(written) : written)
+  expect(shown(again)[1]).toBe('COMPARE-REMOVED INSERT Door-A2')
+  expect(again.blocks.get('Door-A2')?.entities).toHaveLength(2)
+})
+
+test('a view hides and colours layers, and another one brings them back', () => {
+  const doc = drawn()
+  const layer = (name: string) => doc.layers.get(`COMPARE-${name}`)
+  setCompareView(doc, 'a')
+  expect([layer('ADDED')?.visible, layer('REMOVED')?.visible, layer('PROPS')?.color]).toEqual([
+    false,
+    true,
+    1,
+  ])
+  setCompareView(doc, 'differences')
+  expect([layer('ADDED')?.visible, layer('PROPS')?.color]).toEqual([true, 252])
+  expect(() => setCompareView(doc, 'toString')).toThrow('unknown compare view toString')
+})

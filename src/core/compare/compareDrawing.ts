@@ -1,0 +1,174 @@
+/**
+ * The result of a compare as a drawing: both drawings over one another, each object on the layer of what
+ * became of it, the clusters of changes in numbered rectangles, and a legend.
+ */
+import { docExtentsSteps } from '../geometry/bounds.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { addEntity, BYLAYER, copyEntity, newDocument } from '../model/document.ts'
+import { drain, type Steps } from '../model/steps.ts'
+import type { Document, Entity } from '../model/types.ts'
+import { BlockCopies } from './blockCopies.ts'
+import { defaultTolerance } from './features.ts'
+import { type LegendTexts, legendEntities, markEntities } from './marks.ts'
+import type { CompareResult } from './result.ts'
+import {
+  addCompareLinetypes,
+  addStatusLayers,
+  COMPARE_LAYERS,
+  type Status,
+} from './statusLayers.ts'
+
+const OBJECTS_PER_STEP = 256
+
+type Drawn = [e: Entity, status: Status, side: 'a' | 'b']
+
+/** Builds the drawing of a result; its clusters learn where their rectangles are. */
+export function* buildCompareSteps(
+  a: Document,
+  b: Document,
+  result: CompareResult,
+  texts: LegendTexts = {},
+): Steps<Document> {
+  const doc = newDocument()
+  doc.isCompare = true
+  doc.units = b.units || a.units
+  const millimetre = defaultTolerance(doc.units)
+  addStatusLayers(doc)
+  addCompareLinetypes(doc, 0, millimetre)
+  addTables(doc, a)
+  addTables(doc, b)
+  yield 0
+
+  const blocks = { a: new BlockCopies(doc, a, b), b: new BlockCopies(doc, b, null) }
+  const drawn = yield* drawnSteps(result)
+  for (const [i, [entity, status, side]] of drawn.entries()) {
+    if (i % OBJECTS_PER_STEP === 0) yield i / drawn.length
+    const copy = copyEntity(entity, 'parent')
+    copy.id = 0
+    copy.layer = COMPARE_LAYERS[status].name
+    copy.color = BYLAYER
+    copy.linetype = 'BYLAYER'
+    copy.lineweight = -1
+    blocks[side].adopt(copy)
+    addEntity(doc, copy)
+  }
+  yield* blocks.b.copySteps()
+  yield* blocks.a.copySteps()
+
+  const extents = yield* docExtentsSteps(doc)
+  const extent = extents ? Math.max(extents.maxx - extents.minx, extents.maxy - extents.miny) : 0
+  doc.compareExtent = extent
+  addCompareLinetypes(doc, extent, millimetre)
+  const { date = new Date().toISOString().slice(0, 10) } = texts
+  const written = [
+    ...markEntities(result.clusters, extent, millimetre),
+    ...legendEntities(extents, extent, millimetre, { ...texts, date }),
+  ]
+  for (const entity of written) addEntity(doc, entity)
+  return doc
+}
+
+export function buildCompareDoc(
+  a: Document,
+  b: Document,
+  result: CompareResult,
+  texts?: LegendTexts,
+): Document {
+  return drain(buildCompareSteps(a, b, result, texts))
+}
+
+/** What the objects of a drawing are drawn with; a name that is there already keeps its meaning. */
+function addTables(doc: Document, source: Document): void {
+  const missing = <Value>(from?: ReadonlyMap<string, Value>, to?: Map<string, Value>) => {
+    const all = to ?? new Map<string, Value>()
+    for (const [name, value] of from ?? []) if (!all.has(name)) all.set(name, value)
+    return all
+  }
+  missing(source.linetypes, doc.linetypes)
+  missing(source.textStyles, doc.textStyles)
+  doc.dimStyles = missing(source.dimStyles, doc.dimStyles)
+  doc.mlineStyles = missing(source.mlineStyles, doc.mlineStyles)
+  doc.images = missing(source.images, doc.images)
+}
+
+/** All that is drawn, later ones over earlier ones. Unchanged objects of A are those of B. */
+function* drawnSteps(result: CompareResult): Steps<Drawn[]> {
+  const { same, added, removed, changed, topM, offset } = result
+  const whole = new WholeEntities(result)
+  for (const [i, pair] of same.entries()) {
+    if (i % 16_384 === 0) yield 0
+    whole.note('a', pair.a, 'same')
+    whole.note('b', pair.b, 'same')
+  }
+  for (const pair of changed) {
+    whole.note('a', pair.a, 'changed')
+    whole.note('b', pair.b, 'changed')
+  }
+  for (const e of removed) whole.note('a', e, 'removed')
+  for (const e of added) whole.note('b', e, 'added')
+  yield 0
+
+  const drawn: Drawn[] = []
+  const draw = (entities: Iterable<Entity>, status: Status, side: 'a' | 'b') => {
+    for (const e of entities) drawn.push([e, status, side])
+  }
+  draw(whole.all('b', 'same'), 'same', 'b')
+  for (const { b } of same) if (!whole.holds('b', b)) drawn.push([b, 'same', 'b'])
+  for (const { a, b, why } of changed) {
+    if (why === 'props') drawn.push([b, 'props', 'b'])
+    else drawn.push([a, 'changedA', 'a'], [b, 'changed', 'b'])
+  }
+  const wholeRemoved = whole.all('a', 'removed')
+  draw(
+    wholeRemoved.map((top) => transformEntity(top, topM.get(top) ?? offset.m)),
+    'removed',
+    'a',
+  )
+  draw(
+    removed.filter((e) => !whole.holds('a', e)),
+    'removed',
+    'a',
+  )
+  draw(whole.all('b', 'added'), 'added', 'b')
+  draw(
+    added.filter((e) => !whole.holds('b', e)),
+    'added',
+    'b',
+  )
+  return drawn
+}
+
+type Fate = 'same' | 'changed' | 'removed' | 'added'
+
+/** Finds the INSERTs and DIMENSIONs whose parts all met the same fate: they are drawn as what they are. */
+class WholeEntities {
+  private readonly result: CompareResult
+  private readonly fates = {
+    a: new Map<Entity, Fate | 'mixed'>(),
+    b: new Map<Entity, Fate | 'mixed'>(),
+  }
+
+  constructor(result: CompareResult) {
+    this.result = result
+  }
+
+  note(side: 'a' | 'b', piece: Entity, fate: Fate): void {
+    const top = this.result.topOf.get(piece)
+    if (!top) return
+    const fates = this.fates[side]
+    const known = fates.get(top)
+    if (known === undefined) fates.set(top, this.result.partial.has(top) ? 'mixed' : fate)
+    else if (known !== fate) fates.set(top, 'mixed')
+  }
+
+  all(side: 'a' | 'b', fate: Fate): Entity[] {
+    return [...this.fates[side]].flatMap(([top, known]) => (known === fate ? [top] : []))
+  }
+
+  /** Whether the piece is drawn with the whole entity that it comes from. */
+  holds(side: 'a' | 'b', piece: Entity): boolean {
+    const top = this.result.topOf.get(piece)
+    const fate = top && this.fates[side].get(top)
+    return fate !== undefined && fate !== 'mixed' && fate !== 'changed'
+  }
+}
