@@ -60,7 +60,6 @@ test('F1 explains what is under the pointer, and a dialog without closing it', a
   await page.keyboard.press('F1')
   expect(await article()).not.toBe(aboutLines)
   expect(await page.$('#dlg #help-window')).not.toBeNull()
-  // A question over the dialog takes the help along, and gives it back.
   await page.keyboard.press('Escape')
   expect(await isOpen()).toBe(false)
   expect(await page.$('#dlg[open]')).not.toBeNull()
@@ -69,4 +68,68 @@ test('F1 explains what is under the pointer, and a dialog without closing it', a
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
   expect(await page.$('#dlg[open]')).toBeNull()
+})
+
+test('a question over a dialog takes the help along, and so does the drawing afterwards', async () => {
+  const { page } = hand
+  await page.evaluate(() => void app.commands.run('purge'))
+  await page.keyboard.press('F1')
+  await page.evaluate(() => void app.commands.run('about'))
+  await page.waitForSelector('#dlg #help-window')
+  await page.click('#dlg .buttons .primary')
+  await page.waitForSelector('#dlg #help-window')
+  expect(await page.$eval('#dlg h2', (title) => title.textContent)).toBe('Purge')
+  await page.click('#dlg .buttons button:last-child')
+  await page.waitForSelector('body > #help-window')
+  expect(await isOpen()).toBe(true)
+})
+
+test('a link shows where a control is, or what hides it', async () => {
+  const { page } = hand
+  const ringed = async (selector: string) => {
+    const [ring, control] = [await page.waitForSelector('.help-ring'), await page.$(selector)]
+    expect((await ring?.boundingBox())?.y).toBeCloseTo(
+      ((await control?.boundingBox())?.y ?? 0) - 4,
+      0,
+    )
+  }
+  const showMe = (target: string) =>
+    page.evaluate((target) => {
+      const link = Object.assign(document.createElement('a'), { href: '#' })
+      link.dataset.showme = target
+      document.querySelector('.help-body')?.append(link)
+      link.click()
+    }, target)
+  await openGuide()
+  await showMe('measure')
+  await ringed('#tools [data-tool="measure"]')
+  expect(await page.$eval('.help-popover', (box) => box.textContent)).toBe('Here: Measure')
+  await page.keyboard.press('Escape')
+  expect(await page.$('.help-ring')).toBeNull()
+  expect(await page.$eval('.help-body', (body) => body.checkVisibility())).toBe(true)
+
+  // Ray has no button at first, so the head of its group stands for it.
+  await showMe('tool:ray')
+  await ringed('#tools [data-head="draw"]')
+  // The press still does what it is meant for.
+  await page.click('#tools [data-tool="line"]')
+  expect(await page.$('.help-ring')).toBeNull()
+  expect(await page.evaluate(() => app.toolId)).toBe('line')
+
+  await showMe('el:vpscale')
+  await page.waitForSelector('.help-notice')
+  await page.keyboard.press('Escape')
+})
+
+test('the first tour is offered until it is answered', async () => {
+  const { page } = hand
+  await page.evaluate(() => {
+    Object.assign(window, { __kelvaneHelpWelcome: true })
+    app.help.welcome()
+  })
+  await page.locator('.help-welcome ::-p-text(Not now)').click()
+  await expect.poll(() => page.evaluate(() => api.settingsGet('help.welcomeShown'))).toBe(true)
+  await page.evaluate(() => app.help.welcome())
+  await page.evaluate(() => api.settingsGet('theme'))
+  expect(await page.$('.help-welcome')).toBeNull()
 })

@@ -26,7 +26,7 @@ import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
 import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
-import { helpCommands, initAppHelp } from '../help/appHelp.ts'
+import { helpCommands, initHelpAdapter } from '../help/appHelp.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initMspace } from '../layouts/mspace.ts'
 import { viewCommands } from '../layouts/namedViews.ts'
@@ -124,7 +124,7 @@ export class App implements AppHost {
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
   readonly autosave = initAutosave(this)
-  readonly help = initAppHelp(this)
+  readonly help = initHelpAdapter(this)
   readonly spaceBar = initSpaces(this)
   readonly find = new FindPanel(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)

@@ -110,7 +110,7 @@ function dialogTopic(context: HelpData['context'] = {}, title: string): string |
   return best === undefined ? undefined : context[best]
 }
 
-export function initAppHelp(app: App): AppHelp {
+export function initHelpAdapter(app: App): AppHelp {
   const data = GUIDE
   const { context, topics, tours = [] } = data
   const known = new Set(topics.map(({ id }) => id))

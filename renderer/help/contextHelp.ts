@@ -4,7 +4,7 @@ import { engine, isOwn } from './engine.ts'
 import { frame, hasFocus, isHelpOpen } from './frame.ts'
 import { closeHelp, openHelp, render } from './pages.ts'
 import { endSpot, endTour } from './spotlight.ts'
-import { isVisible } from './targets.ts'
+import { visible } from './targets.ts'
 import { declineWelcome } from './welcome.ts'
 
 /** The page that an element, or what lies around it, names itself. */
@@ -13,7 +13,7 @@ export function contextTopicAt(element: Element | null): string | null {
   return named && !isOwn(named) ? named.getAttribute('data-help') || null : null
 }
 
-function contextReference(): string | null {
+function contextRef(): string | null {
   const { pointer, adapter } = engine
   const pointed = pointer.x < 0 ? null : document.elementFromPoint(pointer.x, pointer.y)
   const atPointer =
@@ -22,12 +22,12 @@ function contextReference(): string | null {
   const dialog = [
     ...document.querySelectorAll('[role="dialog"][data-help], dialog[open][data-help]'),
   ]
-    .filter((open) => !isOwn(open) && isVisible(open))
+    .filter((open) => !isOwn(open) && visible(open))
     .at(-1)
   return dialog?.getAttribute('data-help') || contextTopicAt(document.activeElement)
 }
 
-export function helpKey(event: KeyboardEvent): void {
+export function onKey(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey } = event
   const isTaken =
     (key === 'F1' && !ctrlKey && !altKey && !metaKey && openContext()) ||
@@ -39,7 +39,7 @@ export function helpKey(event: KeyboardEvent): void {
 
 function openContext(): true {
   const home = engine.adapter?.home ?? 'welcome'
-  const [wanted, anchor] = splitReference(contextReference() ?? home)
+  const [wanted, anchor] = splitReference(contextRef() ?? home)
   openHelp(
     [wanted, home].find((id) => engine.topics.has(id)),
     anchor,

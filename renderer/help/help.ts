@@ -1,6 +1,6 @@
 /** Starts the help of a program and offers what the program may ask of it. */
 import { el } from '../dialogs/element.ts'
-import { contextTopicAt, helpKey } from './contextHelp.ts'
+import { contextTopicAt, onKey } from './contextHelp.ts'
 import { adopt, engine, type HelpAdapter, OWN } from './engine.ts'
 import { buildFrame, fold, frame, isHelpOpen, moveFrame } from './frame.ts'
 import {
@@ -27,8 +27,8 @@ export function initHelp(adapter: HelpAdapter) {
     engine.pointer = { x, y }
   }
   addEventListener('pointermove', moved, { capture: true, passive: true })
-  addEventListener('keydown', helpKey, capture)
-  document.addEventListener('pointerdown', pressed, capture)
+  addEventListener('keydown', onKey, capture)
+  document.addEventListener('pointerdown', onPointerDown, capture)
   document.addEventListener('click', tourClick, capture)
   return {
     openHelp,
@@ -58,7 +58,7 @@ function bindFrame(): void {
   search.oninput = searched
   search.onkeydown = searchKey
   close.onclick = closeHelp
-  body.onclick = follow
+  body.onclick = onBodyClick
   tab.onclick = () => {
     endSpot()
     fold(false)
@@ -66,7 +66,7 @@ function bindFrame(): void {
 }
 
 /** Links and buttons in a page say in their data what they do. */
-function follow(event: MouseEvent): void {
+function onBodyClick(event: MouseEvent): void {
   const link = (event.target as Element).closest<HTMLElement>('a, button')
   if (!link || !frame?.body.contains(link)) return
   const { nav, tour, showme, topic, anchor, ext } = link.dataset
@@ -83,7 +83,7 @@ function follow(event: MouseEvent): void {
 }
 
 /** A press anywhere ends what a link has shown, and still does what it is meant for. */
-function pressed({ target }: PointerEvent): void {
+function onPointerDown({ target }: PointerEvent): void {
   const { spotlight } = engine
   if (spotlight && !spotlight.step && !frame?.root.contains(target as Node)) endSpot()
 }

@@ -88,7 +88,7 @@ export function render(): void {
   const { id, anchor } = history[position] ?? {}
   const topic = id === undefined ? undefined : topics.get(id)
   if (!topic) {
-    body.replaceChildren(...contents())
+    body.replaceChildren(...renderHome())
     body.scrollTop = 0
   } else {
     const article = el('article')
@@ -149,7 +149,7 @@ const list = (ids: readonly string[]) =>
     ids.map((id) => el('li', null, link(titleOf(id), { 'data-topic': id }))),
   )
 
-function contents(): HTMLElement[] {
+function renderHome(): HTMLElement[] {
   const { adapter, data } = engine
   const tours = (data.tours ?? []).map(({ id, title, description }) =>
     el(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeBeside } from './placement.ts'
+import { placePop } from './placement.ts'
 
 const room = { width: 1000, height: 700 }
 const size = { width: 300, height: 100 }
@@ -22,5 +22,5 @@ test.each([
     { side: 'bottom', x: 350, y: 592 },
   ],
 ])('a box goes %s', (_, control, preferred, placed) => {
-  expect(placeBeside(control, size, room, preferred)).toEqual(placed)
+  expect(placePop(control, size, room, preferred)).toEqual(placed)
 })

@@ -17,7 +17,7 @@ const GAP = 12
 const MARGIN = 8
 const SIDES: readonly Side[] = ['bottom', 'top', 'right', 'left']
 
-export function placeBeside(
+export function placePop(
   control: Box,
   { width, height }: Size,
   room: Size,

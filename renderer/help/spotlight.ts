@@ -3,7 +3,7 @@ import type { TourStep } from '../../src/core/help/helpData.ts'
 import { type Child, el } from '../dialogs/element.ts'
 import { container, engine, OWN, type Spotlight } from './engine.ts'
 import { fold, isHelpOpen } from './frame.ts'
-import { placeBeside } from './placement.ts'
+import { placePop } from './placement.ts'
 import { resolveTarget } from './targets.ts'
 
 const RING = 4
@@ -61,7 +61,7 @@ function follow(spotlight: Spotlight): void {
   move(ring, box.left - RING, box.top - RING)
   ring.style.width = `${box.width + 2 * RING}px`
   ring.style.height = `${box.height + 2 * RING}px`
-  const { side, x, y } = placeBeside(box, size, room, step?.placement)
+  const { side, x, y } = placePop(box, size, room, step?.placement)
   popover.dataset.side = side
   move(popover, x, y)
 }

@@ -51,16 +51,16 @@ async function showStep(): Promise<void> {
   const running = engine.tour
   if (!running) return
   const { tour, step: index } = running
-  const step = tour.steps[index]
-  const element = await resolveTarget(step.target)
+  const current = tour.steps[index]
+  const element = await resolveTarget(current.target)
   if (engine.tour !== running || running.step !== index) return
   const next = el('button', {
     type: 'button',
     class: 'primary',
     text: index === tour.steps.length - 1 ? 'Done' : 'Next',
-    onclick: () => goBy(1),
+    onclick: () => step(1),
   })
-  drawSpot(element, stepBox(tour, index, element !== null, next), step)
+  drawSpot(element, stepBox(tour, index, element !== null, next), current)
   next.focus({ preventScroll: true })
 }
 
@@ -78,7 +78,7 @@ function stepBox(tour: Tour, index: number, isFound: boolean, next: HTMLElement)
       'div',
       { class: 'help-steps' },
       button('Skip tour', endTour),
-      index > 0 && button('Back', () => goBy(-1)),
+      index > 0 && button('Back', () => step(-1)),
       next,
     ),
   ]
@@ -92,7 +92,7 @@ function waitingFor(advanceOn: TourStep['advanceOn']): Child {
   return el('p', { class: 'help-hint', text: 'Do this step to continue, or press Next.' })
 }
 
-function goBy(delta: 1 | -1): void {
+function step(delta: 1 | -1): void {
   const { tour: running } = engine
   if (!running || running.step + delta < 0) return
   if (running.step + delta >= running.tour.steps.length) {
@@ -104,11 +104,10 @@ function goBy(delta: 1 | -1): void {
 }
 
 /** An advance belongs to its step: a double click moves on by one. */
-function advance(delay: number): void {
+function advanceFrom(index: number | undefined, delay: number): void {
   const running = engine.tour
-  const index = running?.step
   setTimeout(() => {
-    if (running && engine.tour === running && running.step === index) goBy(1)
+    if (running && engine.tour === running && running.step === index) step(1)
   }, delay)
 }
 
@@ -116,10 +115,10 @@ const awaited = () => engine.tour?.tour.steps[engine.tour.step].advanceOn
 
 /** The program reports that something has happened. */
 export function helpEvent(name: string): void {
-  if (awaited() === `event:${name}`) advance(AFTER_EVENT_MS)
+  if (awaited() === `event:${name}`) advanceFrom(engine.tour?.step, AFTER_EVENT_MS)
 }
 
 export function tourClick({ target }: MouseEvent): void {
   const isOnControl = engine.spotlight?.element?.contains(target as Node)
-  if (isOnControl && awaited() === 'click') advance(AFTER_CLICK_MS)
+  if (isOnControl && awaited() === 'click') advanceFrom(engine.tour?.step, AFTER_CLICK_MS)
 }
