@@ -1,20 +1,8 @@
-/** Showing and hiding markups, and bringing in those of an earlier revision. */
-import { setMarkupsVisible } from '../../src/core/markups/edits.ts'
-import { MARKUP_LAYER } from '../../src/core/markups/markups.ts'
-import { getLayer } from '../../src/core/model/document.ts'
-import type { Document } from '../../src/core/model/types.ts'
+/** The commands for markups that are no tools. */
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
-
-export const NO_MARKUPS = 'This drawing has no markups.'
-
-export function markupsShown(doc: Document): boolean {
-  return getLayer(doc, MARKUP_LAYER)?.visible !== false
-}
-
-export function toggleMarkups(app: AppHost): void {
-  if (!setMarkupsVisible(app.session, !markupsShown(app.doc))) app.toast(NO_MARKUPS)
-}
+import { importFromFile } from './importing.ts'
+import { markupsShown, toggleMarkups } from './visibility.ts'
 
 export function markupCommands(app: AppHost): readonly Command[] {
   return [
@@ -23,6 +11,13 @@ export function markupCommands(app: AppHost): readonly Command[] {
       label: 'Show markups',
       run: () => toggleMarkups(app),
       isOn: () => markupsShown(app.doc),
+    },
+    {
+      id: 'mkimport',
+      label: 'Import markups…',
+      names: ['mkimport'],
+      hint: 'MKIMPORT',
+      run: () => importFromFile(app),
     },
   ]
 }

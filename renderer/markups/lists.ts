@@ -9,7 +9,7 @@ import { baseName, savePathIn } from '../app/fileNames.ts'
 import type { AppHost } from '../app/host.ts'
 import { api } from '../bridge.ts'
 import { message } from '../dialogs/kit.ts'
-import { NO_MARKUPS } from './commands.ts'
+import { NO_MARKUPS } from './visibility.ts'
 
 export async function exportCsv(app: AppHost): Promise<void> {
   const list = listMarkups(app.doc)

@@ -18,11 +18,11 @@ import type { DocState } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting } from '../app/settings.ts'
 import { el, promptDialog, select } from '../dialogs/kit.ts'
-import { NO_MARKUPS } from './commands.ts'
 import { CODE_CHOICES, followUpDialog, STATUS_CHOICES } from './followUp.ts'
 import { exportCrs, exportCsv } from './lists.ts'
 import { askAuthor, authorOf } from './reviewer.ts'
 import { RoundMemory } from './roundMemory.ts'
+import { NO_MARKUPS } from './visibility.ts'
 
 const statusOf = ({ status }: Markup) => status || 'Open'
 
@@ -98,7 +98,14 @@ export class MarkupPanel {
           ),
         ),
         this.list,
-        row(crs),
+        row(
+          crs,
+          button(
+            'Import…',
+            "Import the markups of the previous revision's file onto this drawing (MKIMPORT)",
+            () => app.commands.run('mkimport'),
+          ),
+        ),
       ),
     )
   }

@@ -7,8 +7,8 @@ import type { AppHost } from '../app/host.ts'
 import { newTextHeight } from '../tools/draw/textAndHatch.ts'
 import { Tool, type ToolKey } from '../tools/tool.ts'
 import type { ToolFamily } from '../tools/toolFamily.ts'
-import { markupsShown } from './commands.ts'
 import { askAuthor, authorOf, DEFAULT_AUTHOR } from './reviewer.ts'
+import { markupsShown } from './visibility.ts'
 
 const NO_SIZE = 1e-12
 const PEN = '#e02020'
@@ -42,13 +42,16 @@ abstract class MarkupTool extends Tool {
     this.busy = true
     vp.lastPoint = null
     h.refreshPrompt()
-    const isHere = await h.answerHere(this.comment(kind, geometry, height).then(() => true))
+    const ended = this.comment(kind, geometry, height)
+    const end = () => true
     // What came to the front meanwhile has started the tool anew.
-    if (!isHere) return
-    this.a = null
-    this.busy = false
-    h.refreshPrompt()
-    vp.requestRender()
+    if (await h.answerHere(ended.then(end, end))) {
+      this.a = null
+      this.busy = false
+      h.refreshPrompt()
+      vp.requestRender()
+    }
+    await ended
   }
 
   /** Asks for what a markup needs besides its place, and adds it. */

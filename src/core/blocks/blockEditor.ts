@@ -44,6 +44,7 @@ const REFUSED: ReadonlySet<string> = new Set([
   'bmake',
   'units',
   'un',
+  'mkimport',
 ])
 
 /** Whether a command, by its id or typed name, has to wait until the editor is closed. */

@@ -70,23 +70,25 @@ export function explodeEntities(s: Session, ids: Iterable<number>): EditOutcome 
   const { doc } = s
   const failed: EditFailure[] = []
   const exploded = new Set<number>()
-  const created: Entity[] = []
+  const groups: Entity[][] = []
   for (const id of new Set(ids)) {
     const entity = getEntity(doc, id)
     if (!entity) continue
     try {
       if (!canExplode(doc, entity)) failed.push({ id, reason: 'NOT_EXPLODABLE' })
       else {
-        for (const piece of explodedPieces(entity, doc)) created.push(piece)
+        groups.push(explodedPieces(entity, doc))
         exploded.add(id)
       }
     } catch (error) {
       failed.push(failure(id, error))
     }
   }
+  const created = groups.flat()
   s.transact('Explode', (tx) => {
     tx.remove(exploded)
     for (const piece of created) tx.add(piece)
+    separateMarkups(doc, groups)
   })
   return { done: created.length, failed, created }
 }

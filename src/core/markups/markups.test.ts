@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
-import { moveEntities } from '../edit/editCommands.ts'
+import { explodeEntities, moveEntities } from '../edit/editCommands.ts'
 import { buildFragment, pasteFragment } from '../edit/fragments.ts'
 import { copyLayout } from '../layouts/commands.ts'
 import { newDocument } from '../model/document.ts'
@@ -164,6 +164,12 @@ test('a copy is a markup of its own, wherever it goes', () => {
   expect(texts(s)).toEqual(['1: a', '2: b', '3: a', '4: a'])
   deleteMarkup(s, uidOf(s, 2))
   expect(texts(s)).toEqual(['1: a', '2: b', '4: a'])
+
+  const { entities } = pasteFragment(s, fragment, { asBlock: true })
+  explodeEntities(s, [entities[0].id])
+  expect(texts(s).at(-1)).toBe('5: a')
+  s.undo()
+  s.undo()
 
   const elsewhere = new Session(newDocument())
   pasteFragment(elsewhere, fragment)

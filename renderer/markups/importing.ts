@@ -1,0 +1,163 @@
+/** MKIMPORT: the markups of another drawing file, such as the previous revision, come into the one shown. */
+import type { OpenedFile } from '../../src/api/contract.ts'
+import {
+  alignForImportSteps,
+  type ImportAlignment,
+  type ImportOptions,
+  type ImportResult,
+  importMarkups,
+} from '../../src/core/markups/importing.ts'
+import { listMarkups, type Markup } from '../../src/core/markups/markups.ts'
+import { nextRevLabel, revLabels } from '../../src/core/markups/rounds.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
+import { nextTask, runSliced } from '../../src/core/model/steps.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import type { AppHost } from '../app/host.ts'
+import { el, message, modal, progressToast, select } from '../dialogs/kit.ts'
+import { chooseDrawing, readChosen } from '../references/picking.ts'
+import { markedSpaces } from './lists.ts'
+
+let isImporting = false
+
+export async function importFromFile(app: AppHost): Promise<void> {
+  const { active: tab, session } = app
+  if (!tab) return
+  if (isImporting) {
+    app.toast('An import is already running.')
+    return
+  }
+  const isHere = () => {
+    if (app.active === tab && app.session === session) return true
+    app.toast('Import cancelled: the drawing was switched', 4000)
+    return false
+  }
+  isImporting = true
+  try {
+    const file = await chooseDrawing(tab.file.path)
+    const source = file && (await read(app, file))
+    if (!source) return
+    const count = allMarkups(source).length
+    if (!count) {
+      app.toast(`No markups in ${file.name}`)
+      return
+    }
+    if (!isHere()) return
+    const alignment = await align(app, source, tab.doc)
+    if (!alignment || !isHere()) return
+    const choice = await importDialog(file.name, count, alignment)
+    if (!choice || !isHere()) return
+
+    const known = new Set(allMarkups(tab.doc).map(({ uid }) => uid))
+    const result = importMarkups(session, source, choice)
+    app.toast(importReport(result), 6000)
+    if (!result.imported) return
+    const isNew = ({ uid }: Markup) => !known.has(uid)
+    const { markupPanel } = app
+    markupPanel.showAll(listMarkups(app.doc).filter(isNew))
+    const next = nextRevLabel(revLabels(allMarkups(tab.doc).filter(isNew)))
+    markupPanel.useRound(tab, markupPanel.tabRound(tab) || next)
+  } finally {
+    isImporting = false
+  }
+}
+
+const allMarkups = (doc: Document) => markedSpaces(doc).flatMap(({ markups }) => markups)
+
+/** Null when that was cancelled, or after the reason was told. */
+async function read(app: AppHost, file: OpenedFile): Promise<Document | null> {
+  try {
+    return await readChosen(file, new AbortController())
+  } catch (error) {
+    if (codeOf(error) === 'CANCELLED') app.toast('Import cancelled.', 2500)
+    else await message('Cannot open this file', (error as Error).message)
+    return null
+  }
+}
+
+async function align(
+  app: AppHost,
+  source: Document,
+  target: Document,
+): Promise<ImportAlignment | null> {
+  const cancel = new AbortController()
+  const progress = progressToast('Aligning…', () => cancel.abort())
+  try {
+    // The message shows before the work begins.
+    await new Promise(requestAnimationFrame)
+    await nextTask()
+    const alignment = await runSliced(alignForImportSteps(source, target), {
+      signal: cancel.signal,
+      onProgress: (fraction) => progress.set(fraction ?? 0),
+      cancelMessage: 'Import was cancelled.',
+    })
+    app.toast('', 1)
+    return alignment
+  } catch (error) {
+    if (codeOf(error) === 'CANCELLED') app.toast('Import cancelled.', 2500)
+    else app.toast(`Alignment failed: ${(error as Error).message}`, 8000)
+    return null
+  }
+}
+
+/** What to bring and where to put it; null when cancelled. */
+async function importDialog(
+  fileName: string,
+  count: number,
+  { transform, quality, method }: ImportAlignment,
+): Promise<ImportOptions | null> {
+  const isAligned = method === 'auto'
+  const only = select(
+    [
+      ['all', 'All'],
+      ['open', 'Only open (not closed and not code A)'],
+    ],
+    'all',
+    () => {},
+  )
+  const placement = select(
+    [
+      ...(isAligned ? [['aligned', 'Aligned to the content'] as const] : []),
+      ['same', 'Place at same coordinates'],
+    ],
+    isAligned ? 'aligned' : 'same',
+    () => {},
+  )
+  const body = [
+    el('p', { text: `${fileName}: ${counted(count)} found` }),
+    el('label', null, 'Bring ', only),
+    el('p', {
+      text: isAligned
+        ? `Aligned automatically (quality ${quality} %)`
+        : `Could not align automatically (${quality} %)`,
+    }),
+    el('label', null, 'Placement ', placement),
+  ]
+  const isWanted = await modal('Import markups', body, [
+    { label: 'Import', value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ])
+  if (!isWanted) return null
+  return {
+    only: only.value === 'open' ? 'open' : 'all',
+    transform: placement.value === 'aligned' ? transform : undefined,
+  }
+}
+
+const counted = (count: number) => `${count} markup${count === 1 ? '' : 's'}`
+
+function importReport(result: ImportResult): string {
+  const { imported, answered, numberCollisions } = result
+  const other = answered ? ` (${answered} of them answered differently there)` : ''
+  const skipped = [
+    result.skippedClosed && `${result.skippedClosed} closed`,
+    result.skippedDuplicate && `${result.skippedDuplicate} already here${other}`,
+    result.skippedNoLayout && `${result.skippedNoLayout} on a layout this drawing lacks`,
+  ].filter(Boolean)
+  const sentences = [
+    `Imported ${counted(imported)}`,
+    skipped.length && `skipped ${skipped.join(', ')}`,
+    numberCollisions.length && `numbers already used: ${numberCollisions.join(', ')}`,
+    imported && 'Undo removes them',
+  ]
+  return `${sentences.filter(Boolean).join('; ')}.`
+}

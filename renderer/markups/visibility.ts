@@ -1,0 +1,16 @@
+/** Markups are on a layer of their own, and shown or hidden with it. */
+import { setMarkupsVisible } from '../../src/core/markups/edits.ts'
+import { MARKUP_LAYER } from '../../src/core/markups/markups.ts'
+import { getLayer } from '../../src/core/model/document.ts'
+import type { Document } from '../../src/core/model/types.ts'
+import type { AppHost } from '../app/host.ts'
+
+export const NO_MARKUPS = 'This drawing has no markups.'
+
+export function markupsShown(doc: Document): boolean {
+  return getLayer(doc, MARKUP_LAYER)?.visible !== false
+}
+
+export function toggleMarkups(app: AppHost): void {
+  if (!setMarkupsVisible(app.session, !markupsShown(app.doc))) app.toast(NO_MARKUPS)
+}

@@ -1,0 +1,123 @@
+import { copyFile, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+const press = (scope: string, name: string) =>
+  hand.page.locator(`${scope} ::-p-aria([name="${name}"][role="button"])`).click()
+const panel = (name: string) => press('#mk-panel', name)
+/** Types into the dialog that opens, and presses one of its buttons. */
+const answer = async (title: string, text: string, button = 'OK') => {
+  await hand.page.waitForSelector(`#dlg[open] ::-p-text(${title})`)
+  await hand.page.keyboard.type(text)
+  await press('#dlg[open]', button)
+}
+const listed = () =>
+  hand.page.$$eval('.markup', (rows) =>
+    rows.map((row) => {
+      const texts = [...row.querySelectorAll('b, .comment, .said span')]
+      return texts.map(({ textContent }) => textContent).join('|')
+    }),
+  )
+const save = async (keys = 's') => {
+  await hand.page.keyboard.down('Control')
+  await hand.page.keyboard.press(keys as 's')
+  await hand.page.keyboard.up('Control')
+  await expect.poll(() => hand.page.evaluate(() => app.session.dirty)).toBe(false)
+}
+
+test('a drawing goes through two review rounds with two reviewers, and its list is exported', async () => {
+  const { folder, dialogs, screenshot } = quillmere()
+  const [plan, copy, revised] = ['plan.dxf', 'copy.dxf', 'revised.dxf'].map((name) =>
+    join(folder, name),
+  )
+  const today = new Date().toISOString().slice(0, 10)
+  await hand.draw(() => {
+    const { makeRect, makeLine, makeCircle } = entities
+    const o = { x: 0, y: 0 }
+    const wall = makeLine({ x: 25, y: 0 }, { x: 25, y: 20 })
+    return [makeRect(o, { x: 40, y: 20 }), wall, makeCircle({ x: 35, y: 5 }, 2), makeCircle(o, 1)]
+  })
+  dialogs.answerNext(plan)
+  await save()
+  await copyFile(plan, copy)
+
+  await hand.type('mkc')
+  await hand.click([10, 10])
+  await hand.type('3')
+  await answer('Reviewer name or initials', 'AB')
+  await answer('Markup comment', 'Door too narrow')
+  await expect.poll(listed).toEqual([`1|Door too narrow|AB · ${today}|Rev.00`])
+  await hand.press('Escape')
+  await save()
+
+  dialogs.answerNext([copy])
+  await hand.page.evaluate(() => app.open())
+  await panel('Author…')
+  await hand.page.waitForSelector('#dlg[open]')
+  await answer('Reviewer name', 'CD')
+  await hand.type('mkr')
+  await hand.click([20, 5], [30, 15])
+  await answer('Markup comment', 'Wall is missing')
+  await expect.poll(listed).toEqual([`1|Wall is missing|CD · ${today}|Rev.00`])
+  await hand.press('Escape')
+  await save()
+
+  await hand.page.evaluate(() => app.cycleTab(-1))
+  const bring = async (file: string) => {
+    dialogs.answerNext([file])
+    await panel('Import…')
+    await hand.page.waitForSelector('#dlg[open] ::-p-text(Aligned automatically)')
+    await press('#dlg[open]', 'Import')
+  }
+  await bring(copy)
+  await expect.poll(hand.toast.bind(hand)).toMatch(/^Imported 1 markup; numbers already used: 1;/)
+  await panel('Renumber…')
+  await answer('Renumber all markups', '')
+  await expect
+    .poll(listed)
+    .toEqual([`1|Door too narrow|AB · ${today}|Rev.00`, `2|Wall is missing|CD · ${today}|Rev.00`])
+  await bring(copy)
+  await expect.poll(hand.toast.bind(hand)).toBe('Imported 0 markups; skipped 1 already here.')
+  await save()
+
+  await hand.draw(() => {
+    const { makeRect, makeLine, makeCircle } = entities
+    const at = { x: 5, y: -8 }
+    const wall = makeLine({ x: 30, y: -8 }, { x: 30, y: 12 })
+    return [
+      makeRect(at, { x: 45, y: 12 }),
+      wall,
+      makeCircle({ x: 40, y: -3 }, 2),
+      makeCircle(at, 1),
+    ]
+  })
+  dialogs.answerNext(revised)
+  await save()
+  await bring(plan)
+  await expect.poll(listed).toHaveLength(2)
+  expect(await hand.page.$eval('#mk-panel input', ({ value }) => value)).toBe('Rev.01')
+  expect((await hand.objects())[4]).toBe('CIRCLE 15,2 r3')
+  await hand.page.click('.markup [data-control=followup]')
+  await answer('Follow-up on markup 1', 'Widened to 90', 'Save')
+  await hand.page.select('.markup [data-control=code]', 'A')
+  await expect.poll(async () => (await listed())[0]).toMatch(/Rev\.01$/)
+  await screenshot('markups')
+
+  const exported = async (name: string, button: string) => {
+    dialogs.answerNext(join(folder, name))
+    await panel(button)
+    await expect.poll(() => readFile(join(folder, name), 'utf8').catch(() => '')).not.toBe('')
+    expect(dialogs.shown.at(-1)?.options).toMatchObject({ path: join(folder, name) })
+    return readFile(join(folder, name), 'utf8')
+  }
+  expect((await exported('revised-markups.csv', 'CSV')).split('\r\n').slice(1, 3)).toEqual([
+    `1,Rev.00,Door too narrow,AB,${today},Closed,Rev.01: Widened to 90`,
+    `2,Rev.00,Wall is missing,CD,${today},Open,`,
+  ])
+  expect(await exported('revised-CRS.xlsx', 'Export to CRS (xlsx)…')).toContain('Widened to 90')
+})
