@@ -113,13 +113,21 @@ export function plSlice(segments: readonly PolylineSegment[], s0: number, s1: nu
     const from = Math.max(0, s - i)
     const end = Math.min(s1, i + 1)
     const segment = segments[((i % m) + m) % m]
-    const bulge = segment.arc ? arcToBulge(segment.arc.sweep * (end - i - from)) : 0
-    vertices.push({ ...segPoint(segment, from), bulge })
+    const to = end - i
+    const bulge = segment.arc ? arcToBulge(segment.arc.sweep * (to - from)) : 0
+    vertices.push({ ...segPoint(segment, from), bulge, ...widthsBetween(segment.a, from, to) })
     s = end
   }
   const last = plSegAt(segments, s1 < m ? s1 : s1 - m * Math.floor((s1 - 1e-12) / m))
   vertices.push({ ...segPoint(last.sg, last.f), bulge: 0 })
   return vertices
+}
+
+/** The widths of the part of a vertex's segment between two fractions: they change evenly along it. */
+function widthsBetween({ sw, ew }: Vertex, from: number, to: number): Pick<Vertex, 'sw' | 'ew'> {
+  if (sw === undefined || ew === undefined) return {}
+  const at = (f: number) => sw * (1 - f) + ew * f
+  return { sw: at(from), ew: at(to) }
 }
 
 /** Where on a spline a point lies, and the parameters it runs over; null when it has no shape. */

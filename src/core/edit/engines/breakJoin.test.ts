@@ -52,6 +52,16 @@ test.each<[string, () => EditSet, string[]]>([
   expect(shownSet(make())).toEqual(expected)
 })
 
+test('the pieces of a tapered polyline stay as wide as they were', () => {
+  const tapered = numbered(makePolyline([p(0, 0), p(10, 0), p(20, 0)], false), 1)
+  Object.assign(tapered.vertices[0], { sw: 0, ew: 4 })
+  const { change, add } = breakBetween(tapered, p(2.5, 0), p(5, 0))
+  expect([...change, ...add]).toMatchObject([
+    { vertices: [{ sw: 0, ew: 1 }, { x: 2.5 }] },
+    { vertices: [{ x: 5, sw: 2, ew: 4 }, { x: 10 }, { x: 20 }] },
+  ])
+})
+
 test.each<[string, Entity[], string[]]>([
   [
     'collinear lines across their gaps',
