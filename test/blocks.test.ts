@@ -47,6 +47,22 @@ test('BLOCK keeps what was typed until it can be defined', async () => {
   expect(await hand.steps()).toEqual(['Block'])
 })
 
+test('BLOCK tells of an object that can not go into a block, and goes on asking', async () => {
+  await hand.draw(() => [
+    {
+      ...entities.makePoint({ x: 0, y: 0 }),
+      type: 'PROXY',
+      name: 'WALL',
+      parts: [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })],
+    },
+  ])
+  await hand.type('all', 'b')
+  await answer('OK', { Name: 'DOOR' })
+  expect(await hand.toast()).toContain('BLOCK: This object is shown from its saved graphics')
+  await answer('Cancel')
+  expect(await hand.steps()).toEqual([])
+})
+
 test('attributes are asked for, and edited one by one even when two have the same tag', async () => {
   await hand.draw()
   for (const [prompt, y] of [

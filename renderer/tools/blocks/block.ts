@@ -8,6 +8,7 @@ import {
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { answersOnEnter, el, modal } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
+import { orRefuse } from '../modify/kit.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import type { ToolKey } from '../tool.ts'
 
@@ -145,12 +146,16 @@ export class BlockTool extends ModifyTool {
     const { h, blockName, base, handling } = this
     const objects = this.chosen()
     const refusal = blockNameError(h.fileDoc, blockName) ?? this.refusalOf(objects)
-    if (refusal) {
-      h.toast(`BLOCK: ${refusal}`)
+    if (refusal) h.toast(`BLOCK: ${refusal}`)
+    // Some objects can't be moved into a block.
+    const made = refusal
+      ? null
+      : orRefuse(h, 'BLOCK', () => makeBlock(h.doc, blockName, objects, base))
+    if (!made) {
       void this.ask()
       return
     }
-    const { block, insert } = makeBlock(h.doc, blockName, objects, base)
+    const { block, insert } = made
     h.session.transact('Block', (tx) => {
       tx.block(block.name, block)
       if (handling !== 'Retain') tx.remove(objects.map(({ id }) => id))

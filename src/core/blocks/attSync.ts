@@ -1,4 +1,5 @@
 /** ATTSYNC: brings the attributes of every INSERT of a block in line with its definition. */
+import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, TextEntity } from '../model/types.ts'
@@ -27,7 +28,14 @@ export function syncAttribs(insert: InsertEntity, block: Block): InsertEntity | 
 function sameAttribute(a: TextEntity, b: TextEntity): boolean {
   const near = (m = 0, n = 0) => Math.abs(m - n) <= 1e-9 * Math.max(1, Math.abs(m), Math.abs(n))
   const style = (text: TextEntity) => (text.style || 'Standard').toUpperCase()
+  const layer = (text: TextEntity) => (text.layer || '0').toUpperCase()
   return (
+    layer(a) === layer(b) &&
+    sameColor(a.color, b.color) &&
+    a.hAlign === b.hAlign &&
+    a.vAlign === b.vAlign &&
+    near(a.widthFactor, b.widthFactor) &&
+    near(a.oblique, b.oblique) &&
     a.attrib?.tag === b.attrib?.tag &&
     (a.text ?? '') === (b.text ?? '') &&
     near(a.p.x, b.p.x) &&

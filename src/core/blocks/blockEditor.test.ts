@@ -67,6 +67,15 @@ describe('a working copy', () => {
     expect([edit.state.base, edit.session.dirty]).toEqual([origin, true])
   })
 
+  it('gives every reference the new look of an attribute', () => {
+    const { doc, session, edit } = editing()
+    const tag = edit.doc.entities[1]
+    edit.session.transact('Colour', (tx) => tx.replace({ ...tag, color: 1, layer: 'TAGS' }))
+    expect(saveBlockEdit(session, edit)).toEqual({ synced: 1 })
+    const [attribute] = (doc.entities[0] as InsertEntity).attribs ?? []
+    expect(attribute).toMatchObject({ color: 1, layer: 'TAGS' })
+  })
+
   it('can not come to hold itself', () => {
     const { doc, door, session, edit } = editing()
     addBlock(doc, 'Hall', origin, [makeInsert('door', origin)])

@@ -198,3 +198,8 @@ export function runAci(color: RunColor | null | undefined, style: RunStyle): num
   if (color.aci === 256) return style.byLayerAci ?? style.aci ?? null
   return aciOf({ color: color.aci })
 }
+
+export function sameColor(a: Color, b: Color): boolean {
+  if (typeof a === 'number' || typeof b === 'number') return a === b
+  return a.r === b.r && a.g === b.g && a.b === b.b
+}

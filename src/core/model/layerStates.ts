@@ -3,6 +3,7 @@
  * mask. The group codes of a state are the same in a DXF file and in a .las file, which is handled here
  * as text.
  */
+import { sameColor } from './colors.ts'
 import { rootOf } from './document.ts'
 import { integerOf } from './pairValues.ts'
 import type { Session, Tx } from './session.ts'
@@ -127,11 +128,6 @@ function layerChanges(
     changes.alpha = alpha >= OPAQUE ? undefined : alpha
   }
   return changes
-}
-
-function sameColor(a: Color, b: Color): boolean {
-  if (typeof a === 'number' || typeof b === 'number') return a === b
-  return a.r === b.r && a.g === b.g && a.b === b.b
 }
 
 /** Whether a restore would leave every layer as it is. */
