@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { createDimension } from '../dimension/dimension.ts'
 import { records, tokenizeDxf } from '../dxf/records.ts'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine, makeText } from '../model/entities.ts'
@@ -66,6 +67,14 @@ it('makes a block of entities and shows it in their place', () => {
   expect(() => makeBlock(newDocument(), '', [], origin)).toThrow(
     expect.objectContaining({ code: 'BAD_NAME' }),
   )
+})
+
+it('keeps the dimensions in a block what they are', () => {
+  const doc = newDocument()
+  const [p1, p2, at] = [origin, { x: 10, y: 0 }, { x: 5, y: 5 }]
+  const dimension = createDimension(doc, { kind: 'aligned', p1, p2, at })
+  const { block } = makeBlock(doc, 'B', [dimension], { x: 4, y: 0 })
+  expect(block.entities).toMatchObject([{ type: 'DIMENSION', def: { p2: { x: 6, y: 0 } } }])
 })
 
 it('gives an INSERT an attribute for each definition that is not constant', () => {

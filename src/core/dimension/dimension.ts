@@ -3,6 +3,7 @@
  * edit, and moving it. A changed dimension gets a new block, so that undo finds the old one as it was.
  */
 import { apply, applyVec, DEG } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { ensureDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity } from '../model/document.ts'
 import { type HeadOptions, makeDimension } from '../model/entities.ts'
@@ -12,6 +13,7 @@ import type {
   DimensionEntity,
   DimensionStyle,
   Document,
+  Entity,
   Matrix,
   Point,
 } from '../model/types.ts'
@@ -107,6 +109,11 @@ export function rebuildDimension(
 /** A copy of `e`, its measured points moved by the matrix. Text and arrows keep their sizes. */
 export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix): DimensionEntity {
   return rebuildDimension(doc, e, e.def && movedDefinition(e.def, m))
+}
+
+/** As `transformEntity`, but a dimension that can be built anew stays one. */
+export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
+  return e.type === 'DIMENSION' && e.def ? transformDimension(doc, e, m) : transformEntity(e, m)
 }
 
 export function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionDefinition {

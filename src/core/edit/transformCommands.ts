@@ -2,7 +2,7 @@
  * Moving, copying, turning, scaling and mirroring entities, each as one undo step. A clipped VIEWPORT
  * and its boundary go together.
  */
-import { transformDimension } from '../dimension/dimension.ts'
+import { transformInDrawing } from '../dimension/dimension.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import {
@@ -59,11 +59,7 @@ function transformed(doc: Document, entity: Entity, m: Matrix): Transformed {
     const { vp, ring } = transformViewport(entity, m)
     return { entity: vp, ring }
   }
-  const moved =
-    entity.type === 'DIMENSION' && entity.def
-      ? transformDimension(doc, entity, m)
-      : transformEntity(entity, m)
-  return { entity: moved, ring: null }
+  return { entity: transformInDrawing(doc, entity, m), ring: null }
 }
 
 export function transformEntities(
