@@ -41,6 +41,8 @@ import type { SideMode, SideSection } from '../panels/sideSettings.ts'
 import { plotCommands } from '../plot/commands.ts'
 import type { LoadedTable } from '../plot/styleTables.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
+import { initSymbolPalette } from '../symbols/palette.ts'
+import { initSymbolsPanel, type SymbolsPanel } from '../symbols/panel.ts'
 import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { initMeasureResults } from '../tools/measure/results.ts'
@@ -130,7 +132,9 @@ export class App implements AppHost {
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
   readonly markupPanel = new MarkupPanel(this)
   readonly layerCombo = initLayerCombo(this)
+  readonly symbolPalette = initSymbolPalette(this)
   readonly toolPanel = new ToolPanel(this)
+  symbolsPanel!: SymbolsPanel
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
   start(): void {
@@ -150,6 +154,7 @@ export class App implements AppHost {
     )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)
+    this.symbolsPanel = initSymbolsPanel(this)
     initDrafting(this)
     // Once every command is there.
     buildMenuBar(element('menubar'), appMenus(this))

@@ -10,6 +10,7 @@ import type { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { SettingSwitch, Theme } from '../chrome/statusBar.ts'
 import type { MarkupPanel } from '../markups/panel.ts'
 import type { SideMode, SideSection } from '../panels/sideSettings.ts'
+import type { SymbolsPanel } from '../symbols/panel.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import type { Settled } from './closing.ts'
@@ -82,6 +83,8 @@ export interface AppHost {
   setSidePanel(shown: boolean, save?: boolean): void
   /** Without `folded` it becomes what it isn't. */
   foldSideSection(key: SideSection, folded?: boolean): void
+
+  readonly symbolsPanel: SymbolsPanel
 
   /** What menus, keys and the command line run; modules add theirs. */
   readonly commands: Commands

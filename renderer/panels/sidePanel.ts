@@ -25,9 +25,12 @@ const RAIL: Record<SideSection, readonly [label: string, icon: string]> = {
 }
 
 const column = () => document.getElementById('side') as HTMLElement
+/** A section's element, wherever it stands: the symbols can leave this column. */
+const panelOf = (key: SideSection) =>
+  document.querySelector<HTMLElement>(`.panel[data-sec="${key}"]`)
 const sections = () =>
   SIDE_SECTIONS.flatMap((key) => {
-    const panel = document.getElementById(key)
+    const panel = panelOf(key)
     return panel ? [{ key, panel }] : []
   })
 
@@ -110,6 +113,7 @@ export function applySide(app: AppHost): void {
   const name = side.querySelector('.fly-bar .name') as HTMLElement
   name.textContent = sideFly ? RAIL[sideFly][0] : ''
   for (const { key, panel } of sections()) {
+    if (!side.contains(panel)) continue
     panel.classList.toggle('folded', sideFolded.includes(key))
     panel.classList.toggle('fly', key === sideFly)
     markHead(panel)
@@ -137,10 +141,15 @@ export function foldSideSection(
 /** Brings a section into view, over the drawing while the panel is collapsed or hidden. */
 export function revealSection(app: AppHost, key: SideSection): void {
   openSideFly(app, key)
-  document.getElementById(key)?.scrollIntoView({ block: 'nearest' })
+  panelOf(key)?.scrollIntoView({ block: 'nearest' })
 }
 
 export function openSideFly(app: AppHost, key: SideSection): void {
+  if (key === 'symbols' && app.symbolsPanel.dock !== 'side') {
+    closeSideFly(app)
+    app.symbolsPanel.show()
+    return
+  }
   if (app.sideFolded.includes(key)) foldSideSection(app, key, false)
   app.sideFly = app.sideMode === 'expanded' ? null : key
   applySide(app)
@@ -161,6 +170,13 @@ export function markHead(panel: HTMLElement): void {
   head.title = 'Click to fold or unfold this section'
 }
 
+/** The header of a section that has left this column. */
+export function unmarkHead(panel: HTMLElement): void {
+  panel.classList.remove('folded', 'fly')
+  const head = panel.querySelector(':scope > header')
+  for (const name of ['tabindex', 'role', 'aria-expanded', 'title']) head?.removeAttribute(name)
+}
+
 /** A header keeps its other controls, and only folds a section that stands in this column. */
 function bindFolding(app: AppHost): void {
   const container = document.getElementById('side-sections') as HTMLElement
@@ -170,7 +186,7 @@ function bindFolding(app: AppHost): void {
     if (!head || panel?.parentElement !== container) return false
     if (target.closest('button, select, input, textarea, label')) return false
     event.stopPropagation()
-    foldSideSection(app, panel.id as SideSection)
+    foldSideSection(app, panel.dataset.sec as SideSection)
     return true
   }
   container.addEventListener('click', (event) => fold(event, event.target as HTMLElement))

@@ -10,7 +10,7 @@ export const commandOf = ({ dataset }: HTMLElement) => dataset.tool ?? dataset.c
 
 export const separator = () => el('span', { class: 'separator', role: 'separator' })
 
-/** Builds the row anew, with the layer list after the button of the layers. */
+/** Builds the row anew, with the lists of layers and symbols after the button of the layers. */
 export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout): void {
   const entries = quickRow(layout).map((entry) => {
     if (entry === SEP) return separator()
@@ -30,10 +30,12 @@ export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout):
       iconSvg(id, 18),
     )
   })
-  const { layerCombo } = app
+  const { layerCombo, symbolPalette } = app
   layerCombo.close()
+  symbolPalette.close()
   row.replaceChildren(...entries)
   const layers = row.querySelector('[data-cmd="layers"]')
   if (layers) layers.after(layerCombo.el)
   else row.append(layerCombo.el)
+  layerCombo.el.after(symbolPalette.el)
 }

@@ -5,6 +5,7 @@ import { AttdefTool } from './attdef.ts'
 import { AttEditTool, AttSyncTool } from './attributes.ts'
 import { BlockTool } from './block.ts'
 import { InsertTool } from './insert.ts'
+import { SymbolInsertTool } from './symbolInsert.ts'
 import { XclipTool } from './xclip.ts'
 
 export const blockTools: ToolFamily = {
@@ -15,6 +16,7 @@ export const blockTools: ToolFamily = {
     eattedit: new AttEditTool(host),
     attsync: new AttSyncTool(host),
     xclip: new XclipTool(host),
+    symbolinsert: new SymbolInsertTool(host),
     xattach: new XAttachTool(host),
   }),
   names: {

@@ -22,6 +22,14 @@ import {
 } from '../toolPanel/placement.ts'
 import { cleanLayout } from '../toolPanel/toolLayout.ts'
 import { SIDE_MODES, SIDE_W_DEFAULT, sideFoldedFrom } from './sidePanel.ts'
+import {
+  floatRectFrom,
+  recentSymbolsFrom,
+  SYM_DOCK_W,
+  SYMBOL_DOCKS,
+  symbolScaleFrom,
+  symbolViewFrom,
+} from './symbolsPanel.ts'
 import { cleanUnitAnswers } from './unitAnswers.ts'
 
 type Reader<Value> = (stored: unknown) => Value
@@ -82,10 +90,17 @@ export const SETTINGS = {
   'side.shown': flag(true),
   'side.width': or(SIDE_W_DEFAULT, (stored) => (Number.isFinite(stored) ? Number(stored) : null)),
   'startup.mode': oneOf('ask', ['ask', 'restore', 'new']),
-  /** N of 1:N, at which symbols are placed. */
-  'symbols.drawingScale': or(1, (stored) =>
-    Number.isFinite(stored) && Number(stored) > 0 ? Number(stored) : null,
+  /** Null in settings of earlier versions, which may have the floating window in "symbols.view". */
+  'symbols.dock': oneOf(null, SYMBOL_DOCKS),
+  'symbols.dockFolded': flag(false),
+  'symbols.dockWidth': or(SYM_DOCK_W, (stored) =>
+    Number.isFinite(stored) ? Number(stored) : null,
   ),
+  'symbols.drawingScale': symbolScaleFrom,
+  'symbols.float': floatRectFrom,
+  'symbols.recent': recentSymbolsFrom,
+  'symbols.scale': symbolScaleFrom,
+  'symbols.view': symbolViewFrom,
   theme: oneOf('light', ['light', 'dark']),
   'tools.collapsed': collapsedFrom,
   'tools.colours': flag(true),

@@ -1,0 +1,189 @@
+/**
+ * Where symbols come from: the program's own set, and folders of drawings that the user added. What was read
+ * and drawn once is kept, so that the panel and the palette together ask for it once.
+ */
+import type { Api } from '../../src/api/contract.ts'
+import { runSliced } from '../../src/core/model/steps.ts'
+import { builtinSymbols } from '../../src/core/symbols/builtin.ts'
+import { drawSymbolThumb } from '../../src/core/symbols/linework.ts'
+import { symbolsFromDxfSteps } from '../../src/core/symbols/reading.ts'
+import { cleanSymbolName, type LibrarySymbol } from '../../src/core/symbols/symbol.ts'
+import { Queue } from '../app/queue.ts'
+
+/** One place that symbols come from. */
+export interface SourceEntry {
+  id: string
+  kind: 'builtin' | 'folder'
+  name: string
+  path?: string | null
+}
+
+export const BUILTIN_SOURCE: SourceEntry = Object.freeze({
+  id: 'builtin',
+  kind: 'builtin',
+  name: 'Built-in',
+})
+
+/** One entry of a source: a symbol of the program, or a file. */
+export interface SymbolItem {
+  /** Names it in its source. */
+  key: string
+  name: string
+  category: string
+  file?: SymbolItemFile
+}
+
+interface SymbolItemFile {
+  name: string
+  rel: string
+  format: 'dxf' | 'dwg'
+  size: number
+  mtimeMs: number
+}
+
+export interface SymbolItems {
+  items: SymbolItem[]
+  /** The folder holds more files than are listed. */
+  truncated: boolean
+}
+
+export type SymbolSource = ReturnType<typeof createSymbolSource>
+
+export const THUMB_SIZE = 64
+
+/** Bytes of symbol files that stay read. The ones unused for longest go first. */
+const MAX_KEPT = 64 * 1024 * 1024
+
+type SymbolApi = Pick<Api, Extract<keyof Api, `symbols${string}`>>
+
+interface Kept {
+  symbols: Promise<LibrarySymbol[]>
+  size: number
+}
+
+export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'symbolsFolders'>) {
+  const loaded = new Map<string, Kept>()
+  const thumbnails = new Map<string, Promise<Blob | null>>()
+  /** Pictures are made one by one, so that the window stays quick; a slow DWG holds up no DXF. */
+  const drawing = { dxf: new Queue(), dwg: new Queue() }
+
+  function loadSymbol(source: SourceEntry, item: SymbolItem): Promise<LibrarySymbol[]> {
+    const key = keyOf(source, item)
+    const known = loaded.get(key)
+    const kept = known ?? { symbols: read(source, item), size: item.file?.size ?? 0 }
+    loaded.delete(key)
+    loaded.set(key, kept)
+    if (!known) {
+      // The next request tries again.
+      kept.symbols.catch(() => loaded.get(key) === kept && loaded.delete(key))
+      forgetOldest(loaded)
+    }
+    return kept.symbols
+  }
+
+  async function read(source: SourceEntry, { key, file, category }: SymbolItem) {
+    if (!file) {
+      const symbol = builtinSymbols().find(({ id }) => id === key)
+      if (!symbol) throw new Error(`no built-in symbol ${key}`)
+      return [symbol]
+    }
+    const { bytes } = await api.symbolsRead(source.id, file.rel)
+    const symbols = await runSliced(symbolsFromDxfSteps(bytes, file.name))
+    return symbols.map((symbol) => ({ ...symbol, category }))
+  }
+
+  async function picture(source: SourceEntry, item: SymbolItem): Promise<Blob | null> {
+    const { file } = item
+    const stored = file && (await api.symbolsThumbGet(source.id, file.rel).catch(() => null))
+    if (stored) return new Blob([stored as Uint8Array<ArrayBuffer>], { type: 'image/png' })
+    try {
+      const image = await drawing[file?.format ?? 'dxf'].run(async () => {
+        const [symbol] = await loadSymbol(source, item)
+        return draw(symbol)
+      })
+      if (file && image) void store(source, file, image)
+      return image
+    } catch {
+      return null
+    }
+  }
+
+  async function store({ id }: SourceEntry, { rel }: SymbolItemFile, image: Blob): Promise<void> {
+    try {
+      await api.symbolsThumbPut(id, rel, new Uint8Array(await image.arrayBuffer()))
+    } catch {
+      // It is drawn again in the next run.
+    }
+  }
+
+  return {
+    async listSources(): Promise<SourceEntry[]> {
+      const folders = (await api.symbolsFolders?.()) ?? []
+      return [BUILTIN_SOURCE, ...folders.map(folderEntry)]
+    },
+
+    /** Lets the user choose a folder; null when cancelled. */
+    async addFolder(): Promise<SourceEntry | null> {
+      const folder = await api.symbolsAddFolder()
+      return folder && folderEntry(folder)
+    },
+
+    async removeFolder({ id }: SourceEntry): Promise<void> {
+      await api.symbolsRemoveFolder(id)
+    },
+
+    async listSymbols(source: SourceEntry): Promise<SymbolItems> {
+      if (source.kind === 'builtin') return { items: builtinItems(), truncated: false }
+      const { files, truncated } = await api.symbolsList(source.id)
+      const items = files.map(({ rel, name, category, size, mtimeMs }): SymbolItem => {
+        const format = /\.dwg$/i.test(name) ? 'dwg' : 'dxf'
+        const file: SymbolItemFile = { name, rel, format, size, mtimeMs }
+        return { key: rel, name: cleanSymbolName(name), category, file }
+      })
+      return { items, truncated }
+    },
+
+    /** The symbols of an item: one, but for a library of blocks. */
+    loadSymbol,
+
+    /** A picture of the item's first symbol; null when it can't be drawn. */
+    thumbnail(source: SourceEntry, item: SymbolItem): Promise<Blob | null> {
+      const key = keyOf(source, item)
+      let image = thumbnails.get(key)
+      if (!image) {
+        image = picture(source, item)
+        thumbnails.set(key, image)
+      }
+      return image
+    },
+  }
+}
+
+/** A file that has changed is another one. */
+function keyOf({ id }: SourceEntry, { key, file }: SymbolItem): string {
+  return JSON.stringify([id, key, file?.mtimeMs, file?.size])
+}
+
+const folderEntry = ({ id, name, path }: { id: string; name: string; path: string | null }) =>
+  ({ id, kind: 'folder', name, path }) satisfies SourceEntry
+
+const builtinItems = (): SymbolItem[] =>
+  builtinSymbols().map(({ id = '', name, category = '' }) => ({ key: id, name, category }))
+
+function forgetOldest(loaded: Map<string, Kept>): void {
+  let total = 0
+  for (const { size } of loaded.values()) total += size
+  for (const [key, { size }] of loaded) {
+    if (total <= MAX_KEPT || loaded.size === 1) return
+    loaded.delete(key)
+    total -= size
+  }
+}
+
+/** Black on nothing: the dark theme turns it round. */
+async function draw(symbol: LibrarySymbol): Promise<Blob | null> {
+  const canvas = new OffscreenCanvas(THUMB_SIZE, THUMB_SIZE)
+  const ctx = canvas.getContext('2d')
+  const isDrawn = ctx !== null && drawSymbolThumb(ctx, symbol, THUMB_SIZE, THUMB_SIZE, '#000')
+  return isDrawn ? canvas.convertToBlob({ type: 'image/png' }) : null
+}
