@@ -5,7 +5,11 @@
 import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
-import { type SettingKey, TOOL_SETTINGS } from '../src/core/settings/settings.ts'
+import {
+  type SettingKey,
+  SYMBOL_PLACE_SETTINGS,
+  TOOL_SETTINGS,
+} from '../src/core/settings/settings.ts'
 import { createDispatch } from './api/dispatch.ts'
 import { createGrants } from './api/grants.ts'
 import { createHandlers } from './api/handlers.ts'
@@ -184,7 +188,13 @@ async function closeIsAllowed({ launch, shell, window }: Services): Promise<bool
   })
 }
 
-const FIRST_LOOK: readonly SettingKey[] = ['theme', 'side.mode', 'side.width', ...TOOL_SETTINGS]
+const FIRST_LOOK: readonly SettingKey[] = [
+  'theme',
+  'side.mode',
+  'side.width',
+  ...SYMBOL_PLACE_SETTINGS,
+  ...TOOL_SETTINGS,
+]
 /** The window asks for a longer value itself; an address has its limits. */
 const LONGEST_IN_ADDRESS = 3000
 

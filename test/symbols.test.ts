@@ -213,7 +213,7 @@ test('the panel moves between its places and finds back', async () => {
   await page.mouse.down()
   await page.mouse.move(0, 0)
   await page.mouse.up()
-  expect(await page.$eval('.symbols-float', ({ offsetLeft }: HTMLElement) => offsetLeft)).toBe(0)
+  expect(await page.$eval('.symbols-float', (float) => (float as HTMLElement).offsetLeft)).toBe(0)
   expect(await page.$eval('#sym-panel', ({ className }) => className)).toBe('panel')
   await page.click('.symbols-float [title="Close: dock the symbols back on the right"]')
   expect(await place()).toMatch(/^right/)

@@ -74,8 +74,7 @@ export function lazyThumbs(src: SymbolSource, root: HTMLElement) {
 
   async function show(cell: Element, asking: number): Promise<void> {
     const entry = shown.get(cell)
-    const image = entry ? await src.thumbnail(entry.source, entry.item) : null
-    const address = image && (await dataAddress(image))
+    const address = entry ? await src.thumbnail(entry.source, entry.item) : null
     if (asking !== generation) return
     const settle = (isReady: boolean) => {
       cell.classList.remove('loading')
@@ -106,16 +105,6 @@ export function lazyThumbs(src: SymbolSource, root: HTMLElement) {
       generation++
     },
   }
-}
-
-/** The picture itself as an address, so that nothing needs to be released when its cell goes. */
-function dataAddress(image: Blob): Promise<string | null> {
-  return new Promise((resolve) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => resolve(null)
-    reader.readAsDataURL(image)
-  })
 }
 
 /** Fills the list of sources and chooses the one with this id, else the first; answers it. */

@@ -227,7 +227,15 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
 
   const focus = () => search.focus()
   const places = new SymbolPlaces(app, panel, header, focus)
-  void loadSources(BUILTIN_SOURCE.id)
+  // At once, so that nothing below it moves when the folders are known.
+  void showSource(fillSources(sourceList, sources, source.id))
+  void src.listSources().then(
+    (found) => {
+      sources = found
+      fillSources(sourceList, sources, source.id)
+    },
+    () => {},
+  )
 
   const handle: SymbolsPanel = {
     src,

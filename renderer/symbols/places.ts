@@ -14,7 +14,7 @@ import {
   symDockWidthClamp,
 } from '../../src/core/settings/symbolsPanel.ts'
 import type { AppHost } from '../app/host.ts'
-import { readSetting, storeSetting } from '../app/settings.ts'
+import { firstSetting, readSetting, storeSetting } from '../app/settings.ts'
 import { iconSvg } from '../chrome/icons.ts'
 import { choosing, el, followDrag } from '../dialogs/kit.ts'
 import { applySide, closeSideFly, revealSection, unmarkHead } from '../panels/sidePanel.ts'
@@ -120,6 +120,7 @@ export class SymbolPlaces {
       hidden: true,
     })
     document.body.append(this.window)
+    element('drawing').before(this.column)
     this.bindGrip(grip)
     this.bindWindow(header)
     addEventListener('resize', () => {
@@ -128,21 +129,31 @@ export class SymbolPlaces {
       this.placeWindow()
       this.storeRect()
     })
-    this.applyWidth()
-    this.setView('grid', false)
-    this.setDock('side', false)
-    void this.readSettings()
-  }
-
-  /** In one go, so that the panel moves once. */
-  private async readSettings(): Promise<void> {
-    const [rect, view, dock, width, isFolded] = await Promise.all([
+    // The host knows these, so that the panel never shows in another place first.
+    this.restore(
+      firstSetting('symbols.float'),
+      firstSetting('symbols.view'),
+      firstSetting('symbols.dock'),
+      firstSetting('symbols.dockWidth'),
+      firstSetting('symbols.dockFolded'),
+    )
+    void Promise.all([
       readSetting('symbols.float'),
       readSetting('symbols.view'),
       readSetting('symbols.dock'),
       readSetting('symbols.dockWidth'),
       readSetting('symbols.dockFolded'),
-    ])
+    ]).then((stored) => this.restore(...stored))
+  }
+
+  /** In one go, so that the panel moves once. */
+  private restore(
+    rect: Partial<FloatRect> | null,
+    view: SymbolView,
+    dock: SymbolDock | null,
+    width: number,
+    isFolded: boolean,
+  ): void {
     this.rect = rect
     this.wantedWidth = width
     this.isFolded = isFolded
@@ -176,18 +187,12 @@ export class SymbolPlaces {
       unmarkHead(panel)
     }
 
-    const hadFocus = panel.contains(document.activeElement)
     const isColumn = dock === 'left' || dock === 'right'
     this.window.hidden = dock !== 'float'
     column.hidden = !isColumn
     element('work').dataset.symbols = isColumn ? dock : ''
-    if (dock === 'right') element('drawing').after(column)
-    else element('drawing').before(column)
-    if (dock === 'side') element('props').before(panel)
-    else (dock === 'float' ? this.window : column).append(panel)
+    this.moveTo(dock)
     if (dock === 'float') this.placeWindow()
-    // The keyboard must not be left with what has gone from the page.
-    if (hadFocus) app.vp.canvas.focus()
 
     this.showControls()
     if (before === 'side' || dock === 'side') applySide(app)
@@ -196,6 +201,22 @@ export class SymbolPlaces {
     if ((dock === 'float') !== (before === 'float')) {
       storeSetting('symbols.view', dock === 'float' ? 'float' : this.view)
     }
+  }
+
+  private moveTo(dock: SymbolDock): void {
+    const { panel, column, app } = this
+    const drawing = element('drawing')
+    const hadFocus = panel.contains(document.activeElement)
+    if (dock === 'right' && drawing.nextElementSibling !== column) drawing.after(column)
+    if (dock === 'left' && drawing.previousElementSibling !== column) drawing.before(column)
+    if (dock === 'side') {
+      if (!element('side').contains(panel)) element('props').before(panel)
+    } else {
+      const home = dock === 'float' ? this.window : column
+      if (panel.parentElement !== home) home.append(panel)
+    }
+    // The keyboard must not stay with what has gone from its place.
+    if (hadFocus && !panel.contains(document.activeElement)) app.vp.canvas.focus()
   }
 
   /** Brings the panel back, ready to search. */

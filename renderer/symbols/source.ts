@@ -9,6 +9,7 @@ import { drawSymbolThumb } from '../../src/core/symbols/linework.ts'
 import { symbolsFromDxfSteps } from '../../src/core/symbols/reading.ts'
 import { cleanSymbolName, type LibrarySymbol } from '../../src/core/symbols/symbol.ts'
 import { Queue } from '../app/queue.ts'
+import { el } from '../dialogs/kit.ts'
 
 /** One place that symbols come from. */
 export interface SourceEntry {
@@ -63,9 +64,10 @@ interface Kept {
 
 export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'symbolsFolders'>) {
   const loaded = new Map<string, Kept>()
-  const thumbnails = new Map<string, Promise<Blob | null>>()
-  /** Pictures are made one by one, so that the window stays quick; a slow DWG holds up no DXF. */
-  const drawing = { dxf: new Queue(), dwg: new Queue() }
+  const thumbnails = new Map<string, Promise<string | null>>()
+
+  /** One file to a frame at the most: lists are scrolled while their pictures come in. */
+  const parsing = new Queue()
 
   function loadSymbol(source: SourceEntry, item: SymbolItem): Promise<LibrarySymbol[]> {
     const key = keyOf(source, item)
@@ -88,19 +90,20 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
       return [symbol]
     }
     const { bytes } = await api.symbolsRead(source.id, file.rel)
-    const symbols = await runSliced(symbolsFromDxfSteps(bytes, file.name))
+    const symbols = await parsing.run(async () => {
+      await new Promise(requestAnimationFrame)
+      return runSliced(symbolsFromDxfSteps(bytes, file.name), { budgetMs: 6 })
+    })
     return symbols.map((symbol) => ({ ...symbol, category }))
   }
 
-  async function picture(source: SourceEntry, item: SymbolItem): Promise<Blob | null> {
+  async function picture(source: SourceEntry, item: SymbolItem): Promise<string | null> {
     const { file } = item
     const stored = file && (await api.symbolsThumbGet(source.id, file.rel).catch(() => null))
-    if (stored) return new Blob([stored as Uint8Array<ArrayBuffer>], { type: 'image/png' })
+    if (stored) return addressOf(stored)
     try {
-      const image = await drawing[file?.format ?? 'dxf'].run(async () => {
-        const [symbol] = await loadSymbol(source, item)
-        return draw(symbol)
-      })
+      const [symbol] = await loadSymbol(source, item)
+      const image = draw(symbol)
       if (file && image) void store(source, file, image)
       return image
     } catch {
@@ -108,9 +111,9 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
     }
   }
 
-  async function store({ id }: SourceEntry, { rel }: SymbolItemFile, image: Blob): Promise<void> {
+  async function store({ id }: SourceEntry, { rel }: SymbolItemFile, image: string): Promise<void> {
     try {
-      await api.symbolsThumbPut(id, rel, new Uint8Array(await image.arrayBuffer()))
+      await api.symbolsThumbPut(id, rel, bytesOf(image))
     } catch {
       // It is drawn again in the next run.
     }
@@ -146,8 +149,8 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
     /** The symbols of an item: one, but for a library of blocks. */
     loadSymbol,
 
-    /** A picture of the item's first symbol; null when it can't be drawn. */
-    thumbnail(source: SourceEntry, item: SymbolItem): Promise<Blob | null> {
+    /** The address that holds a picture of the item's first symbol; null when it can't be drawn. */
+    thumbnail(source: SourceEntry, item: SymbolItem): Promise<string | null> {
       const key = keyOf(source, item)
       let image = thumbnails.get(key)
       if (!image) {
@@ -180,10 +183,20 @@ function forgetOldest(loaded: Map<string, Kept>): void {
   }
 }
 
+const PNG = 'data:image/png;base64,'
+
+/** The picture itself as an address, so that nothing needs to be released when a cell goes. */
+const addressOf = (png: Uint8Array): string =>
+  PNG + btoa(Array.from(png, (byte) => String.fromCharCode(byte)).join(''))
+
+const bytesOf = (address: string): Uint8Array =>
+  Uint8Array.from(atob(address.slice(PNG.length)), (character) => character.charCodeAt(0))
+
 /** Black on nothing: the dark theme turns it round. */
-async function draw(symbol: LibrarySymbol): Promise<Blob | null> {
-  const canvas = new OffscreenCanvas(THUMB_SIZE, THUMB_SIZE)
-  const ctx = canvas.getContext('2d')
+function draw(symbol: LibrarySymbol): string | null {
+  // An offscreen canvas would encode its picture only when the window has nothing else to do.
+  const canvas = el('canvas', { width: THUMB_SIZE, height: THUMB_SIZE })
+  const ctx = canvas.getContext('2d', { willReadFrequently: true })
   const isDrawn = ctx !== null && drawSymbolThumb(ctx, symbol, THUMB_SIZE, THUMB_SIZE, '#000')
-  return isDrawn ? canvas.convertToBlob({ type: 'image/png' }) : null
+  return isDrawn ? canvas.toDataURL('image/png') : null
 }

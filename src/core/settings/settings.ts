@@ -124,6 +124,15 @@ export const TOOL_SETTINGS = Object.keys(SETTINGS).filter((key): key is ToolSett
   key.startsWith('tools.'),
 )
 
+/** Where the Symbols panel stands, and how it looks there. */
+export const SYMBOL_PLACE_SETTINGS = [
+  'symbols.float',
+  'symbols.view',
+  'symbols.dock',
+  'symbols.dockWidth',
+  'symbols.dockFolded',
+] as const satisfies readonly SettingKey[]
+
 /** The value that a setting has with this stored under its key. */
 export function settingFrom<Key extends SettingKey>(key: Key, stored: unknown): SettingValue<Key> {
   return SETTINGS[key](stored) as SettingValue<Key>
