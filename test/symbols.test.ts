@@ -83,6 +83,25 @@ test('a fire plan gets its symbols at their size, in millimetres and in metres',
   await hand.press('Escape')
   expect((await inserts()).slice(4)).toEqual(['VAV Box 5,5 x0.001 r0 VAV-01'])
   expect(await hand.steps()).toEqual(Array(5).fill('Insert symbol'))
+
+  // On the paper itself a device has the size that it was drawn at.
+  await page.click('#spacebar button:last-child', { button: 'right' })
+  await page.click('.pop-up ::-p-text(New layout)')
+  await page.waitForSelector('dialog[open]')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => app.vp.layout)
+  await fill('#sym-search', 'smoke')
+  await page.click(cell('Smoke Detector'))
+  await hand.type('10,10', '0')
+  await hand.press('Escape')
+  expect(await inserts()).toEqual(['Smoke Detector 10,10 x1 r0'])
+  await page.click('#spacebar ::-p-text(Model)')
+  await page.waitForFunction(() => !app.vp.layout)
+
+  await page.click('#sym-count')
+  await page.waitForSelector('dialog[open]')
+  expect(await text('dialog')).toMatch(/Smoke Detector\s*4/)
+  await hand.press('Escape')
 })
 
 test('a folder with damaged and hostile files offers what is sound in it', async () => {

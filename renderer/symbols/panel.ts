@@ -1,4 +1,6 @@
 /** The Symbols panel: the symbols of one source at a time, to be picked and placed. */
+import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
+import type { Layout } from '../../src/core/model/types.ts'
 import { DOCK_LABELS, SYMBOL_DOCKS, type SymbolDock } from '../../src/core/settings/symbolsPanel.ts'
 import { type LibrarySymbol, symbolScale } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
@@ -98,7 +100,6 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
     type: 'button',
     text: 'Count…',
     title: 'Count the symbols in the selection or the current space (SYMCOUNT)',
-    hidden: !app.commands.get('symcount'),
     onclick: () => app.commands.run('symcount'),
   })
   const header = el('header', null, el('h2', { text: 'Symbols' }))
@@ -248,11 +249,14 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
     get floating() {
       return places.dock === 'float'
     },
-    scaleOf: (symbol) =>
-      symbolScale(symbol, app.fileDoc.units, {
-        scale: scales['symbols.scale'],
-        drawingScale: scales['symbols.drawingScale'],
-      }),
+    scaleOf(symbol) {
+      const { vp, fileDoc } = app
+      const scale = scales['symbols.scale']
+      // The sheet itself is at 1:1, in units of its own.
+      if (vp.layout && !vp.mspace) return symbolScale(symbol, sheetUnits(vp.layout), { scale })
+      const drawingScale = scales['symbols.drawingScale']
+      return symbolScale(symbol, fileDoc.units, { scale, drawingScale })
+    },
     setDock: (dock, save) => places.setDock(dock, save),
     show: () => places.show(),
     focus,
@@ -280,6 +284,9 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
   )
   return handle
 }
+
+/** The $INSUNITS code of a layout's paper. */
+const sheetUnits = ({ plot }: Layout) => (layoutMmPerUnit(plot) === 1 ? 4 : 1)
 
 function countText(matching: number, all: number): string {
   if (matching < all) return `${matching} of ${all} symbols`

@@ -17,7 +17,6 @@ import { xlsxBytes } from '../../../src/core/tables/xlsx.ts'
 import type { App } from '../../app/app.ts'
 import { baseName, savePathIn } from '../../app/fileNames.ts'
 import { shownSpace } from '../../app/layoutTabs.ts'
-import { readSetting } from '../../app/settings.ts'
 import { api } from '../../bridge.ts'
 import { pickPoint } from '../../tools/pickPoint.ts'
 import { answersOnEnter, el, modal, toast } from '../kit.ts'
@@ -53,7 +52,7 @@ export async function symcountDialog(app: App): Promise<void> {
   const { fileDoc, file, vp } = app
   const scope = countScope(app)
   const isPaper = vp.layout !== null && !vp.mspace
-  const scale = isPaper ? 1 : await readSetting('symbols.drawingScale')
+  const scale = isPaper ? 1 : app.symbolsPanel.drawingScale
   const usual = scheduleTextHeight(fileDoc.units, scale)
   let count: SymbolCount = { rows: [], total: 0 }
 
