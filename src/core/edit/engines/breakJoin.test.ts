@@ -109,6 +109,14 @@ test.each<[string, Entity[], string[]]>([
   expect(JSON.stringify(entities)).toBe(before)
 })
 
+test('an arrowhead stays one, whichever way it is joined', () => {
+  const arrow = numbered(makePolyline([p(20, 0), p(10, 0)], false), 2)
+  Object.assign(arrow.vertices[0], { sw: 0, ew: 4 })
+  expect(join([line(0, 0, 10, 0), arrow]).change).toMatchObject([
+    { vertices: [{ x: 0 }, { x: 10, sw: 4, ew: 0 }, { x: 20 }] },
+  ])
+})
+
 test('a whole turn drawn as an arc stays round in a polyline', () => {
   const [joined] = join([arc(0, 360), line(5, 0, 9, 0, 2)]).change
   expect(shown(joined)).toBe('1: open 5,0~1 -5,0~1 5,0 9,0')

@@ -4,13 +4,7 @@
  */
 import { dist, roundOff } from '../../geometry/matrix.ts'
 import type { Point, Vertex } from '../../model/types.ts'
-
-/** How two pieces are put together. */
-export interface ChainRules {
-  reversed(vertices: readonly Vertex[]): Vertex[]
-  /** The vertex at which the first of `next` follows the last of the chain. */
-  seam(tail: Vertex, next: Vertex): Vertex
-}
+import { reverseVertices } from './reversing.ts'
 
 interface End {
   /** How far the end lies along `AXIS`. */
@@ -29,12 +23,10 @@ export class LoosePieces {
 
   private readonly pieces: readonly (readonly Vertex[])[]
   private readonly tolerance: number
-  private readonly rules: ChainRules
 
-  constructor(pieces: readonly (readonly Vertex[])[], tolerance: number, rules: ChainRules) {
+  constructor(pieces: readonly (readonly Vertex[])[], tolerance: number) {
     this.pieces = pieces
     this.tolerance = tolerance
-    this.rules = rules
     this.ends = pieces.flatMap((vertices, piece) =>
       vertices.length
         ? [vertices[0], vertices[vertices.length - 1]].map((p) => ({ place: placeOf(p), p, piece }))
@@ -77,9 +69,10 @@ export class LoosePieces {
       const last = piece[piece.length - 1]
       const atTail = this.meets(tail, first) || this.meets(tail, last)
       const isForward = atTail ? this.meets(tail, first) : this.meets(head, last)
-      const run = isForward ? piece : this.rules.reversed(piece)
+      const run = isForward ? piece : reverseVertices(piece)
       if (atTail) {
-        vertices[vertices.length - 1] = this.rules.seam(tail, run[0])
+        // A gap closes on the side of what is joined: the chain stays where it is.
+        vertices[vertices.length - 1] = { ...run[0], x: tail.x, y: tail.y }
         for (let i = 1; i < run.length; i++) vertices.push(run[i])
       } else if (run.length > 1) before.push(run.slice(0, -1))
     }

@@ -1,10 +1,9 @@
 /** The Join of PEDIT: lines, arcs and open polylines become part of the polyline whose ends they touch. */
 import type { Entity, PolylineEntity } from '../../model/types.ts'
-import { type ChainRules, LoosePieces } from './chains.ts'
+import { LoosePieces } from './chains.ts'
 import { clone, type EditSet, emptySet, geometryError, NO_LENGTH } from './editSets.ts'
 import { asPolyline } from './polylines.ts'
 import { toPolylineEntity, vertsOf } from './polylineVertices.ts'
-import { reverseVertices } from './reversing.ts'
 
 export interface JoinToOptions {
   /** How far apart two ends may lie. */
@@ -13,12 +12,6 @@ export interface JoinToOptions {
 
 /** `joined` objects became part of a polyline. */
 export type JoinedSet = EditSet & { joined: number }
-
-const RULES: ChainRules = {
-  reversed: (vertices) => reverseVertices(vertices),
-  // A gap closes on the side of what is joined: the chain stays where it is.
-  seam: ({ x, y }, next) => ({ ...next, x, y }),
-}
 
 const tolerance = ({ fuzz = 0 }: JoinToOptions) => Math.max(fuzz, NO_LENGTH)
 
@@ -34,7 +27,7 @@ export function joinToPolyline(
   const polyline = asPolyline(pl)
   if (polyline.closed) throw geometryError('cannot join to a closed polyline')
   const others = entities.filter((e) => !!e && e.id !== pl.id && isJoinable(e)) as Entity[]
-  const pieces = new LoosePieces(others.map(vertsOf), tolerance(options), RULES)
+  const pieces = new LoosePieces(others.map(vertsOf), tolerance(options))
   const { vertices, joined } = pieces.joinTo(vertsOf(polyline))
   return {
     ...emptySet(),
@@ -51,7 +44,7 @@ export function joinMany(entities: readonly Entity[], options: JoinToOptions = {
     if (isJoinable(e)) byId.set(e.id, e.type === 'LWPOLYLINE' ? e : toPolylineEntity(e))
   }
   const polylines = [...byId.values()]
-  const pieces = new LoosePieces(polylines.map(vertsOf), tolerance(options), RULES)
+  const pieces = new LoosePieces(polylines.map(vertsOf), tolerance(options))
   const change: PolylineEntity[] = []
   const remove: number[] = []
   polylines.forEach((polyline, i) => {

@@ -13,7 +13,7 @@ import type {
   PolylineEntity,
   Vertex,
 } from '../../model/types.ts'
-import { type ChainRules, LoosePieces } from './chains.ts'
+import { LoosePieces } from './chains.ts'
 import {
   clone,
   type EditSet,
@@ -113,20 +113,10 @@ function joinArcs(
   return like(first, 'ARC', { c: { ...c }, r, ...angles })
 }
 
-const RULES: ChainRules = {
-  reversed: (vertices) =>
-    vertices.map((_vertex, k) => {
-      const last = vertices.length - 1
-      const bulge = k < last ? 0 - vertices[last - 1 - k].bulge : 0
-      return { ...vertices[last - k], bulge }
-    }),
-  seam: (tail, next) => ({ ...tail, bulge: next.bulge }),
-}
-
 function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
   const [start, ...pieces] = entities.map(chainVertices)
   const [first, ...others] = entities
-  const { vertices, joined } = new LoosePieces(pieces, tolerance, RULES).joinTo(start)
+  const { vertices, joined } = new LoosePieces(pieces, tolerance).joinTo(start)
   if (!joined.length) throw geometryError('the objects do not connect end to end')
   const closed =
     vertices.length > 2 && dist(vertices[0], vertices[vertices.length - 1]) <= tolerance
