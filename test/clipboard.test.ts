@@ -58,3 +58,23 @@ test('a command interrupted for a point goes on without taking the selection for
   await hand.page.evaluate(() => app.newDrawing())
   expect(await hand.page.evaluate(() => [app.toolId, app.lastTool])).toEqual(['select', 'erase'])
 })
+
+test('who does not wait for many objects pastes what was copied last, and takes all of it back', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 5, y: 5 }, 2)])
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  await expect.poll(message).toBe('1 object(s) copied')
+  await hand.draw(() =>
+    Array.from({ length: 20_000 }, (_, x) => entities.makeLine({ x, y: 0 }, { x, y: 1 })),
+  )
+  const count = () => hand.page.evaluate(() => app.doc.entities.length)
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.type('0,5')
+  await keys('Control', 'z')
+  expect([await message(), await count()]).toEqual(['Undo', 20_000])
+  await keys('Control', 'y')
+  expect(await count()).toBe(40_000)
+})

@@ -3,6 +3,7 @@
  * keeps its own copy as well, for when the system's clipboard can't have it.
  */
 import {
+  drawingText,
   fragmentDxfSteps,
   type PasteOptions,
   type PasteResult,
@@ -10,14 +11,23 @@ import {
   readFragmentSteps,
 } from '../../src/core/edit/fragments.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
-import { runSliced } from '../../src/core/model/steps.ts'
+import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type { Document, Point } from '../../src/core/model/types.ts'
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
+import { readDxfAsync } from '../app/opening/readerThread.ts'
+import { Queue } from '../app/queue.ts'
 import { api } from '../bridge.ts'
 import { pickPoint } from './pickPoint.ts'
 
 export type PasteMode = 'clip' | 'block' | 'orig'
+
+/** Many objects take a moment: whoever pastes meanwhile means them, and the last copy is the one that stays. */
+const copies = new Queue()
+const systemWrites = new Queue()
+
+/** Splitting up a text of so many characters would hold the window; a thread does it. */
+const LONG_TEXT = 1_000_000
 
 export function clipboardCommands(app: AppHost): readonly Command[] {
   const copy = (base: boolean) => () => copyClip(app, { base })
@@ -61,16 +71,19 @@ export function copyClip(app: AppHost, { base = false } = {}): void {
 }
 
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
-  const text = await runSliced(fragmentDxfSteps(app.doc, ids, base))
-  app.clip = text
-  app.clipLocal = true
+  const { doc } = app
+  const text = await copies.run(async () => {
+    app.clip = await runSliced(fragmentDxfSteps(doc, ids, base))
+    app.clipLocal = true
+    return app.clip
+  })
   const done = () => app.toast(`${ids.length} object(s) copied`, 1500)
   if (!api.clipboardWriteDxf) {
     done()
     return
   }
   try {
-    if ((await api.clipboardWriteDxf(text)) === false) {
+    if ((await systemWrites.run(() => api.clipboardWriteDxf?.(text))) === false) {
       app.toast('Selection too large for the system clipboard - copied inside Kelvane only.', 4000)
       return
     }
@@ -83,8 +96,9 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
 }
 
 export async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
+  await copies.run(() => {})
   const { text, isSystem } = await clipboardText(app)
-  const fragment = await runSliced(readFragmentSteps(text))
+  const fragment = await fragmentIn(text)
   if (!fragment) {
     app.toast(
       isSystem
@@ -114,13 +128,36 @@ async function clipboardText({ clip, clipLocal }: AppHost) {
   }
 }
 
+async function fragmentIn(text: string | null): Promise<Document | null> {
+  if (!text || text.length < LONG_TEXT) return runSliced(readFragmentSteps(text))
+  const content = drawingText(text)
+  if (content === null) return null
+  const fragment = await readDxfAsync({ text: content }).catch(() => null)
+  return fragment?.entities.length ? fragment : null
+}
+
+/** In slices until the user does something else: the rest is then done first. */
 async function place(app: AppHost, fragment: Document, options: PasteOptions): Promise<void> {
-  const { session, doc } = app
-  const pasted = await runSliced(pasteFragmentSteps(session, fragment, options))
-  // A large paste takes a moment, in which another drawing may have come to the front.
-  if (app.session === session && app.doc === doc) {
-    app.vp.setSelection(pasted.entities.map(({ id }) => id))
+  const steps = placeSteps(app, fragment, options)
+  const finish = () => drain(steps)
+  const listening = new AbortController()
+  const { signal } = listening
+  for (const input of ['keydown', 'pointerdown']) {
+    addEventListener(input, finish, { capture: true, signal })
   }
+  app.handOvers.add(finish)
+  try {
+    // With every pause comes a frame that shows what was added, and takes longer than adding it.
+    await runSliced(steps, { budgetMs: 40 })
+  } finally {
+    listening.abort()
+    app.handOvers.delete(finish)
+  }
+}
+
+function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
+  const pasted = yield* pasteFragmentSteps(app.session, fragment, options)
+  app.vp.setSelection(pasted.entities.map(({ id }) => id))
   const notes = pasteNotes(pasted, fragment.units, app.fileDoc.units)
   const done = `${pasted.entities.length} object(s) pasted`
   if (!notes.length) {

@@ -5,6 +5,7 @@ export type DrawingContent =
   | { blob: Blob }
   /** Where the host hands the drawing over, once. */
   | { url: string }
+  | { text: string }
 
 export type ReaderRequest =
   /** With `willShow` the thread also lays the spatial index. `room` is the memory that the drawing may take. */
@@ -18,3 +19,7 @@ export type ReaderAnswer =
   /** The memory that the entities will take. */
   | { footprint: number }
   | { error: { message: string; code: string | null } }
+
+/** Begins with the mark that says it is UTF-8, whatever the drawing says of itself. */
+export const bytesOfText = (text: string): Uint8Array<ArrayBuffer> =>
+  new TextEncoder().encode(`\uFEFF${text}`)

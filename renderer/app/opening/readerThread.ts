@@ -7,11 +7,11 @@ import { readDxf } from '../../../src/core/dxf/read/readDxf.ts'
 import { CodedError } from '../../../src/core/model/errors.ts'
 import type { Document } from '../../../src/core/model/types.ts'
 import { noteFootprint, roomBeside } from './memory.ts'
-import type { ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+import { bytesOfText, type ReaderAnswer, type ReaderRequest } from './readerMessages.ts'
 import { canBeginView, ViewAhead } from './viewAhead.ts'
 
-/** A DXF file's content, or the address that gives it once. */
-export type DxfSource = Uint8Array | Blob | { url: string }
+/** A DXF file's content, as a text too, or the address that gives it once. */
+export type DxfSource = Uint8Array | Blob | { url: string } | { text: string }
 
 export interface ReadingOptions {
   /** Gets the share of the work that is done, 0 to 1. */
@@ -145,6 +145,7 @@ class Reader {
 async function bytesOf(source: DxfSource): Promise<Uint8Array> {
   if (source instanceof Uint8Array) return source
   if (source instanceof Blob) return new Uint8Array(await source.arrayBuffer())
+  if ('text' in source) return bytesOfText(source.text)
   const response = await fetch(source.url)
   if (!response.ok) {
     throw new Error('The converted drawing is no longer available; open the file again.')

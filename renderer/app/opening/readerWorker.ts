@@ -15,7 +15,7 @@ import { nextTask, type Steps } from '../../../src/core/model/steps.ts'
 import type { Document } from '../../../src/core/model/types.ts'
 import { SpatialIndex } from '../../../src/core/pick/spatialIndex.ts'
 import '../../viewport/textMeasure.ts'
-import type { DrawingContent, ReaderAnswer, ReaderRequest } from './readerMessages.ts'
+import { bytesOfText, type DrawingContent, type ReaderAnswer, type ReaderRequest } from './readerMessages.ts'
 import { canBeginView } from './viewAhead.ts'
 
 /** The worker's side of the thread; the page's types know only the window's. */
@@ -158,7 +158,10 @@ function takeBytes(source: { bytes: Uint8Array<ArrayBuffer> }): Uint8Array {
   return bytes
 }
 
-async function fetchBytes(source: { blob: Blob } | { url: string }): Promise<Uint8Array> {
+async function fetchBytes(
+  source: { blob: Blob } | { url: string } | { text: string },
+): Promise<Uint8Array> {
+  if ('text' in source) return bytesOfText(source.text)
   if ('blob' in source) return new Uint8Array(await source.blob.arrayBuffer())
   try {
     const response = await fetch(source.url)

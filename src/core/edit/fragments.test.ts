@@ -44,6 +44,18 @@ test('a fragment brings what it needs, and one undo takes it all away', () => {
   expect([doc.entities.length, doc.blocks.size, [...doc.layers.keys()]]).toEqual([0, 0, ['0']])
 })
 
+test('very many objects are one undo step, too', () => {
+  const source = newDocument()
+  for (let x = 0; x < 2500; x++) addEntity(source, makeLine(at(x), at(x, 1)))
+  const session = new Session(house())
+  pasteFragment(session, copied(source))
+  expect([session.undoStack.length, session.doc.entities.length]).toEqual([1, 2501])
+  session.undo()
+  expect(session.doc.entities).toHaveLength(1)
+  session.redo()
+  expect(session.doc.entities.at(-1)).toMatchObject({ p1: at(2499) })
+})
+
 test('clashing blocks take free names, also inside one another', () => {
   const session = new Session(house())
   const fragment = copied(house())

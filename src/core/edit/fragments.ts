@@ -93,7 +93,18 @@ export function* fragmentDxfSteps(
   return yield* writeDxfSteps(yield* buildFragmentSteps(doc, ids, base))
 }
 
+/**
+ * Entities added before the window may go on. Of so many at most, what is shown is patched, not built anew.
+ */
+const ADDED_AT_ONCE = 1000
+
 const DXF_START = /^(0[^\S\r\n]*\r?\n\s*SECTION|999[^\S\r\n]*\r?\n)/
+
+/** A clipboard text without what may stand in front of a drawing; null when it isn't one. */
+export function drawingText(text: string | null | undefined): string | null {
+  const content = (text ?? '').replace(/^\uFEFF/, '').trimStart()
+  return DXF_START.test(content) ? content : null
+}
 
 /** The fragment in a clipboard text; null when it holds no drawing objects. */
 export function readFragment(text: string | null | undefined): Document | null {
@@ -101,8 +112,8 @@ export function readFragment(text: string | null | undefined): Document | null {
 }
 
 export function* readFragmentSteps(text: string | null | undefined): Steps<Document | null> {
-  const content = (text ?? '').replace(/^\uFEFF/, '').trimStart()
-  if (!DXF_START.test(content)) return null
+  const content = drawingText(text)
+  if (content === null) return null
   try {
     const fragment = yield* parseDxfSteps(content)
     return fragment.entities.length ? fragment : null
@@ -129,7 +140,10 @@ export function pasteFragment(
   return drain(pasteFragmentSteps(s, fragment, options))
 }
 
-/** Only what must be done at once is done in the undo step itself, at the end. */
+/**
+ * Very many objects are added a few at a time, and become one undo step as they come. So between two steps
+ * nothing else may change the drawing: whoever is about to runs the rest at once.
+ */
 export function* pasteFragmentSteps(
   s: Session,
   fragment: Document,
@@ -141,30 +155,32 @@ export function* pasteFragmentSteps(
   const to = at && !orig ? at : { x: base.x * scale, y: base.y * scale }
   const matrix: Matrix = [scale, 0, 0, scale, to.x - scale * base.x, to.y - scale * base.y]
   const moved = yield* movedSteps(fragment.entities, matrix)
-  const add = () =>
-    s.transact(asBlock ? 'Paste as Block' : 'Paste', (tx) => {
-      const paste = new Paste(tx, fragment)
-      const placed = paste.place(moved, matrix)
-      const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
-      if (!asBlock) {
-        result.entities = placed.map((entity) => tx.add(entity))
-        separateMarkups(doc, [result.entities])
-        return result
-      }
-      if (!placed.length) return result
+  const label = asBlock ? 'Paste as Block' : 'Paste'
+  const { placed, result } = s.transact(label, (tx) => {
+    const paste = new Paste(tx, fragment)
+    const placed = paste.place(moved, matrix)
+    const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
+    if (asBlock && placed.length) {
       result.block = freeName('A$C', paste.taken)
       tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
       result.entities = [tx.add(makeInsert(result.block, to))]
-      return result
+    } else {
+      separateMarkups(doc, [placed])
+      result.entities = placed
+      for (const entity of placed.slice(0, ADDED_AT_ONCE)) tx.add(entity)
+    }
+    return { placed, result }
+  })
+  if (asBlock) return result
+  const step = s.undoStack.at(-1)
+  for (let next = ADDED_AT_ONCE; next < placed.length; next += ADDED_AT_ONCE) {
+    yield next / placed.length
+    s.transact(label, (tx) => {
+      for (const entity of placed.slice(next, next + ADDED_AT_ONCE)) tx.add(entity)
     })
-  // The user may have gone to another space of the drawing meanwhile.
-  const shown = s.doc
-  s.doc = doc
-  try {
-    return add()
-  } finally {
-    s.doc = shown
+    s.fold(step)
   }
+  return result
 }
 
 /** One paste: what the drawing lacks is added, what it has under the same name stays as it is. */
