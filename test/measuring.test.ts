@@ -80,6 +80,11 @@ test('through a window of a sheet the model is measured, with its size on the sh
     return (await results())?.split('\n')[0]
   }
   await hand.type('di')
-  expect(await distance('60,60', '80,60')).toBe('Distance = 1000 mm  (sheet 20 mm, viewport 1:50)')
   expect(await distance('60,60', '40,60')).toBe('Distance = 20 mm')
+  const throughWindow = 'Distance = 1000 mm  (sheet 20 mm, viewport 1:50)'
+  expect(await distance('60,60', '80,60')).toBe(throughWindow)
+  await hand.press('Escape')
+  await hand.page.locator('#spacebar ::-p-text(Model)').click()
+  await expect.poll(() => hand.page.evaluate(() => app.vp.layout)).toBeNull()
+  expect(await results()).toContain(throughWindow)
 })

@@ -259,6 +259,8 @@ export class MeasureGeomTool implements ToolContract {
 
   click(p: Point, ev?: ToolEvent): void {
     const raw = ev?.raw ?? p
+    // An undo may have changed them.
+    this.vports = null
     if (this.mode === 'distance') this.clickDistance(p)
     else if (this.mode === 'radius') this.pickRadius(raw)
     else if (this.mode === 'angle') this.clickAngle(p, raw)
@@ -301,12 +303,17 @@ export class MeasureGeomTool implements ToolContract {
     return formatLength(value, this.h.fileDoc.header.luprec, this.units, 2)
   }
 
-  /** A value in the model with the one on the sheet; the latter alone where there is no window between. */
-  dual(model: number, sheet: number, v: ViewportEntity | null, format: Format): string {
+  /**
+   * Writes a value in the model with the one on the sheet; the latter alone where there is no window between.
+   * To be taken when measuring: a result may be written again when the sheet is no longer shown.
+   */
+  get dual() {
     const plot = this.vp.layout?.plot
-    if (!v || !plot) return format(sheet)
-    const scale = Number(viewportPrintScale(v, plot, this.units).toPrecision(6))
-    return `${format(model)}  (sheet ${format(sheet)}, viewport 1:${scale})`
+    return (model: number, sheet: number, v: ViewportEntity | null, format: Format): string => {
+      if (!v || !plot) return format(sheet)
+      const scale = Number(viewportPrintScale(v, plot, this.units).toPrecision(6))
+      return `${format(model)}  (sheet ${format(sheet)}, viewport 1:${scale})`
+    }
   }
 
   result(title: string, lines: () => readonly string[], label?: () => string): void {
@@ -330,8 +337,9 @@ export class MeasureGeomTool implements ToolContract {
     this.mark({ a, b: { x: p.x, y: p.y }, label: label() })
     const direction = (Math.atan2(delta.y, delta.x) * 180) / Math.PI
     const format: Format = (value) => this.len(value)
+    const { dual } = this
     const lines = () => [
-      `Distance = ${this.dual(length, sheet, v, format)}`,
+      `Distance = ${dual(length, sheet, v, format)}`,
       `Delta X = ${this.len(delta.x)}, Delta Y = ${this.len(delta.y)}`,
       `Angle in XY plane = ${degrees(angleFromWorld(direction, this.h.fileDoc.header))}`,
     ]
@@ -350,9 +358,10 @@ export class MeasureGeomTool implements ToolContract {
     const v = this.throughViewport([c, raw])
     const scale = v ? viewportScale(v) : 1
     const format: Format = (value) => this.len(value)
+    const { dual } = this
     this.result('Radius', () => [
-      `Radius = ${this.dual(r * scale, r, v, format)}`,
-      `Diameter = ${this.dual(2 * r * scale, 2 * r, v, format)}`,
+      `Radius = ${dual(r * scale, r, v, format)}`,
+      `Diameter = ${dual(2 * r * scale, 2 * r, v, format)}`,
     ])
   }
 
@@ -437,7 +446,7 @@ export class MeasureGeomTool implements ToolContract {
   addArea(measure: Measure & { loops?: number }, shape: Shape): void {
     this.shape = shape
     this.mark({ shape })
-    const { total } = this
+    const { total, dual } = this
     const { area, perimeter, loops = 1 } = measure
     const v = this.throughViewport(shape.flat())
     const scale = v ? viewportScale(v) : 1
@@ -447,14 +456,14 @@ export class MeasureGeomTool implements ToolContract {
     const asArea: Format = (value) => this.area(value)
     const asLength: Format = (value) => this.len(value)
     const lines = () => {
-      const size = this.dual(area * scale * scale, area, v, asArea)
-      const length = this.dual(perimeter * scale, perimeter, v, asLength)
+      const size = dual(area * scale * scale, area, v, asArea)
+      const length = dual(perimeter * scale, perimeter, v, asLength)
       return [
         ...(v
           ? [`Area = ${size}`, `Perimeter = ${length}`]
           : [`Area = ${size}, Perimeter = ${length}`]),
         ...(loops > 1 ? [`${loops} loops (separate areas added, holes subtracted)`] : []),
-        ...(sum ? [`Total area = ${this.dual(sum.model, sum.sheet, sum.vp, asArea)}`] : []),
+        ...(sum ? [`Total area = ${dual(sum.model, sum.sheet, sum.vp, asArea)}`] : []),
       ]
     }
     this.result(total ? `Area (${total.mode})` : 'Area', lines)
