@@ -7,13 +7,13 @@ import { sharedQuillmere } from './harness/quillmere.ts'
 const shared = sharedQuillmere()
 
 /** The picture of the README is a screenshot of this test. */
-test('a drafter draws a floor plan on five layers, saves it and opens it again', async () => {
+test('a drafter draws, saves, opens, copies and measures a floor plan on five layers', async () => {
   const quillmere = shared()
   const { page, dialogs, folder, screenshot } = quillmere
   const hand = new Drafter(() => quillmere)
   await page.setViewport({ width: 1280, height: 800 })
 
-  const control = async (key: 's' | 'o' | 'w') => {
+  const control = async (key: 's' | 'o' | 'w' | 'a' | 'c' | 'n' | 'v') => {
     await page.keyboard.down('Control')
     await page.keyboard.press(key)
     await page.keyboard.up('Control')
@@ -150,7 +150,25 @@ test('a drafter draws a floor plan on five layers, saves it and opens it again',
   await expect.poll(() => page.evaluate(() => app.file.name)).toBe('ground floor.dxf')
   expect(await drawing()).toEqual(drawn)
 
-  await hand.click([180, 122])
+  await control('a')
+  await control('c')
+  await control('n')
+  await control('v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.type('0,0')
+  await expect.poll(drawing).toEqual(drawn)
+  await page.locator('#tabbar ::-p-text(ground floor)').click()
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('ground floor.dxf')
+  await hand.press('Escape')
+
+  // The results need room in the corner.
+  await hand.move(-15, -25)
+  await page.mouse.wheel({ deltaY: 100 })
+  await hand.type('di', '6,100', '140,100')
+  const measured = await page.$eval('#measure-panel pre', ({ textContent }) => textContent)
+  expect(measured).toContain('Distance = 134 mm')
+  await hand.press('Escape')
+  await hand.click([195, 122])
   await page.waitForSelector('#toast:not(.shown)')
   await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)))
   await screenshot('floor-plan')

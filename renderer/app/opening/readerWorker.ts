@@ -15,7 +15,12 @@ import { nextTask, type Steps } from '../../../src/core/model/steps.ts'
 import type { Document } from '../../../src/core/model/types.ts'
 import { SpatialIndex } from '../../../src/core/pick/spatialIndex.ts'
 import '../../viewport/textMeasure.ts'
-import { bytesOfText, type DrawingContent, type ReaderAnswer, type ReaderRequest } from './readerMessages.ts'
+import {
+  bytesOfText,
+  type DrawingContent,
+  type ReaderAnswer,
+  type ReaderRequest,
+} from './readerMessages.ts'
 import { canBeginView } from './viewAhead.ts'
 
 /** The worker's side of the thread; the page's types know only the window's. */

@@ -74,7 +74,7 @@ class ResultsPanel {
       'footer',
       null,
       this.units,
-      el('label', { title: legsTitle }, this.legs, ' Show ΔX / ΔY'),
+      el('label', { title: legsTitle }, this.legs, 'Show ΔX / ΔY'),
     )
     this.stage = stagePanel({ id: 'measure-panel', label: 'Measure results' })
     this.stage.element.prepend(head)
