@@ -22,6 +22,8 @@ import {
 } from '../chrome/statusBar.ts'
 import { ToolPanel } from '../chrome/tools/toolPanel.ts'
 import { initZoomButtons } from '../chrome/zoomButtons.ts'
+import { compareCommands } from '../compare/commands.ts'
+import { ComparePanel } from '../compare/comparePanel.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
@@ -131,6 +133,7 @@ export class App implements AppHost {
   readonly find = new FindPanel(this)
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
   readonly markupPanel = new MarkupPanel(this)
+  readonly comparePanel = new ComparePanel(this)
   readonly layerCombo = initLayerCombo(this)
   readonly symbolPalette = initSymbolPalette(this)
   readonly toolPanel = new ToolPanel(this)
@@ -149,6 +152,7 @@ export class App implements AppHost {
       ...referenceCommands(this),
       ...dialogCommands(this),
       ...markupCommands(this),
+      ...compareCommands(this),
       ...helpCommands(this),
       ...plotCommands(this),
     )

@@ -3,6 +3,7 @@ import type { FileVersion } from '../../src/api/contract.ts'
 import { BYLAYER, getLayer } from '../../src/core/model/document.ts'
 import { Session } from '../../src/core/model/session.ts'
 import type { Color, Document } from '../../src/core/model/types.ts'
+import type { CompareState } from '../compare/compareState.ts'
 import type { ConversionRecord } from './opening/conversion.ts'
 import { Places } from './place.ts'
 
@@ -57,6 +58,8 @@ export interface DocState {
   autosavedSig?: string | null
   /** The $INSUNITS code that a drawing without units is taken to be in, for this run. */
   assumedUnits?: number
+  /** Only for the result of a compare. */
+  compare?: CompareState
 }
 
 let lastId = 0

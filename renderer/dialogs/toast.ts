@@ -2,6 +2,8 @@
 import { el } from './element.ts'
 
 let hiding: ReturnType<typeof setTimeout> | undefined
+/** Brings back the progress of work that goes on beneath other messages. */
+let comeBack: (() => void) | null = null
 
 const area = () => document.getElementById('toast') as HTMLElement
 
@@ -23,13 +25,18 @@ export function toast(text: string, ms = 4500): void {
   shown.classList.remove('busy')
   clearTimeout(hiding)
   // The text stays while the area fades out.
-  hiding = setTimeout(() => shown.classList.remove('shown'), ms)
+  hiding = setTimeout(() => {
+    shown.classList.remove('shown')
+    comeBack?.()
+  }, ms)
 }
 
 export interface ProgressToast {
   /** Shows how much is done, from 0 to 1. */
   set(fraction: number): void
   text(text: string): void
+  /** Shows it again whenever another message has had its time, until the answer is called. */
+  stay(): () => void
   /** Takes it away, unless another message shows by now. */
   close(): void
 }
@@ -37,14 +44,21 @@ export interface ProgressToast {
 /** Shows work that goes on, with a button to cancel it, until the next message takes its place. */
 export function progressToast(text: string, onCancel: () => void): ProgressToast {
   const label = el('span', { text })
-  const shown = shownArea()
-  shown.replaceChildren(
-    label,
-    el('button', { type: 'button', text: 'Cancel', onclick: () => onCancel() }),
-  )
-  shown.classList.add('shown', 'busy')
-  clearTimeout(hiding)
+  const cancel = el('button', { type: 'button', text: 'Cancel', onclick: () => onCancel() })
+  const show = () => {
+    const shown = shownArea()
+    shown.replaceChildren(label, cancel)
+    shown.classList.add('shown', 'busy')
+    clearTimeout(hiding)
+  }
+  show()
   return {
+    stay() {
+      comeBack = show
+      return () => {
+        if (comeBack === show) comeBack = null
+      }
+    },
     set(fraction) {
       const next = `${text} ${Math.round(fraction * 100)}%`
       // Progress comes far more often than its text changes, and each new text is laid out.

@@ -29,10 +29,12 @@ export function markEntities(clusters: Cluster[], extent: number, millimetre: nu
   })
 }
 
+export const isMark = ({ layer }: Entity): boolean => layer === COMPARE_LAYERS.marks.name
+
 /** Puts the marks of these clusters in place of those that are there. `extent` is the drawing's longer side. */
 export function rebuildMarks(doc: Document, clusters: Cluster[], extent: number): void {
   const { entities } = doc
-  const others = entities.filter(({ layer }) => layer !== COMPARE_LAYERS.marks.name)
+  const others = entities.filter((entity) => !isMark(entity))
   entities.length = 0
   for (const entity of others) entities.push(entity)
   for (const mark of markEntities(clusters, extent, defaultTolerance(doc.units))) {

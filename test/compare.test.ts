@@ -1,0 +1,123 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeCircle, makeLine, makeText } from '../src/core/model/entities.ts'
+import type { Entity } from '../src/core/model/types.ts'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+const p = (x: number, y: number) => ({ x, y })
+
+/** Opens drawings one after another, each a plan with more objects of its own, in metres. */
+async function open(...drawings: [name: string, dx: number, ...more: Entity[]][]): Promise<void> {
+  const { dialogs, folder } = quillmere()
+  for (const [name, dx, ...more] of drawings) {
+    const doc = newDocument()
+    doc.units = 6
+    for (let i = 0; i < 40; i++) {
+      addEntity(doc, makeLine(p(dx + i, 0), p(dx + 1.1 * i, 2 + i / 7)))
+    }
+    for (const entity of more) addEntity(doc, entity)
+    const path = join(folder, name)
+    await writeFile(path, writeDxf(doc))
+    dialogs.answerNext([path])
+    await hand.page.evaluate(() => app.open())
+  }
+}
+
+const text = (selector: string) => hand.page.$eval(selector, (element) => element.textContent ?? '')
+const button = (label: string) => hand.page.click(`#dlg ::-p-aria([name="${label}"])`)
+const rows = () =>
+  hand.page.$$eval('#compare-panel [role=option]', (all) => all.map((row) => row.textContent))
+const result = () => hand.page.waitForFunction(() => app.active.compare)
+
+test('two revisions are compared, gone through, listed and told apart by properties', async () => {
+  const { folder, dialogs } = quillmere()
+  await open(
+    [
+      'rev1.dxf',
+      0,
+      makeCircle(p(5, 20), 1),
+      makeText(p(30, 20), 1, 'old'),
+      makeCircle(p(60, 5), 2),
+    ],
+    ['rev2.dxf', 500, makeText(p(530, 20), 1, 'new'), makeCircle(p(560, 5), 2, { color: 1 })],
+  )
+  await hand.type('compare')
+  expect(await hand.page.$eval('#cmp-tol', (field) => (field as HTMLInputElement).value)).toBe(
+    '0.001',
+  )
+  await button('Compare')
+  await result()
+  expect(await hand.toast()).toBe('0 added, 1 removed, 1 changed, 1 property-only (pieces)')
+  expect(await text('#compare-panel .alignment')).toContain('moved 500, 0 (automatic; 95 % of A')
+  expect(await rows()).toEqual(['1.−1 removed', '2.~1 changed'])
+
+  await hand.page.click('#cmp-next')
+  await hand.page.click('#cmp-next')
+  expect(await text('#compare-panel .position')).toBe('2 of 2')
+  await hand.page.click('#cmp-listprops')
+  await hand.page.waitForFunction(() => app.active.compare?.clusterProps)
+  expect(await rows()).toHaveLength(3)
+  expect(await hand.steps()).toEqual([])
+
+  const list = join(folder, 'list.csv')
+  dialogs.answerNext(list)
+  await hand.page.click('#cmp-csv')
+  await expect.poll(() => readFile(list, 'utf8').catch(() => '')).toContain('properties: color')
+  await hand.page.evaluate(() => app.cycleTab(1))
+  expect(await hand.page.$eval('#compare-panel', (panel) => (panel as HTMLElement).hidden)).toBe(
+    true,
+  )
+})
+
+test('points are picked in both drawings, Enter leaving out the second', async () => {
+  await open(['a.dxf', 0], ['b.dxf', 30])
+  await hand.type('compare')
+  await hand.page.select('#cmp-align', 'pick')
+  await button('Compare')
+  expect(await hand.prompt()).toBe('Compare: pick a base point in A')
+  await hand.type('0,0', '')
+  expect(await hand.prompt()).toBe('Compare: pick a base point in B')
+  await hand.type('30,0')
+  await result()
+  expect(await text('#compare-panel .alignment')).toBe(
+    'A aligned to B: moved 30, 0 (picked points)',
+  )
+  expect(await text('#compare-panel .position')).toBe('No differences')
+})
+
+test('while a compare runs its drawings stay open, and its Cancel comes back after other messages', async () => {
+  await open(['c.dxf', 0], ['d.dxf', 1])
+  await hand.page.evaluate(() => {
+    // Enough that it takes a while.
+    const { entities, nextId } = app.fileDoc
+    const [line] = entities
+    for (let i = 0; i < 200_000; i++) {
+      const end = { x: i % 499, y: i % 503 }
+      entities.push(Object.assign({ ...line }, { id: nextId + i, p1: end, p2: { x: i, y: 0 } }))
+    }
+  })
+  await hand.type('compare')
+  await button('Compare')
+  await hand.page.waitForSelector('#toast button')
+  const tabs = await hand.page.evaluate(async () => {
+    await app.closeTab()
+    return app.tabs.length
+  })
+  expect(await hand.toast()).toMatch(/^A compare is running on this drawing/)
+  await hand.type('compare')
+  expect(await hand.toast()).toBe('A compare is already running.')
+  await hand.page.evaluate(() => app.toast('', 1))
+  const cancel = await hand.page.waitForSelector('#toast button')
+  await cancel?.click()
+  await hand.page.waitForFunction(
+    () => document.getElementById('toast')?.textContent === 'Compare cancelled.',
+  )
+  expect(await hand.page.evaluate(() => app.tabs.length)).toBe(tabs)
+})
