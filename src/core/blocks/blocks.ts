@@ -1,6 +1,7 @@
 /** Block definitions: their names, making one from entities, and which of them a person can insert. */
-import { transformInDrawing } from '../dimension/dimension.ts'
+import { shiftDimension } from '../dimension/dimension.ts'
 import { translation } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
@@ -34,10 +35,11 @@ export function makeBlock(
   const message = blockNameError(doc, name)
   if (message) throw new CodedError(message, 'BAD_NAME')
   const toOrigin = translation(-base.x, -base.y)
-  const copies = entities.map((entity) => ({
-    ...transformInDrawing(doc, entity, toOrigin),
-    id: 0,
-  }))
+  const moved = (entity: Entity) =>
+    entity.type === 'DIMENSION' && entity.def
+      ? shiftDimension(doc, entity, toOrigin)
+      : transformEntity(entity, toOrigin)
+  const copies = entities.map((entity) => ({ ...moved(entity), id: 0 }))
   const block: Block = { name: name.trim(), base: { x: 0, y: 0 }, entities: copies }
   return { block, insert: instantiate(block, base) }
 }

@@ -1,9 +1,10 @@
 import * as fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
-import { mirrorLine, rotation } from '../geometry/matrix.ts'
+import { mirrorLine, rotation, translation } from '../geometry/matrix.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, newDocument } from '../model/document.ts'
-import type { DimensionDefinition, Entity, Pair, Point } from '../model/types.ts'
+import { makeLine } from '../model/entities.ts'
+import type { DimensionDefinition, DimensionEntity, Entity, Pair, Point } from '../model/types.ts'
 import { buildDimension } from './build.ts'
 import {
   anonBlockName,
@@ -16,6 +17,7 @@ import {
   regenerateDimension,
   retireBlockNames,
   transformDimension,
+  transformInDrawing,
 } from './dimension.ts'
 
 const iso = defaultDimStyle('ISO-25')
@@ -177,6 +179,15 @@ describe('a dimension in a drawing', () => {
     const mirrored = transformDimension(doc, old, mirrorLine({ x: 0, y: 0 }, { x: 0, y: 1 }))
     expect(mirrored.def).toMatchObject({ angle: 180 })
     expect(mirrored.measurement).toBeCloseTo(100)
+  })
+
+  test('keeps the picture that another program drew when it is only moved', () => {
+    const doc = newDocument()
+    const e = createDimension(doc, across)
+    doc.blocks.get(e.block)!.entities = [makeLine({ x: 0, y: 0 }, { x: 100, y: 77 })]
+    const moved = transformInDrawing(doc, e, translation(5, 0)) as DimensionEntity
+    expect(moved).toMatchObject({ block: '*D2', measurement: 100 })
+    expect(doc.blocks.get('*D2')?.entities).toMatchObject([{ p2: { x: 105, y: 77 } }])
   })
 
   test('is built with its own overrides', () => {

@@ -2,7 +2,8 @@
  * DIMENSION entities and the anonymous blocks that show them: making one, building it again after an
  * edit, and moving it. A changed dimension gets a new block, so that undo finds the old one as it was.
  */
-import { apply, applyVec, DEG } from '../geometry/matrix.ts'
+import { explode } from '../geometry/explode.ts'
+import { apply, applyVec, DEG, isTranslation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { ensureDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity } from '../model/document.ts'
@@ -113,7 +114,31 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
 
 /** As `transformEntity`, but a dimension that can be built anew stays one. */
 export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
-  return e.type === 'DIMENSION' && e.def ? transformDimension(doc, e, m) : transformEntity(e, m)
+  if (e.type !== 'DIMENSION' || !e.def) return transformEntity(e, m)
+  // An ordinate may measure from the origin of the drawing, which stays.
+  const measuresAlike = isTranslation(m) && (e.def.kind !== 'ordinate' || !!e.def.origin)
+  return measuresAlike ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
+}
+
+/**
+ * A copy of `e` with all that it measures somewhere else. Its picture is copied, too: another program may
+ * have drawn it in ways that are not known here.
+ */
+export function shiftDimension(
+  doc: Document,
+  e: DimensionEntity,
+  translation: Matrix,
+): DimensionEntity {
+  const measured: DimensionDefinition | undefined =
+    e.def?.kind === 'ordinate' ? { origin: { x: 0, y: 0 }, ...e.def } : e.def
+  const copy = rebuildDimension(doc, e, measured && movedDefinition(measured, translation))
+  const picture = explode(e, doc)
+  const block = doc.blocks.get(copy.block)
+  if (!block || !picture.length) return copy
+  block.entities.length = 0
+  for (const piece of picture) addEntity(doc, transformEntity(piece, translation), block.entities)
+  if (e.p) copy.p = apply(translation, e.p)
+  return copy
 }
 
 export function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionDefinition {
