@@ -60,6 +60,30 @@ test('similar objects are selected by what is picked before the next Enter', asy
   await hand.press('Escape')
 })
 
+test('what is hidden or locked is not selected with the rest', async () => {
+  await hand.draw(objects)
+  await hand.page.evaluate(() =>
+    app.session.transact('Lock', (tx) => tx.layer('Other', { locked: true })),
+  )
+  await hand.type('qselect')
+  await choose('Object type', 'LINE')
+  await hand.press('Enter')
+  expect(await selected()).toEqual(['LINE', 'LINE'])
+
+  // A sheet also holds a view of its own paper, which other programs need.
+  await hand.page.click('#spacebar ::-p-text(Model)', { button: 'right' })
+  await hand.page.click('.pop-up ::-p-text(New layout)')
+  await hand.page.waitForSelector('dialog[open]')
+  await hand.press('Enter')
+  await hand.page.waitForFunction(() => app.vp.layout)
+  await hand.type('mv', '0,0', '90,90', '100,0', '190,90')
+  await hand.press('Escape')
+  await hand.click([0, 40])
+  await hand.type('selectsimilar')
+  expect(await selected()).toEqual(['VIEWPORT', 'VIEWPORT'])
+  expect(await hand.objects()).toHaveLength(3)
+})
+
 test('only what is ticked is purged, in one step', async () => {
   await hand.draw(() => [
     entities.makeLine({ x: 0, y: 0 }, { x: 0, y: 0 }),

@@ -6,7 +6,6 @@ import type { OpenedFile } from '../../src/api/contract.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { CommandHistory } from '../../src/core/history/history.ts'
 import type { Document } from '../../src/core/model/types.ts'
-import { isLocked } from '../../src/core/pick/spatialIndex.ts'
 import { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { PlotSettings } from '../../src/core/plot/plotSettings.ts'
 import { api } from '../bridge.ts'
@@ -435,15 +434,9 @@ export class App implements AppHost {
   }
 
   selectAll(): void {
-    const { doc, index } = this.vp
-    const pickable = doc.entities.filter(
-      (entity) =>
-        index.isVisible(entity) &&
-        !index.hides?.(entity) &&
-        !isLocked(doc, entity) &&
-        index.bboxOf(entity),
-    )
-    this.vp.setSelection(pickable.map(({ id }) => id))
+    const { vp } = this
+    const pickable = vp.selectable().filter((entity) => vp.index.bboxOf(entity))
+    vp.setSelection(pickable.map(({ id }) => id))
   }
 
   deleteSelection(): void {

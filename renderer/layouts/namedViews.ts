@@ -59,6 +59,11 @@ export function viewCommands(app: App): readonly Command[] {
 
 /** True when views can't be shown or taken, which the user has been told. */
 function isRefused(app: App): boolean {
+  if (app.active.places.block) {
+    // A block's points are not those of the model.
+    app.toast('Named views show the drawing: close the block editor first (BCLOSE).')
+    return true
+  }
   if (!app.vp.mspace) return false
   app.toast(
     'Named views work in model space or on the layout sheet: leave the viewport first (PSPACE).',

@@ -26,7 +26,7 @@ import {
 } from '../../src/core/pick/pick.ts'
 import { DEFAULT_KINDS } from '../../src/core/pick/snapModes.ts'
 import type { SnapResult } from '../../src/core/pick/snaps.ts'
-import { boxesTouch, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
+import { boxesTouch, isLocked, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { type AcquiredPoint, pruneAcquired } from '../../src/core/pick/tracking.ts'
 import { ZOOMFACTOR_DEFAULT } from '../../src/core/pick/viewCommands.ts'
 import {
@@ -366,6 +366,14 @@ export class Viewport {
     this.selection = this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
     this.requestRender()
     this.emit('selection', this.selection)
+  }
+
+  /** What commands may select by themselves: what isn't hidden or on a locked layer. */
+  selectable(): Entity[] {
+    const { doc, index } = this
+    return doc.entities.filter(
+      (entity) => index.isVisible(entity) && !index.hides?.(entity) && !isLocked(doc, entity),
+    )
   }
 
   selectedEntities(): Entity[] {

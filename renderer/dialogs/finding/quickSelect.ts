@@ -10,7 +10,7 @@ import {
   typesPresent,
   valueChoices,
 } from '../../../src/core/edit/quickSelect.ts'
-import type { Document } from '../../../src/core/model/types.ts'
+import type { Document, Entity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { answersOnEnter, el, modal } from '../kit.ts'
 
@@ -29,7 +29,8 @@ const COLOR_NOTE =
 export async function qselectDialog(app: AppHost): Promise<number[] | null> {
   const { doc, vp } = app
   const selection = new Set(vp.selection)
-  const { form, query } = queryForm(doc, selection)
+  const entities = vp.selectable()
+  const { form, query } = queryForm(doc, entities, selection)
   const isAccepted = await app.answerHere(
     modal('Quick Select', form, [
       { label: 'OK', value: true, primary: true },
@@ -37,14 +38,14 @@ export async function qselectDialog(app: AppHost): Promise<number[] | null> {
     ]),
   )
   if (!isAccepted) return null
-  const ids = quickSelect(doc.entities, selection, query())
+  const ids = quickSelect(entities, selection, query())
   select(app, ids)
   return ids
 }
 
 /** Takes what is selected as the example; without a selection, what is selected by the next Enter. */
 export function selectSimilarCommand(app: AppHost): void {
-  const run = () => select(app, selectSimilar(app.doc.entities, app.vp.selection))
+  const run = () => select(app, selectSimilar(app.vp.selectable(), app.vp.selection))
   if (app.vp.selection.size) {
     run()
     return
@@ -64,8 +65,7 @@ function select(app: AppHost, ids: readonly number[]): void {
 }
 
 /** The controls of a query: each offers what the ones above it leave, and keeps its choice where it can. */
-function queryForm(doc: Document, selection: ReadonlySet<number>) {
-  const { entities } = doc
+function queryForm(doc: Document, entities: readonly Entity[], selection: ReadonlySet<number>) {
   const list = (onchange: () => void) => el('select', { onchange })
   const applyTo = list(() => fillTypes())
   const type = list(() => fillProperties())
