@@ -234,3 +234,25 @@ test('XCLIP keeps the boundary in the coordinates of each block', async () => {
   await hand.type('all', 'xc', 'on')
   expect(await hand.toast()).toBe('XCLIP: no clipping boundary on the selected blocks.')
 })
+
+test('a named view of the model is not shown on a block, nor turns the drawing from there', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 0, y: 0 }, 5)])
+  await hand.page.evaluate(() => {
+    const { fileDoc } = app
+    const view = {
+      name: 'A',
+      center: { x: 0, y: 0 },
+      width: 9,
+      height: 9,
+      twist: 30,
+      space: 'model',
+    }
+    fileDoc.views = new Map([['A', view]])
+    fileDoc.blocks.set('B', { name: 'B', base: { x: 0, y: 0 }, entities: fileDoc.entities })
+  })
+  await hand.type('bedit', '')
+  expect(await editor()).toContain('B')
+  await hand.page.evaluate(() => app.commands.run('view-1'))
+  expect(await hand.toast()).toContain('close the block editor first')
+  expect(await hand.page.evaluate(() => app.fileDoc.viewTwist ?? 0)).toBe(0)
+})
