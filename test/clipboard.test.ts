@@ -23,7 +23,7 @@ test('objects go to another drawing with what they need, by a base point, and in
   await keys('Control', 'Shift', 'C')
   expect(await hand.prompt()).toBe('COPYBASE  Specify base point:')
   await hand.type('10,0')
-  await expect.poll(message).toBe('2 object(s) copied')
+  expect(await hand.copied()).toBe('2 object(s) copied')
 
   await hand.page.evaluate(() => {
     app.newDrawing().doc.units = 5
@@ -48,7 +48,7 @@ test('a command interrupted for a point goes on without taking the selection for
   await hand.click([5, 0])
   await keys('Control', 'Shift', 'C')
   await hand.type('0,0')
-  await expect.poll(message).toBe('1 object(s) copied')
+  expect(await hand.copied()).toBe('1 object(s) copied')
   expect(await hand.prompt()).toBe('ERASE  select objects (1 selected, Enter = done)')
   expect(await hand.objects()).toEqual(['LINE 0,0 10,0'])
 
@@ -63,7 +63,7 @@ test('who does not wait for many objects pastes what was copied last, and takes 
   await hand.draw(() => [entities.makeCircle({ x: 5, y: 5 }, 2)])
   await keys('Control', 'a')
   await keys('Control', 'c')
-  await expect.poll(message).toBe('1 object(s) copied')
+  expect(await hand.copied()).toBe('1 object(s) copied')
   await hand.draw(() =>
     Array.from({ length: 20_000 }, (_, x) => entities.makeLine({ x, y: 0 }, { x, y: 1 })),
   )

@@ -152,6 +152,7 @@ test('a drafter draws, saves, opens, copies and measures a floor plan on five la
 
   await control('a')
   await control('c')
+  await hand.copied()
   await control('n')
   await control('v')
   await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)

@@ -2,9 +2,11 @@
  * Copying objects to the system clipboard and pasting them, between drawings, windows and programs. The window
  * keeps its own copy as well, for when the system's clipboard can't have it.
  */
+import { keptOutTexts } from '../../src/core/dxf/write/unwritable.ts'
 import {
   drawingText,
   fragmentDxfSteps,
+  keptOutOfFragment,
   type PasteOptions,
   type PasteResult,
   pasteFragmentSteps,
@@ -72,12 +74,19 @@ export function copyClip(app: AppHost, { base = false } = {}): void {
 
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
   const { doc } = app
+  const wanted = new Set(ids)
+  const keptOut = keptOutOfFragment(
+    doc,
+    doc.entities.filter(({ id }) => wanted.has(id)),
+  )
+  const missing = keptOut.size ? `. Not copied: ${keptOutTexts(keptOut).join(', ')}` : ''
+  const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
   const text = await copies.run(async () => {
     app.clip = await runSliced(fragmentDxfSteps(doc, ids, base))
     app.clipLocal = true
     return app.clip
   })
-  const done = () => app.toast(`${ids.length} object(s) copied`, 1500)
+  const done = () => app.toast(`${count} object(s) copied${missing}`, missing ? 4000 : 1500)
   if (!api.clipboardWriteDxf) {
     done()
     return

@@ -145,6 +145,20 @@ export class Drafter {
     return this.page.evaluate(() => document.getElementById('toast')?.textContent ?? '')
   }
 
+  /**
+   * Waits until a copy is made, and has it pasted from the window's own memory: tests that run at the same time
+   * share the system's clipboard.
+   */
+  async copied(): Promise<string> {
+    await this.page.waitForFunction(() =>
+      /copied/.test(document.getElementById('toast')!.innerText),
+    )
+    return this.page.evaluate(() => {
+      app.clipLocal = true
+      return document.getElementById('toast')!.innerText
+    })
+  }
+
   /** The labels of the undo steps made since the drawing was shown. */
   steps(): Promise<string[]> {
     return this.page.evaluate(() =>

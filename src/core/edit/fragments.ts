@@ -4,6 +4,7 @@
  */
 import { anonBlockName, transformDimension } from '../dimension/dimension.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
+import { unwritable } from '../dxf/write/unwritable.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { separateMarkups } from '../markups/copies.ts'
@@ -74,6 +75,16 @@ function* buildFragmentSteps(
   needs.copyTables(fragment)
   for (const [name, block] of needs.blocks) fragment.blocks.set(name, deepCopy(block))
   return fragment
+}
+
+/** What the text of a fragment can't hold, counted by name: among others the windows of sheets. */
+export function keptOutOfFragment(doc: Document, entities: readonly Entity[]): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const entity of entities) {
+    const name = entity.type === 'VIEWPORT' ? entity.type : unwritable(entity, doc)
+    if (name !== null) counts.set(name, (counts.get(name) ?? 0) + 1)
+  }
+  return counts
 }
 
 /** The fragment as text for the clipboard. */
