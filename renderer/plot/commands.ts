@@ -10,7 +10,7 @@ import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { message } from '../dialogs/kit.ts'
 import { exportPngBytes, exportSvgBytes } from './exports.ts'
 import { plotDialog } from './modelPlot.ts'
-import { withPlotProgress } from './progress.ts'
+import { type Run, withPlotProgress } from './progress.ts'
 import { publishDialog } from './publish.ts'
 
 export function plotCommands(app: App): readonly Command[] {
@@ -36,14 +36,14 @@ export function plotCommands(app: App): readonly Command[] {
 }
 
 function exportSvgFile(app: App): Promise<void> {
-  return exportModel(app, 'svg', 'SVG image', async (doc, scene, warnings) =>
-    exportSvgBytes(doc, scene, { warnings }),
+  return exportModel(app, 'svg', 'SVG image', (doc, scene, warnings, run) =>
+    exportSvgBytes(doc, scene, { warnings, ...run }),
   )
 }
 
 function exportPng(app: App): Promise<void> {
   const { dark, lineweights } = app.vp.settings
-  return exportModel(app, 'png', 'PNG image', (_doc, scene, _warnings, signal) =>
+  return exportModel(app, 'png', 'PNG image', (_doc, scene, _warnings, { signal }) =>
     exportPngBytes(scene, { dark, lineweights, signal }),
   )
 }
@@ -53,12 +53,7 @@ async function exportModel(
   app: App,
   extension: 'svg' | 'png',
   label: string,
-  write: (
-    doc: Document,
-    scene: Scene,
-    warnings: string[],
-    signal: AbortSignal,
-  ) => Promise<Uint8Array>,
+  write: (doc: Document, scene: Scene, warnings: string[], run: Run) => Promise<Uint8Array>,
 ): Promise<void> {
   const { file } = app
   const { doc, isIntact } = snapshotOf(app.fileDoc)
@@ -67,11 +62,14 @@ async function exportModel(
     const bytes = await withPlotProgress('Exporting…', 'Export cancelled.', async (run) => {
       const scene = await runSliced(buildSceneSteps(doc), {
         signal: run.signal,
-        onProgress: (share = 0) => run.onProgress(share),
+        onProgress: (share = 0) => run.onProgress(share / 2),
       })
       // Shows what was done before a longer piece of work.
       await nextTask()
-      return write(doc, scene, warnings, run.signal)
+      return write(doc, scene, warnings, {
+        ...run,
+        onProgress: (share) => run.onProgress((1 + share) / 2),
+      })
     })
     if (!bytes) return
     if (!isIntact()) throw new Error('A layer was renamed during the export. Export again.')

@@ -1,14 +1,16 @@
 /** The drawing as the bytes of a PDF, an SVG or a PNG, with what the window has for them. */
 import { runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import type { Watcher } from '../../src/core/plot/pace.ts'
 import { exportPdf } from '../../src/core/plot/pdf/exportPdf.ts'
 import type { FontFiles, PdfOptions, PdfResult } from '../../src/core/plot/pdf/options.ts'
 import type { PlotStyleTable } from '../../src/core/plot/plotStyleTable.ts'
 import { exportSvg } from '../../src/core/plot/svg.ts'
 import { fitView } from '../../src/core/scene/displayView.ts'
-import type { DrawingContext } from '../../src/core/scene/draw/drawingContext.ts'
+import { pictureSource } from '../../src/core/scene/draw/drawImage.ts'
+import type { Bitmap, DrawingContext } from '../../src/core/scene/draw/drawingContext.ts'
 import { drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
-import type { Scene } from '../../src/core/scene/scene.ts'
+import type { Scene, SceneImage } from '../../src/core/scene/scene.ts'
 import { bitmapRgba } from '../app/opening/images.ts'
 import { unitsPerMm } from '../app/saving/writing.ts'
 import { CANVAS_BG } from '../viewport/viewport.ts'
@@ -54,7 +56,7 @@ export function exportPdfBytes(doc: Document, options: PdfOptions): Promise<PdfR
   return exportPdf(doc, { pageSize: 'A3', ...PDF_MEANS, ...options })
 }
 
-export interface SvgBytesOptions {
+export interface SvgBytesOptions extends Watcher {
   background?: string
   monochrome?: boolean
   keepGreys?: boolean
@@ -67,10 +69,24 @@ export function exportSvgBytes(
   doc: Document,
   scene: Scene,
   options: SvgBytesOptions = {},
-): Uint8Array {
-  return new TextEncoder().encode(
-    exportSvg(doc, { ...options, scene, unitsPerMm: unitsPerMm(doc) }),
-  )
+): Promise<Uint8Array> {
+  const pictureAddress = (image: SceneImage) => pixelsAddress(pictureSource(doc, image))
+  return exportSvg(doc, { ...options, scene, pictureAddress, unitsPerMm: unitsPerMm(doc) })
+}
+
+/** The pixels of a picture in an address of their own; null where there are none. */
+async function pixelsAddress(source: Bitmap | null): Promise<string | null> {
+  if (!source) return null
+  const picture = source as ImageBitmap | OffscreenCanvas
+  const canvas = new OffscreenCanvas(picture.width, picture.height)
+  canvas.getContext('2d')?.drawImage(picture, 0, 0)
+  const png = await canvas.convertToBlob({ type: 'image/png' })
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result as string)
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(png)
+  })
 }
 
 /** Left free on every side of a picture. */

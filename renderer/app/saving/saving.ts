@@ -25,6 +25,7 @@ import {
   modalWithOdaLink,
 } from './saveQuestions.ts'
 import {
+  blobOf,
   droppedBySave,
   type SavedFile,
   saveDwg,
@@ -228,7 +229,7 @@ function releasePath(app: App, saved: DocState, path: string, realPath?: string)
 
 /**
  * Lets the user choose where exported content goes; false when cancelled. `file` is the drawing that was
- * exported, which may not be the one in front any more.
+ * exported, which may not be the one in front any more. The bytes are of no use afterwards.
  */
 export async function saveBytes(
   file: FileRecord,
@@ -238,7 +239,7 @@ export async function saveBytes(
   fileName = `${baseName(file.name)}.${extension}`,
 ): Promise<boolean> {
   const saved = await api.saveFile({
-    bytes,
+    bytes: await blobOf([bytes as Uint8Array<ArrayBuffer>]),
     defaultPath: savePathIn(file.path, fileName),
     filters: [{ name: label, extensions: [extension] }],
   })

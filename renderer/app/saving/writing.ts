@@ -7,7 +7,6 @@ import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
 import { compareDocuments } from '../../../src/core/dxf/readBack.ts'
 import { keptOutTexts, unkeptObjects } from '../../../src/core/dxf/write/output.ts'
 import {
-  type DxfPieces,
   type WriteOptions,
   writeDxfPieces,
   writeDxfPiecesAsync,
@@ -70,8 +69,8 @@ export async function dxfBytesAsync(
 /** Up to so many bytes are copied in a moment. */
 const COPIED_AT_ONCE = 1 << 22
 
-/** The memory of the pieces moves away. */
-async function blobOf(pieces: DxfPieces): Promise<Blob> {
+/** The memory of large pieces moves away: they are empty afterwards. */
+export async function blobOf(pieces: Uint8Array<ArrayBuffer>[]): Promise<Blob> {
   const size = pieces.reduce((sum, { length }) => sum + length, 0)
   if (size <= COPIED_AT_ONCE || typeof Worker === 'undefined') return new Blob(pieces)
   const worker = new Worker('blobWorker.js', { type: 'module', name: 'dxf-blob' })

@@ -11,7 +11,8 @@ import {
   makeText,
   makeXline,
 } from '../model/entities.ts'
-import type { Document, Entity } from '../model/types.ts'
+import type { Document, Entity, Point } from '../model/types.ts'
+import type { SceneImage } from '../scene/sceneItems.ts'
 import { BUILTIN_TABLES } from './plotStyleTable.ts'
 import { exportSvg, type SvgOptions } from './svg.ts'
 import { svgPathData } from './svgText.ts'
@@ -24,18 +25,21 @@ function drawing(...entities: Entity[]): Document {
   return doc
 }
 
+const svgOf = async (doc: Document, options?: SvgOptions) =>
+  new TextDecoder().decode(await exportSvg(doc, options))
+
 /** The elements of the drawing, without the sheet. */
-function elements(doc: Document, options: SvgOptions = {}): string[] {
-  const lines = exportSvg(doc, options).split('\n')
+async function elements(doc: Document, options: SvgOptions = {}): Promise<string[]> {
+  const lines = (await svgOf(doc, options)).split('\n')
   return lines.slice(lines.findIndex((line) => line.startsWith('<g fill="none"')) + 1, -3)
 }
 
 const attribute = (element: string, name: string) =>
   new RegExp(`(?<![\\w-])${name}="([^"]*)"`).exec(element)?.[1]
 
-test('a drawing in metres has its size in millimetres and a white sheet', () => {
+test('a drawing in metres has its size in millimetres and a white sheet', async () => {
   const doc = drawing(makeLine(at(0, 0), at(10, 5)))
-  expect(exportSvg(doc, { unitsPerMm: 0.001 }).split('\n')).toEqual([
+  expect((await svgOf(doc, { unitsPerMm: 0.001 })).split('\n')).toEqual([
     '<?xml version="1.0" encoding="UTF-8" standalone="no"?>',
     '<svg xmlns="http://www.w3.org/2000/svg" version="1.1" width="10400mm" height="5400mm" viewBox="-0.2 -5.2 10.4 5.4">',
     '<rect x="-0.2" y="-5.2" width="10.4" height="5.4" fill="#ffffff"/>',
@@ -55,8 +59,8 @@ test.each([
     [makeLine(at(5e5, 5.4e6), at(5e5 + 100, 5.4e6 + 50))],
     '-52 -27 104 54',
   ],
-])('%s has a sheet around it', (_, entities, viewBox) => {
-  expect(attribute(exportSvg(drawing(...entities)), 'viewBox')).toBe(viewBox)
+])('%s has a sheet around it', async (_, entities, viewBox) => {
+  expect(attribute(await svgOf(drawing(...entities)), 'viewBox')).toBe(viewBox)
 })
 
 test.each([
@@ -64,26 +68,26 @@ test.each([
   ['#1b1f23', 'rgb(255,255,255)'],
   ['black', 'rgb(0,0,0)'],
   [null, 'rgb(0,0,0)'],
-])('on %s automatic colours are %s', (background, colour) => {
-  const svg = exportSvg(drawing(makeLine(at(0, 0), at(1, 0))), { background })
+])('on %s automatic colours are %s', async (background, colour) => {
+  const svg = await svgOf(drawing(makeLine(at(0, 0), at(1, 0))), { background })
   expect(attribute(svg.slice(svg.indexOf('<path')), 'stroke')).toBe(colour)
   expect(svg.includes('<rect')).toBe(background !== null)
 })
 
-test('lines are never too thin to be seen, not even in a drawing in kilometres', () => {
+test('lines are never too thin to be seen, not even in a drawing in kilometres', async () => {
   const thin = { ...makeLine(at(0, 0), at(1, 0)), lineweight: 0.13 }
-  const width = (options: SvgOptions) =>
-    attribute(elements(drawing(thin), options)[0], 'stroke-width')
-  expect([width({}), width({ lineweights: false }), width({ unitsPerMm: 1e-6 })]).toEqual([
-    '0.18',
-    '0.25',
-    '0.00000018',
-  ])
+  const width = async (options: SvgOptions) =>
+    attribute((await elements(drawing(thin), options))[0], 'stroke-width')
+  expect([
+    await width({}),
+    await width({ lineweights: false }),
+    await width({ unitsPerMm: 1e-6 }),
+  ]).toEqual(['0.18', '0.25', '0.00000018'])
 })
 
-test('a band narrower than the thinnest line gets an edge of that width', () => {
+test('a band narrower than the thinnest line gets an edge of that width', async () => {
   const band = (width: number) => ({ ...makePolyline([at(0, 0), at(9, 0)]), width })
-  const edges = elements(drawing(band(0.1), band(1))).map((line) => [
+  const edges = (await elements(drawing(band(0.1), band(1)))).map((line) => [
     attribute(line, 'stroke'),
     attribute(line, 'stroke-width'),
   ])
@@ -100,44 +104,44 @@ describe('an arc', () => {
     ['turns as it is drawn', 0, -Math.PI / 2, 'M1 0A1 1 0 0 1 0 1'],
   ])('%s', (_, from, sweep, data) => expect(svgPathData([2, 0, 0, 1, from, sweep])).toBe(data))
 
-  test('that all but closes is still drawn', () => {
-    const [element] = elements(drawing(makeArc(at(0, 0), 1, 0, 359.998)))
+  test('that all but closes is still drawn', async () => {
+    const [element] = await elements(drawing(makeArc(at(0, 0), 1, 0, 359.998)))
     expect(attribute(element, 'd')).toMatch(/^M1 0A1 1 0 0 0 -1 0A1 1 0 0 0 1 0$/)
   })
 })
 
-test('what has no end is cut to the sheet, and left out where it misses it', () => {
+test('what has no end is cut to the sheet, and left out where it misses it', async () => {
   const ray = (x: number) => makeXline('RAY', at(x, 5), at(1, 0))!
-  const lines = elements(drawing(makeCircle(at(5, 5), 5), ray(5), ray(50)))
+  const lines = await elements(drawing(makeCircle(at(5, 5), 5), ray(5), ray(50)))
   expect(lines.slice(1).map((line) => attribute(line, 'd'))).toEqual(['M5 -5L10.2 -5'])
 })
 
-test('patterns are clipped to their hatch; one too dense is a tint, and told', () => {
+test('patterns are clipped to their hatch; one too dense is a tint, and told', async () => {
   const square = [at(0, 0), at(10, 0), at(10, 10), at(0, 10)].map((p) => ({ ...p, bulge: 0 }))
   const hatch = (scale: number) =>
     makeHatch([{ pts: square, closed: true }], { solid: false, pattern: 'ANSI31', scale })
   const warnings: string[] = []
-  const lines = elements(drawing(hatch(1), hatch(1), hatch(1e-4)), { warnings })
+  const lines = await elements(drawing(hatch(1), hatch(1), hatch(1e-4)), { warnings })
   const clips = lines.map((line) => attribute(line, 'clip-path')).filter(Boolean)
   expect(clips).toEqual(['url(#hatch1)', 'url(#hatch2)'])
   expect(attribute(lines.at(-1)!, 'fill-opacity')).toBe('0.3')
   expect(warnings).toEqual(['1 dense hatch was printed as a tint'])
 })
 
-test('texts are data: nothing in them or in the name of their font ends up as markup', () => {
+test('texts are data: nothing in them or in the name of their font ends up as markup', async () => {
   const doc = drawing(makeText(at(1, 2), 3, '<A & B>\u0001', { rot: 90, style: 'ODD' }))
   const odd = { name: 'ODD', font: `x"'><script>.ttf`, height: 0, widthFactor: 1, oblique: 0 }
   doc.textStyles.set('ODD', odd as never)
-  const [text] = elements(doc)
+  const [text] = await elements(doc)
   expect(text).toBe(
     '<text transform="translate(1 -2) rotate(-90)" font-family="&apos;x&gt;&lt;script&gt;&apos;, Arial, sans-serif" font-size="3" text-anchor="start" fill="rgb(0,0,0)" stroke="none" xml:space="preserve"><tspan x="0" y="0">&lt;A &amp; B&gt;</tspan></text>',
   )
 })
 
-test('the words of an MTEXT stand where they are laid out, each in its colour', () => {
+test('the words of an MTEXT stand where they are laid out, each in its colour', async () => {
   const doc = drawing(makeMText(at(0, 0), 1, 'ab {\\C1;\\Lcd}'))
   doc.textStyles.set('STANDARD', { name: 'STANDARD', font: 'Arial' } as never)
-  const lines = elements(doc)
+  const lines = await elements(doc)
   const words = lines.filter((line) => line.startsWith('<text') && !line.includes('> <'))
   expect(words.map((word) => [attribute(word, 'transform'), attribute(word, 'fill')])).toEqual([
     ['translate(0 0.9)', 'rgb(0,0,0)'],
@@ -148,16 +152,35 @@ test('the words of an MTEXT stand where they are laid out, each in its colour', 
   )
 })
 
-test('a pen decides over the dashes of an object, and transparency can be left out', () => {
+test('a pen decides over the dashes of an object, and transparency can be left out', async () => {
   const doc = drawing({ ...makePolyline([at(0, 0), at(9, 0)]), linetype: 'DASHED', alpha: 127 })
   doc.linetypes.set('DASHED', { name: 'DASHED', description: '', pattern: [1, -0.5] })
   const table = BUILTIN_TABLES.get('acad.ctb')!
   const solid = { ...table, styles: table.styles.map((pen) => ({ ...pen, linetype: 0 })) }
-  const [own] = elements(doc)
+  const [own] = await elements(doc)
   expect([attribute(own, 'stroke-dasharray'), attribute(own, 'opacity')]).toEqual([
     '1,0.5',
     '0.498',
   ])
-  const [penned] = elements(doc, { plotStyle: solid, transparency: false })
+  const [penned] = await elements(doc, { plotStyle: solid, transparency: false })
   expect(penned).not.toMatch(/dasharray|opacity/)
+})
+
+test('a picture is stored once and shown where it lies; one without pixels is told', async () => {
+  const picture = (path: string, p: Point) => {
+    const image = { p, u: at(2, 0), v: at(0, 2), size: at(20, 10), path }
+    return { ...makePoint(p), ...image, type: 'IMAGE' } as unknown as Entity
+  }
+  const doc = drawing(picture('a', at(0, 0)), picture('a', at(50, 5)), picture('b', at(0, 0)))
+  doc.images = new Map(['a', 'b'].map((path) => [path, { status: 'loaded', bitmap: {} }]))
+  const warnings: string[] = []
+  const pictureAddress = async ({ path }: SceneImage) => (path === 'a' ? 'data:,"' : null)
+  const svg = await svgOf(doc, { warnings, pictureAddress })
+  expect(svg.match(/<image id="picture1".*href="data:,&quot;"/g)).toHaveLength(1)
+  const shown = svg.matchAll(/<use transform="([^"]*)".*href="#picture1"/g)
+  expect(Array.from(shown, ([, place]) => place)).toEqual([
+    'matrix(40 0 0 20 0 -20)',
+    'matrix(40 0 0 20 50 -25)',
+  ])
+  expect(warnings).toEqual(['1 picture is left out'])
 })

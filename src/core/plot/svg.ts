@@ -1,14 +1,15 @@
 /** A drawing as one SVG document. */
-import { drain } from '../model/steps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
 import { luminance } from '../scene/draw/strokeLook.ts'
-import { buildScene, type Scene } from '../scene/scene.ts'
+import { buildSceneSteps, type Scene } from '../scene/scene.ts'
 import { decimal, length } from './decimals.ts'
+import { joined } from './joined.ts'
+import { Pace, type Watcher } from './pace.ts'
 import { exportNotes, markerSize, type Plot, plotItem } from './plotItem.ts'
 import { type SvgLook, SvgWriter } from './svgItems.ts'
 import { xmlEscape } from './svgText.ts'
 
-export interface SvgOptions extends SvgLook {
+export interface SvgOptions extends SvgLook, Watcher {
   scene?: Scene
   /** The colour of the sheet; null for none. */
   background?: string | null
@@ -20,9 +21,17 @@ export interface SvgOptions extends SvgLook {
   warnings?: string[]
 }
 
-export function exportSvg(doc: Document, options: SvgOptions = {}): string {
+/** Lines of the document that are put into bytes together. */
+const BATCH = 500
+
+/** The bytes of the document. Cancelled, it fails with the code CANCELLED. */
+export async function exportSvg(
+  doc: Document,
+  options: SvgOptions = {},
+): Promise<Uint8Array<ArrayBuffer>> {
   const { background = '#ffffff', margin = 0.02, unitsPerMm = 0, warnings } = options
-  const scene = options.scene ?? buildScene(doc)
+  const pace = new Pace(options, 'SVG')
+  const scene = options.scene ?? (await pace.run(buildSceneSteps(doc), 0))
   const origin = originOf(scene.bbox)
   const { minx, miny, maxx, maxy } = sheetOf(scene.bbox, margin)
   const [width, height] = [maxx - minx, maxy - miny]
@@ -30,7 +39,7 @@ export function exportSvg(doc: Document, options: SvgOptions = {}): string {
   const [w, h] = [length(width), length(height)]
   const isSized = unitsPerMm > 0
   const size = isSized
-    ? `width="${decimal(width / unitsPerMm)}mm" height="${decimal(height / unitsPerMm)}mm"`
+    ? `width="${length(width / unitsPerMm)}mm" height="${length(height / unitsPerMm)}mm"`
     : `width="${w}" height="${h}"`
   const lines = [
     '<?xml version="1.0" encoding="UTF-8" standalone="no"?>',
@@ -55,12 +64,22 @@ export function exportSvg(doc: Document, options: SvgOptions = {}): string {
     compare: doc.isCompare,
     darkBackground: background !== null && isDark(background),
   })
-  const items = drain(scene.itemList())
-  for (let i = 0; i < items.length; i++) {
-    const item = items.at(i)
-    if (item) plotItem(item, plot, writer)
+  const encoder = new TextEncoder()
+  const pieces: Uint8Array[] = []
+  const flush = (): void => {
+    pieces.push(encoder.encode(`${lines.join('\n')}\n`))
+    lines.length = 0
   }
-  lines.push('</g>', '</svg>', '')
+  const items = await pace.run(scene.itemList(), 0)
+  for (let i = 0; i < items.length; i++) {
+    if (pace.isDue) await pace.pause(i / items.length)
+    const item = items.at(i)
+    const waiting = item && plotItem(item, plot, writer)
+    if (waiting) await waiting
+    if (lines.length >= BATCH) flush()
+  }
+  lines.push('</g>', '</svg>')
+  flush()
 
   warnings?.push(...exportNotes(plot.losses.objects, plot.losses.tints))
   const { lostPictures } = writer
@@ -69,7 +88,7 @@ export function exportSvg(doc: Document, options: SvgOptions = {}): string {
       `${lostPictures === 1 ? '1 picture is' : `${lostPictures} pictures are`} left out`,
     )
   }
-  return lines.join('\n')
+  return joined(pieces)
 }
 
 /** What the document shows of the drawing. */

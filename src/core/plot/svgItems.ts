@@ -37,16 +37,18 @@ export interface SvgLook {
   plotStyle?: PlotStyleTable | null
   transparency?: boolean
   /** Where the pixels of a picture are, such as a data address. Without one the picture is left out, and counted. */
-  pictureAddress?: (image: SceneImage) => string | null
+  pictureAddress?: (image: SceneImage) => Promise<string | null>
 }
 
 /** Thinner lines would be lost in print. */
 const MIN_LW_MM = 0.18
 
-export class SvgWriter implements PlotOutput {
+export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
   lostPictures = 0
   private clips = 0
   private hatches = 0
+  /** What each picture is called in the document, by what its pixels come from. */
+  private readonly pictures = new Map<unknown, string | null>()
   private readonly lines: string[]
   private readonly origin: Point
   private readonly look: SvgLook
@@ -114,7 +116,7 @@ export class SvgWriter implements PlotOutput {
     return bad
   }
 
-  text(item: TextItem): void {
+  text(item: TextItem): undefined {
     if (item.mt) this.mtext(item)
     else this.singleLines(item)
   }
@@ -151,28 +153,44 @@ export class SvgWriter implements PlotOutput {
     this.lines.push('</g>')
   }
 
-  picture({ image }: ImageItem): void {
-    const address = this.look.pictureAddress?.(image)
-    if (!address) {
+  async picture({ image }: ImageItem): Promise<void> {
+    const id = await this.stored(image)
+    if (!id) {
       this.lostPictures++
       return
     }
     const [a, b, c, d, e, f] = pictureMatrix(image)
     const { origin } = this
+    const { x: w, y: h } = image.size
     // A pixel can be far smaller than what coordinates are rounded to.
-    const matrix = [a, -b, c, -d, e - origin.x, origin.y - f].join(' ')
-    const size = `width="${decimal(image.size.x)}" height="${decimal(image.size.y)}"`
+    const matrix = [a * w, -b * w, c * h, -d * h, e - origin.x, origin.y - f].join(' ')
     const opacity = pictureOpacity(image)
     const faded = opacity < 1 ? ` opacity="${decimal(opacity)}"` : ''
-    const picture = `<image ${size} preserveAspectRatio="none" transform="matrix(${matrix})"${faded} ${XLINK} xlink:href="${xmlEscape(address)}"/>`
+    const picture = `<use transform="matrix(${matrix})"${faded} ${XLINK} xlink:href="#${id}"/>`
     const ring = image.clipPts
     if (!ring || ring.length < 3) {
       this.lines.push(picture)
       return
     }
-    const id = `picture${++this.clips}`
-    const clip = `<clipPath id="${id}"><path d="M${ring.map((p) => this.at(p)).join('L')}Z"/></clipPath>`
-    this.lines.push(`${clip}<g clip-path="url(#${id})">${picture}</g>`)
+    const clipId = `clip${++this.clips}`
+    const clip = `<clipPath id="${clipId}"><path d="M${ring.map((p) => this.at(p)).join('L')}Z"/></clipPath>`
+    this.lines.push(`${clip}<g clip-path="url(#${clipId})">${picture}</g>`)
+  }
+
+  /** Puts a picture into the document, once however often it is shown, as a square of size 1. */
+  private async stored(image: SceneImage): Promise<string | null> {
+    const source = image.ole ?? image.path
+    const known = this.pictures.get(source)
+    if (known !== undefined) return known
+    const address = await this.look.pictureAddress?.(image)
+    const id = address ? `picture${this.pictures.size + 1}` : null
+    this.pictures.set(source, id)
+    if (address) {
+      this.lines.push(
+        `<defs><image id="${id}" width="1" height="1" preserveAspectRatio="none" ${XLINK} xlink:href="${xmlEscape(address)}"/></defs>`,
+      )
+    }
+    return id
   }
 
   private path(ops: PathOps): { d: string; bad: number } {

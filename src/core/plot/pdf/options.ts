@@ -2,6 +2,7 @@
 import type { Steps } from '../../model/steps.ts'
 import type { Box, Document, Layout } from '../../model/types.ts'
 import type { PreviewPicture, SceneItem } from '../../scene/sceneItems.ts'
+import type { Watcher } from '../pace.ts'
 import type { PlotStyleTable } from '../plotStyleTable.ts'
 import type { LayoutPageOptions, ModelPageOptions } from './placement.ts'
 
@@ -36,7 +37,7 @@ export interface PdfLook {
   plotStyle?: PlotStyleTable | null
 }
 
-export interface PdfOptions extends PdfLook, ModelPageOptions, LayoutPageOptions {
+export interface PdfOptions extends PdfLook, ModelPageOptions, LayoutPageOptions, Watcher {
   /** The layout to plot; without one, model space. */
   layout?: Layout | null
   /** The part of model space to plot, which cuts off the rest; without one, all of it. */
@@ -50,9 +51,6 @@ export interface PdfOptions extends PdfLook, ModelPageOptions, LayoutPageOptions
   unicodeFonts?: FontFiles | (() => Promise<FontFiles>) | null
   /** The pixels of a loaded picture. */
   imageRgba?: ((bitmap: unknown) => PreviewPicture | null) | null
-  /** Gets the share done, 0 to 1; the plot goes on when it has completed. */
-  onProgress?: ((share: number) => unknown) | null
-  signal?: { readonly aborted: boolean } | null
 }
 
 /** One page of a plot of several sheets. */

@@ -1,5 +1,5 @@
 /** A PDF file as its numbered objects, written one after another with a table of where each begins. */
-import { nextTask } from '../../model/steps.ts'
+import { joined } from '../joined.ts'
 import { deflated } from './deflater.ts'
 import { MAX_PAGE_PT } from './placement.ts'
 import { coordinate, real, textString } from './syntax.ts'
@@ -82,26 +82,8 @@ export class PdfFile {
     put(`xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`)
     put(`trailer\n<</Size ${size}/Root ${this.catalog} 0 R/Info ${info} 0 R>>\n`)
     put(`startxref\n${table}\n%%EOF\n`)
-    return joined(pieces, length)
+    return joined(pieces)
   }
-}
-
-/** Bytes copied before the window gets its turn. */
-const STRETCH = 4 << 20
-
-async function joined(pieces: readonly Uint8Array[], length: number): Promise<Uint8Array> {
-  const whole = new Uint8Array(length)
-  let at = 0
-  let copied = 0
-  for (const piece of pieces) {
-    whole.set(piece, at)
-    at += piece.length
-    copied += piece.length
-    if (copied < STRETCH) continue
-    copied = 0
-    await nextTask()
-  }
-  return whole
 }
 
 /** Points in one unit of a page with these sides: a very large one has a unit of its own. */

@@ -1,7 +1,7 @@
 /** Raster pictures on a canvas. */
 import type { Document } from '../../model/types.ts'
 import { pictureMatrix, pictureOpacity } from '../drawn/pictures.ts'
-import type { ImageItem, PreviewPicture } from '../sceneItems.ts'
+import type { ImageItem, PreviewPicture, SceneImage } from '../sceneItems.ts'
 import type { PathTracer } from './deepZoom.ts'
 import type { Bitmap, DrawingContext } from './drawingContext.ts'
 
@@ -43,6 +43,12 @@ function bitmapOf({ width, height, rgba }: PreviewPicture): Bitmap | null {
   }
 }
 
+/** What a picture's pixels are drawn from; null while they aren't there. */
+export function pictureSource(doc: Document, { ole, path = '' }: SceneImage): Bitmap | null {
+  if (ole) return oleSource(ole)
+  return (doc.images?.get(path)?.bitmap as Bitmap | undefined) ?? null
+}
+
 export function drawImageItem(
   canvas: DrawingContext,
   tracer: PathTracer,
@@ -50,9 +56,7 @@ export function drawImageItem(
   doc: Document,
   { image }: ImageItem,
 ): void {
-  const bitmap = image.ole
-    ? oleSource(image.ole)
-    : (doc.images?.get(image.path ?? '')?.bitmap as Bitmap | null | undefined)
+  const bitmap = pictureSource(doc, image)
   if (!bitmap) return
   canvas.save()
   const ring = image.clipPts

@@ -1,17 +1,24 @@
 /** Keeps a long plot from holding the window: progress, turns for others, and a look at whether it was cancelled. */
-import { CodedError } from '../../model/errors.ts'
-import { nextTask, type Steps } from '../../model/steps.ts'
-import type { PdfOptions } from './options.ts'
+import { CodedError } from '../model/errors.ts'
+import { nextTask, type Steps } from '../model/steps.ts'
+
+export interface Watcher {
+  /** Gets the share done, 0 to 1; the work goes on when it has completed. */
+  onProgress?: ((share: number) => unknown) | null
+  signal?: { readonly aborted: boolean } | null
+}
 
 /** Milliseconds of work between two turns. */
 const BUDGET = 12
 
 export class Pace {
-  private readonly options: Pick<PdfOptions, 'onProgress' | 'signal'>
+  private readonly watcher: Watcher
+  private readonly kind: string
   private started = performance.now()
 
-  constructor(options: Pick<PdfOptions, 'onProgress' | 'signal'>) {
-    this.options = options
+  constructor(watcher: Watcher, kind = 'PDF') {
+    this.watcher = watcher
+    this.kind = kind
   }
 
   get isDue(): boolean {
@@ -20,7 +27,7 @@ export class Pace {
 
   async pause(share: number): Promise<void> {
     this.stopIfCancelled()
-    await this.options.onProgress?.(share)
+    await this.watcher.onProgress?.(share)
     await nextTask()
     this.stopIfCancelled()
     this.started = performance.now()
@@ -35,6 +42,7 @@ export class Pace {
   }
 
   private stopIfCancelled(): void {
-    if (this.options.signal?.aborted) throw new CodedError('PDF export cancelled', 'CANCELLED')
+    if (this.watcher.signal?.aborted)
+      throw new CodedError(`${this.kind} export cancelled`, 'CANCELLED')
   }
 }
