@@ -240,12 +240,12 @@ export class BrowserWindow implements ShellWindow {
         args,
       })
       const { value, parts } = pack(result)
-      const sent = parts.map(({ at, content, isText }) => ({
-        at,
-        isText,
+      const sent = parts.map(({ at, content }) => {
+        const isText = typeof content === 'string'
         // Only the page packs Blobs.
-        parcel: this.server.parcels.put(content as Uint8Array),
-      }))
+        const bytes = isText ? new TextEncoder().encode(content) : (content as Uint8Array)
+        return { at, isText, parcel: this.server.parcels.put(bytes) }
+      })
       return { kind: 'answer', id, value, attachments: sent }
     } catch (error) {
       const { code } = error as { code?: unknown }
@@ -308,7 +308,7 @@ export class BrowserWindow implements ShellWindow {
     await allow('granted')
     try {
       const parcel = await this.callInPage(`async () => {
-        const body = new Blob([await navigator.clipboard.readText()])
+        const body = await ${RECEIVER}.blobOf(await navigator.clipboard.readText())
         return (await fetch('/_parcel/', { method: 'POST', body })).text()
       }`)
       const content = this.server.parcels.take(String(parcel)) ?? new Uint8Array()

@@ -155,7 +155,7 @@ export class Drafter {
     )
     return this.page.evaluate(() => {
       app.clipLocal = true
-      return document.getElementById('toast')!.innerText
+      return document.getElementById('toast')!.textContent
     })
   }
 

@@ -3,6 +3,7 @@
  * host. Small messages go over the browser's own connection, byte arrays over the page server.
  */
 import type { HostEvents } from '../../../src/api/contract.ts'
+import { nextTask } from '../../../src/core/model/steps.ts'
 import { type BridgeSetup, type HostMessage, type PageMessage, pack, putBack } from './messages.ts'
 
 type Waiting = {
@@ -32,10 +33,9 @@ export function install(setup: BridgeSetup): void {
     const id = ++lastId
     const { value, parts } = pack(args)
     const attachments = await Promise.all(
-      parts.map(async ({ at, content, isText }) => {
-        // An array buffer as a body takes several times as long.
-        const body =
-          content instanceof Blob ? content : new Blob([content as Uint8Array<ArrayBuffer>])
+      parts.map(async ({ at, content }) => {
+        const isText = typeof content === 'string'
+        const body = await blobOf(content)
         if (body.size > setup.largestParcel) return { at }
         return { at, isText, parcel: await sendParcel(body) }
       }),
@@ -105,11 +105,30 @@ export function install(setup: BridgeSetup): void {
 
   Object.defineProperty(page, 'api', { value: Object.freeze(api), enumerable: true })
   Object.defineProperty(page, setup.receiver, {
-    value: Object.freeze({ receive, droppedFile: (key: number) => droppedFiles.get(key) }),
+    value: Object.freeze({ receive, blobOf, droppedFile: (key: number) => droppedFiles.get(key) }),
   })
 
   watchWindow(tell)
   keepBrowserOut(setup.developerTools)
+}
+
+/** So many characters are encoded in a moment. */
+const ENCODED_AT_ONCE = 1 << 19
+
+/** What a parcel is sent as: an array buffer as a body would take several times as long. */
+async function blobOf(content: Uint8Array | Blob | string): Promise<Blob> {
+  if (content instanceof Blob) return content
+  if (typeof content !== 'string') return new Blob([content as Uint8Array<ArrayBuffer>])
+  const pieces: Blob[] = []
+  for (let from = 0; from < content.length; ) {
+    if (from) await nextTask()
+    let to = from + ENCODED_AT_ONCE
+    // Not between the two halves of a character.
+    if (/[\uD800-\uDBFF]/.test(content.charAt(to - 1))) to++
+    pieces.push(new Blob([content.slice(from, to)]))
+    from = to
+  }
+  return new Blob(pieces)
 }
 
 async function sendParcel(body: Blob): Promise<string> {

@@ -43,7 +43,7 @@ export type HostMessage =
 
 export interface Packed {
   value: unknown
-  parts: { at: (string | number)[]; content: Uint8Array | Blob; isText?: boolean }[]
+  parts: { at: (string | number)[]; content: Uint8Array | Blob | string }[]
 }
 
 /** Copies the lists and records of `value` without what travels apart. */
@@ -56,7 +56,7 @@ export function pack(value: unknown): Packed {
       return null
     }
     if (typeof part === 'string' && part.length > LONG_TEXT) {
-      parts.push({ at, content: new TextEncoder().encode(part), isText: true })
+      parts.push({ at, content: part })
       return null
     }
     if (Array.isArray(part)) return part.map((item, index) => copy(item, [...at, index]))
