@@ -152,6 +152,18 @@ test('the words of an MTEXT stand where they are laid out, each in its colour', 
   )
 })
 
+test('the words of right-to-left text follow each other from the right', async () => {
+  const lines = await elements(drawing(makeMText(at(0, 0), 1, 'אב {\\C1;גד}')))
+  const places = ['אב', 'גד'].map((word) => {
+    const element = lines.find((line) => line.includes(word))!
+    return [attribute(element, 'transform'), attribute(element, 'text-anchor')]
+  })
+  expect(places).toEqual([
+    ['translate(1.8 0.9)', 'end'],
+    ['translate(0 0.9)', 'end'],
+  ])
+})
+
 test('a pen decides over the dashes of an object, and transparency can be left out', async () => {
   const doc = drawing({ ...makePolyline([at(0, 0), at(9, 0)]), linetype: 'DASHED', alpha: 127 })
   doc.linetypes.set('DASHED', { name: 'DASHED', description: '', pattern: [1, -0.5] })

@@ -3,7 +3,7 @@ import { DEG } from '../geometry/matrix.ts'
 import type { PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Matrix, Point } from '../model/types.ts'
 import { pictureMatrix, pictureOpacity } from '../scene/drawn/pictures.ts'
-import { letterSpacing, mtextItemLayout, ruleWidth } from '../scene/drawn/texts.ts'
+import { inReadingOrder, letterSpacing, mtextItemLayout, ruleWidth } from '../scene/drawn/texts.ts'
 import type {
   FillItem,
   HatchItem,
@@ -137,9 +137,11 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
 
   private mtext(item: TextItem): void {
     const { style } = item
-    const { glyphs, rules } = mtextItemLayout(
-      item,
-      (text, { font, bold, italic, h }) => textAdvance(text, font || item.font, bold, italic) * h,
+    const width = (text: string, { font, bold, italic, h }: Face): number =>
+      textAdvance(text, font || item.font, bold, italic) * h
+    const { glyphs, rules } = inReadingOrder(
+      mtextItemLayout(item, width),
+      (text, _level, glyph) => width(text, glyph) * glyph.wf * glyph.track,
     )
     const colorOf = (color: LaidOutGlyph['color']): string =>
       rgb(runRgb(color, style, this.colors, this.look.plotStyle))
@@ -235,6 +237,8 @@ function dashed(dashes: readonly number[] | null): string {
   return dashes ? ` stroke-dasharray="${dashes.map(length).join(',')}"` : ''
 }
 
+type Face = Pick<LaidOutGlyph, 'font' | 'bold' | 'italic' | 'h'>
+
 function glyphText(glyph: LaidOutGlyph, font: string, color: string): string {
   const { text, x, y, h, oblique, wf } = glyph
   const slant = oblique ? ` skewX(${decimal(-oblique)})` : ''
@@ -243,6 +247,8 @@ function glyphText(glyph: LaidOutGlyph, font: string, color: string): string {
   const posture = glyph.italic ? ' font-style="italic"' : ''
   const spacing = letterSpacing(glyph)
   const spaced = spacing ? ` letter-spacing="${decimal(spacing)}"` : ''
-  const face = `font-family="${family(glyph.font || font)}" font-size="${length(h)}"`
+  // Right-to-left text ends at its left.
+  const direction = (glyph.level ?? 0) % 2 ? ' direction="rtl" text-anchor="end"' : ''
+  const face = `font-family="${family(glyph.font || font)}" font-size="${length(h)}"${direction}`
   return `<text transform="translate(${decimal(x)} ${decimal(y)})${slant}${stretch}" ${face}${weight}${posture}${spaced} fill="${color}" xml:space="preserve">${xmlEscape(text)}</text>`
 }
