@@ -30,7 +30,7 @@ export function symbolCell(
 ): HTMLButtonElement {
   const cell = el(
     'button',
-    { type: 'button', class: 'symbol-cell loading', title: item.file?.name ?? item.name, onclick },
+    { type: 'button', class: 'symbol-cell loading', title: item.file ?? item.name, onclick },
     el('span', { class: 'picture', 'aria-hidden': 'true' }),
     el('span', { class: 'name', text: item.name }),
   )

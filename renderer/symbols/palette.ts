@@ -97,6 +97,8 @@ export function initSymbolPalette(app: AppHost): SymbolPalette {
     const opening = openings
     thumbs ??= { grid: lazyThumbs(src, grid), recent: lazyThumbs(src, palette) }
     search.value = ''
+    // Until the list is there anew, what was typed finds what it held before.
+    if (items.length) fillGrid()
     watching = new AbortController()
     const { signal } = watching
     const { left, bottom } = head.getBoundingClientRect()

@@ -5,7 +5,7 @@ import type { AppHost } from '../app/host.ts'
 import { Queue } from '../app/queue.ts'
 import { readSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
-import { el, modal, pressMainButton } from '../dialogs/kit.ts'
+import { answersOnEnter, el, modal, pressMainButton } from '../dialogs/kit.ts'
 import type { SymbolInsertTool } from '../tools/blocks/symbolInsert.ts'
 import type { SourceEntry, SymbolItem, SymbolSource } from './source.ts'
 
@@ -54,11 +54,12 @@ async function chosenOf(
       size: Math.min(10, symbols.length),
       'aria-label': 'Symbol',
       ondblclick: pressMainButton,
+      onkeydown: answersOnEnter,
     },
     symbols.map(({ name }, value) => el('option', { value, text: name })),
   )
   list.selectedIndex = 0
-  const title = `${item.file?.name ?? item.name}: ${symbols.length} symbols`
+  const title = `${item.file ?? item.name}: ${symbols.length} symbols`
   const accepted = await modal(title, list, [
     { label: 'OK', value: true, primary: true },
     { label: 'Cancel', value: null },

@@ -25,22 +25,24 @@ export const BUILTIN_SOURCE: SourceEntry = Object.freeze({
   name: 'Built-in',
 })
 
-/** One entry of a source: a symbol of the program, or a file. */
-export interface SymbolItem {
+interface BuiltinItem {
   /** Names it in its source. */
   key: string
   name: string
   category: string
-  file?: SymbolItemFile
+  file?: undefined
 }
 
-interface SymbolItemFile {
-  name: string
+interface FileItem extends Omit<BuiltinItem, 'file'> {
+  /** The file's name, and its path in the folder. */
+  file: string
   rel: string
-  format: 'dxf' | 'dwg'
   size: number
   mtimeMs: number
 }
+
+/** One entry of a source: a symbol of the program, or a file. */
+export type SymbolItem = BuiltinItem | FileItem
 
 export interface SymbolItems {
   items: SymbolItem[]
@@ -62,7 +64,7 @@ interface Kept {
   size: number
 }
 
-export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'symbolsFolders'>) {
+export function createSymbolSource(api: SymbolApi) {
   const loaded = new Map<string, Kept>()
   const thumbnails = new Map<string, Promise<string | null>>()
 
@@ -72,7 +74,10 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
   function loadSymbol(source: SourceEntry, item: SymbolItem): Promise<LibrarySymbol[]> {
     const key = keyOf(source, item)
     const known = loaded.get(key)
-    const kept = known ?? { symbols: read(source, item), size: item.file?.size ?? 0 }
+    const kept = known ?? {
+      symbols: read(source, item),
+      size: item.file === undefined ? 0 : item.size,
+    }
     loaded.delete(key)
     loaded.set(key, kept)
     if (!known) {
@@ -83,22 +88,23 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
     return kept.symbols
   }
 
-  async function read(source: SourceEntry, { key, file, category }: SymbolItem) {
-    if (!file) {
+  async function read(source: SourceEntry, item: SymbolItem) {
+    const { key, category } = item
+    if (item.file === undefined) {
       const symbol = builtinSymbols().find(({ id }) => id === key)
       if (!symbol) throw new Error(`no built-in symbol ${key}`)
       return [symbol]
     }
-    const { bytes } = await api.symbolsRead(source.id, file.rel)
+    const { bytes } = await api.symbolsRead(source.id, item.rel)
     const symbols = await parsing.run(async () => {
       await new Promise(requestAnimationFrame)
-      return runSliced(symbolsFromDxfSteps(bytes, file.name), { budgetMs: 6 })
+      return runSliced(symbolsFromDxfSteps(bytes, item.file), { budgetMs: 6 })
     })
     return symbols.map((symbol) => ({ ...symbol, category }))
   }
 
   async function picture(source: SourceEntry, item: SymbolItem): Promise<string | null> {
-    const { file } = item
+    const file = item.file === undefined ? null : item
     const stored = file && (await api.symbolsThumbGet(source.id, file.rel).catch(() => null))
     if (stored) return addressOf(stored)
     try {
@@ -111,7 +117,7 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
     }
   }
 
-  async function store({ id }: SourceEntry, { rel }: SymbolItemFile, image: string): Promise<void> {
+  async function store({ id }: SourceEntry, { rel }: FileItem, image: string): Promise<void> {
     try {
       await api.symbolsThumbPut(id, rel, bytesOf(image))
     } catch {
@@ -121,7 +127,7 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
 
   return {
     async listSources(): Promise<SourceEntry[]> {
-      const folders = (await api.symbolsFolders?.()) ?? []
+      const folders = await api.symbolsFolders()
       return [BUILTIN_SOURCE, ...folders.map(folderEntry)]
     },
 
@@ -138,11 +144,13 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
     async listSymbols(source: SourceEntry): Promise<SymbolItems> {
       if (source.kind === 'builtin') return { items: builtinItems(), truncated: false }
       const { files, truncated } = await api.symbolsList(source.id)
-      const items = files.map(({ rel, name, category, size, mtimeMs }): SymbolItem => {
-        const format = /\.dwg$/i.test(name) ? 'dwg' : 'dxf'
-        const file: SymbolItemFile = { name, rel, format, size, mtimeMs }
-        return { key: rel, name: cleanSymbolName(name), category, file }
-      })
+      const items = files.map(({ rel, name, ...file }) => ({
+        ...file,
+        rel,
+        key: rel,
+        file: name,
+        name: cleanSymbolName(name),
+      }))
       return { items, truncated }
     },
 
@@ -163,8 +171,9 @@ export function createSymbolSource(api: Partial<SymbolApi> & Omit<SymbolApi, 'sy
 }
 
 /** A file that has changed is another one. */
-function keyOf({ id }: SourceEntry, { key, file }: SymbolItem): string {
-  return JSON.stringify([id, key, file?.mtimeMs, file?.size])
+function keyOf({ id }: SourceEntry, item: SymbolItem): string {
+  const version = item.file === undefined ? [] : [item.mtimeMs, item.size]
+  return JSON.stringify([id, item.key, ...version])
 }
 
 const folderEntry = ({ id, name, path }: { id: string; name: string; path: string | null }) =>

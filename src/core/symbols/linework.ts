@@ -61,6 +61,7 @@ export function strokeFitted(
   w: number,
   h: number,
   ink: string,
+  margin = MARGIN,
 ): boolean {
   ctx.clearRect(0, 0, w, h)
   let [minx, miny, maxx, maxy] = [Infinity, Infinity, -Infinity, -Infinity]
@@ -75,7 +76,7 @@ export function strokeFitted(
   const width = Math.max(maxx - minx, 1e-9)
   const height = Math.max(maxy - miny, 1e-9)
   if (!Number.isFinite(width + height)) return false
-  const k = Math.min((w - 2 * MARGIN) / width, (h - 2 * MARGIN) / height)
+  const k = Math.min((w - 2 * margin) / width, (h - 2 * margin) / height)
   const left = (w - (maxx - minx) * k) / 2
   const bottom = (h - (maxy - miny) * k) / 2
   ctx.strokeStyle = ink

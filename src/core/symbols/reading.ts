@@ -13,7 +13,10 @@ import {
   MAX_SYMBOL_BYTES,
   MAX_SYMBOL_ENTITIES,
 } from './symbol.ts'
-import { SymbolWalker } from './symbolWalker.ts'
+import { pointsOf, SymbolWalker } from './symbolWalker.ts'
+
+/** A second or two. */
+const MAX_CLIP_EFFORT = 3e8
 
 const refusal = (reason: string) => new CodedError(reason, 'BAD_SYMBOL')
 
@@ -36,6 +39,7 @@ export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbo
   const units = doc.units || 0
   const entities = doc.entities.filter(({ type }) => type !== 'VIEWPORT')
   if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')
+  if (clipEffort(doc) > MAX_CLIP_EFFORT) throw refusal('clip boundaries too detailed for a symbol')
   const blocks = new BlockSource(doc)
   const source = tablesOf(doc)
   const symbol = (name: string, base: Point, content: readonly Entity[]): LibrarySymbol => ({
@@ -76,6 +80,22 @@ export function* symbolsFromDxfSteps(
   const symbols = symbolsFromDoc(doc, file)
   if (!symbols.length) throw refusal('no objects in the file')
   return symbols
+}
+
+/**
+ * How much work the clips of a drawing can make: each line may cross every edge of a boundary, and each piece
+ * of it is then compared with all of them.
+ */
+function clipEffort(doc: Document): number {
+  let points = 0
+  let corners = 0
+  for (const { entities } of [doc, ...doc.blocks.values()]) {
+    for (const entity of entities) {
+      points += pointsOf(entity)
+      if (entity.type === 'INSERT') corners = Math.max(corners, entity.clip?.pts.length ?? 0)
+    }
+  }
+  return corners ** 2 * points
 }
 
 const baseOf = ({ base }: Block): Point => ({ x: base?.x || 0, y: base?.y || 0 })

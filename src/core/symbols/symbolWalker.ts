@@ -37,7 +37,8 @@ export class SymbolWalker extends BlockWalker {
   }
 }
 
-function pointsOf(entity: Entity): number {
+/** About how many points draw the entity, what it shows of blocks left aside. */
+export function pointsOf(entity: Entity): number {
   switch (entity.type) {
     case 'LWPOLYLINE':
       return entity.vertices.length
