@@ -1,5 +1,6 @@
 /** A hand at the drawing board: clicks at points of the drawing, types, and reads what came of it. */
 import type { Page } from 'puppeteer-core'
+import { expect } from 'vitest'
 import type { App } from '../../renderer/app/app.ts'
 import type * as Entities from '../../src/core/model/entities.ts'
 import type { Entity, Point } from '../../src/core/model/types.ts'
@@ -150,13 +151,11 @@ export class Drafter {
    * share the system's clipboard.
    */
   async copied(): Promise<string> {
-    await this.page.waitForFunction(() =>
-      /copied/.test(document.getElementById('toast')!.innerText),
-    )
-    return this.page.evaluate(() => {
+    await expect.poll(() => this.toast()).toMatch('copied')
+    await this.page.evaluate(() => {
       app.clipLocal = true
-      return document.getElementById('toast')!.textContent
     })
+    return this.toast()
   }
 
   /** The labels of the undo steps made since the drawing was shown. */
