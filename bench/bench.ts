@@ -91,6 +91,11 @@ async function measure(entities: number): Promise<Rows> {
     rows.set('pick', pick)
     rows.set('snap', snap)
     rows.set('edit and patch', await page.evaluate(() => stages.editOne()))
+    const comparing = await page.evaluate(() => stages.compareRevision())
+    if (comparing) {
+      rows.set('compare with a revision', comparing.whole)
+      rows.set('compare, longest hold', comparing.held)
+    }
     before = await memory(page)
     const { edit, undo } = await page.evaluate(() => stages.editAll())
     await withMemory('move everything', edit)
@@ -132,14 +137,15 @@ function table(sizes: readonly number[], results: readonly Rows[]): string {
   const lines = [
     ['milliseconds', ...sizes.map((size) => size.toLocaleString('en')), 'grows', 'MB', '× floor'],
   ]
-  for (const [name, row] of last) {
+  for (const name of new Set(results.flatMap((rows) => [...rows.keys()]))) {
+    const row = last.get(name)
     const earlier = previous?.get(name)?.time
     lines.push([
       name,
       ...results.map((rows) => shown(rows.get(name)?.time)),
-      earlier ? `×${shown(row.time / earlier)}` : '',
-      row.megabytes === undefined ? '' : row.megabytes.toFixed(0),
-      row.floor ? (row.time / row.floor).toFixed(2) : '',
+      row && earlier ? `×${shown(row.time / earlier)}` : '',
+      row?.megabytes?.toFixed(0) ?? '',
+      row?.floor ? (row.time / row.floor).toFixed(2) : '',
     ])
   }
   const widths = lines[0].map((_, column) => Math.max(...lines.map((line) => line[column].length)))

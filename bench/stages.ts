@@ -5,8 +5,11 @@
 import type { App } from '../renderer/app/app.ts'
 import { READING_SHARE, readDxfAsync } from '../renderer/app/opening/readerThread.ts'
 import '../renderer/viewport/textMeasure.ts'
+import { compareSteps } from '../src/core/compare/compare.ts'
+import { buildCompareSteps } from '../src/core/compare/compareDrawing.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { moveEntities, setEntityProps } from '../src/core/edit/editCommands.ts'
+import { codeOf } from '../src/core/model/errors.ts'
 import type { Steps } from '../src/core/model/steps.ts'
 import type { Document } from '../src/core/model/types.ts'
 import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
@@ -127,6 +130,28 @@ export function forget(): void {
 }
 
 export const held = () => [bytes, doc, scene, index].filter(Boolean).length
+
+/**
+ * What the window shows beside a revision in which a few lines are longer: compared, and the result made a
+ * drawing. The longest step is how long a Cancel may have to wait.
+ */
+export function compareRevision(): { whole: Measured; held: Measured } | null {
+  const earlier = app.fileDoc
+  const entities = earlier.entities.map((e, i) =>
+    i % 1000 || e.type !== 'LINE' ? e : { ...e, p2: { x: e.p2.x + 1, y: e.p2.y } },
+  )
+  const later = { ...earlier, entities }
+  try {
+    const compared = run(compareSteps(earlier, later, { tol: 1, align: 'auto' }))
+    const drawn = run(buildCompareSteps(earlier, later, compared.result))
+    const held = Math.max(compared.longest, drawn.longest)
+    return { whole: { time: compared.time + drawn.time }, held: { time: held } }
+  } catch (error) {
+    // It doesn't fit in the memory of a window.
+    if (codeOf(error) === 'TOO_LARGE') return null
+    throw error
+  }
+}
 
 /** Until the picture is whole, and how long the window was held before it first showed. */
 export async function fullFrame(): Promise<{ whole: Measured; first: Measured }> {

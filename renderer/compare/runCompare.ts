@@ -6,12 +6,14 @@ import { transformFromPoints } from '../../src/core/compare/alignment.ts'
 import { type CompareOptions, compareSteps } from '../../src/core/compare/compare.ts'
 import { buildCompareSteps } from '../../src/core/compare/compareDrawing.ts'
 import { defaultTolerance } from '../../src/core/compare/features.ts'
+import { MAX_PIECES } from '../../src/core/compare/pieces.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'
 import { snapshotOf } from '../../src/core/model/snapshot.ts'
 import { nextTask, runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
+import { roomBeside } from '../app/opening/memory.ts'
 import { prepareView } from '../app/opening/reading.ts'
 import { message, progressToast, toast } from '../dialogs/kit.ts'
 import { chooseDrawings } from './chooseDrawings.ts'
@@ -20,6 +22,8 @@ import { type Alignment, type CompareState, compares } from './compareState.ts'
 import { type PickedPoints, pickPoints } from './pickPoints.ts'
 
 const CANCELLED = 'Compare was cancelled.'
+/** What an object takes while it is compared, and on the drawing of the result. */
+const BYTES_PER_PIECE = 1000
 
 export function compareCommand(app: App): Promise<void> {
   return runCompare(app).catch(async (error: Error) => {
@@ -90,6 +94,7 @@ export async function showComparison(
   const endProgress = progress.stay()
   try {
     await painted()
+    const drawings = [...new Set([...app.tabs.map(({ doc }) => doc), a, b])]
     const { signal } = cancel
     const slices = (from: number, to: number) => ({
       signal,
@@ -100,7 +105,9 @@ export async function showComparison(
     })
     // Both may be edited while they are compared.
     const [before, after] = [snapshotOf(a), snapshotOf(b)]
-    const r = await runSliced(compareSteps(before.doc, after.doc, opts), slices(0, 0.8))
+    const maxPieces = Math.min(roomBeside(drawings) / BYTES_PER_PIECE, MAX_PIECES)
+    const comparing = compareSteps(before.doc, after.doc, { maxPieces, ...opts })
+    const r = await runSliced(comparing, slices(0, 0.8))
     const date = new Date().toISOString().slice(0, 10)
     const building = buildCompareSteps(before.doc, after.doc, r, { nameA, nameB, date })
     const doc = await runSliced(building, slices(0.8, 0.9))

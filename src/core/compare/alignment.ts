@@ -218,11 +218,11 @@ export function* bestTransformSteps(
 ): Steps<BestTransform> {
   const { tol, diag, fb } = context
   const laterCount = fb.length
-  const fa = yield* signaturesSteps(earlier, context)
+  const fa = yield* phase(signaturesSteps(earlier, context), 0, 0.1)
   let best = { ...NO_AGREEMENT, degrees: 0 }
   let atVotes = 0
   for (const [i, degrees] of rotations.entries()) {
-    const progress = (share: number) => (i + share) / rotations.length
+    const progress = (share: number) => 0.1 + (0.9 * (i + share)) / rotations.length
     const gathering = gatherVotesSteps(context, fa, degrees)
     const votes = yield* phase(gathering, progress(0), progress(0.4))
     if (at && isSameRotation(degrees, rotationOf(at))) {

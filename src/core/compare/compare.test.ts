@@ -181,7 +181,7 @@ test('hostile drawings end soon', () => {
   expect(compareDocs(itself, itself).same).toHaveLength(10)
   const array = drawing(makeInsert('B', at(0, 0), { cols: 32_767, rows: 32_767 }))
   addBlock(array, 'B', at(0, 0), [makeCircle(at(0, 0), 1)])
-  expect(() => compareDocs(array, array)).toThrow(/too many to compare/)
+  expect(() => compareDocs(array, array)).toThrow(/too many objects/)
 })
 
 test('picked points turn and move, and never scale', () => {

@@ -25,7 +25,7 @@ import { CompareGrid } from './grid.ts'
 import { moveSteps, placed } from './moving.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
-import { expandSteps, hiddenIn, makePiece, type Piece } from './pieces.ts'
+import { expandSteps, hiddenIn, MAX_PIECES, makePiece, type Piece } from './pieces.ts'
 import type { CompareResult, MovedGroup, Offset } from './result.ts'
 import { isSanePlace, rotationOf } from './signatures.ts'
 
@@ -35,6 +35,8 @@ export interface CompareOptions {
   /** False compares the entities of the model as they are stored. */
   expand?: boolean
   ignoreLayers?: readonly string[]
+  /** How many objects both drawings may draw together. */
+  maxPieces?: number
   /** Without it, A is moved by `transform`, then by (`dx`, `dy`). */
   align?: 'auto'
   rotations?: readonly number[]
@@ -74,18 +76,19 @@ export function* compareSteps(
   const { offset, ...alignment } = yield* alignSteps(shown, tol, options)
   const moving = moveSteps(a, shown.a, offset.m, alignment, tol)
   const { unmovable, realigned, boxes } = yield* phase(moving, 0.66, 0.7)
-  const isMovable = ({ e }: Piece) => !unmovable.has(e.type)
-  const [piecesA, piecesB] = [shown.a.filter(isMovable), shown.b.filter(isMovable)]
+  const movable = (pieces: Piece[]) =>
+    unmovable.size ? pieces.filter(({ e }) => !unmovable.has(e.type)) : pieces
+  const [piecesA, piecesB] = [movable(shown.a), movable(shown.b)]
   const unmovableCount = shown.a.length + shown.b.length - piecesA.length - piecesB.length
 
   const topOf = new Map<Entity, Entity>()
   const texts = new KnownTexts()
   const fa = yield* phase(featuresSteps(a, piecesA, texts, topOf), 0.7, 0.74)
   const fb = yield* phase(featuresSteps(b, piecesB, texts, topOf), 0.74, 0.78)
-  const equal = yield* phase(equalSteps(fa, fb, tol), 0.78, 0.831)
-  const taken = new Set(equal.values())
-  const leftA = fa.filter((feature) => !equal.has(feature))
-  const leftB = fb.filter((feature) => !taken.has(feature))
+  const twins = yield* phase(equalSteps(fa, fb, tol), 0.78, 0.831)
+  const leftA = fa.filter(({ isTaken }) => !isTaken)
+  const leftB = fb.filter(({ isTaken }) => !isTaken)
+  yield
   const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
   const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.831, 0.95)
 
@@ -96,7 +99,7 @@ export function* compareSteps(
   const recheck = new GroupCheck(a, offset.m, realigned, tol, texts)
   for (const [i, f] of fa.entries()) {
     if (i % 1024 === 0) yield 0.95
-    const g = equal.get(f)
+    const g = twins[i]
     if (!g) continue
     const elsewhere = recheck.changedWithGroup(piecesA[i], g)
     if (!elsewhere) {
@@ -108,9 +111,9 @@ export function* compareSteps(
     groupA.set(elsewhere, piecesA[i].group)
   }
 
-  const changed = partners.pairs.concat(movedPairs)
+  const changed = partners.concat(movedPairs)
   const without = (features: readonly Feature[]) =>
-    features.filter((each) => !partners.taken.has(each)).map(({ e }) => e)
+    features.filter(({ isTaken }) => !isTaken).map(({ e }) => e)
   const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)
   const result: CompareResult = {
     added: without(leftB),
@@ -144,17 +147,20 @@ export function compareDocs(a: Document, b: Document, options?: CompareOptions):
 }
 
 function* shownSteps(a: Document, b: Document, options: CompareOptions): Steps<Shown> {
-  const { expand = true, ignoreLayers = [] } = options
+  const { expand = true, ignoreLayers = [], maxPieces = MAX_PIECES } = options
   const whole = ({ entities }: Document): Piece[] => entities.map((e) => makePiece(e))
-  const all = {
-    a: expand ? yield* phase(expandSteps(a), 0, 0.08) : whole(a),
-    b: expand ? yield* phase(expandSteps(b), 0.08, 0.16) : whole(b),
-  }
+  const piecesA = expand ? yield* phase(expandSteps(a, a.entities, maxPieces), 0, 0.08) : whole(a)
+  const left = maxPieces - piecesA.length
+  const piecesB = expand ? yield* phase(expandSteps(b, b.entities, left), 0.08, 0.16) : whole(b)
   const ignoredNames = new Set(ignoreLayers.map((name) => name.toUpperCase()))
   const isIgnored = ({ layer }: Entity) => ignoredNames.has((layer || '0').toUpperCase())
   const shown: Shown = { a: [], b: [], ignored: 0, partial: new Set() }
-  for (const [side, own, other] of [['a', a, b] as const, ['b', b, a] as const]) {
-    for (const [i, piece] of all[side].entries()) {
+  const sides = [
+    ['a', piecesA, a, b],
+    ['b', piecesB, b, a],
+  ] as const
+  for (const [side, pieces, own, other] of sides) {
+    for (const [i, piece] of pieces.entries()) {
       if (i % 2048 === 0) yield 0.16
       if (ignoredNames.size && (isIgnored(piece.e) || isIgnored(piece.top))) {
         shown.ignored += 1
@@ -204,24 +210,27 @@ function* featuresSteps(
   return features
 }
 
-/** Pairs each object with the first equal one that is still free. */
+/** Finds for each object the first equal one that is still free, or null. */
 function* equalSteps(
   earlier: readonly Feature[],
   later: readonly Feature[],
   tol: number,
-): Steps<Map<Feature, Feature>> {
-  const grid = new CompareGrid<Feature>(2 * tol)
+): Steps<(Feature | null)[]> {
+  const grid = new CompareGrid<Feature>(2 * tol, later.length)
   for (const [i, g] of later.entries()) {
     if (i % 1024 === 0) yield (0.3 * i) / later.length
     grid.add(g.s, g.ax, g.ay, g)
   }
-  const equal = new Map<Feature, Feature>()
+  const twins: (Feature | null)[] = []
   let looked = 0
   for (const [i, f] of earlier.entries()) {
+    twins.push(null)
     grid.near(f.s, f.ax, f.ay, (g) => {
       looked += 1
       if (f.props !== g.props || !within(f, g, tol)) return undefined
-      equal.set(f, g)
+      twins[i] = g
+      f.isTaken = true
+      g.isTaken = true
       return 'take'
     })
     looked += 1
@@ -229,7 +238,7 @@ function* equalSteps(
     looked = 0
     yield 0.3 + (0.7 * i) / earlier.length
   }
-  return equal
+  return twins
 }
 
 /** The diagonal around the first points of all objects, but for damaged ones. */

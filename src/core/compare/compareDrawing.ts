@@ -113,7 +113,10 @@ function* drawnSteps(result: CompareResult): Steps<Drawn[]> {
     for (const e of entities) drawn.push([e, status, side])
   }
   draw(whole.all('b', 'same'), 'same', 'b')
-  for (const { b } of same) if (!whole.holds('b', b)) drawn.push([b, 'same', 'b'])
+  for (const [i, { b }] of same.entries()) {
+    if (i % 16_384 === 0) yield 0
+    if (!whole.holds('b', b)) drawn.push([b, 'same', 'b'])
+  }
   for (const { a, b, why } of changed) {
     if (why === 'props') drawn.push([b, 'props', 'b'])
     else drawn.push([a, 'changedA', 'a'], [b, 'changed', 'b'])

@@ -38,6 +38,8 @@ export interface Feature {
   /** The first point. */
   ax: number
   ay: number
+  /** It has found its partner. */
+  isTaken: boolean
 }
 
 export interface ChangedPair {
@@ -124,6 +126,7 @@ export function feature(e: Entity, doc: Document, hid = false, texts = new Known
     sc: sc.length ? sc.slice() : NO_LENGTHS,
     ax: pts[0] ?? 0,
     ay: pts[1] ?? 0,
+    isTaken: false,
   }
 }
 

@@ -2,7 +2,7 @@
  * Finds what lies near a place among what shares a key. All cells live in a few flat lists, because a compare
  * fills grids with millions of entries.
  */
-const FIRST_BUCKETS = 1024
+const FEWEST_BUCKETS = 1024
 
 /** What a visitor answers: "stop" ends the search, "take" as well and removes what was found. */
 export type Visit = 'stop' | 'take' | undefined
@@ -16,11 +16,15 @@ export class CompareGrid<Value> {
   private readonly values: Value[] = []
   /** The entry that follows in the same bucket, -1 at its end. */
   private readonly next: number[] = []
-  private first = new Int32Array(FIRST_BUCKETS).fill(-1)
-  private last = new Int32Array(FIRST_BUCKETS).fill(-1)
+  private first: Int32Array
+  private last: Int32Array
 
-  constructor(cell: number) {
+  /** Growing holds the thread for long: better say how many values to expect. */
+  constructor(cell: number, expected: number) {
     this.cell = cell
+    const buckets = Math.max(FEWEST_BUCKETS, expected)
+    this.first = new Int32Array(buckets).fill(-1)
+    this.last = new Int32Array(buckets).fill(-1)
   }
 
   add(key: string, x: number, y: number, value: Value): void {

@@ -33,20 +33,19 @@ export function* partnersSteps(
   later: readonly Feature[],
   tol: number,
   moveRadius: number,
-): Steps<{ pairs: ChangedPair[]; taken: Set<Feature> }> {
-  const search = new PartnerSearch(tol, moveRadius)
+): Steps<ChangedPair[]> {
+  const search = new PartnerSearch(tol, moveRadius, later.length)
   yield* phase(search.indexSteps(later), 0, 0.2)
   const candidates = yield* phase(search.candidatesSteps(earlier), 0.2, 0.8)
   const pairs: ChangedPair[] = []
-  const taken = new Set<Feature>()
   for (const [i, { a, b }] of (yield* sortSteps(candidates, better)).entries()) {
     if (i % 4096 === 0) yield 0.9
-    if (taken.has(a) || taken.has(b)) continue
-    taken.add(a)
-    taken.add(b)
+    if (a.isTaken || b.isTaken) continue
+    a.isTaken = true
+    b.isTaken = true
     pairs.push(changedPair(a, b, tol))
   }
-  return { pairs, taken }
+  return pairs
 }
 
 class PartnerSearch {
@@ -57,12 +56,12 @@ class PartnerSearch {
   private readonly byShape: CompareGrid<Feature>
   private work = 0
 
-  constructor(tol: number, moveRadius: number) {
+  constructor(tol: number, moveRadius: number, laterCount: number) {
     this.tol = tol
     this.moveRadius = moveRadius
     this.shapes = new Shapes(tol)
-    this.byPoint = new CompareGrid(2 * tol)
-    this.byShape = new CompareGrid(moveRadius)
+    this.byPoint = new CompareGrid(2 * tol, 4 * laterCount)
+    this.byShape = new CompareGrid(moveRadius, laterCount)
   }
 
   *indexSteps(later: readonly Feature[]): Steps<void> {

@@ -32,11 +32,8 @@ export function makePiece(e: Entity, top = e, outer = NOTHING_AROUND): Piece {
 /** How many INSERTs may lie in one another; the next one is a piece as it is. */
 const MAX_DEPTH = 16
 
-/**
- * How many pieces the blocks of one drawing may draw. Two drawings of so many, compared and shown, still fit
- * in the memory of a window.
- */
-export const MAX_BLOCK_PIECES = 1_000_000
+/** How many pieces are compared at most: those of two drawings, and what is known of them, fill 2 GB. */
+export const MAX_PIECES = 2_000_000
 
 const UNITS_PER_STEP = 1024
 
@@ -44,8 +41,9 @@ const UNITS_PER_STEP = 1024
 export function* expandSteps(
   doc: Document,
   entities: readonly Entity[] = doc.entities,
+  most = MAX_PIECES,
 ): Steps<Piece[]> {
-  const expansion = new Expansion(doc)
+  const expansion = new Expansion(doc, most)
   for (const [done, top] of entities.entries()) {
     if (isExpandable(top)) yield* expansion.expand(top, top, NOTHING_AROUND)
     else expansion.add(makePiece(top))
@@ -65,14 +63,18 @@ const isExpandable = (e: Entity): e is Expandable => e.type === 'INSERT' || e.ty
 class Expansion {
   readonly pieces: Piece[] = []
   private readonly doc: Document
-  private readonly walker = new BlockWalker({ depth: MAX_DEPTH, pieces: MAX_BLOCK_PIECES })
+  private readonly most: number
+  private readonly walker: BlockWalker
   private work = 0
 
-  constructor(doc: Document) {
+  constructor(doc: Document, most: number) {
     this.doc = doc
+    this.most = most
+    this.walker = new BlockWalker({ depth: MAX_DEPTH, pieces: most })
   }
 
   add(piece: Piece): void {
+    if (this.pieces.length >= this.most) throw tooMany()
     this.pieces.push(piece)
     this.work += 1
   }
@@ -106,12 +108,7 @@ class Expansion {
     if (!block || block.xref) return null
     const cells = e.type === 'INSERT' ? new InsertCells(e, block.base).count : 1
     const allowed = walker.enter(block, cells)
-    if (allowed < cells && (allowed || walker.isExhausted)) {
-      throw new CodedError(
-        `The blocks of a drawing draw more than ${MAX_BLOCK_PIECES.toLocaleString('en')} objects, too many to compare.`,
-        'TOO_LARGE',
-      )
-    }
+    if (allowed < cells && (allowed || walker.isExhausted)) throw tooMany()
     if (!allowed) return null
     let children: Entity[] = []
     try {
@@ -127,6 +124,13 @@ class Expansion {
     walker.leave()
     return null
   }
+}
+
+function tooMany(): CodedError {
+  return new CodedError(
+    'The drawings hold too many objects to compare in the memory of the window.',
+    'TOO_LARGE',
+  )
 }
 
 /** Gives a fresh copy what it takes from the INSERT or DIMENSION that draws it, and unties it from that. */

@@ -28,7 +28,7 @@ export class VoteRoom {
   private lists = makeLists(0)
 
   listsFor(count: number): VoteLists {
-    if (this.lists.vx.length < count) this.lists = makeLists(count)
+    if (this.lists.vx.length < count) this.lists = makeLists(Math.ceil(1.3 * count))
     const { vx, vy, vw, vi, room } = this.lists
     return {
       vx: vx.subarray(0, count),
