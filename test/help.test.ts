@@ -35,9 +35,11 @@ test('a search leads to a page, Back and Forward along the way, Escape out again
   expect(await heading()).toBe(found)
   await press('Forward')
   expect(await heading()).toBe('Quillmere help')
-  // Nothing typed here reaches the drawing.
+  // Nothing typed here reaches the drawing, but a shortcut that a page names works at once.
   await page.keyboard.type('l')
   expect(await page.evaluate(() => app.toolId)).toBe('select')
+  await page.keyboard.press('F8')
+  expect(await page.evaluate(() => app.vp.settings.ortho)).toBe(true)
   await page.focus('#help-window input')
   await page.keyboard.type('zzz')
   expect(await page.$eval('.help-body', (body) => body.textContent)).toBe('No topics match “zzz”.')

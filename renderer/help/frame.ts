@@ -57,15 +57,17 @@ export function buildFrame(): Frame {
   return frame
 }
 
-/** Editing keys work in the search box; the browser's own commands would leave the program. */
+/** With Ctrl these belong to the text being edited, as in any field. */
 const EDITING = /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete)$/i
 
-/** No key pressed in the help reaches the drawing. */
+/**
+ * No key pressed in the help reaches the drawing. The program's own shortcuts go on, because a page may just
+ * have told the reader to press one.
+ */
 function keepKey(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey } = event
-  if (key === 'F1') return
-  event.stopPropagation()
-  if (/^F\d+$/.test(key) || ((ctrlKey || metaKey) && !EDITING.test(key))) event.preventDefault()
+  const isShortcut = /^F\d+$/.test(key) || ((ctrlKey || metaKey) && !EDITING.test(key))
+  if (!isShortcut) event.stopPropagation()
 }
 
 /** False as well once the dialog that it lay in has closed. */

@@ -1,3 +1,5 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { buildGuide } from '../../../scripts/guide.js'
 import { buildGuide as guideOf } from '../../../src/core/help/guide.ts'
@@ -22,6 +24,27 @@ test.each([
 ])('whoever asks for "%s" finds the page that helps', (query, page) => {
   const [first] = searchHelp(guide.index, query)
   expect(first?.id).toBe(page)
+})
+
+/** A renamed button or menu entry must not leave the guide behind. */
+test('the guide calls every control by the name it has', async () => {
+  const files = (
+    await Promise.all(
+      ['renderer', 'src/core'].map(async (folder) =>
+        (await readdir(folder, { recursive: true })).map((file) => join(folder, file)),
+      ),
+    )
+  ).flat()
+  const isProgram = (file: string) => /(?<!\.test)\.ts$/.test(file) && !file.includes('help')
+  const texts = await Promise.all(files.filter(isProgram).map((file) => readFile(file, 'utf8')))
+  const program = texts.join('\n')
+  const unknown = guide.topics.flatMap(({ id, html }) =>
+    [...html.matchAll(/<strong>(.*?)<\/strong>/g)]
+      .flatMap(([, name]) => name.replaceAll('&amp;', '&').split(/ &gt; |(?<=:) /))
+      .filter((name) => !program.includes(name))
+      .map((name) => `${id}: ${name}`),
+  )
+  expect(unknown).toEqual([])
 })
 
 const page = (text: string) => `# A page\n\nkeywords: a\n\n${text}`
