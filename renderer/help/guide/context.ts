@@ -6,7 +6,7 @@ interface Places {
   switches?: string
   /** Selectors of anything else. */
   elements?: readonly string[]
-  /** Dialogs by their titles. */
+  /** Dialogs by their titles; "*" stands for any end. */
   dialogs?: readonly string[]
 }
 
@@ -15,7 +15,10 @@ const PLACES: Readonly<Record<string, Places>> = {
     tools: 'arrayrect arraypolar arraypath',
     dialogs: ['Rectangular array', 'Polar array', 'Path array'],
   },
-  attributes: { tools: 'attdef eattedit', dialogs: ['Attribute definition'] },
+  attributes: {
+    tools: 'attdef eattedit',
+    dialogs: ['Attribute definition', 'Attributes — *', 'Edit attributes — *'],
+  },
   'block-editor': {
     elements: ['save', 'base', 'close'].map((name) => `#beditbar button[data-bedit="${name}"]`),
     dialogs: ['Edit block definition', 'Block editor'],
@@ -28,7 +31,12 @@ const PLACES: Readonly<Record<string, Places>> = {
     tools:
       'dimlinear dimaligned dimangular dimarc dimradius dimjogged dimdiameter dimcenter mleader dimcontinue dimbaseline',
     elements: ['#dimstyle'],
-    dialogs: ['Multileader text', 'Dimension Style Manager'],
+    dialogs: [
+      'Multileader text',
+      'Dimension Style Manager',
+      'New dimension style*',
+      'Modify dimension style*',
+    ],
   },
   'display-options': { switches: 'lineweights transparency', elements: ['#theme-btn'] },
   'drafting-aids': { switches: 'grid ortho polar otrack gridSnap' },
@@ -43,20 +51,40 @@ const PLACES: Readonly<Record<string, Places>> = {
     dialogs: ['Load hatch patterns', 'Hatch patterns'],
   },
   'interface-tour/status-bar': { elements: ['#status'] },
-  'layer-states': { dialogs: ['Layer states'] },
-  layers: { elements: ['.panel[data-sec="layers"]'] },
+  'layer-states': {
+    dialogs: [
+      'Layer states',
+      'New layer state',
+      'Layer state exists',
+      'Rename layer state*',
+      'Export layer state',
+    ],
+  },
+  layers: { elements: ['.panel[data-sec="layers"]'], dialogs: ['New layer name', 'Layer *'] },
   'layouts-viewports': {
     elements: ['#spacebar', '#vpscale'],
-    dialogs: ['LAYOUT', 'New layout', 'Delete layout', 'Viewport scale'],
+    dialogs: [
+      'LAYOUT',
+      'New layout',
+      'Delete layout',
+      'Viewport scale',
+      'LAYOUT *',
+      'Layouts',
+      'Page setup — *',
+      'Invalid layout name',
+    ],
   },
   limitations: { dialogs: ['What this program can and cannot do'] },
-  'markup-review': { elements: ['#mk-panel'], dialogs: ['Markup comment'] },
+  'markup-review': {
+    elements: ['#mk-panel'],
+    dialogs: ['Markup comment', 'Follow-up on markup *', 'Import markups', 'Reviewer name*'],
+  },
   measure: { tools: 'measure area', elements: ['#measure-panel'], dialogs: ['LIST'] },
   'modify-objects': {
     tools:
       'move copy rotate scale align mirror offset trim extend explode erase fillet chamfer break breakatpoint join pedit lengthen stretch',
   },
-  'named-views': { dialogs: ['New view', 'Named views: Model'] },
+  'named-views': { dialogs: ['New view', 'Named views: Model', 'Named views*', 'Rename view*'] },
   'navigate-zoom-pan': { elements: ['#zoombar'] },
   'object-snaps': { switches: 'snap', dialogs: ['Drafting Settings'] },
   'open-and-units/dwg-conversion-and-progress': { dialogs: ['Cannot open this file'] },
@@ -64,22 +92,54 @@ const PLACES: Readonly<Record<string, Places>> = {
     dialogs: ['Incomplete DXF file', 'Opened with limitations'],
   },
   'open-and-units/units': { elements: ['#units'] },
-  'plot-and-pdf': { dialogs: ['Drawing units', 'Print', 'Plot to PDF', 'Publish to PDF'] },
+  'plot-and-pdf': {
+    dialogs: [
+      'Drawing units',
+      'Print',
+      'Plot to PDF',
+      'Publish to PDF',
+      'Print *',
+      'Plot *',
+      'Nothing to publish',
+      'Publish failed',
+      'Invalid page size',
+    ],
+  },
   preferences: { dialogs: ['Preferences'] },
   'properties-panel': {
     elements: ['.panel[data-sec="props"]'],
     dialogs: ['Property Settings'],
   },
   'quick-select-purge': { dialogs: ['Purge', 'Quick Select'] },
-  'save-and-formats': { dialogs: ['Save as DXF', 'Overwrite the original file?'] },
+  'save-and-formats': {
+    dialogs: [
+      'Save as DXF',
+      'Overwrite the original file?',
+      'Save as a new file',
+      'Unsaved changes',
+      'The drawing stays open',
+      'Save failed',
+    ],
+  },
   'save-and-formats/save-as-dwg': {
-    dialogs: ['Save as DWG', 'Save as DWG (experimental)', 'The DWG does not match your drawing'],
+    dialogs: [
+      'Save as DWG',
+      'Save as DWG (experimental)',
+      'The DWG does not match your drawing',
+      'Save as DWG is turned off',
+      'DWG saved*',
+    ],
   },
   'symbol-count': { dialogs: ['Symbol count'] },
   symbols: { elements: ['#sym-panel', '#sym-palette'] },
   'tabs-and-sessions': {
     elements: ['#tabbar'],
-    dialogs: ['Recover unsaved drawings', 'Recent files', 'Some files are not available'],
+    dialogs: [
+      'Recover unsaved drawings',
+      'Recent files',
+      'Some files are not available',
+      'File not available',
+    ],
   },
   'text-mtext': { tools: 'text', dialogs: ['Add text'] },
   'xrefs-images': { dialogs: ['External References', 'Files outside the drawing folder'] },
