@@ -125,13 +125,16 @@ test('a link shows where a control is, or what hides it', async () => {
 
 test('the first tour is offered until it is answered', async () => {
   const { page } = hand
-  await page.evaluate(() => {
-    Object.assign(window, { __kelvaneHelpWelcome: true })
-    app.help.welcome()
-  })
+  const welcome = () =>
+    page.evaluate(async () => {
+      Object.assign(window, { __kelvaneHelpWelcome: true })
+      app.help.welcome()
+      await api.settingsGet('help.welcomeShown')
+    })
+  await welcome()
   await page.locator('.help-welcome ::-p-text(Not now)').click()
   await expect.poll(() => page.evaluate(() => api.settingsGet('help.welcomeShown'))).toBe(true)
-  await page.evaluate(() => app.help.welcome())
-  await page.evaluate(() => api.settingsGet('theme'))
+  await page.reload()
+  await welcome()
   expect(await page.$('.help-welcome')).toBeNull()
 })

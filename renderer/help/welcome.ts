@@ -4,11 +4,13 @@ import { container, engine, findTour, OWN } from './engine.ts'
 import { startTour } from './tours.ts'
 
 let card: HTMLElement | null = null
+let wasOffered = false
 
 /** True when the card is shown. */
 export async function maybeWelcome(tourId = 'first-steps'): Promise<boolean> {
   const { adapter } = engine
-  if (!adapter || card || !findTour(tourId)) return false
+  if (!adapter || wasOffered || !findTour(tourId)) return false
+  wasOffered = true
   if (await wasShown()) return false
   const answered = (takesTour: boolean) => {
     card?.remove()
