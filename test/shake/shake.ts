@@ -10,11 +10,11 @@ import { copyFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
-import { generateDrawing } from '../../bench/generateDrawing.ts'
 import { launch } from '../harness/launch.ts'
 import { editAndReopen } from './drawings.ts'
 import { shakeReading } from './mangledReading.ts'
 import { shakeWindow } from './mangledWindow.ts'
+import { writeMaterial } from './material.ts'
 import { openDrawing } from './openDrawing.ts'
 import { RandomDialogs, Walk } from './walk.ts'
 
@@ -25,11 +25,10 @@ async function walk(events = '3000', seed = '1', ...drawings: string[]): Promise
   const quillmere = await launch(appFolder, { answers })
   const { folder } = quillmere
   answers.folder = folder
-  writeFileSync(join(folder, 'made.dxf'), generateDrawing(150))
   const way = new Walk(quillmere, Number(seed))
   try {
     for (const drawing of drawings) copyFileSync(drawing, join(folder, basename(drawing)))
-    await openDrawing(quillmere, join(folder, 'made.dxf'))
+    for (const drawing of writeMaterial(folder, 150)) await openDrawing(quillmere, drawing)
     const steps = await way.run(Number(events))
     console.log(`${events} events from seed ${seed} made ${steps} undo steps: nothing found.`)
   } catch (error) {

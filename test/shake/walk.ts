@@ -3,7 +3,7 @@
  * stops at the first error of the page, lost edit or frozen window. The same seed takes the same way.
  */
 import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { extname, join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import type { Dialogs } from '../../host/shell/shell.ts'
 import type { App } from '../../renderer/app/app.ts'
@@ -38,11 +38,14 @@ const EVENTS = {
   control: 8,
   save: 2,
   tab: 2,
+  go: 4,
 }
 const ANSWERS = { click: 12, entry: 5, drag: 1, move: 2, enter: 3 }
 
 const KEYS: readonly KeyInput[] = ['Enter', 'Escape', 'Delete', ' ', 'Tab', 'ArrowUp', 'F3', 'F8']
 const CHORDS: readonly KeyInput[] = ['a', 'c', 'v', 'x', 'y', 'z']
+/** What leads into the places of a drawing and out of them, beside the tabs of the layouts. */
+const WAYS = ['ms', 'ms', 'ps', 'bedit', 'bsave', 'bclose', 'compare'] as const
 /** With these a walk would end, or leave the program. */
 const FORBIDDEN = /\b(exit|quit|download)\b/i
 
@@ -55,15 +58,12 @@ export class RandomDialogs implements Dialogs {
     this.chance = new Chance(seed)
   }
 
-  private files(): string[] {
-    return readdirSync(this.folder)
-      .filter((name) => /\.(dxf|dwg)$/i.test(name))
+  openFiles: Dialogs['openFiles'] = async ({ filters }) => {
+    const endings = new Set(filters?.flatMap(({ extensions }) => extensions))
+    const files = readdirSync(this.folder)
+      .filter((name) => endings.has(extname(name).slice(1).toLowerCase()))
       .sort()
       .map((name) => join(this.folder, name))
-  }
-
-  openFiles: Dialogs['openFiles'] = async () => {
-    const files = this.files()
     return files.length && this.chance.below(5) ? [this.chance.pick(files)] : []
   }
 
@@ -132,7 +132,7 @@ export class Walk {
     const { page } = this
     this.done.push('rest')
     const isQuiet = () =>
-      !document.querySelector('dialog[open]') &&
+      !document.querySelector('dialog[open], .mtext-box') &&
       app.toolId === 'select' &&
       !app.vp.busy &&
       !app.tabs.some(({ saving }) => saving)
@@ -286,6 +286,22 @@ export class Walk {
 
   private undo(): Promise<string> {
     return this.chord(this.chance.below(3) ? 'z' : this.chance.pick(CHORDS))
+  }
+
+  /** Into a layout, one of its windows, a block or a comparison, or back. */
+  private async go(): Promise<string> {
+    const { page, chance } = this
+    if (chance.below(2)) {
+      const tabs = await page.$$('#spacebar [role=tab]')
+      const tab = tabs.length ? chance.pick(tabs) : null
+      if (!(await tab?.isVisible())) return 'no layout to go to'
+      await tab?.click()
+      return `layout ${await tab?.evaluate(({ textContent }) => textContent)}`
+    }
+    const way = await this.type(chance.pick(WAYS))
+    // Whatever dialog asks is content with its first answer.
+    if (await page.$('dialog[open]')) await page.keyboard.press('Enter')
+    return way
   }
 
   private save(): Promise<string> {

@@ -8,20 +8,27 @@ import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { compareDocuments } from '../../src/core/dxf/readBack.ts'
 import { unwritable } from '../../src/core/dxf/write/unwritable.ts'
 import { moveEntities } from '../../src/core/edit/editCommands.ts'
+import type { Session } from '../../src/core/model/session.ts'
 import type { Document, Entity } from '../../src/core/model/types.ts'
 import { gripsOf } from '../../src/core/pick/grips.ts'
 
 type State = Map<string, readonly (Entity | string)[]>
 
-const known = new WeakMap<DocState, Map<number, State>>()
+const known = new WeakMap<Session, Map<number, State>>()
 /** The last state of each drawing that was held against its file. */
 const compared = new WeakMap<DocState, string>()
+
+const TABLES = ['views', 'layerStates', 'textStyles', 'dimStyles'] as const
+const textOf = (entry: readonly [string, unknown]) =>
+  JSON.stringify(entry, (_, value) => (value instanceof Map ? [...value] : value))
 
 function stateOf(doc: Document): State {
   const layers = [...doc.layers.values()].map((layer) => JSON.stringify(layer))
   const state: State = new Map<string, readonly (Entity | string)[]>([
     ['the model', [...doc.entities]],
     ['the layers', layers],
+    ...TABLES.map((table): [string, string[]] => [table, [...(doc[table] ?? [])].map(textOf)]),
+    ['the sheets', (doc.layouts ?? []).map(({ entities: _, ...sheet }) => JSON.stringify(sheet))],
   ])
   for (const { name, entities } of doc.layouts ?? []) state.set(`layout ${name}`, [...entities])
   for (const { name, entities } of doc.blocks.values()) state.set(`block ${name}`, [...entities])
@@ -58,28 +65,38 @@ export function gripPlace(luck: number): [x: number, y: number] | null {
 }
 
 let steps = 0
-const counted = new WeakMap<DocState, number>()
+const counted = new WeakMap<Session, number>()
 
 /** How many undo steps were made in all drawings so far. */
 export const stepsMade = () => steps
 
 /** What was changed without an undo step, or not given back by undo or redo. */
 export function lostEdit(): string | null {
-  for (const tab of app.tabs) {
-    const { session, doc, file } = tab
-    steps += session.stepSeq - (counted.get(tab) ?? 0)
-    counted.set(tab, session.stepSeq)
-    // Without the oldest steps the bottom of the stack no longer is one state.
-    const step = session.topStep || (session.savedStep === -1 ? -1 : 0)
-    if (step < 0) continue
-    const states = known.get(tab) ?? new Map<number, State>()
-    known.set(tab, states)
-    const now = stateOf(doc)
-    const then = states.get(step)
-    const fault = then && difference(then, now)
-    if (fault) return `${file.name}, step ${step} "${session.undoLabel}": ${fault}`
-    if (!then) states.set(step, now)
+  for (const { session, doc, file, places } of app.tabs) {
+    const fault = lostIn(session, () => stateOf(doc))
+    if (fault) return `${file.name}, ${fault}`
+    if (!places.block) continue
+    const { edit } = places.block
+    const copy = () => new Map([['the copy', [...edit.doc.entities, JSON.stringify(edit.state)]]])
+    const faultInBlock = lostIn(edit.session, copy)
+    if (faultInBlock) return `block ${edit.name} of ${file.name}, ${faultInBlock}`
   }
+  return null
+}
+
+function lostIn(session: Session, look: () => State): string | null {
+  steps += session.stepSeq - (counted.get(session) ?? 0)
+  counted.set(session, session.stepSeq)
+  // Without the oldest steps the bottom of the stack no longer is one state.
+  const step = session.topStep || (session.savedStep === -1 ? -1 : 0)
+  if (step < 0) return null
+  const states = known.get(session) ?? new Map<number, State>()
+  known.set(session, states)
+  const now = look()
+  const then = states.get(step)
+  const fault = then && difference(then, now)
+  if (fault) return `step ${step} "${session.undoLabel}": ${fault}`
+  if (!then) states.set(step, now)
   return null
 }
 
