@@ -1,6 +1,8 @@
-/** Drawings cut and mangled by chance. The same seed and number always give the same bytes. */
+/** Files cut and mangled by chance. The same seed and number always give the same bytes. */
 import { readFileSync } from 'node:fs'
 import { generateDrawing } from '../../bench/generateDrawing.ts'
+import { writeDxf } from '../../src/core/dxf/write/writeDxf.ts'
+import { house } from './material.ts'
 import { Chance } from './random.ts'
 
 const NASTY = [
@@ -59,7 +61,7 @@ const CODES = [
 export function loadDrawings(files: readonly string[]): string[][] {
   const drawings = files.map((file) => readFileSync(file, 'latin1'))
   const text = new TextDecoder().decode(generateDrawing(60))
-  return [text, ...drawings].map((drawing) => drawing.split(/\r?\n/))
+  return [text, writeDxf(house()), ...drawings].map((drawing) => drawing.split(/\r?\n/))
 }
 
 /** The drawing of one try: a piece of a drawing with some lines changed, repeated, moved or dropped. */
@@ -71,7 +73,7 @@ export function mangled(drawings: readonly string[][], seed: number, attempt: nu
   for (let changes = 1 + below(12); changes > 0; changes--) {
     const at = below(lines.length)
     const pairAt = at - (at % 2)
-    switch (below(8)) {
+    switch (below(9)) {
       case 0:
         lines[pairAt + 1] = pick(NASTY)
         break
@@ -98,6 +100,12 @@ export function mangled(drawings: readonly string[][], seed: number, attempt: nu
       case 6:
         lines[at] = (lines[at] ?? '').slice(below(8)) + pick(NASTY)
         break
+      case 8: {
+        const parts = (lines[at] ?? '').split(/([ ,=]+)/)
+        parts[below(parts.length)] = pick(NASTY)
+        lines[at] = parts.join('')
+        break
+      }
       case 7:
         if (below(4) === 0) lines.length = at
         break

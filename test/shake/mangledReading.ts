@@ -1,18 +1,18 @@
 /**
- * Reads cut and mangled drawings, looking for any that does not end soon in a document or a plain
- * error. Every try can be made again from its seed; what is found is saved as a file.
- *
- *   npm run shake -- reading [tries] [seed] [drawings...]
+ * Reads cut and mangled files, looking for any that does not end soon in a plain error, or in something that
+ * can be used. Every try can be made again from its seed; what is found is saved as a file.
  */
 import { writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isMainThread, Worker, workerData } from 'node:worker_threads'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
-import { codeOf } from '../../src/core/model/errors.ts'
 import { loadDrawings, mangled } from './mangled.ts'
+import { DEFINITIONS, isRefusal, takeDrawing } from './takers.ts'
 
 interface Task {
+  /** What kind of file: a drawing, or one with definitions. */
+  ending: string
   files: string[]
   seed: number
   from: number
@@ -26,16 +26,22 @@ const STUCK_MS = 15_000
 const MEMORY_MB = 400
 
 /** What is wrong with the reading of these bytes, or nothing. */
-function faultIn(bytes: Uint8Array, state: Int32Array): string | null {
+function faultIn(ending: string, bytes: Uint8Array, state: Int32Array): string | null {
   const started = performance.now()
   try {
+    if (ending !== 'dxf') {
+      const taken = DEFINITIONS[ending].take(bytes)
+      Atomics.add(state, 1, 1)
+      return holdsFinite(taken) ? null : 'numbers without a value'
+    }
     const doc = readDxf(bytes)
     Atomics.add(state, 1, 1)
+    takeDrawing(doc)
     const lists = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
     const odd = lists.flatMap(({ entities }) => entities).find((entity) => !holdsFinite(entity))
     if (odd) return `numbers without a value in ${odd.type}`
   } catch (error) {
-    if (codeOf(error) !== 'BAD_DXF' && codeOf(error) !== 'BINARY_DXF') {
+    if (!isRefusal(error)) {
       return error instanceof Error ? (error.stack ?? error.message) : String(error)
     }
   }
@@ -45,28 +51,54 @@ function faultIn(bytes: Uint8Array, state: Int32Array): string | null {
 
 function holdsFinite(value: unknown): boolean {
   if (typeof value === 'number') return Number.isFinite(value)
+  if (value instanceof Map) return [...value.values()].every(holdsFinite)
   return typeof value !== 'object' || value === null || Object.values(value).every(holdsFinite)
 }
 
-function work({ files, seed, from, tries, state }: Task): void {
-  const drawings = loadDrawings(files)
+/** The files that those of a task are made from, as lines. */
+const sourcesOf = ({ ending, files }: Pick<Task, 'ending' | 'files'>) =>
+  ending === 'dxf' ? loadDrawings(files) : [DEFINITIONS[ending].text.split(/\r?\n/)]
+
+function fileOf(
+  { ending, seed }: Pick<Task, 'ending' | 'seed'>,
+  sources: string[][],
+  attempt: number,
+): Uint8Array {
+  const text = mangled(sources, seed, attempt)
+  return DEFINITIONS[ending]?.file?.(text) ?? text
+}
+
+/** A few damaged files of every kind into a folder, for whoever chooses files there. */
+export function writeDamaged(folder: string, seed: number): void {
+  for (const ending of ['dxf', ...Object.keys(DEFINITIONS)]) {
+    const sources = sourcesOf({ ending, files: [] })
+    for (let i = 0; i < 3; i++) {
+      writeFileSync(join(folder, `damaged-${i}.${ending}`), fileOf({ ending, seed }, sources, i))
+    }
+  }
+}
+
+function work(task: Task): void {
+  const { ending, from, tries, state } = task
+  const sources = sourcesOf(task)
   for (let attempt = from; attempt < tries; attempt++) {
     Atomics.store(state, 0, attempt)
-    const bytes = mangled(drawings, seed, attempt)
-    const fault = faultIn(bytes, state)
-    if (fault) save(bytes, seed, attempt, fault)
+    const bytes = fileOf(task, sources, attempt)
+    const fault = faultIn(ending, bytes, state)
+    if (fault) save(task, bytes, attempt, fault)
   }
   Atomics.store(state, 0, tries)
 }
 
-function save(bytes: Uint8Array, seed: number, attempt: number, fault: string): void {
-  const file = join(tmpdir(), `mangled-${seed}-${attempt}.dxf`)
+function save({ ending, seed }: Task, bytes: Uint8Array, attempt: number, fault: string): void {
+  const file = join(tmpdir(), `mangled-${seed}-${attempt}.${ending}`)
   writeFileSync(file, bytes)
   console.log(`${file}: ${fault}`)
 }
 
 /** Runs the tries on a thread that can be ended when one of them hangs or eats all memory. */
 export async function shakeReading(
+  ending: string,
   tries: number,
   seed: number,
   ...files: string[]
@@ -74,13 +106,13 @@ export async function shakeReading(
   const state = new Int32Array(new SharedArrayBuffer(8))
   let from = 0
   while (from < tries) {
-    const task: Task = { files, seed, from, tries, state }
+    const task: Task = { ending, files, seed, from, tries, state }
     const fault = await watch(task)
     const attempt = Atomics.load(state, 0)
-    if (fault) save(mangled(loadDrawings(files), seed, attempt), seed, attempt, fault)
+    if (fault) save(task, fileOf(task, sourcesOf(task), attempt), attempt, fault)
     from = attempt + 1
   }
-  return `${tries} files read, ${Atomics.load(state, 1)} of them opened.`
+  return `${tries} .${ending} files read, ${Atomics.load(state, 1)} of them taken.`
 }
 
 function watch(task: Task): Promise<string | null> {

@@ -24,7 +24,7 @@ import type { Document } from '../../src/core/model/types.ts'
 import { makeMLeader } from '../../src/core/objects/mleader.ts'
 import { writePlotStyleTable } from '../../src/core/plot/styleTables/write.ts'
 
-const PATTERNS = `*WAVES, waves of the walk
+export const PATTERNS = `*WAVES, waves of the walk
 45, 0,0, 0,3
 135, 0,0, 0,3, 2,-1
 *DOTS, dots of the walk
@@ -74,6 +74,9 @@ export function house(shift = 0): Document {
   return doc
 }
 
+export const lasFile = () => exportLas([...(house().layerStates?.values() ?? [])])
+export const penTable = () => writePlotStyleTable({ kind: 'ctb', styles: [{ color: [9, 9, 9] }] })
+
 /** Answers the drawings to begin with. */
 export function writeMaterial(folder: string, size: number): string[] {
   const files = {
@@ -81,8 +84,8 @@ export function writeMaterial(folder: string, size: number): string[] {
     'house.dxf': writeDxf(house()),
     'revised.dxf': writeDxf(house(5)),
     'walk.pat': PATTERNS,
-    'walk.las': exportLas([...(house().layerStates?.values() ?? [])]),
-    'walk.ctb': writePlotStyleTable({ kind: 'ctb', styles: [{ color: [9, 9, 9] }] }),
+    'walk.las': lasFile(),
+    'walk.ctb': penTable(),
   }
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content)
   return ['made.dxf', 'house.dxf'].map((name) => join(folder, name))

@@ -4,7 +4,7 @@
  *   npm run shake -- walk [events] [seed] [drawings...]     random events in the real window
  *   npm run shake -- drawings <drawings...>                 edits, saves, reopens and compares each
  *   npm run shake -- mangled [tries] [seed] [drawings...]   damaged files in the real window
- *   npm run shake -- reading [tries] [seed] [drawings...]   damaged files, many more, in the reader alone
+ *   npm run shake -- reading [tries] [seed] [drawings...]   damaged files, many more, without a window
  */
 import { copyFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -12,10 +12,11 @@ import { fileURLToPath } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
 import { launch } from '../harness/launch.ts'
 import { editAndReopen } from './drawings.ts'
-import { shakeReading } from './mangledReading.ts'
+import { shakeReading, writeDamaged } from './mangledReading.ts'
 import { shakeWindow } from './mangledWindow.ts'
 import { writeMaterial } from './material.ts'
 import { openDrawing } from './openDrawing.ts'
+import { DEFINITIONS } from './takers.ts'
 import { RandomDialogs, Walk } from './walk.ts'
 
 const appFolder = dirname(fileURLToPath(import.meta.url))
@@ -28,6 +29,7 @@ async function walk(events = '3000', seed = '1', ...drawings: string[]): Promise
   const way = new Walk(quillmere, Number(seed))
   try {
     for (const drawing of drawings) copyFileSync(drawing, join(folder, basename(drawing)))
+    writeDamaged(folder, Number(seed))
     for (const drawing of writeMaterial(folder, 150)) await openDrawing(quillmere, drawing)
     const steps = await way.run(Number(events))
     console.log(`${events} events from seed ${seed} made ${steps} undo steps: nothing found.`)
@@ -57,7 +59,9 @@ async function mangledDrawings(tries = '300', seed = '1', ...paths: string[]): P
 }
 
 async function reading(tries = '3000', seed = '1', ...paths: string[]): Promise<void> {
-  console.log(await shakeReading(Number(tries), Number(seed), ...paths))
+  for (const ending of ['dxf', ...Object.keys(DEFINITIONS)]) {
+    console.log(await shakeReading(ending, Number(tries), Number(seed), ...paths))
+  }
 }
 
 const shakes: Record<string, (...args: string[]) => Promise<void>> = {

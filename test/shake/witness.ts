@@ -18,18 +18,21 @@ const known = new WeakMap<Session, Map<number, State>>()
 /** The last state of each drawing that was held against its file. */
 const compared = new WeakMap<DocState, string>()
 
-const TABLES = ['views', 'layerStates', 'textStyles', 'dimStyles'] as const
+const TABLES = ['views', 'layerStates', 'textStyles'] as const
 const textOf = (entry: readonly [string, unknown]) =>
   JSON.stringify(entry, (_, value) => (value instanceof Map ? [...value] : value))
 
 function stateOf(doc: Document): State {
-  const layers = [...doc.layers.values()].map((layer) => JSON.stringify(layer))
+  // The panel of a comparison turns its layers on and off as part of looking.
+  const layers = doc.isCompare ? [] : [...doc.layers.values()].map((layer) => JSON.stringify(layer))
   const state: State = new Map<string, readonly (Entity | string)[]>([
     ['the model', [...doc.entities]],
     ['the layers', layers],
     ...TABLES.map((table): [string, string[]] => [table, [...(doc[table] ?? [])].map(textOf)]),
     ['the sheets', (doc.layouts ?? []).map(({ entities: _, ...sheet }) => JSON.stringify(sheet))],
   ])
+  for (const [name, style] of doc.dimStyles ?? [])
+    state.set(`style ${name}`, [JSON.stringify(style)])
   for (const { name, entities } of doc.layouts ?? []) state.set(`layout ${name}`, [...entities])
   for (const { name, entities } of doc.blocks.values()) state.set(`block ${name}`, [...entities])
   return state
@@ -37,8 +40,8 @@ function stateOf(doc: Document): State {
 
 function difference(then: State, now: State): string | null {
   for (const name of new Set([...then.keys(), ...now.keys()])) {
-    // A changed dimension has a new block, which stays for redo.
-    if (!then.has(name) && name.startsWith('block *D')) continue
+    // A changed dimension has a new block, which stays for redo, as does the style that all begin with.
+    if (!then.has(name) && /^(block \*D|style )/.test(name)) continue
     const before = then.get(name)
     const after = now.get(name)
     if (!before || !after) return `${name} is ${before ? 'gone' : 'new'}`

@@ -50,6 +50,7 @@ test('a .pat file is read past its faults, each reported by line', () => {
     '45, 0,0, 0',
     '45, 0,0, 0,0',
     '45, 0,0, 0,1,,2',
+    '45, 0,1e999, 0,1',
     '45, 0,0, 0,.5e1',
     '*',
   ].join('\r\n')
@@ -74,7 +75,8 @@ test('a .pat file is read past its faults, each reported by line', () => {
     },
     { line: 10, message: 'Line spacing (delta-y) is zero.' },
     { line: 11, message: 'Not a number in field 6: "".' },
-    { line: 13, message: 'Pattern header without a name.' },
+    { line: 12, message: 'Not a number in field 3: "1e999".' },
+    { line: 14, message: 'Pattern header without a name.' },
   ])
 })
 

@@ -163,7 +163,7 @@ class PatReader {
     if (!fields.at(-1)?.trim()) fields.pop()
     const values: number[] = []
     for (const field of fields.map((text) => text.trim())) {
-      if (!NUMBER.test(field)) {
+      if (!NUMBER.test(field) || !Number.isFinite(Number(field))) {
         this.report(`Not a number in field ${values.length + 1}: "${field}".`)
         return null
       }
