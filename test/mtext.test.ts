@@ -204,3 +204,20 @@ test.each<[string, () => unknown]>([
   expect(kept, name).toContain('Edit text')
   expect(await isOpen(page)).toBe(false)
 })
+
+test('undo stays in the text when nothing was typed there yet', async () => {
+  const { page } = board
+  await page.click('#layer-filter')
+  await page.keyboard.type('wall')
+  await openText('Room')
+  await press('Control', 'z')
+  expect(await page.$eval('#layer-filter', (field) => (field as HTMLInputElement).value)).toBe(
+    'wall',
+  )
+  await page.keyboard.type(' 1')
+  await press('Control', 'z')
+  await press('Control', 'z')
+  await page.keyboard.type(' 2')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 Room 2'])
+})

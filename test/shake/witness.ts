@@ -76,6 +76,8 @@ export const stepsMade = () => steps
 /** What was changed without an undo step, or not given back by undo or redo. */
 export function lostEdit(): string | null {
   for (const { session, doc, file, places } of app.tabs) {
+    // Its groups are made anew without a step, as long as it has none.
+    if (doc.isCompare && !session.canUndo && !session.canRedo) known.delete(session)
     const fault = lostIn(session, () => stateOf(doc))
     if (fault) return `${file.name}, ${fault}`
     if (!places.block) continue

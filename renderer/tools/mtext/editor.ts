@@ -86,6 +86,9 @@ export class MTextEditor {
   private readonly sizes = new ResizeObserver(() => this.placeTools())
   /** As it would be written if nothing were changed. */
   private unchanged = ''
+  /** Without anything typed here, the page would take back what was typed into another field, and go there. */
+  private canUndo = false
+  private isTyped = false
   /** What was last selected in the text: a control that takes the focus still works on it. */
   private saved: Range | null = null
 
@@ -122,6 +125,8 @@ export class MTextEditor {
       onkeydown: (event: KeyboardEvent) => this.key(event),
       onbeforeinput: (event: InputEvent) => this.beforeInput(event),
       oninput: (event: InputEvent) => {
+        this.isTyped = true
+        this.canUndo = event.inputType !== 'historyUndo' || this.written() !== this.unchanged
         if (!event.isComposing) this.tidy()
       },
       oncompositionend: () => this.tidy(),
@@ -353,8 +358,14 @@ export class MTextEditor {
     if (key === 'Escape') this.close()
     else if (isCommand && key === 'Enter') this.commit()
     else if (isCommand && toggled) this.toggle(toggled)
-    else if (!isForBrowser(event)) return
+    else if (!isForBrowser(event) && !this.isUndoElsewhere(event)) return
     event.preventDefault()
+  }
+
+  private isUndoElsewhere(event: KeyboardEvent): boolean {
+    const key = event.key.toLowerCase()
+    if (!isShortcut(event) || (key !== 'z' && key !== 'y')) return false
+    return key === 'z' && !event.shiftKey ? !this.canUndo : !this.isTyped
   }
 
   private keyInTools(event: KeyboardEvent): void {
