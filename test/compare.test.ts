@@ -66,6 +66,22 @@ test('two revisions are compared, gone through, listed and told apart by propert
   expect(await rows()).toHaveLength(3)
   expect(await hand.steps()).toEqual([])
 
+  // The drawing is one that can be edited: marks erased there come back with the clusters they belong to.
+  const marks = () =>
+    hand.page.evaluate(() => app.doc.entities.filter((e) => e.layer === 'COMPARE-MARKS').length)
+  await hand.page.evaluate(() => {
+    const mark = app.doc.entities.findLast((e) => e.layer === 'COMPARE-MARKS')
+    app.vp.setSelection(mark ? [mark.id] : [])
+    app.deleteSelection()
+  })
+  await hand.page.click('#cmp-listprops')
+  await hand.page.waitForFunction(() => !app.active.compare?.clusterProps)
+  expect([await marks(), await rows()]).toEqual([4, ['1.−1 removed', '2.~1 changed']])
+  await hand.page.focus('#cv')
+  await hand.undo()
+  await hand.undo()
+  expect([await marks(), (await rows()).length]).toEqual([6, 3])
+
   const list = join(folder, 'list.csv')
   dialogs.answerNext(list)
   await hand.page.click('#cmp-csv')
@@ -76,9 +92,18 @@ test('two revisions are compared, gone through, listed and told apart by propert
   )
 })
 
-test('points are picked in both drawings, Enter leaving out the second', async () => {
-  await open(['a.dxf', 0], ['b.dxf', 30])
+test('a drawing is read for the compare, and points are picked in both, Enter leaving out the second', async () => {
+  await open(['b.dxf', 30])
+  await hand.page.evaluate(() => app.closeTab())
+  await open(['a.dxf', 0])
+  const { dialogs, folder } = quillmere()
   await hand.type('compare')
+  dialogs.answerNext([join(folder, 'b.dxf')])
+  await hand.page.click('#cmp-b + button')
+  await hand.page.waitForFunction(
+    () => document.querySelector<HTMLSelectElement>('#cmp-b')?.selectedOptions[0].text === 'b.dxf',
+  )
+  await hand.page.select('#cmp-a', 'a.dxf')
   await hand.page.select('#cmp-align', 'pick')
   await button('Compare')
   expect(await hand.prompt()).toBe('Compare: pick a base point in A')

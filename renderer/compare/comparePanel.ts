@@ -168,7 +168,10 @@ export class ComparePanel {
 
   /** Follows the drawing in front. A result that comes back is as it was left. */
   sync(): void {
-    const state = this.app.documents.active?.compare
+    const { active, tabs } = this.app.documents
+    const state = active?.compare
+    // A result takes much memory, and goes with its tab.
+    if (!tabs.some(({ compare }) => compare === this.state)) this.state = null
     if (!state) {
       this.panel.hide()
       return
@@ -269,7 +272,7 @@ export class ComparePanel {
   private showLayers(state: CompareState): void {
     const { app } = this
     applyShowProps(app.fileDoc, state)
-    app.vp.refreshStructure()
+    app.vp.refreshLayers()
     app.refreshPanels()
   }
 

@@ -263,7 +263,16 @@ export class Viewport {
 
   /** For changes that don't come from the session: references, patterns, marks of a comparison. */
   refreshStructure(): void {
-    this.rebuild(false)
+    this.refresh(false)
+  }
+
+  /** For when layers look different, or are shown or hidden, without an undo step. */
+  refreshLayers(): void {
+    this.refresh(true)
+  }
+
+  private refresh(keepsBoxes: boolean): void {
+    this.rebuild(keepsBoxes)
     this.emit('structure')
     this.requestRender()
   }

@@ -14,7 +14,6 @@ import {
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity, Matrix, Point } from '../model/types.ts'
-import { transformFromPoints } from './alignment.ts'
 import { compareChangeRows } from './changeList.ts'
 import { type CompareOptions, compareDocs } from './compare.ts'
 import { placed } from './moving.ts'
@@ -182,11 +181,4 @@ test('hostile drawings end soon', () => {
   const array = drawing(makeInsert('B', at(0, 0), { cols: 32_767, rows: 32_767 }))
   addBlock(array, 'B', at(0, 0), [makeCircle(at(0, 0), 1)])
   expect(() => compareDocs(array, array)).toThrow(/too many objects/)
-})
-
-test('picked points turn and move, and never scale', () => {
-  const m = transformFromPoints(at(0, 0), at(10, 0), at(5, 5), at(5, 25))
-  const expected = [0, 1, -1, 0, 5, 5].map((value) => expect.closeTo(value, 12))
-  expect(m).toEqual(expected)
-  expect(transformFromPoints(at(1, 1), at(2, 2), at(4, 5), null)).toEqual([1, 0, 0, 1, 3, 4])
 })

@@ -3,7 +3,7 @@ import { DEG } from '../geometry/matrix.ts'
 import type { Entity } from '../model/types.ts'
 
 /** Compared as properties, or without a meaning beyond one file. */
-const SKIPPED = new Set([
+const SKIP_KEYS = new Set([
   'id',
   'type',
   'handle',
@@ -15,8 +15,8 @@ const SKIPPED = new Set([
   'ltscale',
 ])
 /** In records within an entity: what names them in their file, and their groups as they were read. */
-const SKIPPED_WITHIN = new Set(['id', 'handle', 'parent', 'raw'])
-const LENGTHS = new Set([
+const NESTED_SKIP_KEYS = new Set(['id', 'handle', 'parent', 'raw'])
+const LEN_KEYS = new Set([
   'r',
   'height',
   'width',
@@ -31,9 +31,9 @@ const LENGTHS = new Set([
   'elevation',
   'z',
 ])
-const ANGLES = new Set(['rot', 'angle', 'oblique', 'a0', 'a1'])
+const ANG_KEYS = new Set(['rot', 'angle', 'oblique', 'a0', 'a1'])
 /** Directions, spacings and sizes: they stay as they are when the object is moved. */
-const VECTORS = new Set([
+const VEC_KEYS = new Set([
   'major',
   'dir',
   'u',
@@ -48,7 +48,7 @@ const VECTORS = new Set([
   'pixel',
 ])
 /** What the check points of a type say better, and what a dimension's picture is called in one file. */
-const SAID_OTHERWISE: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
+const OWN_KEYS: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
   ARC: new Set(['a0', 'a1']),
   ELLIPSE: new Set(['major', 'ratio', 'a0', 'a1']),
   XLINE: new Set(['dir']),
@@ -65,8 +65,8 @@ const ROUNDING = 1e-9
 
 /** The names of the fields that are compared, in an order that doesn't depend on how the entity was made. */
 export function comparedFields(type: Entity['type'], keys: readonly string[]): string[] {
-  const otherwise = SAID_OTHERWISE[type]
-  return keys.filter((key) => !SKIPPED.has(key) && !otherwise?.has(key)).sort()
+  const otherwise = OWN_KEYS[type]
+  return keys.filter((key) => !SKIP_KEYS.has(key) && !otherwise?.has(key)).sort()
 }
 
 /** What they say: texts that must be equal, and numbers that may differ a little. */
@@ -95,11 +95,11 @@ export class Reading {
   }
 
   private number(key: string, value: number): void {
-    if (LENGTHS.has(key)) {
+    if (LEN_KEYS.has(key)) {
       this.sc.push(value)
       return
     }
-    if (ANGLES.has(key)) {
+    if (ANG_KEYS.has(key)) {
       const angle = ((value % 360) + 360) % 360
       this.sized.push(360 - angle < ROUNDING ? 0 : angle * DEG)
       return
@@ -113,11 +113,11 @@ export class Reading {
     const { x, y } = record
     const isPoint = typeof x === 'number' && typeof y === 'number'
     if (isPoint) {
-      if (isLocal || VECTORS.has(key)) this.sized.push(x, y)
+      if (isLocal || VEC_KEYS.has(key)) this.sized.push(x, y)
       else this.pts.push(x, y)
     }
     const members = Object.keys(record).filter(
-      (member) => !(isPoint && (member === 'x' || member === 'y')) && !SKIPPED_WITHIN.has(member),
+      (member) => !(isPoint && (member === 'x' || member === 'y')) && !NESTED_SKIP_KEYS.has(member),
     )
     if (members.length > 1) members.sort()
     for (const member of members) this.value(member, record[member], isLocal)

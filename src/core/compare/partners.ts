@@ -120,7 +120,7 @@ class PartnerSearch {
     if (!met.size) return candidates
     const points = new SortedPoints(a.pts)
     for (const b of met) {
-      const shared = points.sharedWith(b.pts, this.tol)
+      const shared = points.sharedPoints(b.pts, this.tol)
       if (shared) candidates.push({ a, b, shared, distance: anchorDistance(a, b) })
       if (this.isPauseDue(a.pts.length + b.pts.length)) yield
     }
@@ -149,11 +149,6 @@ class PartnerSearch {
 
 const anchorDistance = (a: Feature, b: Feature) => Math.hypot(b.ax - a.ax, b.ay - a.ay)
 
-/** How many of the points of `f` coincide with a point of `g`. */
-export function sharedPoints(f: Feature, g: Feature, tol: number): number {
-  return new SortedPoints(f.pts).sharedWith(g.pts, tol)
-}
-
 /** Points from left to right: two outlines of thousands are held against each other without trying all pairs. */
 class SortedPoints {
   private readonly order: number[] = []
@@ -165,7 +160,8 @@ class SortedPoints {
     this.order.sort((a, b) => pts[a] - pts[b] || pts[a + 1] - pts[b + 1])
   }
 
-  sharedWith(others: readonly number[], tol: number): number {
+  /** How many of them coincide with one of the others. */
+  sharedPoints(others: readonly number[], tol: number): number {
     const { order, pts } = this
     const shared = new Set<number>()
     for (let other = 0; other < others.length; other += 2) {

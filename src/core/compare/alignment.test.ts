@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { newDocument } from '../model/document.ts'
+import { makeCircle, makeLine, makeText } from '../model/entities.ts'
+import type { Document, Entity, Matrix, Point } from '../model/types.ts'
+import { estimateOffset, estimateTransform, transformFromPoints } from './alignment.ts'
+import { placed } from './moving.ts'
+
+const at = (x: number, y: number): Point => ({ x, y })
+
+function drawing(entities: Entity[]): Document {
+  return { ...newDocument(), entities }
+}
+
+const mixed = Array.from({ length: 30 }, (_, i) => [
+  makeLine(at(i * 17, i * i), at(i * 5, 900 - i)),
+  makeText(at(i * 31, i * 7), 2, `T${i}`),
+  makeCircle(at(i * i, i * 3), 4 + i),
+]).flat()
+
+const by = (m: Matrix) => drawing(mixed.map((e) => placed(e, m) as Entity))
+
+test.each<[string, Matrix, number]>([
+  ['moved', [1, 0, 0, 1, 1000, 500], 0],
+  ['turned by a quarter about the origin', [0, 1, -1, 0, 250_000.5, -3], 90],
+  ['turned upside down', [-1, 0, 0, -1, 0, 0], 180],
+])('a drawing %s is laid on itself exactly', (_, m, rot) => {
+  const found = estimateTransform(drawing(mixed), by(m))
+  expect(found).toMatchObject({ rot, votes: 90, confidence: 1 })
+  expect(found.m.slice(0, 4)).toEqual(m.slice(0, 4).map((value) => value + 0))
+  expect(found.dx).toBeCloseTo(m[4], 9)
+  expect(found.dy).toBeCloseTo(m[5], 9)
+})
+
+test('what is everywhere the same says nothing about a move', () => {
+  const hatching = drawing(Array.from({ length: 100 }, (_, i) => makeLine(at(i, 0), at(i, 50))))
+  expect(estimateOffset(hatching, hatching)).toEqual({ dx: 0, dy: 0, votes: 0, confidence: 0 })
+})
+
+test('picked points turn and move, and never scale', () => {
+  const m = transformFromPoints(at(0, 0), at(10, 0), at(5, 5), at(5, 25))
+  const expected = [0, 1, -1, 0, 5, 5].map((value) => expect.closeTo(value, 12))
+  expect(m).toEqual(expected)
+  expect(transformFromPoints(at(1, 1), at(2, 2), at(4, 5), null)).toEqual([1, 0, 0, 1, 3, 4])
+})
