@@ -12,10 +12,10 @@ beforeAll(async () => {
 })
 
 test.each([
-  ['measure room', 'measure'],
+  ['how do I measure a room', 'measure'],
   ['how large is a room', 'measure'],
-  ['print to scale', 'plot-and-pdf'],
-  ['lost drawing', 'tabs-and-sessions'],
+  ['how do I print to scale', 'plot-and-pdf'],
+  ['get my lost drawing back', 'tabs-and-sessions'],
   ['recover', 'tabs-and-sessions'],
   ['hide layer', 'layers'],
   ['wrong unit', 'open-and-units'],
