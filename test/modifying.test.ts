@@ -146,6 +146,18 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
   expect(await hand.steps()).toEqual(['Offset', 'Offset'])
 })
 
+test('a hatch over the lines that bound it keeps no command from them', async () => {
+  await hand.draw()
+  await hand.type('rec', '0,0', '20,10', 'h', '10,5', 'o', '2')
+  await hand.click([10, 0], [10, -5])
+  await hand.press('Escape')
+  expect(await hand.objects()).toEqual([
+    'CLOSED 0,0 20,0 20,10 0,10',
+    'HATCH',
+    'CLOSED -2,-2 22,-2 22,12 -2,12',
+  ])
+})
+
 test('TRIM and EXTEND work between all other objects, and say when there is nothing to do', async () => {
   await hand.draw(() => [
     entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }),

@@ -61,7 +61,7 @@ export class Resting {
     const { kinds, otrack } = vp.settings
     let found: AcquiredPoint | null = null
     if (kinds.has('ext')) {
-      const entity = vp.pick(raw)
+      const entity = vp.pickLine(raw)
       const end = entity && extensionEnds(entity).find(({ at }) => isNear(at, raw, vp.tolWorld))
       if (end) found = { ...end, id: entity.id }
     }
@@ -75,7 +75,7 @@ export class Resting {
   onDirection(raw: Point): void {
     const { vp } = this
     const { snap, kinds } = vp.settings
-    const entity = snap && kinds.has('par') && vp.lastPoint ? vp.pick(raw) : null
+    const entity = snap && kinds.has('par') && vp.lastPoint ? vp.pickLine(raw) : null
     const dir = entity && directionAt(entity, raw)
     const key = dir ? `${entity.id} ${dir.x.toFixed(9)} ${dir.y.toFixed(9)}` : null
     this.direction.on(key, () => {

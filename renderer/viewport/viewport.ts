@@ -395,6 +395,18 @@ export class Viewport {
     return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
   }
 
+  /**
+   * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, so a click on them
+   * would always meet the hatch.
+   */
+  pickLine(p: Point): Entity | null {
+    const topmost = this.pick(p)
+    const exclude = new Set<number>()
+    let found = topmost
+    while (found?.type === 'HATCH') found = this.pick(p, { exclude: exclude.add(found.id) })
+    return found ?? topmost
+  }
+
   /** What is under a position in the window. */
   pickAt({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): Entity | null {
     const { left, top } = this.canvas.getBoundingClientRect()

@@ -104,7 +104,7 @@ export class XclipTool extends ModifyTool {
     if (this.phase === 'select') return
     if (this.step === 'rect') this.addCorner(p)
     else if (this.step === 'poly') this.addPoint(p)
-    else if (this.step === 'pline') this.take(this.vp.pick(ev?.raw ?? p))
+    else if (this.step === 'pline') this.take(this.vp.pickLine(ev?.raw ?? p))
   }
 
   private addPoint({ x, y }: Point): void {

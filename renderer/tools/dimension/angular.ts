@@ -63,7 +63,7 @@ export class DimAngularTool extends DimTool {
   }
 
   private select(p: Point, raw: Point): void {
-    const entity = this.vp.pick(raw)
+    const entity = this.vp.pickLine(raw)
     if (entity?.type === 'LINE') this.source = { kind: 'lines', first: entity }
     else if (entity?.type === 'ARC' && sweepOf(entity) > 1e-9)
       this.source = { kind: 'arc', arc: entity }
@@ -79,7 +79,7 @@ export class DimAngularTool extends DimTool {
   }
 
   private selectSecond(first: LineEntity, raw: Point): void {
-    const second = this.vp.pick(raw)
+    const second = this.vp.pickLine(raw)
     if (second?.type !== 'LINE') {
       this.h.toast('Select a line.')
       return

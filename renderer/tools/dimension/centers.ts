@@ -51,7 +51,7 @@ export class MarkTool extends Tool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const { name, vp } = this
-    const curve = vp.pick(ev?.raw ?? p)
+    const curve = vp.pickLine(ev?.raw ?? p)
     if (!curve) return
     const size = markSize(vp.doc)
     if (curve.type !== 'CIRCLE' && curve.type !== 'ARC') {
@@ -110,7 +110,7 @@ export class CenterlineTool extends Tool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const { first, vp } = this
-    const line = vp.pick(ev?.raw ?? p)
+    const line = vp.pickLine(ev?.raw ?? p)
     if (!line) return
     if (line.type !== 'LINE') this.h.toast('CENTERLINE: select a line.')
     else if (!first) {

@@ -27,7 +27,7 @@ abstract class DimCurveTool extends DimTool {
   }
 
   protected select(at: Point): void {
-    const curve = this.vp.pick(at)
+    const curve = this.vp.pickLine(at)
     if (curve?.type === 'CIRCLE' || curve?.type === 'ARC') {
       this.picked = [curve]
       this.curve = curve
@@ -146,7 +146,7 @@ export class DimArcTool extends DimTool {
       this.finish(def)
       return
     }
-    const entity = this.vp.pick(raw)
+    const entity = this.vp.pickLine(raw)
     this.arc = arcPieceAt(entity, p)
     if (entity && this.arc) this.picked = [entity]
     else this.h.toast('Select an arc or a polyline arc segment.')

@@ -61,7 +61,7 @@ export class DimLinearTool extends DimTool {
   }
 
   private select(at: Point): void {
-    const line = this.vp.pick(at)
+    const line = this.vp.pickLine(at)
     if (line?.type !== 'LINE') {
       this.h.toast('Select a line.')
       return

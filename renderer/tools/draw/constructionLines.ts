@@ -164,7 +164,7 @@ class XlineTool extends InfiniteTool {
   }
 
   private choose(at: Point): void {
-    const entity = this.vp.pick(at)
+    const entity = this.vp.pickLine(at)
     const line = lineOf(entity, at)
     if (!entity || !line) {
       this.h.toast('Select a line, construction line, ray or straight polyline segment.')

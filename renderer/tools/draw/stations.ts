@@ -85,7 +85,7 @@ abstract class PlaceTool extends Tool {
   }
 
   override click(p: Point, ev?: ToolEvent): void {
-    const entity = this.curve ? null : this.vp.pick(ev?.raw ?? p)
+    const entity = this.curve ? null : this.vp.pickLine(ev?.raw ?? p)
     if (!entity) return
     if (!CURVES.has(entity.type)) {
       this.h.toast(

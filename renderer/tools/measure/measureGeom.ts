@@ -347,7 +347,7 @@ export class MeasureGeomTool implements ToolContract {
   }
 
   private pickRadius(raw: Point): void {
-    const entity = this.vp.pick(raw)
+    const entity = this.vp.pickLine(raw)
     if (entity?.type !== 'CIRCLE' && entity?.type !== 'ARC') {
       this.h.toast('Select an arc or a circle.')
       return
@@ -376,7 +376,7 @@ export class MeasureGeomTool implements ToolContract {
       this.angleResult(angleAt(v, a, b))
       return
     }
-    const entity = this.vp.pick(raw)
+    const entity = this.vp.pickLine(raw)
     if (!entity) return
     if (!this.picked && entity.type === 'ARC') {
       const { c, r, a0, a1 } = entity

@@ -177,7 +177,7 @@ export class ArrayPathTool extends ArrayTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     if (this.phase === 'select' || this.isAsked) return
-    const path = this.vp.pick(ev?.raw ?? p)
+    const path = this.vp.pickLine(ev?.raw ?? p)
     if (!path) return
     if (this.ids.includes(path.id)) {
       this.h.toast('The path cannot be one of the arrayed objects.')

@@ -29,7 +29,7 @@ abstract class OneObjectTool extends Tool {
       this.pointGiven(entity, p)
       return
     }
-    const picked = this.vp.pick(ev?.raw ?? p)
+    const picked = this.vp.pickLine(ev?.raw ?? p)
     if (!picked) return
     this.id = picked.id
     this.vp.setSelection([picked.id])

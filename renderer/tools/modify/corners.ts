@@ -169,7 +169,7 @@ abstract class CornerTool extends Tool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const pick = ev?.raw ?? p
-    const entity = this.question ? null : this.vp.pick(pick)
+    const entity = this.question ? null : this.vp.pickLine(pick)
     if (!entity) return
     const first = this.firstEntity()
     if (this.isPolyline) this.cutPolyline(entity)
@@ -205,7 +205,7 @@ abstract class CornerTool extends Tool {
 
   override draw(ctx: CanvasRenderingContext2D): void {
     const { first, vp } = this
-    const entity = first && !this.question ? vp.pick(vp.cursor) : null
+    const entity = first && !this.question ? vp.pickLine(vp.cursor) : null
     const firstEntity = entity && this.firstEntity()
     if (!first || !firstEntity || !entity || entity.id === first.id) return
     drawSet(

@@ -62,7 +62,7 @@ export class OffsetTool extends Tool {
   }
 
   private choose(p: Point): void {
-    const entity = this.vp.pick(p)
+    const entity = this.vp.pickLine(p)
     if (!entity) return
     this.id = entity.id
     this.vp.setSelection([entity.id])
@@ -110,7 +110,7 @@ abstract class EdgeTool extends Tool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const at = ev?.raw ?? p
-    const entity = this.vp.pick(at)
+    const entity = this.vp.pickLine(at)
     if (entity && !this.cut(entity, at).done) this.h.toast(this.refusal)
   }
 

@@ -116,7 +116,7 @@ export class LengthenTool extends Tool {
       return
     }
     const pick = ev?.raw ?? p
-    const entity = this.vp.pick(pick)
+    const entity = this.vp.pickLine(pick)
     if (!entity) return
     if (!this.isReady) this.h.toast(measured(entity), 4000)
     else if (this.mode === 'dynamic') {
