@@ -165,7 +165,7 @@ export class Documents {
     })
     if (prepared.scene.cut) {
       loaded.notes.push(
-        'Blocks that contain themselves, or repeat more often than can be shown, are drawn only in part.',
+        'Blocks that contain themselves, repeat more often than can be shown, or are clipped into too many pieces are drawn only in part.',
       )
     }
     return { loaded, size, prepared }

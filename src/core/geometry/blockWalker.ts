@@ -29,22 +29,28 @@ export interface WalkLimits {
   depth?: number
   /** How many block entities may be visited in all. */
   pieces?: number
+  /** How often something may be compared with an edge of a clip boundary. */
+  comparisons?: number
 }
 
 const DEFAULT_DEPTH = 64
 /** More than any sound drawing holds, and still made within seconds. */
 export const MAX_PIECES = 2_000_000
+/** Made within half a second. */
+const MAX_COMPARISONS = 50_000_000
 
 export class BlockWalker {
-  /** True once something was left out: a block inside itself, one too deep, or pieces beyond the budget. */
+  /** True once something was left out: a block inside itself, one too deep, or more than a budget allows. */
   cut = false
   private readonly path: Block[] = []
   private readonly maxDepth: number
   private budget: number
+  private comparisons: number
 
   constructor(limits: WalkLimits = {}) {
     this.maxDepth = limits.depth ?? DEFAULT_DEPTH
     this.budget = limits.pieces ?? MAX_PIECES
+    this.comparisons = limits.comparisons ?? MAX_COMPARISONS
   }
 
   /** How many blocks the walk is inside of. */
@@ -55,6 +61,19 @@ export class BlockWalker {
   /** No budget is left for any further block. */
   get isExhausted(): boolean {
     return this.budget <= 0
+  }
+
+  /** Clips have taken all the work that they may: what they would still have to cut is left out. */
+  get isClippingSpent(): boolean {
+    return this.comparisons < 0
+  }
+
+  /** Counts comparisons with clip boundaries; false once there are too many. */
+  compare(count: number): boolean {
+    this.comparisons -= count
+    if (this.comparisons >= 0) return true
+    this.cut = true
+    return false
   }
 
   /**

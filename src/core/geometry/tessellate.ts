@@ -242,8 +242,10 @@ function clippedOutline(insert: InsertEntity, outer: ContentVisitor, tol: number
   const kept: Point[][] = []
   const { clip } = insert
   if (!clip) return kept
+  const { walker } = outer
   visitCells(insert, outer, (block, cell) => {
-    const boundary = worldClip(clip, (p) => apply(cell, p))
+    if (walker.isClippingSpent) return
+    const boundary = worldClip(clip, (p) => apply(cell, p), walker)
     const inner: ContentVisitor = {
       ...outer,
       // The boundary may cut off the corner cells of an array inside it.

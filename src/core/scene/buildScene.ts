@@ -43,6 +43,8 @@ export const MAX_DEPTH = 8
 const BUILD_TICK = 2000
 /** Block content in one scene; what lies beyond is left out and reported. */
 const MAX_BLOCK_ITEMS = 4_000_000
+/** With edges of clip boundaries, in one scene. */
+const MAX_COMPARISONS = 300_000_000
 
 /** So many items are made at once: a drawing with no more shows them all in its first frame. */
 const KEPT_ITEMS = 50_000
@@ -58,7 +60,11 @@ export class Builder implements ItemSink {
   frac = 0
 
   private readonly styles: StyleTable
-  private readonly walker = new BlockWalker({ depth: MAX_DEPTH, pieces: MAX_BLOCK_ITEMS })
+  private readonly walker = new BlockWalker({
+    depth: MAX_DEPTH,
+    pieces: MAX_BLOCK_ITEMS,
+    comparisons: MAX_COMPARISONS,
+  })
   /** The clips in force, outermost first. */
   private clips: WorldClip[] = []
   private isPlaceholder = false
@@ -210,7 +216,8 @@ export class Builder implements ItemSink {
     for (let cell = 0; cell < allowed; cell++) {
       const placement = compose(matrix, cells.matrix(cell))
       if (insert.clip && clipOn(insert)) {
-        const clip = worldClip(insert.clip, (p: Point) => apply(placement, p))
+        if (this.walker.isClippingSpent) break
+        const clip = worldClip(insert.clip, (p: Point) => apply(placement, p), this.walker)
         own.push(clip)
         this.clips = [...outer, clip]
       }

@@ -250,6 +250,19 @@ test('hostile blocks end: one inside itself, and an array of ten thousand millio
   expect(drain(buildSceneSteps(newDocument())).bbox).toBeNull()
 })
 
+test('a zigzag clipped by a zigzag into millions of pieces shows some of them, and says so', () => {
+  const doc = newDocument()
+  const across = Array.from({ length: 4000 }, (_, i) => at(i % 2 ? 4000 : 0, i))
+  const upright = across.map(({ x, y }) => at(y, x))
+  addBlock(doc, 'ZIGZAG', at(0, 0), [makePolyline(across)!])
+  const clip = { pts: upright, inverted: false, showFrame: true }
+  addEntity(doc, { ...makeInsert('ZIGZAG', at(0, 0)), clip })
+  const started = performance.now()
+  const scene = buildScene(doc)
+  expect(performance.now() - started).toBeLessThan(20_000)
+  expect([scene.count, scene.cut]).toEqual([2, true])
+})
+
 test('in a large drawing an outline or a text waits until it is asked for, and is the same then', () => {
   const doc = rowOfLines(50_000)
   addBlock(doc, 'ARC', at(1, 0), [makeArc(at(0, 0), 2, 0, 90)!])

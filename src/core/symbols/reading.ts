@@ -13,10 +13,7 @@ import {
   MAX_SYMBOL_BYTES,
   MAX_SYMBOL_ENTITIES,
 } from './symbol.ts'
-import { pointsOf, SymbolWalker } from './symbolWalker.ts'
-
-/** A second or two. */
-const MAX_CLIP_EFFORT = 3e8
+import { SymbolWalker } from './symbolWalker.ts'
 
 const refusal = (reason: string) => new CodedError(reason, 'BAD_SYMBOL')
 
@@ -28,7 +25,7 @@ export function symbolBase(doc: Document, entities: readonly Entity[]): Point {
   let box: Box | null = null
   for (const entity of entities) box = unionBox(box, boxOrNull(entity, doc, walker))
   // The middle of half a symbol would be nowhere in particular.
-  if (!box || walker.isSpent) return { x: 0, y: 0 }
+  if (!box || walker.isSpent || walker.isClippingSpent) return { x: 0, y: 0 }
   const { minx, miny, maxx, maxy } = box
   if (minx <= 0 && miny <= 0 && maxx >= 0 && maxy >= 0) return { x: 0, y: 0 }
   return { x: minx + (maxx - minx) / 2, y: miny + (maxy - miny) / 2 }
@@ -39,7 +36,6 @@ export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbo
   const units = doc.units || 0
   const entities = doc.entities.filter(({ type }) => type !== 'VIEWPORT')
   if (entities.length > MAX_SYMBOL_ENTITIES) throw refusal('more than 20000 objects')
-  if (clipEffort(doc) > MAX_CLIP_EFFORT) throw refusal('clip boundaries too detailed for a symbol')
   const blocks = new BlockSource(doc)
   const source = tablesOf(doc)
   const symbol = (name: string, base: Point, content: readonly Entity[]): LibrarySymbol => ({
@@ -80,22 +76,6 @@ export function* symbolsFromDxfSteps(
   const symbols = symbolsFromDoc(doc, file)
   if (!symbols.length) throw refusal('no objects in the file')
   return symbols
-}
-
-/**
- * How much work the clips of a drawing can make: each line may cross every edge of a boundary, and each piece
- * of it is then compared with all of them.
- */
-function clipEffort(doc: Document): number {
-  let points = 0
-  let corners = 0
-  for (const { entities } of [doc, ...doc.blocks.values()]) {
-    for (const entity of entities) {
-      points += pointsOf(entity)
-      if (entity.type === 'INSERT') corners = Math.max(corners, entity.clip?.pts.length ?? 0)
-    }
-  }
-  return corners ** 2 * points
 }
 
 const baseOf = ({ base }: Block): Point => ({ x: base?.x || 0, y: base?.y || 0 })

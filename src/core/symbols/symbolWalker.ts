@@ -37,8 +37,7 @@ export class SymbolWalker extends BlockWalker {
   }
 }
 
-/** About how many points draw the entity, what it shows of blocks left aside. */
-export function pointsOf(entity: Entity): number {
+function pointsOf(entity: Entity): number {
   switch (entity.type) {
     case 'LWPOLYLINE':
       return entity.vertices.length

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
-import { makeCircle, makeInsert, makeLine, makePolyline } from '../model/entities.ts'
+import { makeCircle, makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import { builtinSymbols } from './builtin.ts'
@@ -81,16 +81,6 @@ test('blocks that would multiply without end make a picture in no time', () => {
   expect(symbol.base).toEqual(at(0, 0))
   expect(symbolPolylines(symbol).length).toBeLessThan(100_000)
   expect(performance.now() - started).toBeLessThan(5000)
-})
-
-test('a boundary that would be cut with for minutes is refused', () => {
-  const ring = Array.from({ length: 4000 }, (_, i) => at(Math.cos(i) * (9 + (i % 2)), Math.sin(i)))
-  const clipped = {
-    ...makeInsert('b', at(0)),
-    clip: { pts: ring, inverted: false, showFrame: false },
-  }
-  const doc = drawing({ b: [makePolyline(ring)] }, clipped)
-  expect(() => symbolsFromDoc(doc)).toThrow('clip boundaries too detailed')
 })
 
 test.each([

@@ -47,6 +47,20 @@ test('what lies along the boundary is kept by either clip', () => {
   }
 })
 
+test('a boundary with many corners is followed everywhere, whichever way its edges run', () => {
+  const comb = Array.from({ length: 100 }, (_, i) => [i, i % 2 ? 10 : 0]).concat([[99, 0]])
+  const line = [0, -5, 5, 1, 105, 5]
+  for (const isTurned of [false, true]) {
+    const turned = (flat: number[]) => (isTurned ? flat.toReversed() : flat)
+    const clip = boundary(points(...comb.flatMap(turned)))
+    const path = isTurned ? [0, 5, -5, 1, 5, 105] : line
+    const { ops } = clipPathOps(path, clip)
+    expect(ops).toHaveLength(50 * 6)
+    expect(turned(ops.slice(1, 3))).toEqual([expect.closeTo(0.5), expect.closeTo(5)])
+    expect(turned(ops.slice(-2))).toEqual([expect.closeTo(99), expect.closeTo(5)])
+  }
+})
+
 test('a circle about a corner keeps its quarter as an arc', () => {
   const circle = [0, 1, -1, 2, 0, -1, 1, 0, TAU]
   const { ops } = clipPathOps(circle, boundary(square))

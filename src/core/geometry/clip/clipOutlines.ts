@@ -22,24 +22,30 @@ import { clipRingConvex, keepsPoint, partsOf, type WorldClip } from './clipPolyg
 /** The smallest part of a line or arc that is cut off by itself. */
 const LEAST = 1e-9
 const PARALLEL = 1e-12
+/** What it takes to keep a piece that was cut off, and to draw it, as a number of comparisons. */
+const PIECE_WORK = 400
 
 /** Where a segment crosses the boundary, as fractions of its length, in rising order. */
 function segmentCuts(clip: WorldClip, ax: number, ay: number, bx: number, by: number): number[] {
   const { poly, box, tol } = clip
   const cuts: number[] = []
+  const minx = Math.min(ax, bx)
+  const miny = Math.min(ay, by)
+  const maxx = Math.max(ax, bx)
+  const maxy = Math.max(ay, by)
   if (
-    Math.max(ax, bx) < box.minx - tol ||
-    Math.min(ax, bx) > box.maxx + tol ||
-    Math.max(ay, by) < box.miny - tol ||
-    Math.min(ay, by) > box.maxy + tol
+    maxx < box.minx - tol ||
+    minx > box.maxx + tol ||
+    maxy < box.miny - tol ||
+    miny > box.maxy + tol
   ) {
     return cuts
   }
   const dx = bx - ax
   const dy = by - ay
   const length = Math.hypot(dx, dy)
-  for (let i = 0, j = poly.length - 1; i < poly.length; j = i++) {
-    const p = poly[j]
+  for (const i of clip.edges.within(minx, miny, maxx, maxy)) {
+    const p = poly[i ? i - 1 : poly.length - 1]
     const ex = poly[i].x - p.x
     const ey = poly[i].y - p.y
     const den = dx * ey - dy * ex
@@ -54,18 +60,21 @@ function segmentCuts(clip: WorldClip, ax: number, ay: number, bx: number, by: nu
 /** Where an elliptical arc crosses the boundary, as fractions of its sweep: both seen from its unit circle. */
 function arcCuts(clip: WorldClip, arc: ArcShape): number[] {
   const { cx, cy, rx, ry, rot, t0, sweep } = arc
+  const { poly, edges } = clip
   const cos = Math.cos(rot)
   const sin = Math.sin(rot)
-  const mapped = clip.poly.map((p) => {
+  const mapped = (p: Point): Point => {
     const x = p.x - cx
     const y = p.y - cy
     return { x: (x * cos + y * sin) / rx, y: (y * cos - x * sin) / ry }
-  })
+  }
   const cuts: number[] = []
-  for (let i = 0, j = mapped.length - 1; i < mapped.length; j = i++) {
-    const p = mapped[j]
-    const dx = mapped[i].x - p.x
-    const dy = mapped[i].y - p.y
+  const r = Math.max(rx, ry)
+  for (const i of edges.within(cx - r, cy - r, cx + r, cy + r)) {
+    const p = mapped(poly[i ? i - 1 : poly.length - 1])
+    const q = mapped(poly[i])
+    const dx = q.x - p.x
+    const dy = q.y - p.y
     const a = dx * dx + dy * dy
     if (!(a > 0)) continue
     // From the point of the edge's line nearest to the centre, so that a far edge costs no precision.
@@ -130,7 +139,10 @@ class KeptOutline {
     at: (u: number) => Point,
     write: (from: number, to: number, end: Point) => void,
   ): void {
-    if (cuts.length) this.changed = true
+    if (cuts.length) {
+      this.changed = true
+      this.clip.walker.compare(PIECE_WORK * cuts.length)
+    }
     cuts.push(1)
     let from = 0
     for (const to of cuts) {
@@ -234,6 +246,7 @@ export function clipFillOps(ops: PathOps, clip: WorldClip): PathOps {
   const inside: Point[][] = []
   for (const part of partsOf(clip)) {
     for (const ring of rings) {
+      if (!clip.walker.compare(part.length * ring.length)) return []
       const piece = clipRingConvex(ring, part)
       if (piece.length) inside.push(piece)
     }

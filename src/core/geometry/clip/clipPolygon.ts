@@ -3,7 +3,9 @@
  * boundary is drawn in block coordinates and prepared here for one placement of its block.
  */
 import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
+import { BlockWalker } from '../blockWalker.ts'
 import { boxOfPoints, roundOff } from '../matrix.ts'
+import { ClipEdges } from './clipEdges.ts'
 
 /** A clip boundary in world coordinates. */
 export interface WorldClip {
@@ -14,6 +16,9 @@ export interface WorldClip {
   /** How near to the outline a point lies on it. */
   tol: number
   box: Box
+  edges: ClipEdges
+  /** Has the budget for what is cut. */
+  walker: BlockWalker
   /** The convex parts, made when first asked for. */
   parts: Point[][] | null
   /** Where the corners of `parts` come from, shared by all placements of one boundary. */
@@ -25,6 +30,9 @@ const FLAT = 1e-9
 
 /** More corners than any drawn boundary has; fills follow a longer one through every second, third, ... corner. */
 const MAX_CORNERS = 4096
+
+/** What it takes to prepare a corner, as a number of comparisons. */
+const CORNER_WORK = 100
 
 /** Whether the INSERT's clip hides anything. */
 export function clipOn(e: Pick<InsertEntity, 'clip'>): boolean {
@@ -44,16 +52,24 @@ export function clipPolygon({ pts }: Pick<InsertClip, 'pts'>): Point[] {
 }
 
 /** Prepares a boundary for one placement of its block. */
-export function worldClip(clip: InsertClip, toWorld: (p: Point) => Point): WorldClip {
+export function worldClip(
+  clip: InsertClip,
+  toWorld: (p: Point) => Point,
+  walker = new BlockWalker(),
+): WorldClip {
   const poly = clipPolygon(clip).map(toWorld)
   const box = boxOfPoints(poly) ?? { minx: 0, miny: 0, maxx: 0, maxy: 0 }
   const size = Math.max(box.maxx - box.minx, box.maxy - box.miny, 1e-300)
+  const tol = Math.max(1e-9 * size, poly.length ? roundOff(poly[0]) : 0)
+  walker.compare(CORNER_WORK * poly.length)
   return {
     poly,
     inverted: Boolean(clip.inverted),
     convex: isConvex(poly),
-    tol: Math.max(1e-9 * size, poly.length ? roundOff(poly[0]) : 0),
+    tol,
     box,
+    edges: new ClipEdges(poly, box, 2 * tol, walker),
+    walker,
     parts: null,
     source: clip,
   }
@@ -61,11 +77,32 @@ export function worldClip(clip: InsertClip, toWorld: (p: Point) => Point): World
 
 /** Whether the clip shows what is at this point. The outline itself is always kept. */
 export function keepsPoint(clip: WorldClip, x: number, y: number): boolean {
-  return onOutline(clip, x, y) || insidePoly(x, y, clip.poly) !== clip.inverted
+  const { box, tol, inverted, walker } = clip
+  if (walker.isClippingSpent) return false
+  if (x < box.minx - tol || x > box.maxx + tol || y < box.miny - tol || y > box.maxy + tol) {
+    return inverted
+  }
+  const near = clip.edges.at(x, y)
+  return onOutline(clip, near, x, y) || isInside(clip, near, x, y) !== inverted
 }
 
 export function isWithin(clip: WorldClip, x: number, y: number): boolean {
-  return insidePoly(x, y, clip.poly) || onOutline(clip, x, y)
+  const near = clip.edges.at(x, y)
+  return isInside(clip, near, x, y) || onOutline(clip, near, x, y)
+}
+
+/** Even-odd test along the strip of edges that the point lies in. */
+function isInside({ poly, edges }: WorldClip, near: Int32Array, x: number, y: number): boolean {
+  let inside = false
+  for (const i of near) {
+    const a = poly[i]
+    const b = poly[i ? i - 1 : poly.length - 1]
+    const isCrossed = edges.isAlongX
+      ? a.x > x !== b.x > x && y < a.y + ((x - a.x) / (b.x - a.x)) * (b.y - a.y)
+      : a.y > y !== b.y > y && x < a.x + ((y - a.y) / (b.y - a.y)) * (b.x - a.x)
+    if (isCrossed) inside = !inside
+  }
+  return inside
 }
 
 /** Even-odd test. */
@@ -81,17 +118,16 @@ export function insidePoly(x: number, y: number, poly: readonly Point[]): boolea
   return isInside
 }
 
-function onOutline({ poly, tol, box }: WorldClip, x: number, y: number): boolean {
-  if (x < box.minx - tol || x > box.maxx + tol || y < box.miny - tol || y > box.maxy + tol) {
-    return false
-  }
-  for (let i = 0, j = poly.length - 1; i < poly.length; j = i++) {
-    const a = poly[j]
+function onOutline({ poly, tol }: WorldClip, near: Int32Array, x: number, y: number): boolean {
+  for (const i of near) {
+    const a = poly[i ? i - 1 : poly.length - 1]
     const dx = poly[i].x - a.x
     const dy = poly[i].y - a.y
     const along = (x - a.x) * dx + (y - a.y) * dy
     const t = along > 0 ? Math.min(1, along / (dx * dx + dy * dy)) : 0
-    if (Math.hypot(a.x + t * dx - x, a.y + t * dy - y) <= tol) return true
+    const offX = a.x + t * dx - x
+    const offY = a.y + t * dy - y
+    if (Math.abs(offX) <= tol && Math.abs(offY) <= tol && Math.hypot(offX, offY) <= tol) return true
   }
   return false
 }

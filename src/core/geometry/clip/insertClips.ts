@@ -1,6 +1,6 @@
 /** The clip boundary of an INSERT, placed around each of its cells. */
 import type { InsertEntity, Point } from '../../model/types.ts'
-import { InsertCells } from '../blockWalker.ts'
+import { BlockWalker, InsertCells } from '../blockWalker.ts'
 import { apply, applyVec, DEG, rotation } from '../matrix.ts'
 import { type WorldClip, worldClip } from './clipPolygon.ts'
 
@@ -19,13 +19,14 @@ export function* insertCellClips(
   if (!boundary) return
   const cells = new InsertCells(e, base)
   const { clip: _clip, attribs, ...bare } = e
-  for (let cell = 0; cell < cells.count; cell++) {
+  const walker = new BlockWalker()
+  for (let cell = 0; cell < cells.count && !walker.isClippingSpent; cell++) {
     const matrix = cells.matrix(cell)
     const first = cells.matrix(0)
     const p = { x: e.p.x + matrix[4] - first[4], y: e.p.y + matrix[5] - first[5] }
     const view: InsertEntity = { ...bare, p, cols: 1, rows: 1 }
     if (cell === 0 && attribs) view.attribs = attribs
-    yield { view, clip: worldClip(boundary, (point) => apply(matrix, point)) }
+    yield { view, clip: worldClip(boundary, (point) => apply(matrix, point), walker) }
   }
 }
 
