@@ -1,7 +1,4 @@
-/**
- * What the menus of the menu bar hold: the commands by their ids, in the order in which they show. What the
- * program has no command for isn't shown, nor is a menu without entries.
- */
+/** What the menus of the menu bar hold: the commands by their ids, in the order in which they show. */
 
 import { TOOL_BUTTONS } from '../../src/core/toolPanel/commands.ts'
 import type { App } from '../app/app.ts'
@@ -119,24 +116,18 @@ const HELP: readonly Line[] = [
 ]
 
 export function appMenus(app: App): readonly Menu[] {
-  const menus: readonly [label: string, lines: readonly Line[]][] = [
-    ['File', FILE],
-    ['Edit', EDIT],
-    ['View', view(app)],
-    ['Format', FORMAT],
-    ['Dimension', DIMENSION],
-    ['Help', HELP],
+  return [
+    ['File', items(app, FILE)],
+    ['Edit', items(app, EDIT)],
+    ['View', items(app, view(app))],
+    ['Format', items(app, FORMAT)],
+    ['Dimension', items(app, DIMENSION)],
+    ['Help', items(app, HELP)],
   ]
-  return menus
-    .map(([label, lines]): Menu => [label, items(app, lines)])
-    .filter(([, entries]) => entries.some((entry) => entry !== '-'))
 }
 
 function items({ commands }: App, lines: readonly Line[]): readonly MenuItem[] {
-  return lines.flatMap((line): MenuItem[] => {
-    if (line === '-') return ['-']
-    if (typeof line !== 'string') return [line]
-    const entry = commands.menuEntry(line)
-    return entry ? [entry] : []
-  })
+  return lines.map((line) =>
+    line === '-' || typeof line !== 'string' ? line : commands.menuEntry(line),
+  )
 }

@@ -1,6 +1,5 @@
 /** The commands that the window itself answers. Other modules add theirs to the same registry. */
 import { quickCommand } from '../../../src/core/toolPanel/commands.ts'
-import { openCustomize } from '../../chrome/tools/customize.ts'
 import { ZOOM_STEP } from '../../chrome/zoomButtons.ts'
 import { message } from '../../dialogs/kit.ts'
 import { TOOL_NAMES } from '../../tools/registry.ts'
@@ -129,6 +128,5 @@ function viewCommands(app: App): readonly Command[] {
       run: () => app.setTheme(app.theme === 'dark' ? 'light' : 'dark'),
       isOn: () => app.theme === 'dark',
     },
-    { id: 'customize', label: 'Customize tools…', run: () => openCustomize(app.toolPanel) },
   ]
 }

@@ -1,7 +1,8 @@
 /**
  * Every command of the window, one record for each. Menus, the command line, shortcuts, the Quick Access row
  * and the help read the records; nothing is run but through `run`, where a place of the drawing can refuse.
- * A name or a key given twice would hide a command, so the window doesn't start with one.
+ * A name or a key given twice would hide a command, and a menu may name one that doesn't exist: the window
+ * doesn't start with either.
  */
 import type { MenuEntry } from '../../chrome/menuItems.ts'
 
@@ -62,19 +63,24 @@ export class Commands {
     return [...this.gates].some((gate) => gate(name))
   }
 
-  /** Runs a command, by its id too; one that doesn't exist is a fault of the program. */
+  /** Runs a command, by its id too. */
   run(wanted: Command | string): unknown {
-    const command = typeof wanted === 'string' ? this.byId.get(wanted) : wanted
-    if (!command) throw new Error(`There is no command "${wanted}".`)
+    const command = typeof wanted === 'string' ? this.existing(wanted) : wanted
     return this.isRefused(command.id) ? undefined : command.run()
   }
 
-  /** The line of a menu for a command; null while the program has no such command. */
-  menuEntry(id: string): MenuEntry | null {
-    const command = this.byId.get(id)
-    if (!command) return null
+  /** The line of a menu for a command. */
+  menuEntry(id: string): MenuEntry {
+    const command = this.existing(id)
     const { label = id, hint, keys, isOn, isOffered } = command
     return [label, hint ?? keys?.[0] ?? '', () => this.run(command), isOn, isOffered]
+  }
+
+  /** To ask for a command that doesn't exist is a fault of the program. */
+  private existing(id: string): Command {
+    const command = this.byId.get(id)
+    if (!command) throw new Error(`There is no command "${id}".`)
+    return command
   }
 }
 

@@ -145,6 +145,7 @@ export const QUICK_ACCESS: readonly (readonly string[])[] = [
   ['move', 'copy', 'trim', 'erase'],
   ['dimlinear'],
   ['measure'],
+  ['mkc', 'mkr'],
   ['layers'],
 ]
 
