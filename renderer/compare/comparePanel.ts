@@ -375,9 +375,9 @@ function countLines({ r, nameA, nameB }: CompareState): HTMLElement[] {
     ['props', 'Changed (properties only)', r.changedProps],
     ['same', 'Unchanged', r.same],
   ] as const
-  const leftOut = [
+  const notCompared = [
     r.ignored && `${r.ignored} pieces on ignored layers not compared`,
-    r.unmovable && `${r.unmovable} objects of kinds that cannot be moved not compared`,
+    r.leftOut && `${r.leftOut} objects of kinds that cannot be compared`,
   ]
   return [
     el('p', { text: `A: ${nameA}  →  B: ${nameB}` }),
@@ -385,7 +385,7 @@ function countLines({ r, nameA, nameB }: CompareState): HTMLElement[] {
     ...counts.map(([status, label, list]) =>
       el('div', { class: 'count' }, el('i', { class: status }), `${label} ${list.length}`),
     ),
-    ...leftOut.flatMap((text) => (text ? [el('p', { text })] : [])),
+    ...notCompared.flatMap((text) => (text ? [el('p', { text })] : [])),
   ]
 }
 

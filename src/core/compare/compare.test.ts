@@ -107,8 +107,19 @@ test('objects that can not be moved are left out on both sides, and counted', ()
   const a = drawing(makeCircle(at(0, 0), 5), proxy())
   const b = drawing(makeCircle(at(10, 0), 5), proxy())
   const moved = compareDocs(a, b, { dx: 10 })
-  expect([summary(moved), moved.unmovable]).toEqual([['+0', '-0', '~0', 'p0', '=1'], 2])
+  expect([summary(moved), moved.leftOut]).toEqual([['+0', '-0', '~0', 'p0', '=1'], 2])
   expect(compareDocs(a, a).same).toHaveLength(2)
+})
+
+test('a drawing saved by a release without transparency is the same', () => {
+  const saved = (line: Entity) => {
+    const doc = drawing(makeInsert('B', at(5, 5)))
+    addBlock(doc, 'B', at(0, 0), [line])
+    return doc
+  }
+  const line = makeLine(at(0, 0), at(9, 0))
+  const result = compareDocs(saved(line), saved({ ...line, alpha: -2 }))
+  expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
 })
 
 test('a large block that moved by itself is one change, and what stayed is unchanged', () => {

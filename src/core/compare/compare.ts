@@ -76,10 +76,10 @@ export function* compareSteps(
   const { offset, ...alignment } = yield* alignSteps(shown, tol, options)
   const moving = moveSteps(a, shown.a, offset.m, alignment, tol)
   const { unmovable, realigned, boxes } = yield* phase(moving, 0.66, 0.7)
-  const movable = (pieces: Piece[]) =>
-    unmovable.size ? pieces.filter(({ e }) => !unmovable.has(e.type)) : pieces
-  const [piecesA, piecesB] = [movable(shown.a), movable(shown.b)]
-  const unmovableCount = shown.a.length + shown.b.length - piecesA.length - piecesB.length
+  const isComparable = ({ e }: Piece) =>
+    !unmovable.has(e.type) && (e.type !== 'PROXY' || e.parts.length > 0)
+  const [piecesA, piecesB] = [shown.a.filter(isComparable), shown.b.filter(isComparable)]
+  const leftOut = shown.a.length + shown.b.length - piecesA.length - piecesB.length
 
   const topOf = new Map<Entity, Entity>()
   const texts = new KnownTexts()
@@ -124,7 +124,7 @@ export function* compareSteps(
     same,
     clusters: [],
     ignored: shown.ignored,
-    unmovable: unmovableCount,
+    leftOut,
     offset,
     realigned,
     topM: alignment.topM,

@@ -146,6 +146,8 @@ function inherit(e: Entity, parent: Expandable, doc: Document): void {
   if (e.lineweight === -2) {
     e.lineweight = parent.lineweight === -1 ? (layer?.lineweight ?? -3) : parent.lineweight
   }
+  // Older releases have no transparency to say "by block" with.
+  if (e.alpha === -2) e.alpha = parent.alpha
 }
 
 /** Whether the layers of `doc`, which may be the other drawing, hide the piece. */

@@ -64,8 +64,8 @@ export interface CompareResult extends Changes {
   clusters: Cluster[]
   /** Objects left out because of their layer. */
   ignored: number
-  /** Objects left out because their kind can't be moved onto the other drawing. */
-  unmovable: number
+  /** Objects of kinds that have no picture here, or can't be moved onto the other drawing. */
+  leftOut: number
   offset: Offset
   realigned: MovedGroup[]
   topM: ReadonlyMap<Entity, Matrix>
