@@ -149,6 +149,15 @@ test('a menu at the pointer runs its item, or goes at a press elsewhere', async 
   expect([await answered(), await page.$('.pop-up')]).toEqual([{}, null])
 })
 
+test('Enter takes the first of several equal buttons, not the help', async () => {
+  const { page } = quillmere()
+  await page.keyboard.type('layout')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('#dlg[open]')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('New')
+  await page.keyboard.press('Escape')
+})
+
 test('a choice offers the current value even when no option has it', async () => {
   const control = await quillmere().page.evaluate(() => {
     const { value, options } = kit.select(kit.LW_CHOICES, 0.3, () => {})

@@ -267,7 +267,7 @@ test('what a drawing loses is told on opening, and asked about only until its fi
   const { page, dialogs, folder } = await shared().renew()
   const plan = join(folder, 'survey.dxf')
   await writeFile(plan, drawing(0).replace('\n21\n50', '\n21\n50\n31\n7'))
-  const loss = '1 object with a height (saved flat)'
+  const loss = "1 object's height (saved flat)"
   const toast = () => page.$eval('#toast', (shown) => shown.textContent)
   dialogs.answerNext([plan])
   await press(page, 'Control', 'O')

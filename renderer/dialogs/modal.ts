@@ -89,7 +89,9 @@ export function modal<Value = true>(
     }
     if (!dialog.open) dialog.showModal()
     const first = dialog.querySelector<HTMLElement>('input, textarea, select')
-    ;(first ?? dialog.querySelector<HTMLElement>('.buttons .primary'))?.focus()
+    // Left to the browser, the focus would go to the help button.
+    const button = row.find(({ className }) => className === 'primary') ?? row[0]
+    ;(first ?? button)?.focus()
     // What it holds can be typed over.
     if (first instanceof HTMLInputElement) first.select()
   })

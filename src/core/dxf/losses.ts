@@ -4,9 +4,9 @@
  */
 import type { Document } from '../model/types.ts'
 
-/** One of them, and several. */
+/** One of them, and several. Each names what is lost, not the object that stays without it. */
 const TEXTS = {
-  height: ['object with a height (saved flat)', 'objects with heights (saved flat)'],
+  height: ["object's height (saved flat)", "objects' heights (saved flat)"],
   gradient: ['gradient fill (saved in one colour)', 'gradient fills (saved in one colour)'],
   textFrame: ['text frame (not shown)', 'text frames (not shown)'],
   textMask: ['text background (not shown)', 'text backgrounds (not shown)'],
@@ -17,8 +17,8 @@ const TEXTS = {
   ],
   group: ['group', 'groups'],
   tie: [
-    'dimension, hatch or leader that follows other objects (it stays, but no longer follows)',
-    'dimensions, hatches or leaders that follow other objects (they stay, but no longer follow)',
+    'link of a dimension, hatch or leader to what it follows',
+    'links of dimensions, hatches or leaders to what they follow',
   ],
   dynamicBlock: [
     'dynamic block (keeps its present shape)',
@@ -31,7 +31,7 @@ const TEXTS = {
   field: ['field (its text stays)', 'fields (their text stays)'],
   pageSetup: ['named page setup', 'named page setups'],
   ucs: ['named coordinate system', 'named coordinate systems'],
-  data: ['object with data of other applications', 'objects with data of other applications'],
+  data: ["object's data of other applications", "objects' data of other applications"],
 } as const
 
 export type Loss = keyof typeof TEXTS

@@ -327,10 +327,10 @@ test('what a save leaves out is counted, and only that', () => {
   const expected = new Map([
     ['linetype with letters or shapes (only its dashes are kept)', 1],
     ['group', 1],
-    ['objects with heights (saved flat)', 2],
+    ["objects' heights (saved flat)", 2],
     ['text frame (not shown)', 1],
     ['text background (not shown)', 1],
-    ['object with data of other applications', 1],
+    ["object's data of other applications", 1],
     ['gradient fill (saved in one colour)', 1],
     ['HATCH (unusable)', 1],
   ])
