@@ -54,14 +54,20 @@ test('keys and menu entries are those of the program', async () => {
   expect(unknown).toEqual([])
 })
 
-test('every control that the guide shows is in the window', async () => {
+/** Not in the window until it is needed. */
+const LATER = /^#(beditbar|sym-palette|measure-panel)/
+
+test('every control that the guide shows, or F1 explains, is in the window', async () => {
+  const explained = Object.keys(guide.context ?? {}).filter(
+    (key) => !key.startsWith('dialog:') && !LATER.test(key),
+  )
   const missing = await hand.page.evaluate(
-    (targets) => {
+    (selectors) => {
       const { toolPanel } = app
       toolPanel.setToolLayout({ ...toolPanel.toolLayout, hidden: [] }, false)
-      return targets.filter(([, selector]) => !document.querySelector(selector))
+      return selectors.filter((selector) => !document.querySelector(selector))
     },
-    Object.entries(guide.targets ?? {}),
+    [...Object.values(guide.targets ?? {}), ...explained],
   )
   expect(missing).toEqual([])
 })

@@ -81,9 +81,15 @@ test('a question over a dialog takes the help along, and so does the drawing aft
   await page.click('#dlg .buttons .primary')
   await page.waitForSelector('#dlg #help-window')
   expect(await page.$eval('#dlg h2', (title) => title.textContent)).toBe('Purge')
+  // The reader finds the place again.
+  await page.$eval('.help-body', (body) => body.scrollTo(0, 40))
+  const place = () => page.$eval('.help-body', (body) => body.scrollTop)
+  const before = await place()
+  expect(before).toBeGreaterThan(0)
   await page.click('#dlg .buttons button:last-child')
   await page.waitForSelector('body > #help-window')
   expect(await isOpen()).toBe(true)
+  expect(await place()).toBe(before)
 })
 
 test('a link shows where a control is, or what hides it', async () => {
@@ -118,6 +124,17 @@ test('a link shows where a control is, or what hides it', async () => {
   expect(await page.$('.help-ring')).toBeNull()
   expect(await page.evaluate(() => app.toolId)).toBe('line')
 
+  // The help leaves free what lies beneath it, until it is asked back.
+  await showMe('el:z-fit')
+  await ringed('#z-fit')
+  const zoom = () => page.evaluate(() => app.vp.view.zoom)
+  const before = await zoom()
+  await page.mouse.wheel({ deltaY: 500 })
+  await page.click('#z-fit')
+  expect(await page.$('.help-ring')).toBeNull()
+  await expect.poll(zoom).toBe(before)
+  await page.click('.help-tab')
+
   await showMe('el:vpscale')
   await page.waitForSelector('.help-notice')
   await page.keyboard.press('Escape')
@@ -129,10 +146,13 @@ test('the first tour is offered until it is answered', async () => {
     page.evaluate(async () => {
       Object.assign(window, { __kelvaneHelpWelcome: true })
       app.help.welcome()
+      // The end of the start offers it, too.
+      app.help.welcome()
       await api.settingsGet('help.welcomeShown')
     })
   await welcome()
   await page.locator('.help-welcome ::-p-text(Not now)').click()
+  expect(await page.$('.help-welcome')).toBeNull()
   await expect.poll(() => page.evaluate(() => api.settingsGet('help.welcomeShown'))).toBe(true)
   await page.reload()
   await welcome()

@@ -168,7 +168,7 @@ export class App implements AppHost {
     initMeasureResults(this)
     bindDrop(this, element('stage'))
     bindCommandBox(this, element('cmd'), this.history)
-    initZoomButtons(this.vp, element('zoom'))
+    initZoomButtons(this.vp, element('zoombar'))
     element('stage').after(this.spaceBar, initBlockEditor(this))
     this.followViewport()
     followReferences(this)

@@ -51,7 +51,13 @@ function barContent({ commands }: App, { edit }: BlockPlace): HTMLElement[] {
   const buttons = ['bsave', 'bbase', 'bclose'].map((id) => {
     const { label, names } = commands.get(id) as Command
     const title = names?.[0].toUpperCase()
-    return el('button', { type: 'button', title, text: label, onclick: () => commands.run(id) })
+    return el('button', {
+      type: 'button',
+      title,
+      text: label,
+      'data-bedit': id.slice(1),
+      onclick: () => commands.run(id),
+    })
   })
   return [el('span', { text: `Block editor: ${edit.name}` }), ...buttons]
 }

@@ -6,6 +6,7 @@ import type { Command } from '../app/commands/registry.ts'
 import { readSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
 import { type DecoratedDialog, setDialogDecorator } from '../dialogs/modal.ts'
+import { frame } from './frame.ts'
 import { followContainer, initHelp } from './help.ts'
 
 /** The guide, which the build makes of its pages and puts in here. */
@@ -110,6 +111,20 @@ function dialogTopic(context: HelpData['context'] = {}, title: string): string |
   return best === undefined ? undefined : context[best]
 }
 
+/** What floats at the right of the drawing, such as a measured length, moves out from under the help. */
+function keepClear(): void {
+  const stage = document.getElementById('stage')
+  const help = frame?.root
+  if (!stage || !help) return
+  const observer = new ResizeObserver(() => {
+    const { left, width } = help.getBoundingClientRect()
+    const covered = width ? Math.max(stage.getBoundingClientRect().right - left, 0) : 0
+    stage.style.setProperty('--covered', `${covered}px`)
+  })
+  observer.observe(stage)
+  observer.observe(help)
+}
+
 export function initHelpAdapter(app: App): AppHelp {
   const data = GUIDE
   const { context, topics, tours = [] } = data
@@ -134,6 +149,7 @@ export function initHelpAdapter(app: App): AppHelp {
     dialog.setAttribute('data-help', reference)
     titleEl.after(helpButton(reference))
   })
+  keepClear()
   const dialog = document.getElementById('dlg')
   if (dialog) {
     const changes = { attributeFilter: ['open'], childList: true }

@@ -16,6 +16,9 @@ export interface Frame {
 /** None before the help has started. */
 export let frame: Frame | null = null
 
+/** How far the page is scrolled; a dialog that closes takes this from what lies in it. */
+let scrolledTo = 0
+
 const headButton = (text: string, name: string, title = name) =>
   el('button', { type: 'button', class: 'quiet', text, title, 'aria-label': name })
 
@@ -30,7 +33,13 @@ export function buildFrame(): Frame {
     spellcheck: 'false',
   })
   const close = headButton('×', 'Close help', 'Close help (Esc)')
-  const body = el('div', { class: 'help-body', tabindex: -1 })
+  const body = el('div', {
+    class: 'help-body',
+    tabindex: -1,
+    onscroll: () => {
+      scrolledTo = body.scrollTop
+    },
+  })
   const tab = el('button', {
     type: 'button',
     class: 'help-tab',
@@ -95,7 +104,18 @@ export function hideFrame(): void {
 export function moveFrame(): void {
   if (!frame || frame.root.parentNode === container()) return
   const { root, body } = frame
-  const { scrollTop } = body
+  const place = scrolledTo
   container().append(root)
-  body.scrollTop = scrollTop
+  body.scrollTop = place
+}
+
+/** Whether the help, once it is unfolded, lies over this place of the window. */
+export function wouldCover({ clientX, clientY }: MouseEvent): boolean {
+  if (!frame) return false
+  const { root } = frame
+  const isFolded = root.classList.contains('folded')
+  root.classList.remove('folded')
+  const { left, top } = root.getBoundingClientRect()
+  root.classList.toggle('folded', isFolded)
+  return clientX >= left && clientY >= top
 }

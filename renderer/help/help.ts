@@ -2,7 +2,7 @@
 import { el } from '../dialogs/element.ts'
 import { contextTopicAt, onKey } from './contextHelp.ts'
 import { adopt, engine, type HelpAdapter, OWN } from './engine.ts'
-import { buildFrame, fold, frame, isHelpOpen, moveFrame } from './frame.ts'
+import { buildFrame, fold, frame, isHelpOpen, moveFrame, wouldCover } from './frame.ts'
 import {
   closeHelp,
   go,
@@ -82,10 +82,14 @@ function onBodyClick(event: MouseEvent): void {
   event.preventDefault()
 }
 
-/** A press anywhere ends what a link has shown, and still does what it is meant for. */
-function onPointerDown({ target }: PointerEvent): void {
+/**
+ * A press anywhere ends what a link has shown, and still does what it is meant for. So the help doesn't
+ * unfold over what was pressed.
+ */
+function onPointerDown(event: PointerEvent): void {
   const { spotlight } = engine
-  if (spotlight && !spotlight.step && !frame?.root.contains(target as Node)) endSpot()
+  if (!spotlight || spotlight.step || frame?.root.contains(event.target as Node)) return
+  endSpot({ staysFolded: wouldCover(event) })
 }
 
 /** A small "?" that opens a page. */

@@ -25,7 +25,10 @@ const PLACES: Readonly<Record<string, Places>> = {
   },
   blocks: { tools: 'block insert', dialogs: ['Block definition', 'Insert'] },
   'command-line': { elements: ['#cmd', '#prompt'] },
-  'compare-drawings': { elements: ['#compare-panel'], dialogs: ['Compare drawings'] },
+  'compare-drawings': {
+    elements: ['#compare-panel'],
+    dialogs: ['Compare drawings', 'Compare failed'],
+  },
   'customize-toolbars': { elements: ['#tools', '#qat', '#side'], dialogs: ['Customize tools'] },
   dimensions: {
     tools:
@@ -44,6 +47,7 @@ const PLACES: Readonly<Record<string, Places>> = {
     tools: 'line pline rect polygon circle arc ellipse spline donut xline ray point divide',
   },
   'dwg-converter': { elements: ['#conv'], dialogs: ['Converter log'] },
+  'export-svg-png': { dialogs: ['SVG *', 'PNG *', 'Export failed'] },
   'find-replace': { elements: ['#find-panel'] },
   hatch: {
     tools: 'hatch',
@@ -65,6 +69,7 @@ const PLACES: Readonly<Record<string, Places>> = {
     elements: ['#spacebar', '#vpscale'],
     dialogs: [
       'LAYOUT',
+      'Layout',
       'New layout',
       'Delete layout',
       'Viewport scale',
@@ -72,12 +77,19 @@ const PLACES: Readonly<Record<string, Places>> = {
       'Layouts',
       'Page setup — *',
       'Invalid layout name',
+      'Invalid scale',
     ],
   },
   limitations: { dialogs: ['What this program can and cannot do'] },
   'markup-review': {
     elements: ['#mk-panel'],
-    dialogs: ['Markup comment', 'Follow-up on markup *', 'Import markups', 'Reviewer name*'],
+    dialogs: [
+      'Markup comment',
+      'Follow-up on markup *',
+      'Import markups',
+      'Reviewer name*',
+      'Could not save the list',
+    ],
   },
   measure: { tools: 'measure area', elements: ['#measure-panel'], dialogs: ['LIST'] },
   'modify-objects': {
@@ -87,7 +99,9 @@ const PLACES: Readonly<Record<string, Places>> = {
   'named-views': { dialogs: ['New view', 'Named views: Model', 'Named views*', 'Rename view*'] },
   'navigate-zoom-pan': { elements: ['#zoombar'] },
   'object-snaps': { switches: 'snap', dialogs: ['Drafting Settings'] },
-  'open-and-units/dwg-conversion-and-progress': { dialogs: ['Cannot open this file'] },
+  'open-and-units/dwg-conversion-and-progress': {
+    dialogs: ['Cannot open this file', 'Could not open the file'],
+  },
   'open-and-units/messages-you-may-see': {
     dialogs: ['Incomplete DXF file', 'Opened with limitations'],
   },
@@ -103,6 +117,9 @@ const PLACES: Readonly<Record<string, Places>> = {
       'Nothing to publish',
       'Publish failed',
       'Invalid page size',
+      'Pick window',
+      'PDF *',
+      'Printed *',
     ],
   },
   preferences: { dialogs: ['Preferences'] },
