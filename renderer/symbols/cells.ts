@@ -45,6 +45,7 @@ export function lazyThumbs(src: SymbolSource, root: HTMLElement) {
   /** Cells that are near and have no picture yet. */
   const wanted = new Set<Element>()
   let generation = 0
+  /** Of this generation: slow files that nobody looks at any more keep no other list waiting. */
   let asked = 0
 
   const observer = new IntersectionObserver(
@@ -65,7 +66,9 @@ export function lazyThumbs(src: SymbolSource, root: HTMLElement) {
       wanted.delete(cell)
       observer.unobserve(cell)
       asked++
-      void show(cell, generation).finally(() => {
+      const asking = generation
+      void show(cell, asking).finally(() => {
+        if (asking !== generation) return
         asked--
         askNext()
       })
@@ -103,6 +106,7 @@ export function lazyThumbs(src: SymbolSource, root: HTMLElement) {
       observer.disconnect()
       wanted.clear()
       generation++
+      asked = 0
     },
   }
 }
