@@ -20,7 +20,7 @@ function rowOf(member: ClusterMember) {
       members: [member],
     },
   ]
-  return compareChangeRows(newDocument(), newDocument(), { clusters })[0]
+  return compareChangeRows(newDocument(), newDocument(), { clusters, clips: new Set() })[0]
 }
 
 test.each<[string, Entity, Entity, Partial<ChangedPair>, string]>([

@@ -28,7 +28,7 @@ export type ChangeRow = [
 export function compareChangeRows(
   a: Document,
   b: Document,
-  { clusters }: Pick<CompareResult, 'clusters'>,
+  { clusters, clips }: Pick<CompareResult, 'clusters' | 'clips'>,
 ): ChangeRow[] {
   return clusters.flatMap(({ members }, i) =>
     members.flatMap((member): ChangeRow[] => {
@@ -37,7 +37,10 @@ export function compareChangeRows(
       const before = member.a && centreOf(member.a, a)
       const after = member.b && centreOf(member.b, b)
       const centre = member.b ? after : before
-      const details = member.pair ? changeDetails(member, before, after) : nameOf(shown)
+      const what = clips.has(shown) ? 'block clip' : ''
+      const details = member.pair
+        ? changeDetails(member, before, after, what)
+        : what || nameOf(shown)
       return [
         [
           i + 1,
@@ -77,9 +80,10 @@ function changeDetails(
   { a, b, pair }: ClusterMember,
   before: Point | null,
   after: Point | null,
+  what: string,
 ): string {
   if (!a || !b) return ''
-  const parts: string[] = []
+  const parts = what ? [what] : []
   const isOfProperties = pair?.why === 'props'
   if (isOfProperties) parts.push(`properties: ${pair.props?.join(', ') ?? ''}`)
   if (pair?.why === 'layer hidden') parts.push('layer hidden on one side')

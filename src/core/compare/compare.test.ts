@@ -16,6 +16,7 @@ import { Session } from '../model/session.ts'
 import type { Document, Entity, Matrix, Point } from '../model/types.ts'
 import { compareChangeRows } from './changeList.ts'
 import { type CompareOptions, compareDocs } from './compare.ts'
+import { buildCompareDoc } from './compareDrawing.ts'
 import { placed } from './moving.ts'
 import type { CompareResult } from './result.ts'
 
@@ -120,6 +121,35 @@ test('a drawing saved by a release without transparency is the same', () => {
   const line = makeLine(at(0, 0), at(9, 0))
   const result = compareDocs(saved(line), saved({ ...line, alpha: -2 }))
   expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+})
+
+test('objects shorter than the tolerance keep their own twins', () => {
+  const coast = (dx: number) =>
+    drawing(
+      ...Array.from({ length: 60 }, (_, i) =>
+        makeLine(at(dx + i / 3, Math.sin(i)), at(dx + (i + 1) / 3, Math.sin(i + 1))),
+      ),
+    )
+  expect(summary(compareDocs(coast(0), coast(7.1), { tol: 1, dx: 7.1 }))[4]).toBe('=60')
+})
+
+test('another clip of a block is a change, and the block is still drawn as one', () => {
+  const doc = (right: number, inverted = false) => {
+    const pts = [at(0, 0), at(right, 5)]
+    const insert = { ...makeInsert('B', at(50, 50)), clip: { pts, inverted, showFrame: false } }
+    const made = drawing(insert)
+    addBlock(made, 'B', at(0, 0), [makeLine(at(0, 0), at(9, 9))])
+    return made
+  }
+  expect(summary(compareDocs(doc(4), doc(4)))).toEqual(['+0', '-0', '~0', 'p0', '=2'])
+  expect(summary(compareDocs(doc(4), doc(4, true)))).toEqual(['+0', '-0', '~1', 'p0', '=1'])
+  const [a, b] = [doc(4), doc(6)]
+  const result = compareDocs(a, b)
+  expect(compareChangeRows(a, b, result)).toMatchObject([
+    [1, 'changed', '0', 'LWPOLYLINE', 53, 52.5, 'block clip; moved 1, 0'],
+  ])
+  const shown = buildCompareDoc(a, b, result).entities.slice(0, 3)
+  expect(shown.map(({ type }) => type)).toEqual(['INSERT', 'LWPOLYLINE', 'LWPOLYLINE'])
 })
 
 test('a large block that moved by itself is one change, and what stayed is unchanged', () => {

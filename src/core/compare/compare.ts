@@ -54,6 +54,8 @@ export interface CompareOptions {
 
 const SMALLEST_TOLERANCE = 1e-12
 const MOVE_SHARE = 0.05
+/** What lies as near as this share of the tolerance is the same object; the alignment leaves less. */
+const EXACT_SHARE = 1e-3
 
 /** What both drawings show, without ignored layers and what neither shows. */
 interface Shown {
@@ -85,7 +87,10 @@ export function* compareSteps(
   const texts = new KnownTexts()
   const fa = yield* phase(featuresSteps(a, piecesA, texts, topOf), 0.7, 0.74)
   const fb = yield* phase(featuresSteps(b, piecesB, texts, topOf), 0.74, 0.78)
-  const twins = yield* phase(equalSteps(fa, fb, tol), 0.78, 0.831)
+  // First come, first served would shift whole rows of objects shorter than the tolerance onto their neighbours.
+  const twins: (Feature | null)[] = fa.map(() => null)
+  yield* phase(equalSteps(fa, fb, EXACT_SHARE * tol, twins), 0.78, 0.81)
+  yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.831)
   const leftA = fa.filter(({ isTaken }) => !isTaken)
   const leftB = fb.filter(({ isTaken }) => !isTaken)
   yield
@@ -94,6 +99,10 @@ export function* compareSteps(
 
   const groupA = new Map<Entity, number>()
   for (const { e, group } of piecesA) if (group >= 0) groupA.set(e, group)
+  const clips = new Set<Entity>()
+  for (const pieces of [piecesA, piecesB]) {
+    for (const { e, isClip } of pieces) if (isClip) clips.add(e)
+  }
   const movedPairs: ChangedPair[] = []
   const same: CompareResult['same'] = []
   const recheck = new GroupCheck(a, offset.m, realigned, tol, texts)
@@ -130,6 +139,7 @@ export function* compareSteps(
     topM: alignment.topM,
     topOf,
     partial: shown.partial,
+    clips,
     clusterCtx: {
       groups: realigned.map(({ name }, i) => ({ name, box: boxes[i] })),
       gap,
@@ -210,21 +220,21 @@ function* featuresSteps(
   return features
 }
 
-/** Finds for each object the first equal one that is still free, or null. */
+/** Finds for each object without a twin the first equal one that is still free. */
 function* equalSteps(
   earlier: readonly Feature[],
   later: readonly Feature[],
   tol: number,
-): Steps<(Feature | null)[]> {
+  twins: (Feature | null)[],
+): Steps<void> {
   const grid = new CompareGrid<Feature>(2 * tol, later.length)
   for (const [i, g] of later.entries()) {
     if (i % 1024 === 0) yield (0.3 * i) / later.length
-    grid.add(g.s, g.ax, g.ay, g)
+    if (!g.isTaken) grid.add(g.s, g.ax, g.ay, g)
   }
-  const twins: (Feature | null)[] = []
   let looked = 0
   for (const [i, f] of earlier.entries()) {
-    twins.push(null)
+    if (f.isTaken) continue
     grid.near(f.s, f.ax, f.ay, (g) => {
       looked += 1
       if (f.props !== g.props || !within(f, g, tol)) return undefined
@@ -238,7 +248,6 @@ function* equalSteps(
     looked = 0
     yield 0.3 + (0.7 * i) / earlier.length
   }
-  return twins
 }
 
 /** The diagonal around the first points of all objects, but for damaged ones. */

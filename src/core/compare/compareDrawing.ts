@@ -115,7 +115,7 @@ function* drawnSteps(result: CompareResult): Steps<Drawn[]> {
   draw(whole.all('b', 'same'), 'same', 'b')
   for (const [i, { b }] of same.entries()) {
     if (i % 16_384 === 0) yield 0
-    if (!whole.holds('b', b)) drawn.push([b, 'same', 'b'])
+    if (!whole.holds('b', b, 'same')) drawn.push([b, 'same', 'b'])
   }
   for (const { a, b, why } of changed) {
     if (why === 'props') drawn.push([b, 'props', 'b'])
@@ -128,13 +128,13 @@ function* drawnSteps(result: CompareResult): Steps<Drawn[]> {
     'a',
   )
   draw(
-    removed.filter((e) => !whole.holds('a', e)),
+    removed.filter((e) => !whole.holds('a', e, 'removed')),
     'removed',
     'a',
   )
   draw(whole.all('b', 'added'), 'added', 'b')
   draw(
-    added.filter((e) => !whole.holds('b', e)),
+    added.filter((e) => !whole.holds('b', e, 'added')),
     'added',
     'b',
   )
@@ -157,7 +157,8 @@ class WholeEntities {
 
   note(side: 'a' | 'b', piece: Entity, fate: Fate): void {
     const top = this.result.topOf.get(piece)
-    if (!top) return
+    // A block that only shows more or less of itself is still whole; its boundaries are drawn over it.
+    if (!top || this.result.clips.has(piece)) return
     const fates = this.fates[side]
     const known = fates.get(top)
     if (known === undefined) fates.set(top, this.result.partial.has(top) ? 'mixed' : fate)
@@ -169,9 +170,8 @@ class WholeEntities {
   }
 
   /** Whether the piece is drawn with the whole entity that it comes from. */
-  holds(side: 'a' | 'b', piece: Entity): boolean {
+  holds(side: 'a' | 'b', piece: Entity, fate: Fate): boolean {
     const top = this.result.topOf.get(piece)
-    const fate = top && this.fates[side].get(top)
-    return fate !== undefined && fate !== 'mixed' && fate !== 'changed'
+    return top !== undefined && this.fates[side].get(top) === fate
   }
 }

@@ -3,7 +3,10 @@
  * that a block and the same lines drawn by hand compare as equal.
  */
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { clipOn, clipPolygon } from '../geometry/clip/clipPolygon.ts'
 import { explodeSteps } from '../geometry/explode.ts'
+import { apply } from '../geometry/matrix.ts'
+import { makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { DimensionEntity, Document, Entity, InsertEntity } from '../model/types.ts'
@@ -21,12 +24,14 @@ export interface Piece {
   /** For what was moved with a group that has a place of its own: which one, and the object as it was. */
   group: number
   still: Entity | null
+  /** The boundary of a clipped INSERT: compared like the rest, though the drawing needn't show it. */
+  isClip: boolean
 }
 
 const NOTHING_AROUND: readonly string[] = []
 
 export function makePiece(e: Entity, top = e, outer = NOTHING_AROUND): Piece {
-  return { e, top, outer, isHidden: false, group: -1, still: null }
+  return { e, top, outer, isHidden: false, group: -1, still: null, isClip: false }
 }
 
 /** How many INSERTs may lie in one another; the next one is a piece as it is. */
@@ -98,6 +103,8 @@ class Expansion {
       else this.add(makePiece(child, top, outer))
       if (this.isPauseDue()) yield
     }
+    if (e.type === 'INSERT' && clipOn(e))
+      this.add({ ...makePiece(clipOf(e, this.doc), top, outer), isClip: true })
     this.walker.leave()
   }
 
@@ -124,6 +131,14 @@ class Expansion {
     walker.leave()
     return null
   }
+}
+
+/** The boundary around the first cell, from the other end when it hides what is inside. */
+function clipOf(e: InsertEntity, doc: Document): Entity {
+  const matrix = new InsertCells(e, doc.blocks.get(e.block)?.base ?? { x: 0, y: 0 }).matrix(0)
+  const corners = e.clip ? clipPolygon(e.clip).map((p) => apply(matrix, p)) : []
+  if (e.clip?.inverted) corners.reverse()
+  return makePolyline(corners, true, { layer: e.layer })
 }
 
 function tooMany(): CodedError {

@@ -73,6 +73,8 @@ export interface CompareResult extends Changes {
   topOf: Map<Entity, Entity>
   /** Entities of the models of which a part was left out. */
   partial: ReadonlySet<Entity>
+  /** The objects that are only the boundary of a clipped block. */
+  clips: ReadonlySet<Entity>
   clusterCtx: {
     groups: { name: string; box: Box | null }[]
     gap: number
