@@ -77,7 +77,7 @@ test('two revisions are compared, gone through, listed and told apart by propert
   await hand.page.click('#cmp-listprops')
   await hand.page.waitForFunction(() => !app.active.compare?.clusterProps)
   expect([await marks(), await rows()]).toEqual([4, ['1.−1 removed', '2.~1 changed']])
-  await hand.page.focus('#cv')
+  // The tick box has the focus, and no text to undo.
   await hand.undo()
   await hand.undo()
   expect([await marks(), (await rows()).length]).toEqual([6, 3])

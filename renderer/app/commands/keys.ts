@@ -7,6 +7,10 @@ import type { AppHost } from '../host.ts'
 /** These run even while a field is being typed in; its own editing keys stay its own. */
 const WHILE_TYPING = /^(Ctrl\+[SONWFP]|Ctrl\+(Shift\+)?Tab|Ctrl\+F4|F\d+)$/
 
+/** A tick box or a slider that was clicked keeps the focus, but nothing is typed into it. */
+const TYPED_IN =
+  'input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=button]), textarea, select, [contenteditable]'
+
 /** How a command writes its key, such as "Ctrl+Shift+C". */
 function shortcutOf({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string {
   const name = key.length === 1 ? key.toUpperCase() : key
@@ -20,7 +24,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
-    const isTyping = focused.matches('input, textarea, select, [contenteditable]')
+    const isTyping = focused.matches(TYPED_IN)
     const shortcut = shortcutOf(event)
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
@@ -57,7 +61,7 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
   if (isTyping) return
   // A control reached with the keyboard is worked with these.
   const isControl = (event.target as HTMLElement).closest(
-    'button, a, summary, [role], [tabindex="0"]',
+    'button, input, a, summary, [role], [tabindex="0"]',
   )
   if (isControl && (key === 'Enter' || key === ' ')) return
   if (key === 'Escape') {
