@@ -62,7 +62,7 @@ import type { DocState, FileRecord } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
 import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
-import type { AppHost, ObjectDefaults, ToolContract } from './host.ts'
+import type { AppHost, ObjectDefaults, SettleReason, ToolContract } from './host.ts'
 import { initSpaces } from './layoutTabs.ts'
 import { converterLog } from './opening/converterLog.ts'
 import { type HandOver, hasChanges } from './place.ts'
@@ -342,7 +342,7 @@ export class App implements AppHost {
   }
 
   /** False when the drawing is to stay as it is. */
-  async maySettle(tab: DocState, why: 'save' | 'close'): Promise<boolean> {
+  async maySettle(tab: DocState, why: SettleReason): Promise<boolean> {
     for (const settle of this.settlers) if (!(await settle(tab, why))) return false
     return true
   }

@@ -29,6 +29,7 @@ import { api } from '../bridge.ts'
 import { type DialogButton, el, message, modal, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
+import type { SettleReason } from './host.ts'
 import { hasChanges } from './place.ts'
 import { guardedSave, saveTab } from './saving/saving.ts'
 import { indexAfterClose } from './tabs.ts'
@@ -37,13 +38,17 @@ import { indexAfterClose } from './tabs.ts'
 export type Settled = 'clean' | 'save' | 'dont-save'
 
 /** Asks about unsaved changes; null when the user wants to go on working. */
-export async function confirmDiscard(app: App, tab: DocState): Promise<Settled | null> {
+export async function confirmDiscard(
+  app: App,
+  tab: DocState,
+  why: SettleReason = 'close',
+): Promise<Settled | null> {
   if (tab.saving) {
     toast('Still saving…', 2000)
     await tab.saving.ended
   }
   if (tab === app.active) app.handOver('save')
-  if (!(await app.maySettle(tab, 'close'))) return null
+  if (!(await app.maySettle(tab, why))) return null
   if (!tab.session.dirty) return 'clean'
   if (tab !== app.active) app.switchTo(tab)
   const buttons: DialogButton<'save' | 'dont-save' | null>[] = [
@@ -58,9 +63,9 @@ export async function confirmDiscard(app: App, tab: DocState): Promise<Settled |
 }
 
 /** Asks until the answer is about the drawing as it is now. */
-async function settle(app: App, tab: DocState): Promise<Settled | null> {
+async function settle(app: App, tab: DocState, why: SettleReason): Promise<Settled | null> {
   for (;;) {
-    const choice = await confirmDiscard(app, tab)
+    const choice = await confirmDiscard(app, tab, why)
     if (choice !== 'save' || !tab.session.dirty) return choice
     // The written file lacks something, and the user knows. Then the copy must have it.
     if (tab.session.topStep === tab.acceptedStep) return (await hasCopy(app, tab)) ? choice : null
@@ -82,7 +87,7 @@ export async function closeTab(app: App, tab: DocState): Promise<boolean> {
   if (!app.tabs.includes(tab)) return true
   let decided: number
   do {
-    const choice = await settle(app, tab)
+    const choice = await settle(app, tab, 'close')
     if (!choice) return false
     decided = tab.session.topStep
     if (shouldDiscardAutosave({ choice, dirtyAfter: tab.session.dirty })) {
@@ -114,7 +119,7 @@ export async function closeAll(app: App): Promise<boolean> {
   for (;;) {
     const tab = app.tabs.find(isOpenQuestion)
     if (!tab) break
-    const choice = await settle(app, tab)
+    const choice = await settle(app, tab, 'quit')
     if (!choice) return false
     settled.set(tab, { choice, step: tab.session.topStep })
   }

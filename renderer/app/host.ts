@@ -28,6 +28,9 @@ export interface ObjectDefaults {
   hatchAngle: number
 }
 
+/** Why a drawing must be settled: it is saved, its tab closes, or the whole window does. */
+export type SettleReason = 'save' | 'close' | 'quit'
+
 export interface AppHost {
   readonly vp: Viewport
   /** The tool of each id; look up own names only. */
@@ -111,7 +114,7 @@ export interface AppHost {
    * What must be settled with the user before a drawing is saved or closed; one that answers false keeps
    * things as they are.
    */
-  readonly settlers: Set<(tab: DocState, why: 'save' | 'close') => Promise<boolean>>
+  readonly settlers: Set<(tab: DocState, why: SettleReason) => Promise<boolean>>
   toast(text: string, ms?: number): void
   askText(options: {
     title: string

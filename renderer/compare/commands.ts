@@ -4,7 +4,7 @@ import { compareUses } from './compareState.ts'
 import { compareCommand } from './runCompare.ts'
 
 export function compareCommands(app: App): readonly Command[] {
-  // What is being compared stays open.
+  // What is being compared stays open, unless the whole window closes.
   app.settlers.add(async (tab, why) => {
     if (why !== 'close' || !compareUses(tab.doc)) return true
     app.toast('A compare is running on this drawing: wait for it or cancel it first.')

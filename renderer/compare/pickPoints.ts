@@ -98,6 +98,7 @@ class ComparePickTool extends Tool {
 
   override key({ key }: ToolKey): boolean {
     if (key === 'Escape') this.end(null)
+    else if (key !== 'Enter') return false
     else if (this.job && this.job.slots.length % 2) this.advance(null)
     return true
   }
