@@ -292,11 +292,12 @@ export class Walk {
   private async go(): Promise<string> {
     const { page, chance } = this
     if (chance.below(2)) {
-      const tabs = await page.$$('#spacebar [role=tab]')
-      const tab = tabs.length ? chance.pick(tabs) : null
-      if (!(await tab?.isVisible())) return 'no layout to go to'
-      await tab?.click()
-      return `layout ${await tab?.evaluate(({ textContent }) => textContent)}`
+      const tabs = await page.$$('#spacebar:not([hidden]) [role=tab]')
+      // A drawing without a sheet has nowhere to go.
+      if (tabs.length < 2) return this.chord('Tab')
+      const tab = chance.pick(tabs)
+      await tab.click()
+      return `layout ${await tab.evaluate(({ textContent }) => textContent)}`
     }
     const way = await this.type(chance.pick(WAYS))
     // Whatever dialog asks is content with its first answer.
@@ -327,13 +328,18 @@ export class Walk {
         if (!isReached || element === app.vp.canvas) return []
         const text = element.textContent || element.title || element.ariaLabel || element.id
         const isField = element.matches('textarea, input:not([type=checkbox], [type=radio])')
-        return [{ x, y, text: text.trim().slice(0, 40), isField }]
+        const isList = element.matches('select')
+        return [{ x, y, text: text.trim().slice(0, 40), isField, isList }]
       })
     })
     const controls = found.filter(({ text }) => !FORBIDDEN.test(text))
     if (!controls.length) return 'no control'
-    const { x, y, text, isField } = chance.pick(controls)
+    const { x, y, text, isField, isList } = chance.pick(controls)
     await page.mouse.click(x, y)
+    if (isList) {
+      for (let i = chance.below(4); i > 0; i--) await page.keyboard.press('ArrowDown')
+      await page.keyboard.press('Enter')
+    }
     return `control "${text}"${isField ? `, ${await this.entry()}` : ''}`
   }
 }

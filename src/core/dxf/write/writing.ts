@@ -114,6 +114,8 @@ export class Writing {
   constructor(doc: Document, options: WriteOptions) {
     this.doc = doc
     this.options = options
+    // Hidden frames are a setting for wipeouts to come, too.
+    this.hasWipeouts = doc.header.wipeoutFrame === 0
     this.mleadersAsGeometry = !!(options.dimensionsAsGeometry || options.mleadersAsGeometry)
     this.collectMlineStyles()
     this.mleaderDictionary = this.handle()
