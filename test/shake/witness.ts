@@ -23,18 +23,24 @@ const textOf = (entry: readonly [string, unknown]) =>
   JSON.stringify(entry, (_, value) => (value instanceof Map ? [...value] : value))
 
 function stateOf(doc: Document): State {
-  // The panel of a comparison turns its layers on and off as part of looking.
-  const layers = doc.isCompare ? [] : [...doc.layers.values()].map((layer) => JSON.stringify(layer))
   const state: State = new Map<string, readonly (Entity | string)[]>([
     ['the model', [...doc.entities]],
-    ['the layers', layers],
-    ...TABLES.map((table): [string, string[]] => [table, [...(doc[table] ?? [])].map(textOf)]),
     ['the sheets', (doc.layouts ?? []).map(({ entities: _, ...sheet }) => JSON.stringify(sheet))],
   ])
-  for (const [name, style] of doc.dimStyles ?? [])
-    state.set(`style ${name}`, [JSON.stringify(style)])
+  for (const table of TABLES) state.set(table, [...(doc[table] ?? [])].map(textOf))
+  for (const entry of doc.dimStyles ?? []) state.set(`style ${entry[0]}`, [textOf(entry)])
   for (const { name, entities } of doc.layouts ?? []) state.set(`layout ${name}`, [...entities])
-  for (const { name, entities } of doc.blocks.values()) state.set(`block ${name}`, [...entities])
+  // What a reference brings comes and goes with its file.
+  const layers = [...doc.layers.values()].filter(({ xrefDep }) => xrefDep === undefined)
+  // The panel of a comparison turns its layers on and off as part of looking.
+  if (!doc.isCompare)
+    state.set(
+      'the layers',
+      layers.map((layer) => JSON.stringify(layer)),
+    )
+  for (const { name, entities, xref, xrefDep } of doc.blocks.values()) {
+    if (!xref && xrefDep === undefined) state.set(`block ${name}`, [...entities])
+  }
   return state
 }
 
