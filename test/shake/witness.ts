@@ -9,7 +9,7 @@ import { compareDocuments } from '../../src/core/dxf/readBack.ts'
 import { unwritable } from '../../src/core/dxf/write/unwritable.ts'
 import { moveEntities } from '../../src/core/edit/editCommands.ts'
 import type { Session } from '../../src/core/model/session.ts'
-import type { Document, Entity } from '../../src/core/model/types.ts'
+import type { Block, Document, Entity } from '../../src/core/model/types.ts'
 import { gripsOf } from '../../src/core/pick/grips.ts'
 
 type State = Map<string, readonly (Entity | string)[]>
@@ -21,6 +21,15 @@ const compared = new WeakMap<DocState, string>()
 const TABLES = ['views', 'layerStates', 'textStyles'] as const
 const textOf = (entry: readonly [string, unknown]) =>
   JSON.stringify(entry, (_, value) => (value instanceof Map ? [...value] : value))
+
+/** All blocks but those that showed a dimension and wait for redo: they may come and go. */
+function blocksInUse({ blocks, entities, layouts = [] }: Document): Block[] {
+  const shown = new Set<string>()
+  for (const list of [{ entities }, ...layouts, ...blocks.values()]) {
+    for (const entity of list.entities) if (entity.type === 'DIMENSION') shown.add(entity.block)
+  }
+  return [...blocks.values()].filter(({ name }) => !/^\*D\d+$/i.test(name) || shown.has(name))
+}
 
 function stateOf(doc: Document): State {
   const state: State = new Map<string, readonly (Entity | string)[]>([
@@ -38,7 +47,7 @@ function stateOf(doc: Document): State {
       'the layers',
       layers.map((layer) => JSON.stringify(layer)),
     )
-  for (const { name, entities, xref, xrefDep } of doc.blocks.values()) {
+  for (const { name, entities, xref, xrefDep } of blocksInUse(doc)) {
     if (!xref && xrefDep === undefined) state.set(`block ${name}`, [...entities])
   }
   return state
@@ -46,8 +55,8 @@ function stateOf(doc: Document): State {
 
 function difference(then: State, now: State): string | null {
   for (const name of new Set([...then.keys(), ...now.keys()])) {
-    // A changed dimension has a new block, which stays for redo, as does the style that all begin with.
-    if (!then.has(name) && /^(block \*D|style )/.test(name)) continue
+    // The style that dimensions begin with stays.
+    if (!then.has(name) && name.startsWith('style ')) continue
     const before = then.get(name)
     const after = now.get(name)
     if (!before || !after) return `${name} is ${before ? 'gone' : 'new'}`
@@ -158,7 +167,7 @@ export function documentDifference(saved: Document, read: Document): string | nu
     const fault = differs(`layout ${name}`, entities, other?.entities)
     if (fault) return fault
   }
-  for (const { name, entities } of saved.blocks.values()) {
+  for (const { name, entities } of blocksInUse(saved)) {
     const other = read.blocks.get(renamed?.get(name) ?? name)
     if (!other && !entities.length) continue
     const fault = differs(`block ${name}`, entities, other?.entities)
