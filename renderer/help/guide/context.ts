@@ -82,7 +82,7 @@ const PLACES: Readonly<Record<string, Places>> = {
   },
   limitations: { dialogs: ['What this program can and cannot do'] },
   'markup-review': {
-    elements: ['#mk-panel'],
+    elements: ['#mk-panel', '#markups'],
     dialogs: [
       'Markup comment',
       'Follow-up on markup *',
@@ -148,7 +148,7 @@ const PLACES: Readonly<Record<string, Places>> = {
     ],
   },
   'symbol-count': { dialogs: ['Symbol count'] },
-  symbols: { elements: ['#sym-panel', '#sym-palette'] },
+  symbols: { elements: ['#sym-panel', '#sym-palette', '#sym-combo'] },
   'tabs-and-sessions': {
     elements: ['#tabbar'],
     dialogs: [

@@ -13,9 +13,11 @@ beforeAll(async () => {
 
 test.each([
   ['how do I measure a room', 'measure'],
-  ['how large is a room', 'measure'],
+  ['how big is a room', 'measure'],
+  ['floor area in square meters', 'measure'],
   ['how do I print to scale', 'plot-and-pdf'],
   ['get my lost drawing back', 'tabs-and-sessions'],
+  ['computer crashed', 'tabs-and-sessions'],
   ['recover', 'tabs-and-sessions'],
   ['hide layer', 'layers'],
   ['wrong unit', 'open-and-units'],
