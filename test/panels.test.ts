@@ -56,6 +56,16 @@ test('layers are made, switched and renamed with the keyboard alone', async () =
   expect(await layers()).toEqual(['0', 'Walls off frozen', 'Doors'])
 })
 
+test('the properties of a selected object are in sight with every panel open', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
+  await hand.click([15, 10])
+  const isOnTop = await hand.page.$eval('#props ::-p-aria([name="Layer"])', (field) => {
+    const { left, top } = field.getBoundingClientRect()
+    return document.elementFromPoint(left + 5, top + 5) === field
+  })
+  expect(isOnTop).toBe(true)
+})
+
 test('measures are typed as numbers, and what makes no sense is taken back', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
   await hand.click([15, 10])
