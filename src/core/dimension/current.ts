@@ -1,4 +1,5 @@
 /** The style that new dimensions take, and the last dimension placed in each space. */
+import { currentDimStyle } from '../model/dimensionStyles.ts'
 import { rootOf } from '../model/document.ts'
 import type { Document } from '../model/types.ts'
 
@@ -18,7 +19,7 @@ export function dimVarsOf(doc: Document): DimensionVars {
     vars = {
       lastId: null,
       get style() {
-        return rootOf(doc).header.currentDimStyle || 'ISO-25'
+        return currentDimStyle(rootOf(doc))
       },
       set style(name) {
         rootOf(doc).header.currentDimStyle = name

@@ -103,7 +103,7 @@ it.each([
 
 describe('applying', () => {
   it('takes a dimension style out of both of its lists, and undo puts it back', () => {
-    doc.header.dimStyles = ['Iso-25', 'Standard']
+    doc.header = { dimStyles: ['Iso-25', 'Standard'], currentDimStyle: 'Standard' }
     doc.dimStyles = new Map([
       ['ISO-25', { name: 'ISO-25' }],
       ['Standard', { name: 'Standard' }],

@@ -3,6 +3,7 @@
  * goes is planned on a copy of the tables first, so that a person can see and choose.
  */
 import { retireBlockNames } from '../dimension/dimension.ts'
+import { currentDimStyle } from '../model/dimensionStyles.ts'
 import type { Session } from '../model/session.ts'
 import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
 import { mtextPlain } from '../text/mtext.ts'
@@ -116,7 +117,7 @@ function usage(doc: Document): Usage {
     for (const element of style.elements) use('Linetypes', element.linetype)
   }
   for (const style of doc.dimStyles?.values() ?? []) useVariables(style)
-  use('Dimension styles', doc.header.currentDimStyle)
+  use('Dimension styles', currentDimStyle(doc))
   return used
 }
 
@@ -136,7 +137,7 @@ function isProtected(doc: Document, kind: Kind, name: string, current: CurrentPr
     case 'Text styles':
       return is('STANDARD')
     case 'Dimension styles':
-      return is('STANDARD', doc.header.currentDimStyle)
+      return is('STANDARD', currentDimStyle(doc))
   }
 }
 

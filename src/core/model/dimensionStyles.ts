@@ -118,6 +118,9 @@ export function defaultDimStyle(name = 'ISO-25'): DimensionStyle {
   return style
 }
 
+/** The style of new dimensions: the metric one until the user or the file names another. */
+export const currentDimStyle = ({ header }: Document): string => header.currentDimStyle || 'ISO-25'
+
 function findDimStyle(doc: Document, name: string): DimensionStyle | null {
   const wanted = name.toLowerCase()
   for (const [key, style] of doc.dimStyles ?? []) {

@@ -1,5 +1,6 @@
 /** The HEADER and CLASSES sections. */
 import { DEG } from '../../geometry/matrix.ts'
+import { currentDimStyle } from '../../model/dimensionStyles.ts'
 import type { Box } from '../../model/types.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
@@ -44,7 +45,7 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
   one('$PDSIZE', 40, header.pdsize ?? 0)
   one('$CELTYPE', 6, 'ByLayer')
   one('$CECOLOR', 62, 256)
-  one('$DIMSTYLE', 2, header.currentDimStyle || 'Standard')
+  one('$DIMSTYLE', 2, currentDimStyle(doc))
   one('$LUNITS', 70, 2)
   one('$LUPREC', 70, header.luprec ?? 4)
   one('$AUNITS', 70, 0)

@@ -1,7 +1,7 @@
 /** The TABLES section: the view, linetypes, layers, styles and block records that the drawing names. */
 import { DEG } from '../../geometry/matrix.ts'
 import { decodeColor } from '../../model/colors.ts'
-import { dimStyleTags } from '../../model/dimensionStyles.ts'
+import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer } from '../../model/document.ts'
 import type { Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
@@ -295,7 +295,7 @@ function applicationTable(writing: Writing, o: Out): void {
 function dimensionStyles(writing: Writing): Map<string, { name: string; style?: DimensionStyle }> {
   const { header, dimStyles = new Map<string, DimensionStyle>() } = writing.doc
   const styles = new Map<string, { name: string; style?: DimensionStyle }>()
-  const current = header.currentDimStyle || 'Standard'
+  const current = currentDimStyle(writing.doc)
   for (const name of ['Standard', ...(header.dimStyles ?? []), ...dimStyles.keys(), current]) {
     const key = name.toLowerCase()
     if (!styles.has(key)) styles.set(key, { name })
@@ -304,6 +304,9 @@ function dimensionStyles(writing: Writing): Map<string, { name: string; style?: 
     const entry = styles.get(name.toLowerCase())
     if (entry && !entry.style) Object.assign(entry, { name, style })
   }
+  // New dimensions look the same after the drawing is opened again.
+  const implied = header.currentDimStyle ? null : styles.get(current.toLowerCase())
+  if (implied) implied.style ??= defaultDimStyle(current)
   return styles
 }
 

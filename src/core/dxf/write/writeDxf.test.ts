@@ -2,6 +2,7 @@ import DxfParser from 'dxf-parser'
 import { expect, test } from 'vitest'
 import { tessellate } from '../../geometry/tessellate.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
+import { currentDimStyle, ensureDimStyle, resolveDimStyle } from '../../model/dimensionStyles.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../../model/document.ts'
 import {
   makeArc,
@@ -35,6 +36,8 @@ const head = <T extends Entity['type']>(type: T): EntityHead & { type: T } => ({
   ...makePoint(at(0, 0)),
   type,
 })
+
+const currentStyle = (doc: Document) => resolveDimStyle(doc, currentDimStyle(doc))
 
 function withoutPoint<T extends object>(entity: T): T {
   const { p: _p, ...rest } = entity as T & { p?: unknown }
@@ -459,4 +462,12 @@ test('a cancelled write leaves the last report', async () => {
     message: 'Writing the DXF was cancelled.',
   })
   expect(doc.lastWriteReport).toBe(report)
+})
+
+test('the dimension style that a drawing was made with is the current one again', () => {
+  const doc = newDocument()
+  const implied = currentStyle(doc)
+  expect(currentStyle(parseDxf(writeDxf(doc)))).toEqual(implied)
+  ensureDimStyle(doc).DIMSCALE = 50
+  expect(currentStyle(parseDxf(writeDxf(doc)))).toEqual({ ...implied, DIMSCALE: 50 })
 })
