@@ -146,6 +146,13 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
   expect(await hand.steps()).toEqual(['Offset', 'Offset'])
 })
 
+test('a double click on an object takes no grip of it', async () => {
+  await hand.draw(() => [entities.makeText({ x: 0, y: 0 }, 2, 'Room')])
+  await hand.doubleClick(0.3, 0.3)
+  await hand.click([10, 10])
+  expect(await hand.objects()).toEqual(['TEXT 0,0 h2 Room'])
+})
+
 test('a hatch over the lines that bound it keeps no command from them', async () => {
   await hand.draw()
   await hand.type('rec', '0,0', '20,10', 'h', '10,5', 'o', '2')

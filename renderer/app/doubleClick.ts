@@ -29,8 +29,9 @@ export function bindDoubleClick(app: App): void {
   app.vp.canvas.addEventListener('dblclick', (event) => {
     const isOnGrip = tookGrip(app, event)
     if (!isOnGrip && !isIdle(app)) return
-    const isTaken = TAKERS.some((take) => take(app, event))
-    if (isTaken && isOnGrip) app.tool?.key?.({ key: 'Escape' })
+    for (const take of TAKERS) if (take(app, event)) break
+    // Where nothing opens, the next click would still stretch the object.
+    if (isOnGrip) app.tool?.key?.({ key: 'Escape' })
   })
 }
 

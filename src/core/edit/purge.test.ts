@@ -114,7 +114,7 @@ describe('applying', () => {
     expect(applyPurge(session, doc, items)).toEqual({ items: 1, geometry: 0 })
     expect([doc.header.dimStyles, doc.dimStyles.size]).toEqual([['Standard'], 1])
     session.undo()
-    expect([doc.header.dimStyles[0], [...doc.dimStyles.keys()][0]]).toEqual(['Iso-25', 'ISO-25'])
+    expect([doc.header.dimStyles?.[0], [...doc.dimStyles.keys()][0]]).toEqual(['Iso-25', 'ISO-25'])
   })
 
   it('cleans every list in place, so that later steps can be undone and redone', () => {
