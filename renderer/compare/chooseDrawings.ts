@@ -185,6 +185,8 @@ class CompareForm {
         button.disabled = true
         const source = await readSource(this.app)
         button.disabled = false
+        // Disabled, it lost the focus.
+        button.focus()
         if (!source) return
         this.sources.push(source)
         this.offer(source.label)

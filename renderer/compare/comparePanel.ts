@@ -377,7 +377,7 @@ function countLines({ r, nameA, nameB }: CompareState): HTMLElement[] {
   ] as const
   const notCompared = [
     r.ignored && `${r.ignored} pieces on ignored layers not compared`,
-    r.leftOut && `${r.leftOut} objects of kinds that cannot be compared`,
+    r.leftOut && `Objects of kinds that cannot be compared: ${r.leftOut}`,
   ]
   return [
     el('p', { text: `A: ${nameA}  →  B: ${nameB}` }),
