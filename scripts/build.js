@@ -23,9 +23,17 @@ export async function build(folder = join(root, 'dist')) {
     sourcemap: true,
     target: 'es2023',
   }
-  const page = join(folder, 'renderer')
-  await mkdir(page, { recursive: true })
-  const guide = JSON.stringify(await buildGuide())
+  const pageFolder = join(folder, 'renderer')
+  await mkdir(pageFolder, { recursive: true })
+  /** @type {import('esbuild').BuildOptions} */
+  const page = {
+    ...shared,
+    outdir: pageFolder,
+    entryNames: '[name]',
+    define: { GUIDE: JSON.stringify(await buildGuide()) },
+    format: 'esm',
+    external: ['./assets/*'],
+  }
   await Promise.all([
     bundle({
       ...shared,
@@ -35,19 +43,21 @@ export async function build(folder = join(root, 'dist')) {
       format: 'esm',
       packages: 'external',
     }),
+    // What few need lies in files of its own, loaded on first use. Those of an earlier build stay: a window
+    // that is still open may yet ask for them.
     bundle({
-      ...shared,
+      ...page,
+      entryPoints: ['renderer/main.ts'],
+      chunkNames: 'parts/[name]-[hash]',
+      splitting: true,
+    }),
+    bundle({
+      ...page,
       entryPoints: [
-        'renderer/main.ts',
         'renderer/app/browser/browserApi.ts',
         'renderer/style.css',
         ...(await workers()),
       ],
-      outdir: page,
-      entryNames: '[name]',
-      define: { GUIDE: guide },
-      format: 'esm',
-      external: ['./assets/*'],
     }),
     bundle({
       ...shared,
@@ -57,10 +67,10 @@ export async function build(folder = join(root, 'dist')) {
       globalName: 'quillmereBridge',
       sourcemap: false,
     }),
-    cp(join(root, 'renderer/index.html'), join(page, 'index.html')),
-    cp(join(root, 'renderer/help/help.css'), join(page, 'help/help.css')),
-    cp(join(root, 'renderer/help/img'), join(page, 'help/img'), { recursive: true }),
-    cp(join(root, 'renderer/assets'), join(page, 'assets'), { recursive: true }),
+    cp(join(root, 'renderer/index.html'), join(pageFolder, 'index.html')),
+    cp(join(root, 'renderer/help/help.css'), join(pageFolder, 'help/help.css')),
+    cp(join(root, 'renderer/help/img'), join(pageFolder, 'help/img'), { recursive: true }),
+    cp(join(root, 'renderer/assets'), join(pageFolder, 'assets'), { recursive: true }),
     // A program of its own, run as it is.
     cp(join(root, 'host/dwg/libredwg'), join(folder, 'libredwg'), { recursive: true }),
     cp(join(root, 'package.json'), join(folder, 'package.json')),
