@@ -11,6 +11,10 @@ const TEXTS = {
   textFrame: ['text frame (not shown)', 'text frames (not shown)'],
   textMask: ['text background (not shown)', 'text backgrounds (not shown)'],
   textColumns: ['text in columns (saved without them)', 'texts in columns (saved without them)'],
+  invertedClip: [
+    'picture clip that hides its inside (shown and saved the other way round)',
+    'picture clips that hide their inside (shown and saved the other way round)',
+  ],
   linetype: [
     'linetype with letters or shapes (only its dashes are kept)',
     'linetypes with letters or shapes (only their dashes are kept)',
