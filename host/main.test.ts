@@ -100,6 +100,21 @@ test('the place of the window is written whenever it begins to close', async () 
   expect(JSON.parse(written)).toEqual(place)
 })
 
+test('the host ends only after the saves and copies that it has begun', async () => {
+  const { shell, host, folder } = await start({ args: ['a.dxf'] })
+  const bytes = new Uint8Array(1 << 20).fill(65)
+  const writes = [
+    shell.request('writeFile', join(folder, 'a.dxf'), bytes),
+    shell.request('autosaveWrite', 'tab-1', bytes, {}),
+  ]
+  shell.options!.closed()
+  await host.ended
+  for (const file of ['a.dxf', 'user-data/autosave/tab-1.dxf'])
+    expect(await readFile(join(folder, file))).toHaveLength(bytes.length)
+  await readFile(join(folder, 'user-data/autosave/tab-1.json'))
+  await Promise.all(writes)
+})
+
 test('chosen drawings are granted and read, all but DWGs', async () => {
   const { shell, folder } = await start()
   const [dxf, dwg] = [join(folder, 'a.dxf'), join(folder, 'b.dwg')]

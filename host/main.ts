@@ -19,6 +19,7 @@ import { openLastSession } from './files/lastSession.ts'
 import { createSettings, type Settings } from './files/settings.ts'
 import { createJsonStores, isRecord } from './files/stores.ts'
 import { createSymbolLibrary } from './files/symbolFolders.ts'
+import { createUnfinishedWrites } from './files/unfinished.ts'
 import { createLaunchFiles, drawingArgs } from './launch.ts'
 import { lockData, onSecondInstance } from './secondCopy.ts'
 import type { Services } from './services.ts'
@@ -98,6 +99,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
       hasLaunchFiles: () => !launch.isEmpty,
     }),
     autosave: createAutosaveStore({ dir: () => join(userData, 'autosave'), appVersion: version }),
+    writes: createUnfinishedWrites(),
     symbols: createSymbolLibrary({
       dir: () => userData,
       stores,
@@ -123,6 +125,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
       services.lastSession.finish()
       dwg.end()
       await shell.dispose()
+      await services.writes.ended()
       await stores.written()
       await lock.release()
       hasEnded()

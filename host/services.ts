@@ -6,6 +6,7 @@ import type { LastSession } from './files/lastSession.ts'
 import type { Settings } from './files/settings.ts'
 import type { JsonStores } from './files/stores.ts'
 import type { SymbolLibrary } from './files/symbolFolders.ts'
+import type { UnfinishedWrites } from './files/unfinished.ts'
 import type { LaunchFiles } from './launch.ts'
 import type { Shell, ShellWindow } from './shell/shell.ts'
 
@@ -24,6 +25,7 @@ export interface Services {
   settings: Settings
   lastSession: LastSession
   autosave: AutosaveStore
+  writes: UnfinishedWrites
   symbols: SymbolLibrary
   dwg: Dwg
 }

@@ -284,6 +284,19 @@ test('what a drawing loses is told on opening, and asked about only until its fi
   await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
 })
 
+test('a copy of changes that were undone goes before the window does', async () => {
+  const { page } = await shared().renew()
+  const isHeld = () =>
+    page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  await drawLine(page)
+  expect(await page.evaluate(() => app.autosave.now())).toBe(1)
+  await press(page, 'Control', 'Z')
+  expect(await tabs(page)).toEqual(['[Untitled.dxf 0]'])
+  expect(await isHeld()).toBe(true)
+  await page.evaluate(() => app.autosave.discard(app.active))
+  expect(await isHeld()).toBe(false)
+})
+
 test('closing the window settles each of three changed drawings, and Cancel keeps them all', async () => {
   const quillmere = await openQuillmere()
   const { page, host, folder } = quillmere
@@ -349,11 +362,18 @@ test('after a crash the changes are there again, and are not lost by undoing', a
 
 test('a program that is told to end keeps copies before anybody answers its question', async () => {
   const quillmere = await openQuillmere()
-  const { page, host } = quillmere
+  const { page, host, dialogs } = quillmere
   await open(quillmere, 'a.dxf', 'b.dxf')
   await drawLine(page)
   await press(page, 'Control', 'Tab')
   await drawLine(page)
+  // A save that stands at its dialog is no save yet.
+  dialogs.answerNext(new Promise(() => {}))
+  await page.evaluate(() => {
+    app.cycleTab(1)
+    void app.saveAs('dxf')
+  })
+  await expect.poll(() => dialogs.shown.length).toBe(2)
   await host.quit()
   const copies = () => page.evaluate(async () => (await api.autosaveList?.())?.map((c) => c.name))
   await expect.poll(async () => (await copies())?.sort()).toEqual(['a.dxf', 'b.dxf'])

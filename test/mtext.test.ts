@@ -187,6 +187,27 @@ test('a save writes what was typed', async () => {
   expect(await readFile(path, 'utf8')).toContain('One two')
 })
 
+test('a text being written in the block editor is asked about before a save', async () => {
+  const { page } = board
+  await board.draw()
+  await page.evaluate(() => {
+    const line = entities.makeLine({ x: 0, y: 0 }, { x: 9, y: 0 })
+    const block = { name: 'DOOR', base: { x: 0, y: 0 }, entities: [line] }
+    app.session.transact('Before', (tx) => tx.block('DOOR', block))
+  })
+  await board.type('be')
+  await page.locator('#dlg[open] .buttons ::-p-text(OK)').click()
+  await board.type('mt')
+  await board.click([7, 1], [2, 2])
+  await page.keyboard.type('One')
+  await page.evaluate(() => void app.save())
+  const question = () => page.evaluate(() => document.querySelector('#dlg[open] p')?.textContent)
+  await expect.poll(question).toBe('Save changes to DOOR?')
+  quillmere().dialogs.answerNext(null)
+  await page.locator('#dlg[open] .buttons ::-p-text(Discard)').click()
+  await expect.poll(() => page.evaluate(() => app.active.places.block)).toBeNull()
+})
+
 test.each<[string, () => unknown]>([
   ['another drawing', () => app.newDrawing()],
   ['the end of the window', () => dispatchEvent(new Event('beforeunload', { cancelable: true }))],

@@ -92,6 +92,29 @@ test('a drawing is attached, changed, moved and found again, and each is told', 
   expect([...left, ...(await layers())]).toEqual([0, 0])
 })
 
+test('a drawing saved into another folder tells which references it has left behind', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  await mkdir(at('moved/parts'), { recursive: true })
+  await mkdir(at('parts'))
+  for (const name of ['parts/left.dxf', 'parts/there.dxf', 'moved/parts/there.dxf']) {
+    await writeFile(at(name), house(1))
+  }
+  const host = newDocument()
+  for (const name of ['left', 'there']) {
+    addBlock(host, name).xref = { path: `parts\\${name}.dxf`, status: 'pending' }
+    addEntity(host, makeInsert(name, { x: 0, y: 0 }))
+  }
+  await writeFile(at('host.dxf'), writeDxf(host))
+  dialogs.answerNext([at('host.dxf')])
+  await hand.page.evaluate(() => app.open())
+  dialogs.answerNext(at('moved/host.dxf'))
+  await hand.page.evaluate(() => app.saveAs('dxf'))
+  expect(await hand.toast()).toBe(
+    'Saved. Not found from the new folder: left.dxf. Copy them there too.',
+  )
+})
+
 test('a drawing that leads back to its host is told, and so is what a reference lacks', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)

@@ -8,10 +8,10 @@ type AutosaveHandlers = Pick<
   'autosaveWrite' | 'autosaveList' | 'autosaveRead' | 'autosaveDiscard'
 >
 
-export function autosaveHandlers({ autosave }: Services): AutosaveHandlers {
+export function autosaveHandlers({ autosave, writes }: Services): AutosaveHandlers {
   return {
     autosaveWrite: (id, dxf, meta) =>
-      autosave.write(id, asBytes(dxf, 'DXF data'), plainObject(meta)),
+      writes.add(autosave.write(id, asBytes(dxf, 'DXF data'), plainObject(meta))),
     autosaveList: () => autosave.list(),
     autosaveRead: (id) => autosave.read(id),
     autosaveDiscard: (id) => autosave.discard(id),

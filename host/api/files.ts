@@ -24,8 +24,11 @@ type FileHandlers = Pick<
   'openFiles' | 'readFile' | 'fileVersion' | 'openDropped' | 'saveFile' | 'writeFile'
 >
 
-export function fileHandlers({ shell, grants, documents }: Services): FileHandlers {
+export function fileHandlers({ shell, grants, documents, writes }: Services): FileHandlers {
   const seen = createSeenVersions()
+
+  const save = (path: string, content: Uint8Array, read: unknown) =>
+    writes.add(saveDrawingFile(path, content, realDisk, seen.since(asVersion(read))))
 
   /**
    * Grants the chosen files and reads them, all but DWGs, which the window converts from their path.
@@ -86,13 +89,12 @@ export function fileHandlers({ shell, grants, documents }: Services): FileHandle
         protect: protect == null ? null : grants.grantedPath(protect),
       })
       if (!chosen) return null
-      const saved = await saveDrawingFile(chosen, content, realDisk, seen.since(asVersion(read)))
+      const saved = await save(chosen, content, read)
       return { ...saved, path: grants.grant(chosen) }
     },
 
     async writeFile(path, bytes, read) {
-      const target = grants.grantedPath(path)
-      return saveDrawingFile(target, asBytes(bytes), realDisk, seen.since(asVersion(read)))
+      return save(grants.grantedPath(path), asBytes(bytes), read)
     },
   }
 }

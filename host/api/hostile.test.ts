@@ -63,10 +63,10 @@ const paths = (...rest: unknown[]): Case[] => [
   ),
 ]
 
-const references = (kind: string): Case[] => [
+const references = (kind: string, nothing: unknown = null): Case[] => [
   ...paths('a.dxf'),
   ...[...notText, '', long, 'a\0.dxf'].map((path): Case => [[plan, path], `invalid ${kind} path`]),
-  [[plan, '/etc/passwd'], is(null)],
+  [[plan, '/etc/passwd'], is(nothing)],
 ]
 
 const symbolFiles = (...rest: unknown[]): Case[] => [
@@ -143,6 +143,7 @@ const hostile: Record<string, Case[]> = {
   xrefRead: references('xref'),
   xrefVersion: references('xref'),
   imageRead: references('image'),
+  refExists: references('xref', false),
   refsDecide: [
     ...paths(true, []),
     [[plan, 'yes', []], 'load must be a boolean'],

@@ -20,7 +20,10 @@ const IMAGE_MIME = new Map([
 
 const isDrawing = (extension: string) => extension === '.dxf' || extension === '.dwg'
 
-type ReferenceHandlers = Pick<Handlers, 'xrefRead' | 'xrefVersion' | 'imageRead' | 'refsDecide'>
+type ReferenceHandlers = Pick<
+  Handlers,
+  'xrefRead' | 'xrefVersion' | 'imageRead' | 'refExists' | 'refsDecide'
+>
 
 export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers {
   const access = createRefAccess({
@@ -61,6 +64,12 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       if ((await stat(path)).size > MAX_IMAGE_BYTES) throw new RangeError('image file too large')
       const mime = IMAGE_MIME.get(extname(path).toLowerCase()) ?? ''
       return { path, name: basename(path), mime, bytes: await readGranted(path) }
+    },
+
+    async refExists(drawing, reference) {
+      const host = grants.grantedPath(drawing)
+      const isReference = (extension: string) => isDrawing(extension) || IMAGE_MIME.has(extension)
+      return (await access.find(host, asReference(reference, 'xref'), isReference)) !== null
     },
 
     refsDecide(drawing, load, paths) {

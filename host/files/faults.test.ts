@@ -56,6 +56,14 @@ const writes: Record<string, Write> = {
     old: OLD,
     new: NEW,
   },
+  'what another program wrote meanwhile': {
+    disk: () => new MemoryDisk({ [drawing]: OLD, [`${drawing}.bak`]: 'older' }),
+    write: (disk) =>
+      saveDrawingFile(drawing, bytes(NEW), disk, { knows: () => false, wrote: () => {} }),
+    found: ({ contents }) => [...contents.values()].includes(OLD) && contents.has(drawing),
+    old: true,
+    new: true,
+  },
   'an autosave copy': {
     disk: () =>
       new MemoryDisk({

@@ -55,6 +55,18 @@ test('a link stays a link: the drawing behind it is saved, with its mode', async
   expect((await files.stat(at('real/plan.dxf'))).mode & 0o777).toBe(0o640)
 })
 
+test('a share that keeps no modes takes drawings all the same', async () => {
+  const disk = troubled({
+    open: async (...where) =>
+      Object.assign(await files.open(...where), {
+        chmod: () => Promise.reject(fail('EPERM')),
+      }),
+  })
+  await files.writeFile(at('plan.dxf'), 'one')
+  const { backup } = await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+  expect([await read(at('plan.dxf')), await read(backup!)]).toEqual(['two', 'one'])
+})
+
 test('a link whose file is away stays, and nothing is saved in its place', async () => {
   await files.symlink(at('unplugged/plan.dxf'), at('plan.dxf'))
   await expect(saveDrawingFile(at('plan.dxf'), text('two'))).rejects.toThrow(

@@ -283,7 +283,8 @@ async function takeAccess(handle: FileHandle, { uid, gid, mode }: Stats): Promis
   if (process.platform === 'win32') return
   const sameOwner = -1
   await handle.chown(uid, gid).catch(() => handle.chown(sameOwner, gid).catch(() => {}))
-  await handle.chmod(mode & 0o777)
+  // Shares of other systems keep no modes and refuse this. The file never let in more than its model.
+  await handle.chmod(mode & 0o777).catch(() => {})
 }
 
 /** Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. */

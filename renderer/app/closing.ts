@@ -106,9 +106,9 @@ export async function closeTab(app: App, tab: DocState): Promise<boolean> {
   return true
 }
 
-/** Whether closing the window now would lose something. */
+/** Whether closing the window now would lose something, or leave a copy that nobody needs any more. */
 export function holdsWindow(tabs: readonly DocState[]): boolean {
-  return tabs.some((tab) => hasChanges(tab) || tab.saving)
+  return tabs.some((tab) => hasChanges(tab) || tab.saving || tab.autosavedSig)
 }
 
 /** Settles every drawing, then closes the window; false when it stays open. */

@@ -250,6 +250,8 @@ export interface Requests {
   /** The version of the file that `xrefRead` would read now; null when there is none that it may. */
   xrefVersion?(drawing: string, reference: string): Promise<string | null>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>
+  /** Whether a drawing or picture is where that drawing looks for it, the user's consent aside. */
+  refExists?(drawing: string, reference: string): Promise<boolean>
   refsDecide(drawing: string, load: boolean, paths: string[]): Promise<boolean>
 
   /** The stored JSON value; undefined when the key has none. */

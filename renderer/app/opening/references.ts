@@ -184,7 +184,8 @@ export function refNotes({
 
 const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`
 
-function firstOf(names: readonly string[]): string {
+/** A few names, and how many more there are. */
+export function firstOf(names: readonly string[]): string {
   const rest = names.length - 5
   return names.slice(0, 5).join(', ') + (rest > 0 ? ` …and ${rest} more` : '')
 }

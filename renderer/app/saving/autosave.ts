@@ -88,11 +88,15 @@ export class Autosave {
     return written
   }
 
-  /** Copies all that is unsaved before something that the window may not outlast. */
+  /**
+   * Copies all that is unsaved before something that the window may not outlast. A save that runs is no
+   * reason to wait: it may stand at its dialog, and it removes the copy when it is done.
+   */
   async keepCopies(): Promise<void> {
-    if (!this.interval) return
-    await this.now()
-    await Promise.all([...this.writes.values()].map(({ ended }) => ended))
+    for (const tab of [...this.app.tabs]) {
+      if (this.stopped || this.removals.has(tab) || unsavedState(tab) === null) continue
+      await this.keepCopy(tab)
+    }
   }
 
   /**
@@ -149,7 +153,6 @@ export class Autosave {
     const isCurrent =
       !signal.aborted &&
       this.app.tabs.includes(tab) &&
-      !tab.saving &&
       signature !== null &&
       unsavedState(tab) === signature
     if (!isCurrent) return false

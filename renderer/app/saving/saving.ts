@@ -15,6 +15,7 @@ import {
   DWG_SAVE_VERSIONS,
   ODA_NEEDED_TEXT,
 } from './dwgSave.ts'
+import { lostReferences } from './lostReferences.ts'
 import {
   chooseDwgVersion,
   confirmDifferences,
@@ -39,12 +40,14 @@ export type TabSave = (app: App, tab: DocState) => Promise<boolean>
 
 /** Runs one save of a tab, with the state it has now as the save point. */
 export async function guardedSave(app: App, save: TabSave, tab: DocState | null): Promise<boolean> {
-  if (!tab || !(await app.maySettle(tab, 'save'))) return false
+  if (!tab) return false
+  // First, since what becomes a step now may belong to a block editor that has to be settled.
+  if (tab === app.active) app.handOver('save')
+  if (!(await app.maySettle(tab, 'save'))) return false
   if (tab.saving) {
     toast('Still saving…', 2000)
     return false
   }
-  if (tab === app.active) app.handOver('save')
   const { session } = tab
   noteSavedSpace(tab)
   // Set again when the view is changed during the save, which is then a change of its own.
@@ -60,18 +63,14 @@ export async function guardedSave(app: App, save: TabSave, tab: DocState | null)
   return saved
 }
 
-/** What is written is the drawing as it is now: questions and answers of the host may have taken a while. */
-function takeSavePoint({ saving, session }: DocState): void {
-  if (saving) saving.step = session.topStep
-}
-
 async function saveFailed(error: unknown): Promise<false> {
   await message('Save failed', (error as Error).message)
   return false
 }
 
-/** Where the Save dialog starts: a recovered copy belongs beside the drawing it stands for. */
-function suggestion({ file, recoveredFrom, incomplete }: DocState, isCopy = false) {
+/** Where a save goes. Its dialog starts with the drawing that a recovered copy stands for. */
+function destination(tab: DocState, isCopy = false) {
+  const { file, recoveredFrom, incomplete, session } = tab
   const name = recoveredFrom?.name ?? file.name
   const protect = incomplete?.path ?? (isCopy ? file.path : null)
   return {
@@ -79,6 +78,10 @@ function suggestion({ file, recoveredFrom, incomplete }: DocState, isCopy = fals
     fromPath: file.path ?? recoveredFrom?.path ?? null,
     read: file.read,
     protect,
+    // Not earlier: questions and answers of the host may have taken a while.
+    onTaken: () => {
+      if (tab.saving) tab.saving.step = session.topStep
+    },
   }
 }
 
@@ -139,10 +142,9 @@ async function writeDxf(
   path: string | null,
   isCopy = false,
 ): Promise<boolean> {
-  takeSavePoint(tab)
-  const saved = await saveDxf(api, tab.doc, { path, ...suggestion(tab, isCopy) })
+  const saved = await saveDxf(api, tab.doc, { path, ...destination(tab, isCopy) })
   if (!saved) return false
-  afterSave(app, tab, saved, 'dxf')
+  await afterSave(app, tab, saved, 'dxf')
   toast(...savedToast('Saved', saved))
   return true
 }
@@ -152,9 +154,8 @@ async function writeDwg(
   tab: DocState,
   { version, path, isCopy = false }: { version: string; path: string | null; isCopy?: boolean },
 ): Promise<boolean> {
-  takeSavePoint(tab)
   const saved = await saveDwg(api, tab.doc, {
-    ...suggestion(tab, isCopy),
+    ...destination(tab, isCopy),
     version,
     path,
     confirmDifferences: (verification) => confirmDifferences(verification, { oda: true }),
@@ -162,7 +163,7 @@ async function writeDwg(
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = version
-  afterSave(app, tab, saved, 'dwg', verification.ok)
+  await afterSave(app, tab, saved, 'dwg', verification.ok)
   if (verification.ok) {
     const label = DWG_SAVE_VERSIONS.find(({ id }) => id === version)?.label ?? 'DWG'
     toast(...savedToast(`Saved as ${label}`, saved, { backupNote: true }))
@@ -175,12 +176,11 @@ async function writeDwg(
 
 async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
-  takeSavePoint(tab)
-  const saved = await saveDwg(api, tab.doc, { ...suggestion(tab, isCopy), confirmDifferences })
+  const saved = await saveDwg(api, tab.doc, { ...destination(tab, isCopy), confirmDifferences })
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = saved.version
-  afterSave(app, tab, saved, 'dwg', verification.ok)
+  await afterSave(app, tab, saved, 'dwg', verification.ok)
   const title = verification.ok ? 'DWG saved' : 'DWG saved — please check'
   await message(title, withWarning(verificationMessage(verification), saved))
   return true
@@ -189,16 +189,20 @@ async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): P
 const withWarning = (text: string, { warning }: SavedFile) =>
   warning ? `${text}\n\n${warning}` : text
 
-/** Applies a finished save to its tab. A file that differs from the drawing leaves it unsaved. */
-function afterSave(
+/**
+ * Applies a finished save to its tab, and adds to the warnings what the file has lost by its new place. A file
+ * that differs from the drawing leaves it unsaved.
+ */
+async function afterSave(
   app: App,
   tab: DocState,
-  { path, read }: Pick<SavedFile, 'path' | 'read'>,
+  saved: SavedFile,
   format: 'dxf' | 'dwg',
   clean = true,
-): void {
+): Promise<void> {
   if (!app.tabs.includes(tab)) return
   const { session, file } = tab
+  const { path, read, warning } = saved
   const step = tab.saving?.step ?? session.topStep
   if (path) releasePath(app, tab, path, read?.realPath)
   const name = path ? lastPart(path) : `${baseName(file.name)}.${format}`
@@ -216,6 +220,8 @@ function afterSave(
   } else tab.acceptedStep = step
   app.updateTitle()
   app.help.event('file:saved')
+  const lost = await lostReferences(api, tab.doc, file.path, path)
+  if (lost) saved.warning = warning ? `${warning} ${lost}` : lost
 }
 
 /** Another drawing was saved over the file of a tab: that one has no file any more. */

@@ -72,8 +72,12 @@ test('a DXF holds the drawing as it was when the save began, whatever is drawn m
       return { path }
     },
   } as unknown as Parameters<typeof saveDxf>[0]
+  let savedStep = -1
+  const onTaken = () => {
+    savedStep = session.topStep
+  }
   const saveWhile = async (edit: () => void) => {
-    const saving = saveDxf(api, doc, { path: '/a.dxf', name: 'a.dxf' })
+    const saving = saveDxf(api, doc, { path: '/a.dxf', name: 'a.dxf', onTaken })
     edit()
     expect((await saving)?.report?.entities).toBe(100_001)
     return readDxf(new Uint8Array(await files.pop()!.arrayBuffer()))
@@ -88,6 +92,7 @@ test('a DXF holds the drawing as it was when the save began, whatever is drawn m
   expect(read.entities).toHaveLength(before.length)
   expect(read.entities.at(-1)).toMatchObject({ p1: { x: 99_999, y: 0 } })
   expect(read.layers.get('WALLS')?.color).toBe(1)
+  expect(savedStep).toBe(0)
 
   session.undo()
   session.undo()
@@ -95,6 +100,8 @@ test('a DXF holds the drawing as it was when the save began, whatever is drawn m
   const renamed = await saveWhile(() => renameLayer(session, 'WALLS', 'OUTER WALLS'))
   expect(new Set(renamed.entities.map(({ layer }) => layer))).toEqual(new Set(['0', 'OUTER WALLS']))
   expect(renamed.layers.get('OUTER WALLS')?.color).toBe(1)
+  // Undone, this is no longer what the file holds.
+  expect(savedStep).toBe(session.topStep)
 })
 
 const report = (skipped: [string, number][], notes: string[]) =>

@@ -96,12 +96,18 @@ interface WrittenDxf {
 }
 
 /** Writes the drawing as it is now, in slices: the user may draw on. */
-async function writtenDxf(live: Document, options: WriteOptions = {}): Promise<WrittenDxf> {
+async function writtenDxf(
+  live: Document,
+  { onTaken }: Destination,
+  options: WriteOptions = {},
+): Promise<WrittenDxf> {
+  onTaken?.()
   let { doc, isIntact } = snapshotOf(live)
   await nextTask()
   let content = await dxfBytesAsync(doc, options)
   if (!isIntact()) {
     // Rare, so it may hold the window.
+    onTaken?.()
     doc = snapshotOf(live).doc
     content = await blobOf(writeDxfPieces(doc, options))
   }
@@ -138,6 +144,8 @@ interface Destination {
   read?: FileVersion | null
   /** A file that the user may not choose. */
   protect?: string | null
+  /** The drawing is taken as it is at this moment; what counts is the last time. */
+  onTaken?(): void
 }
 
 type FilesApi = Pick<Api, 'writeFile' | 'saveFile' | 'fileVersion'>
@@ -150,7 +158,7 @@ export async function saveDxf(
   doc: Document,
   destination: Destination,
 ): Promise<SavedFile | null> {
-  const { content, report } = await writtenDxf(doc)
+  const { content, report } = await writtenDxf(doc, destination)
   const saved = await deliver(api, content, destination, 'dxf')
   return saved && { ...savedFile(saved, report), path: saved.path ?? null }
 }
@@ -169,7 +177,7 @@ export async function saveDwg(
 ): Promise<SavedDwg | null> {
   const { version = 'r2000', confirmDifferences } = destination
   if (!api.isDesktop) throw new Error('Saving DWG needs the desktop app.')
-  const written = await writtenDxf(doc, saveWriterOpts('dwg', version))
+  const written = await writtenDxf(doc, destination, saveWriterOpts('dwg', version))
   const { report } = written
   const { available, reason } = await api.dwgAvailable()
   if (!available) {
