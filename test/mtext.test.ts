@@ -242,3 +242,11 @@ test('undo stays in the text when nothing was typed there yet', async () => {
   await press('Control', 'Enter')
   expect(await board.objects()).toEqual(['MTEXT 0,20 h2 Room 2'])
 })
+
+test('a double click for the second corner leaves no text open without the keys', async () => {
+  await board.draw()
+  await board.type('mtext')
+  await board.click([0, 20])
+  await board.doubleClick(30, 10)
+  expect(await isOpen(board.page)).toBe(false)
+})

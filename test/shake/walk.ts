@@ -242,8 +242,8 @@ export class Walk {
   private async command(): Promise<string> {
     const { chance } = this
     const isTool = chance.below(4) > 0
-    if (isTool && chance.below(4) === 0) await this.chord('a')
-    this.answersDue = isTool ? chance.below(7) : 0
+    if (isTool && chance.below(3) === 0) await this.chord('a')
+    this.answersDue = isTool ? 1 + chance.below(7) : 0
     return this.type(chance.pick(isTool ? this.tools : this.commands))
   }
 

@@ -162,13 +162,11 @@ export class MTextEditor {
     this.sizes.observe(box)
 
     document.addEventListener('selectionchange', () => this.keepSelection(), { signal })
-    // The press that opened the editor is no press beside it.
-    setTimeout(() => {
-      const press = (event: Event) => {
-        if (!outer.contains(event.target as Node)) this.commit()
-      }
-      if (!signal.aborted) addEventListener('pointerdown', press, { capture: true, signal })
-    })
+    const press = (event: Event) => {
+      if (!outer.contains(event.target as Node)) this.commit()
+    }
+    // At once: of a double click that opened the editor, the second press lies beside it.
+    addEventListener('pointerdown', press, { capture: true, signal })
     box.focus({ preventScroll: true })
     getSelection()?.selectAllChildren(box)
     getSelection()?.collapseToEnd()
