@@ -134,7 +134,8 @@ export async function unsavedEdit(): Promise<string | null> {
     const file = await api.readLargeFile?.(tab.file.path)
     if (!file) return `${tab.file.path} can't be read`
     const read = readDxf(new Uint8Array(await file.arrayBuffer()))
-    const fault = documentDifference(readDxf(dxfBytesOf(tab.doc)), read)
+    const again = readDxf(dxfBytesOf(tab.doc))
+    const fault = documentDifference(again, read) ?? documentDifference(tab.doc, again)
     if (fault) return `${tab.file.name} differs from its file: ${fault}`
     compared.set(tab, state)
   }
@@ -150,13 +151,14 @@ export function documentDifference(saved: Document, read: Document): string | nu
     theirs: readonly Entity[] | undefined,
   ) => {
     if (!theirs) return `${name} is missing`
+    const written = ours.filter((entity) => unwritable(entity, saved) === null)
     const result = compareDocuments(
-      { ...saved, entities: ours.filter((entity) => unwritable(entity, saved) === null) },
+      { ...saved, entities: written },
       { ...read, entities: [...theirs] },
       5,
       renamed,
     )
-    if (result.ok) return null
+    if (result.ok) return lookDifference(name, written, theirs)
     const counts = [...result.counts].filter(([, [a, b]]) => a !== b)
     return `${name}: ${[...result.mismatched].map(([type, count]) => `${count} ${type}`).join(', ')} changed; ${counts.map(([type, [a, b]]) => `${type} ${a} became ${b}`).join(', ')}`
   }
@@ -174,6 +176,25 @@ export function documentDifference(saved: Document, read: Document): string | nu
     if (fault) return fault
   }
   return null
+}
+
+/** The first layer, colour and line that more or fewer objects have. */
+function lookDifference(
+  name: string,
+  ours: readonly Entity[],
+  theirs: readonly Entity[],
+): string | null {
+  const numbers = new Map<string, number>()
+  const count = (entities: readonly Entity[], by: number) => {
+    for (const { type, layer, color, linetype, lineweight } of entities) {
+      const look = [type, layer, color, linetype, lineweight].join(' ').toUpperCase()
+      numbers.set(look, (numbers.get(look) ?? 0) + by)
+    }
+  }
+  count(ours, 1)
+  count(theirs, -1)
+  const odd = [...numbers].find(([, number]) => number !== 0)
+  return odd ? `${name}: ${odd[1]} more ${odd[0]}` : null
 }
 
 /** Which pixels change when the picture, patched edit by edit, is made anew. */
