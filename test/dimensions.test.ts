@@ -280,3 +280,15 @@ test('center marks come in one step, a centerline between two lines, a leader wi
   })
   expect(await hand.steps()).toEqual(['Center Mark', 'Centerline', 'Draw'])
 })
+
+test('on a plan in real size, text and patterns too small to see tell where their scale is', async () => {
+  await hand.draw()
+  await hand.type('rec', '0,0', '8000,6000', 'ze', 'dli', '0,0', '8000,0', '0,-500')
+  expect(await hand.toast()).toContain('set "Overall scale"')
+  await hand.type('h', '4000,3000')
+  expect(await hand.toast()).toContain('enter a larger scale under Hatch')
+  await hand.press('Escape')
+  await hand.type('dli', '0,0', '0,6000', '-500,0', 'nonsense')
+  await hand.type('dli', '0,0', '0,6000', '-500,0')
+  expect(await hand.toast()).toBe('Unknown command "nonsense".')
+})

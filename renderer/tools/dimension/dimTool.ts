@@ -15,6 +15,7 @@ import type {
 } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { quiet } from '../modify/kit.ts'
+import { hintDimensionScale } from '../scaleHints.ts'
 import { previewStroke, Tool } from '../tool.ts'
 
 /** Closer together, two points are one. */
@@ -81,6 +82,7 @@ export abstract class DimTool extends Tool {
     template.style = style.name
     const dimension = this.add(rebuildDimension(doc, template, def, style))
     this.vars.lastId = dimension.id
+    hintDimensionScale(this.h, style)
     return dimension
   }
 

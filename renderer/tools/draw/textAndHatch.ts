@@ -6,6 +6,7 @@ import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../basic.ts'
+import { hintPatternScale } from '../scaleHints.ts'
 import { Tool } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
@@ -66,9 +67,10 @@ class HatchTool extends Tool {
     const { hatchPattern: pattern, hatchScale: scale, hatchAngle: angle } = this.h.defaults
     const solid = pattern === 'SOLID'
     const hatch = makeHatch(loops, { ...this.props(), pattern, solid, scale, angle })
-    const lines = isLoadedPattern(pattern) ? patternLines(pattern, scale, angle) : null
-    if (lines) hatch.patLines = lines
+    const lines = solid ? null : patternLines(pattern, scale, angle)
+    if (lines && isLoadedPattern(pattern)) hatch.patLines = lines
     this.add(hatch)
+    hintPatternScale(this.h, lines)
   }
 }
 

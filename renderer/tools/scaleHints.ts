@@ -1,0 +1,43 @@
+/**
+ * Text sizes and patterns begin at the size they have on paper. On a plan in real size that is too small to
+ * see, which looks as if they were missing: once for each drawing, the user is told where the scale is.
+ */
+
+import { rootOf } from '../../src/core/model/document.ts'
+import type { DimensionStyle, Document, PatternLine } from '../../src/core/model/types.ts'
+import { lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
+import type { AppHost } from '../app/host.ts'
+
+/** In pixels; smaller sizes and gaps can't be seen. */
+const VISIBLE = 2
+
+const toldOfText = new WeakSet<Document>()
+const toldOfPattern = new WeakSet<Document>()
+
+function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string): void {
+  const { vp } = host
+  const drawing = rootOf(vp.doc)
+  if (vp.layout || vp.mspace || told.has(drawing) || !(size * vp.view.zoom < VISIBLE)) return
+  told.add(drawing)
+  host.toast(text, 9000)
+}
+
+export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): void {
+  if ((Number(DIMSCALE) || 1) !== 1) return
+  hint(
+    host,
+    toldOfText,
+    Number(DIMTXT),
+    'The text of the dimension is too small to see here. For a plan at 1:50, set "Overall scale" of the dimension style to 50 (DIMSTYLE, Modify…).',
+  )
+}
+
+export function hintPatternScale(host: AppHost, lines: readonly PatternLine[] | null): void {
+  if (host.defaults.hatchScale !== 1 || !lines?.length) return
+  hint(
+    host,
+    toldOfPattern,
+    Math.min(...lines.map((line) => Math.abs(lineSpacing(line)))),
+    'The lines of the pattern are too close together to see here. Undo, enter a larger scale under Hatch at the end of the tools, such as 50, and click again.',
+  )
+}
