@@ -19,8 +19,6 @@ interface Options {
   isGranted(path: string): boolean
 }
 
-export type RefAccess = ReturnType<typeof createRefAccess>
-
 export type Found = { path: string } | { refused: string[]; declined: boolean } | null
 
 /** What the user was asked and answered for one drawing. */

@@ -6,8 +6,6 @@ import { randomBytes } from 'node:crypto'
 
 const TOKEN = /^[0-9a-f]{48}$/
 
-export type HandoffStore = ReturnType<typeof createHandoffStore>
-
 export function createHandoffStore({ ttlMs = 60_000, maxEntries = 2 } = {}) {
   const entries = new Map<string, { bytes: Uint8Array; timer: NodeJS.Timeout }>()
   const waiting: (() => void)[] = []

@@ -52,7 +52,7 @@ type OdaPlace =
   | { available: false; reason: string }
 
 /** A DWG that no converter could read; with `odaHint` the one that wasn't tried may. */
-export class ConversionError extends Error {
+class ConversionError extends Error {
   readonly odaHint: boolean
 
   constructor(message: string, odaHint: boolean) {

@@ -2,7 +2,6 @@
  * The drawings open when the program last ran, and the recently opened ones. The window reports its
  * tabs; at the next start the last report is offered to the user again.
  */
-import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute } from 'node:path'
 import type {
   OpenedFile,
@@ -10,6 +9,7 @@ import type {
   RestoredSession,
   SessionInfo,
 } from '../../src/api/contract.ts'
+import { isRegularFile } from '../api/checks.ts'
 import { type Grants, pathKey } from '../api/grants.ts'
 import type { Settings } from './settings.ts'
 import { isRecord, type JsonStores } from './stores.ts'
@@ -112,7 +112,7 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
       const files: OpenedFile[] = []
       const missing: string[] = []
       for (const path of saved.files) {
-        if (await isFile(path)) files.push(opened(grants, path))
+        if (await isRegularFile(path)) files.push(opened(grants, path))
         else missing.push(path)
       }
       const { active } = saved
@@ -139,7 +139,7 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
     async openRecent(path: unknown): Promise<OpenedFile | null> {
       if (!isPathString(path) || !recent.some((known) => pathKey(known) === pathKey(path)))
         throw new Error('recentOpen: not in the recent files list')
-      return (await isFile(path)) ? opened(grants, path) : null
+      return (await isRegularFile(path)) ? opened(grants, path) : null
     },
 
     async clearRecent(): Promise<boolean> {
@@ -158,13 +158,6 @@ function opened(grants: Grants, path: string): OpenedFile {
   return { path: granted, name: basename(granted) }
 }
 
-async function isFile(path: string): Promise<boolean> {
-  return stat(path).then(
-    (found) => found.isFile(),
-    () => false,
-  )
-}
-
 /**
  * Looks whether files exist, one after another: a network drive that doesn't answer holds a thread of
  * the few that also save drawings. A file not seen in time counts as there; opening it tells.
@@ -172,7 +165,7 @@ async function isFile(path: string): Promise<boolean> {
 function createLook(): (path: string) => Promise<boolean> {
   let last: Promise<unknown> = Promise.resolve()
   return (path) => {
-    const found = last.then(() => isFile(path))
+    const found = last.then(() => isRegularFile(path))
     last = found
     let timer: NodeJS.Timeout
     const late = new Promise<boolean>((resolve) => {

@@ -136,7 +136,7 @@ async function receive(request: IncomingMessage): Promise<Uint8Array | null> {
 }
 
 /** Content waiting to be fetched. What nobody fetches is dropped after a while. */
-export class Parcels {
+class Parcels {
   private readonly waiting = new Map<string, { content: Uint8Array; timer: NodeJS.Timeout }>()
 
   put(content: Uint8Array): string {

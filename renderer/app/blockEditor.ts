@@ -10,7 +10,7 @@ import {
   saveBlockEdit,
   setBlockBase,
 } from '../../src/core/blocks/blockEditor.ts'
-import { answersOnEnter, el, modal, pressMainButton, select } from '../dialogs/kit.ts'
+import { answersOnEnter, counted, el, modal, pressMainButton, select } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import type { Painter } from '../viewport/types.ts'
 import type { App } from './app.ts'
@@ -147,7 +147,7 @@ function saveBlockEditor(app: App): boolean {
   }
   // The model isn't on screen to follow the change.
   places.spaces.forgetModel()
-  const references = `${synced} ${synced === 1 ? 'reference' : 'references'}`
+  const references = counted(synced, 'reference')
   const more = synced ? `; attributes updated in ${references}` : ''
   app.toast(`Block "${edit.name}" saved${more}.`, 2500)
   app.updateTitle()

@@ -4,7 +4,7 @@
  */
 import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
 import { newDocument } from '../../src/core/model/document.ts'
-import { CodedError, codeOf } from '../../src/core/model/errors.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
@@ -12,6 +12,7 @@ import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
 import { openSavedSpace } from './layoutTabs.ts'
 import { roomBeside } from './opening/memory.ts'
+import { cancelled } from './opening/readerThread.ts'
 import {
   incompleteText,
   type LoadedDrawing,
@@ -248,10 +249,6 @@ async function confirmIncomplete(text: string): Promise<void> {
     { label: 'Cancel', value: false },
   ])
   if (!choice) throw cancelled()
-}
-
-function cancelled(): CodedError {
-  return new CodedError('Opening was cancelled.', 'CANCELLED')
 }
 
 function limitations(name: string, { notes, warnings }: LoadedDrawing): Child {

@@ -2,7 +2,7 @@
 import { setDrawingUnits } from '../../src/core/edit/editCommands.ts'
 import { INSUNITS, lengthPrecision, looksLikeMapMetres } from '../../src/core/geometry/measure.ts'
 import type { Box, Document } from '../../src/core/model/types.ts'
-import { el, modal, select } from '../dialogs/kit.ts'
+import { el, labelled, modal, select } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { ASSUMED_UNITS } from './units.ts'
@@ -22,13 +22,13 @@ export async function unitsDialog(app: App, preset?: number): Promise<boolean> {
     ([code, name, label]) => [code, label ? `${name} (${label})` : name] as const,
   )
   const rows = [
-    row(
+    labelled(
       'Drawing units',
       select(unitChoices, units, (value) => {
         units = Number(value)
       }),
     ),
-    row(
+    labelled(
       'Precision',
       select(PRECISIONS, luprec, (value) => {
         luprec = Number(value)
@@ -36,7 +36,7 @@ export async function unitsDialog(app: App, preset?: number): Promise<boolean> {
     ),
     !doc.units &&
       assumed !== undefined &&
-      row(
+      labelled(
         'Unitless: 1 unit is (this session)',
         select(ASSUMED_UNITS, assumed, (value) => {
           assumed = Number(value)
@@ -59,9 +59,6 @@ export async function unitsDialog(app: App, preset?: number): Promise<boolean> {
   app.refreshStatus()
   return changed
 }
-
-const row = (label: string, control: HTMLElement) =>
-  el('label', null, el('span', { text: label }), control)
 
 const HINT_ID = 'units-hint'
 

@@ -206,7 +206,7 @@ function cursorText(point: Point | null): string {
 }
 
 /** The units of a whole drawing, and how it measures angles when that is unusual. */
-export function unitsText({ doc, assumedUnits }: Pick<DocState, 'doc' | 'assumedUnits'>): string {
+function unitsText({ doc, assumedUnits }: Pick<DocState, 'doc' | 'assumedUnits'>): string {
   const { units, header } = doc
   const name = UNIT_NAMES[units] || unitLabel(units) || String(units)
   const taken = !units && assumedUnits ? ` (taken as ${unitLabel(assumedUnits)})` : ''

@@ -53,3 +53,13 @@ export function select(
   control.value = wanted
   return control
 }
+
+/** A line of a form: what is asked, and its control. */
+export function labelled(text: string, control: Child): HTMLElement {
+  return el('label', null, el('span', { text }), control)
+}
+
+export function tableHead(names: readonly string[]): HTMLElement {
+  const cells = names.map((text) => el('th', { text }))
+  return el('thead', null, el('tr', null, cells))
+}

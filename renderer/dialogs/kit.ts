@@ -1,5 +1,6 @@
 /** Everything a module needs to ask or tell the user something. */
-export { type Child, el, select } from './element.ts'
+export { counted } from './counted.ts'
+export { type Child, el, labelled, select, tableHead } from './element.ts'
 export * from './modal.ts'
 export { choosing, closePopUp, popMenu, popUp } from './popMenu.ts'
 export * from './properties.ts'

@@ -13,7 +13,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import { nextTask, runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
-import { el, message, modal, progressToast, select } from '../dialogs/kit.ts'
+import { counted, el, message, modal, progressToast, select } from '../dialogs/kit.ts'
 import { chooseDrawing, readChosen } from '../references/picking.ts'
 import { markedSpaces } from './lists.ts'
 
@@ -123,7 +123,7 @@ async function importDialog(
     () => {},
   )
   const body = [
-    el('p', { text: `${fileName}: ${counted(count)} found` }),
+    el('p', { text: `${fileName}: ${counted(count, 'markup')} found` }),
     el('label', null, 'Bring ', only),
     el('p', {
       text: isAligned
@@ -143,8 +143,6 @@ async function importDialog(
   }
 }
 
-const counted = (count: number) => `${count} markup${count === 1 ? '' : 's'}`
-
 function importReport(result: ImportResult): string {
   const { imported, answered, numberCollisions } = result
   const other = answered ? ` (${answered} of them answered differently there)` : ''
@@ -154,7 +152,7 @@ function importReport(result: ImportResult): string {
     result.skippedNoLayout && `${result.skippedNoLayout} on a layout this drawing lacks`,
   ].filter(Boolean)
   const sentences = [
-    `Imported ${counted(imported)}`,
+    `Imported ${counted(imported, 'markup')}`,
     skipped.length && `skipped ${skipped.join(', ')}`,
     numberCollisions.length && `numbers already used: ${numberCollisions.join(', ')}`,
     imported && 'Undo removes them',

@@ -7,7 +7,7 @@ import { degreesOf } from '../tools/basic.ts'
 type Fact = readonly [label: string, text: string]
 
 /** A measured value, as precise as its size deserves. */
-export function factNumber(value: number): string {
+function factNumber(value: number): string {
   const size = Math.abs(value)
   if (size > 0 && size < 1e-6) return value.toPrecision(4)
   const text = size >= 100 ? value.toFixed(2) : size >= 1 ? value.toFixed(3) : value.toPrecision(4)

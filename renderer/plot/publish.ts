@@ -14,7 +14,7 @@ import { CUSTOM_SIZE_TEXT } from '../../src/core/plot/sheetScale.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
-import { el, message, modal, select, toast } from '../dialogs/kit.ts'
+import { counted, el, message, modal, select, toast } from '../dialogs/kit.ts'
 import {
   checkBox,
   customSize,
@@ -159,7 +159,7 @@ function publishForm(app: App, record: PlotSettings) {
 
 async function publish(app: App, sheets: PdfSheet[], options: PdfOptions): Promise<void> {
   const { file } = app
-  const count = `${sheets.length} sheet${sheets.length === 1 ? '' : 's'}`
+  const count = counted(sheets.length, 'sheet')
   toast(`Publishing ${count}…`, 60_000)
   try {
     const result = await withPlotProgress('Publishing…', 'Publish cancelled.', (run) =>

@@ -2,7 +2,7 @@
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
-import { el, modal, toast } from '../dialogs/kit.ts'
+import { el, modal, tableHead, toast } from '../dialogs/kit.ts'
 import { changeOf, remarksOn } from './remarks.ts'
 import {
   browseReference,
@@ -63,15 +63,7 @@ class XrefPanel {
     const table = el(
       'table',
       null,
-      el(
-        'thead',
-        null,
-        el(
-          'tr',
-          null,
-          headings.map((text) => el('th', { text })),
-        ),
-      ),
+      tableHead(headings),
       el(
         'tbody',
         null,

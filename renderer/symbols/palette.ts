@@ -4,7 +4,7 @@
  */
 import type { AppHost } from '../app/host.ts'
 import { readSetting } from '../app/settings.ts'
-import { el } from '../dialogs/kit.ts'
+import { counted, el } from '../dialogs/kit.ts'
 import {
   fillSources,
   filterSymbols,
@@ -178,7 +178,7 @@ export function initSymbolPalette(app: AppHost): SymbolPalette {
     status.textContent =
       length > SYMBOL_GRID_MAX
         ? `First 500 of ${length} shown, refine the search`
-        : `${length} ${length === 1 ? 'symbol' : 'symbols'}`
+        : counted(length, 'symbol')
   }
 
   /** The latest symbols, without those whose folder or file has gone. */

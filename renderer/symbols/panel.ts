@@ -6,7 +6,7 @@ import { type LibrarySymbol, symbolScale } from '../../src/core/symbols/symbol.t
 import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
-import { choosing, el } from '../dialogs/kit.ts'
+import { choosing, counted, el } from '../dialogs/kit.ts'
 import { revealSection } from '../panels/sidePanel.ts'
 import { num } from '../tools/basic.ts'
 import { fillSources, filterSymbols, lazyThumbs, SYMBOL_GRID_MAX, symbolCell } from './cells.ts'
@@ -290,5 +290,5 @@ const sheetUnits = ({ plot }: Layout) => (layoutMmPerUnit(plot) === 1 ? 4 : 1)
 
 function countText(matching: number, all: number): string {
   if (matching < all) return `${matching} of ${all} symbols`
-  return all === 1 ? '1 symbol' : `${all} symbols`
+  return counted(all, 'symbol')
 }

@@ -9,10 +9,11 @@ import {
   viewportAt,
 } from '../../src/core/layouts/viewports.ts'
 import type { Point, ViewportEntity } from '../../src/core/model/types.ts'
+import { counted } from '../dialogs/counted.ts'
 import { currentWindow, paperPoint } from '../layouts/mspace.ts'
 import { freezeInWindows } from '../layouts/vpFreeze.ts'
 import type { ToolEvent } from '../viewport/types.ts'
-import { Tool, type ToolKey } from './tool.ts'
+import { previewWindow, Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
 /** Corners nearer than this span nothing. */
@@ -74,14 +75,7 @@ class MviewTool extends Tool {
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
-    const { a, vp } = this
-    if (!a) return
-    const from = vp.toScreen(a)
-    const to = vp.toScreen(vp.cursor)
-    ctx.strokeStyle = vp.inkColor
-    ctx.lineWidth = 1
-    ctx.setLineDash([4, 3])
-    ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
+    if (this.a) previewWindow(ctx, this.vp, this.a)
   }
 }
 
@@ -195,8 +189,7 @@ class VplayerTool extends Tool {
     const freeze = this.mode === 'freeze'
     const count = freezeInWindows(h, windows, names, freeze)
     const state = freeze ? 'frozen' : 'thawed'
-    const unit = count === 1 ? 'viewport' : 'viewports'
-    const done = `VPLAYER: ${names.join(', ')} ${state} in ${count} ${unit}.`
+    const done = `VPLAYER: ${names.join(', ')} ${state} in ${counted(count, 'viewport')}.`
     const { layer } = h.state
     const current = currentWindow(h)
     // One message: a second would take the place of the first.

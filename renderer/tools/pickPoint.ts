@@ -2,6 +2,7 @@
  * Asks for one point or one rectangle in the middle of something else: a command, a dialog that has closed
  * for it. The tool that ran before comes back afterwards, without taking the selection for its own.
  */
+import { boxBetween } from '../../src/core/geometry/boxes.ts'
 import type { Box, Point } from '../../src/core/model/types.ts'
 import type { AppHost, ToolContract } from '../app/host.ts'
 import type { Painter } from '../viewport/types.ts'
@@ -45,20 +46,13 @@ export function pickBox(
         ctx.closePath()
         ctx.stroke()
       }
-      const picked = (b: Point) => resolve(spans(b) ? boxOf(a, b) : null)
+      const picked = (b: Point) => resolve(spans(b) ? boxBetween(a, b) : null)
       const accepts = insists ? spans : undefined
       ask(app, { prompt: prompts[1], picked, ended, accepts, draw, from: a })
     }
     ask(app, { prompt: prompts[0], picked: second, ended })
   })
 }
-
-const boxOf = (a: Point, b: Point): Box => ({
-  minx: Math.min(a.x, b.x),
-  miny: Math.min(a.y, b.y),
-  maxx: Math.max(a.x, b.x),
-  maxy: Math.max(a.y, b.y),
-})
 
 interface Question {
   prompt: string

@@ -131,6 +131,14 @@ export function previewStroke(ctx: CanvasRenderingContext2D, vp: Viewport): void
   ctx.lineWidth = 1
 }
 
+/** The rectangle on the screen from a corner to the cursor. */
+export function previewWindow(ctx: CanvasRenderingContext2D, vp: Viewport, corner: Point): void {
+  const from = vp.toScreen(corner)
+  const to = vp.toScreen(vp.cursor)
+  previewStroke(ctx, vp)
+  ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
+}
+
 /** An outline as previews show it, its curves smooth to half a pixel. */
 export function previewOutline(vp: Viewport, entity: Entity): Point[][] {
   return tessellate(entity, vp.doc, 0.5 / vp.view.zoom)

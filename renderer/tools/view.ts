@@ -10,7 +10,7 @@ import {
 } from '../../src/core/pick/viewCommands.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { Gatherer } from './gatherer.ts'
-import { Tool, type ToolKey } from './tool.ts'
+import { previewWindow, Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
 /** Corners nearer than this on the screen, in pixels, span nothing. */
@@ -108,14 +108,7 @@ class ZoomTool extends Tool {
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
-    const { a, vp } = this
-    if (!a) return
-    const from = vp.toScreen(a)
-    const to = vp.toScreen(vp.cursor)
-    ctx.strokeStyle = vp.inkColor
-    ctx.lineWidth = 1
-    ctx.setLineDash([4, 3])
-    ctx.strokeRect(from.x, from.y, to.x - from.x, to.y - from.y)
+    if (this.a) previewWindow(ctx, this.vp, this.a)
   }
 }
 

@@ -3,6 +3,7 @@
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
 
+import { boxBetween } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
@@ -559,15 +560,6 @@ export class Viewport {
 
 function turned({ cx, cy, zoom, width, height }: DisplayView, rot: number): DisplayView {
   return { cx, cy, zoom, width, height, ...(rot ? { rot } : {}) }
-}
-
-function boxBetween(a: Point, b: Point): Box {
-  return {
-    minx: Math.min(a.x, b.x),
-    miny: Math.min(a.y, b.y),
-    maxx: Math.max(a.x, b.x),
-    maxy: Math.max(a.y, b.y),
-  }
 }
 
 /** Some programs store a default view whatever the drawing holds: it must show something of it. */

@@ -18,7 +18,7 @@ const refuse = (subject: string) => async (): Promise<never> => {
 const nothing = () => () => {}
 const settingItem = (key: string) => `quillmere:${key}`
 
-export function createBrowserApi(): Api {
+function createBrowserApi(): Api {
   return Object.freeze<Api>({
     isDesktop: false,
     version: async () => 'web',

@@ -30,6 +30,21 @@ export function cancelled(): CodedError {
   return new CodedError('Opening was cancelled.', 'CANCELLED')
 }
 
+/** The host may be converting a DWG for minutes; nobody waits for it after a cancel. */
+export function unlessCancelled<Answer>(
+  answer: Promise<Answer> | Answer,
+  signal?: AbortSignal | null,
+): Promise<Answer> {
+  const settled = Promise.resolve(answer)
+  if (!signal) return settled
+  return new Promise((resolve, reject) => {
+    const cancel = () => reject(cancelled())
+    if (signal.aborted) cancel()
+    signal.addEventListener('abort', cancel, { once: true })
+    settled.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
+  })
+}
+
 /** Reads a drawing. The memory of `source` may move to the thread: its array is empty afterwards. */
 export async function readDxfAsync(
   source: DxfSource,

@@ -20,7 +20,7 @@ import {
 } from './conversion.ts'
 import { LARGE_FILE } from './memory.ts'
 import { type OpeningNotes, openingNotesSteps } from './openingNotes.ts'
-import { cancelled, type ReadingOptions, readDxfAsync } from './readerThread.ts'
+import { cancelled, type ReadingOptions, readDxfAsync, unlessCancelled } from './readerThread.ts'
 import { takeViewAhead } from './viewAhead.ts'
 
 export { baseName, extOf, OPEN_FILTERS, plotPdfName, savePathIn } from '../fileNames.ts'
@@ -99,18 +99,6 @@ export function loadPicked(
   options: LoadOptions = {},
 ): Promise<LoadedDrawing> {
   return loadDrawing(api, name, bytes ?? null, { ...options, path })
-}
-
-/** Waits no longer than the user does; what comes later is dropped. */
-function unlessCancelled<Result>(
-  work: Promise<Result> | Result,
-  signal: AbortSignal | null | undefined,
-): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    if (signal?.aborted) reject(cancelled())
-    signal?.addEventListener('abort', () => reject(cancelled()), { once: true })
-    Promise.resolve(work).then(resolve, reject)
-  })
 }
 
 async function looksLikeDwg(content: Uint8Array | Blob): Promise<boolean> {

@@ -7,17 +7,12 @@ import type { Document } from '../../../src/core/model/types.ts'
 import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/loading.ts'
 import { lastName } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
-import { el, modal } from '../../dialogs/kit.ts'
+import { counted, el, modal } from '../../dialogs/kit.ts'
 import { loadDrawingImages } from './images.ts'
 import { footprintOf, noteFootprint } from './memory.ts'
-import { cancelled } from './readerThread.ts'
+import { cancelled, unlessCancelled } from './readerThread.ts'
 import type { LoadedDrawing } from './reading.ts'
-import {
-  type ReferenceApi,
-  type ReferenceOptions,
-  unlessCancelled,
-  XrefFiles,
-} from './xrefFiles.ts'
+import { type ReferenceApi, type ReferenceOptions, XrefFiles } from './xrefFiles.ts'
 
 export * from '../../../src/core/xref/loading.ts'
 export { joinRel, relativePath, samePath } from '../../../src/core/xref/paths.ts'
@@ -181,8 +176,6 @@ export function refNotes({
   add(heldImages, (count) => `${counted(count, 'raster image')} ${held}`)
   return notes
 }
-
-const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`
 
 /** A few names, and how many more there are. */
 export function firstOf(names: readonly string[]): string {

@@ -6,7 +6,7 @@ import type { Api, FoundDrawing } from '../../../src/api/contract.ts'
 import type { Block, Document } from '../../../src/core/model/types.ts'
 import type { ParseDrawing, Refusal } from '../../../src/core/xref/loading.ts'
 import { roomBeside } from './memory.ts'
-import { cancelled } from './readerThread.ts'
+import { unlessCancelled } from './readerThread.ts'
 import { loadDrawing, type OpeningApi } from './reading.ts'
 
 /** Every reference that is loaded takes memory of its own, whether its file is known or not. */
@@ -97,18 +97,4 @@ export class XrefFiles {
     this.docs.push(doc)
     return doc
   }
-}
-
-/** The host may be converting a DWG for minutes; nobody waits for it after a cancel. */
-export function unlessCancelled<Answer>(
-  answer: Promise<Answer>,
-  signal?: AbortSignal | null,
-): Promise<Answer> {
-  if (!signal) return answer
-  return new Promise((resolve, reject) => {
-    const cancel = () => reject(cancelled())
-    if (signal.aborted) cancel()
-    signal.addEventListener('abort', cancel, { once: true })
-    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
-  })
 }

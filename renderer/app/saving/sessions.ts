@@ -1,7 +1,7 @@
 /** The drawings of the last run, offered again at the start, and the recent files; the host keeps both. */
 import type { OpenedFile } from '../../../src/api/contract.ts'
 import { api } from '../../bridge.ts'
-import { el, modal, toast } from '../../dialogs/kit.ts'
+import { counted, el, modal, toast } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
 import { storeSetting } from '../settings.ts'
 import { withoutRecovered } from '../tabs.ts'
@@ -15,7 +15,7 @@ export interface SessionHost {
   switchTo(tab: DocState): void
 }
 
-export class SessionStore {
+class SessionStore {
   private readonly app: SessionHost
   private lastReport = ''
   /** Files of the last session that are not open yet. */
@@ -63,7 +63,7 @@ export class SessionStore {
       el('button', {
         type: 'button',
         class: 'primary',
-        text: `Reopen last session (${count} ${count === 1 ? 'file' : 'files'})`,
+        text: `Reopen last session (${counted(count, 'file')})`,
         onclick: answer('restore'),
       }),
       el('button', { type: 'button', text: 'Start new', onclick: answer('new') }),

@@ -11,7 +11,7 @@ import {
 import { mergePatterns } from '../../../src/core/geometry/hatch/keptPatterns.ts'
 import type { App } from '../../app/app.ts'
 import { readSetting, storeSetting } from '../../app/settings.ts'
-import { el, message, modal, toast } from '../kit.ts'
+import { counted, el, message, modal, tableHead, toast } from '../kit.ts'
 import { chosenTexts } from './chosenTexts.ts'
 
 const PATTERNS_KEY = 'hatch.patterns'
@@ -75,7 +75,7 @@ async function load(app: App): Promise<void> {
 function loadedText(names: readonly string[]): string {
   if (!names.length) return 'No pattern was loaded.'
   const shown = names.slice(0, NAMES_SHOWN).join(', ') + (names.length > NAMES_SHOWN ? ', …' : '')
-  return `${names.length} ${names.length === 1 ? 'pattern' : 'patterns'} loaded: ${shown}.`
+  return `${counted(names.length, 'pattern')} loaded: ${shown}.`
 }
 
 function olderText(count: number): HTMLElement {
@@ -127,15 +127,7 @@ function patternTable(remove: (pattern: LoadedPattern) => void): HTMLElement {
   return el(
     'table',
     null,
-    el(
-      'thead',
-      null,
-      el(
-        'tr',
-        null,
-        heads.map((text) => el('th', { text })),
-      ),
-    ),
+    tableHead(heads),
     el(
       'tbody',
       null,

@@ -12,7 +12,7 @@ import {
 } from '../../../src/core/edit/quickSelect.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { answersOnEnter, el, modal } from '../kit.ts'
+import { answersOnEnter, el, labelled, modal } from '../kit.ts'
 
 const OPS: Readonly<Record<Operator, string>> = {
   '=': '= Equals',
@@ -72,7 +72,7 @@ function queryForm(doc: Document, entities: readonly Entity[], selection: Readon
   const property = list(() => fillOperators())
   const operator = list(() => fillValue())
   let value: HTMLInputElement | HTMLSelectElement = el('input')
-  const valueRow = row('Value', value)
+  const valueRow = labelled('Value', value)
   const note = el('p', { class: 'note', text: COLOR_NOTE })
   const exclude = el('input', { type: 'radio', name: 'how-to-apply' })
   const append = el('input', { type: 'checkbox' })
@@ -116,10 +116,10 @@ function queryForm(doc: Document, entities: readonly Entity[], selection: Readon
     el(
       'div',
       { class: 'form' },
-      row('Apply to', applyTo),
-      row('Object type', type),
-      row('Properties', property),
-      row('Operator', operator),
+      labelled('Apply to', applyTo),
+      labelled('Object type', type),
+      labelled('Properties', property),
+      labelled('Operator', operator),
       valueRow,
     ),
     note,
@@ -152,9 +152,6 @@ function queryForm(doc: Document, entities: readonly Entity[], selection: Readon
 type Option = readonly [value: string, label: string]
 
 const same = (values: readonly string[]) => values.map((value): Option => [value, value])
-
-const row = (label: string, control: HTMLElement) =>
-  el('label', null, el('span', { text: label }), control)
 
 function fill(list: HTMLSelectElement, options: readonly Option[]): void {
   const before = list.value

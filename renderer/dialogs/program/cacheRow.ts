@@ -2,7 +2,7 @@
 import type { DwgCacheInfo } from '../../../src/api/contract.ts'
 import { storeSetting } from '../../app/settings.ts'
 import { api } from '../../bridge.ts'
-import { el, select, toast } from '../kit.ts'
+import { counted, el, select, toast } from '../kit.ts'
 
 const LIMITS: readonly (readonly [megabytes: number, label: string])[] = [
   [0, 'Off'],
@@ -12,11 +12,9 @@ const LIMITS: readonly (readonly [megabytes: number, label: string])[] = [
   [10240, '10 GB'],
 ]
 
-const drawings = (count: number) => `${count} ${count === 1 ? 'drawing' : 'drawings'}`
-
 function useText({ bytes, entries }: Pick<DwgCacheInfo, 'bytes' | 'entries'>): string {
   const digits = bytes < 2 ** 30 ? 2 : 1
-  return ` ${(bytes / 2 ** 30).toFixed(digits)} GB used by ${drawings(entries)} `
+  return ` ${(bytes / 2 ** 30).toFixed(digits)} GB used by ${counted(entries, 'drawing')} `
 }
 
 /** Null when the host tells nothing about its cache. */
@@ -38,7 +36,7 @@ export async function cacheRow() {
     try {
       const removed = (await api.dwgCacheClear?.()) ?? 0
       use.textContent = useText({ bytes: 0, entries: 0 })
-      toast(`Converted-drawing cache cleared (${drawings(removed)})`, 2500)
+      toast(`Converted-drawing cache cleared (${counted(removed, 'drawing')})`, 2500)
     } catch (error) {
       toast(`The cache could not be cleared: ${(error as Error).message}`, 4000)
     }

@@ -19,7 +19,7 @@ import { baseName, savePathIn } from '../../app/fileNames.ts'
 import { shownSpace } from '../../app/layoutTabs.ts'
 import { api } from '../../bridge.ts'
 import { pickPoint } from '../../tools/pickPoint.ts'
-import { answersOnEnter, el, modal, toast } from '../kit.ts'
+import { answersOnEnter, counted, el, modal, toast } from '../kit.ts'
 
 export interface CountScope {
   entities: readonly Entity[]
@@ -33,7 +33,7 @@ export function countScope(app: App): CountScope {
   const { vp, active } = app
   const { size } = vp.selection
   if (size) {
-    const label = `${size} selected object${size === 1 ? '' : 's'}`
+    const label = counted(size, 'selected object')
     return { entities: vp.selectedEntities(), label }
   }
   const { tilemode, activeLayout = MODEL } = shownSpace(active)
@@ -45,8 +45,6 @@ export function countScope(app: App): CountScope {
     label: space.toLowerCase() === 'model' ? 'Model space' : `Layout ${space}`,
   }
 }
-
-const symbols = (count: number) => `${count} symbol${count === 1 ? '' : 's'}`
 
 export async function symcountDialog(app: App): Promise<void> {
   const { fileDoc, file, vp } = app
@@ -63,7 +61,7 @@ export async function symcountDialog(app: App): Promise<void> {
     count = countSymbols(fileDoc, { entities: scope.entities, nested: nested.checked })
     lines.replaceChildren(...countLines(count))
     const cut = count.cut ? '. Blocks that contain themselves are counted only in part.' : ''
-    total.textContent = `Total: ${count.total} in ${symbols(count.rows.length)}${cut}`
+    total.textContent = `Total: ${count.total} in ${counted(count.rows.length, 'symbol')}${cut}`
   }
   recount()
 
@@ -155,7 +153,10 @@ function pickCorner(app: App, { rows, total }: SymbolCount, textHeight: number):
   }
   pickPoint(app, 'SYMCOUNT  Specify top-left corner of the schedule:', (at) => {
     const placed = placeSchedule(app.session, app.fileDoc, rows, total, at, textHeight)
-    toast(`Symbol schedule placed (${symbols(rows.length)}, layer ${SCHEDULE_LAYER}).`, 2500)
+    toast(
+      `Symbol schedule placed (${counted(rows.length, 'symbol')}, layer ${SCHEDULE_LAYER}).`,
+      2500,
+    )
     app.vp.setSelection(placed.map(({ id }) => id))
   })
 }

@@ -8,6 +8,7 @@ import {
 import { copyEntity, getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, InsertEntity, Point, TextEntity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
+import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { Tool } from '../tool.ts'
 import { attribValuesDialog } from './attributeDialog.ts'
@@ -117,7 +118,7 @@ export class AttSyncTool extends Tool {
       return
     }
     const count = attSync(h.session, name)
-    h.toast(`ATTSYNC ${name}: ${count} ${count === 1 ? 'block' : 'blocks'} updated`, 2500)
+    h.toast(`ATTSYNC ${name}: ${counted(count, 'block')} updated`, 2500)
     this.cancel()
   }
 }

@@ -5,6 +5,7 @@ import { boxOfPoints, dist } from '../../../src/core/geometry/matrix.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { rootOf } from '../../../src/core/model/document.ts'
 import type { Box, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
+import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import type { ToolKey } from '../tool.ts'
@@ -169,7 +170,7 @@ export class XclipTool extends ModifyTool {
   private apply(what: string, change: ClipChange): void {
     const count = xclipInserts(this.h.session, this.ids, change)
     if (count) {
-      this.h.toast(`XCLIP: ${what} (${count} ${count === 1 ? 'block' : 'blocks'}).`, 2500)
+      this.h.toast(`XCLIP: ${what} (${counted(count, 'block')}).`, 2500)
     } else this.h.toast('XCLIP: no clipping boundary on the selected blocks.')
     this.done()
   }

@@ -116,7 +116,7 @@ export class DimJoggedTool extends DimCurveTool {
 }
 
 /** The arc of an ARC or a polyline that was meant by a click at `p`. */
-export function arcPieceAt(e: Entity | null, p: Point): ArcPrimitive | null {
+function arcPieceAt(e: Entity | null, p: Point): ArcPrimitive | null {
   if (e?.type !== 'ARC' && e?.type !== 'LWPOLYLINE') return null
   const arcs = toPrims(e).filter(
     (piece): piece is ArcPrimitive => piece.k === 'arc' && piece.sweep < TAU - 1e-9,

@@ -1,7 +1,7 @@
 /** The fields of a dimension style. What has no field here stays as it is in the style. */
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import type { DimensionStyle } from '../../../src/core/model/types.ts'
-import { answersOnEnter, type Child, el, modal, select, toast } from '../../dialogs/kit.ts'
+import { answersOnEnter, el, labelled, modal, select, toast } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 
 /** The numbers, in the order in which they are checked. */
@@ -57,7 +57,7 @@ export async function editStyleDialog(
     ]),
   )
   const numberRow = (variable: string) =>
-    row(NUMS.find(([name]) => name === variable)![1], numbers.get(variable))
+    labelled(NUMS.find(([name]) => name === variable)![1], numbers.get(variable))
   const choice = (options: readonly (readonly [unknown, string])[], variable: string) =>
     select(options, st[variable] ?? '', () => {})
   const placement = choice(PLACEMENTS, 'DIMTAD')
@@ -73,17 +73,17 @@ export async function editStyleDialog(
     { class: 'form', onkeydown: answersOnEnter },
     numberRow('DIMTXT'),
     numberRow('DIMGAP'),
-    row('Text placement', placement),
-    row('Arrowhead', arrow),
+    labelled('Text placement', placement),
+    labelled('Arrowhead', arrow),
     numberRow('DIMASZ'),
     numberRow('DIMEXO'),
     numberRow('DIMEXE'),
-    row('Units', units),
+    labelled('Units', units),
     numberRow('DIMDEC'),
-    row('Decimal separator', separator),
-    row('Suppress trailing zeros', suppress),
-    row('Prefix', prefix),
-    row('Suffix', suffix),
+    labelled('Decimal separator', separator),
+    labelled('Suppress trailing zeros', suppress),
+    labelled('Prefix', prefix),
+    labelled('Suffix', suffix),
     numberRow('DIMSCALE'),
     numberRow('DIMLFAC'),
   )
@@ -111,9 +111,6 @@ export async function editStyleDialog(
   style.DIMPOST = prefix.value ? `${prefix.value}<>${suffix.value}` : suffix.value
   return style
 }
-
-const row = (label: string, control: Child) =>
-  el('label', null, el('span', { text: label }), control)
 
 /** What stands before and after the measurement. */
 function affixes(template: string): [before: string, after: string] {

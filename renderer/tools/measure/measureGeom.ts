@@ -80,7 +80,6 @@ export class MeasureGeomTool implements ToolContract {
   pts: Point[] = []
   private picked: PickedSegment | null = null
   private total: RunningTotal | null = null
-  private shape: Shape | null = null
   /** The sheet's windows and their clip boundaries, while they are needed. */
   private vports: Entity[] | null = null
   private readonly h: AppHost
@@ -141,7 +140,6 @@ export class MeasureGeomTool implements ToolContract {
     vp.preview = hasMarks() && hasResults() ? (ctx) => drawMarks(ctx, vp) : null
     vp.rubber = null
     this.reset()
-    this.shape = null
   }
 
   cancel(): void {
@@ -174,7 +172,6 @@ export class MeasureGeomTool implements ToolContract {
     this.total = null
     this.sub = mode === 'area' ? 'points' : 'pick'
     this.reset()
-    this.shape = null
   }
 
   reset(): void {
@@ -444,7 +441,6 @@ export class MeasureGeomTool implements ToolContract {
   }
 
   addArea(measure: Measure & { loops?: number }, shape: Shape): void {
-    this.shape = shape
     this.mark({ shape })
     const { total, dual } = this
     const { area, perimeter, loops = 1 } = measure

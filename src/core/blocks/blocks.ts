@@ -3,7 +3,7 @@ import { shiftDimension } from '../dimension/dimension.ts'
 import { translation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
@@ -20,7 +20,7 @@ export function blockNameError(doc: Document, proposed: string): string | null {
   if (name.length > 255) return 'Block names are limited to 255 characters.'
   if (hasForbiddenCharacter(name)) return `Block names cannot contain ${FORBIDDEN_CHARACTERS}`
   for (const key of doc.blocks.keys()) {
-    if (key.toUpperCase() === name.toUpperCase()) return `A block named "${key}" already exists.`
+    if (isSameName(key, name)) return `A block named "${key}" already exists.`
   }
   return null
 }

@@ -109,7 +109,7 @@ export function* alignContextSteps(
   return { tol, diag, q, longLine, keys, fb, byKey, room: new VoteRoom() }
 }
 
-export function* signaturesSteps(
+function* signaturesSteps(
   pieces: readonly Piece[],
   { q, longLine, keys }: Pick<AlignContext, 'q' | 'longLine' | 'keys'>,
 ): Steps<Signatures> {

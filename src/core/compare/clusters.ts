@@ -3,7 +3,7 @@
  * page is read.
  */
 import { boxOrNull } from '../geometry/bounds.ts'
-import { finiteBox, widened } from '../geometry/boxes.ts'
+import { finiteBox, finiteOrNull, widened } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity } from '../model/types.ts'
@@ -138,8 +138,6 @@ function boxOfMember(a: Document, b: Document, member: ClusterMember): Box | nul
   const before = member.a && finiteOrNull(boxOrNull(member.a, a))
   return unionBox(before, member.b && finiteOrNull(boxOrNull(member.b, b)))
 }
-
-const finiteOrNull = (box: Box | null) => (finiteBox(box) ? box : null)
 
 function boxOfAll(parts: readonly Boxed[]): Box {
   const all = { ...parts[0].box }

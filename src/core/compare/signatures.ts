@@ -39,7 +39,7 @@ export function turnBy(degrees: number): readonly [cos: number, sin: number] {
 }
 
 /** Brought into 0 up to 360. */
-export const wholeTurn = (degrees: number): number => ((degrees % 360) + 360) % 360
+const wholeTurn = (degrees: number): number => ((degrees % 360) + 360) % 360
 
 export const wholeDegrees = (degrees: number): number => wholeTurn(Math.round(degrees))
 

@@ -28,6 +28,11 @@ export function normBox(b: Box): Box {
   }
 }
 
+/** The box with two points at opposite corners, whichever these are. */
+export function boxBetween(a: Point, b: Point): Box {
+  return normBox({ minx: a.x, miny: a.y, maxx: b.x, maxy: b.y })
+}
+
 export function around(p: Point, tol: number): Box {
   return { minx: p.x - tol, miny: p.y - tol, maxx: p.x + tol, maxy: p.y + tol }
 }
@@ -45,6 +50,15 @@ export function boxDist(b: Box, p: Point): number {
 /** Bounds and size are finite: 1e308 on either side makes a box that can't be worked with. */
 export function finiteBox(b: Box | null | undefined): b is Box {
   return !!b && b.maxx - b.minx < Infinity && b.maxy - b.miny < Infinity && isOrdered(b)
+}
+
+/** For boxes that may be turned round: two huge coordinates can be infinitely far apart. */
+export function hasFiniteSize(box: Box | null): box is Box {
+  return !!box && Number.isFinite(box.maxx - box.minx) && Number.isFinite(box.maxy - box.miny)
+}
+
+export function finiteOrNull(box: Box | null): Box | null {
+  return finiteBox(box) ? box : null
 }
 
 function isOrdered(b: Box): boolean {

@@ -68,7 +68,7 @@ export interface Measure {
 type BulgeVertex = Point & { bulge?: number }
 
 /** The area between a chord and the arc that a bulge makes of it, positive for a counter-clockwise arc. */
-export function bulgeArea(chord: number, bulge: number): number {
+function bulgeArea(chord: number, bulge: number): number {
   const sweep = 4 * Math.atan(bulge)
   // On flat arcs the radius grows without bound and the difference below loses its digits.
   if (Math.abs(sweep) < 1e-3) return ((chord * chord * sweep) / 12) * (1 + (sweep * sweep) / 30)

@@ -3,13 +3,12 @@
  * place, because undo steps hold the ones before.
  */
 import { rootOf } from '../model/document.ts'
+import { isSameName } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, ViewportEntity } from '../model/types.ts'
 
-const isSame = (a: string, b: string) => a.toUpperCase() === b.toUpperCase()
-
 export function vpFrozen({ frozen }: Pick<ViewportEntity, 'frozen'>, name: string): boolean {
-  return frozen.some((other) => isSame(other, name))
+  return frozen.some((other) => isSameName(other, name))
 }
 
 /**
@@ -77,5 +76,5 @@ function withFrozen(vp: ViewportEntity, names: readonly string[]): string[] {
 }
 
 function withThawed({ frozen }: ViewportEntity, names: readonly string[]): string[] {
-  return frozen.filter((name) => !names.some((other) => isSame(name, other)))
+  return frozen.filter((name) => !names.some((other) => isSameName(name, other)))
 }

@@ -56,7 +56,7 @@ export function newUid(): string {
 }
 
 /** The highest number of the markups among these entities, 0 when there are none. */
-export function highestNumber(entities: readonly Entity[]): number {
+function highestNumber(entities: readonly Entity[]): number {
   let highest = 0
   for (const entity of entities) highest = Math.max(highest, markupData(entity)?.no ?? 0)
   return highest

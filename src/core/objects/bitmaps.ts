@@ -210,7 +210,7 @@ export function decodeMetafile(bytes: Uint8Array): PlacedBitmap | null {
   return decodeWmf(bytes, 22, { x: left, y: top, w: right - left, h: bottom - top })
 }
 
-export function isEmf(bytes: Uint8Array, offset: number): boolean {
+function isEmf(bytes: Uint8Array, offset: number): boolean {
   if (bytes.length < offset + 88) return false
   const view = viewOf(bytes)
   return view.getUint32(offset, true) === 1 && view.getUint32(offset + 40, true) === 0x464d4520

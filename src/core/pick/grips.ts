@@ -1,6 +1,6 @@
 /** Grips: the points by which the objects that are selected can be taken hold of and reshaped. */
 import { ccwSweep, DEG, ellipseAxes, mid } from '../geometry/matrix.ts'
-import { plus, scaled } from '../geometry/vectors.ts'
+import { plus, polar, scaled } from '../geometry/vectors.ts'
 import type { DimensionDefinition, Entity, Point, Vertex } from '../model/types.ts'
 
 export type GripKind =
@@ -37,15 +37,15 @@ export function gripsOf(e: Entity): Grip[] {
     case 'CIRCLE':
       return [
         grip('cen', e.c),
-        ...[0, 90, 180, 270].map((angle) => grip('quad', onCircle(e, angle * DEG))),
+        ...[0, 90, 180, 270].map((angle) => grip('quad', polar(e.c, e.r, angle * DEG))),
       ]
     case 'ARC': {
       const start = e.a0 * DEG
       const half = ccwSweep(start, e.a1 * DEG) / 2
       return [
-        grip('end', onCircle(e, start)),
-        grip('end', onCircle(e, e.a1 * DEG)),
-        grip('mid', onCircle(e, start + half)),
+        grip('end', polar(e.c, e.r, start)),
+        grip('end', polar(e.c, e.r, e.a1 * DEG)),
+        grip('mid', polar(e.c, e.r, start + half)),
         grip('cen', e.c),
       ]
     }
@@ -90,10 +90,6 @@ export function gripsOf(e: Entity): Grip[] {
 const grip = (kind: GripKind, { x, y }: Point): Grip => ({ x, y, kind })
 function along({ p, dir }: { p: Point; dir: Point }, distance: number): Grip {
   return grip('dir', { x: p.x + dir.x * distance, y: p.y + dir.y * distance })
-}
-
-function onCircle({ c, r }: { c: Point; r: number }, angle: number): Point {
-  return { x: c.x + r * Math.cos(angle), y: c.y + r * Math.sin(angle) }
 }
 
 function segments(vertices: readonly Vertex[], closed: boolean): [Vertex, Vertex][] {

@@ -10,7 +10,7 @@
  * Nothing here notices that the content of a block changed. After such a change make a new index.
  */
 import { attachedTextBox, bboxOf as kernelBox } from '../geometry/bounds.ts'
-import { finiteBox, INF_BOX, normBox } from '../geometry/boxes.ts'
+import { finiteOrNull, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { isPaperViewport } from '../layouts/viewports.ts'
@@ -550,10 +550,6 @@ export class SpatialIndex {
     this.leaves.set(name, count)
     return count
   }
-}
-
-function finiteOrNull(box: Box | null): Box | null {
-  return finiteBox(box) ? box : null
 }
 
 function writeBox(boxes: Float64Array, entry: number, box: Readonly<Box>): void {

@@ -4,6 +4,7 @@
  */
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { hasFiniteSize } from '../geometry/boxes.ts'
 import { clipOn, type WorldClip, worldClip } from '../geometry/clip/clipPolygon.ts'
 import { dimensionContent } from '../geometry/explode.ts'
 import { apply, compose, IDENTITY, isSimilarity } from '../geometry/matrix.ts'
@@ -33,7 +34,6 @@ import { type ItemTable, Leaf, Row } from './itemTable.ts'
 import { mleaderFrame } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
 import { emitImage, emitOleFrame, emitWipeout, missingStyle } from './pictureItems.ts'
-import { isUsable } from './sceneGrid.ts'
 import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './sceneItems.ts'
 import { layerOf, StyleTable } from './styles.ts'
 import { emitText } from './textItems.ts'
@@ -277,7 +277,7 @@ export class Builder implements ItemSink {
       item = left
     }
     const { bbox } = item
-    if (bbox && !isUsable(bbox)) return
+    if (bbox && !hasFiniteSize(bbox)) return
     item.id = rootId
     item.pos = this.items.length
     this.items.push(item)

@@ -2,6 +2,7 @@
  * The display view and every way between world points (drawing units, Y up) and screen points
  * (pixels from the top left, Y down). A view is a value: nothing here changes one.
  */
+import { hasFiniteSize } from '../geometry/boxes.ts'
 import type { Box, DisplayView, Point } from '../model/types.ts'
 import type { DrawingContext } from './draw/drawingContext.ts'
 
@@ -11,11 +12,6 @@ export interface ZoomLimits {
 }
 
 const ANY_ZOOM: ZoomLimits = { min: 1e-9, max: 1e9 }
-
-/** A box that can be shown: a pair of huge coordinates can be finite and still be infinitely far apart. */
-function isShowable(box: Box | null): box is Box {
-  return !!box && Number.isFinite(box.maxx - box.minx) && Number.isFinite(box.maxy - box.miny)
-}
 
 /** The view that shows the box, with a share of the canvas left free on every side. */
 export function fitView(
@@ -27,7 +23,7 @@ export function fitView(
 ): DisplayView {
   const view: DisplayView = { cx: 0, cy: 0, zoom: 1, width, height }
   if (rot) view.rot = rot
-  if (!isShowable(box)) return view
+  if (!hasFiniteSize(box)) return view
   let w = Math.max(box.maxx - box.minx, 1e-9)
   let h = Math.max(box.maxy - box.miny, 1e-9)
   if (rot) {
@@ -116,7 +112,7 @@ export function visibleWorldBox(view: DisplayView): Box {
  * precision still places points within a small part of a pixel.
  */
 export function zoomLimits(box: Box | null, width: number, height: number): ZoomLimits {
-  if (!isShowable(box)) return { ...ANY_ZOOM }
+  if (!hasFiniteSize(box)) return { ...ANY_ZOOM }
   const size = Math.max(box.maxx - box.minx, box.maxy - box.miny, 1e-6)
   const magnitude = Math.max(
     Math.abs(box.minx),

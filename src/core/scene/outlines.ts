@@ -98,7 +98,7 @@ export function pointsPath(
   return pathItem(pen.ops, style, pen.box)
 }
 
-export function isArcSegment(from: Vertex, to: Vertex): boolean {
+function isArcSegment(from: Vertex, to: Vertex): boolean {
   return Math.abs(from.bulge) > STRAIGHT_BULGE && Math.hypot(to.x - from.x, to.y - from.y) > EPS
 }
 

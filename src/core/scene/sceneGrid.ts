@@ -2,6 +2,7 @@
  * A uniform grid over a scene, so that a frame visits only what lies near it. Cells are chains in
  * typed arrays; items are known by their places in the scene's table, which holds their boxes.
  */
+import { hasFiniteSize } from '../geometry/boxes.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Box } from '../model/types.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK } from './itemTable.ts'
@@ -45,7 +46,7 @@ export class SceneGrid {
     this.table = table
     const expected = table.length
     this.laidFor = expected
-    const { minx, miny, maxx, maxy } = isUsable(extents)
+    const { minx, miny, maxx, maxy } = hasFiniteSize(extents)
       ? extents
       : { minx: 0, miny: 0, maxx: 1, maxy: 1 }
     const w = maxx - minx
@@ -177,9 +178,4 @@ export class SceneGrid {
 
 function clamp(value: number, max: number): number {
   return value > 0 ? Math.min(value, max) : 0
-}
-
-/** Finite, and of a finite width and height too. */
-export function isUsable(box: Box | null): box is Box {
-  return !!box && Number.isFinite(box.maxx - box.minx) && Number.isFinite(box.maxy - box.miny)
 }

@@ -155,7 +155,6 @@ export type SceneItem =
   PathItem | FillItem | HatchItem | PointItem | ImageItem | WipeoutItem | ClipFrameItem | TextItem
 
 /** An item with an outline. */
-export type OutlineItem = Exclude<SceneItem, PointItem | TextItem>
 
 /** Where finished items go: cut by the clips in force, tested and recorded. The scene builder is one. */
 export interface ItemSink {

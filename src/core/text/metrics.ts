@@ -46,9 +46,9 @@ const STROKE_METRICS: VerticalMetrics = { top: 1, middle: 0.5, descent: STROKE_D
 const CANVAS_METRICS: VerticalMetrics = { top: 0.8, middle: 0.35, descent: 0.2 }
 
 export const CENTER = 1
-export const RIGHT = 2
+const RIGHT = 2
 const ALIGNED = 3
-export const MIDDLE = 4
+const MIDDLE = 4
 const FIT = 5
 
 const BACKWARD = 2

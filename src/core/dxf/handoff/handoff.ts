@@ -181,7 +181,7 @@ export function batchCredits(): BatchCredits {
 }
 
 /** Puts the document together again from the messages. */
-export class DocumentAssembler {
+class DocumentAssembler {
   /** Grows with every batch; null until the head has come. */
   doc: Document | null = null
   private total = 0

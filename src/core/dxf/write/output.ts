@@ -30,7 +30,7 @@ export interface Gap {
   name: string
 }
 
-export const isHandleCode = (code: number): boolean =>
+const isHandleCode = (code: number): boolean =>
   code === 5 || code === 105 || (code >= 320 && code <= 369) || code === 1005
 
 export class Out {

@@ -211,7 +211,7 @@ const PLAIN_STYLE: TextStyle = {
   oblique: 0,
 }
 
-export const isStandard = (name: string): boolean => name.toUpperCase() === 'STANDARD'
+const isStandard = (name: string): boolean => name.toUpperCase() === 'STANDARD'
 
 export const hex = (handle: number): string => handle.toString(16).toUpperCase()
 

@@ -1,5 +1,7 @@
 /** Draws one sheet on a page: model space, or a layout with the model in its VIEWPORTs. */
 
+import { widened } from '../../geometry/boxes.ts'
+import { cornersOf } from '../../geometry/matrix.ts'
 import { spaceDoc } from '../../layouts/spaces.ts'
 import { isPaperViewport, viewportClipRing, viewportScale } from '../../layouts/viewports.ts'
 import type { Box, Document, Layout, ViewportEntity } from '../../model/types.ts'
@@ -63,15 +65,6 @@ export async function addPdfPage(
     page.content.abandon()
     throw error
   }
-}
-
-function cornersOf({ minx, miny, maxx, maxy }: Box) {
-  return [
-    { x: minx, y: miny },
-    { x: maxx, y: miny },
-    { x: maxx, y: maxy },
-    { x: minx, y: maxy },
-  ]
 }
 
 class SheetDrawing {
@@ -168,7 +161,7 @@ class SheetDrawing {
     const plot: Plot = { doc, reach, markers, table: this.options.plotStyle, losses }
     output.dashScale = dashScale
     // Marks reach beyond the box of their point.
-    const around = seen && grown(seen, markers)
+    const around = seen && widened(seen, markers)
     const items = await pace.run(scene.itemList(around ?? undefined), this.share(0))
     for (let i = 0; i < items.length; i++) {
       if (i % TICK === 0 && pace.isDue) await pace.pause(this.share(i / items.length))
@@ -215,13 +208,6 @@ class SheetDrawing {
 
 /** Items drawn between two looks at the clock. */
 const TICK = 64
-
-const grown = ({ minx, miny, maxx, maxy }: Box, by: number): Box => ({
-  minx: minx - by,
-  miny: miny - by,
-  maxx: maxx + by,
-  maxy: maxy + by,
-})
 
 function isShownViewport(entity: Layout['entities'][number]): entity is ViewportEntity {
   if (entity?.type !== 'VIEWPORT' || isPaperViewport(entity) || entity.on === false) return false

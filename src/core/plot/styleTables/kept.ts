@@ -2,6 +2,7 @@
  * The loaded plot style tables as they are kept from one run to the next: the bytes of their files, which
  * are many times smaller than what is read from them. The oldest go first.
  */
+import { isSameName } from '../../model/names.ts'
 
 export const STYLE_TABLES_MAX = 5
 /** Characters of JSON; the store takes a little more for one setting. */
@@ -24,12 +25,10 @@ export function validStyleTableName(name: unknown): boolean {
   )
 }
 
-const isSame = (a: string, b: string) => a.toUpperCase() === b.toUpperCase()
-
 /** The one of these names that differs in capitals at most. */
 export function findStyleTableName(names: readonly string[], name: unknown): string | null {
   if (typeof name !== 'string' || !name) return null
-  return names.find((each) => isSame(each, name)) ?? null
+  return names.find((each) => isSameName(each, name)) ?? null
 }
 
 interface Caps {
@@ -55,7 +54,7 @@ export function addStyleTable(
 ): { list: KeptTable[]; dropped: string[]; stored: boolean } {
   const entry = { name, data }
   if (!isKeepable(entry, maxChars)) return { list: [...list], dropped: [], stored: false }
-  const kept = [...list.filter((each) => !isSame(each.name, name)), entry]
+  const kept = [...list.filter((each) => !isSameName(each.name, name)), entry]
   const dropped: string[] = []
   while (kept.length > max || sizeOf(kept) > maxChars) dropped.push(kept.shift()!.name)
   return { list: kept, dropped, stored: true }
