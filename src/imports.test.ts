@@ -1,0 +1,38 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+/** What the files under a folder may import from, besides that folder. */
+const ALLOWED = new Map([
+  ['host', ['src/core', 'src/api']],
+  ['renderer', ['src/core', 'src/api']],
+  ['src/api', ['src/core']],
+  ['src/core', []],
+  ['src/core/model', []],
+  ['src/core/geometry', ['src/core/model', 'src/core/text', 'src/core/dimension']],
+])
+
+test.each([...ALLOWED])('%s imports only what it may know', (folder, others) => {
+  const isKnown = (file: string) => [folder, ...others].some((each) => file.startsWith(`${each}/`))
+  const found = sources(folder).flatMap((file) =>
+    importedBy(file).map((imported) => ({ file, imported })),
+  )
+  expect(found).not.toEqual([])
+  expect(found.filter(({ imported }) => !isKnown(imported))).toEqual([])
+})
+
+function sources(folder: string): string[] {
+  return readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+    .filter((name) => /(?<!\.test|\.bench|\.d)\.ts$/.test(name))
+    .map((name) => join(folder, name))
+}
+
+function importedBy(file: string): string[] {
+  const text = readFileSync(join(root, file), 'utf8')
+  return [...text.matchAll(/(?:\bfrom|\bimport|\bimport\(|\bURL\()\s*'(\.[^']+)'/g)].map(
+    ([, path]) => relative(root, join(root, dirname(file), path)).replaceAll(sep, '/'),
+  )
+}
