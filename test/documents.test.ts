@@ -297,6 +297,20 @@ test('a copy of changes that were undone goes before the window does', async () 
   expect(await isHeld()).toBe(false)
 })
 
+test('a drawing is copied while the user draws on', async () => {
+  const { page } = await shared().renew()
+  await drawLine(page)
+  const copied = await page.evaluate(async () => {
+    const copying = app.autosave.now()
+    for (const entry of ['l', '0,0', '7,7', '']) app.submit(entry)
+    await copying
+    const [{ id }] = (await api.autosaveList?.()) ?? []
+    const copy = new TextDecoder().decode(await api.autosaveRead?.(id))
+    return [copy.match(/^LINE\r?$/gm)?.length, await app.autosave.now()]
+  })
+  expect(copied).toEqual([1, 1])
+})
+
 test('closing the window settles each of three changed drawings, and Cancel keeps them all', async () => {
   const quillmere = await openQuillmere()
   const { page, host, folder } = quillmere

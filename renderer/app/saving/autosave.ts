@@ -2,8 +2,8 @@
  * Keeps a copy of every drawing with unsaved changes in the host's store, and offers the copies that an
  * earlier run left behind.
  *
- * The writer reads the live drawing in slices, so a copy only counts when nothing changed meanwhile. A
- * removal first ends the write of the same copy, which could otherwise bring it back.
+ * A copy is written in slices, from the drawing as it was when that began: who draws without a pause gets
+ * copies, too. A removal first ends the write of the same copy, which could otherwise bring it back.
  */
 import type { Api, AutosaveEntry } from '../../../src/api/contract.ts'
 import {
@@ -17,6 +17,7 @@ import {
 } from '../../../src/core/autosave/rules.ts'
 import { withBlockEdit } from '../../../src/core/blocks/blockEditor.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
+import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
@@ -149,13 +150,14 @@ export class Autosave {
     const signature = unsavedState(tab)
     const { block } = tab.places
     const doc = block?.session.dirty ? withBlockEdit(tab.doc, block.edit) : tab.doc
-    const bytes = await dxfBytesAsync(doc, { space: shownSpace(tab) ?? undefined }, { signal })
-    const isCurrent =
+    const snapshot = snapshotOf(doc)
+    const bytes = await dxfBytesAsync(snapshot.doc, { space: shownSpace(tab) }, { signal })
+    const isWanted =
       !signal.aborted &&
       this.app.tabs.includes(tab) &&
       signature !== null &&
-      unsavedState(tab) === signature
-    if (!isCurrent) return false
+      unsavedState(tab) !== null
+    if (!isWanted || !snapshot.isIntact()) return false
 
     tab.autosaveId ??= newAutosaveId()
     const { path, name } = tab.recoveredFrom ?? tab.file
@@ -167,11 +169,12 @@ export class Autosave {
       format: tab.file.format,
     })
     if (unsavedState(tab) === null) {
+      tab.autosavedSig = null
       await this.remove(tab.autosaveId)
       return false
     }
     tab.autosavedSig = signature
-    return true
+    return unsavedState(tab) === signature
   }
 
   private async remove(id: string): Promise<void> {
