@@ -1,6 +1,10 @@
 /** STRETCH: moves what a crossing window holds, and of the objects that reach out of it the part inside. */
-import { type StretchWindow, stretcher } from '../../../src/core/edit/engines/stretch.ts'
-import type { Point } from '../../../src/core/model/types.ts'
+import {
+  leftBehind,
+  type StretchWindow,
+  stretcher,
+} from '../../../src/core/edit/engines/stretch.ts'
+import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { stillThere } from '../modifyTool.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
@@ -98,8 +102,21 @@ export class StretchTool extends Tool {
   }
 
   private stretch({ by }: Held, dx: number, dy: number): void {
-    applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
+    const entities = stillThere(this.vp, this.caught?.ids ?? [])
+    const set = applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
+    if (set) this.tellLeftBehind(leftBehind(entities, set))
     this.end()
+  }
+
+  private tellLeftBehind(entities: readonly Entity[]): void {
+    const counts = new Map<string, number>()
+    for (const { type } of entities) counts.set(type, (counts.get(type) ?? 0) + 1)
+    if (!counts.size) return
+    const list = Array.from(counts, ([type, count]) => `${count} ${type}`).join(', ')
+    this.h.toast(
+      `Not stretched: ${list}. These only move when they lie wholly in the window.`,
+      6000,
+    )
   }
 
   private end(): void {

@@ -62,6 +62,12 @@ export function stretcher(
   }
 }
 
+/** What the window touches and can't take hold of, such as a hatch: it only moves as a whole. */
+export function leftBehind(entities: readonly Entity[], { change }: EditSet): Entity[] {
+  const moved = new Set(change.map(({ id }) => id))
+  return entities.filter((e) => !moved.has(e.id) && !grips(e).length)
+}
+
 class WindowFrame {
   private readonly rot: number
   private readonly box: Box
