@@ -2,7 +2,6 @@
  * All that the host has for DWG files, put together: the converters and the choice between them, the
  * cache of what they converted, and the way their drawings reach the window.
  */
-
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DwgConfig, DwgConvertResult, DwgOpenResult } from '../../src/api/contract.ts'

@@ -1,5 +1,4 @@
 /** What the menus of the menu bar hold: the commands by their ids, in the order in which they show. */
-
 import { TOOL_BUTTONS } from '../../src/core/toolPanel/commands.ts'
 import type { App } from '../app/app.ts'
 import type { Menu } from './menuBar.ts'

@@ -2,7 +2,6 @@
  * The status bar: where the cursor is, the drafting and display switches, and facts about the drawing. Its
  * switches are the fields of the viewport's settings, by the same names.
  */
-
 import { unitLabel } from '../../src/core/geometry/measure.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'

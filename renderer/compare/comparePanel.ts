@@ -9,15 +9,15 @@ import {
   compareChangeTsv,
 } from '../../src/core/compare/changeList.ts'
 import { clusterResultSteps } from '../../src/core/compare/clusters.ts'
-import { defaultTolerance } from '../../src/core/compare/features.ts'
-import { isMark, markEntities, rebuildMarks } from '../../src/core/compare/marks.ts'
-import type { Cluster } from '../../src/core/compare/result.ts'
+import { isMark, markEntities, rebuildMarks } from '../../src/core/compare/drawing/marks.ts'
 import {
   COMPARE_LAYERS,
   type CompareView,
   type Status,
   setCompareView,
-} from '../../src/core/compare/statusLayers.ts'
+} from '../../src/core/compare/drawing/statusLayers.ts'
+import { defaultTolerance } from '../../src/core/compare/features.ts'
+import type { Cluster } from '../../src/core/compare/result.ts'
 import type { ChangeInfo } from '../../src/core/model/session.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
 import type { Box, Document } from '../../src/core/model/types.ts'

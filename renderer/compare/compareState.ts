@@ -1,6 +1,6 @@
 /** What the window knows of compares: the one that runs, and what each result tab shows. */
+import type { CompareView } from '../../src/core/compare/drawing/statusLayers.ts'
 import type { Cluster, CompareResult } from '../../src/core/compare/result.ts'
-import type { CompareView } from '../../src/core/compare/statusLayers.ts'
 import type { Document } from '../../src/core/model/types.ts'
 
 export type Alignment = 'auto' | 'pick' | 'none'

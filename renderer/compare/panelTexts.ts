@@ -1,5 +1,5 @@
 /** What the Compare panel says about an alignment, its groups and its clusters. */
-import { MODEL_GROUP } from '../../src/core/compare/alignment.ts'
+import { MODEL_GROUP } from '../../src/core/compare/alignment/alignment.ts'
 import { alignQuality } from '../../src/core/compare/clusters.ts'
 import type { Cluster, CompareResult } from '../../src/core/compare/result.ts'
 import { DEG } from '../../src/core/geometry/matrix.ts'

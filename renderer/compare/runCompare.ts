@@ -2,9 +2,9 @@
  * COMPARE: what changed between a drawing and its revision. The work goes on in slices while the window stays
  * in use, and its result opens as a drawing of its own.
  */
-import { transformFromPoints } from '../../src/core/compare/alignment.ts'
+import { transformFromPoints } from '../../src/core/compare/alignment/alignment.ts'
 import { type CompareOptions, compareSteps } from '../../src/core/compare/compare.ts'
-import { buildCompareSteps } from '../../src/core/compare/compareDrawing.ts'
+import { buildCompareSteps } from '../../src/core/compare/drawing/compareDrawing.ts'
 import { defaultTolerance } from '../../src/core/compare/features.ts'
 import { MAX_PIECES } from '../../src/core/compare/pieces.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'

@@ -1,5 +1,4 @@
 /** Saves the markups as lists: those of the space shown as CSV, those of the whole drawing as a review sheet. */
-
 import { MODEL, spaceDoc } from '../../src/core/layouts/spaces.ts'
 import { markupsCrsSheet, markupsCsv } from '../../src/core/markups/listExports.ts'
 import { listMarkups } from '../../src/core/markups/markups.ts'

@@ -2,7 +2,6 @@
  * The Markups section of the side panel: the markups of the space shown, where each stands in the review,
  * and what is done with them all.
  */
-
 import { widened } from '../../src/core/geometry/boxes.ts'
 import { unionBox } from '../../src/core/geometry/matrix.ts'
 import {

@@ -1,5 +1,4 @@
 /** Puts the panels and the layer list into the window and keeps them in step with the drawing. */
-
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'

@@ -1,5 +1,4 @@
 /** The commands that bring a drawing to paper or into a picture. */
-
 import { snapshotOf } from '../../src/core/model/snapshot.ts'
 import { nextTask, runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'

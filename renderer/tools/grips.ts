@@ -1,5 +1,4 @@
 /** Edits by grips as the window makes them: with a word on dimensions that change their look, and previews. */
-
 import { blockNamed } from '../../src/core/dimension/blockNames.ts'
 import { buildDimension } from '../../src/core/dimension/build.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'

@@ -2,7 +2,6 @@
  * Text sizes and patterns begin at the size they have on paper. On a plan in real size that is too small to
  * see, which looks as if they were missing: once for each drawing, the user is told where the scale is.
  */
-
 import { rootOf } from '../../src/core/model/document.ts'
 import type { DimensionStyle, Document, PatternLine } from '../../src/core/model/types.ts'
 import { lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'

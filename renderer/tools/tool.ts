@@ -3,7 +3,6 @@
  * keys and typed text. A tool lives as long as the window and is used again and again: what belongs to
  * one run is set up in `activate`.
  */
-
 import { addEntities, type EditOutcome } from '../../src/core/edit/editCommands.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'

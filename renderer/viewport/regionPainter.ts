@@ -2,7 +2,6 @@
  * Draws parts of the picture: the strips that a pan uncovers and what an edit has changed. A part that
  * takes longer than the frame allows is continued in the next, wherever it has moved by then.
  */
-
 import type { Steps } from '../../src/core/model/steps.ts'
 import type { DisplayView } from '../../src/core/model/types.ts'
 import { type PixelRect, viewOfRect } from '../../src/core/pick/frameCache.ts'

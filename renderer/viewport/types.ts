@@ -1,5 +1,4 @@
 /** What the viewport hands to tools and shares with whoever sets its switches. */
-
 import type { DisplayView, Point } from '../../src/core/model/types.ts'
 import type { SnapKind } from '../../src/core/pick/snaps.ts'
 import type { Viewport } from './viewport.ts'

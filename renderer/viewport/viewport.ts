@@ -2,7 +2,6 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-
 import { boxBetween } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'

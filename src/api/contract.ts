@@ -5,7 +5,6 @@
  * Operations marked optional are missing when the window runs as a plain page in a browser, without
  * the host: test for them before calling.
  */
-
 import type { SettingKey, SettingValue } from '../core/settings/settings.ts'
 
 /** A file the user opened. `bytes` is there only when the operation says so, and never for a DWG. */

@@ -1,5 +1,4 @@
 /** The sentences that tell what a drawing just opened shows only in part, or not at all. */
-
 import { lossCounts } from '../../../src/core/dxf/losses.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'

@@ -1,5 +1,4 @@
 /** The elements of the tool panel: a group is a header that folds it, and a body of tool buttons. */
-
 import { toolTitle } from '../../../src/core/toolPanel/commands.ts'
 import type { PanelGroup } from '../../../src/core/toolPanel/toolLayout.ts'
 import { type Child, el } from '../../dialogs/kit.ts'

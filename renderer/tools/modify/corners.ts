@@ -1,5 +1,4 @@
 /** FILLET and CHAMFER: two objects are picked one after the other, or a polyline for all its corners. */
-
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   type ChamferSize,

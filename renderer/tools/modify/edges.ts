@@ -1,5 +1,4 @@
 /** OFFSET, TRIM and EXTEND: each click takes one object, without choosing first. */
-
 import {
   type CutOutcome,
   extendCommand,

@@ -5,7 +5,6 @@
  * The page centres each piece of text in its line, while the drawing measures from baseline to baseline. So
  * all pieces stand on the bottom of their line, and each is then moved to the common baseline.
  */
-
 import { resolveColor } from '../../../src/core/model/colors.ts'
 import type { TextStyle } from '../../../src/core/model/types.ts'
 import { mtextFont } from '../../../src/core/scene/draw/canvasText.ts'

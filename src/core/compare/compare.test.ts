@@ -14,10 +14,10 @@ import {
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity, Matrix, Point } from '../model/types.ts'
+import { placed } from './alignment/moving.ts'
 import { compareChangeRows } from './changeList.ts'
 import { type CompareOptions, compareDocs } from './compare.ts'
-import { buildCompareDoc } from './compareDrawing.ts'
-import { placed } from './moving.ts'
+import { buildCompareDoc } from './drawing/compareDrawing.ts'
 import type { CompareResult } from './result.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })

@@ -11,7 +11,9 @@ import {
   QUARTER_TURNS,
   type Realignment,
   realignSteps,
-} from './alignment.ts'
+} from './alignment/alignment.ts'
+import { moveSteps, placed } from './alignment/moving.ts'
+import { isSanePlace, rotationOf } from './alignment/signatures.ts'
 import { clusterResultSteps, defaultClusterGap } from './clusters.ts'
 import {
   type ChangedPair,
@@ -22,12 +24,10 @@ import {
   within,
 } from './features.ts'
 import { CompareGrid } from './grid.ts'
-import { moveSteps, placed } from './moving.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
 import { expandSteps, hiddenIn, MAX_PIECES, makePiece, type Piece } from './pieces.ts'
 import type { CompareResult, MovedGroup, Offset } from './result.ts'
-import { isSanePlace, rotationOf } from './signatures.ts'
 
 export interface CompareOptions {
   /** In drawing units. */

@@ -1,6 +1,6 @@
 /** What a compare answers, and what its parts say to each other about it. */
 import type { Box, Entity, Matrix } from '../model/types.ts'
-import type { RealignedGroup } from './alignment.ts'
+import type { RealignedGroup } from './alignment/alignment.ts'
 import type { ChangedPair } from './features.ts'
 
 /** The move of the whole earlier drawing; `votes` and `confidence` when it was found automatically. */

@@ -2,7 +2,7 @@
  * Markups of an earlier revision, or of another reviewer's copy, brought into a drawing. Those of the model
  * follow its content to where that lies now; those on a layout keep their place on the paper.
  */
-import { transformFromPoints } from '../compare/alignment.ts'
+import { transformFromPoints } from '../compare/alignment/alignment.ts'
 import { alignQuality } from '../compare/clusters.ts'
 import { compareSteps } from '../compare/compare.ts'
 import { defaultTolerance } from '../compare/features.ts'

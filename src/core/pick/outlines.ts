@@ -3,7 +3,6 @@
  * costly to make are kept for as long as the index and the entity object live, so that a contour of
  * 50000 vertices or a large block is taken apart once and not on every pointer move.
  */
-
 import { boxesTouch } from '../geometry/boxes.ts'
 import {
   EXACT_PRIMS,

@@ -2,7 +2,6 @@
  * What a click or a dragged box means: the one entity under a point, or those that a window holds or a
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
-
 import { attachedTextBox } from '../geometry/bounds.ts'
 import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { distanceToEntity } from '../geometry/intersect.ts'

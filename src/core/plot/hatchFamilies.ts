@@ -1,5 +1,4 @@
 /** The lines of a pattern hatch, long enough to cover it; an output clips them to its boundary. */
-
 import { sum } from '../scene/drawn/dashes.ts'
 import {
   type HatchFamily,

@@ -3,7 +3,6 @@
  * Built once, in steps, and then patched with the entities of each edit, at a cost that depends on
  * those entities and not on the drawing around them.
  */
-
 import { boxInside } from '../geometry/boxes.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { IDENTITY, unionBox } from '../geometry/matrix.ts'

@@ -2,7 +2,6 @@
  * How often each symbol, that is each block, stands in a drawing. Blocks inside blocks count as often as
  * what holds them; each definition is looked at once, however many ways lead to it.
  */
-
 import { NameFinder } from '../edit/neededNames.ts'
 import { rootOf } from '../model/document.ts'
 import type { Block, Document, Entity, InsertEntity } from '../model/types.ts'

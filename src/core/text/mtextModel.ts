@@ -2,7 +2,6 @@
  * Formatted text as paragraphs of runs. Each run carries all its properties, so that any stretch of
  * text can be moved or changed by itself.
  */
-
 import type { RunColor } from '../model/colors.ts'
 
 export interface RunProps {

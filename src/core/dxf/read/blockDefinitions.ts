@@ -2,8 +2,8 @@
 import { addBlock } from '../../model/document.ts'
 import type { Block, Point } from '../../model/types.ts'
 import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
-import { readEntityList } from './entityLoop.ts'
-import { pointAt } from './points.ts'
+import { readEntityList } from './entities/entityLoop.ts'
+import { pointAt } from './entities/points.ts'
 import type { ReadContext } from './readContext.ts'
 import type { TableFindings } from './tables.ts'
 

@@ -2,8 +2,8 @@
 import type { Entity } from '../../model/types.ts'
 import type { Loss } from '../losses.ts'
 import { Rec } from '../records.ts'
+import { EMBEDDED, textColumns } from './entities/texts.ts'
 import { type ReadContext, XDATA_APPS } from './readContext.ts'
-import { EMBEDDED, textColumns } from './texts.ts'
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|gradientcolor)/i

@@ -11,8 +11,14 @@ import {
   type Rec,
   type TokenStream,
 } from '../records.ts'
-import { normLt, readAlpha, readLineweight, trueColor, ttfFace } from './commonProperties.ts'
 import { readActiveView } from './drawOrder.ts'
+import {
+  normLt,
+  readAlpha,
+  readLineweight,
+  trueColor,
+  ttfFace,
+} from './entities/commonProperties.ts'
 import { noteForeignData } from './losses.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 

@@ -2,7 +2,6 @@
  * Writes a drawing as the text of an ASCII DXF file, release 2000. Entities are written first, since the
  * header, classes and tables depend on what they turned out to need.
  */
-
 import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
 import { rootOf } from '../../model/document.ts'

@@ -1,15 +1,14 @@
 /** Drawings as PDF files: one sheet, or several as the pages of one file. */
-
 import { rootOf } from '../../model/document.ts'
 import { type Snapshot, snapshotOf } from '../../model/snapshot.ts'
 import type { Document, Layout } from '../../model/types.ts'
 import { Pace } from '../pace.ts'
-import { PdfFonts } from './fonts.ts'
 import { memoModelScene } from './modelScenes.ts'
 import type { ModelSceneSource, PdfOptions, PdfResult, PdfSheet } from './options.ts'
 import { PdfFile } from './pdfFile.ts'
 import { PdfPictures } from './pictures.ts'
 import { addPdfPage, type OpenPdf } from './sheetPage.ts'
+import { PdfFonts } from './text/fonts.ts'
 
 /** One sheet: a layout where the options name one, else model space. */
 export function exportPdf(doc: Document, options: PdfOptions = {}): Promise<PdfResult> {

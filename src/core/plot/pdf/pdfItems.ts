@@ -1,5 +1,4 @@
 /** The items of a scene as the operators of a page. */
-
 import type { PathOps } from '../../geometry/outlines/pathOps.ts'
 import type { Document, Point } from '../../model/types.ts'
 import { sum } from '../../scene/drawn/dashes.ts'
@@ -20,7 +19,7 @@ import { pdfPath } from './pdfPath.ts'
 import type { PdfPictures } from './pictures.ts'
 import { PT_PER_MM } from './placement.ts'
 import { MAX_REAL, real } from './syntax.ts'
-import type { PdfTexts } from './texts.ts'
+import type { PdfTexts } from './text/texts.ts'
 
 /** Thinner lines would be lost in print. */
 const MIN_LW_PT = 0.25

@@ -1,5 +1,4 @@
 /** Draws one sheet on a page: model space, or a layout with the model in its VIEWPORTs. */
-
 import { widened } from '../../geometry/boxes.ts'
 import { cornersOf } from '../../geometry/matrix.ts'
 import { spaceDoc } from '../../layouts/spaces.ts'
@@ -9,7 +8,6 @@ import { buildSceneSteps, type SceneItem } from '../../scene/scene.ts'
 import { Pace } from '../pace.ts'
 import { exportNotes, type Losses, markerSize, type Plot, plotItem } from '../plotItem.ts'
 import type { ColorOptions } from '../plottedLook.ts'
-import type { PdfFonts } from './fonts.ts'
 import { memoModelScene } from './modelScenes.ts'
 import type { PdfOptions, PlotScene } from './options.ts'
 import type { PdfFile } from './pdfFile.ts'
@@ -18,7 +16,8 @@ import { PdfPage } from './pdfPage.ts'
 import type { PdfPictures } from './pictures.ts'
 import { placeLayout, plotLayout } from './placement.ts'
 import { MAX_REAL } from './syntax.ts'
-import { type MissingCharacters, PdfTexts } from './texts.ts'
+import type { PdfFonts } from './text/fonts.ts'
+import { type MissingCharacters, PdfTexts } from './text/texts.ts'
 
 /** What the pages of one file share. */
 export interface OpenPdf {

@@ -1,10 +1,10 @@
 /** What is written onto a compare drawing: the numbered rectangles around its clusters, and its legend. */
-import { addEntity } from '../model/document.ts'
-import { makeLine, makeRect, makeText } from '../model/entities.ts'
-import type { Box, Document, Entity } from '../model/types.ts'
-import { clusterMark } from './clusters.ts'
-import { defaultTolerance } from './features.ts'
-import type { Cluster } from './result.ts'
+import { addEntity } from '../../model/document.ts'
+import { makeLine, makeRect, makeText } from '../../model/entities.ts'
+import type { Box, Document, Entity } from '../../model/types.ts'
+import { clusterMark } from '../clusters.ts'
+import { defaultTolerance } from '../features.ts'
+import type { Cluster } from '../result.ts'
 import { COMPARE_DOT, COMPARE_LAYERS, type Status } from './statusLayers.ts'
 
 /** Texts of this height can be read on an A3 sheet. */

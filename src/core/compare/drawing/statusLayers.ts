@@ -1,6 +1,6 @@
 /** The layers of a compare drawing: one for each thing that can become of an object, and how the views show them. */
-import { addLayer, addLinetype } from '../model/document.ts'
-import type { Document, Layer } from '../model/types.ts'
+import { addLayer, addLinetype } from '../../model/document.ts'
+import type { Document, Layer } from '../../model/types.ts'
 
 export type Status =
   'same' | 'added' | 'removed' | 'changed' | 'changedA' | 'props' | 'marks' | 'legend'

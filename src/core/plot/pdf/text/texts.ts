@@ -1,17 +1,19 @@
 /** Texts as the operators of a page. */
-import { apply, DEG } from '../../geometry/matrix.ts'
-import type { Matrix } from '../../model/types.ts'
+import { apply, DEG } from '../../../geometry/matrix.ts'
+import type { Matrix } from '../../../model/types.ts'
 import {
   inReadingOrder,
   letterSpacing,
   mtextItemLayout,
   ruleWidth,
-} from '../../scene/drawn/texts.ts'
-import type { TextItem } from '../../scene/sceneItems.ts'
-import { isStackRun, isTextRun, type MTextModel } from '../../text/mtextModel.ts'
-import type { PlotStyleTable } from '../plotStyleTable.ts'
-import { type ColorOptions, runRgb } from '../plottedLook.ts'
-import { layoutText } from '../textLines.ts'
+} from '../../../scene/drawn/texts.ts'
+import type { TextItem } from '../../../scene/sceneItems.ts'
+import { isStackRun, isTextRun, type MTextModel } from '../../../text/mtextModel.ts'
+import type { PlotStyleTable } from '../../plotStyleTable.ts'
+import { type ColorOptions, runRgb } from '../../plottedLook.ts'
+import { layoutText } from '../../textLines.ts'
+import { colorOperands, type PdfPage } from '../pdfPage.ts'
+import { coordinate, hex4, matrixOperands, real, textString } from '../syntax.ts'
 import type { PdfFonts } from './fonts.ts'
 import {
   HELVETICA,
@@ -20,9 +22,7 @@ import {
   helveticaString,
   needsUnicode,
 } from './helvetica.ts'
-import { colorOperands, type PdfPage } from './pdfPage.ts'
 import type { GlyphRun, ShapedText } from './shaper.ts'
-import { coordinate, hex4, matrixOperands, real, textString } from './syntax.ts'
 
 export interface MissingCharacters {
   count: number

@@ -2,15 +2,15 @@
  * Dimensions. Their own groups are kept as read, so that a dimension nobody touched is saved as it
  * came; the definition made from them lets it be built again.
  */
-import { dimDefFromTags } from '../../dimension/dimension.ts'
-import { dimOverridesFromXData } from '../../model/dimensionStyles.ts'
-import { makeDimension } from '../../model/entities.ts'
-import type { DimensionEntity, DimensionOverrides, RawPair } from '../../model/types.ts'
-import { decodeU, type Rec } from '../records.ts'
+import { dimDefFromTags } from '../../../dimension/dimension.ts'
+import { dimOverridesFromXData } from '../../../model/dimensionStyles.ts'
+import { makeDimension } from '../../../model/entities.ts'
+import type { DimensionEntity, DimensionOverrides, RawPair } from '../../../model/types.ts'
+import { decodeU, type Rec } from '../../records.ts'
+import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { ocsAxes } from './planProjection.ts'
 import { pointAt } from './points.ts'
-import type { ReadContext } from './readContext.ts'
 
 /** Groups of the entity part, which the entity's other fields hold. */
 const COMMON_CODES: ReadonlySet<number> = new Set([0, 5, 8, 62, 420, 6, 370, 48, 60, 67])

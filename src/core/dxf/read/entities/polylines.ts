@@ -1,7 +1,7 @@
 /** Polylines and splines: records whose points repeat the same groups, so that their order counts. */
-import { makeSpline } from '../../model/entities.ts'
-import type { PolylineEntity, SplineEntity, Vertex } from '../../model/types.ts'
-import type { Rec } from '../records.ts'
+import { makeSpline } from '../../../model/entities.ts'
+import type { PolylineEntity, SplineEntity, Vertex } from '../../../model/types.ts'
+import type { Rec } from '../../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { coordinate, pointAt, pointsAt } from './points.ts'
 

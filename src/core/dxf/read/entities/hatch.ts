@@ -2,7 +2,7 @@
  * HATCH records use the same groups for different things in different places, so they are read by
  * position. Announced counts are only an upper limit: a list ends where its groups end.
  */
-import { makeHatch } from '../../model/entities.ts'
+import { makeHatch } from '../../../model/entities.ts'
 import type {
   HatchEdge,
   HatchEntity,
@@ -10,8 +10,8 @@ import type {
   PatternLine,
   Point,
   Vertex,
-} from '../../model/types.ts'
-import { decodeU, type Rec, type TokenStream } from '../records.ts'
+} from '../../../model/types.ts'
+import { decodeU, type Rec, type TokenStream } from '../../records.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { coordinate } from './points.ts'
 

@@ -1,10 +1,10 @@
 /** Objects of types without a reader, kept by the graphics that their file saved with them. */
-import { entityHead } from '../../model/entities.ts'
-import type { ProxyEntity, RawPair } from '../../model/types.ts'
-import { parseProxyGraphics, proxyGraphicsBytes } from '../../objects/proxyGraphics.ts'
-import type { Rec } from '../records.ts'
+import { entityHead } from '../../../model/entities.ts'
+import type { ProxyEntity, RawPair } from '../../../model/types.ts'
+import { parseProxyGraphics, proxyGraphicsBytes } from '../../../objects/proxyGraphics.ts'
+import type { Rec } from '../../records.ts'
+import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
-import type { ReadContext } from './readContext.ts'
 
 /** The drawing version that the graphics of an ACAD_PROXY_ENTITY were saved in. */
 const DWG_VER: Readonly<Record<number, string>> = {

@@ -2,8 +2,8 @@
 import { create, type Font, type Glyph, registerFormat, registerShaper } from 'fontkit/core'
 import { TTFFont } from 'fontkit/formats/TTFFont'
 import { ArabicShaper } from 'fontkit/shapers/ArabicShaper'
-import type { PdfFile, Ref } from './pdfFile.ts'
-import { hex4, real, utf16 } from './syntax.ts'
+import type { PdfFile, Ref } from '../pdfFile.ts'
+import { hex4, real, utf16 } from '../syntax.ts'
 
 registerFormat(TTFFont)
 registerShaper(ArabicShaper)

@@ -1,10 +1,10 @@
 /** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
-import type { MTextEntity, Point, TextEntity } from '../../model/types.ts'
-import { decodeU, Rec } from '../records.ts'
+import type { MTextEntity, Point, TextEntity } from '../../../model/types.ts'
+import { decodeU, Rec } from '../../records.ts'
+import { normHandle, type ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { ocsMatrix, vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
-import { normHandle, type ReadContext } from './readContext.ts'
 
 /** Horizontal alignments that stretch the text between two points. */
 const ALIGNED = 3

@@ -2,15 +2,15 @@
  * The result of a compare as a drawing: both drawings over one another, each object on the layer of what
  * became of it, the clusters of changes in numbered rectangles, and a legend.
  */
-import { docExtentsSteps } from '../geometry/bounds.ts'
-import { transformEntity } from '../geometry/transform.ts'
-import { addEntity, BYLAYER, copyEntity, newDocument } from '../model/document.ts'
-import { drain, type Steps } from '../model/steps.ts'
-import type { Document, Entity } from '../model/types.ts'
+import { docExtentsSteps } from '../../geometry/bounds.ts'
+import { transformEntity } from '../../geometry/transform.ts'
+import { addEntity, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
+import { drain, type Steps } from '../../model/steps.ts'
+import type { Document, Entity } from '../../model/types.ts'
+import { defaultTolerance } from '../features.ts'
+import type { CompareResult } from '../result.ts'
 import { BlockCopies } from './blockCopies.ts'
-import { defaultTolerance } from './features.ts'
 import { type LegendTexts, legendEntities, markEntities } from './marks.ts'
-import type { CompareResult } from './result.ts'
 import {
   addCompareLinetypes,
   addStatusLayers,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Document, Entity } from '../../model/types.ts'
-import { parseDxf } from './readDxf.ts'
+import type { Document, Entity } from '../../../model/types.ts'
+import { parseDxf } from '../readDxf.ts'
 
 /** Writes records as "LINE 8=WALLS 10=1.5". */
 function pairs(text: string): string {

@@ -1,6 +1,6 @@
 /** Points in a record: a group for x, the one ten above for y. Heights are never kept. */
-import type { Point } from '../../model/types.ts'
-import type { Rec } from '../records.ts'
+import type { Point } from '../../../model/types.ts'
+import type { Rec } from '../../records.ts'
 
 /** The point whose x stands in `code` and whose y in the group ten above. */
 export function pointAt(rec: Rec, code: number): Point {

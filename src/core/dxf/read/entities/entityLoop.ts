@@ -2,12 +2,14 @@
  * Turns the entity records of one list into entities. What can't be shown is counted, and a record
  * that fails never stops the ones after it.
  */
-import { buildAttribute, linkAttribs } from '../../blocks/blocks.ts'
-import { readViewport } from '../../layouts/viewports.ts'
-import { addEntity } from '../../model/document.ts'
-import { drain, type Steps } from '../../model/steps.ts'
-import type { Entity, EntityType, TextEntity } from '../../model/types.ts'
-import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
+import { buildAttribute, linkAttribs } from '../../../blocks/blocks.ts'
+import { readViewport } from '../../../layouts/viewports.ts'
+import { addEntity } from '../../../model/document.ts'
+import { drain, type Steps } from '../../../model/steps.ts'
+import type { Entity, EntityType, TextEntity } from '../../../model/types.ts'
+import { type PairRange, Rec, recordEnd, type TokenStream } from '../../records.ts'
+import { noteEntityLosses } from '../losses.ts'
+import { normHandle, type ReadContext } from '../readContext.ts'
 import {
   buildArc,
   buildCircle,
@@ -29,7 +31,6 @@ import {
   readDimension,
 } from './builders.ts'
 import { type CommonProperties, common, readXData } from './commonProperties.ts'
-import { noteEntityLosses } from './losses.ts'
 import {
   buildImage,
   buildMleader,
@@ -39,7 +40,6 @@ import {
 } from './objectEntities.ts'
 import { OCS_ELEVATION, ocsToPlan } from './planProjection.ts'
 import { proxyEntity } from './proxyEntity.ts'
-import { normHandle, type ReadContext } from './readContext.ts'
 
 /** Progress is reported once for this many records. */
 const RECORDS_PER_TICK = 4096

@@ -1,6 +1,6 @@
 /** What tells an object apart wherever it was moved: two drawings are aligned by what has the same signature. */
-import { DEG, dist, TAU } from '../geometry/matrix.ts'
-import type { Entity, Matrix, Point } from '../model/types.ts'
+import { DEG, dist, TAU } from '../../geometry/matrix.ts'
+import type { Entity, Matrix, Point } from '../../model/types.ts'
 
 /** An object as it can be found again: by what it is, how it is turned, and where. */
 export interface Signature {

@@ -2,12 +2,11 @@
  * Finds how an earlier drawing lies on a later one: turned by one of a few angles and moved, never scaled. A
  * large block that was moved by itself gets an alignment of its own.
  */
-
-import { angleOf } from '../geometry/vectors.ts'
-import { drain, type Steps } from '../model/steps.ts'
-import type { Document, Entity, Matrix, Point } from '../model/types.ts'
-import { phase } from './pace.ts'
-import { expandEntities, type Piece } from './pieces.ts'
+import { angleOf } from '../../geometry/vectors.ts'
+import { drain, type Steps } from '../../model/steps.ts'
+import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
+import { phase } from '../pace.ts'
+import { expandEntities, type Piece } from '../pieces.ts'
 import {
   alignFeature,
   isSanePlace,

@@ -1,7 +1,7 @@
 /** The blocks that the objects of a compare drawing need, made to follow the colour and layer of who draws them. */
-import { addBlock, addEntity, copyEntity } from '../model/document.ts'
-import { freeName } from '../model/names.ts'
-import type { Block, Document, Entity } from '../model/types.ts'
+import { addBlock, addEntity, copyEntity } from '../../model/document.ts'
+import { freeName } from '../../model/names.ts'
+import type { Block, Document, Entity } from '../../model/types.ts'
 
 const ENTITIES_PER_STEP = 512
 

@@ -3,7 +3,7 @@
  * that has it, and joined. All at size 1.
  */
 import type { Glyph } from 'fontkit/core'
-import { BIDI, bidiLevels, visualOrder } from '../../text/bidi.ts'
+import { BIDI, bidiLevels, visualOrder } from '../../../text/bidi.ts'
 import { type HelveticaFont, isInHelvetica } from './helvetica.ts'
 import type { UnicodeFont } from './unicodeFont.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { newDocument } from '../model/document.ts'
-import { makeCircle, makeLine, makeText } from '../model/entities.ts'
-import type { Document, Entity, Matrix, Point } from '../model/types.ts'
+import { newDocument } from '../../model/document.ts'
+import { makeCircle, makeLine, makeText } from '../../model/entities.ts'
+import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
 import { estimateOffset, estimateTransform, transformFromPoints } from './alignment.ts'
 import { placed } from './moving.ts'
 

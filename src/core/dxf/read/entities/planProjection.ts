@@ -2,11 +2,11 @@
  * Entities that a file stores in the coordinate system of their own plane, brought into the plan. The
  * plane is given by its normal; the arbitrary axis rule of DXF derives the axes from it.
  */
-import { apply, applyVec, DEG, det } from '../../geometry/matrix.ts'
-import { transformEntity } from '../../geometry/transform.ts'
-import { direction } from '../../geometry/vectors.ts'
-import { deepCopy } from '../../model/document.ts'
-import { codeOf } from '../../model/errors.ts'
+import { apply, applyVec, DEG, det } from '../../../geometry/matrix.ts'
+import { transformEntity } from '../../../geometry/transform.ts'
+import { direction } from '../../../geometry/vectors.ts'
+import { deepCopy } from '../../../model/document.ts'
+import { codeOf } from '../../../model/errors.ts'
 import type {
   EllipseEntity,
   Entity,
@@ -15,8 +15,8 @@ import type {
   Point,
   TextEntity,
   Vertex,
-} from '../../model/types.ts'
-import type { Rec } from '../records.ts'
+} from '../../../model/types.ts'
+import type { Rec } from '../../records.ts'
 
 type Vector = readonly [x: number, y: number, z: number]
 

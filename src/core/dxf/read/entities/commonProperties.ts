@@ -1,9 +1,9 @@
 /** What every entity record says in the same groups: layer, colour, linetype, weight, transparency, extended data. */
-import { aciToRgb, decodeColor } from '../../model/colors.ts'
-import { BYLAYER } from '../../model/document.ts'
-import type { Color, RawPair, TextStyle, TrueColor } from '../../model/types.ts'
-import { decodeU, isStringCode, type Rec } from '../records.ts'
-import { XDATA_APPS } from './readContext.ts'
+import { aciToRgb, decodeColor } from '../../../model/colors.ts'
+import { BYLAYER } from '../../../model/document.ts'
+import type { Color, RawPair, TextStyle, TrueColor } from '../../../model/types.ts'
+import { decodeU, isStringCode, type Rec } from '../../records.ts'
+import { XDATA_APPS } from '../readContext.ts'
 
 export interface CommonProperties {
   layer: string

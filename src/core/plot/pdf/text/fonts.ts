@@ -1,7 +1,7 @@
 /** The fonts of one PDF: Helvetica by name, and others with the glyphs that were used. */
+import type { PdfOptions } from '../options.ts'
+import type { PdfFile, Ref } from '../pdfFile.ts'
 import type { HelveticaFont } from './helvetica.ts'
-import type { PdfOptions } from './options.ts'
-import type { PdfFile, Ref } from './pdfFile.ts'
 import { isHelvetica, Shaper } from './shaper.ts'
 import type { UnicodeFont } from './unicodeFont.ts'
 

@@ -1,5 +1,5 @@
 /** Entities whose records have a codec of their own: pictures, embedded objects, multilines, multileaders. */
-import { entityHead } from '../../model/entities.ts'
+import { entityHead } from '../../../model/entities.ts'
 import type {
   ImageEntity,
   MLeaderEntity,
@@ -7,15 +7,15 @@ import type {
   OleFrameEntity,
   Point,
   WipeoutEntity,
-} from '../../model/types.ts'
-import { imageFromTags } from '../../objects/image.ts'
-import { mleaderFromTags } from '../../objects/mleader.ts'
-import { mlineFromTags } from '../../objects/mline.ts'
-import { oleFrameCorners } from '../../objects/oleFrame.ts'
-import type { Rec } from '../records.ts'
+} from '../../../model/types.ts'
+import { imageFromTags } from '../../../objects/image.ts'
+import { mleaderFromTags } from '../../../objects/mleader.ts'
+import { mlineFromTags } from '../../../objects/mline.ts'
+import { oleFrameCorners } from '../../../objects/oleFrame.ts'
+import type { Rec } from '../../records.ts'
+import { normHandle, type ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { pointAt } from './points.ts'
-import { normHandle, type ReadContext } from './readContext.ts'
 
 export function buildImage(rec: Rec, o: CommonProperties, context: ReadContext): ImageEntity {
   const definition = context.imageDefinitions.get(rec.str(340)) ?? null

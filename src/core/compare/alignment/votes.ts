@@ -2,8 +2,8 @@
  * Each pair of objects with the same signature votes for the move that would put one on the other. The move
  * that most objects agree on is found from coarse to fine, because no fine count of all votes would fit.
  */
-import type { Steps } from '../model/steps.ts'
-import type { Box } from '../model/types.ts'
+import type { Steps } from '../../model/steps.ts'
+import type { Box } from '../../model/types.ts'
 
 /** The votes for one rotation, each at the same place of the four lists. */
 export interface Votes extends VoteLists {

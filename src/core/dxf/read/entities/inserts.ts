@@ -1,11 +1,11 @@
 /** References to blocks, and tables, which are shown through the block that holds their drawing. */
-import { makeInsert } from '../../model/entities.ts'
-import type { InsertEntity, RawPair } from '../../model/types.ts'
-import type { Rec } from '../records.ts'
+import { makeInsert } from '../../../model/entities.ts'
+import type { InsertEntity, RawPair } from '../../../model/types.ts'
+import type { Rec } from '../../records.ts'
+import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
-import type { ReadContext } from './readContext.ts'
 
 export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext): InsertEntity {
   const insert: InsertEntity = {

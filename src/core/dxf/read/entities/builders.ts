@@ -5,7 +5,13 @@
  * The types that fill large drawings are made as one literal each, so that all entities of a type
  * share one hidden class; rarer ones come from the factories.
  */
-import { entityHead, makeEllipse, makeLeader, makeSolid, makeXline } from '../../model/entities.ts'
+import {
+  entityHead,
+  makeEllipse,
+  makeLeader,
+  makeSolid,
+  makeXline,
+} from '../../../model/entities.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -17,13 +23,13 @@ import type {
   PointEntity,
   SolidEntity,
   XlineEntity,
-} from '../../model/types.ts'
-import type { Rec } from '../records.ts'
+} from '../../../model/types.ts'
+import type { Rec } from '../../records.ts'
+import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { ownVariables } from './dimensions.ts'
 import { ellipseToPlan } from './planProjection.ts'
 import { pointAt, pointsAt } from './points.ts'
-import type { ReadContext } from './readContext.ts'
 
 export { readDimension } from './dimensions.ts'
 export { buildHatch } from './hatch.ts'
