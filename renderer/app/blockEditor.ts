@@ -10,7 +10,15 @@ import {
   saveBlockEdit,
   setBlockBase,
 } from '../../src/core/blocks/blockEditor.ts'
-import { answersOnEnter, counted, el, modal, pressMainButton, select } from '../dialogs/kit.ts'
+import {
+  answersOnEnter,
+  counted,
+  el,
+  modal,
+  orCancel,
+  pressMainButton,
+  select,
+} from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import type { Painter } from '../viewport/types.ts'
 import type { App } from './app.ts'
@@ -99,10 +107,7 @@ async function chooseBlock(app: App): Promise<void> {
   const question = modal(
     'Edit block definition',
     el('label', null, 'Block to create or edit:', list),
-    [
-      { label: 'OK', value: true, primary: true },
-      { label: 'Cancel', value: null },
-    ],
+    orCancel('OK'),
   )
   if (await app.answerHere(question)) openBlockEditor(app, list.value)
 }

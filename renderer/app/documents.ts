@@ -7,7 +7,7 @@ import { newDocument } from '../../src/core/model/document.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
-import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
+import { type Child, el, message, modal, orCancel, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
 import { openSavedSpace } from './layoutTabs.ts'
@@ -244,10 +244,7 @@ function conversionClock(show: (text: string) => void) {
 }
 
 async function confirmIncomplete(text: string): Promise<void> {
-  const choice = await modal('Incomplete DXF file', el('p', { text }), [
-    { label: 'Open anyway', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modal('Incomplete DXF file', el('p', { text }), orCancel('Open anyway'))
   if (!choice) throw cancelled()
 }
 

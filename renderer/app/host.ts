@@ -50,7 +50,6 @@ export interface AppHost {
   readonly fileDoc: Document
   readonly state: CurrentProperties
   file: FileRecord
-  /** A new record of the current properties. */
   newProps(): CurrentProperties
 
   /** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */

@@ -9,7 +9,16 @@ import { roomBeside } from '../app/opening/memory.ts'
 import { loadPicked, OPEN_FILTERS, savePathIn } from '../app/opening/reading.ts'
 import { ensureUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
-import { answersOnEnter, el, message, modal, progressToast, select, toast } from '../dialogs/kit.ts'
+import {
+  answersOnEnter,
+  el,
+  message,
+  modal,
+  orCancel,
+  progressToast,
+  select,
+  toast,
+} from '../dialogs/kit.ts'
 import type { Alignment } from './compareState.ts'
 
 /** A drawing to compare: an open one, or one read from a file for it. */
@@ -44,10 +53,7 @@ const UNIT_LABELS: Readonly<Record<number, string>> = { 1: 'in', 2: 'ft', 4: 'mm
 /** Null when the dialog was dismissed or its choice refused. */
 export async function chooseDrawings(app: App): Promise<ComparePick | null> {
   const form = new CompareForm(app)
-  const accepted = await modal('Compare drawings', form.body, [
-    { label: 'Compare', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const accepted = await modal('Compare drawings', form.body, orCancel('Compare'))
   const { a, b } = form
   if (!accepted || !a || !b) return null
   if (a === b) {

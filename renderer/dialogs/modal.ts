@@ -146,10 +146,13 @@ export function confirmDialog(
   return modal(title, el('p', { text }), buttons)
 }
 
-const OK_CANCEL: DialogButton<'ok' | null>[] = [
-  { label: 'OK', value: 'ok', primary: true },
-  { label: 'Cancel', value: null },
-]
+/** The buttons of a dialog that is accepted or not. */
+export function orCancel(accept: string): DialogButton<boolean>[] {
+  return [
+    { label: accept, value: true, primary: true },
+    { label: 'Cancel', value: false },
+  ]
+}
 
 /** For the fields of a dialog: Enter presses its main button. */
 export function answersOnEnter(event: KeyboardEvent): void {
@@ -172,7 +175,7 @@ export async function promptDialog(title: string, value = ''): Promise<string | 
     value,
     onkeydown: answersOnEnter,
   })
-  return (await modal(title, field, OK_CANCEL)) ? field.value : null
+  return (await modal(title, field, orCancel('OK'))) ? field.value : null
 }
 
 export interface TextRequest {
@@ -193,7 +196,7 @@ export async function textDialog({
     el('label', null, 'Text (Enter = new line)', text),
     el('label', null, 'Text height (drawing units) ', size),
   ]
-  if (!(await modal(title, body, OK_CANCEL))) return null
+  if (!(await modal(title, body, orCancel('OK')))) return null
   const typed = size.valueAsNumber
   return { text: text.value, height: typed > 0 ? typed : height }
 }

@@ -16,16 +16,11 @@ import type { Layout } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { setSpace, syncSpace } from '../app/layoutTabs.ts'
-import { answersOnEnter, el, message, modal, popMenu, select } from '../dialogs/kit.ts'
+import { answersOnEnter, el, message, modal, orCancel, popMenu, select } from '../dialogs/kit.ts'
 import { pageSetupDialog } from './pageSetup.ts'
 
 type ChangingAction = 'copy' | 'rename' | 'delete' | 'left' | 'right' | 'pagesetup'
 export type LayoutAction = 'new' | 'set' | ChangingAction
-
-const OK_CANCEL = [
-  { label: 'OK', value: true, primary: true },
-  { label: 'Cancel', value: false },
-]
 
 export function layoutCommands(app: App): readonly Command[] {
   return [
@@ -94,12 +89,7 @@ async function changeLayout(app: App, action: ChangingAction, layout: Layout): P
 
 function confirmDelete(app: App, name: string): Promise<boolean | null> {
   const text = `The layout "${name}" and everything on it will be deleted.`
-  return app.answerHere(
-    modal('Delete layout', el('p', { text }), [
-      { label: 'Delete', value: true, primary: true },
-      { label: 'Cancel', value: false },
-    ]),
-  )
+  return app.answerHere(modal('Delete layout', el('p', { text }), orCancel('Delete')))
 }
 
 /** Asks until the name can be used; null when cancelled. */
@@ -112,7 +102,7 @@ export async function askLayoutName(
   const field = el('input', { type: 'text', size: 20, value, onkeydown: answersOnEnter })
   const form = el('div', { class: 'form' }, el('label', null, 'Layout name ', field))
   for (;;) {
-    const answer = modal(title, form, OK_CANCEL)
+    const answer = modal(title, form, orCancel('OK'))
     field.select()
     if (!(await app.answerHere(answer))) return null
     const error = layoutNameError(app.fileDoc, field.value, except)
@@ -171,7 +161,7 @@ async function layoutCommand(app: App): Promise<void> {
     () => {},
   )
   const form = el('div', { class: 'form' }, el('label', null, 'Layout ', list))
-  if (await app.answerHere(modal(`LAYOUT ${option}`, form, OK_CANCEL))) {
+  if (await app.answerHere(modal(`LAYOUT ${option}`, form, orCancel('OK')))) {
     await layoutAction(app, action, list.value)
   }
 }

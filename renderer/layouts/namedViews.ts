@@ -21,6 +21,7 @@ import {
   el,
   message,
   modal,
+  orCancel,
   pressMainButton,
   promptDialog,
   select,
@@ -105,12 +106,7 @@ async function newView(app: App): Promise<string | null> {
     el('label', null, 'View name ', field),
     el('label', null, 'Boundary ', boundary),
   )
-  const isAccepted = await app.answerHere(
-    modal(title, form, [
-      { label: 'OK', value: true, primary: true },
-      { label: 'Cancel', value: false },
-    ]),
-  )
+  const isAccepted = await app.answerHere(modal(title, form, orCancel('OK')))
   if (!isAccepted) return null
   const name = field.value.trim()
   if (!validViewName(name)) {
@@ -133,12 +129,7 @@ async function newView(app: App): Promise<string | null> {
   const existing = findView(fileDoc, name)
   if (existing) {
     const text = `A view named "${existing.name}" already exists. Replace it?`
-    const replaces = await app.answerHere(
-      modal(title, el('p', { text }), [
-        { label: 'Replace', value: true, primary: true },
-        { label: 'Cancel', value: false },
-      ]),
-    )
+    const replaces = await app.answerHere(modal(title, el('p', { text }), orCancel('Replace')))
     if (!replaces) return null
   }
   try {

@@ -9,7 +9,7 @@ import {
 } from '../../src/core/layouts/pageSetup.ts'
 import type { Layout, PageSetup } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
-import { answersOnEnter, el, message, modal, select } from '../dialogs/kit.ts'
+import { answersOnEnter, el, message, modal, orCancel, select } from '../dialogs/kit.ts'
 import { styleTableField } from '../plot/styleTableField.ts'
 import { loadedStyleTables } from '../plot/styleTables.ts'
 
@@ -74,10 +74,7 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
         el('label', null, 'Plot area ', area),
         table.rows,
       ),
-      [
-        { label: 'OK', value: true, primary: true },
-        { label: 'Cancel', value: false },
-      ],
+      orCancel('OK'),
     ),
   )
   if (!isAccepted) return

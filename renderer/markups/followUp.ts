@@ -8,7 +8,7 @@ import {
   todayUtc,
 } from '../../src/core/markups/metadata.ts'
 import type { AppHost } from '../app/host.ts'
-import { el, modal, select } from '../dialogs/kit.ts'
+import { el, modal, orCancel, select } from '../dialogs/kit.ts'
 import { authorOf } from './reviewer.ts'
 
 export const CODE_CHOICES: readonly (readonly [string, string])[] = [
@@ -35,10 +35,7 @@ export async function followUpDialog(app: AppHost, uid: string): Promise<void> {
     }),
   )
   for (;;) {
-    const isSaved = await modal(`Follow-up on markup ${no}`, body, [
-      { label: 'Save', value: true, primary: true },
-      { label: 'Cancel', value: false },
-    ])
+    const isSaved = await modal(`Follow-up on markup ${no}`, body, orCancel('Save'))
     if (!isSaved) return
     if (app.active !== active || app.session !== session || app.doc !== doc) {
       app.toast('Follow-up not saved: the drawing was switched.')

@@ -13,7 +13,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import { nextTask, runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
-import { counted, el, message, modal, progressToast, select } from '../dialogs/kit.ts'
+import { counted, el, message, modal, orCancel, progressToast, select } from '../dialogs/kit.ts'
 import { chooseDrawing, readChosen } from '../references/picking.ts'
 import { markedSpaces } from './lists.ts'
 
@@ -132,10 +132,7 @@ async function importDialog(
     }),
     el('label', null, 'Placement ', placement),
   ]
-  const isWanted = await modal('Import markups', body, [
-    { label: 'Import', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const isWanted = await modal('Import markups', body, orCancel('Import'))
   if (!isWanted) return null
   return {
     only: only.value === 'open' ? 'open' : 'all',

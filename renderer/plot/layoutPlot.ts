@@ -12,7 +12,7 @@ import {
 import { CUSTOM_SIZE_TEXT, sheetScaleText } from '../../src/core/plot/sheetScale.ts'
 import type { App } from '../app/app.ts'
 import { plotPdfName } from '../app/fileNames.ts'
-import { el, message, modal, select } from '../dialogs/kit.ts'
+import { el, message, modal, orCancel, select } from '../dialogs/kit.ts'
 import {
   checkBox,
   customSize,
@@ -43,10 +43,7 @@ export async function plotLayoutDialog(app: App, mode: PlotMode): Promise<void> 
   const title = mode === 'print' ? `Print ${layout.name}` : `Plot ${layout.name} to PDF`
   for (;;) {
     const isAccepted = await app.answerHere(
-      modal(title, form.body, [
-        { label: mode === 'print' ? 'Print' : 'Save', value: true, primary: true },
-        { label: 'Cancel', value: false },
-      ]),
+      modal(title, form.body, orCancel(mode === 'print' ? 'Print' : 'Save')),
     )
     if (!isAccepted) return
     const fault = form.fault()

@@ -14,7 +14,7 @@ import { CUSTOM_SIZE_TEXT } from '../../src/core/plot/sheetScale.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
-import { counted, el, message, modal, select, toast } from '../dialogs/kit.ts'
+import { counted, el, message, modal, orCancel, select, toast } from '../dialogs/kit.ts'
 import {
   checkBox,
   customSize,
@@ -47,12 +47,7 @@ export async function publishDialog(app: App): Promise<void> {
   await loadedStyleTables(app)
   const form = publishForm(app, record)
   for (;;) {
-    const isAccepted = await app.answerHere(
-      modal('Publish to PDF', form.body, [
-        { label: 'Publish', value: true, primary: true },
-        { label: 'Cancel', value: false },
-      ]),
-    )
+    const isAccepted = await app.answerHere(modal('Publish to PDF', form.body, orCancel('Publish')))
     if (!isAccepted) return
     if (!form.takeCustomSize()) {
       await message('Invalid page size', CUSTOM_SIZE_TEXT)

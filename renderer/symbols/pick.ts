@@ -5,7 +5,7 @@ import type { AppHost } from '../app/host.ts'
 import { Queue } from '../app/queue.ts'
 import { readSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
-import { answersOnEnter, el, modal, pressMainButton } from '../dialogs/kit.ts'
+import { answersOnEnter, el, modal, orCancel, pressMainButton } from '../dialogs/kit.ts'
 import type { SymbolInsertTool } from '../tools/blocks/symbolInsert.ts'
 import type { SourceEntry, SymbolItem, SymbolSource } from './source.ts'
 
@@ -60,10 +60,7 @@ async function chosenOf(
   )
   list.selectedIndex = 0
   const title = `${item.file ?? item.name}: ${symbols.length} symbols`
-  const accepted = await modal(title, list, [
-    { label: 'OK', value: true, primary: true },
-    { label: 'Cancel', value: null },
-  ])
+  const accepted = await modal(title, list, orCancel('OK'))
   return accepted ? symbols[list.selectedIndex] : null
 }
 

@@ -8,7 +8,7 @@ import {
 } from '../../src/core/pick/snaps.ts'
 import type { GridStyle } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
-import { el, modal, select } from '../dialogs/kit.ts'
+import { el, modal, orCancel, select } from '../dialogs/kit.ts'
 import { glyphPath, overlayColours } from '../viewport/overlays.ts'
 import { keepViewportSettings, loadViewportSettings } from '../viewport/storedSettings.ts'
 import type { ViewportSettings } from '../viewport/types.ts'
@@ -105,10 +105,7 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
         el('label', null, 'Additional angles: ', extra),
       ),
     ],
-    [
-      { label: 'OK', value: true, primary: true },
-      { label: 'Cancel', value: false },
-    ],
+    orCancel('OK'),
   )
   if (!isAccepted) return false
   settings.snap = snapOn.checked

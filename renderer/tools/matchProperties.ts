@@ -5,7 +5,7 @@ import {
   matchPropsEdit,
 } from '../../src/core/edit/matchProps.ts'
 import type { Entity, Point } from '../../src/core/model/types.ts'
-import { el, modal } from '../dialogs/kit.ts'
+import { el, modal, orCancel } from '../dialogs/kit.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { Selector } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
@@ -68,10 +68,7 @@ class MatchPropTool extends Tool {
     const isAccepted = await modal(
       'Property Settings',
       boxes.map(({ row }) => row),
-      [
-        { label: 'OK', value: true, primary: true },
-        { label: 'Cancel', value: false },
-      ],
+      orCancel('OK'),
     )
     if (isAccepted) for (const { key, box } of boxes) this.settings[key] = box.checked
     this.vp.canvas.focus()

@@ -75,7 +75,6 @@ function isPoint<T extends Partial<Point>>(point: T): point is T & Point {
   return Number.isFinite(point.x) && Number.isFinite(point.y)
 }
 
-/** Binds the keys of the command box. */
 export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: CommandHistory): void {
   const { canvas } = app.vp
   const recall = (entry: string | null) => {

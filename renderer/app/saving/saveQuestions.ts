@@ -1,6 +1,6 @@
 /** What the user is asked before and told after a save. */
 import { api } from '../../bridge.ts'
-import { type Child, type DialogButton, el, modal, select } from '../../dialogs/kit.ts'
+import { type Child, type DialogButton, el, modal, orCancel, select } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
 import { readSetting, storeSetting } from '../settings.ts'
 import {
@@ -40,10 +40,7 @@ export async function confirmNewFile({ file, incomplete }: DocState): Promise<bo
       'Saving over it would replace the original with the part that was read. Save a new copy instead.',
     ),
   ]
-  const choice = await modal('Save as a new file', body, [
-    { label: 'Save as new file…', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modal('Save as a new file', body, orCancel('Save as new file…'))
   return choice === true
 }
 
@@ -67,10 +64,7 @@ export function confirmOverwrite(
 /** A drawing from a DWG goes on as DXF. */
 export async function confirmDxf(name: string): Promise<boolean> {
   const body = () => [paragraph(dwgOriginSaveText(name)), paragraph(ODA_NEEDED_TEXT)]
-  const choice = await modalWithOdaLink('Save as DXF', body, [
-    { label: 'Save as DXF', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modalWithOdaLink('Save as DXF', body, orCancel('Save as DXF'))
   return choice === true
 }
 
@@ -82,10 +76,7 @@ export async function confirmExperimentalDwg(dropped: readonly string[]): Promis
     dropped.length > 0 &&
       el('p', { id: 'dwg-save-dropped', text: `Left out of this DWG: ${dropped.join(', ')}.` }),
   ]
-  const choice = await modalWithOdaLink('Save as DWG (experimental)', body, [
-    { label: 'Save as DWG', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modalWithOdaLink('Save as DWG (experimental)', body, orCancel('Save as DWG'))
   return choice === true
 }
 
@@ -100,10 +91,11 @@ export async function confirmDifferences(
       'Save this DWG anyway? (Your drawing stays open and unsaved, so you can still save it as DXF.)',
     ),
   ]
-  const choice = await modal('The DWG does not match your drawing', body, [
-    { label: 'Save DWG anyway', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modal(
+    'The DWG does not match your drawing',
+    body,
+    orCancel('Save DWG anyway'),
+  )
   return choice === true
 }
 
@@ -124,10 +116,7 @@ export async function chooseDwgVersion(): Promise<string | null> {
       'The DWG is written by the ODA File Converter. AutoCAD 2018 opens in AutoCAD 2018 and later; choose an older version for older programs.',
     ),
   ]
-  const choice = await modal('Save as DWG', body, [
-    { label: 'Save', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modal('Save as DWG', body, orCancel('Save'))
   if (!choice) return null
   storeSetting(DWG_SAVE_VERSION_KEY, version)
   return version

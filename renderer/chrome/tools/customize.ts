@@ -17,7 +17,7 @@ import {
   setHidden,
   type ToolLayout,
 } from '../../../src/core/toolPanel/toolLayout.ts'
-import { el, modal, select } from '../../dialogs/kit.ts'
+import { el, modal, orCancel, select } from '../../dialogs/kit.ts'
 import { iconSvg } from '../icons.ts'
 import type { ToolPanel } from './toolPanel.ts'
 
@@ -37,10 +37,7 @@ type Tab = keyof typeof TABS
 export async function openCustomize(panel: ToolPanel): Promise<boolean> {
   const token = panel.focusToken()
   const editor = new LayoutEditor(panel.toolLayout)
-  const answer = modal('Customize tools', editor.element, [
-    { label: 'OK', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const answer = modal('Customize tools', editor.element, orCancel('OK'))
   editor.focusTab()
   if (!(await answer)) return false
   panel.setToolLayout(editor.layout)

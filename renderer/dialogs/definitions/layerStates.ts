@@ -22,7 +22,16 @@ import { savePathIn } from '../../app/fileNames.ts'
 import type { AppHost } from '../../app/host.ts'
 import { readSetting, storeSetting } from '../../app/settings.ts'
 import { api } from '../../bridge.ts'
-import { answersOnEnter, confirmDialog, el, message, modal, promptDialog, toast } from '../kit.ts'
+import {
+  answersOnEnter,
+  confirmDialog,
+  el,
+  message,
+  modal,
+  orCancel,
+  promptDialog,
+  toast,
+} from '../kit.ts'
 import { chosenTexts } from './chosenTexts.ts'
 import { LayerStateList } from './layerStateList.ts'
 
@@ -271,10 +280,7 @@ async function askNewState(): Promise<{ name: string; description: string } | nu
     el('label', null, 'Name', name),
     el('label', null, 'Description', description),
   )
-  const isAccepted = await modal('New layer state', form, [
-    { label: 'OK', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const isAccepted = await modal('New layer state', form, orCancel('OK'))
   const typed = { name: name.value.trim(), description: description.value.trim() }
   return isAccepted && typed.name ? typed : null
 }

@@ -12,7 +12,7 @@ import {
 } from '../../../src/core/edit/quickSelect.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { answersOnEnter, el, labelled, modal } from '../kit.ts'
+import { answersOnEnter, el, labelled, modal, orCancel } from '../kit.ts'
 
 const OPS: Readonly<Record<Operator, string>> = {
   '=': '= Equals',
@@ -31,12 +31,7 @@ export async function qselectDialog(app: AppHost): Promise<number[] | null> {
   const selection = new Set(vp.selection)
   const entities = vp.selectable()
   const { form, query } = queryForm(doc, entities, selection)
-  const isAccepted = await app.answerHere(
-    modal('Quick Select', form, [
-      { label: 'OK', value: true, primary: true },
-      { label: 'Cancel', value: false },
-    ]),
-  )
+  const isAccepted = await app.answerHere(modal('Quick Select', form, orCancel('OK')))
   if (!isAccepted) return null
   const ids = quickSelect(entities, selection, query())
   select(app, ids)

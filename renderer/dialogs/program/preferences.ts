@@ -8,7 +8,7 @@ import {
 import type { App } from '../../app/app.ts'
 import { DWG_SAVE_PREF_KEY, DWG_SAVE_PREF_LABEL } from '../../app/saving/dwgSave.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { answersOnEnter, type Child, el, message, modal, select, toast } from '../kit.ts'
+import { answersOnEnter, type Child, el, message, modal, orCancel, select, toast } from '../kit.ts'
 import { cacheRow } from './cacheRow.ts'
 import { converterRows } from './converterRows.ts'
 
@@ -49,10 +49,11 @@ export async function preferences(app: App): Promise<void> {
 const saved = () => toast('Preferences saved', 2000)
 
 async function ask(rows: Child): Promise<boolean> {
-  const choice = await modal('Preferences', el('div', { class: 'preferences' }, rows), [
-    { label: 'Save', value: true, primary: true },
-    { label: 'Cancel', value: false },
-  ])
+  const choice = await modal(
+    'Preferences',
+    el('div', { class: 'preferences' }, rows),
+    orCancel('Save'),
+  )
   return choice === true
 }
 

@@ -7,7 +7,7 @@ import {
   makeAttdef,
 } from '../../../src/core/blocks/blocks.ts'
 import type { Point } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, modal } from '../../dialogs/kit.ts'
+import { answersOnEnter, el, modal, orCancel } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'
 import { Tool } from '../tool.ts'
@@ -106,10 +106,7 @@ async function dialog(entries: Entries): Promise<boolean> {
       modes.map(({ label }) => label),
     ),
   ]
-  const accepted = await modal('Attribute definition', body, [
-    { label: 'OK', value: true, primary: true },
-    { label: 'Cancel', value: null },
-  ])
+  const accepted = await modal('Attribute definition', body, orCancel('OK'))
   for (const { key, input } of texts) entries[key] = input.value
   entries.flags = modes.reduce((sum, { flag, input }) => sum + (input.checked ? flag : 0), 0)
   return accepted === true

@@ -1,6 +1,6 @@
 /** Asks for the values of a block's attributes. */
 import type { AttributeDefinition } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, modal } from '../../dialogs/kit.ts'
+import { answersOnEnter, el, modal, orCancel } from '../../dialogs/kit.ts'
 
 /** An attribute to ask for; its label is the prompt, or the tag where there is none. */
 export interface AskedAttribute {
@@ -23,9 +23,6 @@ export async function attribValuesDialog(
     { class: 'form', onkeydown: answersOnEnter },
     fields.map(({ label }) => label),
   )
-  const accepted = await modal(title, form, [
-    { label: 'OK', value: true, primary: true },
-    { label: 'Cancel', value: null },
-  ])
+  const accepted = await modal(title, form, orCancel('OK'))
   return accepted ? new Map(fields.map(({ tag, input }) => [tag, input.value])) : null
 }

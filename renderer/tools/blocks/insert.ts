@@ -10,7 +10,7 @@ import { addEntities, explodedPieces } from '../../../src/core/edit/editCommands
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import type { Block, Point } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, modal, select } from '../../dialogs/kit.ts'
+import { answersOnEnter, el, modal, orCancel, select } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 import { ringOf } from '../ghost.ts'
 import { orRefuse, quiet } from '../modify/kit.ts'
@@ -214,10 +214,7 @@ class InsertForm {
   }
 
   async show(): Promise<boolean> {
-    const accepted = await modal('Insert', this.body, [
-      { label: 'OK', value: true, primary: true },
-      { label: 'Cancel', value: null },
-    ])
+    const accepted = await modal('Insert', this.body, orCancel('OK'))
     return accepted === true
   }
 

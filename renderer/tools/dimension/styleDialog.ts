@@ -1,7 +1,7 @@
 /** The fields of a dimension style. What has no field here stays as it is in the style. */
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import type { DimensionStyle } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, labelled, modal, select, toast } from '../../dialogs/kit.ts'
+import { answersOnEnter, el, labelled, modal, orCancel, select, toast } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 
 /** The numbers, in the order in which they are checked. */
@@ -87,10 +87,7 @@ export async function editStyleDialog(
     numberRow('DIMSCALE'),
     numberRow('DIMLFAC'),
   )
-  const isAccepted = await modal(title, form, [
-    { label: 'OK', value: true, primary: true },
-    { label: 'Cancel', value: null },
-  ])
+  const isAccepted = await modal(title, form, orCancel('OK'))
   if (!isAccepted) return null
 
   const style: DimensionStyle = { ...st }

@@ -23,7 +23,6 @@ import { type FillItem, type PathItem, pathItem, type ResolvedStyle } from './sc
 /** What is drawn as one path that follows the entity itself. */
 export type OutlinedEntity = LineEntity | CircleEntity | ArcEntity | EllipseEntity | PolylineEntity
 
-/** Writes the entity's outline with the pen. */
 export function writeOutline(e: OutlinedEntity, place: Placement): void {
   pen.begin()
   switch (e.type) {

@@ -167,7 +167,6 @@ export const isTool = (id: string) => BUTTONS.has(id)
 export const isAppCommand = (id: string) => Object.hasOwn(APP_COMMANDS, id)
 export const isCommand = (id: string) => isTool(id) || isAppCommand(id)
 
-/** The button of a tool. */
 export function toolButton(id: string): ToolButton | undefined {
   return BUTTONS.get(id)
 }
