@@ -123,6 +123,17 @@ test('a drawing saved by a release without transparency is the same', () => {
   expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
 })
 
+test('the name of a style is the same in any letter case', () => {
+  const named = (style: string) => drawing(makeText(at(0, 0), 5, 'Room', { style }))
+  expect(summary(compareDocs(named('Notes'), named('NOTES')))).toEqual([
+    '+0',
+    '-0',
+    '~0',
+    'p0',
+    '=1',
+  ])
+})
+
 test('objects shorter than the tolerance keep their own twins', () => {
   const coast = (dx: number) =>
     drawing(

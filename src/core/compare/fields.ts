@@ -31,6 +31,8 @@ const LEN_KEYS = new Set([
   'elevation',
   'z',
 ])
+/** Names of styles, which are the same in any letter case. */
+const STYLE_KEYS = new Set(['style', 'styleName', 'textStyle'])
 const ANG_KEYS = new Set(['rot', 'angle', 'oblique', 'a0', 'a1'])
 /** Directions, spacings and sizes: they stay as they are when the object is moved. */
 const VEC_KEYS = new Set([
@@ -87,8 +89,10 @@ export class Reading {
     // One file leaves out what another says with a 0.
     if (!value && typeof value !== 'number') return
     if (typeof value === 'number') this.number(key, value)
-    else if (typeof value !== 'object') this.identity.push(`${key}=${value}`)
-    else if (Array.isArray(value)) {
+    else if (typeof value !== 'object') {
+      const text = STYLE_KEYS.has(key) ? String(value).toUpperCase() : value
+      this.identity.push(`${key}=${text}`)
+    } else if (Array.isArray(value)) {
       this.identity.push(`${key}#${value.length}`)
       for (const item of value) this.value(key, item, isLocal)
     } else this.record(key, value as Record<string, unknown>, isLocal)

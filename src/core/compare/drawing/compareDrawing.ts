@@ -2,11 +2,12 @@
  * The result of a compare as a drawing: both drawings over one another, each object on the layer of what
  * became of it, the clusters of changes in numbered rectangles, and a legend.
  */
-import { docExtentsSteps } from '../../geometry/bounds.ts'
+import { boxOrNull, docExtentsSteps } from '../../geometry/bounds.ts'
+import { finiteBox } from '../../geometry/boxes.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import { addEntity, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
 import { drain, type Steps } from '../../model/steps.ts'
-import type { Document, Entity } from '../../model/types.ts'
+import type { Box, Document, Entity } from '../../model/types.ts'
 import { defaultTolerance } from '../features.ts'
 import type { CompareResult } from '../result.ts'
 import { BlockCopies } from './blockCopies.ts'
@@ -56,7 +57,7 @@ export function* buildCompareSteps(
   yield* blocks.a.copySteps()
 
   const extents = yield* docExtentsSteps(doc)
-  const extent = extents ? Math.max(extents.maxx - extents.minx, extents.maxy - extents.miny) : 0
+  const extent = extents ? yield* sheetExtentSteps(doc, longerSide(extents)) : 0
   doc.compareExtent = extent
   addCompareLinetypes(doc, extent, millimetre)
   const { date = new Date().toISOString().slice(0, 10) } = texts
@@ -66,6 +67,32 @@ export function* buildCompareSteps(
   ]
   for (const entity of written) addEntity(doc, entity)
   return doc
+}
+
+const longerSide = ({ minx, miny, maxx, maxy }: Box) => Math.max(maxx - minx, maxy - miny)
+
+/** Of the objects at either end, this share may be strays. */
+const STRAYS = 0.05
+
+/**
+ * What the sizes on the sheet go by: the longer side of all, unless a few strays make it many times that of
+ * the rest. The numbers of the changes would then cover the whole drawing.
+ */
+function* sheetExtentSteps(doc: Document, whole: number): Steps<number> {
+  const boxes: Box[] = []
+  for (const entity of doc.entities) {
+    const box = boxOrNull(entity, doc)
+    if (finiteBox(box)) boxes.push(box)
+    yield
+  }
+  const skipped = Math.floor(boxes.length * STRAYS)
+  const within = (low: 'minx' | 'miny', high: 'maxx' | 'maxy'): number => {
+    const lows = Float64Array.from(boxes, (box) => box[low]).sort()
+    const highs = Float64Array.from(boxes, (box) => box[high]).sort()
+    return highs[highs.length - 1 - skipped] - lows[skipped]
+  }
+  const usual = Math.max(within('minx', 'maxx'), within('miny', 'maxy'))
+  return usual > 0 && usual * 10 < whole ? usual : whole
 }
 
 export function buildCompareDoc(
