@@ -60,13 +60,16 @@ export function renderSpaceBar(app: App): void {
   const cur = active.places.layout?.name ?? MODEL
   const layouts = [...(active.doc.layouts ?? [])].sort((a, b) => a.tab - b.tab)
   const hadFocus = spaceBar.contains(document.activeElement)
-  const { scrollLeft } = spaceBar
+  // Asking where it stands has the page laid out, which a start without layouts can do without.
+  const scrollLeft = layouts.length ? spaceBar.scrollLeft : 0
   spaceBar.replaceChildren(
     ...[MODEL, ...layouts.map(({ name }) => name)].map((name) => spaceTab(app, name, name === cur)),
   )
-  spaceBar.scrollLeft = scrollLeft
   const shown = spaceBar.querySelector<HTMLElement>('.active')
-  shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  if (layouts.length) {
+    spaceBar.scrollLeft = scrollLeft
+    shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }
   if (hadFocus) shown?.focus()
 }
 

@@ -24,6 +24,9 @@ const RAIL: Record<SideSection, readonly [label: string, icon: string]> = {
   props: ['Properties', 'rail-props'],
 }
 
+/** Asked for while the page is nearly empty: later the answer has it laid out once more during the start. */
+let windowWidth = innerWidth
+
 const column = () => document.getElementById('side') as HTMLElement
 /** A section's element, wherever it stands: the symbols can leave this column. */
 const panelOf = (key: SideSection) =>
@@ -62,11 +65,12 @@ export function initSidePanel(app: AppHost): void {
   bindFolding(app)
   bindFlyout(app)
   addEventListener('resize', () => {
-    app.sideWidth = sideWidthClamp(app.sideWidth)
+    windowWidth = innerWidth
+    app.sideWidth = sideWidthClamp(app.sideWidth, windowWidth)
     applySide(app)
   })
   // The host knows these, so that the window never shows another way first.
-  app.sideWidth = sideWidthClamp(firstSetting('side.width'))
+  app.sideWidth = sideWidthClamp(firstSetting('side.width'), windowWidth)
   app.sideMode = sideModeFrom(firstSetting('side.mode'))
   applySide(app)
   readSettings(app)
@@ -75,7 +79,7 @@ export function initSidePanel(app: AppHost): void {
 /** Each setting applies as it arrives; one that can't be read leaves things as they are. */
 function readSettings(app: AppHost): void {
   applySetting('side.width', (width) => {
-    app.sideWidth = sideWidthClamp(width)
+    app.sideWidth = sideWidthClamp(width, windowWidth)
     applySide(app)
   })
   void Promise.all([readSetting('side.mode'), readSetting('side.shown')]).then(([mode, shown]) =>
@@ -243,7 +247,7 @@ function bindGrip(app: AppHost, grip: HTMLElement): void {
   })
   grip.addEventListener('pointermove', ({ pointerId, clientX }) => {
     if (!grip.hasPointerCapture(pointerId)) return
-    app.sideWidth = sideWidthClamp(innerWidth - clientX)
+    app.sideWidth = sideWidthClamp(windowWidth - clientX, windowWidth)
     applySide(app)
   })
   grip.addEventListener('lostpointercapture', () => storeSetting('side.width', app.sideWidth))
