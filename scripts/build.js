@@ -1,6 +1,6 @@
 // Bundles the program: the host, the window's page with its workers, and the bridge between them.
 import { cp, mkdir, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build as bundle } from 'esbuild'
 import { buildGuide } from './guide.js'
@@ -11,6 +11,25 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 async function workers() {
   const files = await readdir(join(root, 'renderer'), { recursive: true })
   return files.filter((file) => file.endsWith('Worker.ts')).map((file) => join('renderer', file))
+}
+
+/**
+ * What few need, left out of the window's own file and loaded when first asked for with `import()`. Each is
+ * whole by itself: parts shared with the window would be one more file for it to wait for at its start.
+ */
+const LATER = ['src/core/plot/pdf/unicodeFont.ts']
+
+/** @type {import('esbuild').Plugin} */
+const later = {
+  name: 'later',
+  setup(build) {
+    build.onResolve({ filter: /\.ts$/ }, ({ kind, path, resolveDir }) => {
+      const isLater =
+        kind === 'dynamic-import' &&
+        LATER.includes(relative(root, join(resolveDir, path)).replaceAll(sep, '/'))
+      return isLater ? { path: `./${basename(path, '.ts')}.js`, external: true } : null
+    })
+  },
 }
 
 /** Builds everything into `folder`; a fault in the code ends it with the place of the fault. */
@@ -33,6 +52,7 @@ export async function build(folder = join(root, 'dist')) {
     define: { GUIDE: JSON.stringify(await buildGuide()) },
     format: 'esm',
     external: ['./assets/*'],
+    plugins: [later],
   }
   await Promise.all([
     bundle({
@@ -43,20 +63,14 @@ export async function build(folder = join(root, 'dist')) {
       format: 'esm',
       packages: 'external',
     }),
-    // What few need lies in files of its own, loaded on first use. Those of an earlier build stay: a window
-    // that is still open may yet ask for them.
-    bundle({
-      ...page,
-      entryPoints: ['renderer/main.ts'],
-      chunkNames: 'parts/[name]-[hash]',
-      splitting: true,
-    }),
     bundle({
       ...page,
       entryPoints: [
+        'renderer/main.ts',
         'renderer/app/browser/browserApi.ts',
         'renderer/style.css',
         ...(await workers()),
+        ...LATER,
       ],
     }),
     bundle({
