@@ -169,7 +169,9 @@ export function documentDifference(saved: Document, read: Document): string | nu
     const fault = differs(`layout ${name}`, entities, other?.entities)
     if (fault) return fault
   }
-  for (const { name, entities } of blocksInUse(saved)) {
+  for (const { name, entities, xref, xrefDep } of blocksInUse(saved)) {
+    // What a reference brings stays in its own file.
+    if (xref || xrefDep !== undefined) continue
     const other = read.blocks.get(renamed?.get(name) ?? name)
     if (!other && !entities.length) continue
     const fault = differs(`block ${name}`, entities, other?.entities)
