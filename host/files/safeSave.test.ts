@@ -96,6 +96,20 @@ test('a drawing that can only change its owner keeps its group, and so does its 
   expect(groups).toEqual([4711, 4711])
 })
 
+test('members of another group get into a saved drawing no more than everybody else', async () => {
+  await files.writeFile(at('plan.dxf'), 'one')
+  await files.chmod(at('plan.dxf'), 0o664)
+  const chown = async () => {
+    throw fail('EPERM')
+  }
+  const disk = troubled({
+    open: async (...of) => Object.assign(await files.open(...of), { chown }),
+  })
+  await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+  const modes = ['plan.dxf', 'plan.dxf.bak'].map(async (name) => (await files.stat(at(name))).mode)
+  expect((await Promise.all(modes)).map((mode) => mode & 0o777)).toEqual([0o644, 0o644])
+})
+
 test('a read-only file is refused and not replaced', async () => {
   await files.writeFile(at('plan.dxf'), 'one')
   await files.chmod(at('plan.dxf'), 0o444)

@@ -277,14 +277,23 @@ async function writeNewFile(files: Files, path: string, content: Uint8Array, lik
 
 /**
  * Lets the same people use a file as its model, as far as this user may. Few may give a file away, but
- * its group can stay, and with it everybody who shares the drawing.
+ * its group can stay, and with it everybody who shares the drawing. Where it can't, the members of
+ * another group come in its place, who get no more than everybody else.
  */
 async function takeAccess(handle: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
   if (process.platform === 'win32') return
   const sameOwner = -1
-  await handle.chown(uid, gid).catch(() => handle.chown(sameOwner, gid).catch(() => {}))
+  const hasGroup = await handle
+    .chown(uid, gid)
+    .catch(() => handle.chown(sameOwner, gid))
+    .then(
+      () => true,
+      () => false,
+    )
   // Shares of other systems keep no modes and refuse this. The file never let in more than its model.
-  await handle.chmod(mode & 0o777).catch(() => {})
+  await handle
+    .chmod(hasGroup ? mode & 0o777 : (mode & 0o707) | ((mode & 0o007) << 3))
+    .catch(() => {})
 }
 
 /** Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. */

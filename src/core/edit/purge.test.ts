@@ -44,6 +44,14 @@ it('sets free what a purged item used, pass by pass', () => {
   expect(plan({ nested: true, pick: { Blocks: ['B', 'none'] } })).toEqual([all[0], all[2], all[3]])
 })
 
+it('follows blocks that lie in each other thousands deep', () => {
+  const depth = 20_000
+  for (let i = 0; i < depth; i++) {
+    addBlock(doc, `B${i}`, origin, i ? [makeInsert(`B${i - 1}`, origin)] : [])
+  }
+  expect(plan({ nested: true })).toHaveLength(depth)
+})
+
 it('counts every way of using a name', () => {
   for (const name of ['Entity', 'Attribute', 'Frozen', 'b', 'A', 'C']) addLayer(doc, { name })
   for (const name of ['Note', 'Dim', 'Override', 'Text', 'Free']) addTextStyle(doc, { name })

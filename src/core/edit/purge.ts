@@ -1,6 +1,6 @@
 /**
  * PURGE: finds the blocks, layers, linetypes and styles that nothing refers to, and removes them. What
- * goes is planned on a copy of the tables first, so that a person can see and choose.
+ * goes is planned first, so that a person can see and choose.
  */
 import { retireBlockNames } from '../dimension/dimension.ts'
 import { currentDimStyle } from '../model/dimensionStyles.ts'
@@ -28,7 +28,10 @@ export interface Cleanup {
   removed: number
 }
 
-type Usage = Record<Kind, Set<string>>
+/** Takes down one use of a name. */
+type Use = (kind: Kind, name: unknown) => void
+/** How often each name is in use, folded. */
+type Usage = Record<Kind, Map<string, number>>
 type Names = Record<Kind, string[]>
 
 const fold = (name: string): string => name.toUpperCase()
@@ -37,14 +40,11 @@ function perKind<Value>(make: (kind: Kind) => Value): Record<Kind, Value> {
   return Object.fromEntries(KINDS.map((kind) => [kind, make(kind)])) as Record<Kind, Value>
 }
 
-function* allEntities(doc: Document): Generator<Entity, void, void> {
-  const owners = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
-  for (const { entities } of owners) {
-    for (const entity of entities) {
-      yield entity
-      if (entity.type === 'INSERT') yield* entity.attribs ?? []
-      else if (entity.type === 'PROXY') yield* entity.parts
-    }
+function* withParts(entities: readonly Entity[]): Generator<Entity, void, void> {
+  for (const entity of entities) {
+    yield entity
+    if (entity.type === 'INSERT') yield* entity.attribs ?? []
+    else if (entity.type === 'PROXY') yield* entity.parts
   }
 }
 
@@ -54,17 +54,13 @@ const STYLE_NAMES: readonly (readonly [Kind, readonly string[]])[] = [
   ['Linetypes', ['DIMLTYPE', 'DIMLTEX1', 'DIMLTEX2']],
 ]
 
-/** The names in use, folded; a name counts wherever it stands, also in a block that nothing inserts. */
-function usage(doc: Document): Usage {
-  const used: Usage = perKind(() => new Set())
-  const use = (kind: Kind, name: unknown) => {
-    if (typeof name === 'string' && name) used[kind].add(fold(name))
-  }
-  const useVariables = (variables: DimensionOverrides | undefined) => {
-    if (!variables) return
-    for (const [kind, names] of STYLE_NAMES) for (const name of names) use(kind, variables[name])
-  }
-  for (const entity of allEntities(doc)) {
+function useVariables(variables: DimensionOverrides | undefined, use: Use): void {
+  if (!variables) return
+  for (const [kind, names] of STYLE_NAMES) for (const name of names) use(kind, variables[name])
+}
+
+function useEntities(entities: readonly Entity[], use: Use): void {
+  for (const entity of withParts(entities)) {
     use('Layers', entity.layer ?? '0')
     use('Linetypes', entity.linetype)
     switch (entity.type) {
@@ -73,12 +69,12 @@ function usage(doc: Document): Usage {
         break
       case 'LEADER':
         use('Dimension styles', entity.style)
-        useVariables(entity.dimOverrides)
+        useVariables(entity.dimOverrides, use)
         break
       case 'DIMENSION':
         use('Blocks', entity.block)
         use('Dimension styles', entity.style)
-        useVariables(entity.dimOverrides)
+        useVariables(entity.dimOverrides, use)
         break
       case 'TEXT':
       case 'MTEXT':
@@ -112,11 +108,23 @@ function usage(doc: Document): Usage {
         entity satisfies never
     }
   }
+}
+
+/** The names in use; one counts wherever it stands, also in a block that nothing inserts. */
+function usage(doc: Document): Usage {
+  const used: Usage = perKind(() => new Map())
+  const use: Use = (kind, name) => {
+    if (typeof name !== 'string' || !name) return
+    const key = fold(name)
+    used[kind].set(key, (used[kind].get(key) ?? 0) + 1)
+  }
+  const owners = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
+  for (const { entities } of owners) useEntities(entities, use)
   for (const layer of doc.layers.values()) use('Linetypes', layer.linetype)
   for (const style of doc.mlineStyles?.values() ?? []) {
     for (const element of style.elements) use('Linetypes', element.linetype)
   }
-  for (const style of doc.dimStyles?.values() ?? []) useVariables(style)
+  for (const style of doc.dimStyles?.values() ?? []) useVariables(style, use)
   use('Dimension styles', currentDimStyle(doc))
   return used
 }
@@ -163,16 +171,21 @@ function tableOf(doc: Document, kind: Exclude<Kind, 'Dimension styles'>): Map<st
   }
 }
 
+function namesOf(doc: Document, kind: Kind): string[] {
+  return kind === 'Dimension styles' ? drawingDimStyleNames(doc) : [...tableOf(doc, kind).keys()]
+}
+
 /** What could go now, sorted by name. `doc` is the whole drawing. */
 export function purgeable(doc: Document, current: CurrentProperties = {}): Names {
-  const used = usage(doc)
-  return perKind((kind) => {
-    const names =
-      kind === 'Dimension styles' ? drawingDimStyleNames(doc) : [...tableOf(doc, kind).keys()]
-    return names
+  return unusedNames(doc, usage(doc), current)
+}
+
+function unusedNames(doc: Document, used: Usage, current: CurrentProperties): Names {
+  return perKind((kind) =>
+    namesOf(doc, kind)
       .filter((name) => !used[kind].has(fold(name)) && !isProtected(doc, kind, name, current))
-      .sort((a, b) => a.localeCompare(b))
-  })
+      .sort((a, b) => a.localeCompare(b)),
+  )
 }
 
 /**
@@ -184,44 +197,55 @@ export function planPurge(
   options: CurrentProperties & { pick?: 'all' | Partial<Names>; nested?: boolean } = {},
 ): PurgeItem[] {
   const { pick = 'all', nested = false } = options
-  const shadow: Document = {
-    ...doc,
-    blocks: new Map(doc.blocks),
-    layers: new Map(doc.layers),
-    linetypes: new Map(doc.linetypes),
-    textStyles: new Map(doc.textStyles),
-    dimStyles: new Map(doc.dimStyles),
-    header: { ...doc.header, dimStyles: [...(doc.header.dimStyles ?? [])] },
+  const used = usage(doc)
+  const first = unusedNames(doc, used, options)
+  let names = first
+  if (pick !== 'all') {
+    const offered = perKind((kind) => new Set(first[kind]))
+    names = perKind((kind) => [...new Set(pick[kind])].filter((name) => offered[kind].has(name)))
   }
-  const first = purgeable(shadow, options)
-  const offered = perKind((kind) => new Set(first[kind]))
-  let names: Names =
-    pick === 'all'
-      ? first
-      : perKind((kind) => [...new Set(pick[kind] ?? [])].filter((name) => offered[kind].has(name)))
-  const plan: PurgeItem[] = []
-  for (;;) {
-    const items = KINDS.flatMap((kind) => names[kind].map((name) => ({ kind, name })))
-    if (!items.length) return plan
-    for (const item of items) drop(shadow, item)
-    plan.push(...items)
-    if (!nested) return plan
-    const next = purgeable(shadow, options)
-    names =
-      pick === 'all'
-        ? next
-        : perKind((kind) => next[kind].filter((name) => !offered[kind].has(name)))
+  const itemsOf = (each: Names): PurgeItem[] =>
+    KINDS.flatMap((kind) => each[kind].map((name) => ({ kind, name })))
+  const plan = itemsOf(names)
+  if (!nested || !plan.length) return plan
+
+  // Blocks can lie in each other thousands deep: each pass looks only at what the one before it set free.
+  const spellings = perKind((kind) => byFoldedName(namesOf(doc, kind), (name) => name))
+  const styles = byFoldedName([...(doc.dimStyles ?? [])], ([name]) => name)
+  for (let from = 0; from < plan.length; ) {
+    const freed: Names = perKind(() => [])
+    const release: Use = (kind, name) => {
+      if (typeof name !== 'string' || !name) return
+      const key = fold(name)
+      const left = (used[kind].get(key) ?? 0) - 1
+      used[kind].set(key, left)
+      if (left) return
+      const known = spellings[kind].get(key) ?? []
+      freed[kind].push(...known.filter((each) => !isProtected(doc, kind, each, options)))
+    }
+    for (; from < plan.length; from++) {
+      const { kind, name } = plan[from]
+      if (kind === 'Blocks') useEntities(doc.blocks.get(name)?.entities ?? [], release)
+      else if (kind === 'Layers') release('Linetypes', doc.layers.get(name)?.linetype)
+      else if (kind === 'Dimension styles') {
+        for (const [, style] of styles.get(fold(name)) ?? []) useVariables(style, release)
+      }
+    }
+    for (const kind of KINDS) freed[kind].sort((a, b) => a.localeCompare(b))
+    for (const item of itemsOf(freed)) plan.push(item)
   }
+  return plan
 }
 
-function drop(shadow: Document, { kind, name }: PurgeItem): void {
-  if (kind !== 'Dimension styles') {
-    tableOf(shadow, kind).delete(name)
-    return
+function byFoldedName<Item>(items: readonly Item[], nameOf: (item: Item) => string) {
+  const found = new Map<string, Item[]>()
+  for (const item of items) {
+    const key = fold(nameOf(item))
+    const known = found.get(key)
+    if (known) known.push(item)
+    else found.set(key, [item])
   }
-  const others = (other: string) => fold(other) !== fold(name)
-  for (const key of [...shadow.dimStyles!.keys()]) if (!others(key)) shadow.dimStyles!.delete(key)
-  shadow.header.dimStyles = shadow.header.dimStyles!.filter(others)
+  return found
 }
 
 /** Whether an entity has no length, no radius or no text. */
@@ -286,18 +310,17 @@ export function applyPurge(
     doc,
     plan.filter(({ kind }) => kind === 'Blocks').map(({ name }) => name),
   )
+  const goneStyles = new Set<string>()
   s.transact('Purge', (tx) => {
     for (const { kind, name } of plan) {
-      if (kind !== 'Dimension styles') {
-        tx.set(tableOf(doc, kind), name)
-        continue
-      }
-      const others = (other: string) => fold(other) !== fold(name)
-      const { dimStyles = new Map<string, never>(), header } = doc
-      for (const key of [...dimStyles.keys()]) if (!others(key)) tx.set(dimStyles, key)
-      if (header.dimStyles && !header.dimStyles.every(others)) {
-        tx.set(header, 'dimStyles', header.dimStyles.filter(others))
-      }
+      if (kind === 'Dimension styles') goneStyles.add(fold(name))
+      else tx.set(tableOf(doc, kind), name)
+    }
+    const stays = (name: string) => !goneStyles.has(fold(name))
+    const { dimStyles = new Map<string, never>(), header } = doc
+    for (const name of [...dimStyles.keys()]) if (!stays(name)) tx.set(dimStyles, name)
+    if (header.dimStyles && !header.dimStyles.every(stays)) {
+      tx.set(header, 'dimStyles', header.dimStyles.filter(stays))
     }
     for (const { owner, entities } of cleanup) tx.set(owner, 'entities', entities)
   })

@@ -53,6 +53,8 @@ interface Segment {
 /** These stay in the font of the letter before them: a mark is placed by it, and words are joined over a space. */
 const STICKY = /^[\p{M}\p{Cf}\s]$/u
 const MARK = /^\p{M}/u
+/** No language puts more marks on a letter, and placing many takes time that grows with their square. */
+const MOST_MARKS = 30
 
 export const isHelvetica = (font: HelveticaFont | UnicodeFont): font is HelveticaFont =>
   'name' in font
@@ -92,6 +94,7 @@ export class Shaper {
     const levels = given === undefined ? bidiLevels(text) : null
     const segments: Segment[] = []
     let at = 0
+    let marks = 0
     for (const written of text) {
       const level = levels ? levels[at] : given!
       at += written.length
@@ -105,7 +108,9 @@ export class Shaper {
         drawn = '?'
         font = helvetica
       }
-      if (last && last.font === font && last.level === level) last.text += drawn
+      marks = MARK.test(drawn) ? marks + 1 : 0
+      const isOverfull = marks > 0 && marks % MOST_MARKS === 0
+      if (last && last.font === font && last.level === level && !isOverfull) last.text += drawn
       else segments.push({ font, level, text: drawn })
     }
     return segments
