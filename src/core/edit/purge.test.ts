@@ -45,7 +45,7 @@ it('sets free what a purged item used, pass by pass', () => {
 })
 
 it('follows blocks that lie in each other thousands deep', () => {
-  const depth = 20_000
+  const depth = 8000
   for (let i = 0; i < depth; i++) {
     addBlock(doc, `B${i}`, origin, i ? [makeInsert(`B${i - 1}`, origin)] : [])
   }

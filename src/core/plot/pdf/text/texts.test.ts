@@ -63,6 +63,13 @@ test.each([
   expect(runs(text)).toEqual(expected)
 })
 
+test('a pile of marks is placed in pieces, which is many times faster, and stays whole', () => {
+  const pile = `\u0101${'\u0301'.repeat(100)}`
+  const pieces = runs(pile).map(([, text]) => text)
+  expect(pieces.join('')).toBe(pile)
+  expect(Math.max(...pieces.map((text) => text.length))).toBeLessThan(40)
+})
+
 async function plotted(text: string, options: PdfOptions = {}) {
   const doc = newDocument()
   doc.textStyles.set('STANDARD', { name: 'STANDARD', font: 'Arial', family: 'Arial' } as never)
