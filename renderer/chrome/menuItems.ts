@@ -3,6 +3,7 @@
  * pointer share it, so that the same list looks and behaves the same in both.
  */
 import { el } from '../dialogs/kit.ts'
+import { EDGE } from '../dialogs/popMenu.ts'
 
 export type MenuItem = '-' | Submenu | MenuEntry
 
@@ -37,8 +38,6 @@ interface MenuOptions {
 
 /** The pointer rests this long before a submenu opens or closes. */
 const HOVER_MS = 200
-/** Submenus keep this far from the edges of the window. */
-const EDGE = 4
 
 /** Opens the submenu of each wrapper. */
 const openers = new WeakMap<Element, () => void>()

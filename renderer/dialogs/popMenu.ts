@@ -6,8 +6,8 @@ import { type Child, el } from './element.ts'
 
 type Place = Pick<MouseEvent, 'clientX' | 'clientY'>
 
-/** Kept free at every edge of the window. */
-const EDGE = 4
+/** Menus keep this far from every edge of the window. */
+export const EDGE = 4
 
 let closeOpen = (_returnFocus: boolean) => {}
 

@@ -2,10 +2,10 @@
 import { LAYOUT_LABELS, LAYOUTS } from '../../../src/core/toolPanel/placement.ts'
 import { groupLabel } from '../../../src/core/toolPanel/toolLayout.ts'
 import { choosing, el, popUp } from '../../dialogs/kit.ts'
+import { EDGE } from '../../dialogs/popMenu.ts'
 import { iconSvg } from '../icons.ts'
 import type { ToolModes } from './toolModes.ts'
 
-const EDGE = 4
 const GAP = 2
 
 const tick = (isOn: boolean) =>

@@ -2,10 +2,8 @@
  * The tool panel above the drawing is one band that never wraps. Groups without room give way to a button
  * that opens them as a drop-down.
  */
+import { EDGE } from '../../dialogs/popMenu.ts'
 import { isShown } from './toolGroups.ts'
-
-/** Drop-downs keep this far from the edges of the window. */
-const EDGE = 4
 
 let closeOpen = (_refocus: boolean) => {}
 

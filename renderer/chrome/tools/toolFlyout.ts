@@ -4,12 +4,11 @@
  */
 import { groupLabel } from '../../../src/core/toolPanel/toolLayout.ts'
 import { el } from '../../dialogs/kit.ts'
+import { EDGE } from '../../dialogs/popMenu.ts'
 import { iconSvg } from '../icons.ts'
 import { isShown } from './toolGroups.ts'
 import type { ToolModes } from './toolModes.ts'
 
-/** Kept free at the edges of the window, and between the flyout and what it belongs to. */
-const EDGE = 4
 const GAP = 2
 
 interface Lent {

@@ -5,7 +5,7 @@ import {
   offsetXline,
   type StraightLine,
 } from '../../../src/core/geometry/constructionLines.ts'
-import { DEG } from '../../../src/core/geometry/matrix.ts'
+import { DEG, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import { makeXline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
@@ -15,8 +15,6 @@ import { fmt, numOf } from '../basic.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { RunTool } from './runTool.ts'
-
-const SAME_PLACE = 1e-12
 
 const isApart = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y) > SAME_PLACE
 

@@ -1,6 +1,6 @@
 /** POLYGON, SPLINE and DONUT. */
 import { splineFromFit } from '../../../src/core/geometry/curves/splineFromFit.ts'
-import { dist } from '../../../src/core/geometry/matrix.ts'
+import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import {
   donutPolyline,
   polygonFromEdge,
@@ -14,7 +14,6 @@ import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
 import { RunTool } from './runTool.ts'
 
-const SAME_PLACE = 1e-12
 const MIN_SIDES = 3
 const MAX_SIDES = 1024
 

@@ -11,6 +11,7 @@ import {
   dist,
   mirrorLine,
   rotation,
+  SAME_PLACE,
   scaling,
   translation,
 } from '../../../src/core/geometry/matrix.ts'
@@ -23,8 +24,6 @@ import { ModifyTool } from '../modifyTool.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { ExtendTool, OffsetTool, TrimTool } from './edges.ts'
-
-const SAME_PLACE = 1e-12
 
 /** Transforms the chosen objects about, or away from, a base point. */
 abstract class BasePointTool extends ModifyTool {

@@ -3,7 +3,7 @@ import { applyEditSet, type EditSet } from '../../../src/core/edit/editCommands.
 import { breakAt, breakAtPoint, breakBetween } from '../../../src/core/edit/engines/breaking.ts'
 import { join } from '../../../src/core/edit/engines/joining.ts'
 import { reverse } from '../../../src/core/edit/engines/reversing.ts'
-import { dist } from '../../../src/core/geometry/matrix.ts'
+import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
@@ -11,8 +11,6 @@ import { ModifyTool } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
-
-const SAME_PLACE = 1e-12
 
 /** The one object that the command is about. */
 abstract class OneObjectTool extends Tool {

@@ -6,15 +6,13 @@ import {
   trimCommand,
 } from '../../../src/core/edit/editCommands.ts'
 import { widened } from '../../../src/core/geometry/boxes.ts'
-import { dist } from '../../../src/core/geometry/matrix.ts'
+import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import { boxesTouch } from '../../../src/core/pick/spatialIndex.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt, num } from '../basic.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
-
-const SAME_PLACE = 1e-12
 
 export class OffsetTool extends Tool {
   /** Kept from one run to the next. */

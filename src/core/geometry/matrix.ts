@@ -115,6 +115,9 @@ export function roundOff(p: Point): number {
   return 1e-14 * Math.max(Math.abs(p.x), Math.abs(p.y))
 }
 
+/** Points nearer to each other than this are one. */
+export const SAME_PLACE = 1e-12
+
 export function dist(a: Point, b: Point): number {
   // Several times as fast as Math.hypot, which guards against numbers no drawing has.
   const dx = b.x - a.x

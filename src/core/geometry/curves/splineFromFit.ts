@@ -1,9 +1,7 @@
 /** The smooth cubic that SPLINE draws through the points picked. */
 import type { Point, SplineEntity } from '../../model/types.ts'
-import { dist } from '../matrix.ts'
+import { dist, SAME_PLACE } from '../matrix.ts'
 import { interpolateCubic } from './nurbsFit.ts'
-
-const SAME_PLACE = 1e-12
 
 export type SplineData = Pick<SplineEntity, 'degree' | 'ctrl' | 'knots' | 'fit' | 'closed'>
 
