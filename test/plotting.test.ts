@@ -122,8 +122,9 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   dialogs.answerNext([join(folder, 'Office.ctb')])
   await page.select('#dlg [name=styleTable]', 'load')
   await dialog('The plot style table sets the colours.')
-  await box('Fit to paper').click()
   const scale = '#dlg[open] ::-p-aria([name="Scale (paper : drawing) 1 :"])'
+  // A typed scale ends the fitting.
+  await page.locator(scale).fill('3')
   await page.locator(scale).fill('0')
   await button('Save')
   await dialog('Invalid scale')

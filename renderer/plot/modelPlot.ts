@@ -134,7 +134,12 @@ function modelForm(app: App, record: PlotSettings) {
   )
   const views = namedViewSelect(app, record.namedView)
   const fit = checkBox('Fit to paper', record.fit)
-  const scale = numberBox(record.n, 0.000001)
+  const scale = numberBox(record.n, 0.000001, {
+    // Who types a scale wants it; a plan that was fitted all the same would measure wrong.
+    oninput: () => {
+      if (scale.valueAsNumber > 0) fit.box.checked = false
+    },
+  })
   const shownScale = scale.value
   const centre = checkBox('Centre the plot', record.centre)
   const pair = monoRows(record, isCompare)
