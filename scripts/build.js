@@ -17,7 +17,7 @@ async function workers() {
  * What few need, left out of the window's own file and loaded when first asked for with `import()`. Each is
  * whole by itself: parts shared with the window would be one more file for it to wait for at its start.
  */
-const LATER = ['src/core/plot/pdf/unicodeFont.ts']
+const LATER = ['src/core/plot/pdf/text/unicodeFont.ts']
 
 /** @type {import('esbuild').Plugin} */
 const later = {
