@@ -1,6 +1,6 @@
 // Bundles the program: the host, the window's page with its workers, and the bridge between them.
 import { cp, mkdir, readdir } from 'node:fs/promises'
-import { basename, join, relative, sep } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build as bundle } from 'esbuild'
 import { buildGuide } from './guide.js'
@@ -14,23 +14,22 @@ async function workers() {
 }
 
 /**
- * What few need, left out of the window's own file and loaded when first asked for with `import()`. Each is
- * whole by itself: parts shared with the window would be one more file for it to wait for at its start.
+ * Leaves out of a bundle what it loads by `import()`, because few need it, and notes it in `later`. Each of
+ * these becomes a file that is whole by itself: parts shared with the window would be one more file for the
+ * window to wait for at its start.
+ * @param {Set<string>} later
+ * @returns {import('esbuild').Plugin}
  */
-const LATER = ['src/core/plot/pdf/text/unicodeFont.ts']
-
-/** @type {import('esbuild').Plugin} */
-const later = {
-  name: 'later',
+const leaveForLater = (later) => ({
+  name: 'leave for later',
   setup(build) {
-    build.onResolve({ filter: /\.ts$/ }, ({ kind, path, resolveDir }) => {
-      const isLater =
-        kind === 'dynamic-import' &&
-        LATER.includes(relative(root, join(resolveDir, path)).replaceAll(sep, '/'))
-      return isLater ? { path: `./${basename(path, '.ts')}.js`, external: true } : null
+    build.onResolve({ filter: /^\..*\.ts$/ }, ({ kind, path, resolveDir }) => {
+      if (kind !== 'dynamic-import') return null
+      later.add(join(resolveDir, path))
+      return { path: `./${basename(path, '.ts')}.js`, external: true }
     })
   },
-}
+})
 
 /** Builds everything into `folder`; a fault in the code ends it with the place of the fault. */
 export async function build(folder = join(root, 'dist')) {
@@ -52,8 +51,9 @@ export async function build(folder = join(root, 'dist')) {
     define: { GUIDE: JSON.stringify(await buildGuide()) },
     format: 'esm',
     external: ['./assets/*'],
-    plugins: [later],
   }
+  /** @type {Set<string>} */
+  const later = new Set()
   await Promise.all([
     bundle({
       ...shared,
@@ -70,8 +70,8 @@ export async function build(folder = join(root, 'dist')) {
         'renderer/app/browser/browserApi.ts',
         'renderer/style.css',
         ...(await workers()),
-        ...LATER,
       ],
+      plugins: [leaveForLater(later)],
     }),
     bundle({
       ...shared,
@@ -89,6 +89,7 @@ export async function build(folder = join(root, 'dist')) {
     cp(join(root, 'host/dwg/libredwg'), join(folder, 'libredwg'), { recursive: true }),
     cp(join(root, 'package.json'), join(folder, 'package.json')),
   ])
+  if (later.size) await bundle({ ...page, entryPoints: [...later] })
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build()
