@@ -313,11 +313,14 @@ export class Walk {
     return this.chord(this.chance.pick(['Tab', 'Tab', 'Tab', 'Tab', 'n', 'o', 'w']))
   }
 
-  /** Anything that can be clicked: menus, buttons, tabs, fields and rows, in a dialog when one is open. */
-  private async control(): Promise<string> {
+  /** Anything that can be clicked, in a dialog or menu when one is open; a menu is followed for `most` clicks. */
+  private async control(most = 3): Promise<string> {
+    if (!most) return 'no more'
     const { page, chance } = this
     const found = await page.evaluate(() => {
-      const root = document.querySelector('dialog[open]') ?? document
+      const menus = [...document.querySelectorAll<HTMLElement>('.drop')]
+      const menu = menus.find((drop) => drop.checkVisibility())
+      const root = document.querySelector('dialog[open]') ?? menu ?? document
       const all = root.querySelectorAll<HTMLElement>(
         'button, select, input, textarea, summary, [role=tab], [role=menuitem], [tabindex="0"]',
       )
@@ -340,6 +343,10 @@ export class Walk {
       for (let i = chance.below(4); i > 0; i--) await page.keyboard.press('ArrowDown')
       await page.keyboard.press('Enter')
     }
-    return `control "${text}"${isField ? `, ${await this.entry()}` : ''}`
+    const done = `control "${text}"${isField ? `, ${await this.entry()}` : ''}`
+    // Any other event would close a menu that has opened.
+    const isMenu = () =>
+      [...document.querySelectorAll('.drop')].some((drop) => drop.checkVisibility())
+    return (await page.evaluate(isMenu)) ? `${done}, ${await this.control(most - 1)}` : done
   }
 }
