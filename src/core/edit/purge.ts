@@ -310,13 +310,16 @@ export function applyPurge(
     doc,
     plan.filter(({ kind }) => kind === 'Blocks').map(({ name }) => name),
   )
-  const goneStyles = new Set<string>()
+  const gone = perKind(() => new Set<string>())
+  for (const { kind, name } of plan) gone[kind].add(kind === 'Dimension styles' ? fold(name) : name)
   s.transact('Purge', (tx) => {
-    for (const { kind, name } of plan) {
-      if (kind === 'Dimension styles') goneStyles.add(fold(name))
-      else tx.set(tableOf(doc, kind), name)
+    for (const kind of KINDS) {
+      if (kind === 'Dimension styles') continue
+      const table = tableOf(doc, kind)
+      // In the table's order, in which a step finds the place of each entry many times faster.
+      for (const name of [...table.keys()]) if (gone[kind].has(name)) tx.set(table, name)
     }
-    const stays = (name: string) => !goneStyles.has(fold(name))
+    const stays = (name: string) => !gone['Dimension styles'].has(fold(name))
     const { dimStyles = new Map<string, never>(), header } = doc
     for (const name of [...dimStyles.keys()]) if (!stays(name)) tx.set(dimStyles, name)
     if (header.dimStyles && !header.dimStyles.every(stays)) {
