@@ -40,7 +40,7 @@ test.each<[string, Entity, Entity, Partial<ChangedPair>, string]>([
   expect(rowOf({ k: 'changed', a, b, pair: { a, b, ...pair } })[6]).toBe(details)
 })
 
-test('a row tells what and where; cells never break a row nor become formulas', () => {
+test('a row tells what and where; cells never break a row', () => {
   const text = makeText(p(0, 0), 1, 'one\ttwo')
   const circle = makeCircle(p(1234.56789, -0.0004), 1)
   expect(rowOf({ k: 'added', a: null, b: circle })).toEqual([
@@ -56,8 +56,6 @@ test('a row tells what and where; cells never break a row nor become formulas', 
   expect(compareChangeTsv([row]).split('\n')[1]).toMatch(
     /^1\tremoved\t0\tTEXT\t.*\ttext "one two"$/,
   )
-  row[2] = '"=1+1"'
-  expect(compareChangeTsv([row])).toContain(`\t'"=1+1"\t`)
 })
 
 test.each([

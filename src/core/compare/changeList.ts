@@ -109,12 +109,9 @@ function changeDetails(
 
 /** For the clipboard: a spreadsheet takes it apart into cells. */
 export function compareChangeTsv(rows: readonly ChangeRow[]): string {
-  const cellText = (cell: ChangeRow[number]) => {
-    if (typeof cell === 'number') return String(cell)
-    // A spreadsheet would run such a text, which comes from a drawing.
-    return cell.replace(/[\t\r\n]+/g, ' ').replace(/^(?="?[=+\-@])/, "'")
-  }
-  return [CHANGE_LIST_HEADER, ...rows].map((row) => `${row.map(cellText).join('\t')}\n`).join('')
+  return [CHANGE_LIST_HEADER, ...rows]
+    .map((row) => `${row.map((cell) => String(cell).replace(/[\t\r\n]+/g, ' ')).join('\t')}\n`)
+    .join('')
 }
 
 export function compareChangeCsv(rows: readonly ChangeRow[]): string {
