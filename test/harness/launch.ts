@@ -133,11 +133,14 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
       await shell.page.evaluate(`${outputFiles[0].text}; globalThis.${name} = ${name}`)
     },
     async renew() {
-      await shell.page.evaluate(() => {
-        for (const { session, places } of app.tabs) {
-          session.markSaved()
-          places.block?.session.markSaved()
+      await shell.page.evaluate(async () => {
+        for (const tab of app.tabs) {
+          tab.session.markSaved()
+          tab.places.block?.session.markSaved()
+          // A copy left behind would hold the window, and be offered by the next start.
+          await app.autosave.discard(tab)
         }
+        app.closeConfirmed = true
       })
       await shell.page.setViewport(null)
       const { settings, stores } = host.services
