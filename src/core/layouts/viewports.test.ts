@@ -60,6 +60,16 @@ describe('a record', () => {
     expect(written.get(331)).toBe('1A')
   })
 
+  it('of an old drawing has its view in extended data', () => {
+    const numbers = [3, 4, 0, 0, 0, 1, 0, 500, 7, 8, 50].map((value) => [1040, value] as const)
+    const data = [[1001, 'ACAD'], [1000, 'MVIEW'], ...numbers, [1003, 'PIPES']] as const
+    expect(read([68, 1], ...data)).toMatchObject({
+      viewCenter: { x: 10, y: 12 },
+      viewHeight: 500,
+      frozen: ['PIPES'],
+    })
+  })
+
   it('says in its status and flags whether it is on, locked and clipped', () => {
     expect(read([69, 2]).on).toBe(false)
     expect(read([68, 0], [69, 0], [90, 0xc8020]).on).toBe(true)

@@ -40,10 +40,38 @@ export const STANDARD_SCALES: readonly number[] = [
   1, 2, 5, 10, 20, 25, 50, 100, 200, 250, 500, 1000,
 ]
 
+/**
+ * What a VIEWPORT shows was extended data before there were groups for it: numbers in a fixed order, then the
+ * names of the layers that are frozen in it.
+ */
+function oldView(rec: Rec): { groups: ReadonlyMap<number, number>; frozen: string[] } | null {
+  const tags = rec.has(1001) ? rec.tags() : []
+  const start = tags.findIndex(([code, value]) => code === 1000 && value.trim() === 'MVIEW')
+  if (start < 0) return null
+  const data = tags.slice(start + 1)
+  const numbers = data.filter(([code]) => code >= 1010 && code < 1050)
+  const [x, y, , , , , twist, height, centerX, centerY] = numbers.map(([, value]) => Number(value))
+  const groups = new Map<number, number>([
+    [12, centerX],
+    [22, centerY],
+    [17, x],
+    [27, y],
+    [45, height],
+    [51, twist / DEG],
+  ])
+  const frozen = data.flatMap(([code, value]) => (code === 1003 ? [value.trim()] : []))
+  return { groups, frozen }
+}
+
 /** `layers` gives the name behind a layer handle as the file writes it. */
 export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): ViewportEntity {
-  const twist = rec.num(51) * DEG
-  const target = { x: rec.num(17), y: rec.num(27) }
+  const old = oldView(rec)
+  const num = (code: number, usual = 0) => {
+    const value = rec.has(code) ? rec.num(code, usual) : old?.groups.get(code)
+    return Number.isFinite(value) ? Number(value) : usual
+  }
+  const twist = num(51) * DEG
+  const target = { x: num(17), y: num(27) }
   const flags = rec.int(90)
   const status = rec.int(68)
   const head = entityHead('VIEWPORT', { layer: rec.name(8, '0'), color: rec.int(62, 256) })
@@ -53,11 +81,13 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
     height: rec.num(41),
     status,
     vpId: rec.int(69),
-    viewCenter: plus(target, applyVec(rotation(-twist), { x: rec.num(12), y: rec.num(22) })),
+    viewCenter: plus(target, applyVec(rotation(-twist), { x: num(12), y: num(22) })),
     target,
-    viewHeight: rec.num(45, 1),
+    viewHeight: num(45, 1),
     twist,
-    frozen: rec.all(331).flatMap((handle) => layers.get(handle) ?? []),
+    frozen: old?.frozen.length
+      ? old.frozen
+      : rec.all(331).flatMap((handle) => layers.get(handle) ?? []),
     flags,
     // A status of 0 alone only says that the file was saved while another layout was in front. Older
     // files have no flags, and it means off.
