@@ -11,8 +11,11 @@ import {
   setMarkupStatus,
 } from '../../src/core/markups/edits.ts'
 import { listMarkups, type Markup } from '../../src/core/markups/markups.ts'
+import { markupData } from '../../src/core/markups/metadata.ts'
 import { latestRevLabel, revLabels } from '../../src/core/markups/rounds.ts'
+import type { ChangeInfo } from '../../src/core/model/session.ts'
 import type { Box } from '../../src/core/model/types.ts'
+import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { DocState } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting } from '../app/settings.ts'
@@ -22,6 +25,9 @@ import { exportCrs, exportCsv } from './lists.ts'
 import { askAuthor, authorOf } from './reviewer.ts'
 import { RoundMemory } from './roundMemory.ts'
 import { NO_MARKUPS } from './visibility.ts'
+
+/** With more objects changed, looking at each costs as much as looking at all. */
+const FEW = 1000
 
 const statusOf = ({ status }: Markup) => status || 'Open'
 
@@ -53,6 +59,8 @@ export class MarkupPanel {
   )
   /** What the list shows: it is built again only for something else. */
   private shown = ''
+  /** The objects of all markups there are. */
+  private listed = new Set<number>()
 
   constructor(app: AppHost) {
     this.app = app
@@ -65,8 +73,21 @@ export class MarkupPanel {
       app.markupAuthor = author
       this.render()
     })
-    app.panels.add((selectionOnly) => {
-      if (!selectionOnly) this.render()
+    // Looking for markups takes a while in a large drawing: not for every line that is drawn.
+    app.vp.on('change', (change) => {
+      if (this.concerns(change)) this.render()
+    })
+    app.vp.on('doc', () => this.render())
+  }
+
+  /** Whether a change may be one of markups. */
+  private concerns({ ids, moved, structure, doc }: ChangeInfo): boolean {
+    const { vp } = this.app
+    if (structure || moved || doc !== vp.doc || ids.length > FEW) return true
+    const entity = entityLookup(vp.scene)
+    return ids.some((id) => {
+      const changed = entity(id)
+      return this.listed.has(id) || (changed !== null && markupData(changed) !== null)
     })
   }
 
@@ -118,6 +139,7 @@ export class MarkupPanel {
     if (document.activeElement !== roundIn) roundIn.value = this.round()
 
     const all = listMarkups(app.doc)
+    this.listed = new Set(all.flatMap(({ ids }) => ids))
     const markups = all.filter(
       (markup) => filter.value === 'All' || statusOf(markup) === filter.value,
     )
