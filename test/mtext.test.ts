@@ -64,7 +64,9 @@ async function ink(): Promise<{ left: number; right: number; top: number; bottom
     await new Promise(requestAnimationFrame)
     await new Promise(requestAnimationFrame)
   })
-  const picture = await page.screenshot({ clip, encoding: 'base64' })
+  // By default the browser makes the window tiny for a moment, and the drawing moves.
+  const captureBeyondViewport = false
+  const picture = await page.screenshot({ clip, captureBeyondViewport, encoding: 'base64' })
   return page.evaluate(async (data) => {
     const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
     const bitmap = await createImageBitmap(new Blob([bytes], { type: 'image/png' }))
@@ -200,12 +202,14 @@ test('a text being written in the block editor is asked about before a save', as
   await board.type('mt')
   await board.click([7, 1], [2, 2])
   await page.keyboard.type('One')
-  await page.evaluate(() => void app.save())
+  const saved = page.evaluate(() => app.save())
   const question = () => page.evaluate(() => document.querySelector('#dlg[open] p')?.textContent)
   await expect.poll(question).toBe('Save changes to DOOR?')
   quillmere().dialogs.answerNext(null)
   await page.locator('#dlg[open] .buttons ::-p-text(Discard)').click()
-  await expect.poll(() => page.evaluate(() => app.active.places.block)).toBeNull()
+  // While its native dialog is open, the window takes no keys.
+  expect(await saved).toBe(false)
+  expect(await page.evaluate(() => app.active.places.block)).toBeNull()
 })
 
 test.each<[string, () => unknown]>([
