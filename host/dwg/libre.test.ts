@@ -3,11 +3,13 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
+import { records, tokenizeDxf } from '../../src/core/dxf/records.ts'
+import { readViewport } from '../../src/core/layouts/viewports.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import { dwgFile } from '../../test/harness/dwgFile.ts'
 import { doubles, oldDwgFile, oldObject } from '../../test/harness/oldDwgFile.ts'
 import { createDwgBridge } from './libre.ts'
-import { extendedDataOf, viewGroups } from './libredwg/extendedData.js'
+import { extendedDataOf } from './libredwg/extendedData.js'
 import { lackingKinds, writeWith } from './libredwg/insert.js'
 import { repairFile } from './libredwg/repair.js'
 import { createConverterRegistry } from './processes.ts'
@@ -217,12 +219,11 @@ test('what a view of an old layout shows is read from its extended data', () => 
       [1070, 16],
     ],
   ])
-  expect(Object.fromEntries(viewGroups(groups))).toMatchObject({
-    12: 5,
-    22: 6,
-    17: 7,
-    27: 8,
-    45: 34,
-    51: 90,
-  })
+  // The reader finds there what the view shows.
+  const record = [[0, 'VIEWPORT'], ...groups].map((pair) => pair.join('\n')).join('\n')
+  const tokens = tokenizeDxf(new TextEncoder().encode(`${record}\n`))
+  const shown = readViewport([...records(tokens, 0, tokens.count)][0], new Map())
+  expect(shown).toMatchObject({ target: { x: 7, y: 8 }, viewHeight: 34, twist: Math.PI / 2 })
+  expect(shown.viewCenter.x).toBeCloseTo(7 + 6, 12)
+  expect(shown.viewCenter.y).toBeCloseTo(8 - 5, 12)
 })

@@ -4,7 +4,7 @@
 // of polylines, with every colour by block, with one name for the blocks of all dimensions, and leaves out
 // whatever is in paper space. So blocks and objects are written here, from what it has read.
 import { readFileSync, writeFileSync } from 'node:fs'
-import { extendedDataOf, viewGroups } from './extendedData.js'
+import { extendedDataOf } from './extendedData.js'
 import { DRAWING } from './module.js'
 import { OldObject, rawText } from './oldObject.js'
 
@@ -84,10 +84,7 @@ function objectsOf(module, data) {
     if (entity.kind === 'BLOCK') target = blocks
     const groups = entity.kind === 'BLOCK' ? blockGroups(entity, headers) : entity.groups()
     // In a damaged file, LibreDWG may have gone on elsewhere.
-    if (data?.type === type) {
-      if (entity.kind === 'VIEWPORT') groups.push(...viewGroups(data.groups))
-      groups.push(...data.groups)
-    }
+    if (data?.type === type) groups.push(...data.groups)
     target.push(recordText(groups))
     if (entity.kind === 'ENDBLK') target = entities
     else if (target === entities && !PARTS.test(entity.kind)) count++

@@ -101,32 +101,3 @@ function valueAt(object, at, kind, names) {
   )
   return { size: 24, groups }
 }
-
-/**
- * What a view on a layout shows, by the groups that newer drawings have for it.
- *
- * @param {Group[]} data
- * @returns {Group[]}
- */
-export function viewGroups(data) {
-  const start = data.findIndex(([code, value]) => code === 1000 && value === 'MVIEW')
-  if (start < 0) return []
-  const [x, y, z, toX, toY, toZ, twist, height, centerX, centerY, lens] = data
-    .slice(start + 1)
-    .filter(([code]) => code >= 1010 && code < 1050)
-    .map(([, value]) => Number(value))
-  if (lens === undefined) return []
-  return [
-    [12, centerX],
-    [22, centerY],
-    [16, toX],
-    [26, toY],
-    [36, toZ],
-    [17, x],
-    [27, y],
-    [37, z],
-    [42, lens],
-    [45, height],
-    [51, (twist * 180) / Math.PI],
-  ]
-}
