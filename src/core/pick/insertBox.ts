@@ -1,20 +1,14 @@
-/**
- * The box of an INSERT whose block is so large that it is boxed a part at a time, and the boxes that
- * stand in for one whose block holds nothing but text.
- */
-import { blockContentView } from '../blocks/blocks.ts'
-import { BlockWalker, MAX_PIECES } from '../geometry/blockWalker.ts'
+/** The box of an INSERT whose block is so large that it is boxed a part at a time. */
+import { MAX_PIECES } from '../geometry/blockWalker.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
-import { visitContent } from '../geometry/drawnContent.ts'
-import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
+import { unionBox } from '../geometry/matrix.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, InsertEntity } from '../model/types.ts'
 
 /** Block entities boxed between two pauses. */
 export const BOX_CHUNK = 2000
 const MAX_DEPTH = 64
-const ATT_INVISIBLE = 1
 
 /** The blocks of a drawing, some of them reduced to the part that is being boxed. */
 class PartialBlocks extends Map<string, Block> {
@@ -89,28 +83,4 @@ export function* insertBoxSteps(
 
   yield* walk(insert.block, 0)
   return box
-}
-
-/** Where an INSERT shows text: its attributes and the text in its block. */
-export function textBoxesOf(insert: InsertEntity, doc: Document): Box[] {
-  const boxes: Box[] = []
-  const add = (box: Box | null): void => {
-    if (box) boxes.push(box)
-  }
-  for (const attribute of insert.attribs ?? []) {
-    if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) add(bboxOf(attribute, doc))
-  }
-  visitContent(insert, IDENTITY, {
-    doc,
-    walker: new BlockWalker({ pieces: BOX_CHUNK }),
-    cells: 'all',
-    visit(entity, matrix) {
-      if (entity.type !== 'TEXT' && entity.type !== 'MTEXT') return
-      const shown = blockContentView(entity)
-      const box = shown && bboxOf(shown, doc)
-      if (!box) return
-      add(boxOfPoints(cornersOf(box).map((p) => apply(matrix, p))))
-    },
-  })
-  return boxes
 }

@@ -14,6 +14,7 @@ import {
 import { dist, isInfinite } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
+import { holdsText, textBoxesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
 /** Pieces that share one box, tested first. */
@@ -66,6 +67,11 @@ class Outline {
     return found
   }
 
+  box(i: number): Box {
+    const [minx, miny, maxx, maxy] = this.spans.subarray(4 * i, 4 * i + 4)
+    return { minx, miny, maxx, maxy }
+  }
+
   /** The piece from one corner of its span to the other. */
   segment(i: number): Primitive {
     const [ax, ay, bx, by] = this.spans.subarray(4 * i, 4 * i + 4)
@@ -94,6 +100,12 @@ function outlineOfLines(lines: readonly Point[][]): Outline {
   return new Outline(spans)
 }
 
+function outlineOfBoxes(boxes: readonly Box[]): Outline {
+  return new Outline(
+    Float64Array.from(boxes.flatMap(({ minx, miny, maxx, maxy }) => [minx, miny, maxx, maxy])),
+  )
+}
+
 /** One piece for each segment; an arc lies within the circle around its middle that holds its ends and top. */
 function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
   const count = closed ? vertices.length : vertices.length - 1
@@ -111,9 +123,11 @@ function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
   return new Outline(spans)
 }
 
-const kept = new WeakMap<SpatialIndex, WeakMap<Entity, Outline>>()
+type Kept = WeakMap<SpatialIndex, WeakMap<Entity, Outline>>
+const keptLines: Kept = new WeakMap()
+const keptTexts: Kept = new WeakMap()
 
-function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outline {
+function keptOutline(kept: Kept, index: SpatialIndex, e: Entity, make: () => Outline): Outline {
   let outlines = kept.get(index)
   if (!outlines) {
     outlines = new WeakMap()
@@ -128,12 +142,19 @@ function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outli
 }
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
-  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.doc)))
+  return keptOutline(keptLines, index, e, () => outlineOfLines(tessellate(e, index.doc)))
 }
 
 /** Whether the entity draws no line and no point: an INSERT of text alone, for one. */
 export function isBlank(index: SpatialIndex, e: Entity): boolean {
   return drawnOutline(index, e).count === 0
+}
+
+/** The boxes of the texts near `box` that an entity made of others shows. */
+export function textsNear(index: SpatialIndex, e: Entity, box: Box): Box[] {
+  if (!holdsText(e)) return []
+  const texts = keptOutline(keptTexts, index, e, () => outlineOfBoxes(textBoxesOf(e, index.doc)))
+  return texts.near(box).map((i) => texts.box(i))
 }
 
 export function holdsOthers(e: Entity): boolean {
@@ -146,7 +167,7 @@ export function isLongPolyline(e: Entity): e is PolylineEntity {
 
 /** The segments of a long polyline near `box`, each by the number of its first vertex. */
 export function segmentsNear(index: SpatialIndex, e: PolylineEntity, box: Box): number[] {
-  return keptOutline(index, e, () => outlineOfPolyline(e)).near(box)
+  return keptOutline(keptLines, index, e, () => outlineOfPolyline(e)).near(box)
 }
 
 /** The two ends of a polyline's segment: the vertices themselves. */

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { createDimension } from '../dimension/dimension.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeCircle,
@@ -65,6 +66,31 @@ describe('a pick', () => {
     expect(pickEntity(fresh, at(1, 0.3), 0.1)).toBe(index.doc.entities[0])
     expect(pickEntity(fresh, at(60, 0), 0.1)).toBe(index.doc.entities[1])
     expect(pickEntity(fresh, at(50, 0), 0.1)).toBeNull()
+  })
+
+  test('finds what is made of others by the text that it shows', () => {
+    const { doc } = indexOf()
+    const number = createDimension(doc, {
+      kind: 'aligned',
+      p1: at(0, 0),
+      p2: at(40, 0),
+      at: at(20, 8),
+    })
+    const tag = makeText(at(0, 20), 2, 'T30')
+    addBlock(doc, 'DOOR', at(0, 0), [makeLine(at(0, 0), at(9, 0)), tag])
+    const door = addEntity(doc, makeInsert('DOOR', at(80, 0), { rot: 90 }))
+    const index = new SpatialIndex(doc)
+    for (const [x, y, found] of [
+      [20, 10, number],
+      [30, 10, null],
+      [59, 2, door],
+    ] as const) {
+      expect(pickEntity(index, at(x, y), 0.1)).toBe(found)
+      const dragged = box(x - 0.1, y - 0.1, x + 0.1, y + 0.1)
+      expect(selectInBox(index, dragged, true)).toEqual(found ? [found.id] : [])
+      expect(selectInTurnedBox(index, dragged, 1e-9, true)).toEqual(found ? [found.id] : [])
+      expect(selectInBox(index, dragged, false)).toEqual([])
+    }
   })
 
   test('follows the arcs of a polyline of many vertices', () => {

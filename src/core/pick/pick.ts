@@ -8,8 +8,7 @@ import { distanceToEntity } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
-import { textBoxesOf } from './insertBox.ts'
-import { holdsOthers, isBlank, isLongPolyline, nearestOnPieces, piecesNear } from './outlines.ts'
+import { holdsOthers, isLongPolyline, nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
 export interface PickOptions {
@@ -53,16 +52,18 @@ function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): nu
       const box = attachedTextBox(e)
       return box ? boxDist(box, p) : Infinity
     }
-    if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
-    if (e.type === 'INSERT' && isBlank(index, e)) {
-      const boxes = textBoxesOf(e, index.doc)
-      return boxes.reduce((least, box) => Math.min(least, boxDist(box, p)), Infinity)
-    }
-    const nearest = nearestOnPieces(piecesNear(index, e, around(p, tol)), p)
-    return nearest ? dist(nearest, p) : Infinity
+    const near = around(p, tol)
+    const texts = textsNear(index, e, near).map((box) => boxDist(box, p))
+    return Math.min(outlineDistance(index, e, p, near), ...texts)
   } catch {
     return Infinity
   }
+}
+
+function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
+  if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
+  const nearest = nearestOnPieces(piecesNear(index, e, near), p)
+  return nearest ? dist(nearest, p) : Infinity
 }
 
 /** The ids of the entities within the box, or also of those it touches. */
@@ -76,16 +77,19 @@ export function selectInBox(
   const selected: number[] = []
   for (const entry of index._query(box)) {
     const isWithin = index.isInside(entry, box)
-    if (!isWithin && !(crossing && index.touches(entry, box))) continue
-    if (skipLocked && isLocked(index.doc, index.entityAt(entry))) continue
-    if (isWithin || geometryTouchesBox(index.entityAt(entry), box, index)) {
-      selected.push(index.idAt(entry))
-    }
+    if (!isWithin && !crossing) continue
+    const entity = index.entityAt(entry)
+    if (skipLocked && isLocked(index.doc, entity)) continue
+    const isTaken =
+      isWithin ||
+      (index.touches(entry, box) && geometryTouchesBox(entity, box, index.doc)) ||
+      textsNear(index, entity, box).length > 0
+    if (isTaken) selected.push(entity.id)
   }
   return selected
 }
 
-function geometryTouchesBox(e: Entity, box: Box, index: SpatialIndex): boolean {
+function geometryTouchesBox(e: Entity, box: Box, doc: Document): boolean {
   switch (e.type) {
     case 'TEXT':
     case 'MTEXT':
@@ -93,12 +97,8 @@ function geometryTouchesBox(e: Entity, box: Box, index: SpatialIndex): boolean {
     case 'XLINE':
     case 'RAY':
       return passesThrough(e, box)
-    default: {
-      const outlines = outlinesOf(e, index.doc)
-      if (outlines.length) return outlines.some((line) => lineTouchesBox(line, box))
-      // An INSERT that shows nothing but text.
-      return e.type === 'INSERT' && textBoxesOf(e, index.doc).some((text) => boxesTouch(text, box))
-    }
+    default:
+      return outlinesOf(e, doc).some((line) => lineTouchesBox(line, box))
   }
 }
 
@@ -161,10 +161,16 @@ export function selectInTurnedBox(
   const worldBox = boxOfPoints(cornersOf(box).map(back))!
   const selected: number[] = []
   for (const entry of index._query(worldBox)) {
-    if (!index.touches(entry, worldBox)) continue
     const entity = index.entityAt(entry)
     if (options.skipLocked && isLocked(index.doc, entity)) continue
-    if (isTaken(entity, index, box, turned, crossing)) selected.push(entity.id)
+    const showsText = (): boolean =>
+      textsNear(index, entity, worldBox).some((text) =>
+        boxesTouch(boxOfPoints(cornersOf(text).map(turned))!, box),
+      )
+    const isSelected =
+      (index.touches(entry, worldBox) && isTaken(entity, index, box, turned, crossing)) ||
+      (crossing && showsText())
+    if (isSelected) selected.push(entity.id)
   }
   return selected
 }

@@ -22,7 +22,8 @@ import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.
 import { IdIndex } from '../scene/idIndex.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
-import { BOX_CHUNK, insertBoxSteps, textBoxesOf } from './insertBox.ts'
+import { BOX_CHUNK, insertBoxSteps } from './insertBox.ts'
+import { TextBounds } from './shownTexts.ts'
 
 export * from '../geometry/boxes.ts'
 export { MAX_CELLS_AXIS } from './indexGrid.ts'
@@ -109,9 +110,11 @@ export class SpatialIndex {
   private oversize: number[] = []
   private grid = new Grid(new Extent())
   private readonly leaves = new Map<string, number>()
+  private readonly texts: TextBounds
 
   constructor(doc: Document, options: { isVisible?: VisibilityTest; deferred?: boolean } = {}) {
     this.doc = doc
+    this.texts = new TextBounds(doc)
     this.isVisible = options.isVisible ?? defaultVisible(doc)
     if (!options.deferred) this.rebuild()
   }
@@ -390,8 +393,7 @@ export class SpatialIndex {
 
   /** An INSERT that shows nothing but text is found by that text. */
   private insertBox(e: InsertEntity, drawn: Box | null): Box | null {
-    const box = drawn ?? textBoxesOf(e, this.doc).reduce<Box | null>(unionBox, null)
-    return finiteOrNull(box)
+    return finiteOrNull(drawn ?? this.texts.of(e))
   }
 
   private *addSteps(e: Entity, fraction: number): Generator<number, number, void> {
@@ -426,7 +428,7 @@ export class SpatialIndex {
     this.boxes[4 * entry] = Number.NaN
     if (box) {
       writeBox(this.boxes, entry, box)
-      writeBox(this.reaches, entry, reachOf(e, box))
+      writeBox(this.reaches, entry, reachOf(e, unionBox(box, this.texts.of(e))!))
     }
     return entry
   }

@@ -1,0 +1,105 @@
+/**
+ * Where entities made of others show text. Their outline holds none, but people click on what they read:
+ * the number of a dimension, the tag of a room.
+ */
+import { blockContentView } from '../blocks/blocks.ts'
+import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { attachedTextBox, bboxOf } from '../geometry/bounds.ts'
+import { finiteOrNull } from '../geometry/boxes.ts'
+import { clipOn } from '../geometry/clip/clipPolygon.ts'
+import { visitContent } from '../geometry/drawnContent.ts'
+import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
+import { mleaderParts } from '../geometry/parts/mleaders.ts'
+import { makeInsert } from '../model/entities.ts'
+import type { Block, Box, Document, Entity } from '../model/types.ts'
+import { mtextPlain } from '../text/mtext.ts'
+
+const ATT_INVISIBLE = 1
+
+export function holdsText(e: Entity): boolean {
+  return e.type === 'INSERT' || e.type === 'DIMENSION' || e.type === 'PROXY' || e.type === 'MLEADER'
+}
+
+/** The boxes of the texts that such an entity shows, the attributes of an INSERT among them. */
+export function textBoxesOf(e: Entity, doc: Document, walker = new BlockWalker()): Box[] {
+  const boxes: Box[] = []
+  for (const attribute of (e.type === 'INSERT' && e.attribs) || []) {
+    const isShown = !((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)
+    const box = isShown && textBox(attribute, doc)
+    if (box) boxes.push(box)
+  }
+  visitContent(e, IDENTITY, {
+    doc,
+    walker,
+    cells: 'all',
+    visit(entity, matrix) {
+      for (const part of entity.type === 'MLEADER' ? mleaderParts(entity) : [entity]) {
+        const box = textBox(part, doc)
+        const placed = box && boxOfPoints(cornersOf(box).map((p) => apply(matrix, p)))
+        if (placed) boxes.push(placed)
+      }
+    },
+  })
+  return boxes
+}
+
+function textBox(e: Entity, doc: Document): Box | null {
+  if (e.type === 'MTEXT') {
+    // Its format codes would make a number much wider than it is.
+    const text = mtextPlain(e.text)
+    return text.trim() ? attachedTextBox({ ...e, text }) : null
+  }
+  const shown = e.type === 'TEXT' ? blockContentView(e) : null
+  return shown && bboxOf(shown, doc)
+}
+
+/** Block entities looked at for one block: a larger one shows lines around its texts. */
+const MOST_PIECES = 2000
+
+/** The box around all the texts of an entity. A block is looked through once, however often it is inserted. */
+export class TextBounds {
+  private readonly doc: Document
+  private readonly ofBlocks = new Map<string, Box | null>()
+
+  constructor(doc: Document) {
+    this.doc = doc
+  }
+
+  of(e: Entity): Box | null {
+    if (!holdsText(e)) return null
+    try {
+      return finiteOrNull(this.measured(e))
+    } catch {
+      return null
+    }
+  }
+
+  private measured(e: Entity): Box | null {
+    const block = e.type === 'INSERT' && !clipOn(e) && this.doc.blocks.get(e.block)
+    if (!block) return this.around(e)
+    let box = e.attribs?.length ? this.around({ ...e, block: '' }) : null
+    const texts = this.ofBlock(block)
+    if (!texts) return box
+    const cells = new InsertCells(e, block.base)
+    for (const cell of cells.corners()) {
+      const matrix = cells.matrix(cell)
+      box = unionBox(box, boxOfPoints(cornersOf(texts).map((p) => apply(matrix, p))))
+    }
+    return box
+  }
+
+  /** In the block's own coordinates. */
+  private ofBlock({ name, base }: Block): Box | null {
+    let box = this.ofBlocks.get(name)
+    if (box === undefined) {
+      box = this.around(makeInsert(name, base))
+      this.ofBlocks.set(name, box)
+    }
+    return box
+  }
+
+  private around(e: Entity): Box | null {
+    const walker = new BlockWalker({ pieces: MOST_PIECES })
+    return textBoxesOf(e, this.doc, walker).reduce<Box | null>(unionBox, null)
+  }
+}
