@@ -453,10 +453,7 @@ export class App implements AppHost {
   zoomPrevious(): boolean {
     const earlier = this.viewHistory.previous(this.viewHistoryKey, performance.now())
     if (!earlier) return false
-    const { vp } = this
-    vp.view = { ...vp.view, ...earlier }
-    vp.requestRender()
-    vp.emit('view')
+    this.vp.showAgain(earlier)
     return true
   }
 

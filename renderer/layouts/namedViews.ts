@@ -82,11 +82,7 @@ export function setCurrentView(app: App, name: string): boolean {
     return false
   }
   app.viewHistory.breakGesture(app.viewHistoryKey)
-  const { rot = 0, ...view } = found
-  if (!vp.layout) fileDoc.viewTwist = rot
-  vp.view = rot && !vp.layout ? found : view
-  vp.requestRender()
-  vp.emit('view')
+  vp.showAgain(found)
   return true
 }
 

@@ -28,7 +28,7 @@ import { DEFAULT_KINDS } from '../../src/core/pick/snapModes.ts'
 import type { SnapResult } from '../../src/core/pick/snaps.ts'
 import { boxesTouch, isLocked, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { type AcquiredPoint, pruneAcquired } from '../../src/core/pick/tracking.ts'
-import { ZOOMFACTOR_DEFAULT } from '../../src/core/pick/viewCommands.ts'
+import { type PastView, ZOOMFACTOR_DEFAULT } from '../../src/core/pick/viewCommands.ts'
 import {
   fitView,
   screenToWorld,
@@ -355,6 +355,13 @@ export class Viewport {
     if (!this.isModel || this.modelRot === rot) return
     this.doc.viewTwist = rot
     this.show(turned(this.view, rot))
+  }
+
+  /** Shows an earlier or a saved view. The model turns with it. */
+  showAgain({ cx, cy, zoom, rot = 0 }: PastView): void {
+    if (this.isModel) this.doc.viewTwist = rot
+    const view = this.isModel ? turned(this.view, rot) : this.view
+    this.show({ ...view, cx, cy, zoom })
   }
 
   toWorld(sx: number, sy: number): Point {

@@ -2,7 +2,7 @@
  * The thinking behind the view commands: the way back through earlier views, what ZOOM accepts as typed,
  * and how far one turn of the wheel goes.
  */
-import { bboxOf } from '../geometry/bounds.ts'
+import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import type { Box, DisplayView, Document, Entity } from '../model/types.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from './zoomFactor.ts'
@@ -13,7 +13,7 @@ export const VIEW_HISTORY_LIMIT = 10
 /** View changes closer together than this, in milliseconds, are one gesture. */
 export const VIEW_GESTURE_MS = 400
 
-export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom'>
+export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>
 
 interface Trail {
   /** Earlier views, oldest first. */
@@ -23,7 +23,7 @@ interface Trail {
 }
 
 const isSame = (a: PastView | null, b: PastView) =>
-  a?.cx === b.cx && a.cy === b.cy && a.zoom === b.zoom
+  a?.cx === b.cx && a.cy === b.cy && a.zoom === b.zoom && a.rot === b.rot
 
 /** Earlier views of each space, a whole wheel roll or pan counting as one step. */
 export class ViewHistory {
@@ -46,10 +46,10 @@ export class ViewHistory {
   }
 
   /** The space `key` shows `view` at the time `now`. */
-  observe(key: string, { cx, cy, zoom }: PastView, now: number): void {
+  observe(key: string, { cx, cy, zoom, rot = 0 }: PastView, now: number): void {
     const trail = this.trail(key)
     const { stack, current } = trail
-    const view = { cx, cy, zoom }
+    const view = { cx, cy, zoom, rot }
     if (isSame(current, view)) return
     if (current && now - trail.changedAt > this.gestureMs) {
       stack.push(current)
@@ -102,7 +102,7 @@ export function parseZoomInput(text: string): ZoomInput | null {
 /** The box around what has one; endless lines have none. */
 export function entitiesBox(entities: Iterable<Entity>, doc: Document): Box | null {
   let box: Box | null = null
-  for (const entity of entities) box = unionBox(box, bboxOf(entity, doc))
+  for (const entity of entities) box = unionBox(box, boxOrNull(entity, doc))
   return box
 }
 
