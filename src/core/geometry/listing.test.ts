@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDocument } from '../model/document.ts'
 import { makeArc, makeLine, makePolyline } from '../model/entities.ts'
-import { listEntity } from './listing.ts'
+import { listEntities, listEntity } from './listing.ts'
 
 const doc = newDocument()
 const at = (x: number, y: number) => ({ x, y })
@@ -29,7 +29,12 @@ test('arcs run past the zero angle, and bulged polylines along their arcs', () =
   expect(listEntity({ ...half, closed: true }, doc)).toContain('length 6.2832')
 })
 
-test('a long polyline is cut short', () => {
+test('a long polyline is cut short, and so is the list of a whole drawing', () => {
   const long = makePolyline(Array.from({ length: 60 }, (_, x) => at(x, 0)))
   expect(listEntity(long, doc).split('\n').at(-1)).toBe('    … 10 more vertices')
+  const lines = Array.from({ length: 2010 }, (_, x) => makeLine(at(x, 0), at(x, 1)))
+  expect(listEntities(lines, doc).split('\n\n').slice(1999)).toEqual([
+    listEntity(lines[1999], doc),
+    '… 10 more objects',
+  ])
 })

@@ -1,6 +1,6 @@
 /** What ID and LIST say about points and objects, in the drawing's own units and precision. */
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
-import { bboxOf } from './bounds.ts'
+import { boxOrNull } from './bounds.ts'
 import { DEG, TAU } from './matrix.ts'
 import { entityMeasure, formatLength, formatNumber, loopMeasure, segmentLength } from './measure.ts'
 
@@ -13,6 +13,8 @@ export interface NumberForm {
 
 const COLOUR_NAMES = ['red', 'yellow', 'green', 'cyan', 'blue', 'magenta', 'white']
 const MOST_VERTICES = 50
+/** Nobody reads more, and a page takes minutes to lay out the text of a whole drawing. */
+const MOST_OBJECTS = 2000
 
 export function formatId(p: Point, precision: number): string {
   return `X = ${formatNumber(p.x, precision)}   Y = ${formatNumber(p.y, precision)}`
@@ -29,7 +31,10 @@ export function listEntities(
   doc: Document,
   form?: NumberForm,
 ): string {
-  return entities.map((entity) => listEntity(entity, doc, form)).join('\n\n')
+  const blocks = entities.slice(0, MOST_OBJECTS).map((entity) => listEntity(entity, doc, form))
+  const more = entities.length - blocks.length
+  if (more) blocks.push(`… ${more} more objects`)
+  return blocks.join('\n\n')
 }
 
 export function listEntity(
@@ -136,7 +141,7 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
       ]
     default: {
       const measure = entityMeasure(e)
-      const box = bboxOf(e, doc)
+      const box = boxOrNull(e, doc)
       return [
         ...(measure
           ? [`area ${say.area(measure.area)}`, `perimeter ${say.length(measure.perimeter)}`]
