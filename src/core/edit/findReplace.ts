@@ -186,6 +186,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
           })
         }
       }
+      if (results.blockHitsCapped) continue
       for (const hit of blocks.hits(entity.block)) {
         for (const [index, [start, end]] of hit.matches.entries()) {
           if (inBlocks === BLOCK_HIT_CAP) {

@@ -14,7 +14,14 @@ import { dimensionContent, explode } from './explode.ts'
 const point = (x: number, y: number) => ({ x, y })
 
 test('a polyline becomes lines and arcs with its own properties', () => {
-  const look = { layer: 'walls', color: 3, linetype: 'DASHED', lineweight: 0.5, ltscale: 2 }
+  const look = {
+    layer: 'walls',
+    color: 3,
+    linetype: 'DASHED',
+    lineweight: 0.5,
+    ltscale: 2,
+    alpha: 99,
+  }
   const square = makePolyline([point(0, 0), point(1, 0), point(1, 1), point(0, 1)], true, look)
   const pieces = explode({ ...square, id: 9 }, null)
   expect(pieces).toHaveLength(4)

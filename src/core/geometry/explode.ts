@@ -5,7 +5,7 @@
 import { buildDimension } from '../dimension/build.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { copyEntity } from '../model/document.ts'
-import { makeArc, makeLine } from '../model/entities.ts'
+import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
@@ -124,12 +124,9 @@ export function explode(e: Entity, doc: Document | null): Entity[] {
   return drain(explodeSteps(e, doc))
 }
 
-function properties(e: Entity): Pick<Entity, 'layer' | 'color' | 'linetype'> & {
-  lineweight: number
-  ltscale: number
-} {
-  const { layer, color, linetype, lineweight, ltscale } = e
-  return { layer, color, linetype, lineweight, ltscale }
+function properties(e: Entity): HeadOptions {
+  const { layer, color, linetype, lineweight, ltscale, alpha } = e
+  return { layer, color, linetype, lineweight, ltscale, alpha }
 }
 
 /** One LINE or ARC for each segment, with the properties of `source`. */

@@ -143,6 +143,7 @@ describe.each([point(0, 0), point(500000, 5400000)])('at ($x, $y)', (origin) => 
     ['a line without length', line(1, 1, 1, 1), at(4, 5), at(1, 1)],
     ['an ellipse', makeEllipse(at(0, 0), point(1000, 0), 0.5), at(0, 700), at(0, 500)],
     ['an elliptical arc', makeEllipse(at(0, 0), point(10, 0), 0.5, 0, 1), at(9, -4), at(10, 0)],
+    ['a thin ellipse', makeEllipse(at(0, 0), point(10, 0), 0.05, 0, 6), at(0, 0.2), at(0, 0.5)],
   ])('the nearest point of %s', (_, entity, p, expected) => {
     const nearest = nearestPoint(entity, p) as Point
     expect(dist(nearest, expected)).toBeLessThan(1e-5)

@@ -323,15 +323,28 @@ export function nearestOnPrimitive(prim: Primitive, p: Point): Point {
   return dist(start, p) < dist(end, p) ? start : end
 }
 
-/** By halving steps around the best of a few samples. */
+const ELLIPSE_CHORDS = 32
+
+/** By halving steps around the foot on the nearest of a few chords. */
 function nearestOnEllipse(e: EllipseEntity, p: Point): Point | null {
   const { a0, sweep } = ellipseRange(e)
   const whole = sweep >= TAU
   // Seen from its centre: the distances of far-away points would be too coarse to compare.
   const shape = { c: { x: 0, y: 0 }, major: e.major, ratio: e.ratio }
   const q = { x: p.x - e.c.x, y: p.y - e.c.y }
+  const width = sweep / ELLIPSE_CHORDS
   let best = a0
   let least = Infinity
+  let a = ellipsePoint(shape, a0)
+  for (let i = 0; i < ELLIPSE_CHORDS; i++) {
+    const b = ellipsePoint(shape, a0 + (i + 1) * width)
+    const t = Math.min(1, Math.max(0, footOn({ k: 'seg', a, b }, q) ?? 0))
+    const distance = Math.hypot(a.x + t * (b.x - a.x) - q.x, a.y + t * (b.y - a.y) - q.y)
+    if (distance < least) [best, least] = [a0 + (i + t) * width, distance]
+    a = b
+  }
+  if (least === Infinity) return null
+  least = dist(ellipsePoint(shape, best), q)
   const consider = (t: number): boolean => {
     const distance = dist(ellipsePoint(shape, t), q)
     if (!(distance < least)) return false
@@ -339,11 +352,10 @@ function nearestOnEllipse(e: EllipseEntity, p: Point): Point | null {
     best = t
     return true
   }
-  for (let i = 0; i <= 32; i++) consider(a0 + (sweep * i) / 32)
-  for (let step = sweep / 32; step > EPS; ) {
+  for (let step = width; step > EPS; ) {
     const up = whole ? best + step : Math.min(best + step, a0 + sweep)
     const down = whole ? best - step : Math.max(best - step, a0)
     if (!consider(up) && !consider(down)) step /= 2
   }
-  return least < Infinity ? ellipsePoint(e, best) : null
+  return ellipsePoint(e, best)
 }

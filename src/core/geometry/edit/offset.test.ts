@@ -284,3 +284,18 @@ test('an ellipse passes on how it looks and nothing else', () => {
   expect(parallel).toMatchObject({ type: 'LWPOLYLINE', closed: false, color: 3, id: 0 })
   expect(parallel).not.toHaveProperty('alpha')
 })
+
+test('a polyline keeps the widths of its segments', () => {
+  const arrow = makePolyline([
+    { x: 0, y: 0 },
+    { x: 9, y: 0 },
+    { x: 9, y: 9 },
+  ])
+  Object.assign(arrow.vertices[0], { sw: 1, ew: 1 })
+  Object.assign(arrow.vertices[1], { sw: 3, ew: 0 })
+  const { vertices } = offsetEntity(arrow, 1, { x: 0, y: 5 }) as PolylineEntity
+  expect(vertices.map(({ sw, ew }) => [sw, ew]).slice(0, 2)).toEqual([
+    [1, 1],
+    [3, 0],
+  ])
+})

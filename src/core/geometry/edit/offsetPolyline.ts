@@ -16,7 +16,11 @@ interface Element {
   a: Point
   b: Point
   arc: CircularArc | null
+  /** Those of the segment's two ends, where it has its own. */
+  widths: Widths
 }
+
+type Widths = Pick<Vertex, 'sw' | 'ew'>
 
 /** Where one element ends and the next starts: the same point, or the two ends of a straight bridge. */
 interface Join {
@@ -30,14 +34,14 @@ export function offsetPolyline(e: Shape, distance: number, side: Point): Vertex[
   // Worked out around the first vertex: crossings lose no digits far from the origin.
   const origin = e.vertices[0] ?? { x: 0, y: 0 }
   const near: Shape = {
-    vertices: e.vertices.map((v) => ({ x: v.x - origin.x, y: v.y - origin.y, bulge: v.bulge })),
+    vertices: e.vertices.map((v) => ({ ...v, x: v.x - origin.x, y: v.y - origin.y })),
     closed: e.closed,
   }
   const nearSide = { x: side.x - origin.x, y: side.y - origin.y }
   return offsetNear(near, distance, nearSide, roundOff(origin)).map((v) => ({
+    ...v,
     x: v.x + origin.x,
     y: v.y + origin.y,
-    bulge: v.bulge,
   }))
 }
 
@@ -107,13 +111,14 @@ function tangent({ a, b, arc }: PolylineSegment, f: number): Point {
 }
 
 function movedSegment({ a, b, arc, len }: PolylineSegment, shift: number): Element {
+  const widths: Widths = a.sw === undefined || a.ew === undefined ? {} : { sw: a.sw, ew: a.ew }
   if (arc) {
     const { c, a0, sweep } = arc
     const r = sweep > 0 ? arc.r - shift : arc.r + shift
-    return { a: polar(c, r, a0), b: polar(c, r, a0 + sweep), arc: { c, r, a0, sweep } }
+    return { a: polar(c, r, a0), b: polar(c, r, a0 + sweep), arc: { c, r, a0, sweep }, widths }
   }
   const [nx, ny] = [(-(b.y - a.y) / len) * shift, ((b.x - a.x) / len) * shift]
-  return { a: { x: a.x + nx, y: a.y + ny }, b: { x: b.x + nx, y: b.y + ny }, arc: null }
+  return { a: { x: a.x + nx, y: a.y + ny }, b: { x: b.x + nx, y: b.y + ny }, arc: null, widths }
 }
 
 /** Joins neighbours and drops what runs backwards, until nothing does. */
@@ -193,9 +198,12 @@ function emit(elements: readonly Element[], joins: readonly Join[], closed: bool
   elements.forEach((element, i) => {
     const { start, end } = span(elements, joins, i)
     const bulge = element.arc ? arcToBulge(sweepBetween(element.arc, start, end)) : 0
-    vertices.push({ x: start.x, y: start.y, bulge })
+    vertices.push({ x: start.x, y: start.y, bulge, ...element.widths })
     const isBridged = joins[i] !== undefined && joins[i].start !== joins[i].end
-    if (isBridged || (!closed && i === elements.length - 1)) {
+    if (isBridged) {
+      const { ew } = element.widths
+      vertices.push({ x: end.x, y: end.y, bulge: 0, ...(ew !== undefined && { sw: ew, ew }) })
+    } else if (!closed && i === elements.length - 1) {
       vertices.push({ x: end.x, y: end.y, bulge: 0 })
     }
   })
