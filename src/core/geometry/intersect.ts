@@ -4,11 +4,12 @@
  */
 import type { Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
+import { around, boxBetween } from './boxes.ts'
 import {
   type CurveAdaptor,
   curveCurveHits,
   curveOfNurbs,
-  type NurbsCurve,
+  mayReach,
   nurbsOf,
 } from './curves/nurbs.ts'
 import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
@@ -55,18 +56,25 @@ export function exactCurve(e: Entity): CurveAdaptor | null {
   if (e.type === 'ELLIPSE') {
     const { a0, sweep } = ellipseRange(e)
     const t0 = sweep >= TAU ? 0 : normAngle(a0)
+    const { c } = e
+    const { u, v } = ellipseAxes(e)
+    const corner = (i: number, j: number) => ({
+      x: c.x + i * u.x + j * v.x,
+      y: c.y + i * u.y + j * v.y,
+    })
     return {
       at: (t) => ellipsePoint(e, t),
       t0,
       t1: t0 + sweep,
       n: Math.max(16, Math.ceil((256 * sweep) / TAU)),
+      hull: [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)],
     }
   }
   if (e.type !== 'SPLINE' || !(e.ctrl?.length >= 2)) return null
   const curve = nurbsOf(e)
   if (!curve) return null
-  const { at, t0, t1, n } = curveOfNurbs(curve)
-  return { at, t0, t1, n }
+  const { at, t0, t1, n, hull } = curveOfNurbs(curve)
+  return { at, t0, t1, n, hull }
 }
 
 /** The curve with its derivative; `fitToo` admits splines that have fit points only. */
@@ -159,12 +167,25 @@ function footOn(prim: SegmentPrimitive, p: Point): number | null {
   return square > 0 ? ((p.x - a.x) * x + (p.y - a.y) * y) / square : null
 }
 
+/** Whether a curve may meet a primitive at all. */
+function mayMeet(curve: CurveAdaptor, prim: Primitive, full: boolean): boolean {
+  if (prim.k === 'arc') return mayReach(curve, around(prim.c, prim.r))
+  const { a, b, ext } = prim
+  if (!full && !ext && !mayReach(curve, boxBetween(a, b))) return false
+  const { hull } = curve
+  if (!hull) return true
+  const side = sideOf(prim)
+  const margin = 1e-6 + 10 * Math.max(roundOff(a), roundOff(hull[0]))
+  return !(hull.every((p) => side(p) > margin) || hull.every((p) => side(p) < -margin))
+}
+
 /**
  * The crossings of a curve with a primitive (with all of its line or circle when `full`), in the curve's
  * order. A touch between two samples changes no sign and is not found.
  */
 export function curveHits(curve: CurveAdaptor, prim: Primitive, full = false): CurvePoint[] {
   const hits: CurvePoint[] = []
+  if (!mayMeet(curve, prim, full)) return hits
   const points = samplesOf(curve)
   const side = sideOf(prim)
   const add = (t: number, p: Point): void => {
@@ -214,11 +235,10 @@ export function intersections(e1: Entity, e2: Entity, doc: Document | null = nul
 
 /** The crossings of a spline's curve with an entity, with the spline's parameter. */
 export function splineHits(
-  spline: NurbsCurve,
+  A: CurveAdaptor,
   other: Entity,
   doc: Document | null = null,
 ): CurvePoint[] {
-  const A = curveOfNurbs(spline)
   const B = SMOOTH.has(other.type) ? smoothCurve(other, true) : null
   const hits = B ? curveCurveHits(A, B) : toPrims(other, doc).flatMap((prim) => curveHits(A, prim))
   const found: CurvePoint[] = []

@@ -23,7 +23,7 @@ export {
   subCurve,
 } from './nurbsCurve.ts'
 export { interpolateCubic, offsetNurbs } from './nurbsFit.ts'
-export { type CurveHit, curveCurveHits, nearestParam } from './nurbsHits.ts'
+export { type CurveHit, curveCurveHits, mayReach, nearestParam } from './nurbsHits.ts'
 
 /** What a SPLINE and a spline edge of a hatch have in common. */
 export type SplineShape = Pick<SplineEntity, 'degree' | 'ctrl' | 'knots' | 'weights' | 'fit'> &

@@ -33,6 +33,8 @@ export interface CurveAdaptor {
   /** How many equal parameter steps follow the curve closely enough to find what lies on it. */
   n: number
   nu?: NurbsCurve
+  /** Points between which all of the curve lies, where some are known. */
+  hull?: readonly Point[]
 }
 
 /** Beyond this a degree is a damaged value: evaluation costs its square for every point. */
@@ -182,6 +184,9 @@ export function curveOfNurbs(curve: NurbsCurve): CurveAdaptor {
     t1,
     n: splineSteps(curve.P.length),
     nu: curve,
+    ...(curve.P.every(({ w }) => w > 0) && {
+      hull: curve.P.map(({ x, y, w }) => ({ x: x / w, y: y / w })),
+    }),
   }
 }
 

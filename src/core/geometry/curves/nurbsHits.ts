@@ -1,6 +1,7 @@
 /** Finding parameters on exact curves: the point nearest to another, and where two curves cross. */
-import type { Point } from '../../model/types.ts'
-import { roundOff } from '../matrix.ts'
+import type { Box, Point } from '../../model/types.ts'
+import { boxesTouch, widened } from '../boxes.ts'
+import { boxOfPoints, roundOff } from '../matrix.ts'
 import {
   type CurveAdaptor,
   derivsAt,
@@ -59,7 +60,12 @@ interface SampledCurve {
   boxes: Float64Array
 }
 
+/** A curve is crossed with one other after another. */
+const sampled = new WeakMap<CurveAdaptor, SampledCurve>()
+
 function sampleCurve(curve: CurveAdaptor): SampledCurve {
+  const known = sampled.get(curve)
+  if (known) return known
   const steps = Math.min(curve.n, 1024)
   const t = new Float64Array(steps + 1)
   const points: Point[] = []
@@ -89,11 +95,23 @@ function sampleCurve(curve: CurveAdaptor): SampledCurve {
     }
   }
   fill(0, 0, steps)
-  return { curve, steps, t, points, boxes }
+  const result = { curve, steps, t, points, boxes }
+  sampled.set(curve, result)
+  return result
+}
+
+/** Whether a curve may come to a box, told by the points it lies between: sampling it takes far longer. */
+export function mayReach({ hull }: CurveAdaptor, box: Box | null): boolean {
+  const own = hull && boxOfPoints(hull)
+  if (!own || !box) return true
+  const { minx, miny, maxx, maxy } = own
+  const margin = 1e-6 + 1e-9 * (maxx - minx + maxy - miny) + 10 * roundOff({ x: minx, y: miny })
+  return boxesTouch(widened(own, margin), box)
 }
 
 /** The crossings of two curves with derivatives. Curves that only touch are found where their chords cross. */
 export function curveCurveHits(A: CurveAdaptor, B: CurveAdaptor): CurveHit[] {
+  if (B.hull && !mayReach(A, boxOfPoints(B.hull))) return []
   const a = sampleCurve(A)
   const b = sampleCurve(B)
   const hits: CurveHit[] = []

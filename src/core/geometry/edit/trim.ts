@@ -17,6 +17,7 @@ import type {
   XlineEntity,
 } from '../../model/types.ts'
 import {
+  curveOfNurbs,
   derivsAt,
   domain,
   isClosed,
@@ -237,7 +238,8 @@ function splineCourse(
 ): Course | null {
   const curve = nurbsOf(e)
   if (!curve) throw unsupported('trim of a spline without control or fit points')
-  const hits = edges.flatMap((edge) => splineHits(curve, edge, doc))
+  const adaptor = curveOfNurbs(curve)
+  const hits = edges.flatMap((edge) => splineHits(adaptor, edge, doc))
   if (!hits.length) return null
   const [t0, t1] = domain(curve)
   return {
