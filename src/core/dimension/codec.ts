@@ -4,7 +4,14 @@
  */
 import { decodeU } from '../dxf/records.ts'
 import { dist, mid, normAngle } from '../geometry/matrix.ts'
-import type { DimensionDefinition, DimensionEntity, Pair, Point } from '../model/types.ts'
+import type {
+  DimensionDefinition,
+  DimensionEntity,
+  Matrix,
+  Pair,
+  Point,
+  RawPair,
+} from '../model/types.ts'
 
 /** The group-70 type of each kind. Kinds newer than R2000 use the type that their fallback has. */
 export const DIM_TYPE: Readonly<Record<DimensionDefinition['kind'], number>> = {
@@ -220,6 +227,23 @@ const SUBCLASS_ORDER: ReadonlyMap<string, readonly number[]> = new Map([
   ['AcDbDiametricDimension', [15, 25, 35, 40]],
   ['AcDbOrdinateDimension', [13, 23, 33, 14, 24, 34]],
 ])
+
+/** Codes of the x of points that lie in the drawing; 12 holds how far a copy of the block was moved. */
+const PLACED_POINTS: ReadonlySet<number> = new Set([10, 11, 13, 14, 15, 16, 17])
+
+/** The groups of a dimension that was read, moved by a translation; null when they lie in a plane of their own. */
+export function movedTags(raw: readonly RawPair[], translation: Matrix): RawPair[] | null {
+  const all = new Groups(raw)
+  if (!all.has(10) || all.number(210) || all.number(220) || all.text(230).startsWith('-'))
+    return null
+  return raw.map((pair) => {
+    const [code, value] = pair
+    const isX = PLACED_POINTS.has(code)
+    if (!isX && !PLACED_POINTS.has(code - 10)) return pair
+    const moved = Number.parseFloat(value) + translation[isX ? 4 : 5]
+    return Number.isFinite(moved) ? [code, String(moved)] : pair
+  })
+}
 
 interface Subclass {
   name: string

@@ -4,7 +4,14 @@ import { mirrorLine, rotation, translation } from '../geometry/matrix.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, newDocument } from '../model/document.ts'
 import { makeLine } from '../model/entities.ts'
-import type { DimensionDefinition, DimensionEntity, Entity, Pair, Point } from '../model/types.ts'
+import type {
+  DimensionDefinition,
+  DimensionEntity,
+  Entity,
+  Pair,
+  Point,
+  RawPair,
+} from '../model/types.ts'
 import { buildDimension } from './build.ts'
 import {
   anonBlockName,
@@ -188,6 +195,26 @@ describe('a dimension in a drawing', () => {
     const moved = transformInDrawing(doc, e, translation(5, 0)) as DimensionEntity
     expect(moved).toMatchObject({ block: '*D2', measurement: 100 })
     expect(doc.blocks.get('*D2')?.entities).toMatchObject([{ p2: { x: 105, y: 77 } }])
+  })
+
+  test('is saved as it was read, when it is only moved', () => {
+    const doc = newDocument()
+    const e = createDimension(doc, across)
+    const read = (raw: RawPair[]) =>
+      (transformInDrawing(doc, { ...e, raw }, translation(5, 0.5)) as DimensionEntity).raw
+    const groups: RawPair[] = [
+      [100, 'AcDbDimension'],
+      [10, '100.0'],
+      [20, '10.0'],
+      [12, '0.0'],
+      [22, '0.0'],
+      [70, '160'],
+      [53, '15.0'],
+    ]
+    const moved = groups.map(([code, value]) => [code, { 10: '105', 20: '10.5' }[code] ?? value])
+    expect(read(groups)).toEqual(moved)
+    // Its points lie in a plane of its own, where the way is another.
+    expect(read([...groups, [230, '-1.0']])).toBeNull()
   })
 
   test('is built with its own overrides', () => {

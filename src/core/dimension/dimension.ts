@@ -20,6 +20,7 @@ import type {
 } from '../model/types.ts'
 import { anonBlockName, blockNamed } from './blockNames.ts'
 import { arrowKey, buildDimension, DRAWN_ARROWS } from './build.ts'
+import { movedTags } from './codec.ts'
 import { numberOf, textOf } from './variables.ts'
 
 export { anonBlockName, retireBlockNames } from './blockNames.ts'
@@ -121,8 +122,8 @@ export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity 
 }
 
 /**
- * A copy of `e` with all that it measures somewhere else. Its picture is copied, too: another program may
- * have drawn it in ways that are not known here.
+ * A copy of `e` with all that it measures somewhere else. Its picture and its groups are copied, too:
+ * another program may have drawn it in ways that are not known here.
  */
 export function shiftDimension(
   doc: Document,
@@ -131,13 +132,28 @@ export function shiftDimension(
 ): DimensionEntity {
   const measured: DimensionDefinition | undefined =
     e.def?.kind === 'ordinate' ? { origin: { x: 0, y: 0 }, ...e.def } : e.def
-  const copy = rebuildDimension(doc, e, measured && movedDefinition(measured, translation))
+  const def = measured && movedDefinition(measured, translation)
   const picture = explode(e, doc)
-  const block = doc.blocks.get(copy.block)
-  if (!block || !picture.length) return copy
-  block.entities.length = 0
+  if (!picture.length) return rebuildDimension(doc, e, def)
+  const copy = shiftedAsWritten(doc, e, def, translation) ?? rebuildDimension(doc, e, def)
+  const block = addBlock(doc, copy.block)
   for (const piece of picture) addEntity(doc, transformEntity(piece, translation), block.entities)
   if (e.p) copy.p = apply(translation, e.p)
+  return copy
+}
+
+/** Null when what a save would write for the dimension can't simply be moved. */
+function shiftedAsWritten(
+  doc: Document,
+  e: DimensionEntity,
+  def: DimensionDefinition | undefined,
+  translation: Matrix,
+): DimensionEntity | null {
+  const raw = e.raw?.length ? movedTags(e.raw, translation) : null
+  if (!raw && (e.raw?.length || !e.defPoint)) return null
+  const { parent: _parent, ...own } = e
+  const copy: DimensionEntity = { ...own, def, raw, block: anonBlockName(doc) }
+  if (e.defPoint) copy.defPoint = apply(translation, e.defPoint)
   return copy
 }
 
