@@ -171,13 +171,12 @@ export function hatchMeasure(
   const farthest = Math.max(...Object.values(bounds).map(Math.abs))
   const tolerance = Math.max(1e-9 * size, 1e-14 * farthest, 1e-12)
 
+  const loopsNear = loopsByPlace(measured, tolerance)
   const result = { area: 0, perimeter: 0, loops: measured.length }
   for (const loop of measured) {
-    const others = measured.filter(
-      (other) => other !== loop && touches(other.box, loop.box, tolerance),
-    )
-    const point = pointOff(loop.polygon, others, tolerance)
-    const depth = others.filter(({ polygon }) => pointInPoly(point, polygon)).length
+    const othersNear = (p: Point) => loopsNear(p).filter((other) => other !== loop)
+    const point = pointOff(loop.polygon, othersNear, tolerance)
+    const depth = othersNear(point).filter(({ polygon }) => pointInPoly(point, polygon)).length
     if (depth % 2) result.area -= loop.area
     else if (!loop.isTextBox) result.area += loop.area
     result.perimeter += loop.perimeter
@@ -185,29 +184,41 @@ export function hatchMeasure(
   return result
 }
 
-function touches(a: Box, b: Box, tolerance: number): boolean {
-  return (
-    a.minx <= b.maxx + tolerance &&
-    b.minx <= a.maxx + tolerance &&
-    a.miny <= b.maxy + tolerance &&
-    b.miny <= a.maxy + tolerance
-  )
+type LoopsNear = (p: Point) => MeasuredLoop[]
+
+/** Finds the loops whose box a point lies in: a hatch can have tens of thousands of them. */
+function loopsByPlace(loops: readonly MeasuredLoop[], tolerance: number): LoopsNear {
+  // In strips with as many loops each, however unevenly they lie.
+  const perStrip = Math.ceil(Math.sqrt(loops.length))
+  const lowest = Float64Array.from(loops, ({ box }) => box.miny).sort()
+  const borders = lowest.filter((_, i) => i > 0 && i % perStrip === 0)
+  const stripAt = (y: number) => {
+    const strip = borders.findIndex((border) => y < border)
+    return strip < 0 ? borders.length : strip
+  }
+  const strips = Array.from({ length: borders.length + 1 }, (): MeasuredLoop[] => [])
+  for (const loop of loops) {
+    const last = stripAt(loop.box.maxy + tolerance)
+    for (let i = stripAt(loop.box.miny - tolerance); i <= last; i++) strips[i].push(loop)
+  }
+  return ({ x, y }) =>
+    strips[stripAt(y)].filter(
+      ({ box }) =>
+        x >= box.minx - tolerance &&
+        x <= box.maxx + tolerance &&
+        y >= box.miny - tolerance &&
+        y <= box.maxy + tolerance,
+    )
 }
 
 /** A point of the outline that lies on no other loop, so that it tells inside from outside. */
-function pointOff(
-  polygon: readonly Point[],
-  others: readonly MeasuredLoop[],
-  tolerance: number,
-): Point {
+function pointOff(polygon: readonly Point[], othersNear: LoopsNear, tolerance: number): Point {
   const isOnAny = (point: Point) =>
-    others.some(
-      (other) =>
-        touches(other.box, boxOfPoints([point])!, tolerance) &&
-        other.polygon.some(
-          (p, i) =>
-            distToSegment(point, p, other.polygon[(i + 1) % other.polygon.length]) <= tolerance,
-        ),
+    othersNear(point).some((other) =>
+      other.polygon.some(
+        (p, i) =>
+          distToSegment(point, p, other.polygon[(i + 1) % other.polygon.length]) <= tolerance,
+      ),
     )
   const middles = polygon.map((p, i) => mid(p, polygon[(i + 1) % polygon.length]))
   return (
