@@ -224,6 +224,7 @@ describe('a dimension in a drawing', () => {
     expect(halved.dimText).toBe('50')
     // No factor at all, as some files say it.
     expect(rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: 0 } }).dimText).toBe('100')
+    expect(rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: -2 } }).dimText).toBe('200')
   })
 
   test('tells when building it here changes the look it had in its file', () => {

@@ -19,7 +19,8 @@ export function measuredLength(
   sign = '',
 ): { measurement: number; text: string } {
   const { style } = sketch
-  const measurement = length * (numberOf(style, 'DIMLFAC', 1) || 1)
+  // Below 0 it says that it was meant for sheets, not that lengths are negative.
+  const measurement = length * (Math.abs(numberOf(style, 'DIMLFAC', 1)) || 1)
   const text = composeText(sign + formatLinear(measurement, style), style, def.text)
   return { measurement, text }
 }

@@ -252,7 +252,7 @@ function clippedOutline(insert: InsertEntity, outer: ContentVisitor, tol: number
       cells: 'all',
       visit(entity, matrix) {
         for (const outline of placedOutline(entity, matrix, inner, tol)) {
-          kept.push(...clipPolyline(outline, boundary))
+          for (const piece of clipPolyline(outline, boundary)) kept.push(piece)
         }
       },
     }

@@ -384,7 +384,7 @@ function blockSnapPoints(index: SpatialIndex, insert: InsertEntity): SnapPoint[]
   if (!clipOn(insert)) return pointsOf(insert)
   const points: SnapPoint[] = []
   for (const { view, clip } of insertCellClips(insert, block.base)) {
-    points.push(...pointsOf(view).filter(({ x, y }) => keepsPoint(clip, x, y)))
+    for (const point of pointsOf(view)) if (keepsPoint(clip, point.x, point.y)) points.push(point)
   }
   return points
 }

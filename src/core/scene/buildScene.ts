@@ -7,7 +7,7 @@ import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { hasFiniteSize } from '../geometry/boxes.ts'
 import { clipOn, type WorldClip, worldClip } from '../geometry/clip/clipPolygon.ts'
 import { dimensionContent } from '../geometry/explode.ts'
-import { apply, compose, IDENTITY, isSimilarity } from '../geometry/matrix.ts'
+import { apply, compose, IDENTITY, isSimilarity, translation } from '../geometry/matrix.ts'
 import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
@@ -117,9 +117,11 @@ export class Builder implements ItemSink {
     const { entities, regenerated } = dimensionContent(entity, this.doc)
     const block = regenerated ? undefined : this.doc.blocks.get(entity.block)
     if (!regenerated && !(block && this.walker.enter(block))) return
+    const { x, y } = block?.base ?? { x: 0, y: 0 }
+    const placement = x || y ? compose(matrix, translation(-x, -y)) : matrix
     for (const part of entities) {
       const shown = blockContentView(part)
-      if (shown) this.emit(shown, matrix, style, rootId)
+      if (shown) this.emit(shown, placement, style, rootId)
     }
     if (!regenerated) this.walker.leave()
   }

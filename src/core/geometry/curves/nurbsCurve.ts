@@ -239,11 +239,11 @@ function insertOnce(curve: NurbsCurve, u: number): NurbsCurve {
   const present = multiplicity(U, u)
   let k = U.length - 1
   while (k > 0 && U[k] > u) k--
-  const points = P.slice(0, k - p + 1)
+  const blended: WeightedPoint[] = []
   for (let i = k - p + 1; i <= k - present; i++) {
-    points.push(blend(P[i - 1], P[i], (u - U[i]) / (U[i + p] - U[i])))
+    blended.push(blend(P[i - 1], P[i], (u - U[i]) / (U[i + p] - U[i])))
   }
-  points.push(...P.slice(k - present))
+  const points = [...P.slice(0, k - p + 1), ...blended, ...P.slice(k - present)]
   return { p, P: points, U: [...U.slice(0, k + 1), u, ...U.slice(k + 1)], closed: curve.closed }
 }
 
