@@ -422,10 +422,7 @@ export class MeasureGeomTool implements ToolContract {
 
   private measured(entity: Entity): { measure: Measure; shape: Shape } | null {
     const shape = tessellate(entity, this.vp.doc)
-    // A hatch can be drawn with more rings than it has loops.
-    const isByLoops = entity.type === 'HATCH' && shape.length === entity.loops.length
-    const outline = entity.type === 'SPLINE' ? shape[0] : isByLoops ? shape : null
-    const measure = entityMeasure(entity, outline)
+    const measure = entityMeasure(entity, entity.type === 'SPLINE' ? shape[0] : null)
     return measure && { measure, shape }
   }
 

@@ -58,6 +58,22 @@ describe.each([
   })
 })
 
+test('a hatch bounded by edges is measured exactly along its arcs', () => {
+  const arc = (r: number, a0: number, a1: number, ccw: boolean): HatchLoop['segs'] => [
+    { type: 'arc', c: { x: 5, y: 5 }, r, a0, a1, ccw },
+  ]
+  const half = [
+    ...arc(2, -90, 90, false)!,
+    { type: 'line' as const, p1: { x: 5, y: 3 }, p2: { x: 5, y: 7 } },
+  ]
+  const ring = hatchMeasure([
+    { segs: arc(3, 0, 360, true)!, closed: true },
+    { segs: half, closed: true },
+  ])
+  expect(ring?.area).toBeCloseTo(7 * Math.PI, 9)
+  expect(ring?.perimeter).toBeCloseTo(8 * Math.PI + 4, 9)
+})
+
 test('closed entities have a measure', () => {
   const center = { x: 3, y: 4 }
   expect(entityMeasure(makeCircle(center, 1))).toEqual({ area: Math.PI, perimeter: 2 * Math.PI })

@@ -5,6 +5,7 @@
 import type { Box, Entity, HatchEntity, HatchLoop, Point } from '../model/types.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
+import { hatchLoopVertices } from './tessellate.ts'
 
 /** $INSUNITS code, name and short label. */
 export const INSUNITS: readonly (readonly [code: number, name: string, label: string])[] = [
@@ -138,27 +139,22 @@ export interface HatchMeasure extends Measure {
   loops: number
 }
 
-type Polygons = readonly (readonly Point[] | null | undefined)[]
-
 /** Tells which loops of a hatch have a part in what is filled: islands may end it. */
 export function fillingLoops({ loops, islands }: HatchEntity): (loop: HatchLoop) => boolean {
   if (!islands || !loops.some(({ level }) => level === 0)) return () => true
   return ({ level, textBox }) => level === 0 || textBox === true || (level === 1 && islands === 1)
 }
 
-/** A hatch by even-odd nesting; `polys` are the outlines of its loops, needed where they are made of edges. */
-export function hatchMeasure(
-  loops: readonly HatchLoop[],
-  polys: Polygons | null = null,
-): HatchMeasure | null {
+/** A hatch by even-odd nesting. */
+export function hatchMeasure(loops: readonly HatchLoop[]): HatchMeasure | null {
   const measured: MeasuredLoop[] = []
-  loops.forEach((loop, i) => {
-    const polygon = loop.pts ? loopPolygon(loop.pts) : polys?.[i]
-    const box = polygon && boxOfPoints(polygon)
-    if (!box || polygon.length < 3) return
-    const isTextBox = loop.textBox === true
-    measured.push({ ...loopMeasure(loop.pts ?? polygon), polygon, box, isTextBox })
-  })
+  for (const loop of loops) {
+    const vertices = hatchLoopVertices(loop)
+    const polygon = loopPolygon(vertices)
+    const box = boxOfPoints(polygon)
+    if (!box || polygon.length < 3) continue
+    measured.push({ ...loopMeasure(vertices), polygon, box, isTextBox: loop.textBox === true })
+  }
   if (!measured.length) return null
 
   const bounds = boxOfPoints(
@@ -228,13 +224,10 @@ function pointOff(polygon: readonly Point[], othersNear: LoopsNear, tolerance: n
   )
 }
 
-/**
- * The measure of a closed entity, or null. `points` is the outline of a SPLINE, or those of a hatch's
- * loops.
- */
+/** The measure of a closed entity, or null. `points` is the outline of a SPLINE. */
 export function entityMeasure(
   e: Entity,
-  points: readonly Point[] | Polygons | null = null,
+  points: readonly Point[] | null = null,
 ): Measure | HatchMeasure | null {
   switch (e.type) {
     case 'CIRCLE':
@@ -250,18 +243,10 @@ export function entityMeasure(
       const perimeter = Math.PI * (a + b) * (1 + (3 * h) / (10 + Math.sqrt(4 - 3 * h)))
       return { area: Math.PI * a * b, perimeter }
     }
-    case 'HATCH': {
-      const isFilling = fillingLoops(e)
-      const polygons = points as Polygons | null
-      return hatchMeasure(
-        e.loops.filter(isFilling),
-        polygons?.filter((_, i) => isFilling(e.loops[i])),
-      )
-    }
+    case 'HATCH':
+      return hatchMeasure(e.loops.filter(fillingLoops(e)))
     case 'SPLINE':
-      return e.closed && points && points.length > 2
-        ? loopMeasure(points as readonly Point[])
-        : null
+      return e.closed && points && points.length > 2 ? loopMeasure(points) : null
     case 'LINE':
     case 'XLINE':
     case 'RAY':

@@ -14,6 +14,7 @@ import type {
   Point,
   PolylineEntity,
   SolidEntity,
+  Vertex,
 } from '../model/types.ts'
 import { BlockWalker } from './blockWalker.ts'
 import { clipPolyline } from './clip/clipOutlines.ts'
@@ -31,6 +32,7 @@ import {
 } from './drawnContent.ts'
 import {
   apply,
+  arcToBulge,
   bulgeToArc,
   ccwSweep,
   DEG,
@@ -46,6 +48,7 @@ import {
 import { mleaderParts } from './parts/mleaders.ts'
 import { mlineParts } from './parts/mlines.ts'
 import { imageCorners, wipeoutRing } from './parts/rasters.ts'
+import { polar } from './vectors.ts'
 
 const MIN_CHORD_ANGLE = 0.5 * DEG
 const MAX_CHORD_ANGLE = 30 * DEG
@@ -166,6 +169,24 @@ function edgePoints(edge: HatchEdge, tol: number): Point[] {
     default:
       return edge satisfies never
   }
+}
+
+/** The finest that there is: angles between chords have a least size. */
+const FINEST = 1e-300
+
+/** A loop as a polyline: exact along lines and arcs, close enough to measure along other curves. */
+export function hatchLoopVertices(loop: HatchLoop): Vertex[] {
+  if (loop.segs === undefined) return loop.pts
+  return loop.segs.flatMap((edge) => {
+    if (edge.type !== 'arc') return edgePoints(edge, FINEST).map((p) => ({ ...p, bulge: 0 }))
+    const turn = edge.ccw === false ? -DEG : DEG
+    const half = (Math.sign(turn) * ccwSweep(edge.a0 * DEG, edge.a1 * DEG)) / 2
+    // In two halves, because a bulge can't hold a whole circle.
+    return [0, 1, 2].map((i) => ({
+      ...polar(edge.c, edge.r, edge.a0 * turn + i * half),
+      bulge: i < 2 ? arcToBulge(half) : 0,
+    }))
+  })
 }
 
 /** The ends of the part of an endless line (or ray) inside a box, or null when it misses the box. */
