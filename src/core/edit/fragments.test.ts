@@ -130,6 +130,46 @@ test('a multileader keeps its text style', () => {
   expect(doc.textStyles.get('NOTES')?.font).toBe('Courier')
 })
 
+test('a multiline keeps its style where another has the same handle', () => {
+  const style = (name: string, color: number) => ({
+    name,
+    flags: 0,
+    elements: [{ offset: 0, color, linetype: 'BYLAYER' }],
+    tags: [
+      [2, name],
+      [71, '1'],
+      [49, '0'],
+      [62, `${color}`],
+    ] as [number, string][],
+  })
+  const source = newDocument()
+  source.mlineStyles = new Map([['4F', style('WALL', 1)]])
+  const vertex = { dir: at(1), miter: at(0, 1), params: [[0]], fills: [] }
+  const verts = [0, 5].map((x) => ({ ...vertex, p: at(x) }))
+  const mline = {
+    styleH: '4F',
+    styleName: 'WALL',
+    scale: 1,
+    just: 0,
+    flags: 1,
+    start: at(0),
+    verts,
+  }
+  addEntity(source, { ...makeLine(at(0), at(1)), ...mline, type: 'MLINE' } as Entity)
+  const doc = newDocument()
+  doc.mlineStyles = new Map([['4F', style('FENCE', 2)]])
+  const session = new Session(doc)
+  const pasted = [1, 2].flatMap(() => pasteFragment(session, copied(source)).entities)
+  for (const entity of pasted) {
+    const used = entity.type === 'MLINE' && doc.mlineStyles.get(entity.styleH)
+    expect(used).toMatchObject({ name: 'WALL', elements: [{ color: 1 }] })
+  }
+  expect(doc.mlineStyles.size).toBe(2)
+  session.undo()
+  session.undo()
+  expect([...doc.mlineStyles.keys()]).toEqual(['4F'])
+})
+
 test('only a text with drawing objects is a fragment', () => {
   const text = fragmentDxf(house(), [...house().entities.map(({ id }) => id)])
   expect(readFragment(`\uFEFF\n \n${text}`)?.entities).toHaveLength(1)

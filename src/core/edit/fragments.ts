@@ -13,7 +13,7 @@ import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
-import { addMissingTables, Needs } from './neededNames.ts'
+import { addMissingTables, adoptMlineStyle, Needs } from './neededNames.ts'
 
 export interface PasteOptions {
   /** Where the fragment's base point goes. */
@@ -243,6 +243,9 @@ class Paste {
 
   private rename(entity: Entity): void {
     entity.layer = this.layerNames.get(entity.layer) ?? entity.layer
+    if (entity.type === 'MLINE') {
+      entity.styleH = adoptMlineStyle(this.tx, this.fragment, entity.styleH)
+    }
     if (entity.type !== 'INSERT' && entity.type !== 'DIMENSION') return
     entity.block = this.blockNames.get(entity.block) ?? entity.block
     if (entity.type === 'INSERT')

@@ -2,6 +2,7 @@
  * What entities need by name: layers, linetypes, styles and blocks. Whoever brings entities into another
  * drawing takes these along, and never changes what the drawing has under the same name.
  */
+import { normHandle } from '../dxf/read/readContext.ts'
 import { deepCopy } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
 import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
@@ -43,6 +44,8 @@ export class Needs {
   readonly linetypes = new Set<string>()
   readonly textStyles = new Set<string>()
   readonly dimStyles = new Set<string>()
+  /** By their handles. */
+  readonly mlineStyles = new Set<string>()
   readonly blocks = new Map<string, Block>()
   private readonly doc: Document
   private readonly sources: NameFinder<Block>
@@ -76,6 +79,9 @@ export class Needs {
       case 'MLEADER':
         this.addTextStyle(entity.textStyle)
         break
+      case 'MLINE':
+        this.mlineStyles.add(entity.styleH)
+        break
       case 'INSERT':
         this.take(entity.block, open)
         break
@@ -100,7 +106,6 @@ export class Needs {
       case 'SOLID':
       case '3DFACE':
       case 'HATCH':
-      case 'MLINE':
       case 'IMAGE':
       case 'WIPEOUT':
       case 'OLE2FRAME':
@@ -121,6 +126,13 @@ export class Needs {
     const arrowContents: (readonly Entity[])[] = []
     for (const style of dimStyles.values()) this.visitVariables(style, arrowContents)
     for (const entities of arrowContents) this.visit(entities)
+    for (const handle of this.mlineStyles) {
+      const style = doc.mlineStyles?.get(handle)
+      if (!style) continue
+      target.mlineStyles ??= new Map()
+      target.mlineStyles.set(handle, style)
+      for (const { linetype } of style.elements) this.addLinetype(linetype)
+    }
     copyNamed(doc.layers, this.layers, target.layers)
     for (const { linetype } of target.layers.values()) this.addLinetype(linetype)
     copyNamed(doc.linetypes, this.linetypes, target.linetypes)
@@ -198,4 +210,25 @@ function addMissing<Value>(
   for (const [name, value] of source) {
     if (existing.key(name) === null) tx.set(target, name, deepCopy(value))
   }
+}
+
+/**
+ * The handle that a multiline from another drawing gives as its style here, where the same handle may be another
+ * style's: that of the style with its name, which is added when there is none.
+ */
+export function adoptMlineStyle(tx: Tx, source: Document, handle: string): string {
+  const { doc } = tx
+  const style = source.mlineStyles?.get(handle)
+  if (!style) return ''
+  const name = style.name.toLowerCase()
+  const taken = new Set<string>()
+  for (const [key, existing] of doc.mlineStyles ?? []) {
+    if (existing.name.toLowerCase() === name) return key
+    taken.add(normHandle(key))
+  }
+  let free = normHandle(handle)
+  for (let number = 1; taken.has(free); number++) free = number.toString(16).toUpperCase()
+  if (!doc.mlineStyles) tx.set(doc, 'mlineStyles', new Map())
+  tx.set(doc.mlineStyles!, free, style)
+  return free
 }

@@ -1,7 +1,7 @@
 /** Puts a symbol into a drawing: as a block, defined once, and one INSERT of it. */
 import { type AttributeValues, instantiate } from '../blocks/attributes.ts'
 import { blocksLeadingTo } from '../blocks/nesting.ts'
-import { addMissingTables, Needs } from '../edit/neededNames.ts'
+import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import type { HeadOptions } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
@@ -114,6 +114,10 @@ class SymbolBlocks {
 
   private renamed(entity: Entity): Entity {
     entity.layer = this.layerNames.get(entity.layer) ?? entity.layer
+    const { source } = this.symbol
+    if (entity.type === 'MLINE' && source) {
+      entity.styleH = adoptMlineStyle(this.tx, source, entity.styleH)
+    }
     if (entity.type === 'INSERT' || entity.type === 'DIMENSION') {
       entity.block = this.chosen.get(entity.block.toLowerCase()) ?? entity.block
     }
