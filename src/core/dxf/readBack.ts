@@ -2,8 +2,8 @@
  * Holds a drawing that was saved through a converter against what reads back from the file: model space,
  * type by type, each entity by a rounded signature of what defines it. Order doesn't matter.
  */
-import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import type { Document, Entity } from '../model/types.ts'
+import { framedMLeaderParts } from '../scene/mleaderFrame.ts'
 
 export interface Comparison {
   /** As many entities of every type, and none without its equal. */
@@ -38,8 +38,8 @@ export function compareDocuments(
   digits = 5,
   renamed: ReadonlyMap<string, string> = new Map(),
 ): Comparison {
-  const savedTypes = byType(saved.entities, renamed)
-  const readTypes = byType(read.entities, new Map())
+  const savedTypes = byType(saved, renamed)
+  const readTypes = byType(read, new Map())
   const result: Comparison = { ok: true, counts: new Map(), mismatched: new Map(), total: 0 }
   for (const type of new Set([...savedTypes.keys(), ...readTypes.keys()])) {
     const ours = savedTypes.get(type) ?? []
@@ -55,7 +55,7 @@ export function compareDocuments(
 
 /** A multileader stands in the file as its parts, and a renamed block under its new name. */
 function byType(
-  entities: readonly Entity[],
+  doc: Document,
   renamed: ReadonlyMap<string, string>,
 ): Map<Entity['type'], Entity[]> {
   const types = new Map<Entity['type'], Entity[]>()
@@ -64,9 +64,9 @@ function byType(
     if (list) list.push(entity)
     else types.set(entity.type, [entity])
   }
-  for (const entity of entities) {
+  for (const entity of doc.entities) {
     const name = entity.type === 'INSERT' ? renamed.get(entity.block) : undefined
-    if (entity.type === 'MLEADER') mleaderParts(entity).forEach(add)
+    if (entity.type === 'MLEADER') framedMLeaderParts(entity, doc).forEach(add)
     else if (name !== undefined) add({ ...entity, block: name } as Entity)
     else add(entity)
   }

@@ -10,7 +10,6 @@ import { dimensionContent } from '../geometry/explode.ts'
 import { apply, compose, IDENTITY, isSimilarity, translation } from '../geometry/matrix.ts'
 import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
-import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { mlineParts } from '../geometry/parts/mlines.ts'
 import { clipInfinite, leaderPoints, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
@@ -31,7 +30,7 @@ import type {
 import { clipItem } from './clipItem.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
-import { mleaderFrame } from './mleaderFrame.ts'
+import { framedMLeaderParts } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
 import { emitImage, emitOleFrame, emitWipeout, missingStyle } from './pictureItems.ts'
 import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './sceneItems.ts'
@@ -132,9 +131,9 @@ export class Builder implements ItemSink {
     style: ResolvedStyle,
     rootId: number,
   ): void {
-    for (const part of mleaderParts(entity)) this.emit(part, matrix, style, rootId)
-    const frame = entity.textFrame && entity.text ? mleaderFrame(entity, this.doc) : null
-    if (frame) this.emit(frame, matrix, style, rootId)
+    for (const part of framedMLeaderParts(entity, this.doc)) {
+      this.emit(part, matrix, style, rootId)
+    }
   }
 
   /**

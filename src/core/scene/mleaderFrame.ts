@@ -1,15 +1,22 @@
-/** The frame around the text of a multileader, as a polyline that takes the multileader's own properties. */
+/** Multileaders with the frame around their text, a polyline that takes the multileader's own properties. */
 import { DEG } from '../geometry/matrix.ts'
+import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { makePolyline } from '../model/entities.ts'
-import type { Document, MLeaderEntity, PolylineEntity } from '../model/types.ts'
+import type { Document, Entity, MLeaderEntity, PolylineEntity } from '../model/types.ts'
 import { textAdvance } from '../text/metrics.ts'
 import { parseMText } from '../text/mtext.ts'
 import { layoutMText } from '../text/mtextLayout.ts'
 import { shxSubstitute, strokeLayout } from '../text/strokeFont.ts'
 import { faceOf } from './styles.ts'
 
+/** All that a multileader is drawn as. */
+export function framedMLeaderParts(e: MLeaderEntity, doc: Document): Entity[] {
+  const frame = e.textFrame && e.text ? mleaderFrame(e, doc) : null
+  return frame ? [...mleaderParts(e), frame] : mleaderParts(e)
+}
+
 /** Null when the text takes no room. */
-export function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
+function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
   const style = doc.textStyles.get((e.textStyle || 'STANDARD').toUpperCase())
   const isStroked = !!shxSubstitute(style?.fontFile || style?.font || '')
   const layout = layoutMText(parseMText(e.text, { height: e.textHeight || 1 }), {

@@ -1,6 +1,5 @@
 /** Entities as DXF records, with what they bring along: attributes, extended data, the parts of a multileader. */
 import { STRAIGHT_BULGE } from '../../geometry/matrix.ts'
-import { mleaderParts } from '../../geometry/parts/mleaders.ts'
 import { viewportTags } from '../../layouts/viewports.ts'
 import { dimOverridesXData } from '../../model/dimensionStyles.ts'
 import type {
@@ -19,6 +18,7 @@ import type {
 } from '../../model/types.ts'
 import { mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
+import { framedMLeaderParts } from '../../scene/mleaderFrame.ts'
 import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
 import { head } from './entityHead.ts'
 import {
@@ -299,7 +299,7 @@ function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: 
   if (writing.mleadersAsGeometry) {
     const { layer, color, linetype, lineweight, alpha, invisible } = mleader
     const look = { layer, color, linetype, lineweight, alpha, invisible }
-    for (const part of mleaderParts(mleader)) {
+    for (const part of framedMLeaderParts(mleader, writing.doc)) {
       writeEntity(writing, o, { ...part, ...look }, owner)
     }
     writing.note(NOTES.mleaders)

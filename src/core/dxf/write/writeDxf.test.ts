@@ -340,11 +340,11 @@ test('a save for a converter has plain geometry, and says so', () => {
   expect(writeDxf(doc, { mleadersAsGeometry: true })).not.toContain('MLEADERSTYLE')
 })
 
-test('a hidden multileader stays hidden as plain geometry', () => {
+test('as plain geometry a multileader keeps its frame, and stays hidden', () => {
   const doc = newDocument()
-  addEntity(doc, { ...makeMLeader(at(0, 0), at(10, 5), 'A'), invisible: true })
+  addEntity(doc, { ...makeMLeader(at(0, 0), at(10, 5), 'A'), textFrame: true, invisible: true })
   const { entities } = parseDxf(writeDxf(doc, { mleadersAsGeometry: true }))
-  expect(entities.map(({ invisible }) => invisible)).toEqual([true, true, true])
+  expect(entities.map(({ invisible }) => invisible)).toEqual([true, true, true, true])
 })
 
 test('groups kept from a damaged file leave the new one sound', () => {
