@@ -15,6 +15,14 @@ const TEXTS = {
     'picture clip that hides its inside (shown and saved the other way round)',
     'picture clips that hide their inside (shown and saved the other way round)',
   ],
+  leaderBlock: [
+    'block at the end of a multileader (not shown)',
+    'blocks at the ends of multileaders (not shown)',
+  ],
+  leaderCurve: [
+    'curved multileader (shown and saved straight)',
+    'curved multileaders (shown and saved straight)',
+  ],
   linetype: [
     'linetype with letters or shapes (only its dashes are kept)',
     'linetypes with letters or shapes (only their dashes are kept)',

@@ -19,6 +19,8 @@ const KEEPS_HEIGHTS: ReadonlySet<Entity['type']> = new Set([
 
 const FRAME = 16
 const MASK = 1 | 2
+/** The kind of a multileader's lines. */
+const SPLINE = 2
 
 /** Looks at an entity's record and those that belong to it, up to the pair `to`. */
 export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: ReadContext): void {
@@ -47,6 +49,11 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   } else if (rec.type === 'IMAGE') {
     if (rec.int(280) === 1 && rec.int(290) === 1) context.lose('invertedClip')
   } else if (rec.type === 'MTEXT') noteTextLosses(rec, context)
+  else if (entity.type === 'MLEADER') {
+    if (rec.int(296) === 1) context.lose('leaderBlock')
+    // The text has this group, too; that of the leader lines stands behind it.
+    if (Number(rec.all(170).at(-1)) === SPLINE) context.lose('leaderCurve')
+  }
 }
 
 function noteTextLosses(whole: Rec, context: ReadContext): void {

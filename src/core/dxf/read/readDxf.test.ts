@@ -320,7 +320,8 @@ test('what a save leaves out is counted, and only that', () => {
        'ENTITIES',
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
         LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
-        HATCH 2=SOLID 70=1 71=0 91=0 450=1`,
+        HATCH 2=SOLID 70=1 71=0 91=0 450=1
+        MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 302=LEADER{ 304=LINE{ 10=1 305=} 303=} 301=} 170=2`,
      )}
      ${section('OBJECTS', 'GROUP 340=1 GROUP')} EOF`,
   )
@@ -332,6 +333,8 @@ test('what a save leaves out is counted, and only that', () => {
     ['text background (not shown)', 1],
     ["object's data of other applications", 1],
     ['gradient fill (saved in one colour)', 1],
+    ['block at the end of a multileader (not shown)', 1],
+    ['curved multileader (shown and saved straight)', 1],
     ['HATCH (unusable)', 1],
   ])
   expect(unkeptObjects(doc)).toEqual(expected)

@@ -143,6 +143,7 @@ test.each<[what: string, record: string, fields: object]>([
     'ACAD_TABLE 92=8 310=0800000000000000',
     { type: 'PROXY', name: 'ACAD_TABLE' },
   ],
+  ['a hidden custom object', 'WALL 60=1 92=8 310=0800000000000000', { invisible: true }],
   [
     'a dimension of an old file',
     'DIMENSION 2=*D1 70=1 1=x',

@@ -172,9 +172,10 @@ export function buildEntity(
 ): Entity | null | undefined {
   const o = common(rec)
   const entity = dispatch(rec, o, context, verts)
-  if (!entity || entity.type === 'PROXY') return entity
-  if (o.alpha !== undefined) entity.alpha = o.alpha
+  if (!entity) return entity
   if (rec.int(60) === 1) entity.invisible = true
+  if (entity.type === 'PROXY') return entity
+  if (o.alpha !== undefined) entity.alpha = o.alpha
   const xdata = readXData(rec)
   if (xdata) entity.xdata = xdata
   if (!OCS_ELEVATION.has(rec.type)) return entity
