@@ -1,5 +1,6 @@
 /** Text files that the user picks to take definitions from. */
 import type { FileFilter } from '../../../src/api/contract.ts'
+import { decodeDxfBytes } from '../../../src/core/dxf/records.ts'
 import { api } from '../../bridge.ts'
 
 export interface ChosenText {
@@ -14,7 +15,8 @@ export async function chosenTexts(filter: FileFilter, multiple = false): Promise
   for (const { name, path, bytes } of files) {
     // The host leaves the reading of larger files to the window.
     const content = bytes ?? (await api.readFile(path as string))
-    texts.push({ name, text: new TextDecoder().decode(content) })
+    // Older programs wrote these files in the code page of their system.
+    texts.push({ name, text: decodeDxfBytes(content) })
   }
   return texts
 }
