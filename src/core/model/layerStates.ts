@@ -77,7 +77,8 @@ export function snapshot(
 ): LayerState {
   const layers = new Map<string, LayerStateEntry>()
   for (const layer of ownLayers(doc)) layers.set(layer.name, layerEntry(layer))
-  return { name, description, mask: LS_ALL, currentLayer: currentLayer ?? '0', layers }
+  const current = currentLayer ?? rootOf(doc).header.currentLayer ?? '0'
+  return { name, description, mask: LS_ALL, currentLayer: current, layers }
 }
 
 export function getLayerState(doc: Document, name: string): LayerState | null {
