@@ -85,6 +85,9 @@ export function* openingNotesSteps(
     hidden.delete(name)
     hidden.set(`${name} (not drawn; left out when saving)`, count + unread)
   }
+  for (const [name, count] of found.undrawnKept) {
+    hidden.set(`${name} (not drawn; saved back as read)`, count)
+  }
   if (hidden.size) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
   const losses = lossCounts(doc)
   if (losses.size) notes.push(`Not kept when the drawing is saved: ${listed(losses)}.`)
@@ -100,9 +103,10 @@ interface PartlyShown {
   emptyTables: number
   hatches: Entity[]
   hasImages: boolean
-  /** Objects shown from their saved graphics, by kind: saved back, left out, and with nothing to show. */
+  /** Objects shown from their saved graphics, by kind: saved back and left out; then those with nothing to show. */
   kept: Counts
   lost: Counts
+  undrawnKept: Counts
   undrawn: Counts
 }
 
@@ -115,6 +119,7 @@ function* partlyShown(doc: Document): Steps<PartlyShown> {
     hasImages: false,
     kept: new Map(),
     lost: new Map(),
+    undrawnKept: new Map(),
     undrawn: new Map(),
   }
   const lists = [doc.entities, ...Array.from(doc.blocks.values(), ({ entities }) => entities)]
@@ -134,8 +139,10 @@ function note(entity: Entity, doc: Document, found: PartlyShown): void {
       else found.previews++
       break
     case 'PROXY': {
-      const shown = entity.raw ? found.kept : found.lost
-      count(entity.parts.length ? shown : found.undrawn, entity.name)
+      const [shown, undrawn] = entity.raw
+        ? [found.kept, found.undrawnKept]
+        : [found.lost, found.undrawn]
+      count(entity.parts.length ? shown : undrawn, entity.name)
       break
     }
     case 'INSERT':

@@ -97,12 +97,14 @@ test('cancelling before the conversion starts none, cancelling after it frees wh
   expect(late.released).toEqual(['/_open/1'])
 })
 
-test('solids with and without content are one kind of object that is not displayed', async () => {
+test('objects that are not displayed are told by kind, with what a save does with them', async () => {
   const solids = '0\n3DSOLID\n1\nacis\n0\n3DSOLID\n0\n3DSOLID\n0\nBODY\n'
-  const file = `0\nSECTION\n2\nENTITIES\n${solids}0\nENDSEC\n0\nEOF\n`
+  const nothing = '160\n8\n310\n0800000000000000\n'
+  const proxy = `0\nACAD_PROXY_ENTITY\n100\nAcDbEntity\n${nothing}100\nAcDbProxyEntity\n`
+  const file = `0\nSECTION\n2\nENTITIES\n${solids}${proxy}0\nENDSEC\n0\nEOF\n`
   const { notes } = await loadDrawing(host(empty()).api, 'a.dxf', bytesOf(file))
   expect(notes).toEqual([
-    'Not displayed (unsupported object types): 1 BODY, 3 3DSOLID (not drawn; left out when saving).',
+    'Not displayed (unsupported object types): 1 BODY, 3 3DSOLID (not drawn; left out when saving), 1 ACAD_PROXY_ENTITY (not drawn; saved back as read).',
   ])
 })
 
