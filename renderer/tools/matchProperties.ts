@@ -48,8 +48,10 @@ class MatchPropTool extends Tool {
       return
     }
     this.sel.up(p, ev)
-    const others = [...vp.selection].filter((id) => id !== src.id)
+    const chosen = [...vp.selection]
     vp.setSelection([src.id])
+    // A clipped window of a layout and its boundary are only ever selected together.
+    const others = chosen.filter((id) => !vp.selection.has(id))
     if (others.length) matchPropsEdit(this.h.session, src, others, this.settings)
   }
 

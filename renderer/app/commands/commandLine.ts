@@ -92,6 +92,7 @@ export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: Com
     box.value = ''
     canvas.focus()
     app.tool?.key?.({ key: 'Escape' })
+    app.vp.renewPointer()
     app.refreshPrompt()
   }
   box.addEventListener('keydown', (event) => {

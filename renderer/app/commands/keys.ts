@@ -78,5 +78,7 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
     return
   }
   event.preventDefault()
+  // What it snapped to may be gone.
+  app.vp.renewPointer()
   app.refreshPrompt()
 }

@@ -52,10 +52,10 @@ export function matchProps(
   )
   if (settings.text && isText(copy) && isText(from)) {
     take<TextEntity | MTextEntity, 'style' | 'height'>(copy, from, ['style', 'height'])
-    if (copy.type === 'TEXT') {
-      if (from.type === 'TEXT') take(copy, from, ['widthFactor'])
+    if (copy.type === 'TEXT' && from.type === 'TEXT') {
+      take(copy, from, ['widthFactor'])
       // Upright text has none.
-      takeOrDrop<TextEntity, 'oblique'>(copy, from as Partial<TextEntity>, 'oblique')
+      takeOrDrop<TextEntity, 'oblique'>(copy, from, 'oblique')
     }
   }
   if (settings.dim && copy.type === 'DIMENSION' && from.type === 'DIMENSION') {

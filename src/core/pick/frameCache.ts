@@ -141,19 +141,11 @@ function shiftedView(from: DisplayView, dx: number, dy: number, dpr: number): Di
   return { ...from, cx: centre.x, cy: centre.y }
 }
 
-/** Where a picture drawn for one view lies in another of the same size and twist. */
+/** Where a picture drawn for one view lies in another of the same twist. */
 export function placeFrame(from: DisplayView, view: DisplayView): Placement {
-  const { width, height, zoom } = view
-  const s = zoom / from.zoom
-  if (!view.rot) {
-    return {
-      s,
-      ox: width / 2 - (width / 2) * s + (from.cx - view.cx) * zoom,
-      oy: height / 2 - (height / 2) * s - (from.cy - view.cy) * zoom,
-    }
-  }
+  const s = view.zoom / from.zoom
   const centre = worldToScreen(view, { x: from.cx, y: from.cy })
-  return { s, ox: centre.x - (width / 2) * s, oy: centre.y - (height / 2) * s }
+  return { s, ox: centre.x - (from.width / 2) * s, oy: centre.y - (from.height / 2) * s }
 }
 
 /** What a picture leaves uncovered when it moves; the rectangles don't overlap. */
