@@ -1,6 +1,6 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
 import { rebuildDimension } from '../dimension/dimension.ts'
-import { copyEntity, getEntity } from '../model/document.ts'
+import { copyEntity, getEntity, separate } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type {
   DimensionEntity,
@@ -43,38 +43,36 @@ export function matchProps(
   settings: MatchSettings = defaultMatchSettings(),
 ): Entity {
   const copy = copyEntity(dst)
-  // What is copied below must not be shared with the source.
-  const from = copyEntity(src)
   take<EntityHead, keyof EntityHead>(
     copy,
-    from,
+    src,
     COMMON.filter((key) => settings[key]),
   )
-  if (settings.text && isText(copy) && isText(from)) {
-    take<TextEntity | MTextEntity, 'style' | 'height'>(copy, from, ['style', 'height'])
-    if (copy.type === 'TEXT' && from.type === 'TEXT') {
-      take(copy, from, ['widthFactor'])
+  if (settings.text && isText(copy) && isText(src)) {
+    take<TextEntity | MTextEntity, 'style' | 'height'>(copy, src, ['style', 'height'])
+    if (copy.type === 'TEXT' && src.type === 'TEXT') {
+      take(copy, src, ['widthFactor'])
       // Upright text has none.
-      takeOrDrop<TextEntity, 'oblique'>(copy, from, 'oblique')
+      takeOrDrop<TextEntity, 'oblique'>(copy, src, 'oblique')
     }
   }
-  if (settings.dim && copy.type === 'DIMENSION' && from.type === 'DIMENSION') {
-    take<DimensionEntity, 'style'>(copy, from, ['style'])
+  if (settings.dim && copy.type === 'DIMENSION' && src.type === 'DIMENSION') {
+    take<DimensionEntity, 'style'>(copy, src, ['style'])
   }
-  if (settings.hatch && copy.type === 'HATCH' && from.type === 'HATCH') {
-    take(copy, from, ['pattern', 'solid', 'scale', 'angle'])
-    takeOrDrop<HatchEntity, 'patLines'>(copy, from, 'patLines')
+  if (settings.hatch && copy.type === 'HATCH' && src.type === 'HATCH') {
+    take(copy, src, ['pattern', 'solid', 'scale', 'angle'])
+    takeOrDrop<HatchEntity, 'patLines'>(copy, src, 'patLines')
   }
-  if (settings.polyline && copy.type === 'LWPOLYLINE' && from.type === 'LWPOLYLINE') {
-    take(copy, from, ['closed'])
-    takeOrDrop<PolylineEntity, 'width'>(copy, from, 'width')
+  if (settings.polyline && copy.type === 'LWPOLYLINE' && src.type === 'LWPOLYLINE') {
+    take(copy, src, ['closed'])
+    takeOrDrop<PolylineEntity, 'width'>(copy, src, 'width')
     for (const vertex of copy.vertices) {
       delete vertex.sw
       delete vertex.ew
     }
   }
-  if (settings.mleader && copy.type === 'MLEADER' && from.type === 'MLEADER') {
-    take<MLeaderEntity, keyof MLeaderEntity>(copy, from, [
+  if (settings.mleader && copy.type === 'MLEADER' && src.type === 'MLEADER') {
+    take<MLeaderEntity, keyof MLeaderEntity>(copy, src, [
       'style',
       'arrowSize',
       'landingGap',
@@ -83,7 +81,7 @@ export function matchProps(
       'dogleg',
     ])
   }
-  return copy
+  return separate(copy, src)
 }
 
 const isText = (e: Entity): e is TextEntity | MTextEntity => e.type === 'TEXT' || e.type === 'MTEXT'
