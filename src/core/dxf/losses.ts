@@ -42,6 +42,14 @@ const TEXTS = {
   ],
   field: ['field (its text stays)', 'fields (their text stays)'],
   pageSetup: ['named page setup', 'named page setups'],
+  mleaderStyle: [
+    'multileader style (what it draws stays)',
+    'multileader styles (what they draw stays)',
+  ],
+  sideView: [
+    'view of a layout from the side (shown and saved from above)',
+    'views of layouts from the side (shown and saved from above)',
+  ],
   ucs: ['named coordinate system', 'named coordinate systems'],
   data: ["object's data of other applications", "objects' data of other applications"],
 } as const

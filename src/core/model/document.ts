@@ -75,6 +75,7 @@ export function makeLayer(props: Partial<Layer> & { name: string }): Layer {
     plot: props.plot ?? true,
   }
   if (props.alpha !== undefined && props.alpha >= 0) layer.alpha = props.alpha
+  if (props.description) layer.description = props.description
   if (props.xrefDep !== undefined) layer.xrefDep = props.xrefDep
   return layer
 }

@@ -21,6 +21,7 @@ const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>
   mlineStyles: true,
   layerStates: true,
   layouts: true,
+  modelPage: true,
   views: true,
   viewTwist: true,
   images: true,

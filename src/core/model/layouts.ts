@@ -56,6 +56,8 @@ export function parseLayoutObject(pairs: readonly RawPair[]): ReadLayout {
     styleSheet: page.text(7),
     stdScale: page.whole(75, 16),
   }
+  const viewName = page.text(6)
+  if (viewName) plot.viewName = viewName
   return {
     name: layout.text(1, 'Layout'),
     tab: layout.whole(71, 1),

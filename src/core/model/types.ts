@@ -509,6 +509,7 @@ export interface Layer {
   locked: boolean
   plot: boolean
   alpha?: number
+  description?: string
   /** The external reference the layer came from. */
   xrefDep?: string
 }
@@ -604,6 +605,8 @@ export interface PageSetup {
   imageOrigin?: Point
   styleSheet?: string
   stdScale?: number
+  /** The named view that is plotted when the type says so. */
+  viewName?: string
 }
 
 export interface Layout {
@@ -678,6 +681,10 @@ export interface Header {
   pdmode?: number
   pdsize?: number
   currentLayer?: string
+  /** Settings that only other programs go by, as the file has them. */
+  settings?: Map<string, RawPair[]>
+  /** The record that holds the drawing's title, author and the like. */
+  properties?: RawPair[]
   insbase?: Point
   extmin?: Point
   extmax?: Point
@@ -741,6 +748,8 @@ export interface Document {
   mlineStyles?: Map<string, MLineStyle>
   layerStates?: Map<string, LayerState>
   layouts?: Layout[]
+  /** How other programs plot the model. */
+  modelPage?: Omit<Layout, 'entities'>
   views?: Map<string, NamedView>
   viewTwist?: number
   /** By the path as written in the IMAGE. */

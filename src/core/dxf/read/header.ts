@@ -1,6 +1,17 @@
 /** The HEADER section: a variable's name, then its value in the very next pairs. */
-import type { Document, Header, Point } from '../../model/types.ts'
+import type { Document, Header, Point, RawPair } from '../../model/types.ts'
 import { decodeU, type PairRange, type TokenStream } from '../records.ts'
+
+/** What R2000 knows and other programs go by, all numbers. */
+const KEPT = new Set(
+  `ATTMODE AUNITS AUPREC CELTSCALE CELWEIGHT CHAMFERA CHAMFERB CHAMFERC CHAMFERD CMLJUST CMLSCALE DISPSILH
+  ENDCAPS FILLETRAD FILLMODE JOINSTYLE LIMCHECK LIMMAX LIMMIN LUNITS LWDISPLAY MAXACTVP MEASUREMENT MIRRTEXT
+  ORTHOMODE PLIMCHECK PLIMMAX PLIMMIN PLINEGEN PLINEWID QTEXTMODE REGENMODE SKETCHINC SKPOLY SPLFRAME SPLINESEGS
+  SPLINETYPE TDCREATE TDINDWG TEXTSIZE TRACEWID UNITMODE USERI1 USERI2 USERI3 USERI4 USERI5 USERR1 USERR2 USERR3
+  USERR4 USERR5 VISRETAIN`
+    .split(/\s+/)
+    .map((name) => `$${name}`),
+)
 
 export function readHeaderSection(tk: TokenStream, { from, to }: PairRange, doc: Document): void {
   for (let i = from; i + 1 < to; i++) {
@@ -70,7 +81,17 @@ function readVariable(tk: TokenStream, i: number, name: string, doc: Document): 
     case '$EXTMAX':
       setOrDrop(header, 'extmax', readPoint(tk, i))
       break
+    default:
+      if (KEPT.has(name)) keepSetting(tk, i, name, header)
   }
+}
+
+function keepSetting(tk: TokenStream, i: number, name: string, header: Header): void {
+  const isPoint = tk.codes[i] === 10 && tk.codes[i + 1] === 20
+  const pairs = (isPoint ? [i, i + 1] : [i]).map((at): RawPair => [tk.codes[at], tk.val(at).trim()])
+  if (pairs.some(([, value]) => !value || !Number.isFinite(Number(value)))) return
+  header.settings ??= new Map()
+  header.settings.set(name, pairs)
 }
 
 /** The last occurrence of a variable counts, also when its value is none to keep. */

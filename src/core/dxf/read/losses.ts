@@ -17,6 +17,9 @@ const KEEPS_HEIGHTS: ReadonlySet<Entity['type']> = new Set([
   'OLE2FRAME',
 ])
 
+/** Every drawing has these. */
+const USUAL_STYLE = /^(standard|annotative)?$/i
+
 const FRAME = 16
 const MASK = 1 | 2
 /** The kind of a multileader's lines. */
@@ -92,6 +95,11 @@ function isAnnotative({ tk, b }: Rec, from: number): boolean {
   return false
 }
 
+/** Whether a window on the model doesn't look at it from above. */
+export function isSideView(rec: Rec): boolean {
+  return rec.num(16) !== 0 || rec.num(26) !== 0 || rec.num(36, 1) < 0
+}
+
 /** What an object of the OBJECTS section was for, when nothing reads it. */
 export function lossOfObject(rec: Rec): Loss | null {
   switch (rec.type) {
@@ -104,6 +112,8 @@ export function lossOfObject(rec: Rec): Loss | null {
     case 'FIELD':
       // A text's field holds those of its parts.
       return rec.str(1) === '_text' ? 'field' : null
+    case 'MLEADERSTYLE':
+      return USUAL_STYLE.test(rec.str(3)) ? null : 'mleaderStyle'
     case 'PLOTSETTINGS':
       return 'pageSetup'
     default:

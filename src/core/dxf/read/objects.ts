@@ -44,6 +44,10 @@ export function readDefinitions(
       orderTables.push(readSortents(rec))
     } else if (type === 'DICTIONARYVAR') {
       variables.set(normHandle(rec.get(5)), rec.int(1))
+    } else if (type === 'XRECORD' && rec.str(1) === 'DWGPROPS COOKIE') {
+      const tags = rec.tags()
+      const content = tags.findIndex(([code, value]) => code === 100 && value === 'AcDbXrecord')
+      if (content >= 0) doc.header.properties = tags.slice(content + 1)
     } else if (type === 'MLEADERSTYLE') {
       const style = mleaderStyleFromTags(rec.tags())
       mleaderStyles.set(rec.str(5), style)
@@ -122,7 +126,10 @@ function readLayoutObjects(
     if (rec.type !== 'LAYOUT') continue
     const { blockHandle, ...layout } = parseLayoutObject(decodedTags(rec))
     const block = context.blockRecords.get(normHandle(blockHandle)) || null
-    if (block?.toUpperCase() === '*MODEL_SPACE' || layout.name.toUpperCase() === 'MODEL') continue
+    if (block?.toUpperCase() === '*MODEL_SPACE' || layout.name.toUpperCase() === 'MODEL') {
+      context.doc.modelPage = { ...layout, block }
+      continue
+    }
     const namesake = byName.get(layout.name.toUpperCase())
     // A damaged file may hold a layout twice.
     if (namesake && (!block || namesake.block === block)) continue

@@ -280,10 +280,14 @@ test('progress rises to 1', () => {
 
 test('settings that the program has no use for come back from a save', () => {
   const doc = read(
-    `${section('HEADER', '9=$PDMODE 70=3 9=$PDSIZE 40=-5 9=$CLAYER 8=WALLS')}
+    `${section(
+      'HEADER',
+      `9=$PDMODE 70=3 9=$PDSIZE 40=-5 9=$CLAYER 8=WALLS 9=$LUNITS 70=4 9=$LIMMAX 10=12 20=9
+       9=$MEASUREMENT 70=zero`,
+    )}
      ${section(
        'TABLES',
-       `LAYER 2=WALLS STYLE 2=Notes 3=txt.shx 4=bigfont.shx 70=4 71=2 BLOCK_RECORD 5=A 2=NEW 70=6
+       `LAYER 2=WALLS 1001=AcAecLayerStandard 1000= 1000=Load~bearing STYLE 2=Notes 3=txt.shx 4=bigfont.shx 70=4 71=2 BLOCK_RECORD 5=A 2=NEW 70=6
         BLOCK_RECORD 5=B 2=OLD 1001=ACAD 1000=DesignCenter~Data 1070=1 1070=4`,
      )}
      ${section('BLOCKS', 'BLOCK 2=NEW 4=A~door ENDBLK BLOCK 2=OLD ENDBLK')}
@@ -292,9 +296,24 @@ test('settings that the program has no use for come back from a save', () => {
        `LEADER 72=1 10=0 20=0 10=2 20=3 10=5 20=3 LWPOLYLINE 70=129 10=0 20=0 10=1 20=1
         MTEXT 1=a 73=2`,
      )}
-     ${section('OBJECTS', 'DICTIONARY 5=1 3=XCLIPFRAME 350=2 DICTIONARYVAR 5=2 280=0 1=2')} EOF`,
+     ${section(
+       'OBJECTS',
+       `DICTIONARY 5=1 3=XCLIPFRAME 350=2 DICTIONARYVAR 5=2 280=0 1=2
+        XRECORD 5=3 100=AcDbXrecord 1=DWGPROPS~COOKIE 2=Town~hall
+        LAYOUT 100=AcDbPlotSettings 2=Plotter 6=Front 70=1712 74=3 100=AcDbLayout 1=Model`,
+     )} EOF`,
   )
-  for (const { header, textStyles, blocks, entities } of [doc, parseDxf(writeDxf(doc))]) {
+  for (const read of [doc, parseDxf(writeDxf(doc))]) {
+    const { header, layers, textStyles, blocks, entities, modelPage } = read
+    expect(header.settings?.get('$LUNITS')).toEqual([[70, '4']])
+    expect(header.settings?.get('$LIMMAX')).toEqual([
+      [10, '12'],
+      [20, '9'],
+    ])
+    expect(header.settings?.has('$MEASUREMENT')).toBe(false)
+    expect(header.properties).toContainEqual([2, 'Town hall'])
+    expect(layers.get('WALLS')?.description).toBe('Load bearing')
+    expect(modelPage?.plot).toMatchObject({ printer: 'Plotter', plotType: 3, viewName: 'Front' })
     expect(header).toMatchObject({ pdmode: 3, pdsize: -5, currentLayer: 'WALLS', xclipframe: 2 })
     expect(textStyles.get('NOTES')).toMatchObject({
       bigFont: 'bigfont.shx',
@@ -341,6 +360,22 @@ test('what a save leaves out is counted, and only that', () => {
   const again = parseDxf(writeDxf(doc))
   expect(doc.lastWriteReport?.skipped).toEqual(expected)
   expect(again.losses).toBeUndefined()
+})
+
+test('a dimension of a release before R13 is saved as one', () => {
+  const doc = read(
+    `${section('BLOCKS', 'BLOCK 2=*D1 70=1 LINE 11=5 ENDBLK')}
+     ${section(
+       'ENTITIES',
+       'DIMENSION 2=*D1 70=0 10=5 20=3 11=2 21=3 13=0 23=0 14=5 24=1 50=0 1=<>~mm',
+     )} EOF`,
+  )
+  const [saved] = parseDxf(writeDxf(doc)).entities
+  expect(saved).toMatchObject({
+    type: 'DIMENSION',
+    def: { kind: 'linear', p1: { x: 0, y: 0 }, p2: { x: 5, y: 1 }, at: { x: 5, y: 3 } },
+    text: '<> mm',
+  })
 })
 
 test('a dimension whose block is missing is drawn from its points before model space is read', () => {

@@ -57,8 +57,8 @@ export function readTables(
         context.blockRecords.set(normHandle(rec.get(5)), name)
         noteBlockUnits(rec, name, context)
         if (name.startsWith('*')) {
-          const source = xdataValue(rec, 'AcDbBlockRepBTag', 1005)
-          if (source !== null) found.dynamicBlocks.push({ name, source: normHandle(source) })
+          const [source] = xdataValues(rec, 'AcDbBlockRepBTag', 1005)
+          if (source !== undefined) found.dynamicBlocks.push({ name, source: normHandle(source) })
         }
         break
       case 'STYLE':
@@ -115,17 +115,18 @@ function noteBlockUnits(rec: Rec, name: string, context: ReadContext): void {
   if (units > 0) context.blockUnits.set(name, units)
 }
 
-/** The first value with this code in one application's extended data. */
-function xdataValue(rec: Rec, application: string, code: number): string | null {
+/** The values with this code in one application's extended data. */
+function xdataValues(rec: Rec, application: string, code: number): string[] {
   const { tk, b } = rec
+  const values: string[] = []
   const first = rec.find(1001)
-  if (first < 0) return null
+  if (first < 0) return values
   let inside = false
   for (let i = first; i < b; i++) {
     if (tk.codes[i] === 1001) inside = tk.is(i, application)
-    else if (inside && tk.codes[i] === code) return tk.val(i)
+    else if (inside && tk.codes[i] === code) values.push(tk.val(i))
   }
-  return null
+  return values
 }
 
 function readLayer(rec: Rec, name: string, context: ReadContext): void {
@@ -133,7 +134,8 @@ function readLayer(rec: Rec, name: string, context: ReadContext): void {
   const flags = rec.int(70)
   if (flags & XREF_DEPENDENT) return
   const index = rec.int(62, 7)
-  const word = xdataValue(rec, 'AcCmTransparency', 1071)
+  const [word] = xdataValues(rec, 'AcCmTransparency', 1071)
+  const [, description = ''] = xdataValues(rec, 'AcAecLayerStandard', 1000)
   addLayer(context.doc, {
     name,
     color: rec.has(420) ? trueColor(rec.int(420)) : layerColor(index),
@@ -143,7 +145,8 @@ function readLayer(rec: Rec, name: string, context: ReadContext): void {
     frozen: (flags & 1) !== 0,
     locked: (flags & 4) !== 0,
     plot: rec.int(290, 1) !== 0,
-    alpha: word === null ? undefined : readAlpha(word),
+    alpha: word === undefined ? undefined : readAlpha(word),
+    description: decodeU(description),
   })
 }
 

@@ -8,6 +8,8 @@ import { FIXED, hex, type Writing } from './writing.ts'
 const XREF = 4
 const OVERLAY = 8
 const ANONYMOUS = 1
+const HAS_ATTRIBUTES = 2
+const CONSTANT = 2
 const ENTITIES_PER_STEP = 1024
 
 /** A sheet and where it goes: the one the file opens on is *Paper_Space, the others are blocks of their own. */
@@ -118,9 +120,11 @@ function findBoundaries(writing: Writing, entities: readonly Entity[]): void {
   }
 }
 
-function blockFlags({ name, xref }: Block): number {
+function blockFlags({ name, xref, entities }: Block): number {
   if (xref) return (xref.flags || (xref.overlay ? XREF | OVERLAY : XREF)) | XREF
-  return name.startsWith('*') ? ANONYMOUS : 0
+  // Without this one, some programs don't ask for the attributes of a block they place.
+  const asks = entities.some((e) => e.type === 'TEXT' && e.attdef && !(e.attdef.flags & CONSTANT))
+  return (name.startsWith('*') ? ANONYMOUS : 0) + (asks ? HAS_ATTRIBUTES : 0)
 }
 
 function blockHead(

@@ -1,11 +1,18 @@
 /** The HEADER and CLASSES sections. */
 import { DEG } from '../../geometry/matrix.ts'
-import { currentDimStyle } from '../../model/dimensionStyles.ts'
-import type { Box } from '../../model/types.ts'
+import { aciField } from '../../model/colors.ts'
+import { currentDimStyle, DIMVARS_OVERRIDE, resolveDimStyle } from '../../model/dimensionStyles.ts'
+import type { Box, Pair } from '../../model/types.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
 
 const FAR = 1e20
+
+const USUAL_SETTINGS: readonly [name: string, pairs: readonly Pair[]][] = [
+  ['$LUNITS', [[70, 2]]],
+  ['$AUNITS', [[70, 0]]],
+  ['$AUPREC', [[70, 2]]],
+]
 
 /** The gap that the first free handle goes into. */
 export const SEED = 'seed'
@@ -46,13 +53,15 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
   one('$CELTYPE', 6, 'ByLayer')
   one('$CECOLOR', 62, 256)
   one('$DIMSTYLE', 2, currentDimStyle(doc))
-  one('$LUNITS', 70, 2)
+  dimensionVariables(writing, o)
   one('$LUPREC', 70, header.luprec ?? 4)
-  one('$AUNITS', 70, 0)
   one('$ANGBASE', 50, (header.angbase ?? 0) / DEG)
   one('$ANGDIR', 70, header.angdir === 1 ? 1 : 0)
-  one('$AUPREC', 70, 2)
   one('$INSUNITS', 70, doc.units ?? 0)
+  for (const [name, pairs] of new Map([...USUAL_SETTINGS, ...(header.settings ?? [])])) {
+    o.p(9, name)
+    o.pairs(pairs)
+  }
   for (const space of ['', 'P']) {
     point(`$${space}UCSORG`, 0, 0)
     point(`$${space}UCSXDIR`, 1, 0)
@@ -61,6 +70,21 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
   o.p(9, '$HANDSEED')
   o.gap(5, SEED)
   o.p(0, 'ENDSEC')
+}
+
+const VARIABLE_CODES = { n: 40, i: 70, c: 70, s: 1, h: 1 }
+
+/** Elsewhere new dimensions go by these, not by the style they name. */
+function dimensionVariables(writing: Writing, o: Out): void {
+  const { doc } = writing
+  const style = resolveDimStyle(doc, currentDimStyle(doc))
+  for (const [variable, { kind }] of DIMVARS_OVERRIDE) {
+    const value = style[variable]
+    if (value === undefined) continue
+    o.p(9, `$${variable}`)
+    if (variable === 'DIMTXSTY') o.p(7, writing.textStyleName(String(value)))
+    else o.p(VARIABLE_CODES[kind], kind === 'c' ? aciField(value) : value)
+  }
 }
 
 export function classesSection(writing: Writing, o: Out): void {

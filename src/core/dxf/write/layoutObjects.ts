@@ -7,8 +7,10 @@ import { FIXED, hex } from './writing.ts'
 const MODEL_FLAGS = 1024
 const FAR = 1e20
 
-export function layoutObjects(o: Out, sheets: readonly Sheet[]): void {
-  layoutObject(o, 'Model', 0, FIXED.modelLayout, FIXED.modelRecord, null)
+type Page = Omit<Layout, 'entities'>
+
+export function layoutObjects(o: Out, sheets: readonly Sheet[], model: Page | null = null): void {
+  layoutObject(o, 'Model', 0, FIXED.modelLayout, FIXED.modelRecord, model)
   sheets.forEach(({ name, handle, record, layout }, i) => {
     layoutObject(o, name, i + 1, handle, record, layout?.plot ? layout : null)
   })
@@ -20,7 +22,7 @@ function layoutObject(
   tab: number,
   handle: number,
   record: number,
-  layout: Layout | null,
+  layout: Page | null,
 ): void {
   const plot = layout?.plot
   const { l, b, r, t } = plot?.margins ?? { l: 7.5, b: 20, r: 7.5, t: 20 }
@@ -34,7 +36,7 @@ function layoutObject(
   o.p(1, plot?.pageName ?? '')
   if (plot?.printer) o.p(2, plot.printer)
   o.p(4, plot?.paperName || 'A3')
-  o.p(6, '')
+  o.p(6, plot?.viewName ?? '')
   o.pairs([
     [40, l],
     [41, b],
@@ -50,7 +52,7 @@ function layoutObject(
     [141, y2],
     [142, scaleNum],
     [143, scaleDen],
-    [70, tab === 0 ? MODEL_FLAGS : (plot?.flags ?? 0)],
+    [70, (plot?.flags ?? 0) | (tab === 0 ? MODEL_FLAGS : 0)],
     [72, plot?.units ?? 1],
     [73, plot?.rotation ?? 0],
     [74, plot?.plotType ?? 5],

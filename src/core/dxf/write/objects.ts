@@ -34,6 +34,8 @@ const STANDARD_MLINE: readonly Pair[] = [
   [6, 'BYLAYER'],
 ]
 
+const PROPERTIES = 'DWGPROPS'
+
 type Entries = readonly (readonly [name: string, handle: number])[]
 
 function dictionary(o: Out, handle: number, owner: number, entries: Entries): void {
@@ -93,6 +95,9 @@ export function objectsSection(
   const { xclipframe } = writing.doc.header
   const variables = xclipframe === undefined ? null : writing.handle()
   if (variables !== null) root.push(['AcDbVariableDictionary', variables])
+  const { properties } = writing.doc.header
+  const propertyRecord = properties ? writing.handle() : null
+  if (propertyRecord !== null) root.push([PROPERTIES, propertyRecord])
   dictionary(o, FIXED.root, 0, root)
   dictionary(o, FIXED.groups, FIXED.root, [])
   dictionary(o, FIXED.layouts, FIXED.root, [
@@ -117,8 +122,13 @@ export function objectsSection(
     o.p(280, 0)
     o.p(1, String(xclipframe))
   }
+  if (properties && propertyRecord !== null) {
+    ownedObject(o, 'XRECORD', propertyRecord, FIXED.root)
+    o.p(100, 'AcDbXrecord')
+    o.pairs(properties)
+  }
   plotStyles(o)
-  layoutObjects(o, sheets)
+  layoutObjects(o, sheets, writing.doc.modelPage)
   mlineStyles(writing, o)
   if (writing.hasMleaders) {
     ownedObject(o, 'MLEADERSTYLE', writing.mleaderStyle, writing.mleaderDictionary)

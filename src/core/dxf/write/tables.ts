@@ -28,6 +28,7 @@ const FROM_XREF = 16
 const VERTICAL = 4
 const ASPECT = 1.34
 const TRANSPARENCY = 'AcCmTransparency'
+const DESCRIPTION = 'AcAecLayerStandard'
 const ALPHA_GIVEN = 0x02000000
 
 /** The groups of a style that only its name is known of. */
@@ -242,10 +243,17 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
   if (layer.plot === false) o.p(290, 0)
   o.p(370, layer.lineweight >= 0 ? snapLw(layer.lineweight) : -3)
   o.p(390, hex(FIXED.plotStyle))
-  if (layer.alpha === undefined || layer.alpha < 0) return
-  writing.applications.add(TRANSPARENCY)
-  o.p(1001, TRANSPARENCY)
-  o.p(1071, ALPHA_GIVEN + layer.alpha)
+  if (layer.alpha !== undefined && layer.alpha >= 0) {
+    writing.applications.add(TRANSPARENCY)
+    o.p(1001, TRANSPARENCY)
+    o.p(1071, ALPHA_GIVEN + layer.alpha)
+  }
+  if (layer.description) {
+    writing.applications.add(DESCRIPTION)
+    o.p(1001, DESCRIPTION)
+    o.p(1000, '')
+    o.p(1000, layer.description)
+  }
 }
 
 function styleTable(writing: Writing, o: Out): Map<string, number> {

@@ -55,7 +55,33 @@ export function ownVariables(rec: Rec, context: ReadContext): DimensionOverrides
   return rec.has(1001) ? dimOverridesFromXData(acadXData(rec), context.nameOfHandle) : undefined
 }
 
-/** The pairs of the dimension itself, or null when the record doesn't mark them. */
+/** The part of the record that each type has beside the common one. */
+const TYPE_PARTS = [
+  'AcDbAlignedDimension',
+  'AcDbAlignedDimension',
+  'AcDb2LineAngularDimension',
+  'AcDbDiametricDimension',
+  'AcDbRadialDimension',
+  'AcDb3PointAngularDimension',
+  'AcDbOrdinateDimension',
+]
+
+/**
+ * Before R13 a record had no parts: all pairs stand in both, and each part is written with those that belong
+ * there.
+ */
+function inParts(rec: Rec, pairs: readonly RawPair[]): RawPair[] | null {
+  const type = rec.int(70) & 7
+  const part = TYPE_PARTS[type]
+  if (!part || !rec.has(10) || !(rec.has(13) || rec.has(15))) return null
+  const parts: RawPair[] = [[100, 'AcDbDimension'], ...pairs]
+  if (!rec.has(71)) parts.push([71, '5'])
+  parts.push([100, part], ...pairs)
+  if (type === 0) parts.push([100, 'AcDbRotatedDimension'])
+  return parts
+}
+
+/** The pairs of the dimension itself, or null when it lacks what it measures. */
 function ownPairs(rec: Rec): RawPair[] | null {
   const { tk, a, b } = rec
   const pairs: RawPair[] = []
@@ -75,7 +101,7 @@ function ownPairs(rec: Rec): RawPair[] | null {
     }
     pairs.push([code, value])
   }
-  return marked ? pairs : null
+  return marked ? pairs : inParts(rec, pairs)
 }
 
 /** The extended data of the application "ACAD" without its name. */

@@ -8,7 +8,7 @@ import { addEntity } from '../../../model/document.ts'
 import { drain, type Steps } from '../../../model/steps.ts'
 import type { Entity, EntityType, TextEntity } from '../../../model/types.ts'
 import { type PairRange, Rec, recordEnd, type TokenStream } from '../../records.ts'
-import { noteEntityLosses } from '../losses.ts'
+import { isSideView, noteEntityLosses } from '../losses.ts'
 import { normHandle, type ReadContext } from '../readContext.ts'
 import {
   buildArc,
@@ -94,7 +94,8 @@ export function* entityListSteps(
 
     let followers = NO_RECORDS
     if (type === 'POLYLINE') followers = following(tk, start, to, 'VERTEX')
-    else if (type === 'INSERT' && rec.int(66) === 1) followers = following(tk, start, to, 'ATTRIB')
+    // Some writers leave out the flag that announces attributes.
+    else if (type === 'INSERT') followers = following(tk, start, to, 'ATTRIB')
     if (followers.length) start = followers[followers.length - 1].b
 
     const list = isModel && rec.int(67) === 1 ? context.paperList('*PAPER_SPACE') : target
@@ -103,6 +104,7 @@ export function* entityListSteps(
       else {
         addEntity(doc, readViewport(rec, context.layerH), list)
         noteHandle(rec, list, context)
+        if (isSideView(rec)) context.lose('sideView')
       }
       continue
     }

@@ -132,7 +132,8 @@ function readPolylinePath(cursor: Cursor): HatchLoop {
   while (pts.length < count && cursor.isNext(10)) {
     const x = cursor.take(10)
     const y = cursor.take(20)
-    pts.push({ x, y, bulge: hasBulges ? cursor.take(42) : 0 })
+    const bulge = cursor.take(42)
+    pts.push({ x, y, bulge: hasBulges ? bulge : 0 })
   }
   return { pts: pts.slice(), closed }
 }
