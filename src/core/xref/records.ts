@@ -111,12 +111,13 @@ export function* loadXrefSteps(
 ): Steps<XrefBlock> {
   const block = doc.blocks.get(name)
   if (!isXref(block)) throw new Error(`"${name}" is not an external reference`)
-  const model = yield* copySteps(source.entities, name)
+  const styles = sameMlineStyles(source, doc)
+  const model = yield* copySteps(source.entities, name, styles)
   const blocks: Block[] = []
   for (const inner of source.blocks.values()) {
     // What a nested reference holds is here only when it was made a plain block before.
     if (inner.xref) continue
-    const entities = yield* copySteps(inner.entities, name)
+    const entities = yield* copySteps(inner.entities, name, styles)
     const { effectiveName } = inner
     blocks.push({
       name: `${name}|${inner.name}`,
@@ -160,10 +161,27 @@ export function lackingIn(source: Document): LackingReference[] {
   })
 }
 
-function* copySteps(entities: readonly Entity[], name: string): Steps<Entity[]> {
+/** Styles are those of the drawing itself, found by their names; a multiline names its own by a handle of its file. */
+function sameMlineStyles(source: Document, doc: Document): ReadonlyMap<string, string> {
+  const byName = new Map<string, string>()
+  for (const [handle, style] of doc.mlineStyles ?? []) byName.set(style.name.toLowerCase(), handle)
+  const same = new Map<string, string>()
+  for (const [handle, style] of source.mlineStyles ?? []) {
+    same.set(handle, byName.get(style.name.toLowerCase()) ?? '')
+  }
+  return same
+}
+
+function* copySteps(
+  entities: readonly Entity[],
+  name: string,
+  mlineStyles: ReadonlyMap<string, string>,
+): Steps<Entity[]> {
   const copies: Entity[] = []
   for (const entity of entities) {
-    copies.push(copyInto(name, entity))
+    const copy = copyInto(name, entity)
+    if (copy.type === 'MLINE') copy.styleH = mlineStyles.get(copy.styleH) ?? ''
+    copies.push(copy)
     if (copies.length % COPY_TICK === 0) yield
   }
   return copies
@@ -241,6 +259,7 @@ export function attachXref(
   resolvedPath?: string | null,
 ): Block {
   const scratch = newDocument()
+  scratch.mlineStyles = tx.doc.mlineStyles
   addBlock(scratch, name).xref = { path, status: 'pending' }
   const block = loadXref(scratch, name, source, resolvedPath)
   for (const layer of scratch.layers.values()) if (layer.xrefDep) tx.layer(layer.name, layer)
