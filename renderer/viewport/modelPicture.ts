@@ -144,6 +144,8 @@ export class ModelPicture {
     this.last.cached = { key, view: { ...view }, exact }
     if (exact) this.last.prepareSpare()
     this.highlighted = highlighted
+    // Shown now: what changes next must not have these places renewed again.
+    if (this.damage?.to === key.version) this.damage = null
   }
 
   private selected(): Highlighted {

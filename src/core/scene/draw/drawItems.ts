@@ -218,7 +218,8 @@ class SortedItems {
         this.addStrokeText(look, item as PathItem)
         return
       case Row.endless: {
-        const cut = infiniteItem(item as PathItem, this.frame.reach)
+        const { reach, view } = this.frame
+        const cut = infiniteItem(item as PathItem, reach, sum(look.batch.dash) / view.zoom)
         if (cut) look.batch.paths.push(cut)
         return
       }

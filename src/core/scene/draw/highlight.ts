@@ -8,6 +8,7 @@ import type { SceneItem } from '../sceneItems.ts'
 import type { Frame } from './drawItems.ts'
 
 const DASH = [6, 3]
+const PERIOD = 9
 const WIDTH_PX = 2
 /** Most outlines in one stroke: the canvas takes far longer for one path with very many pieces. */
 const STROKE_CHUNK = 128
@@ -95,11 +96,11 @@ class Dots {
   }
 }
 
-function traceOutline({ canvas, tracer, reach }: Frame, item: SceneItem): void {
+function traceOutline({ canvas, tracer, reach, view }: Frame, item: SceneItem): void {
   const { bbox } = item
   if (!bbox) {
-    const cut = item.kind === 'path' ? infiniteItem(item, reach) : null
-    if (cut) tracer.strokePath(cut.ops, 9)
+    const cut = item.kind === 'path' ? infiniteItem(item, reach, PERIOD / view.zoom) : null
+    if (cut) tracer.strokePath(cut.ops, PERIOD)
     return
   }
   if (!boxesTouch(bbox, reach)) return
@@ -108,6 +109,6 @@ function traceOutline({ canvas, tracer, reach }: Frame, item: SceneItem): void {
     const y = tracer.sy(bbox.maxy) - 2
     canvas.rect(x, y, tracer.sx(bbox.maxx) + 2 - x, tracer.sy(bbox.miny) + 2 - y)
   } else {
-    tracer.strokePath(item.ops, 9)
+    tracer.strokePath(item.ops, PERIOD)
   }
 }
