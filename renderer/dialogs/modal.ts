@@ -88,7 +88,7 @@ export function modal<Value = true>(
       if (!dialog.open && shown.length) settle(null)
     }
     if (!dialog.open) dialog.showModal()
-    const first = dialog.querySelector<HTMLElement>('input, textarea, select')
+    const first = dialog.querySelector<HTMLElement>(':is(input, textarea, select):enabled')
     // Left to the browser, the focus would go to the help button.
     const button = row.find(({ className }) => className === 'primary') ?? row[0]
     ;(first ?? button)?.focus()

@@ -225,7 +225,11 @@ export function textExtent(
 
 /** The estimated box of a text where it is drawn; for `bboxOf` each hangs from its insertion point. */
 export function attachedTextBox(e: MTextEntity): Box | null {
-  return finite(boxOfPoints(mtextCorners(e, e.attach || 1)))
+  return finite(boxOfPoints(attachedTextCorners(e)))
+}
+
+export function attachedTextCorners(e: MTextEntity): Point[] {
+  return mtextCorners(e, e.attach || 1)
 }
 
 function mtextCorners(e: MTextEntity, attach = 1): Point[] {

@@ -11,10 +11,10 @@ import {
   segmentPrim,
   toPrims,
 } from '../geometry/intersect.ts'
-import { dist, isInfinite } from '../geometry/matrix.ts'
+import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
-import { holdsText, textBoxesOf } from './shownTexts.ts'
+import { holdsText, textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
 /** Pieces that share one box, tested first. */
@@ -67,11 +67,6 @@ class Outline {
     return found
   }
 
-  box(i: number): Box {
-    const [minx, miny, maxx, maxy] = this.spans.subarray(4 * i, 4 * i + 4)
-    return { minx, miny, maxx, maxy }
-  }
-
   /** The piece from one corner of its span to the other. */
   segment(i: number): Primitive {
     const [ax, ay, bx, by] = this.spans.subarray(4 * i, 4 * i + 4)
@@ -100,12 +95,6 @@ function outlineOfLines(lines: readonly Point[][]): Outline {
   return new Outline(spans)
 }
 
-function outlineOfBoxes(boxes: readonly Box[]): Outline {
-  return new Outline(
-    Float64Array.from(boxes.flatMap(({ minx, miny, maxx, maxy }) => [minx, miny, maxx, maxy])),
-  )
-}
-
 /** One piece for each segment; an arc lies within the circle around its middle that holds its ends and top. */
 function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
   const count = closed ? vertices.length : vertices.length - 1
@@ -123,26 +112,39 @@ function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
   return new Outline(spans)
 }
 
-type Kept = WeakMap<SpatialIndex, WeakMap<Entity, Outline>>
-const keptLines: Kept = new WeakMap()
-const keptTexts: Kept = new WeakMap()
+/** What was made for the entities of an index, for as long as both live. */
+class Kept<Value> {
+  private readonly all = new WeakMap<SpatialIndex, WeakMap<Entity, Value>>()
 
-function keptOutline(kept: Kept, index: SpatialIndex, e: Entity, make: () => Outline): Outline {
-  let outlines = kept.get(index)
-  if (!outlines) {
-    outlines = new WeakMap()
-    kept.set(index, outlines)
+  get(
+    index: SpatialIndex,
+    e: Entity,
+    make: () => Value,
+    isWorthKeeping: (made: Value) => boolean = () => true,
+  ): Value {
+    let known = this.all.get(index)
+    if (!known) {
+      known = new WeakMap()
+      this.all.set(index, known)
+    }
+    let value = known.get(e)
+    if (value === undefined) {
+      value = make()
+      if (isWorthKeeping(value)) known.set(e, value)
+    }
+    return value
   }
-  let outline = outlines.get(e)
-  if (!outline) {
-    outline = make()
-    if (outline.count >= WORTH_KEEPING || holdsOthers(e)) outlines.set(e, outline)
-  }
-  return outline
+}
+
+const outlines = new Kept<Outline>()
+const texts = new Kept<{ frames: Point[][]; boxes: Outline }>()
+
+function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outline {
+  return outlines.get(index, e, make, ({ count }) => count >= WORTH_KEEPING || holdsOthers(e))
 }
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
-  return keptOutline(keptLines, index, e, () => outlineOfLines(tessellate(e, index.doc)))
+  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.doc)))
 }
 
 /** Whether the entity draws no line and no point: an INSERT of text alone, for one. */
@@ -150,11 +152,19 @@ export function isBlank(index: SpatialIndex, e: Entity): boolean {
   return drawnOutline(index, e).count === 0
 }
 
-/** The boxes of the texts near `box` that an entity made of others shows. */
-export function textsNear(index: SpatialIndex, e: Entity, box: Box): Box[] {
+/** The corners of each text near `box` that an entity made of others shows. */
+export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
   if (!holdsText(e)) return []
-  const texts = keptOutline(keptTexts, index, e, () => outlineOfBoxes(textBoxesOf(e, index.doc)))
-  return texts.near(box).map((i) => texts.box(i))
+  const { frames, boxes } = texts.get(index, e, () => {
+    const frames = textFramesOf(e, index.doc)
+    return { frames, boxes: new Outline(Float64Array.from(frames.flatMap(spanOf))) }
+  })
+  return boxes.near(box).map((i) => frames[i])
+}
+
+function spanOf(corners: readonly Point[]): number[] {
+  const { minx, miny, maxx, maxy } = boxOfPoints(corners)!
+  return [minx, miny, maxx, maxy]
 }
 
 export function holdsOthers(e: Entity): boolean {
@@ -167,7 +177,7 @@ export function isLongPolyline(e: Entity): e is PolylineEntity {
 
 /** The segments of a long polyline near `box`, each by the number of its first vertex. */
 export function segmentsNear(index: SpatialIndex, e: PolylineEntity, box: Box): number[] {
-  return keptOutline(keptLines, index, e, () => outlineOfPolyline(e)).near(box)
+  return keptOutline(index, e, () => outlineOfPolyline(e)).near(box)
 }
 
 /** The two ends of a polyline's segment: the vertices themselves. */

@@ -4,7 +4,7 @@
  */
 import { attachedTextBox } from '../geometry/bounds.ts'
 import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
-import { distanceToEntity } from '../geometry/intersect.ts'
+import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
@@ -53,7 +53,7 @@ function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): nu
       return box ? boxDist(box, p) : Infinity
     }
     const near = around(p, tol)
-    const texts = textsNear(index, e, near).map((box) => boxDist(box, p))
+    const texts = textsNear(index, e, near).map((frame) => frameDistance(frame, p))
     return Math.min(outlineDistance(index, e, p, near), ...texts)
   } catch {
     return Infinity
@@ -64,6 +64,12 @@ function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): n
   if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
   const nearest = nearestOnPieces(piecesNear(index, e, near), p)
   return nearest ? dist(nearest, p) : Infinity
+}
+
+/** 0 inside the frame, too. */
+function frameDistance(frame: readonly Point[], p: Point): number {
+  if (pointInPoly(p, frame)) return 0
+  return Math.min(...frame.map((a, i) => distToSegment(p, a, frame[(i + 1) % frame.length])))
 }
 
 /** The ids of the entities within the box, or also of those it touches. */
@@ -83,7 +89,7 @@ export function selectInBox(
     const isTaken =
       isWithin ||
       (index.touches(entry, box) && geometryTouchesBox(entity, box, index.doc)) ||
-      textsNear(index, entity, box).length > 0
+      textsNear(index, entity, box).some((frame) => frameTouchesBox(frame, box))
     if (isTaken) selected.push(entity.id)
   }
   return selected
@@ -121,6 +127,11 @@ function lineTouchesBox(line: readonly Point[], box: Box): boolean {
   if (line.length === 1) return segmentHitsBox(line[0], line[0], box)
   for (let i = 1; i < line.length; i++) if (segmentHitsBox(line[i - 1], line[i], box)) return true
   return false
+}
+
+function frameTouchesBox(frame: readonly Point[], box: Box): boolean {
+  const isAround = pointInPoly({ x: box.minx, y: box.miny }, frame)
+  return isAround || lineTouchesBox([...frame, frame[0]], box)
 }
 
 /** Whether a part of the segment lies within the box. */
@@ -164,9 +175,7 @@ export function selectInTurnedBox(
     const entity = index.entityAt(entry)
     if (options.skipLocked && isLocked(index.doc, entity)) continue
     const showsText = (): boolean =>
-      textsNear(index, entity, worldBox).some((text) =>
-        boxesTouch(boxOfPoints(cornersOf(text).map(turned))!, box),
-      )
+      textsNear(index, entity, worldBox).some((frame) => frameTouchesBox(frame.map(turned), box))
     const isSelected =
       (index.touches(entry, worldBox) && isTaken(entity, index, box, turned, crossing)) ||
       (crossing && showsText())

@@ -4,14 +4,15 @@
  */
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
-import { attachedTextBox, bboxOf } from '../geometry/bounds.ts'
+import { attachedTextCorners } from '../geometry/bounds.ts'
 import { finiteOrNull } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { visitContent } from '../geometry/drawnContent.ts'
 import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { makeInsert } from '../model/entities.ts'
-import type { Block, Box, Document, Entity } from '../model/types.ts'
+import type { Block, Box, Document, Entity, Matrix, Point } from '../model/types.ts'
+import { textCorners, textFrame } from '../text/metrics.ts'
 import { mtextPlain } from '../text/mtext.ts'
 
 const ATT_INVISIBLE = 1
@@ -20,37 +21,36 @@ export function holdsText(e: Entity): boolean {
   return e.type === 'INSERT' || e.type === 'DIMENSION' || e.type === 'PROXY' || e.type === 'MLEADER'
 }
 
-/** The boxes of the texts that such an entity shows, the attributes of an INSERT among them. */
-export function textBoxesOf(e: Entity, doc: Document, walker = new BlockWalker()): Box[] {
-  const boxes: Box[] = []
+/** The corners of each text that such an entity shows, the attributes of an INSERT among them. */
+export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker()): Point[][] {
+  const frames: Point[][] = []
+  const add = (text: Entity, matrix: Matrix): void => {
+    const corners = cornersOfText(text, doc)
+    if (corners) frames.push(corners.map((p) => apply(matrix, p)))
+  }
   for (const attribute of (e.type === 'INSERT' && e.attribs) || []) {
-    const isShown = !((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)
-    const box = isShown && textBox(attribute, doc)
-    if (box) boxes.push(box)
+    if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) add(attribute, IDENTITY)
   }
   visitContent(e, IDENTITY, {
     doc,
     walker,
     cells: 'all',
     visit(entity, matrix) {
-      for (const part of entity.type === 'MLEADER' ? mleaderParts(entity) : [entity]) {
-        const box = textBox(part, doc)
-        const placed = box && boxOfPoints(cornersOf(box).map((p) => apply(matrix, p)))
-        if (placed) boxes.push(placed)
-      }
+      const parts = entity.type === 'MLEADER' ? mleaderParts(entity) : [entity]
+      for (const part of parts) add(part, matrix)
     },
   })
-  return boxes
+  return frames
 }
 
-function textBox(e: Entity, doc: Document): Box | null {
+function cornersOfText(e: Entity, doc: Document): Point[] | null {
   if (e.type === 'MTEXT') {
     // Its format codes would make a number much wider than it is.
     const text = mtextPlain(e.text)
-    return text.trim() ? attachedTextBox({ ...e, text }) : null
+    return text.trim() ? attachedTextCorners({ ...e, text }) : null
   }
   const shown = e.type === 'TEXT' ? blockContentView(e) : null
-  return shown && bboxOf(shown, doc)
+  return shown?.type === 'TEXT' ? textCorners(textFrame(shown, doc)) : null
 }
 
 /** Block entities looked at for one block: a larger one shows lines around its texts. */
@@ -100,6 +100,6 @@ export class TextBounds {
 
   private around(e: Entity): Box | null {
     const walker = new BlockWalker({ pieces: MOST_PIECES })
-    return textBoxesOf(e, this.doc, walker).reduce<Box | null>(unionBox, null)
+    return boxOfPoints(textFramesOf(e, this.doc, walker).flat())
   }
 }
