@@ -59,7 +59,7 @@ const OWN_KEYS: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
   MTEXT: new Set(['rot', 'widthFactor', 'oblique']),
   INSERT: new Set(['sx', 'sy', 'rot']),
   DIMENSION: new Set(['block', 'raw', 'textRot']),
-  PROXY: new Set(['raw']),
+  PROXY: new Set(['raw', 'names']),
 }
 
 /** Moving and turning leave so much rounding in numbers and angles that were whole. */

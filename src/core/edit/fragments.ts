@@ -13,6 +13,7 @@ import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
+import { withLayerNames } from '../objects/proxyNames.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from './neededNames.ts'
 
 export interface PasteOptions {
@@ -242,7 +243,9 @@ class Paste {
   }
 
   private rename(entity: Entity): void {
-    entity.layer = this.layerNames.get(entity.layer) ?? entity.layer
+    const layerOf = (layer: string) => this.layerNames.get(layer) ?? layer
+    entity.layer = layerOf(entity.layer)
+    if (entity.type === 'PROXY') Object.assign(entity, withLayerNames(entity, layerOf))
     if (entity.type === 'MLINE') {
       entity.styleH = adoptMlineStyle(this.tx, this.fragment, entity.styleH)
     }

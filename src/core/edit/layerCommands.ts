@@ -3,6 +3,7 @@ import { rootOf } from '../model/document.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Entity, Layer } from '../model/types.ts'
+import { withLayerNames } from '../objects/proxyNames.ts'
 
 export function setLayerProps(s: Session, name: string, props: Partial<Layer>): void {
   s.transact('Layer', (tx) => tx.layer(name, props))
@@ -51,6 +52,12 @@ export function renameLayer(
     if (entity.type === 'VIEWPORT' && entity.frozen.some(names)) {
       tx.props(entity, { frozen: entity.frozen.map((layer) => (names(layer) ? to : layer)) })
     }
+    if (entity.type === 'PROXY' && entity.parts.some((part) => names(part.layer))) {
+      tx.props(
+        entity,
+        withLayerNames(entity, (layer) => (names(layer) ? to : layer)),
+      )
+    }
   }
 
   s.transact('Rename layer', (tx) => {
@@ -59,6 +66,11 @@ export function renameLayer(
     tx.layer(to, props)
     for (const list of entityLists(s.doc, root)) for (const entity of list) relabel(tx, entity)
     if (current && names(current.layer)) tx.props(current, { layer: to })
+    // What a save names as the current layer.
+    const { header } = root
+    if (header.currentLayer !== undefined && names(header.currentLayer)) {
+      tx.props(header, { currentLayer: to })
+    }
   })
   return true
 }
@@ -80,7 +92,9 @@ export function deleteLayer(s: Session, name: string): boolean {
   const lists = entityLists(s.doc, root)
   for (const block of root.blocks.values()) lists.add(block.entities)
   const isOnLayer = (entity: Entity): boolean =>
-    entity.layer === name || (entity.type === 'INSERT' && !!entity.attribs?.some(isOnLayer))
+    entity.layer === name ||
+    (entity.type === 'INSERT' && !!entity.attribs?.some(isOnLayer)) ||
+    (entity.type === 'PROXY' && entity.parts.some(isOnLayer))
   for (const list of lists) if (list.some(isOnLayer)) return false
   s.transact('Delete layer', (tx) => tx.layer(name, null))
   return true

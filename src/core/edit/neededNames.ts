@@ -85,6 +85,9 @@ export class Needs {
       case 'INSERT':
         this.take(entity.block, open)
         break
+      case 'PROXY':
+        open.push(entity.parts)
+        break
       case 'LEADER':
         if (entity.style) this.dimStyles.add(entity.style)
         this.visitVariables(entity.dimOverrides ?? {}, open)
@@ -110,7 +113,6 @@ export class Needs {
       case 'WIPEOUT':
       case 'OLE2FRAME':
       case 'VIEWPORT':
-      case 'PROXY':
         break
       default:
         entity satisfies never

@@ -468,6 +468,8 @@ export interface ProxyEntity extends EntityHead {
   name: string
   parts: Entity[]
   raw?: RawPair[] | null
+  /** What the graphics in `raw` mean by the numbers of layers and linetypes. */
+  names?: { layers: Record<number, string>; linetypes: Record<number, string> }
 }
 
 export type Entity =

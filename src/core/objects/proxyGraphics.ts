@@ -26,7 +26,7 @@ export interface ProxyGraphicsOptions {
   unicode?: boolean
   /** The DWG version of the data, such as "AC1024". */
   version?: string
-  /** Names by index, in the document's order. */
+  /** Names by index, in the order of the file's tables. */
   layers?: readonly string[]
   linetypes?: readonly string[]
   /** The object's own properties. */
@@ -137,25 +137,38 @@ function composed(outer: Transform, inner: Transform): Transform {
   })
 }
 
+/** The record types that name a layer or a linetype by its number. */
+export const LAYER_RECORD = 16
+export const LINETYPE_RECORD = 18
+
+/** Where the data of each record begins and ends. */
+export function* graphicsRecords(
+  bytes: Uint8Array,
+): Generator<{ type: number; start: number; end: number }, void, void> {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const last = Math.min(bytes.length, view.getUint32(0, true) || bytes.length)
+  for (let offset = 8; offset + 8 <= last; ) {
+    const end = offset + view.getUint32(offset, true)
+    if (end < offset + 8 || end > bytes.length) break
+    yield { type: view.getUint32(offset + 4, true), start: offset + 8, end }
+    offset = end
+  }
+}
+
 /** The graphics as plain entities with id 0. */
 export function parseProxyGraphics(
   bytes: Uint8Array,
   options: ProxyGraphicsOptions = {},
 ): ProxyPart[] {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  const end = Math.min(bytes.length, view.getUint32(0, true) || bytes.length)
   const reader = new GraphicsReader(options)
-  for (let offset = 8; offset + 8 <= end && !reader.isFull; ) {
-    const size = view.getUint32(offset, true)
-    if (size < 8 || offset + size > bytes.length) break
-    const data = new RecordData(bytes.subarray(offset + 8, offset + size))
+  for (const { type, start, end } of graphicsRecords(bytes)) {
+    if (reader.isFull) break
     try {
-      reader.read(view.getUint32(offset + 4, true), data)
+      reader.read(type, new RecordData(bytes.subarray(start, end)))
     } catch (error) {
       // Short data and bad bit codes; the parts made so far stay.
       if (!(error instanceof RangeError)) throw error
     }
-    offset += size
   }
   return reader.parts
 }
@@ -238,8 +251,8 @@ class GraphicsReader {
   private readLook(type: number, data: RecordData): void {
     const { look, options } = this
     if (type === 14) look.color = data.int() || (options.color ?? 256)
-    else if (type === 16) look.layer = options.layers?.[data.int()] ?? look.layer
-    else if (type === 18) {
+    else if (type === LAYER_RECORD) look.layer = options.layers?.[data.int()] ?? look.layer
+    else if (type === LINETYPE_RECORD) {
       const index = data.int()
       if (index === 32767) look.linetype = 'BYLAYER'
       else if (index === 32766) look.linetype = options.linetype ?? 'BYLAYER'

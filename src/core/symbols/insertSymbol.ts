@@ -6,6 +6,7 @@ import { cloneEntity, newDocument } from '../model/document.ts'
 import type { HeadOptions } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, Point } from '../model/types.ts'
+import { withLayerNames } from '../objects/proxyNames.ts'
 import type { LibrarySymbol } from './symbol.ts'
 
 export interface InsertSymbolOptions extends HeadOptions {
@@ -113,7 +114,9 @@ class SymbolBlocks {
   }
 
   private renamed(entity: Entity): Entity {
-    entity.layer = this.layerNames.get(entity.layer) ?? entity.layer
+    const layerOf = (layer: string) => this.layerNames.get(layer) ?? layer
+    entity.layer = layerOf(entity.layer)
+    if (entity.type === 'PROXY') Object.assign(entity, withLayerNames(entity, layerOf))
     const { source } = this.symbol
     if (entity.type === 'MLINE' && source) {
       entity.styleH = adoptMlineStyle(this.tx, source, entity.styleH)

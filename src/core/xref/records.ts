@@ -14,6 +14,7 @@ import type {
   LackingReference,
   Layer,
 } from '../model/types.ts'
+import { withLayerNames } from '../objects/proxyNames.ts'
 
 export { type PathRules, xrefCandidates } from './candidates.ts'
 
@@ -190,7 +191,9 @@ function* copySteps(
 /** Entities are values, so all that isn't renamed can be shared with the original. */
 function copyInto(name: string, entity: Entity): Entity {
   const copy = { ...entity }
-  copy.layer = !entity.layer || entity.layer === '0' ? '0' : `${name}|${entity.layer}`
+  const layerOf = (layer: string) => (!layer || layer === '0' ? '0' : `${name}|${layer}`)
+  copy.layer = layerOf(entity.layer)
+  if (copy.type === 'PROXY') Object.assign(copy, withLayerNames(copy, layerOf))
   // Also when there is no such block: the drawing's own block of that name is another one.
   if ((copy.type === 'INSERT' || copy.type === 'DIMENSION') && copy.block) {
     copy.block = `${name}|${copy.block}`

@@ -48,6 +48,7 @@ export function readTables(
   const { doc } = context
   const found: TableFindings = { layerDictionary: null, views: [], dynamicBlocks: [] }
   const dimensionStyles: Rec[] = []
+  const layerNames: string[] = []
   let hasActiveView = false
   for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
@@ -80,6 +81,7 @@ export function readTables(
         break
       }
       case 'LAYER':
+        layerNames.push(name)
         if (name) readLayer(rec, name, context)
         break
       case 'LTYPE':
@@ -98,7 +100,7 @@ export function readTables(
     }
   }
   if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
-  context.layerNames = [...doc.layers.keys()]
+  context.layerNames = layerNames
   context.linetypeNames = [...doc.linetypes.keys()]
   return found
 }

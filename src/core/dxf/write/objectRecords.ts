@@ -10,6 +10,7 @@ import type {
 } from '../../model/types.ts'
 import { imageTags } from '../../objects/image.ts'
 import { mlineTags } from '../../objects/mline.ts'
+import { renumberedPairs } from '../../objects/proxyNames.ts'
 import { head } from './entityHead.ts'
 import type { Out } from './output.ts'
 import { FIXED, hex, NOTES, type Writing } from './writing.ts'
@@ -86,12 +87,13 @@ export function mlineRecord(writing: Writing, o: Out, mline: MLineEntity, owner:
 }
 
 /**
- * The record as it was read. Handles in it become null handles: none of the objects is written under the
+ * The record as it was read, but for the numbers of layers. Handles in it become null handles: none of the objects is written under the
  * one it had, and the entity's data counts on their number and order.
  */
 export function proxyRecord(writing: Writing, o: Out, proxy: ProxyEntity, owner: string): void {
   head(writing, o, proxy, proxy.name, owner)
-  for (const [code, value] of proxy.raw ?? []) {
+  const { layers, linetypes } = writing.places
+  for (const [code, value] of renumberedPairs(proxy, layers, linetypes)) {
     if (code === 1001) writing.applications.add(value.trim())
     const isHandle = (code >= 320 && code <= 369) || code === 1005
     o.p(code, isHandle ? '0' : value)

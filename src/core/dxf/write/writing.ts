@@ -95,6 +95,7 @@ export class Writing {
   /** Layers of external references that the drawing's own entities lie on. */
   readonly borrowedLayers = new Set<string>()
   private lastLayer = ''
+  private knownPlaces: Writing['places'] | null = null
   readonly blockRecords = new Map<Block, number>()
   private readonly recordByName = new Map<string, number>()
   /** The boundary of each clipped VIEWPORT, and the handles of those that are written. */
@@ -161,6 +162,15 @@ export class Writing {
     return [...this.mlineStyles.values()].find(({ style }) => isStandard(style.name))
   }
 
+  /** Where the drawing's own layers and its linetypes stand in their tables. */
+  get places(): { layers: ReadonlyMap<string, number>; linetypes: ReadonlyMap<string, number> } {
+    this.knownPlaces ??= {
+      layers: placesOf(this.layerHandles),
+      linetypes: placesOf(this.doc.linetypes),
+    }
+    return this.knownPlaces
+  }
+
   addBlockRecord(block: Block): void {
     const handle = this.handle()
     this.blockRecords.set(block, handle)
@@ -212,6 +222,9 @@ const PLAIN_STYLE: TextStyle = {
 }
 
 const isStandard = (name: string): boolean => name.toUpperCase() === 'STANDARD'
+
+const placesOf = (table: ReadonlyMap<string, unknown>) =>
+  new Map(Array.from(table.keys(), (name, place) => [name, place] as const))
 
 export const hex = (handle: number): string => handle.toString(16).toUpperCase()
 

@@ -2,6 +2,7 @@
 import { entityHead } from '../../../model/entities.ts'
 import type { ProxyEntity, RawPair } from '../../../model/types.ts'
 import { parseProxyGraphics, proxyGraphicsBytes } from '../../../objects/proxyGraphics.ts'
+import { namesInGraphics } from '../../../objects/proxyNames.ts'
 import type { Rec } from '../../records.ts'
 import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
@@ -53,6 +54,9 @@ export function proxyEntity(
   }
   const raw = isProxyObject ? writtenBack(tags) : null
   if (raw) proxy.raw = raw
+  const names =
+    raw && graphics && namesInGraphics(graphics, context.layerNames, context.linetypeNames)
+  if (names) proxy.names = names
   return proxy
 }
 
