@@ -216,7 +216,8 @@ export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityP
     for (const id of new Set(ids)) {
       const entity = getEntity(doc, id)
       if (!entity) continue
-      const copy = Object.assign(copyEntity(entity), values)
+      // Geometry is never changed in place, so the copy shares it.
+      const copy = Object.assign({ ...entity }, values)
       if (copy.alpha === undefined) delete copy.alpha
       tx.replace(copy)
       changed++
