@@ -266,10 +266,15 @@ function splitSubclasses(raw: readonly Pair[]): Subclass[] {
   return subclasses
 }
 
-function inOrder(values: ReadonlyMap<number, Pair[1]>, order: readonly number[]): Pair[] {
+/** The groups of one subclass; some converters put a point into another one. */
+function inOrder(
+  values: ReadonlyMap<number, Pair[1]>,
+  order: readonly number[],
+  strayPoints: ReadonlyMap<number, Pair[1]>,
+): Pair[] {
   const pairs: Pair[] = []
   for (const code of order) {
-    const value = values.get(code)
+    const value = values.get(code) ?? strayPoints.get(code)
     if (value !== undefined) pairs.push([code, value])
   }
   return pairs
@@ -291,11 +296,15 @@ export function r2000DimensionTags(
   // Some converters leave out a zero type.
   if (!head.has(70)) head.set(70, def ? dimTypeBits(def) : 0)
 
-  const tags: Pair[] = [[100, 'AcDbDimension'], ...inOrder(head, HEAD_ORDER)]
+  const points = new Map(raw.filter(([code]) => code >= 10 && code < 40).reverse())
+  const tags: Pair[] = [[100, 'AcDbDimension'], ...inOrder(head, HEAD_ORDER, points)]
   for (const subclass of subclasses) {
     if (subclass.name === 'AcDbDimension') continue
     const order = SUBCLASS_ORDER.get(subclass.name)
-    tags.push([100, subclass.name], ...(order ? inOrder(subclass.first, order) : subclass.pairs))
+    tags.push(
+      [100, subclass.name],
+      ...(order ? inOrder(subclass.first, order, points) : subclass.pairs),
+    )
   }
   return tags
 }

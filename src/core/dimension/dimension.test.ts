@@ -146,6 +146,22 @@ test('a newer file is written in the order of R2000', () => {
     [90, '1'],
     [90, '2'],
   ])
+  const swapped: Pair[] = [
+    [100, 'AcDbDimension'],
+    [16, '16'],
+    [70, '2'],
+    [100, 'AcDb2LineAngularDimension'],
+    [13, '13'],
+    [10, '10'],
+  ]
+  expect(r2000DimensionTags(swapped, null)).toEqual([
+    [100, 'AcDbDimension'],
+    [10, '10'],
+    [70, '2'],
+    [100, 'AcDb2LineAngularDimension'],
+    [13, '13'],
+    [16, '16'],
+  ])
   const upright: Pair[] = [
     [100, 'AcDbDimension'],
     [52, '0.0'],
