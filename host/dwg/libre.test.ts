@@ -173,6 +173,7 @@ test('a drawing from before R13 comes whole', { timeout: 30_000 }, async () => {
       ['*D', [lineAt(1)]],
       ['*D', [lineAt(2)]],
     ],
+    [['HIDDEN', 0.5, -0.25]],
   )
   const { dxfBytes } = await (await bridge({ dwg2dxf: 'exit 1' })).toDxf(dwg)
   const doc = readDxf(dxfBytes)
@@ -183,6 +184,7 @@ test('a drawing from before R13 comes whole', { timeout: 30_000 }, async () => {
     { type: 'DIMENSION', block: '*D1' },
   ])
   expect(doc.blocks.get('*D1')?.entities).toMatchObject([{ type: 'LINE', p1: { x: 2 } }])
+  expect(doc.linetypes.get('HIDDEN')?.pattern).toEqual([0.5, -0.25])
 })
 
 test('what a view of an old layout shows is read from its extended data', () => {

@@ -21,8 +21,15 @@ export function oldObject(type: number, data: Buffer, { flags = 0, own = 0 } = {
   return Buffer.concat([Buffer.of(type, flags), short(8 + data.length), short(0), short(own), data])
 }
 
-/** `blocks` are lists of objects, each with the name that the file has for it. */
-export function oldDwgFile(objects: Buffer[], blocks: [name: string, objects: Buffer[]][]): Buffer {
+/**
+ * `blocks` are lists of objects, each with the name that the file has for it; `linetypes` have two lengths
+ * each.
+ */
+export function oldDwgFile(
+  objects: Buffer[],
+  blocks: [name: string, objects: Buffer[]][],
+  linetypes: [name: string, dash: number, gap: number][] = [],
+): Buffer {
   const [BLOCK, BLOCK_END] = [12, 13]
   const contents = blocks.map(([, inside]) =>
     Buffer.concat([oldObject(BLOCK, doubles(0, 0)), ...inside, oldObject(BLOCK_END, Buffer.of())]),
@@ -44,7 +51,10 @@ export function oldDwgFile(objects: Buffer[], blocks: [name: string, objects: Bu
     headers,
     [named('0', RECORD_SIZES[1], short(7), short(0), Buffer.of(0))],
     [],
-    [],
+    linetypes.map(([name, dash, gap]) => {
+      const lengths = doubles(dash - gap, dash, gap, ...new Array(10).fill(0))
+      return named(name, RECORD_SIZES[3], Buffer.of(65, 2), lengths, Buffer.of(0))
+    }),
     [],
   ]
 

@@ -2,7 +2,8 @@
 //
 // Drawings from before R13. LibreDWG reads their objects well, but writes them to a DXF without the points
 // of polylines, with every colour by block, with one name for the blocks of all dimensions, and leaves out
-// whatever is in paper space. So blocks and objects are written here, from what it has read.
+// whatever is in paper space. So blocks and objects are written here, from what it has read, and linetypes get
+// their dashes.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { extendedDataOf } from './extendedData.js'
 import { DRAWING } from './module.js'
@@ -16,6 +17,7 @@ const ENTITY = 0
 const ERASED = 128
 /** Of the flags of a block: anonymous, with attributes, and the two of a reference to another drawing. */
 const BLOCK_FLAGS = 1 | 2 | 4 | 8
+const MOST_DASHES = 12
 
 /** What belongs to the object before it, or is nothing to see. */
 const PARTS = /^(VERTEX|ATTRIB|SEQEND|VIEWPORT)/
@@ -43,15 +45,41 @@ export function isBeforeR13(dwg) {
  * @returns {number} how many objects the drawing has, without those in blocks
  */
 export function rewriteObjects(path, module) {
-  const { blocks, entities, count } = objectsOf(module, module.dwg_read_file(DRAWING).data)
+  const { blocks, entities, dashes, count } = objectsOf(module, module.dwg_read_file(DRAWING).data)
   const dxf = readFileSync(path, 'latin1')
   const start = dxf.indexOf('  0\r\nSECTION\r\n  2\r\nBLOCKS\r\n')
   if (start < 0) throw new Error('the DXF has no blocks')
   const section = (/** @type {string} */ name, /** @type {string[]} */ records) =>
     `  0\r\nSECTION\r\n  2\r\n${name}\r\n${records.join('')}  0\r\nENDSEC\r\n`
   const rewritten = `${section('BLOCKS', blocks)}${section('ENTITIES', entities)}  0\r\nEOF\r\n`
-  writeFileSync(path, dxf.slice(0, start) + rewritten, 'latin1')
+  writeFileSync(path, withDashes(dxf.slice(0, start), dashes) + rewritten, 'latin1')
   return count
+}
+
+/**
+ * @param {string} tables
+ * @param {Map<string, number[]>} dashes by the name of the linetype
+ */
+function withDashes(tables, dashes) {
+  const linetype = /(?<=\r\nLTYPE\r\n {2}2\r\n)(.*)\r\n[\s\S]*?(?=\r\n {2}0\r\n)/g
+  return tables.replace(linetype, (record, name) =>
+    [record, ...(dashes.get(name) ?? []).map((length) => ` 49\r\n${length}`)].join('\r\n'),
+  )
+}
+
+/**
+ * The lengths of a linetype, of which LibreDWG itself gives only the first.
+ *
+ * @param {any} module
+ * @param {number} at
+ */
+function dashesOf(module, at) {
+  const count = module.dwg_dynapi_entity_value(at, 'numdashes').data
+  const offset = module.dwg_dynapi_entity_field_offset(at, 'dashes_r11')
+  if (offset < 0 || !(count <= MOST_DASHES)) return []
+  const memory = new DataView(module.HEAPU8.buffer, at + offset)
+  const lengths = Array.from({ length: count }, (_, i) => memory.getFloat64(8 * i, true))
+  return lengths.every((length) => Number.isFinite(length)) ? lengths : []
 }
 
 /**
@@ -63,7 +91,7 @@ function objectsOf(module, data) {
   const objects = []
   for (let index = 0; index < module.dwg_get_num_objects(data); index++)
     objects.push(module.dwg_get_object(data, index))
-  const { names, headers } = tablesOf(module, objects)
+  const { names, headers, dashes } = tablesOf(module, objects)
   const extended = extendedDataOf(Buffer.from(module.FS.readFile(DRAWING)), names)
 
   /** @type {string[]} */
@@ -89,7 +117,7 @@ function objectsOf(module, data) {
     if (entity.kind === 'ENDBLK') target = entities
     else if (target === entities && !PARTS.test(entity.kind)) count++
   }
-  return { blocks, entities, count }
+  return { blocks, entities, dashes, count }
 }
 
 /**
@@ -103,6 +131,8 @@ function tablesOf(module, objects) {
   const names = { layer: [], linetype: [], style: [], dimstyle: [], application: [], block: [] }
   /** @type {Map<number, { name: string, flags: number }>} */
   const headers = new Map()
+  /** @type {Map<string, number[]>} */
+  const dashes = new Map()
   for (const object of objects) {
     const kind = module.dwg_object_get_dxfname(object)
     const table = TABLES[kind]
@@ -115,9 +145,10 @@ function tablesOf(module, objects) {
     // All blocks of dimensions have one name in the file, and are told apart by their place.
     if (/^\*[A-Z]$/i.test(name)) name += names.block.length
     names[table].push(name)
+    if (table === 'linetype') dashes.set(name, dashesOf(module, at))
     if (table === 'block') headers.set(object, { name, flags: value('flag') & BLOCK_FLAGS })
   }
-  return { names, headers }
+  return { names, headers, dashes }
 }
 
 /**
