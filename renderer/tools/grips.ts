@@ -74,8 +74,8 @@ function stretchedOutlines(
   return lookOf(edited, vp.doc).flatMap((part) => tessellate(part, vp.doc, 0.5 / vp.view.zoom))
 }
 
-/** A dimension's block still shows it as it was. */
-function lookOf(e: Entity, doc: Document): Entity[] {
+/** What an edited entity will show; a dimension's block still shows it as it was. */
+export function lookOf(e: Entity, doc: Document): Entity[] {
   if (e.type !== 'DIMENSION' || !e.def) return [e]
   const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
   return buildDimension(e.def, style, (name) => blockNamed(doc, name)).entities

@@ -11,6 +11,7 @@ import { answersOnEnter, el, modal, orCancel } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { num } from '../basic.ts'
 import { GHOST_POINTS, piecesOf, ringOf } from '../ghost.ts'
+import { lookOf } from '../grips.ts'
 import { previewOutline, previewStroke, tracePoints } from '../tool.ts'
 
 /** Previews show no more entities than this. */
@@ -34,9 +35,11 @@ export function applyOrRefuse<Set extends EditSet>(
   compute: () => Set,
   prefix = label,
 ): Set | null {
-  const set = orRefuse(h, prefix, compute)
-  if (set) applyEditSet(h.session, label, set)
-  return set
+  return orRefuse(h, prefix, () => {
+    const set = compute()
+    applyEditSet(h.session, label, set)
+    return set
+  })
 }
 
 /** For previews: whatever goes wrong there shows nothing. */
@@ -86,7 +89,7 @@ function outlineOf(vp: Viewport, e: Entity, source: Entity | null, most: number)
     const box = boxOrNull(e, vp.doc)
     return box ? [ringOf(box)] : []
   }
-  return previewOutline(vp, e)
+  return lookOf(e, vp.doc).flatMap((part) => previewOutline(vp, part))
 }
 
 /** `num` must be given, `opt` may be left blank. */

@@ -1,4 +1,6 @@
 /** STRETCH: moves what a crossing window holds, and of the objects that reach out of it the part inside. */
+import { dimRegenNote } from '../../../src/core/dimension/dimension.ts'
+import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   leftBehind,
   type StretchWindow,
@@ -104,21 +106,23 @@ export class StretchTool extends Tool {
   private stretch({ by }: Held, dx: number, dy: number): void {
     const entities = stillThere(this.vp, this.caught?.ids ?? [])
     const set = applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
-    if (set) this.tellLeftBehind(leftBehind(entities, set))
+    if (set) this.tellLosses(leftBehind(entities, set), set)
     this.end()
   }
 
-  private tellLeftBehind(entities: readonly Entity[]): void {
+  /** What stayed as it was, and dimensions that look another way for being built here. */
+  private tellLosses(left: readonly Entity[], { change }: EditSet): void {
+    const notes = new Set<string | null>()
     const counts = new Map<string, number>()
-    for (const { type } of entities) counts.set(type, (counts.get(type) ?? 0) + 1)
-    if (!counts.size) return
+    for (const { type } of left) counts.set(type, (counts.get(type) ?? 0) + 1)
     const list = Array.from(counts, ([type, count]) => `${count} ${type}`).join(', ')
-    this.h.toast(
-      `Not stretched: ${list}. These only move when they lie wholly in the window.`,
-      6000,
-    )
+    if (list) {
+      notes.add(`Not stretched: ${list}. These only move when they lie wholly in the window.`)
+    }
+    for (const e of change) if (e.type === 'DIMENSION') notes.add(dimRegenNote(this.vp.doc, e))
+    notes.delete(null)
+    if (notes.size) this.h.toast([...notes].join(' '), 6000)
   }
-
   private end(): void {
     this.vp.setSelection([])
     this.cancel()

@@ -1,6 +1,7 @@
 /** The kinds of dimension with a dimension arc: angles and arc lengths. */
 import { dist, normAngle, roundOff, TAU } from '../geometry/matrix.ts'
 import { along, angleOf, direction, dot, minus } from '../geometry/vectors.ts'
+import { CodedError } from '../model/errors.ts'
 import type { Point } from '../model/types.ts'
 import { type Measured, roundingAt, type Sketch } from './sketch.ts'
 import { type Definition, measuredLength } from './straight.ts'
@@ -34,7 +35,7 @@ export function sectorAround(center: Point, p1: Point, p2: Point, at: Point): Se
 /** Of the four angles where two lines cross, the one that holds `at`. */
 function sectorBetweenLines(def: Definition<'angular'>): Sector {
   const center = crossing(def.l1, def.l2)
-  if (!center) throw new Error('angular dimension: the lines are parallel')
+  if (!center) throw new CodedError('angular dimension: the lines are parallel', 'GEOMETRY')
   const halfLines = [def.l1, def.l2]
     .flatMap((points) => {
       const angle = angleOf(points[0], points[1])

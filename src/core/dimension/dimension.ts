@@ -158,12 +158,14 @@ function shiftedAsWritten(
 }
 
 export function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionDefinition {
-  const to = (p: Point) => apply(m, p)
+  const moved = redefined(def, (p) => apply(m, p))
+  return moved.kind === 'linear' ? { ...moved, angle: turned(moved.angle ?? 0, m) } : moved
+}
+
+/** The definition with each of its points where `to` puts it. */
+export function redefined(def: DimensionDefinition, to: (p: Point) => Point): DimensionDefinition {
   switch (def.kind) {
-    case 'linear': {
-      const { p1, p2, at } = def
-      return { ...def, p1: to(p1), p2: to(p2), at: to(at), angle: turned(def.angle ?? 0, m) }
-    }
+    case 'linear':
     case 'aligned':
       return { ...def, p1: to(def.p1), p2: to(def.p2), at: to(def.at) }
     case 'angular': {

@@ -45,6 +45,11 @@ export interface EditSet {
   add: readonly Entity[]
   /** For each copy operation its [source, copy] pairs, the copies being members of `add`. */
   copies?: readonly (readonly (readonly [source: Entity, copy: Entity])[])[]
+  /**
+   * A dimension needs a block of its own in the drawing, which an engine doesn't touch. Until the set is
+   * applied, a picture stands for it among the others; this makes the dimension itself.
+   */
+  dimensions?: ReadonlyMap<Entity, (doc: Document) => Entity>
 }
 
 /** What zooming and panning through a VIEWPORT change. */
@@ -119,16 +124,16 @@ function ownPiece(piece: Entity, source: Entity): Entity {
 /** Applies what a modify engine worked out and returns the added entities. */
 export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] {
   return s.transact(label, (tx) => {
-    for (const entity of set.change) tx.replace(entity)
+    const made = new Map<Entity, Entity>()
+    for (const [picture, make] of set.dimensions ?? []) made.set(picture, make(s.doc))
+    const whole = (entity: Entity): Entity => made.get(entity) ?? entity
+    for (const entity of set.change) tx.replace(whole(entity))
     if (set.remove.length) tx.remove(set.remove)
-    const added = set.add.map((entity) => {
-      entity.id = 0
-      return tx.add(entity)
-    })
+    const added = set.add.map((entity) => tx.add(Object.assign(whole(entity), { id: 0 })))
     for (const pairs of set.copies ?? []) relinkClipCopies(pairs)
     separateMarkups(
       s.doc,
-      (set.copies ?? []).map((pairs) => pairs.map(([, copy]) => copy)),
+      (set.copies ?? []).map((pairs) => pairs.map(([, copy]) => whole(copy))),
     )
     return added
   })

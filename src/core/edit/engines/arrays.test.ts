@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createDimension } from '../../dimension/dimension.ts'
 import { newDocument } from '../../model/document.ts'
 import {
   makeArc,
@@ -101,4 +102,14 @@ test('an ellipse is an open path', () => {
   const round = makeEllipse(p(0, 0), p(5, 0), 0.5)
   const [first, , last] = places(arrayPath([dot], round, { count: 3, align: false }).add)
   expect(last).toBe(first)
+})
+
+test('copies of a dimension are dimensions', () => {
+  const doc = newDocument()
+  const source = createDimension(doc, { kind: 'aligned', p1: p(5, 0), p2: p(9, 0), at: p(5, 2) })
+  const turned = arrayPolar([source], { center: p(0, 0), count: 4 })
+  const copies = applyEditSet(new Session(doc), 'Array', turned)
+  expect(copies).toMatchObject([{ block: '*D2' }, { block: '*D3' }, { block: '*D4' }])
+  expect(copies[1]).toMatchObject({ type: 'DIMENSION', dimText: '4' })
+  expect(doc.entities).toHaveLength(4)
 })

@@ -6,9 +6,15 @@ import { boxAround } from '../../geometry/bounds.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import { transformEntity } from '../../geometry/transform.ts'
 import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
-import { type EditSet, emptySet, geometryError, NO_LENGTH, unsupportedError } from './editSets.ts'
+import {
+  type EditSet,
+  emptySet,
+  geometryError,
+  NO_LENGTH,
+  placed,
+  unsupportedError,
+} from './editSets.ts'
 import { vertsOf } from './polylineVertices.ts'
 
 export interface RectangularArray {
@@ -49,10 +55,11 @@ export interface PathArray extends PathSpacing {
 type ArraySet = EditSet & Required<Pick<EditSet, 'copies'>>
 
 function copiesBy(entities: readonly Entity[], items: readonly Matrix[]): ArraySet {
+  const set = emptySet()
   const copies = items.map((matrix) =>
-    entities.map((e) => [e, Object.assign(transformEntity(e, matrix), { id: 0 })] as const),
+    entities.map((e) => [e, Object.assign(placed(set, e, matrix), { id: 0 })] as const),
   )
-  return { ...emptySet(), add: copies.flatMap((item) => item.map(([, copy]) => copy)), copies }
+  return { ...set, add: copies.flatMap((item) => item.map(([, copy]) => copy)), copies }
 }
 
 /** The originals are the first item and stay. */

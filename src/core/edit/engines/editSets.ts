@@ -3,7 +3,9 @@
  * what to change, remove and add. It never changes what it is given, so a preview may ask it again and
  * again; what has no solution is a coded error.
  */
+import { transformInDrawing } from '../../dimension/dimension.ts'
 import { ccwSweep, DEG, dist, normAngle } from '../../geometry/matrix.ts'
+import { transformEntity } from '../../geometry/transform.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, scaled, unit } from '../../geometry/vectors.ts'
 import { copyEntity, deepCopy } from '../../model/document.ts'
 import { entityHead } from '../../model/entities.ts'
@@ -11,9 +13,11 @@ import { CodedError } from '../../model/errors.ts'
 import type {
   ArcEntity,
   CircleEntity,
+  Document,
   Entity,
   EntityHead,
   LineEntity,
+  Matrix,
   Point,
 } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
@@ -25,10 +29,24 @@ export interface EditDraft extends EditSet {
   change: Entity[]
   remove: number[]
   add: Entity[]
+  dimensions?: Map<Entity, (doc: Document) => Entity>
 }
 
 export function emptySet(): EditDraft {
   return { change: [], remove: [], add: [] }
+}
+
+/** A copy of `e` placed by the matrix, for `set` to change or add. */
+export function placed(set: EditDraft, e: Entity, matrix: Matrix): Entity {
+  const copy = transformEntity(e, matrix)
+  if (e.type === 'DIMENSION') standIn(set, copy, (doc) => transformInDrawing(doc, e, matrix))
+  return copy
+}
+
+/** Lets `picture` stand for a dimension until the set is applied. */
+export function standIn(set: EditDraft, picture: Entity, make: (doc: Document) => Entity): void {
+  set.dimensions ??= new Map()
+  set.dimensions.set(picture, make)
 }
 
 /** The input has no solution. */

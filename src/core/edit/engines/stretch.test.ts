@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
+import { createDimension } from '../../dimension/dimension.ts'
+import { newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -7,7 +9,9 @@ import {
   makePolyline,
   makeText,
 } from '../../model/entities.ts'
-import type { Entity, Point } from '../../model/types.ts'
+import { Session } from '../../model/session.ts'
+import type { DimensionDefinition, Entity, Point } from '../../model/types.ts'
+import { applyEditSet } from '../editCommands.ts'
 import { type LengthenOptions, lengthen } from './lengthen.ts'
 import { shownSet } from './shown.ts'
 import { type StretchWindow, stretch } from './stretch.ts'
@@ -94,4 +98,43 @@ test.each<[string, () => unknown]>([
   ['stretch would collapse the arc', () => stretch([half], window(4, -1, 6, 1), -10, 0)],
 ])('refuses: %s', (message, make) => {
   expect(make).toThrow(expect.objectContaining({ message, code: expect.any(String) }))
+})
+
+describe('a dimension', () => {
+  const across = { kind: 'linear', p1: p(0, 0), p2: p(100, 0), at: p(50, 20) } as const
+  const hole = { kind: 'ordinate', feature: p(30, 0), end: p(30, 20), xType: true } as const
+  const ring = { kind: 'radius', center: p(0, 0), p: p(50, 0) } as const
+
+  test.each<[string, DimensionDefinition, StretchWindow, object]>([
+    ['measures anew', across, window(90, -5, 110, 5), { dimText: '105', def: { p1: p(0, 0) } }],
+    [
+      'follows its text',
+      across,
+      window(45, 15, 55, 30),
+      { dimText: '100', def: { p2: p(100, 0) } },
+    ],
+    [
+      'is moved as a whole',
+      across,
+      window(-5, -5, 110, 30),
+      { dimText: '100', def: { p1: p(5, 0), at: p(55, 20) } },
+    ],
+    ['goes with the centre of its circle', ring, window(-5, -5, 5, 5), { def: { p: p(55, 0) } }],
+    [
+      'still measures from its origin',
+      { ...hole, origin: p(0, 0) },
+      window(20, -5, 50, 50),
+      { dimText: '35', def: { origin: p(0, 0) } },
+    ],
+  ])('%s', (_, def, box, expected) => {
+    const doc = newDocument()
+    const session = new Session(doc)
+    const before = createDimension(doc, def)
+    const picture = JSON.stringify(doc.blocks.get(before.block))
+    applyEditSet(session, 'Stretch', stretch([before], box, 5, 0, doc))
+    expect(doc.entities).toMatchObject([{ id: before.id, type: 'DIMENSION', ...expected }])
+    session.undo()
+    expect(doc.entities[0]).toBe(before)
+    expect(JSON.stringify(doc.blocks.get(before.block))).toBe(picture)
+  })
 })

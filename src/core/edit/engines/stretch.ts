@@ -2,6 +2,7 @@
  * STRETCH: what lies wholly inside a window moves; of everything else, the points inside do. Which those
  * are doesn't depend on the displacement, so `stretcher` finds them once for all frames of a preview.
  */
+import { rebuildDimension, redefined } from '../../dimension/dimension.ts'
 import { boxOrNull } from '../../geometry/bounds.ts'
 import { boxInside, widened } from '../../geometry/boxes.ts'
 import {
@@ -18,10 +19,18 @@ import {
   translation,
 } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import { transformEntity } from '../../geometry/transform.ts'
-import { polar } from '../../geometry/vectors.ts'
-import type { ArcEntity, Box, Document, Entity, Point } from '../../model/types.ts'
-import { clone, type EditSet, emptySet, geometryError, NO_LENGTH, storedAngle } from './editSets.ts'
+import { minus, plus, polar } from '../../geometry/vectors.ts'
+import type { ArcEntity, Box, DimensionEntity, Document, Entity, Point } from '../../model/types.ts'
+import {
+  clone,
+  type EditSet,
+  emptySet,
+  geometryError,
+  NO_LENGTH,
+  placed,
+  standIn,
+  storedAngle,
+} from './editSets.ts'
 
 /** On a twisted view the box is given in the frame turned by `rot`, the twist, as for a selection. */
 export interface StretchWindow extends Box {
@@ -49,16 +58,23 @@ export function stretcher(
   for (const e of entities) {
     const points = grips(e)
     const held = points.filter(frame.holds).length
-    const isWhole = (held > 0 && held === points.length) || frame.holdsEntity(e, doc)
-    if (held || isWhole) grabbed.push({ e, isWhole })
+    // What an ordinate measures from lies outside its picture.
+    const isShown = e.type !== 'DIMENSION' || e.def?.kind !== 'ordinate'
+    const isWhole = (held > 0 && held === points.length) || (isShown && frame.holdsEntity(e, doc))
+    const text = e.type === 'DIMENSION' && lineOf(e) ? e.p : null
+    if (held || isWhole || (text && frame.holds(text))) grabbed.push({ e, isWhole })
   }
   return (dx, dy, most = grabbed.length) => {
     const matrix = translation(dx, dy)
     const moved = (p: Point): Point => (frame.holds(p) ? apply(matrix, p) : { ...p })
-    const change = grabbed
-      .slice(0, most)
-      .map(({ e, isWhole }) => (isWhole ? transformEntity(e, matrix) : reshaped(e, moved)))
-    return { ...emptySet(), change }
+    const set = emptySet()
+    for (const { e, isWhole } of grabbed.slice(0, most)) {
+      const copy = isWhole ? placed(set, e, matrix) : reshaped(e, moved)
+      if (copy.type === 'DIMENSION')
+        standIn(set, copy, (drawing) => rebuildDimension(drawing, copy))
+      set.change.push(copy)
+    }
+    return set
   }
 }
 
@@ -140,9 +156,38 @@ function grips(e: Entity): readonly Point[] {
       return [e.p]
     case 'ARC':
       return arcEnds(e)
+    case 'DIMENSION':
+      return dimensionGrips(e)
     default:
       return []
   }
+}
+
+/** A radius goes with its circle. The arcs of other kinds can't be told from some of their points. */
+function dimensionGrips({ def }: DimensionEntity): readonly Point[] {
+  switch (def?.kind) {
+    case 'linear':
+    case 'aligned':
+      return [def.p1, def.p2, def.at]
+    case 'angular':
+      return [...def.l1, ...def.l2, def.at]
+    case 'angular3':
+      return [def.vertex, def.p1, def.p2, def.at]
+    case 'radius':
+    case 'diameter':
+      return [def.center]
+    case 'ordinate':
+      return def.origin ? [def.feature, def.end, def.origin] : [def.feature, def.end]
+    default:
+      return []
+  }
+}
+
+/** The point of a dimension that its line goes through, and its text with that. */
+function lineOf({ def }: DimensionEntity): Point | null {
+  if (!def || def.kind === 'arc' || def.kind === 'jogged') return null
+  if (def.kind === 'ordinate') return def.end
+  return 'at' in def ? def.at : null
 }
 
 /** A copy of which some grips moved. */
@@ -162,9 +207,22 @@ function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
       return { ...clone(e), pts: e.pts.map(moved) }
     case 'ARC':
       return stretchArc(e, moved)
+    case 'DIMENSION':
+      return stretchDimension(e, moved)
     default:
       return clone(e)
   }
+}
+
+function stretchDimension(e: DimensionEntity, moved: (p: Point) => Point): DimensionEntity {
+  const copy = clone(e)
+  if (!copy.def) return copy
+  copy.def = redefined(copy.def, moved)
+  const [before, line] = [lineOf(e), lineOf(copy)]
+  if (!e.p || !before || !line || dist(before, line) > 0) return copy
+  // A window around nothing but the text moves the line.
+  Object.assign(line, plus(line, minus(moved(e.p), e.p)))
+  return copy
 }
 
 const arcEnds = (e: ArcEntity): [Point, Point] => [
