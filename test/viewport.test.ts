@@ -183,3 +183,20 @@ test('picking follows blocks that change, and layers frozen from another space',
   })
   expect(picked).toEqual(['INSERT', null, 'INSERT', 'INSERT', null, 'INSERT'])
 })
+
+test('what is locked or frozen now is no longer selected', async () => {
+  const { page } = quillmere()
+  const line = ['0', 'LINE', '8', 'WALLS', '10', 0, '20', 0, '11', 10, '21', 0]
+  await open(['0', 'SECTION', '2', 'ENTITIES', ...line, '0', 'ENDSEC', '0', 'EOF', ''].join('\n'))
+  const selected = await page.evaluate(() => {
+    const { vp, session, doc } = app
+    return [{}, { locked: true }, { frozen: true }].map((change) => {
+      vp.setSelection([doc.entities[0].id])
+      session.transact('Layer', (tx) => tx.layer('WALLS', change))
+      const { size } = vp.selection
+      session.undo()
+      return size
+    })
+  })
+  expect(selected).toEqual([1, 0, 0])
+})

@@ -235,7 +235,7 @@ export class Viewport {
       this.frames.change(this.scene, moved ? null : ids, patch)
       this.index.update(ids, moved)
     }
-    const lost = this.lostSelection(structure ? this.selection : ids)
+    const lost = structure ? this.withdrawnSelection() : this.lostSelection(ids)
     for (const id of lost) this.selection.delete(id)
     this.requestRender()
     this.emit('change', change)
@@ -259,6 +259,13 @@ export class Viewport {
     const missed = [...ids].filter((id) => selection.has(id) && !scene.finder.at(doc.entities, id))
     const found = findEntities(scene, missed)
     return missed.filter((id) => !found.has(id))
+  }
+
+  /** What is gone, hidden or locked by now: selected still, it would be erased or moved unseen. */
+  private withdrawnSelection(): number[] {
+    const found = this.selectedEntities().filter((entity) => this.isSelectable(entity))
+    const kept = this.withPartners(found.map(({ id }) => id))
+    return [...this.selection].filter((id) => !kept.has(id))
   }
 
   /** For changes that don't come from the session: references, patterns, marks of a comparison. */
@@ -379,17 +386,23 @@ export class Viewport {
   // Selecting
 
   setSelection(ids: Iterable<number>): void {
-    this.selection = this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
+    this.selection = this.withPartners(ids)
     this.requestRender()
     this.emit('selection', this.selection)
   }
 
+  private withPartners(ids: Iterable<number>): Set<number> {
+    return this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
+  }
+
   /** What commands may select by themselves: what isn't hidden or on a locked layer. */
   selectable(): Entity[] {
+    return this.doc.entities.filter((entity) => this.isSelectable(entity))
+  }
+
+  private isSelectable(entity: Entity): boolean {
     const { doc, index } = this
-    return doc.entities.filter(
-      (entity) => index.isVisible(entity) && !index.hides?.(entity) && !isLocked(doc, entity),
-    )
+    return index.isVisible(entity) && !index.hides?.(entity) && !isLocked(doc, entity)
   }
 
   selectedEntities(): Entity[] {

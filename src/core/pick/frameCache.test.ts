@@ -7,6 +7,7 @@ import {
   type FrameKey,
   frameKey,
   framePlan,
+  placeFrame,
   sameKey,
 } from './frameCache.ts'
 
@@ -97,4 +98,8 @@ test.each([
       expect(over.length).toBe(isCovered ? 0 : 1)
     }
   }
+})
+
+test('the picture from before the canvas was made narrower lies about the same centre', () => {
+  expect(placeFrame(view, { ...view, width: 600 })).toEqual({ s: 1, ox: -100, oy: 0 })
 })
