@@ -259,15 +259,22 @@ describe('layers', () => {
     doc.layouts = [{ ...newLayout('L', 1), entities: [viewport] }]
     addEntities<Entity>(s, [insert, makeLine(origin, at(1), { layer: 'DOORS' })])
     const current = { layer: 'Walls' }
-    const named = () => [inBlock.layer, insert.attribs![0].layer, viewport.frozen[1], current.layer]
+    doc.header.currentLayer = 'Walls'
+    const named = () => [
+      inBlock.layer,
+      insert.attribs![0].layer,
+      viewport.frozen[1],
+      current.layer,
+      doc.header.currentLayer,
+    ]
     renameLayer(s, 'Walls', 'Brick', { current })
-    expect(named()).toEqual(Array(4).fill('Brick'))
+    expect(named()).toEqual(Array(5).fill('Brick'))
     expect([[...doc.layers.keys()].at(-1), doc.layers.get('Brick')?.color]).toEqual(['Brick', 3])
     renameLayer(s, 'Doors', 'Gates')
     expect([viewport.frozen[0], entity(2)?.layer]).toEqual(['Gates', 'DOORS'])
     s.undo()
     s.undo()
-    expect(named()).toEqual(['WALLS', 'Walls', 'Walls', 'Walls'])
+    expect(named()).toEqual(['WALLS', 'Walls', 'Walls', 'Walls', 'Walls'])
     expect([...doc.layers.keys()]).toEqual(['0', 'Walls', 'Doors', 'DOORS'])
   })
 
