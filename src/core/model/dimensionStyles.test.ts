@@ -42,7 +42,22 @@ test.each<[string, RawPair[], Record<string, unknown>]>([
   ],
   ['a colour word', [[178, String(0xc2ff0000 | 0)]], { DIMCLRT: 1 }],
   ['an unknown text style', [[340, '99']], { DIMTXSTY: '' }],
-  ['an arrow by name', [[5, 'DOTBLK']], { DIMBLK: 'DOTBLK' }],
+  [
+    'arrows by name',
+    [
+      [5, 'DOTBLK'],
+      [7, 'TICK'],
+    ],
+    { DIMBLK: 'DOTBLK', DIMBLK2: 'TICK' },
+  ],
+  [
+    'arrows of their own that are closed filled',
+    [
+      [100, 'AcDbDimStyleTableRecord'],
+      [173, '1'],
+    ],
+    { DIMBLK1: '', DIMBLK2: '' },
+  ],
   ['a record handle is no arrow', [[5, 'D07']], { DIMBLK: '' }],
   ['closed filled is the default', [[342, 'A1']], { DIMBLK: '' }],
 ])('a style record: %s', (_, tags, expected) => {

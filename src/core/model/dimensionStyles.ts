@@ -107,6 +107,13 @@ const isUnnamedStyleCode = (code: number): boolean =>
 const unnamedCode = (name: string): number | null =>
   /^G\d+$/.test(name) ? Number(name.slice(1)) : null
 
+/** With the group codes of their handles, and of their names in old releases. */
+const ARROW_BLOCKS: readonly (readonly [variable: string, code: number, oldCode: number])[] = [
+  ['DIMBLK', 342, 5],
+  ['DIMBLK1', 343, 6],
+  ['DIMBLK2', 344, 7],
+]
+
 const isClosedFilled = (block: string): boolean => /^_?closedfilled$/i.test(block)
 
 export function defaultDimStyle(name = 'ISO-25'): DimensionStyle {
@@ -186,10 +193,14 @@ export function dimStyleFromTags(
     const value = isUnnamedStyleCode(code) ? decimalOf(text, null) : null
     if (value !== null) style[`G${code}`] = value
   }
-  // Release 12 names the arrow block; later releases keep the record's own handle near that code.
-  const arrowName = first.get(5)
-  if (!first.has(342) && arrowName && !/^[0-9a-f]*$/i.test(arrowName)) style.DIMBLK = arrowName
-  if (isClosedFilled(String(style.DIMBLK))) style.DIMBLK = ''
+  // Old releases name the arrow blocks; later ones keep the record's own handle under the first code.
+  for (const [variable, code, oldCode] of ARROW_BLOCKS) {
+    const arrowName = first.get(oldCode)
+    if (!first.has(code) && arrowName && !/^[0-9a-f]*$/i.test(arrowName)) {
+      style[variable] = arrowName
+    } else if (first.get(100) && style.DIMSAH) style[variable] ??= ''
+    if (isClosedFilled(String(style[variable]))) style[variable] = ''
+  }
   return style
 }
 
