@@ -14,6 +14,7 @@ import {
 import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
+import type { ShownContent } from './shownContent.ts'
 import { holdsText, textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
@@ -112,20 +113,20 @@ function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
   return new Outline(spans)
 }
 
-/** What was made for the entities of an index, for as long as both live. */
-class Kept<Value> {
-  private readonly all = new WeakMap<SpatialIndex, WeakMap<Entity, Value>>()
+/** What was made for the entities of an index, for as long as they live and show the same. */
+export class Kept<Value> {
+  private readonly all = new WeakMap<ShownContent, WeakMap<Entity, Value>>()
 
   get(
-    index: SpatialIndex,
+    { shown }: SpatialIndex,
     e: Entity,
     make: () => Value,
     isWorthKeeping: (made: Value) => boolean = () => true,
   ): Value {
-    let known = this.all.get(index)
+    let known = this.all.get(shown)
     if (!known) {
       known = new WeakMap()
-      this.all.set(index, known)
+      this.all.set(shown, known)
     }
     let value = known.get(e)
     if (value === undefined) {
@@ -144,7 +145,7 @@ function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outli
 }
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
-  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.doc)))
+  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.shown.doc)))
 }
 
 /** Whether the entity draws no line and no point: an INSERT of text alone, for one. */
@@ -156,7 +157,7 @@ export function isBlank(index: SpatialIndex, e: Entity): boolean {
 export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
   if (!holdsText(e)) return []
   const { frames, boxes } = texts.get(index, e, () => {
-    const frames = textFramesOf(e, index.doc)
+    const frames = textFramesOf(e, index.shown.doc)
     return { frames, boxes: new Outline(Float64Array.from(frames.flatMap(spanOf))) }
   })
   return boxes.near(box).map((i) => frames[i])

@@ -12,6 +12,7 @@ import {
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
 import { pickEntity, selectInBox, selectInTurnedBox } from './pick.ts'
+import { findSnap } from './snaps.ts'
 import { SpatialIndex } from './spatialIndex.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
@@ -91,6 +92,27 @@ describe('a pick', () => {
       expect(selectInTurnedBox(index, dragged, 1e-9, true)).toEqual(found ? [found.id] : [])
       expect(selectInBox(index, dragged, false)).toEqual([])
     }
+  })
+
+  test('passes over what a block hides, until it shows', () => {
+    const { doc } = indexOf()
+    const layer = addLayer(doc, { name: 'OFF', visible: false })
+    addBlock(doc, 'DOOR', at(0, 0), [
+      makeLine(at(0, 0), at(9, 0)),
+      makeLine(at(0, 5), at(9, 5), { layer: 'OFF' }),
+      { ...makeLine(at(0, 50), at(9, 50)), invisible: true },
+    ])
+    const door = addEntity(doc, makeInsert('DOOR', at(0, 0)))
+    const index = new SpatialIndex(doc)
+    const found = () => [0, 5, 50].map((y) => pickEntity(index, at(5, y), 0.1) === door)
+    expect(found()).toEqual([true, false, false])
+    expect(findSnap(index, at(9, 5), 0.1)).toBeNull()
+    expect(selectInBox(index, box(-1, -1, 10, 1), false)).toEqual([door.id])
+    expect(selectInBox(index, box(-1, 4, 10, 51), true)).toEqual([])
+    layer.visible = true
+    index.rebuild()
+    expect(found()).toEqual([true, true, false])
+    expect(selectInBox(index, box(-1, -1, 10, 1), false)).toEqual([])
   })
 
   test('follows the arcs of a polyline of many vertices', () => {

@@ -82,17 +82,24 @@ export function selectInBox(
   const box = normBox(given)
   const selected: number[] = []
   for (const entry of index._query(box)) {
-    const isWithin = index.isInside(entry, box)
-    if (!isWithin && !crossing) continue
     const entity = index.entityAt(entry)
     if (skipLocked && isLocked(index.doc, entity)) continue
+    const isWithin = index.isInside(entry, box) || showsOnlyIn(index, entity, box)
+    if (!isWithin && !crossing) continue
     const isTaken =
       isWithin ||
-      (index.touches(entry, box) && geometryTouchesBox(entity, box, index.doc)) ||
+      (index.touches(entry, box) && geometryTouchesBox(entity, box, index.shown.doc)) ||
       textsNear(index, entity, box).some((frame) => frameTouchesBox(frame, box))
     if (isTaken) selected.push(entity.id)
   }
   return selected
+}
+
+/** The box of an INSERT also holds what its block hides. */
+function showsOnlyIn({ shown }: SpatialIndex, e: Entity, box: Box): boolean {
+  if (e.type !== 'INSERT' || !shown.hidesPartOf(e.block)) return false
+  const lines = outlinesOf(e, shown.doc)
+  return lines.length > 0 && lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
 }
 
 function geometryTouchesBox(e: Entity, box: Box, doc: Document): boolean {
@@ -202,7 +209,7 @@ function isTaken(
   if (boxInside(seen, box)) return true
   if (!boxesTouch(seen, box)) return false
   const isText = e.type === 'TEXT' || e.type === 'MTEXT'
-  let lines = isText ? [] : outlinesOf(e, index.doc).map((line) => line.map(turned))
+  let lines = isText ? [] : outlinesOf(e, index.shown.doc).map((line) => line.map(turned))
   if (!lines.length) lines = [[...corners, corners[0]]]
   const isWithin = lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
   return isWithin || (crossing && lines.some((line) => lineTouchesBox(line, box)))

@@ -14,6 +14,7 @@ import { makeInsert } from '../model/entities.ts'
 import type { Block, Box, Document, Entity, Matrix, Point } from '../model/types.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
 import { mtextPlain } from '../text/mtext.ts'
+import { isHiddenInBlock } from './shownContent.ts'
 
 const ATT_INVISIBLE = 1
 
@@ -29,7 +30,8 @@ export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker(
     if (corners) frames.push(corners.map((p) => apply(matrix, p)))
   }
   for (const attribute of (e.type === 'INSERT' && e.attribs) || []) {
-    if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) add(attribute, IDENTITY)
+    const isInvisible = (attribute.attrib?.flags ?? 0) & ATT_INVISIBLE
+    if (!isInvisible && !isHiddenInBlock(doc, attribute)) add(attribute, IDENTITY)
   }
   visitContent(e, IDENTITY, {
     doc,

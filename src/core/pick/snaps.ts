@@ -22,6 +22,7 @@ import { plSegs, type SnapPoint, segPoint, snapPoints } from '../geometry/snapPo
 import type { Box, Entity, InsertEntity, Point, PolylineEntity } from '../model/types.ts'
 import {
   isLongPolyline,
+  Kept,
   nearestOnPieces,
   piecesNear,
   segmentEnds,
@@ -324,7 +325,7 @@ function crossings(
   }
 }
 
-const kept = new WeakMap<SpatialIndex, WeakMap<Entity, readonly SnapPoint[]>>()
+const keptPoints = new Kept<readonly SnapPoint[]>()
 
 /** Offers the ends and middles of a long polyline, looking only where one can still be the best. */
 function offerVertices(index: SpatialIndex, e: PolylineEntity, best: BestSnap): void {
@@ -346,17 +347,7 @@ function offerVertices(index: SpatialIndex, e: PolylineEntity, best: BestSnap): 
 /** What an entity offers by itself; an INSERT also offers the points of the pieces in its block. */
 function entitySnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
   if (e.type !== 'INSERT') return ownSnapPoints(index, e)
-  let known = kept.get(index)
-  if (!known) {
-    known = new WeakMap()
-    kept.set(index, known)
-  }
-  let points = known.get(e)
-  if (!points) {
-    points = [...ownSnapPoints(index, e), ...blockSnapPoints(index, e)]
-    known.set(e, points)
-  }
-  return points
+  return keptPoints.get(index, e, () => [...ownSnapPoints(index, e), ...blockSnapPoints(index, e)])
 }
 
 function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
@@ -368,7 +359,7 @@ function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
 }
 
 function blockSnapPoints(index: SpatialIndex, insert: InsertEntity): SnapPoint[] {
-  const { doc } = index
+  const { doc } = index.shown
   const block = doc.blocks.get(insert.block)
   const pieces = (block?.entities.length ?? 0) * cellCount(insert)
   if (!block || pieces === 0 || pieces > INSERT_SNAP_LIMIT) return []

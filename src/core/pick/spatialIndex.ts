@@ -23,6 +23,7 @@ import { IdIndex } from '../scene/idIndex.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
 import { BOX_CHUNK, insertBoxSteps } from './insertBox.ts'
+import { ShownContent } from './shownContent.ts'
 import { TextBounds } from './shownTexts.ts'
 
 export * from '../geometry/boxes.ts'
@@ -90,6 +91,8 @@ const OVERSIZE = 2
 export class SpatialIndex {
   readonly doc: Document
   readonly isVisible: VisibilityTest
+  /** What the entities show. Whatever is derived from it can be kept for as long as this object. */
+  shown: ShownContent
   /** What can't be found for now, though it has its place: a layout's window may not show it. */
   hides: VisibilityTest | null = null
 
@@ -115,6 +118,7 @@ export class SpatialIndex {
   constructor(doc: Document, options: { isVisible?: VisibilityTest; deferred?: boolean } = {}) {
     this.doc = doc
     this.texts = new TextBounds(doc)
+    this.shown = new ShownContent(doc)
     this.isVisible = options.isVisible ?? defaultVisible(doc)
     if (!options.deferred) this.rebuild()
   }
@@ -127,6 +131,7 @@ export class SpatialIndex {
   *rebuildSteps(): Steps<void> {
     const { entities } = this.doc
     const n = entities.length
+    this.shown = new ShownContent(this.doc)
     this.states.fill(NOT_PLACED)
     this.marks.fill(0)
     this.stamp = 0
