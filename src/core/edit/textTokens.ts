@@ -107,8 +107,14 @@ export function matcher(
   const literal = query.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
   const source = wholeWord ? `(?<![\\p{L}\\p{N}_])${literal}(?![\\p{L}\\p{N}_])` : literal
   const pattern = new RegExp(source, matchCase ? 'gu' : 'giu')
-  return (plain) =>
-    Array.from(plain.matchAll(pattern), ({ index, 0: found }) => [index, index + found.length])
+  return (plain) => {
+    // Most texts of a large drawing have no match.
+    if (plain.search(pattern) < 0) return []
+    return Array.from(plain.matchAll(pattern), ({ index, 0: found }) => [
+      index,
+      index + found.length,
+    ])
+  }
 }
 
 export function findInText(plain: string, query: string, options?: FindOptions): Match[] {
