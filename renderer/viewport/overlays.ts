@@ -16,6 +16,9 @@ import type { Viewport } from './viewport.ts'
 
 /** With more objects selected no grips are shown. */
 export const GRIP_OBJECTS = 300
+/** Of more grips than this, those that would lie on one another are drawn once. */
+const MANY_GRIPS = 2000
+const GRIP_SIZE = 8
 const GRIP_COLOURS = { normal: '#2d7dff', hover: '#ff6ec7', hot: '#ff2020' }
 /** How far tracking lines go on beyond the marker. */
 const BEYOND_PX = 2000
@@ -84,7 +87,10 @@ function drawGrips(vp: Viewport): void {
   if (!selection.size || selection.size > GRIP_OBJECTS) return
   ctx.lineWidth = 1
   ctx.strokeStyle = '#ffffff'
-  for (const entity of vp.selectedEntities()) {
+  const entities = vp.selectedEntities()
+  const count = entities.reduce((sum, entity) => sum + keptGripsOf(entity).length, 0)
+  const covered = count > MANY_GRIPS ? new Set<number>() : null
+  for (const entity of entities) {
     const isThis = (pick: GripPick | null, i: number): boolean =>
       pick?.id === entity.id && pick.i === i
     const grips = keptGripsOf(entity)
@@ -93,8 +99,13 @@ function drawGrips(vp: Viewport): void {
       if (!(x > -5 && y > -5 && x < view.width + 5 && y < view.height + 5)) continue
       const isHot = isThis(gripHot, i) || gripHots?.some((pick) => isThis(pick, i))
       const state = isHot ? 'hot' : isThis(gripHover, i) ? 'hover' : 'normal'
+      if (covered && state === 'normal') {
+        const place = Math.floor(x / GRIP_SIZE) + Math.floor(y / GRIP_SIZE) * view.width
+        if (covered.has(place)) continue
+        covered.add(place)
+      }
       ctx.fillStyle = GRIP_COLOURS[state]
-      ctx.fillRect(x - 4, y - 4, 8, 8)
+      ctx.fillRect(x - 4, y - 4, GRIP_SIZE, GRIP_SIZE)
       ctx.strokeRect(x - 4.5, y - 4.5, 9, 9)
     }
   }
