@@ -46,6 +46,25 @@ test('a long dashed line is cut to the screen with its dashes where they would h
   expect(periods).toBeCloseTo(Math.round(periods), 6)
 })
 
+test('dashes longer than the screen stay where they are while the view moves', () => {
+  const starts = [0, 3000, 6000].map((cx) => {
+    const [[, x]] = traced({ ...view, cx }, (tracer) => {
+      tracer.strokePath([OP_M, -1e7, 0, OP_L, 1e7, 0], 5000)
+    })
+    return Math.round(x - 500 + cx) / 5000
+  })
+  expect(starts.map(Number.isInteger)).toEqual([true, true, true])
+})
+
+test('a dashed stroke runs through a huge arc without leaving its way', () => {
+  const r = 1e6
+  const calls = traced(view, (tracer) => {
+    const arc = [OP_A, 0, r, r, -TAU / 4, 1e-4]
+    tracer.strokePath([OP_M, -1e5, 0, OP_L, 0, 0, ...arc, OP_L, 1e5, 0], 700)
+  })
+  expect(calls.filter(([name]) => name === 'moveTo')).toHaveLength(1)
+})
+
 test('of a huge circle only the part in view is drawn, within a tenth of a pixel', () => {
   const r = 1e8
   const calls = traced(view, (tracer) => {

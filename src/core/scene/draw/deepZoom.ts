@@ -21,6 +21,8 @@ export const GUARD_PX = 2048
 export const ARC_MAX_PX = 1e5
 const ARC_MIN_PX = 0.01
 const MAX_CHORDS = 200000
+/** Farther away a canvas would place a dash visibly wrong. */
+const MAX_BACK_PX = 1e5
 
 /** The part [t0, t1] of the segment p + t (dx, dy), t in 0..1, that lies in the box; null when none does. */
 export function clipSegment(
@@ -316,11 +318,12 @@ export class PathTracer {
       if (part) {
         const [t0, t1] = part
         if (!this.isDown || t0 > 0) {
-          // A canvas starts its dashes anew at every move: step back to where the period began.
+          // A canvas starts its dashes anew at every move: step back to where the period began. From
+          // the edge of the band that leads away from the screen, from a point inside it might not.
           let back = 0
-          if (length > 0) {
+          if (t0 > 0 && length > 0) {
             const into = (this.drawn + t0 * length) % period
-            if (into <= GUARD_PX) back = into / length
+            if (into <= MAX_BACK_PX) back = into / length
           }
           canvas.moveTo(this.x + dx * (t0 - back), this.y + dy * (t0 - back))
         }
@@ -341,21 +344,35 @@ export class PathTracer {
     const x = this.sx(curve.cx)
     const y = this.sy(curve.cy)
     const r = Math.max(rx, ry) * zoom
+    const before = this.drawn
     const isOut =
       x + r < -GUARD_PX || x - r > this.right || y + r < -GUARD_PX || y - r > this.bottom
-    if (rx * zoom < ARC_MIN_PX || isOut) {
+    if (isOut) {
       this.isDown = false
+    } else if (rx * zoom < ARC_MIN_PX) {
+      // Too small to be told from the point where it is.
     } else if (r <= ARC_MAX_PX) {
-      if (!this.isDown) canvas.moveTo(this.curveX(curve, start), this.curveY(curve, start))
-      this.traceCurve(curve)
-      this.drawn += Math.abs(sweep) * r
+      const whole = this.isDown ? curve : this.fromPeriod(curve, r)
+      if (!this.isDown) {
+        canvas.moveTo(this.curveX(whole, whole.start), this.curveY(whole, whole.start))
+      }
+      this.traceCurve(whole)
       this.isDown = true
     } else {
       this.strokeChords(curve, r)
-      this.isDown = false
     }
+    this.drawn = before + Math.abs(sweep) * r
     this.x = this.curveX(curve, start + sweep)
     this.y = this.curveY(curve, start + sweep)
+  }
+
+  /** An arc that the stroke comes back to off the screen, begun as much earlier as its dashes ask for. */
+  private fromPeriod(curve: Curve, r: number): Curve {
+    const into = this.period > 0 ? this.drawn % this.period : 0
+    const back = (Math.sign(curve.sweep) * into) / r
+    const sweep = curve.sweep + back
+    const isHidden = into <= GUARD_PX && Math.abs(sweep) < TAU && curve.rx === curve.ry
+    return isHidden ? { ...curve, start: curve.start - back, sweep } : curve
   }
 
   private curveX({ cx, rx, ry, rot }: Curve, t: number): number {
@@ -371,10 +388,12 @@ export class PathTracer {
     const { start, sweep } = curve
     const before = this.drawn
     const step = 2 * Math.sqrt(0.2 / r)
+    let end = start
     for (const [from, to] of this.visiblePieces(curve)) {
       const chords = Math.max(1, Math.ceil(Math.abs(to - from) / step))
       if (!(chords <= MAX_CHORDS)) continue
-      this.isDown = false
+      if (from !== end) this.isDown = false
+      end = to
       this.x = this.curveX(curve, from)
       this.y = this.curveY(curve, from)
       this.drawn = before + Math.abs(from - start) * r
@@ -383,7 +402,7 @@ export class PathTracer {
         this.strokeLine(this.curveX(curve, angle), this.curveY(curve, angle))
       }
     }
-    this.drawn = before + Math.abs(sweep) * r
+    if (end !== start + sweep) this.isDown = false
   }
 
   /** The angles of an arc that can reach the screen, in the direction in which the arc runs. */
