@@ -9,6 +9,7 @@ import { el } from '../dialogs/kit.ts'
 import {
   isSideMode,
   SIDE_SECTIONS,
+  SIDE_W_DEFAULT,
   type SideMode,
   type SideSection,
   sideModeFrom,
@@ -26,6 +27,8 @@ const RAIL: Record<SideSection, readonly [label: string, icon: string]> = {
 
 /** Asked for while the page is nearly empty: later the answer has it laid out once more during the start. */
 let windowWidth = innerWidth
+/** As the user chose it. A small window only cuts what is shown of it. */
+let wantedWidth = SIDE_W_DEFAULT
 
 const column = () => document.getElementById('side') as HTMLElement
 /** A section's element, wherever it stands: the symbols can leave this column. */
@@ -56,7 +59,7 @@ export function initSidePanel(app: AppHost): void {
       'aria-label': 'Pin: keep the side panel open beside the drawing',
       onclick: () => app.setSideMode('expanded'),
     },
-    iconSvg('pin', 16),
+    iconSvg('pin', 20),
   )
   const bar = el('div', { class: 'fly-bar' }, el('span', { class: 'name' }), pin)
   column().prepend(el('div', { class: 'edge' }, toggle, rail, grip))
@@ -66,22 +69,17 @@ export function initSidePanel(app: AppHost): void {
   bindFlyout(app)
   addEventListener('resize', () => {
     windowWidth = innerWidth
-    app.sideWidth = sideWidthClamp(app.sideWidth, windowWidth)
-    applySide(app)
+    setWidth(app, wantedWidth)
   })
   // The host knows these, so that the window never shows another way first.
-  app.sideWidth = sideWidthClamp(firstSetting('side.width'), windowWidth)
   app.sideMode = sideModeFrom(firstSetting('side.mode'))
-  applySide(app)
+  setWidth(app, firstSetting('side.width'))
   readSettings(app)
 }
 
 /** Each setting applies as it arrives; one that can't be read leaves things as they are. */
 function readSettings(app: AppHost): void {
-  applySetting('side.width', (width) => {
-    app.sideWidth = sideWidthClamp(width, windowWidth)
-    applySide(app)
-  })
+  applySetting('side.width', (width) => setWidth(app, width))
   void Promise.all([readSetting('side.mode'), readSetting('side.shown')]).then(([mode, shown]) =>
     setSideMode(app, sideModeFrom(mode, shown), false),
   )
@@ -89,6 +87,12 @@ function readSettings(app: AppHost): void {
     app.sideFolded = folded
     applySide(app)
   })
+}
+
+function setWidth(app: AppHost, wanted: number): void {
+  wantedWidth = wanted
+  app.sideWidth = sideWidthClamp(wanted, windowWidth)
+  applySide(app)
 }
 
 /** Shows what the window's fields of the side panel say. */
@@ -247,8 +251,7 @@ function bindGrip(app: AppHost, grip: HTMLElement): void {
   })
   grip.addEventListener('pointermove', ({ pointerId, clientX }) => {
     if (!grip.hasPointerCapture(pointerId)) return
-    app.sideWidth = sideWidthClamp(windowWidth - clientX, windowWidth)
-    applySide(app)
+    setWidth(app, sideWidthClamp(windowWidth - clientX, windowWidth))
   })
-  grip.addEventListener('lostpointercapture', () => storeSetting('side.width', app.sideWidth))
+  grip.addEventListener('lostpointercapture', () => storeSetting('side.width', wantedWidth))
 }
