@@ -79,7 +79,7 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
   {
     key: 'block',
     label: 'Block',
-    icon: 'block',
+    icon: 'insert',
     tools: [
       ['block', 'Create block', 'B'],
       ['insert', 'Insert', 'I'],
