@@ -16,6 +16,7 @@ const EDGE = 4
 export function fitQuickRow(panel: ToolPanel, seat: RailSeat | null): string[] {
   const row = panel.quickAccess
   for (const hidden of row.querySelectorAll('.no-room')) hidden.classList.remove('no-room')
+  row.classList.remove('tight')
   if (!seat) return []
   const { railSeparator, rail, dots } = seat
   const overflows = () => {
@@ -43,7 +44,9 @@ export function fitQuickRow(panel: ToolPanel, seat: RailSeat | null): string[] {
   for (const item of ([...rail.children] as HTMLElement[]).reverse()) {
     item.classList.add('no-room')
     wrapped.unshift(item.dataset.rail as string)
-    if (!overflows()) break
+    if (!overflows()) return wrapped
   }
+  // The list of layers is the last to give way.
+  row.classList.add('tight')
   return wrapped
 }

@@ -129,10 +129,18 @@ export class ToolPanel {
   }
 
   renderQuickAccess(): void {
-    fillQuickAccess(this.quickAccess, this.app, this.toolLayout)
-    this.quickAccess.classList.toggle('off', !this.toolLayout.quickRow)
+    const row = this.quickAccess
+    const focused = document.activeElement as HTMLElement
+    const hadFocus = row.contains(focused)
+    fillQuickAccess(row, this.app, this.toolLayout)
+    row.classList.toggle('off', !this.toolLayout.quickRow)
     this.markTool()
     this.toolModes.seat()
+    if (!hadFocus) return
+    const same = focused.isConnected
+      ? focused
+      : row.querySelector<HTMLElement>(`[data-cmd="${focused.dataset.cmd}"]`)
+    ;(same && isShown(same) ? same : this.app.vp.canvas).focus()
   }
 
   /** Lights the buttons of the tool that runs. */
