@@ -37,16 +37,22 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
     // Another drawing may have come to the front.
     if (app.session === session) setLayerProps(session, name, props)
   }
+  let shown = layerTransparency(layer.alpha)
   const percent = el('input', {
     type: 'number',
     min: 0,
     max: 90,
     step: 1,
-    value: layerTransparency(layer.alpha),
+    value: shown,
     onchange: () => {
       const alpha = parseTransparency(percent.value)?.alpha
-      if (alpha === undefined || alpha < 0) app.toast('Enter a transparency from 0 to 90.')
-      else change({ alpha })
+      if (alpha === undefined || alpha < 0) {
+        app.toast('Enter a transparency from 0 to 90.')
+        percent.valueAsNumber = shown
+        return
+      }
+      shown = layerTransparency(alpha)
+      change({ alpha })
     },
   })
   const row = (label: string, control: HTMLElement) => el('label', null, label, control)
