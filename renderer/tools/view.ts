@@ -70,7 +70,7 @@ class ZoomTool extends Tool {
   }
 
   private zoomToObjects(): void {
-    const box = entitiesBox(this.vp.selectedEntities(), this.h.doc)
+    const box = entitiesBox(this.vp.selectedEntities(), this.vp.index)
     if (box) this.finish(() => this.vp.zoomBox(box))
     else this.h.toast('ZOOM Object: select objects first.')
   }

@@ -2,9 +2,10 @@
  * The thinking behind the view commands: the way back through earlier views, what ZOOM accepts as typed,
  * and how far one turn of the wheel goes.
  */
-import { boxOrNull } from '../geometry/bounds.ts'
+import { finiteOrNull } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
-import type { Box, DisplayView, Document, Entity } from '../model/types.ts'
+import type { Box, DisplayView, Entity } from '../model/types.ts'
+import type { SpatialIndex } from './spatialIndex.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from './zoomFactor.ts'
 
 export * from './zoomFactor.ts'
@@ -99,10 +100,10 @@ export function parseZoomInput(text: string): ZoomInput | null {
   return scale > 0 && Number.isFinite(scale) ? { scale } : null
 }
 
-/** The box around what has one; endless lines have none. */
-export function entitiesBox(entities: Iterable<Entity>, doc: Document): Box | null {
+/** The box around what has one; endless lines have none. The index knows the boxes of a million entities. */
+export function entitiesBox(entities: Iterable<Entity>, index: SpatialIndex): Box | null {
   let box: Box | null = null
-  for (const entity of entities) box = unionBox(box, boxOrNull(entity, doc))
+  for (const entity of entities) box = unionBox(box, finiteOrNull(index.bboxOf(entity)))
   return box
 }
 
