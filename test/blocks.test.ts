@@ -228,7 +228,11 @@ test('XCLIP keeps the boundary in the coordinates of each block', async () => {
     '-400000,0 0,500000',
     null,
   ])
-  await hand.type('all', 'xc', 'd')
+  await hand.type('all', 'x')
+  expect(await hand.toast()).toContain(
+    '4 clipped block(s) exploded whole: what their clip hid is shown again.',
+  )
+  await hand.type('u', 'all', 'xc', 'd')
   expect(await clips()).toEqual([null, null, null, null, null])
   expect(await hand.steps()).toEqual(['Block', 'XCLIP', 'XCLIP'])
   await hand.type('all', 'xc', 'on')

@@ -6,6 +6,7 @@ import {
   rotateEntities,
   scaleEntities,
 } from '../../../src/core/edit/editCommands.ts'
+import { clipOn } from '../../../src/core/geometry/clip/clipPolygon.ts'
 import {
   DEG,
   dist,
@@ -226,12 +227,17 @@ class ExplodeTool extends ModifyTool {
   }
 
   protected begin(): void {
+    const clipped = this.chosen().filter((e) => e.type === 'INSERT' && clipOn(e))
     const { failed } = explodeEntities(this.h.session, this.ids)
-    if (failed.length) {
-      this.h.toast(
+    const whole = clipped.filter(({ id }) => !failed.some((failure) => failure.id === id)).length
+    const notes = []
+    if (failed.length)
+      notes.push(
         `${failed.length} object(s) cannot be exploded (only blocks, dimensions and polylines).`,
       )
-    }
+    if (whole)
+      notes.push(`${whole} clipped block(s) exploded whole: what their clip hid is shown again.`)
+    if (notes.length) this.h.toast(notes.join(' '))
     this.done()
   }
 }

@@ -13,6 +13,7 @@ import {
   makePolyline,
   makeText,
 } from '../model/entities.ts'
+import { saveLayerState } from '../model/layerStates.ts'
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity, EntityOf, ProxyEntity, ViewportEntity } from '../model/types.ts'
@@ -260,21 +261,24 @@ describe('layers', () => {
     addEntities<Entity>(s, [insert, makeLine(origin, at(1), { layer: 'DOORS' })])
     const current = { layer: 'Walls' }
     doc.header.currentLayer = 'Walls'
+    saveLayerState(s, 'Day')
     const named = () => [
       inBlock.layer,
       insert.attribs![0].layer,
       viewport.frozen[1],
       current.layer,
       doc.header.currentLayer,
+      doc.layerStates!.get('DAY')!.currentLayer,
+      [...doc.layerStates!.get('DAY')!.layers.keys()][1],
     ]
     renameLayer(s, 'Walls', 'Brick', { current })
-    expect(named()).toEqual(Array(5).fill('Brick'))
+    expect(named()).toEqual(Array(7).fill('Brick'))
     expect([[...doc.layers.keys()].at(-1), doc.layers.get('Brick')?.color]).toEqual(['Brick', 3])
     renameLayer(s, 'Doors', 'Gates')
     expect([viewport.frozen[0], entity(2)?.layer]).toEqual(['Gates', 'DOORS'])
     s.undo()
     s.undo()
-    expect(named()).toEqual(['WALLS', 'Walls', 'Walls', 'Walls', 'Walls'])
+    expect(named()).toEqual(['WALLS', ...Array(6).fill('Walls')])
     expect([...doc.layers.keys()]).toEqual(['0', 'Walls', 'Doors', 'DOORS'])
   })
 

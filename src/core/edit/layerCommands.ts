@@ -1,5 +1,6 @@
 /** Creating, changing, renaming and deleting layers, with everything that names them. */
 import { rootOf } from '../model/document.ts'
+import { relabelInStates } from '../model/layerStates.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Entity, Layer } from '../model/types.ts'
@@ -71,6 +72,7 @@ export function renameLayer(
     if (header.currentLayer !== undefined && names(header.currentLayer)) {
       tx.props(header, { currentLayer: to })
     }
+    relabelInStates(tx, root, names, to)
   })
   return true
 }

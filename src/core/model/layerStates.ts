@@ -222,6 +222,28 @@ export function renameLayerState(session: Session, name: string, to: string): bo
   return true
 }
 
+/** The states follow a layer to its new name; `names` tells which of their names mean that layer. */
+export function relabelInStates(
+  tx: Tx,
+  root: Document,
+  names: (layer: string) => boolean,
+  to: string,
+): void {
+  for (const [key, state] of root.layerStates ?? []) {
+    const old = [...state.layers.keys()].find(names)
+    const isCurrent = names(state.currentLayer)
+    if (old === undefined && !isCurrent) continue
+    const layers = new Map<string, LayerStateEntry>()
+    for (const [name, entry] of state.layers) {
+      if (name === old) layers.set(to, entry)
+      // An earlier layer of the new name is gone, and its settings are not for this one.
+      else if (old === undefined || name.toUpperCase() !== to.toUpperCase()) layers.set(name, entry)
+    }
+    const currentLayer = isCurrent ? to : state.currentLayer
+    tx.set(root.layerStates!, key, { ...state, layers, currentLayer }, false)
+  }
+}
+
 export function deleteLayerState(session: Session, name: string): boolean {
   const root = rootOf(session.doc)
   const state = getLayerState(root, name)
