@@ -145,7 +145,7 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
     const { length } = app.doc.entities
     selection.textContent = selected.size
       ? `${selected.size} selected`
-      : `${length.toLocaleString()} objects`
+      : `${length.toLocaleString()} object${length === 1 ? '' : 's'}`
     const isEmpty = length === 0 && !app.vp.layout
     document.getElementById('stage')?.classList.toggle('empty', isEmpty)
     units.textContent = unitsText(app.active)
