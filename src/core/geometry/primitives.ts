@@ -259,6 +259,25 @@ function boundsOf(prims: readonly Primitive[]): Float64Array {
   return bounds
 }
 
+/** Neighbours on an outline lie close together: what misses the box around so many needn't ask each. */
+const RUN = 32
+
+function boundsOfRuns(bounds: Float64Array): Float64Array {
+  const runs = new Float64Array(4 * Math.ceil(bounds.length / 4 / RUN))
+  for (let run = 0; run < runs.length; run += 4) {
+    const end = Math.min(bounds.length, (run + 4) * RUN)
+    let [minx, miny, maxx, maxy] = [Infinity, Infinity, -Infinity, -Infinity]
+    for (let at = run * RUN; at < end; at += 4) {
+      minx = Math.min(minx, bounds[at])
+      miny = Math.min(miny, bounds[at + 1])
+      maxx = Math.max(maxx, bounds[at + 2])
+      maxy = Math.max(maxy, bounds[at + 3])
+    }
+    runs.set([minx, miny, maxx, maxy], run)
+  }
+  return runs
+}
+
 /** The crossings of two outlines in the order they are met, each once. */
 export function primsIntersections(P: readonly Primitive[], Q: readonly Primitive[]): Point[] {
   const found: Point[] = []
@@ -271,6 +290,7 @@ export function primsIntersections(P: readonly Primitive[], Q: readonly Primitiv
   }
   const boundsP = boundsOf(P)
   const boundsQ = boundsOf(Q)
+  const runs = boundsOfRuns(boundsQ)
   for (let i = 0; i < P.length; i++) {
     const at = 4 * i
     const margin = 1e-6 + 1e-13 * Math.max(Math.abs(boundsP[at]), Math.abs(boundsP[at + 3]))
@@ -278,10 +298,12 @@ export function primsIntersections(P: readonly Primitive[], Q: readonly Primitiv
     const miny = boundsP[at + 1] - margin
     const maxx = boundsP[at + 2] + margin
     const maxy = boundsP[at + 3] + margin
-    for (let j = 0, q = 0; j < Q.length; j++, q += 4) {
-      if (boundsQ[q] > maxx || boundsQ[q + 2] < minx) continue
-      if (boundsQ[q + 1] > maxy || boundsQ[q + 3] < miny) continue
-      add(P[i], Q[j])
+    const misses = (bounds: Float64Array, q: number): boolean =>
+      bounds[q] > maxx || bounds[q + 2] < minx || bounds[q + 1] > maxy || bounds[q + 3] < miny
+    for (let run = 0; run < runs.length; run += 4) {
+      if (misses(runs, run)) continue
+      const end = Math.min(Q.length, (run / 4 + 1) * RUN)
+      for (let j = (run / 4) * RUN; j < end; j++) if (!misses(boundsQ, 4 * j)) add(P[i], Q[j])
     }
   }
   return found

@@ -123,31 +123,55 @@ function movedSegment({ a, b, arc, len }: PolylineSegment, shift: number): Eleme
 
 /** Joins neighbours and drops what runs backwards, until nothing does. */
 function reconcile(moved: readonly Element[], closed: boolean, tolerance: number) {
-  const elements = [...moved]
   const fewest = closed ? 2 : 1
-  if (elements.length < fewest) throw tooLarge()
-  const joinAfter = (i: number): Join =>
-    join(elements[i], elements[(i + 1) % elements.length], tolerance)
-  const joins = elements.slice(closed ? 0 : 1).map((_element, i) => joinAfter(i))
+  let count = moved.length
+  if (count < fewest) throw tooLarge()
+  // Linked by their places: taking thousands out of a list would move its rest thousands of times.
+  const next = moved.map((_element, i) => (i + 1 < count ? i + 1 : -1))
+  const before = moved.map((_element, i) => i - 1)
+  let first = 0
+  let last = count - 1
+  const joins: (Join | undefined)[] = []
+  /** What needs no other look until a neighbour goes. */
+  const isSound: boolean[] = []
+  const follower = (i: number) => (i === last && closed ? first : next[i])
+  const joinAfter = (i: number): void => {
+    const to = follower(i)
+    joins[i] = to < 0 ? undefined : join(moved[i], moved[to], tolerance)
+  }
+  for (let i = 0; i < count; i++) joinAfter(i)
 
-  let i = 0
-  while (i < elements.length) {
-    const { start, end } = span(elements, joins, i)
-    if (!runsBackwards(elements[i], start, end) || (!closed && elements.length === 1)) {
-      i++
+  for (let i = first; i >= 0; ) {
+    const leader = i === first && closed ? last : before[i]
+    const start = joins[leader]?.start ?? moved[i].a
+    const end = joins[i]?.end ?? moved[i].b
+    isSound[i] ||= !runsBackwards(moved[i], start, end) || (!closed && count === 1)
+    if (isSound[i]) {
+      i = next[i]
       continue
     }
-    const last = elements.length - 1
-    elements.splice(i, 1)
-    if (elements.length < fewest) throw tooLarge()
-    if (closed || i < last) joins.splice(i, 1)
-    else joins.pop()
-    const before = i > 0 ? i - 1 : closed ? elements.length - 1 : -1
-    if (before >= 0 && before < joins.length) joins[before] = joinAfter(before)
+    if (--count < fewest) throw tooLarge()
+    const isSeam = i === first || i === last
+    const behind = follower(i)
+    if (i === first) first = next[i]
+    else next[before[i]] = next[i]
+    if (i === last) last = before[i]
+    else before[next[i]] = before[i]
+    if (leader >= 0) {
+      joinAfter(leader)
+      isSound[leader] = false
+    }
+    if (behind >= 0) isSound[behind] = false
     // Only the neighbours have changed; around the seam of a closed polyline that includes the first.
-    i = closed && (i === 0 || i === last) ? 0 : Math.max(0, i - 1)
+    i = isSeam && (closed || leader < 0) ? first : leader
   }
-  return { elements, joins }
+
+  const kept: number[] = []
+  for (let i = first; i >= 0; i = next[i]) kept.push(i)
+  return {
+    elements: kept.map((i) => moved[i]),
+    joins: kept.flatMap((i) => joins[i] ?? []),
+  }
 }
 
 /** The two ends of an element between its joins. */
