@@ -100,7 +100,7 @@ test('the status bar counts what is there or selected, and names the units', asy
     app.doc.header.angdir = 1
   })
   await drafter.type('line', '0,0', '10,0', '')
-  expect(await status()).toContain('1 objectsUnits: mi, angle base 90°, clockwise')
+  expect(await status()).toContain('1 objectUnits: mi, angle base 90°, clockwise')
   await page.evaluate(() => {
     app.doc.units = 0
     app.active.assumedUnits = 4
