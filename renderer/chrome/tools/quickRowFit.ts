@@ -20,7 +20,7 @@ export function fitQuickRow(panel: ToolPanel, seat: RailSeat | null): string[] {
   if (!seat) return []
   const { railSeparator, rail, dots } = seat
   const overflows = () => {
-    const end = dots.getBoundingClientRect().right
+    const end = dots.getBoundingClientRect().right + row.scrollLeft
     return end > row.getBoundingClientRect().right - EDGE || end > innerWidth
   }
   if (!overflows()) return []

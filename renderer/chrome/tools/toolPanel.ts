@@ -56,6 +56,13 @@ export class ToolPanel {
     document.getElementById('menubar')?.after(this.quickAccess)
     initToolContextMenu(app, this)
     for (const bar of [this.box, this.quickAccess]) keepKeyboard(bar)
+    this.quickAccess.addEventListener(
+      'wheel',
+      ({ deltaY }) => this.quickAccess.scrollBy(deltaY, 0),
+      {
+        passive: true,
+      },
+    )
     this.toolModes = new ToolModes(app, this)
     readToolSettings((values) => this.restore(values))
     initToolBand(this.box, () => this.topBand())
