@@ -54,6 +54,8 @@ describe.each([point(0, 0), point(500000, 5400000)])('shapes at ($x, $y)', (orig
     makeEllipse(at(0, 1), point(3, 1), 0.4, 0.5, 4),
     makePolyline([{ ...at(0, 0), bulge: 0.7 }, at(4, 0), { ...at(5, 5), bulge: -2 }], true),
     makeSpline({ ctrl: [at(0, 0), at(1, 5), at(4, -2), at(6, 3)], weights: [1, 2, 1, 3] }),
+    makeSpline({ ctrl: [], fit: [at(0, 0), at(1, 5), at(4, -2), at(6, 3)] }),
+    makeSpline({ ctrl: [], fit: [at(0, 0), at(1, 5), at(6, 3)], closed: true }),
   ]
 
   /** How far the points of one outline lie from the other's chords. */

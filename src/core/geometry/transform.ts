@@ -26,6 +26,7 @@ import type {
   ViewportEntity,
   XlineEntity,
 } from '../model/types.ts'
+import { nurbsOf, splineEntity } from './curves/nurbs.ts'
 import { patternLines } from './hatch/hatchPatterns.ts'
 import {
   apply,
@@ -198,6 +199,11 @@ function twisted(twist: number | undefined, by: number): number {
 }
 
 function transformSpline(e: SplineEntity, m: Matrix): SplineEntity {
+  if (e.ctrl.length < 2 && !isSimilarity(m)) {
+    // A curve through stretched points isn't the stretched curve.
+    const curve = nurbsOf(e)
+    if (curve) return transformSpline(splineEntity(e, curve, e.closed), m)
+  }
   const fields: Partial<SplineEntity> = {
     ctrl: e.ctrl.map((p) => apply(m, p)),
     fit: (e.fit ?? []).map((p) => apply(m, p)),
