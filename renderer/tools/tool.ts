@@ -92,12 +92,14 @@ export class Tool {
     return this.h.newProps()
   }
 
-  /** Tells which objects an edit could not process. */
-  protected report(outcome: EditOutcome, verb: string): void {
-    const { failed } = outcome
-    if (!failed.length) return
-    const reasons = [...new Set(failed.map((failure) => failure.reason))].join(', ')
-    this.h.toast(`${verb}: ${failed.length} object(s) could not be processed (${reasons})`)
+  /** Tells which objects an edit could not process, and what looks another way now. */
+  protected report({ failed, notes = [] }: EditOutcome, verb: string): void {
+    const told = [...notes]
+    if (failed.length) {
+      const reasons = [...new Set(failed.map((failure) => failure.reason))].join(', ')
+      told.unshift(`${verb}: ${failed.length} object(s) could not be processed (${reasons})`)
+    }
+    if (told.length) this.h.toast(told.join('. '))
   }
 
   protected line(ctx: CanvasRenderingContext2D, a: Point, b: Point): void {

@@ -1,4 +1,5 @@
 /** ARRAYRECT, ARRAYPOLAR and ARRAYPATH: copies of chosen objects, previewed while their numbers are typed. */
+import { dimRegenNotes } from '../../../src/core/dimension/dimension.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   arrayPath,
@@ -75,8 +76,19 @@ abstract class ArrayTool extends ModifyTool {
     const answer = await this.h.answerHere(question)
     if (!answer) return
     const { values } = answer
-    if (values) applyOrRefuse(this.h, 'Array', () => compute(values))
+    const set = values && applyOrRefuse(this.h, 'Array', () => compute(values))
+    if (set) this.tellNewLooks(set)
     this.done()
+  }
+
+  /** Turned copies of dimensions are drawn anew. */
+  private tellNewLooks({ copies = [] }: EditSet): void {
+    const turned = copies.flat().filter(([, copy]) => copy.type === 'INSERT' && copy.rot)
+    const notes = dimRegenNotes(
+      this.vp.doc,
+      turned.map(([source]) => source),
+    )
+    if (notes.length) this.h.toast(notes.join(' '))
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {

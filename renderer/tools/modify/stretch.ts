@@ -1,5 +1,5 @@
 /** STRETCH: moves what a crossing window holds, and of the objects that reach out of it the part inside. */
-import { dimRegenNote } from '../../../src/core/dimension/dimension.ts'
+import { dimRegenNotes } from '../../../src/core/dimension/dimension.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   leftBehind,
@@ -112,16 +112,14 @@ export class StretchTool extends Tool {
 
   /** What stayed as it was, and dimensions that look another way for being built here. */
   private tellLosses(left: readonly Entity[], { change }: EditSet): void {
-    const notes = new Set<string | null>()
     const counts = new Map<string, number>()
     for (const { type } of left) counts.set(type, (counts.get(type) ?? 0) + 1)
     const list = Array.from(counts, ([type, count]) => `${count} ${type}`).join(', ')
+    const notes = dimRegenNotes(this.vp.doc, change)
     if (list) {
-      notes.add(`Not stretched: ${list}. These only move when they lie wholly in the window.`)
+      notes.unshift(`Not stretched: ${list}. These only move when they lie wholly in the window.`)
     }
-    for (const e of change) if (e.type === 'DIMENSION') notes.add(dimRegenNote(this.vp.doc, e))
-    notes.delete(null)
-    if (notes.size) this.h.toast([...notes].join(' '), 6000)
+    if (notes.length) this.h.toast(notes.join(' '), 6000)
   }
   private end(): void {
     this.vp.setSelection([])

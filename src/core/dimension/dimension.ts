@@ -221,3 +221,13 @@ export function dimRegenNote(doc: Document, e: DimensionEntity): string | null {
   const changed = [arrowChanges && 'arrow', textMoves && 'text'].filter(Boolean).join('/')
   return `Dimension regenerated with Kelvane's ${changed} placement.`
 }
+
+/** The notes on those of the entities that are dimensions, each once. */
+export function dimRegenNotes(doc: Document, entities: Iterable<Entity>): string[] {
+  const notes = new Set<string>()
+  for (const e of entities) {
+    const note = e.type === 'DIMENSION' && e.def ? dimRegenNote(doc, e) : null
+    if (note) notes.add(note)
+  }
+  return [...notes]
+}

@@ -140,6 +140,15 @@ describe('transforming', () => {
     expect(entity(id)).toMatchObject({ type: 'DIMENSION', def: { p1: at(5) } })
   })
 
+  it('tells when a dimension of another program is drawn anew', () => {
+    const placed = { kind: 'aligned', p1: origin, p2: at(10), at: at(5, 5) } as const
+    const read = Object.assign(createDimension(doc, placed), { raw: [], dimType: 160 })
+    expect(moveEntities(s, [read.id], 5, 0).notes).toBeUndefined()
+    s.undo()
+    const { notes } = rotateEntities(s, [read.id], origin, 1)
+    expect(notes).toEqual(["Dimension regenerated with Kelvane's text placement."])
+  })
+
   it('moves a clipped VIEWPORT and its boundary together, whichever was chosen', () => {
     const clip = makePolyline([at(6, 1), at(14, 1), at(14, 9), at(6, 9)], true)
     addEntities<Entity>(s, [{ ...makeViewport(origin, at(20, 10)), clipId: 2 }, clip])

@@ -2,7 +2,7 @@
  * Moving, copying, turning, scaling and mirroring entities, each as one undo step. A clipped VIEWPORT
  * and its boundary go together.
  */
-import { transformInDrawing } from '../dimension/dimension.ts'
+import { dimRegenNotes, transformInDrawing } from '../dimension/dimension.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import {
@@ -36,6 +36,8 @@ export interface EditOutcome {
   done: number
   failed: EditFailure[]
   created: Entity[]
+  /** What else to tell: a dimension that was turned, say, may look another way. */
+  notes?: string[]
 }
 
 export interface TransformOptions {
@@ -73,6 +75,7 @@ export function transformEntities(
   return s.transact(label, (tx) => {
     const outcome: EditOutcome = { done: 0, failed: [], created: [] }
     const copies: [source: Entity, copy: Entity][] = []
+    const rebuilt: Entity[] = []
     const viewports: [ViewportEntity, ring: Point[] | null][] = []
     const isMove = !copy && canMoveTogether(doc, wanted, m)
     const left = isMove ? moveTogether(tx, wanted, m) : wanted
@@ -88,6 +91,7 @@ export function transformEntities(
         continue
       }
       const { entity, ring } = result
+      if (entity.type === 'DIMENSION') rebuilt.push(source)
       if (copy) {
         entity.id = 0
         tx.add(entity)
@@ -97,6 +101,8 @@ export function transformEntities(
       if (entity.type === 'VIEWPORT') viewports.push([entity, ring])
       outcome.done++
     }
+    // One that is only moved keeps its picture.
+    if (!isTranslation(m)) outcome.notes = dimRegenNotes(doc, rebuilt)
     relinkClipCopies(copies)
     separateMarkups(doc, [copies.map(([, entity]) => entity)])
     for (const [vp, ring] of viewports) {
