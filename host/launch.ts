@@ -16,7 +16,16 @@ export function drawingArgs(argv: readonly unknown[], cwd = process.cwd()): stri
     .filter((argument): argument is string => typeof argument === 'string')
     .filter((argument) => !argument.startsWith('-') && DRAWING_EXT.test(argument))
     .map((argument) => resolve(cwd, argument))
-    .filter((path) => statSync(path, { throwIfNoEntry: false })?.isFile())
+    .filter(isFile)
+}
+
+/** A folder that may not be looked into must not end the start. */
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
 }
 
 /** Files wait here until the window asks for them; later ones go straight to it. */

@@ -33,7 +33,16 @@ async function start({ args = [], exe = 'app' }: { args?: string[]; exe?: string
 const opened = (folder: string, name: string) => ({ path: join(folder, name), name })
 
 test('drawings of the command line wait for the window, later ones go straight to it', async () => {
-  const args = ['--dev', 'a.dxf', '-x.dxf', 'missing.dxf', 'folder.dxf', 'notes.txt', 'b.dwg']
+  const args = [
+    '--dev',
+    'a.dxf',
+    '-x.dxf',
+    'missing.dxf',
+    `${'long'.repeat(99)}.dxf`,
+    'folder.dxf',
+    'notes.txt',
+    'b.dwg',
+  ]
   const { shell, folder, copy } = await start({ args })
   expect(await shell.request('getLaunchFiles')).toEqual([
     opened(folder, 'a.dxf'),

@@ -141,7 +141,6 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   const place = isRecord(storedPlace) ? storedPlace : {}
   try {
     window = await shell.openWindow({
-      title: 'Quillmere',
       startPath: '/renderer/index.html',
       startQuery: await firstLook(settings),
       place: {

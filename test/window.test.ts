@@ -137,6 +137,7 @@ test.skipIf(!display)('the window can be seen, and opens again where it was', as
   const place = () => [screenX, screenY, innerWidth, innerHeight]
   const first = await openQuillmere({ userData, visible: true, ownBrowser: true })
   expect((await first.page.evaluate(place)).slice(2)).toEqual([1400, 900])
+  await expect.poll(() => first.page.title()).toMatch(/^Untitled/)
   const session = await first.page.createCDPSession()
   const { windowId } = await session.send('Browser.getWindowForTarget')
   const bounds = { left: 120, top: 80, width: 1000, height: 700 }

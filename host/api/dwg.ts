@@ -105,7 +105,9 @@ export function dwgHandlers(services: Services): DwgHandlers {
 
     dwgCacheClear: () => dwg.cache.clear(),
 
-    dxfToDwg(dxf, version = 'r2000') {
+    dxfToDwg(dxf, wished) {
+      // What the page leaves out may arrive as null.
+      const version = wished ?? 'r2000'
       const known = [...ODA_DWG_VERSIONS.keys(), ...DWG_OUT_VERSIONS]
       if (typeof version !== 'string' || !known.includes(version))
         throw new RangeError(`version must be one of ${known.join(', ')}`)

@@ -66,7 +66,6 @@ export class BrowserWindow implements ShellWindow {
     await page.goto(this.startUrl + (options.startQuery ?? ''), { waitUntil: 'load', timeout: 0 })
     // Nothing to go back to: the blank page before this one would end the program's state.
     await this.session.send('Page.resetNavigationHistory')
-    await this.setTitle(options.title)
   }
 
   // Place

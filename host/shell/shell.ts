@@ -41,7 +41,6 @@ export interface WindowRequest {
 }
 
 export interface WindowOptions {
-  title: string
   /** The page file to load, as a path of the page server. */
   startPath: string
   /** What the page must know before it first shows, such as "?theme=dark". */

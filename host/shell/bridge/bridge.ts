@@ -162,6 +162,8 @@ function watchWindow(tell: (message: PageMessage) => void): void {
 /** Shortcuts that edit text, without and with Shift; all others with Ctrl or Command are the browser's. */
 const EDITING_KEYS = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter)$/
 const EDITING_KEYS_WITH_SHIFT = /^(Key[VZ]|Arrow.*|Home|End|Insert|Enter)$/
+const TEXT_FIELDS =
+  'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=range], [type=color])'
 const BROWSER_KEYS = /^F([135679]|12)$/
 
 /** The window is a program, not a web page: no reloading, zooming, searching or new windows. */
@@ -177,6 +179,11 @@ function keepBrowserOut(developerTools: boolean): void {
     },
     { capture: true },
   )
+  // Its menu offers to reload the page and to inspect it; in a text field it is the one to copy and paste.
+  addEventListener('contextmenu', (event) => {
+    const isText = event.target instanceof Element && event.target.closest(TEXT_FIELDS)
+    if (!isText && !developerTools) event.preventDefault()
+  })
   addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false })
   // A file dropped where nobody takes it would be opened by the browser.
   for (const kind of ['dragover', 'drop']) addEventListener(kind, (event) => event.preventDefault())
