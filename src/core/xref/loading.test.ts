@@ -60,6 +60,7 @@ test.each([
   ['/p', '../../r.dxf', '/../r.dxf'],
   ['\\\\one\\share', 'r.dxf', '\\\\one\\share\\r.dxf'],
   ['sub', 'C:/r.dxf', 'C:/r.dxf'],
+  ['D:', '..\\r.dxf', 'D:\\..\\r.dxf'],
 ])('in %s, %s is %s', (folder, reference, path) => {
   expect(joinRel(folder, reference)).toBe(path)
 })

@@ -61,7 +61,7 @@ export function joinRel(folder: string, reference: string): string {
   for (const name of namesOf(reference)) {
     if (name === '.' || !name) continue
     const last = names.at(-1)
-    const canGoUp = last !== undefined && last !== '..' && !/^[\\/]*$/.test(last)
+    const canGoUp = last !== undefined && last !== '..' && !/^([A-Za-z]:|[\\/]*)$/.test(last)
     if (name === '..' && canGoUp) names.pop()
     else names.push(name)
   }
