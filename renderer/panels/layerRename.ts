@@ -13,6 +13,7 @@ export function startRename(app: AppHost, row: HTMLElement, { name, xrefDep }: L
     app.toast(layerRenameError(fileDoc, name, name))
     return
   }
+  if (app.commands.isRefused('renamelayer')) return
   let isOver = false
   const end = (returnFocus: boolean) => {
     // First, because the field reports being left as it goes.

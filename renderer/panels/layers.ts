@@ -250,6 +250,7 @@ async function addLayer(app: AppHost): Promise<void> {
 }
 
 function removeCurrentLayer(app: AppHost): void {
+  if (app.commands.isRefused('deletelayer')) return
   const name = app.state.layer
   if (deleteLayer(app.session, name)) layerOps.makeCurrent(app, '0')
   else if (name === '0') app.toast('Layer 0 cannot be deleted.')

@@ -45,6 +45,9 @@ const REFUSED: ReadonlySet<string> = new Set([
   'units',
   'un',
   'mkimport',
+  // An undo of the copy would bring back objects on a layer that is gone.
+  'renamelayer',
+  'deletelayer',
 ])
 
 /** Whether a command, by its id or typed name, has to wait until the editor is closed. */
