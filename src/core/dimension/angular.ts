@@ -92,9 +92,11 @@ export function drawAngular(sketch: Sketch, def: Definition<'angular' | 'angular
   sketch.arc(center, radius, start, sweep)
   for (const ray of sector.rays) {
     const w = direction(ray.angle)
-    const distances = ray.points.map((p) => dot(minus(p, center), w)).filter((t) => t > -rounding)
-    if (!distances.length) continue
-    const [near, far] = [Math.min(...distances), Math.max(...distances)]
+    const distances = ray.points.map((p) => dot(minus(p, center), w))
+    const far = Math.max(...distances)
+    if (far <= -rounding) continue
+    // A line that runs through the centre is already there from the centre on.
+    const near = Math.max(0, Math.min(...distances))
     const line = (from: number, to: number) =>
       sketch.extensionLine(along(center, w, from), along(center, w, to))
     if (radius > far + rounding) line(far + sketch.originGap, radius + sketch.beyond)
