@@ -191,7 +191,13 @@ export async function textDialog({
   height = 1,
 }: TextRequest): Promise<{ text: string; height: number } | null> {
   const text = el('textarea', { rows: 4, class: 'wide', value })
-  const size = el('input', { type: 'number', step: 'any', min: 0, value: height })
+  const size = el('input', {
+    type: 'number',
+    step: 'any',
+    min: 0,
+    value: height,
+    onkeydown: answersOnEnter,
+  })
   const body = [
     el('label', null, 'Text (Enter = new line)', text),
     el('label', null, 'Text height (drawing units) ', size),
