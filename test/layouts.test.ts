@@ -241,6 +241,15 @@ test('an undo may take away what is being worked through', async () => {
   await hand.undo()
   expect((await heights())[1]).toBe(before)
 
+  // A window of the command fills the one of the layout, wherever on the canvas that is.
+  await hand.type('Z', 'W', '900,900', '920,910')
+  const shown = await page.evaluate(() => app.vp.mspace?.vp)
+  expect(shown?.viewCenter).toEqual({ x: 910, y: 905 })
+  expect(shown?.viewHeight).toBeCloseTo(10 / 0.92, 6)
+  await hand.type('Z', '2X')
+  expect(await page.evaluate(() => app.vp.mspace?.vp.viewCenter.x)).toBeCloseTo(910, 6)
+  await hand.undo()
+
   await hand.type('PS')
   await hand.doubleClick(350, 100)
   expect(await page.evaluate(() => app.vp.mspace !== null)).toBe(true)

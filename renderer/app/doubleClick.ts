@@ -29,7 +29,8 @@ export function bindDoubleClick(app: App): void {
   app.vp.canvas.addEventListener('dblclick', (event) => {
     const isOnGrip = tookGrip(app, event)
     if (!isOnGrip && !isIdle(app)) return
-    for (const take of TAKERS) if (take(app, event)) break
+    // The pointer rests, but may now point at the model instead of the sheet, or the other way round.
+    if (TAKERS.some((take) => take(app, event))) app.vp.renewPointer()
     // Where nothing opens, the next click would still stretch the object.
     if (isOnGrip) app.tool?.key?.({ key: 'Escape' })
   })

@@ -16,13 +16,15 @@ import {
 } from '../../src/core/layouts/viewports.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
 import type {
+  Box,
   DisplayView,
   Document,
   Entity,
   Layout,
+  Point,
   ViewportEntity,
 } from '../../src/core/model/types.ts'
-import { fitView } from '../../src/core/scene/displayView.ts'
+import { fitView, worldToScreen } from '../../src/core/scene/displayView.ts'
 import { viewportToPaper } from '../../src/core/scene/draw/paperSheet.ts'
 import { buildScene, type Scene, updateScene } from '../../src/core/scene/scene.ts'
 import type { ModelSpace, Viewport } from '../viewport/viewport.ts'
@@ -94,15 +96,26 @@ export class ModelWindow implements ModelSpace {
     this.changed()
   }
 
+  get middle(): Point | null {
+    const { width, height } = this.canvas.view
+    if (this.vp.locked) return null
+    return worldToScreen({ ...this.paperView, width, height }, this.vp.c)
+  }
+
   zoomExtents(): void {
-    const { vp, canvas } = this
-    const bbox = canvas.modelScene?.(vp.frozen).bbox
-    if (!bbox || vp.locked) return
-    const { cx, cy, zoom } = fitView(bbox, vp.width, vp.height, FIT_MARGIN)
+    const bbox = this.canvas.modelScene?.(this.vp.frozen).bbox
+    if (bbox) this.zoomBox(bbox, FIT_MARGIN)
+  }
+
+  zoomBox(box: Box, margin: number): boolean {
+    const { vp } = this
+    if (vp.locked) return false
+    const { cx, cy, zoom } = fitView(box, vp.width, vp.height, margin)
     vp.viewCenter = { x: cx, y: cy }
     vp.viewHeight = vp.height / zoom
     this.notePending()
     this.show()
+    return true
   }
 
   /** Makes what was zoomed and panned one undo step; false when there is nothing to record. */

@@ -98,6 +98,10 @@ export interface ModelSpace {
   paperView: DisplayView
   paperScene: Scene
   zoomExtents(): void
+  /** Shows the box in the window; false when the whole sheet moves instead. */
+  zoomBox(box: Box, margin: number): boolean
+  /** The middle of the window on the canvas, unless the whole sheet moves. */
+  readonly middle: Point | null
   /** Whether the window doesn't show what the model does. */
   hides(entity: Entity): boolean
 }
@@ -324,6 +328,7 @@ export class Viewport {
   }
 
   zoomBox(box: Box, margin = FIT_MARGIN): void {
+    if (this.mspace?.zoomBox(box, margin)) return
     const { width, height } = this.view
     this.show(fitView(box, width, height, margin, this.modelRot))
   }
@@ -343,7 +348,12 @@ export class Viewport {
     this.show({ ...view, cx: (a.x + b.x) / 2, cy: (a.y + b.y) / 2, zoom })
   }
 
-  zoomBy(factor: number, sx = this.view.width / 2, sy = this.view.height / 2): void {
+  /** The point of the canvas that keeps its place in a zoom that no pointer aims. */
+  private get middle(): Point {
+    return this.mspace?.middle ?? { x: this.view.width / 2, y: this.view.height / 2 }
+  }
+
+  zoomBy(factor: number, sx = this.middle.x, sy = this.middle.y): void {
     const { view, layout, mspace, scene } = this
     const sheetOrDrawing = layout ? paperRects(layout).sheet : (scene?.bbox ?? null)
     const limits = zoomLimits(mspace ? null : sheetOrDrawing, view.width, view.height)
