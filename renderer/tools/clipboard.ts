@@ -178,7 +178,11 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   app.log(text)
 }
 
-function pasteNotes({ scale, renamed }: PasteResult, from: number, to: number): string[] {
+function pasteNotes(
+  { scale, renamed, references }: PasteResult,
+  from: number,
+  to: number,
+): string[] {
   const notes: string[] = []
   if (scale !== 1) {
     const factor = Number(scale.toPrecision(6))
@@ -188,6 +192,8 @@ function pasteNotes({ scale, renamed }: PasteResult, from: number, to: number): 
     const names = renamed.map(([before, after]) => `${before} → ${after}`)
     notes.push(`blocks renamed: ${names.join(', ')}`)
   }
+  if (references.length)
+    notes.push(`not loaded yet: ${references.join(', ')} (see External References)`)
   return notes
 }
 

@@ -70,6 +70,20 @@ test('clashing blocks take free names, also inside one another', () => {
   expect(session.doc.blocks.get('DOOR$1')?.entities).toMatchObject([{ block: 'KNOB$1' }])
 })
 
+test('an external reference is found from elsewhere, and stays the one it is in its own drawing', () => {
+  const source = newDocument()
+  const site = addBlock(source, 'SITE')
+  site.xref = { path: 'site.dxf', status: 'loaded', resolved: '/a/site.dxf' }
+  addEntity(source, makeInsert('SITE', at(0)))
+  const fragment = copied(source)
+  const session = new Session(source)
+  expect(pasteFragment(session, fragment)).toMatchObject({ references: [], renamed: [] })
+  expect(source.blocks.get('SITE')).toBe(site)
+  const other = newDocument()
+  expect(pasteFragment(new Session(other), fragment).references).toEqual(['SITE'])
+  expect(other.blocks.get('SITE')?.xref?.path).toBe('/a/site.dxf')
+})
+
 test('the layers of the drawing stay as they are, in any letter case', () => {
   const doc = newDocument()
   addLayer(doc, { name: 'Knobs', color: 5 })

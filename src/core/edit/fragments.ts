@@ -14,7 +14,7 @@ import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
 import { withLayerNames } from '../objects/proxyNames.ts'
-import { addMissingTables, adoptMlineStyle, Needs } from './neededNames.ts'
+import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 
 export interface PasteOptions {
   /** Where the fragment's base point goes. */
@@ -30,6 +30,8 @@ export interface PasteResult {
   scale: number
   /** Blocks that had to take another name. */
   renamed: [from: string, to: string][]
+  /** External references that are new to the drawing, and so not loaded yet. */
+  references: string[]
   block: string | null
 }
 
@@ -74,8 +76,15 @@ function* buildFragmentSteps(
   const needs = new Needs(doc)
   needs.visit(selected)
   needs.copyTables(fragment)
-  for (const [name, block] of needs.blocks) fragment.blocks.set(name, deepCopy(block))
+  for (const [name, block] of needs.blocks) fragment.blocks.set(name, findable(deepCopy(block)))
   return fragment
+}
+
+/** The path of an external reference may count from the drawing's folder, which says nothing elsewhere. */
+function findable(block: Block): Block {
+  const { xref } = block
+  if (xref?.status === 'loaded' && xref.resolved) xref.path = xref.resolved
+  return block
 }
 
 /** What the text of a fragment can't hold, counted by name: among others the windows of sheets. */
@@ -171,7 +180,8 @@ export function* pasteFragmentSteps(
   const { placed, result } = s.transact(label, (tx) => {
     const paste = new Paste(tx, fragment)
     const placed = paste.place(moved, matrix)
-    const result: PasteResult = { entities: [], scale, renamed: paste.renamed, block: null }
+    const { renamed, references } = paste
+    const result: PasteResult = { entities: [], scale, renamed, references, block: null }
     if (asBlock && placed.length) {
       result.block = freeName('A$C', paste.taken)
       tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
@@ -198,6 +208,7 @@ export function* pasteFragmentSteps(
 /** One paste: what the drawing lacks is added, what it has under the same name stays as it is. */
 class Paste {
   readonly renamed: [from: string, to: string][] = []
+  readonly references: string[] = []
   /** The block names of both drawings, in lower case. */
   readonly taken: Set<string>
   private readonly tx: Tx
@@ -216,11 +227,17 @@ class Paste {
 
   private addBlocks(): void {
     const { tx, fragment } = this
-    const existing = new Set([...tx.doc.blocks.keys()].map((name) => name.toLowerCase()))
+    const existing = new NameFinder(new Map(tx.doc.blocks))
     const rebuilt = blocksOfRebuilt(fragment)
-    const added = [...fragment.blocks].filter(([name]) => !rebuilt.has(name.toUpperCase()))
+    const added = [...fragment.blocks].filter(([name, block]) => {
+      if (rebuilt.has(name.toUpperCase())) return false
+      const known = existing.find(name)
+      const isSame = known !== null && isSameReference(block, known[1])
+      if (isSame) this.blockNames.set(name, known[0])
+      return !isSame
+    })
     for (const [name] of added) {
-      if (!existing.has(name.toLowerCase())) continue
+      if (!existing.find(name)) continue
       const free = this.freeBlockName(name)
       this.taken.add(free.toLowerCase())
       this.blockNames.set(name, free)
@@ -231,6 +248,7 @@ class Paste {
       const copy: Block = { ...deepCopy(block), name }
       for (const entity of copy.entities) this.rename(entity)
       tx.block(name, copy)
+      if (copy.xref) this.references.push(name)
     }
   }
 
@@ -279,6 +297,11 @@ class Paste {
     }
     return moved
   }
+}
+
+/** Whether a copied external reference is the one that the drawing has. */
+function isSameReference({ xref: copied }: Block, { xref }: Block): boolean {
+  return !!copied && !!xref && [xref.path, xref.resolved].includes(copied.path)
 }
 
 type DefinedDimension = Entity & { type: 'DIMENSION' }
