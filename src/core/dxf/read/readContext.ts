@@ -3,7 +3,13 @@
  * entities refer to, and the paper-space lists found so far. It is dropped with the parse.
  */
 import type { HandleNamer } from '../../model/dimensionStyles.ts'
-import type { DimensionEntity, Document, Entity, ImageDefinition } from '../../model/types.ts'
+import type {
+  DimensionEntity,
+  Document,
+  Entity,
+  ImageDefinition,
+  Point,
+} from '../../model/types.ts'
 import type { MLeaderStyle } from '../../objects/mleader.ts'
 import type { Loss } from '../losses.ts'
 import type { ClipObjects } from './insertClips.ts'
@@ -38,6 +44,9 @@ export class ReadContext {
   /** Dimensions whose block the file lacks, and those of them that were read before their turn, by first pair. */
   readonly withoutPicture = new Set<DimensionEntity>()
   readonly dimensionsAhead = new Map<number, DimensionEntity>()
+  /** Pictures of dimensions to be made from others, by what names them; and those shown where they are. */
+  readonly movedPictures = new Map<string, { name: string; source: string; way: Point }>()
+  readonly picturesInPlace = new Set<string>()
   /** STYLE names by normalised handle, and by handle as written. */
   readonly textStyles = new Map<string, string>()
   readonly textStylesAsWritten = new Map<string, string>()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Document } from '../../model/types.ts'
+import type { Document, Entity } from '../../model/types.ts'
 import { unkeptObjects } from '../write/output.ts'
 import { writeDxf } from '../write/writeDxf.ts'
 import { parseDxf, readDxf } from './readDxf.ts'
@@ -376,6 +376,30 @@ test('a dimension of a release before R13 is saved as one', () => {
     def: { kind: 'linear', p1: { x: 0, y: 0 }, p2: { x: 5, y: 1 }, at: { x: 5, y: 3 } },
     text: '<> mm',
   })
+})
+
+test('a dimension that an old program moved or copied is shown where it is, and saved there', () => {
+  const points = '70=0 10=5 20=3 11=2 21=9 13=0 23=0 14=5 24=0'
+  const doc = read(
+    `${section(
+      'BLOCKS',
+      `BLOCK 2=PLAN DIMENSION 2=*D1 12=7 ${points} ENDBLK
+       BLOCK 2=*D1 LINE 10=1 11=2 ENDBLK BLOCK 2=*D2 LINE 10=1 11=2 ENDBLK`,
+    )} ${section('ENTITIES', `DIMENSION 2=*D1 ${points} DIMENSION 2=*D1 12=7 ${points} DIMENSION 2=*d2 22=-4 ${points}`)} EOF`,
+  )
+  const shownAt = ({ blocks }: Document, entity: Entity | undefined) =>
+    entity?.type === 'DIMENSION' &&
+    blocks.get(entity.block)?.entities.map((e) => e.type === 'LINE' && e.p1)
+  for (const drawing of [doc, parseDxf(writeDxf(doc))]) {
+    const all = [...drawing.entities, drawing.blocks.get('PLAN')?.entities[0]]
+    expect(all.map((entity) => shownAt(drawing, entity))).toEqual([
+      [{ x: 1, y: 0 }],
+      [{ x: 8, y: 0 }],
+      [{ x: 1, y: -4 }],
+      [{ x: 8, y: 0 }],
+    ])
+    expect(drawing.blocks.size).toBe(4)
+  }
 })
 
 test('a dimension whose block is missing is drawn from its points before model space is read', () => {

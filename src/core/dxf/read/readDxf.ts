@@ -14,6 +14,7 @@ import { nameDynamicBlocks, readBlocks } from './blockDefinitions.ts'
 import { applyDrawOrder } from './drawOrder.ts'
 import { entityListSteps } from './entities/entityLoop.ts'
 import { drawMissingPictures, noteBlockNames } from './entities/missingPictures.ts'
+import { drawMovedPictures, noteMovedPictures } from './entities/movedPictures.ts'
 import { footprint } from './footprint.ts'
 import { readHeaderSection } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
@@ -100,7 +101,9 @@ function* parse(
     onFootprint(whole, whole + (orderTables.length ? whole : blocks))
   }
   noteBlockNames(tk, parts('BLOCKS'), context)
+  noteMovedPictures(tk, [...parts('BLOCKS'), ...parts('ENTITIES')], context)
   for (const part of parts('BLOCKS')) readBlocks(tk, part, context)
+  drawMovedPictures(context)
   drawMissingPictures(tk, parts('ENTITIES'), context)
   nameDynamicBlocks(tables, context)
   if (!orderTables.length) onModelSpace?.(doc)

@@ -9,6 +9,7 @@ import type { DimensionEntity, DimensionOverrides, RawPair } from '../../../mode
 import { decodeU, type Rec } from '../../records.ts'
 import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
+import { pictureKey, WAY_CODES } from './movedPictures.ts'
 import { ocsAxes } from './planProjection.ts'
 import { pointAt } from './points.ts'
 
@@ -23,7 +24,8 @@ export function readDimension(
   const ahead = context.dimensionsAhead.get(rec.a)
   if (ahead) return ahead
   const name = rec.str(2)
-  const block = context.definedBlocks.get(name.toUpperCase())
+  const moved = context.movedPictures.size ? context.movedPictures.get(pictureKey(rec)) : undefined
+  const block = moved?.name ?? context.definedBlocks.get(name.toUpperCase())
   const dimension = makeDimension(block ?? name, {
     ...o,
     dimType: rec.int(70),
@@ -32,7 +34,8 @@ export function readDimension(
   })
   dimension.style = rec.name(3, 'Standard')
   if (rec.has(42)) dimension.measurement = rec.num(42)
-  const raw = ownPairs(rec)
+  const pairs = ownPairs(rec)
+  const raw = moved && pairs ? pairs.filter(([code]) => !WAY_CODES.has(code)) : pairs
   dimension.raw = raw
   const isMissing = block === undefined && rec.has(10) && (rec.has(13) || rec.has(15))
   const definition = raw || isMissing ? dimDefFromTags(raw ?? rec.tags()) : null

@@ -8,8 +8,7 @@ import { type PairRange, Rec, recordEnd, type TokenStream } from '../../records.
 import type { ReadContext } from '../readContext.ts'
 import { common } from './commonProperties.ts'
 import { readDimension } from './dimensions.ts'
-
-const DIMENSIONS = ['DIMENSION', 'ARC_DIMENSION', 'LARGE_RADIAL_DIMENSION']
+import { DIMENSIONS } from './movedPictures.ts'
 
 /** Learns which blocks the file defines, before the first of them is read. */
 export function noteBlockNames(
