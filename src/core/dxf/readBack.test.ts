@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { newDocument } from '../model/document.ts'
-import { makeArc, makeDimension, makeInsert, makeLine, makeText } from '../model/entities.ts'
+import {
+  makeArc,
+  makeDimension,
+  makeEllipse,
+  makeInsert,
+  makeLine,
+  makeText,
+} from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
 import { makeMLeader } from '../objects/mleader.ts'
 import { compareDocuments } from './readBack.ts'
@@ -29,6 +36,12 @@ test.each<[string, Entity[], Entity[], number]>([
   ['larger differences', [line(1.00002)], [line(1)], 1],
   ['types without a signature', [makeDimension('A')], [makeDimension('B')], 0],
   ['a multileader and its parts', [leader], mleaderParts(leader), 0],
+  [
+    'which axis of an ellipse comes first',
+    [makeEllipse(at(0), at(1), 2)],
+    [makeEllipse(at(0), at(0, 2), 0.5)],
+    0,
+  ],
   ['a value given once but saved twice', [line(1), line(1)], [line(1), line(2)], 1],
 ])('%s', (_, saved, read, total) => {
   expect(compare(saved, read)).toMatchObject({ ok: total === 0, total })

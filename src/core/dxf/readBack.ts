@@ -4,6 +4,7 @@
  */
 import type { Document, Entity } from '../model/types.ts'
 import { framedMLeaderParts } from '../scene/mleaderFrame.ts'
+import { longerAxisFirst } from './write/curveRecords.ts'
 
 export interface Comparison {
   /** As many entities of every type, and none without its equal. */
@@ -91,7 +92,8 @@ function countMissing(ours: readonly Entity[], theirs: readonly Entity[], digits
 
 function signature(entity: Entity, digits: number): string {
   const scale = 10 ** digits
-  const fields = entity as unknown as Record<string, unknown>
+  const written = entity.type === 'ELLIPSE' ? longerAxisFirst(entity) : entity
+  const fields = written as unknown as Record<string, unknown>
   const names = SIGNATURE_FIELDS[entity.type] ?? []
   return names.map((name) => canonical(fields[name], name, scale)).join(';')
 }

@@ -39,7 +39,7 @@ export class ReadContext {
   readonly blockRecords = new Map<string, string>()
   /** $INSUNITS codes of blocks, by name. */
   readonly blockUnits = new Map<string, number>()
-  /** Block names as written, by their names in capitals. */
+  /** Block names as written, by themselves and by their names in capitals. */
   readonly definedBlocks = new Map<string, string>()
   /** Dimensions whose block the file lacks, and those of them that were read before their turn, by first pair. */
   readonly withoutPicture = new Set<DimensionEntity>()
@@ -70,6 +70,8 @@ export class ReadContext {
   /** A small file could otherwise grow a hundredfold when its curves become chords. */
   chordsLeft = 2_000_000
 
+  /** Layer names as written, by their names in capitals. */
+  private layersByUpper: Map<string, string> | null = null
   private readonly paperLists = new Map<string, Entity[]>()
   private readonly paperSet = new Set<Entity[]>()
 
@@ -77,6 +79,24 @@ export class ReadContext {
     this.doc = doc
     this.clipObjects = clipObjects
     this.tick = tick
+  }
+
+  /** A layer's name as the LAYER table has it: an entity may name it in another letter case. */
+  layerAsDefined(name: string): string {
+    const { layers } = this.doc
+    if (layers.has(name)) return name
+    this.layersByUpper ??= new Map(
+      [...layers.keys()].reverse().map((key) => [key.toUpperCase(), key]),
+    )
+    const upper = name.toUpperCase()
+    const known = this.layersByUpper.get(upper)
+    if (known === undefined) this.layersByUpper.set(upper, name)
+    return known ?? name
+  }
+
+  /** A block's name as it is defined, or nothing when the file has no such block. */
+  blockAsDefined(name: string): string | undefined {
+    return this.definedBlocks.get(name) ?? this.definedBlocks.get(name.toUpperCase())
   }
 
   /** The entities of a layout's block, by the block's name in any case. */

@@ -99,6 +99,19 @@ test('names written as escapes are the same names wherever they stand', () => {
   ])
 })
 
+test('layers and blocks are found in any letter case', () => {
+  const doc = read(
+    `${section('TABLES', 'LAYER 2=Walls LAYER 2=walls')} ${section('BLOCKS', 'BLOCK 2=Door ENDBLK BLOCK 2=door ENDBLK')}
+     ${section('ENTITIES', 'INSERT 2=DOOR 8=WALLS INSERT 2=door 8=New POINT 8=NEW')} EOF`,
+  )
+  expect([...doc.layers.keys()]).toEqual(['0', 'Walls', 'New'])
+  expect(doc.entities).toMatchObject([
+    { layer: 'Walls', block: 'Door' },
+    { layer: 'New', block: 'door' },
+    { layer: 'New' },
+  ])
+})
+
 test('blocks, external references and the blocks of layouts', () => {
   const doc = read(
     `${section(

@@ -82,7 +82,7 @@ export function readTables(
       }
       case 'LAYER':
         layerNames.push(name)
-        if (name) readLayer(rec, name, context)
+        if (name) readLayer(rec, context.layerAsDefined(name), context)
         break
       case 'LTYPE':
         if (name && !/^by(layer|block)$/i.test(name)) {

@@ -3,7 +3,7 @@ import { aciToRgb, decodeColor } from '../../../model/colors.ts'
 import { BYLAYER } from '../../../model/document.ts'
 import type { Color, RawPair, TextStyle, TrueColor } from '../../../model/types.ts'
 import { decodeU, isStringCode, type Rec } from '../../records.ts'
-import { XDATA_APPS } from '../readContext.ts'
+import { type ReadContext, XDATA_APPS } from '../readContext.ts'
 
 export interface CommonProperties {
   layer: string
@@ -24,8 +24,8 @@ const properties: CommonProperties = {
   alpha: undefined,
 }
 
-export function common(rec: Rec): Readonly<CommonProperties> {
-  properties.layer = rec.name(8, '0')
+export function common(rec: Rec, context: ReadContext): Readonly<CommonProperties> {
+  properties.layer = context.layerAsDefined(rec.name(8) || '0')
   properties.color = readColor(rec)
   properties.linetype = normLt(rec.name(6, 'BYLAYER'))
   properties.lineweight = readLineweight(rec, -1)

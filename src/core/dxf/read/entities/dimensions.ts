@@ -25,7 +25,7 @@ export function readDimension(
   if (ahead) return ahead
   const name = rec.str(2)
   const moved = context.movedPictures.size ? context.movedPictures.get(pictureKey(rec)) : undefined
-  const block = moved?.name ?? context.definedBlocks.get(name.toUpperCase())
+  const block = moved?.name ?? context.blockAsDefined(name)
   const dimension = makeDimension(block ?? name, {
     ...o,
     dimType: rec.int(70),

@@ -102,7 +102,9 @@ export function* entityListSteps(
     if (type === 'VIEWPORT') {
       if (list === doc.entities) context.skip(type)
       else {
-        addEntity(doc, readViewport(rec, context.layerH), list)
+        const viewport = readViewport(rec, context.layerH)
+        viewport.layer = context.layerAsDefined(viewport.layer)
+        addEntity(doc, viewport, list)
         noteHandle(rec, list, context)
         if (isSideView(rec)) context.lose('sideView')
       }
@@ -172,7 +174,7 @@ export function buildEntity(
   context: ReadContext,
   verts: readonly Rec[] = NO_RECORDS,
 ): Entity | null | undefined {
-  const o = common(rec)
+  const o = common(rec, context)
   const entity = dispatch(rec, o, context, verts)
   if (!entity) return entity
   if (rec.int(60) === 1) entity.invisible = true
@@ -241,7 +243,7 @@ function dispatch(
     case 'ACAD_TABLE': {
       // Converters that can't read a table still keep the picture its drawing saved of it.
       const picture = rec.has(2) ? undefined : proxyEntity(rec, o, context)
-      return picture ?? buildTable(rec, o)
+      return picture ?? buildTable(rec, o, context)
     }
     case 'IMAGE':
       return buildImage(rec, o, context)

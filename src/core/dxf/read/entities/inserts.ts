@@ -8,6 +8,7 @@ import { vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
 
 export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext): InsertEntity {
+  const name = rec.name(2)
   const insert: InsertEntity = {
     id: 0,
     type: 'INSERT',
@@ -16,7 +17,7 @@ export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext)
     linetype: o.linetype,
     lineweight: o.lineweight,
     ltscale: o.ltscale,
-    block: rec.name(2),
+    block: context.blockAsDefined(name) ?? name,
     p: pointAt(rec, 10),
     sx: rec.num(41, 1),
     sy: rec.num(42, 1),
@@ -34,7 +35,8 @@ export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext)
 }
 
 /** An ACAD_TABLE as an INSERT of its block. Its cells use the same groups for other things. */
-export function buildTable(rec: Rec, o: CommonProperties): InsertEntity {
+export function buildTable(rec: Rec, o: CommonProperties, context: ReadContext): InsertEntity {
+  const name = rec.name(2)
   const tags = rec.tags()
   const marker = (name: string, from: number) =>
     tags.findIndex(([code, value], i) => i >= from && code === 100 && value.trim() === name)
@@ -44,7 +46,7 @@ export function buildTable(rec: Rec, o: CommonProperties): InsertEntity {
 
   const direction = pointAt(rec, 11)
   const turned = rec.has(11) && (direction.x !== 0 || direction.y !== 0)
-  const insert = makeInsert(rec.name(2), pointAt(rec, 10), {
+  const insert = makeInsert(context.blockAsDefined(name) ?? name, pointAt(rec, 10), {
     ...o,
     sx: firstNumber(own, 41) ?? 1,
     sy: firstNumber(own, 42) ?? 1,

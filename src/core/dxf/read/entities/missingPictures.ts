@@ -20,7 +20,9 @@ export function noteBlockNames(
     for (let i = from; i < to; i++) {
       if (tk.codes[i] !== 0 || !tk.is(i, 'BLOCK')) continue
       const name = new Rec(tk, i, recordEnd(tk, i, to)).str(2)
-      definedBlocks.set(name.toUpperCase(), name)
+      definedBlocks.set(name, name)
+      const upper = name.toUpperCase()
+      if (!definedBlocks.has(upper)) definedBlocks.set(upper, name)
     }
   }
 }
@@ -34,20 +36,20 @@ export function drawMissingPictures(
   parts: readonly PairRange[],
   context: ReadContext,
 ): void {
-  const { doc, definedBlocks, dimensionsAhead, withoutPicture } = context
+  const { doc, dimensionsAhead, withoutPicture } = context
   for (const { from, to } of parts) {
     for (let i = from; i < to; i++) {
       if (tk.codes[i] !== 0 || !DIMENSIONS.some((type) => tk.is(i, type))) continue
       const rec = new Rec(tk, i, recordEnd(tk, i, to))
-      if (definedBlocks.has(rec.str(2).toUpperCase())) continue
-      dimensionsAhead.set(i, readDimension(rec, common(rec), context))
+      if (context.blockAsDefined(rec.str(2)) !== undefined) continue
+      dimensionsAhead.set(i, readDimension(rec, common(rec, context), context))
     }
   }
   if (!withoutPicture.size) return
 
   // A dimension that can't be drawn must not get the picture of another one.
   const missing = Array.from(withoutPicture, ({ block }) => block)
-  retireBlockNames(doc, [...definedBlocks.values(), ...missing])
+  retireBlockNames(doc, [...context.definedBlocks.values(), ...missing])
   let drawn = 0
   for (const dimension of withoutPicture) {
     const { block, raw, p } = dimension
