@@ -407,6 +407,15 @@ test('an arrowhead that only a dimension on a sheet names gets its block', () =>
   expect(read.layouts?.[0].entities[0]).toMatchObject({ dimOverrides: { DIMBLK: 'ArchTick' } })
 })
 
+test('what a dimension looked like before a change stays out of the file', () => {
+  const doc = newDocument()
+  addBlock(doc, '*D1')
+  addBlock(doc, '*d2')
+  addBlock(doc, '*U1')
+  addEntity(doc, makeDimension('*D2'), addBlock(doc, 'Part').entities)
+  expect([...parseDxf(writeDxf(doc)).blocks.keys()]).toEqual(['*d2', '*U1', 'Part'])
+})
+
 test('a spline has no more degree than its points carry', () => {
   const doc = newDocument()
   addEntity(doc, makeSpline({ ctrl: [at(0, 0), at(1, 2), at(2, 0)] }))

@@ -154,8 +154,12 @@ function drawLayerHandles(writing: Writing): void {
 
 const LOOKED_PER_STEP = 1 << 14
 const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
+const DIMENSION_BLOCK = /^\*D\d+$/i
 
-/** The drawing's blocks, and one for each arrowhead that is drawn here but named in the file. */
+/**
+ * The drawing's blocks, and one for each arrowhead that is drawn here but named in the file. What a dimension
+ * looked like before a change is only there for undo; a file would grow with every change.
+ */
 function* gatherBlocks(writing: Writing): Steps<void> {
   const { doc } = writing
   const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => !xrefDep)
@@ -174,17 +178,23 @@ function* gatherBlocks(writing: Writing): Steps<void> {
     }
   }
   let looked = 0
-  const addOverrides = function* (entities: readonly Entity[]): Steps<void> {
+  const shown = new Set<string>()
+  const lookAt = function* (entities: readonly Entity[]): Steps<void> {
     for (const entity of entities) {
+      if ('block' in entity) shown.add(entity.block.toLowerCase())
       if ('dimOverrides' in entity && entity.dimOverrides) addArrows(entity.dimOverrides)
       if (++looked % LOOKED_PER_STEP === 0) yield
     }
   }
   for (const style of doc.dimStyles?.values() ?? []) addArrows(style)
-  yield* addOverrides(doc.entities)
-  for (const { entities } of doc.blocks.values()) yield* addOverrides(entities)
-  for (const { entities } of doc.layouts ?? []) yield* addOverrides(entities)
-  for (const block of blocks) writing.addBlockRecord(block)
+  yield* lookAt(doc.entities)
+  for (const { entities } of doc.blocks.values()) yield* lookAt(entities)
+  for (const { entities } of doc.layouts ?? []) yield* lookAt(entities)
+  for (const block of blocks) {
+    if (shown.has(block.name.toLowerCase()) || !DIMENSION_BLOCK.test(block.name)) {
+      writing.addBlockRecord(block)
+    }
+  }
 }
 
 /**
