@@ -58,6 +58,18 @@ test('RECTANGLE goes from corner to corner and ignores one without a width', asy
   expect(await hand.objects()).toEqual(['CLOSED 5,5 15,5 15,0 5,0'])
 })
 
+test('ORTHO leaves the far corner of a rectangle where it is clicked', async () => {
+  await hand.draw()
+  await hand.page.keyboard.press('F8')
+  await hand.type('rec')
+  await hand.click([0, 0], [8, 5])
+  await hand.type('l')
+  await hand.click([20, 0], [28, 5])
+  await hand.press('Escape')
+  await hand.page.keyboard.press('F8')
+  expect(await hand.objects()).toEqual(['CLOSED 0,0 8,0 8,5 0,5', 'LINE 20,0 28,0'])
+})
+
 test('CIRCLE takes its radius from a point or a typed number', async () => {
   await hand.draw()
   await hand.type('c')

@@ -204,6 +204,7 @@ export type ToolContract = Pick<Tool, 'prompt'> & Partial<ToolOperations>
 type ToolOperations = Pick<
   Tool,
   | 'tracks'
+  | 'seeksCorner'
   | 'activate'
   | 'deactivate'
   | 'cancel'

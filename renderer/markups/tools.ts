@@ -155,6 +155,10 @@ class MarkupRectTool extends MarkupTool {
     return `MARKUP RECTANGLE  ${this.a ? 'opposite corner' : 'first corner'}`
   }
 
+  override get seeksCorner(): boolean {
+    return this.a !== null
+  }
+
   override click(p: Point): void {
     if (this.busy) return
     const { a } = this

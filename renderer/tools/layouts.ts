@@ -26,6 +26,10 @@ class MviewTool extends Tool {
     return this.a ? 'MVIEW  opposite corner' : 'MVIEW  first corner of the viewport'
   }
 
+  override get seeksCorner(): boolean {
+    return this.a !== null
+  }
+
   override activate(): void {
     super.activate()
     this.a = null

@@ -62,7 +62,7 @@ interface Question {
   /** Other points are passed over. */
   accepts?(p: Point): boolean
   draw?: Painter
-  /** Relative coordinates are measured from here. */
+  /** The first corner, when the point sought is the opposite one. */
   from?: Point
 }
 
@@ -85,6 +85,7 @@ function ask(
   }
   const pick: ToolContract = {
     prompt,
+    seeksCorner: from !== undefined,
     activate() {
       if (!isOver) {
         if (draw) app.vp.preview = draw

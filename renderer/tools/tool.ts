@@ -35,6 +35,11 @@ export class Tool {
     return true
   }
 
+  /** Asks for the far corner of a rectangle, which ortho and polar would flatten into a line. */
+  get seeksCorner(): boolean {
+    return false
+  }
+
   activate(): void {
     this.vp.preview = (ctx, view) => this.draw?.(ctx, view)
   }

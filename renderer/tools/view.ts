@@ -29,6 +29,10 @@ class ZoomTool extends Tool {
     return 'ZOOM  [All/Extents/Window/Previous/Object] or scale (nX) <Window>'
   }
 
+  override get seeksCorner(): boolean {
+    return this.a !== null
+  }
+
   override activate(): void {
     super.activate()
     this.mode = null

@@ -27,7 +27,8 @@ export interface Resolved {
 const POLAR_TOLERANCE = 5
 
 export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean): Resolved {
-  const { settings, lastPoint } = vp
+  const { settings } = vp
+  const lastPoint = vp.tool?.seeksCorner ? null : vp.lastPoint
   const raw = vp.toWorld(sx, sy)
   vp.dropLostTracking()
   const marker = snap && vp.index ? snapAt(vp, raw) : null

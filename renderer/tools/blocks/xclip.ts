@@ -44,6 +44,10 @@ export class XclipTool extends ModifyTool {
     }
   }
 
+  override get seeksCorner(): boolean {
+    return this.step === 'rect' && this.pts.length > 0
+  }
+
   protected begin(): void {
     const objects = this.chosen()
     const inserts = objects.filter(({ type }) => type === 'INSERT')

@@ -152,6 +152,10 @@ class RectTool extends PointsTool {
       : 'RECTANGLE  first corner'
   }
 
+  override get seeksCorner(): boolean {
+    return this.points.length > 0
+  }
+
   override click(p: Point): void {
     const [corner] = this.points
     if (!corner) {

@@ -13,6 +13,10 @@ class MTextTool extends Tool {
     return this.first ? 'MTEXT  opposite corner' : 'MTEXT  first corner'
   }
 
+  override get seeksCorner(): boolean {
+    return this.first !== null
+  }
+
   override activate(): void {
     super.activate()
     this.first = null
