@@ -5,6 +5,7 @@
 import { rootOf } from '../../src/core/model/document.ts'
 import type { DimensionStyle, Document, PatternLine } from '../../src/core/model/types.ts'
 import { lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
+import type { LibrarySymbol } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
 
 /** In pixels; smaller sizes and gaps can't be seen. */
@@ -12,6 +13,7 @@ const VISIBLE = 2
 
 const toldOfText = new WeakSet<Document>()
 const toldOfPattern = new WeakSet<Document>()
+const toldOfSymbol = new WeakSet<Document>()
 
 function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string): void {
   const { vp } = host
@@ -38,5 +40,17 @@ export function hintPatternScale(host: AppHost, lines: readonly PatternLine[] | 
     toldOfPattern,
     Math.min(...lines.map((line) => Math.abs(lineSpacing(line)))),
     'The lines of the pattern are too close together to see here. Undo, enter a larger scale under Hatch at the end of the tools, such as 50, and click again.',
+  )
+}
+
+/** `size` is how large the symbol lies in the drawing. */
+export function hintSymbolScale(host: AppHost, { paper }: LibrarySymbol, size: number): void {
+  if (!paper || host.symbolsPanel.drawingScale !== 1) return
+  hint(
+    host,
+    toldOfSymbol,
+    // In fewer pixels than this, a symbol is only a dot.
+    size / 3,
+    'The symbol is too small to see here. For a plan at 1:50, undo, enter 50 as "Drawing scale 1:" in the Symbols panel, and place it again.',
   )
 }

@@ -4,12 +4,13 @@ import {
   ATT_PRESET,
   isAttributeDefinition,
 } from '../../../src/core/blocks/attributes.ts'
-import { DEG } from '../../../src/core/geometry/matrix.ts'
+import { boxOfPoints, DEG } from '../../../src/core/geometry/matrix.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
 import { symbolPolylines } from '../../../src/core/symbols/linework.ts'
 import type { LibrarySymbol } from '../../../src/core/symbols/symbol.ts'
 import { num } from '../basic.ts'
+import { hintSymbolScale } from '../scaleHints.ts'
 import { previewStroke, Tool, type ToolKey, tracePoints } from '../tool.ts'
 import { attribValuesDialog } from './attributeDialog.ts'
 
@@ -114,6 +115,9 @@ export class SymbolInsertTool extends Tool {
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
       insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
+      const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
+      if (box)
+        hintSymbolScale(h, symbol, scale * Math.max(box.maxx - box.minx, box.maxy - box.miny))
     }
     this.at = null
     vp.lastPoint = null
