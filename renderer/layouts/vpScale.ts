@@ -67,7 +67,6 @@ export function initVpScale(app: App, next: HTMLElement): void {
       const n = list.value === CUSTOM ? await askScale(app) : Number(list.value)
       if (n !== null) setViewportScale(app, n)
       showScale()
-      app.vp.canvas.focus()
     },
   })
   let shown: string | null = null

@@ -20,15 +20,7 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     combo.refresh(selected)
   })
   initSidePanel(app)
-  document.getElementById('work')?.addEventListener('keydown', ({ key, target }) => {
-    const field = target as Element
-    const isLeft =
-      key === 'Escape' && field.matches(':is(#side, #tools) :is(input, textarea, select)')
-    // A value is in the drawing with Enter: an undo then takes it back there, not in the field.
-    const isDone = key === 'Enter' && field.matches(':is(#props, #tools) input')
-    if (isLeft || isDone) app.vp.canvas.focus()
-  })
-  leaveChosenLists(app, document.getElementById('work')!)
+  for (const id of ['work', 'status']) leaveFields(app, document.getElementById(id)!)
   applySetting('layers.columns', (shown) => app.setLayerCols(shown, false))
 
   app.commands.add(
@@ -60,16 +52,23 @@ function sideModeCommand(
   }
 }
 
-/** A choice from a list with the pointer is done once it is made: the next letters are a command again. */
-function leaveChosenLists(app: AppHost, panels: HTMLElement): void {
+/** Brings the keyboard back to the drawing from a field of this part of the window. */
+function leaveFields(app: AppHost, part: HTMLElement): void {
+  // A choice from a list with the pointer is done once it is made: the next letters are a command again.
   let byPointer = false
-  panels.addEventListener('pointerdown', () => {
+  part.addEventListener('pointerdown', () => {
     byPointer = true
   })
-  panels.addEventListener('keydown', () => {
+  part.addEventListener('keydown', ({ key, target }) => {
     byPointer = false
+    const field = target as Element
+    const isLeft =
+      key === 'Escape' && field.matches(':is(#side, #tools, #status) :is(input, textarea, select)')
+    // A value is in the drawing with Enter: an undo then takes it back there, not in the field.
+    const isDone = key === 'Enter' && field.matches(':is(#props, #tools) input')
+    if (isLeft || isDone) app.vp.canvas.focus()
   })
-  panels.addEventListener('change', ({ target }) => {
+  part.addEventListener('change', ({ target }) => {
     if (byPointer && (target as Element).matches('select')) app.vp.canvas.focus()
   })
 }
