@@ -46,6 +46,10 @@ const TEXTS = {
     'multileader style (what it draws stays)',
     'multileader styles (what they draw stays)',
   ],
+  windowLook: [
+    "layer's own look in views of layouts (shown and saved as in the model)",
+    "layers' own looks in views of layouts (shown and saved as in the model)",
+  ],
   sideView: [
     'view of a layout from the side (shown and saved from above)',
     'views of layouts from the side (shown and saved from above)',

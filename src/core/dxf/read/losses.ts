@@ -17,6 +17,9 @@ const KEEPS_HEIGHTS: ReadonlySet<Entity['type']> = new Set([
   'OLE2FRAME',
 ])
 
+/** Where a layer keeps the colour, linetype and so on that it has in single windows of a layout. */
+const WINDOW_LOOK = /^ADSK_XREC_LAYER_\w+_OVR$/
+
 /** Every drawing has these. */
 const USUAL_STYLE = /^(standard|annotative)?$/i
 
@@ -103,6 +106,8 @@ export function isSideView(rec: Rec): boolean {
 /** What an object of the OBJECTS section was for, when nothing reads it. */
 export function lossOfObject(rec: Rec): Loss | null {
   switch (rec.type) {
+    case 'DICTIONARY':
+      return rec.all(3).some((name) => WINDOW_LOOK.test(name)) ? 'windowLook' : null
     case 'GROUP':
       return rec.has(340) ? 'group' : null
     case 'DIMASSOC':

@@ -355,11 +355,17 @@ test('what a save leaves out is counted, and only that', () => {
         HATCH 2=SOLID 70=1 71=0 91=0 450=1
         MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 302=LEADER{ 304=LINE{ 10=1 305=} 303=} 301=} 170=2`,
      )}
-     ${section('OBJECTS', 'GROUP 340=1 GROUP')} EOF`,
+     ${section(
+       'OBJECTS',
+       `GROUP 340=1 GROUP MLEADERSTYLE 3=Standard MLEADERSTYLE 3=Notes
+        DICTIONARY 3=ADSK_XREC_LAYER_RECONCILED 350=1 3=ADSK_XREC_LAYER_COLOR_OVR 350=2`,
+     )} EOF`,
   )
   const expected = new Map([
     ['linetype with letters or shapes (only its dashes are kept)', 1],
     ['group', 1],
+    ['multileader style (what it draws stays)', 1],
+    ["layer's own look in views of layouts (shown and saved as in the model)", 1],
     ["objects' heights (saved flat)", 2],
     ['text frame (not shown)', 1],
     ['text background (not shown)', 1],
