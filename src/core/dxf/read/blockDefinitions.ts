@@ -79,8 +79,8 @@ function keepDefinition(
 export function nameDynamicBlocks(found: TableFindings, context: ReadContext): void {
   const { blocks } = context.doc
   let byUpperName: Map<string, Block> | null = null
-  for (const { name, source } of found.dynamicBlocks) {
-    const effectiveName = context.blockRecords.get(source)
+  for (const { name, from, source = '' } of found.dynamicBlocks) {
+    const effectiveName = from ?? context.blockRecords.get(source)
     if (!effectiveName || effectiveName === name || effectiveName.startsWith('*')) continue
     let block = blocks.get(name)
     if (!block) {

@@ -3,7 +3,9 @@ import type { Entity } from '../../model/types.ts'
 import type { Loss } from '../losses.ts'
 import { Rec } from '../records.ts'
 import { EMBEDDED, textColumns } from './entities/texts.ts'
-import { type ReadContext, XDATA_APPS } from './readContext.ts'
+import { DYNAMIC_NAME, type ReadContext, XDATA_APPS } from './readContext.ts'
+
+const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME]
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|gradientcolor)/i
@@ -81,7 +83,7 @@ export function noteForeignData(rec: Rec, context: ReadContext): void {
   for (let i = rec.find(1001); i < b; i++) {
     if (tk.codes[i] !== 1001) continue
     const application = tk.name(i).trim()
-    if (BOOKKEEPING.test(application) || XDATA_APPS.includes(application)) continue
+    if (BOOKKEEPING.test(application) || KNOWN.includes(application)) continue
     context.lose('data')
     return
   }

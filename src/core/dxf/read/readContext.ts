@@ -17,6 +17,12 @@ import type { ClipObjects } from './insertClips.ts'
 /** The applications whose extended data stays with the entities. */
 export const XDATA_APPS: readonly string[] = ['KELVANE_MARKUP']
 
+/**
+ * Extended data of our own on an anonymous block: the name of the dynamic block that it was made from, which
+ * a save can't keep dynamic.
+ */
+export const DYNAMIC_NAME = 'QUILLMERE_DYNAMIC_BLOCK'
+
 /** Messages beyond this many would never be shown. */
 const MOST_ERRORS = 20
 

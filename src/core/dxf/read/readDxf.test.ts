@@ -301,9 +301,10 @@ test('settings that the program has no use for come back from a save', () => {
      ${section(
        'TABLES',
        `LAYER 2=WALLS 1001=AcAecLayerStandard 1000= 1000=Load~bearing STYLE 2=Notes 3=txt.shx 4=bigfont.shx 70=4 71=2 BLOCK_RECORD 5=A 2=NEW 70=6
+        BLOCK_RECORD 5=C 2=*U1 1001=AcDbBlockRepBTag 1005=A
         BLOCK_RECORD 5=B 2=OLD 1001=ACAD 1000=DesignCenter~Data 1070=1 1070=4`,
      )}
-     ${section('BLOCKS', 'BLOCK 2=NEW 4=A~door ENDBLK BLOCK 2=OLD ENDBLK')}
+     ${section('BLOCKS', 'BLOCK 2=NEW 4=A~door ENDBLK BLOCK 2=*U1 ENDBLK BLOCK 2=OLD ENDBLK')}
      ${section(
        'ENTITIES',
        `LEADER 72=1 10=0 20=0 10=2 20=3 10=5 20=3 LWPOLYLINE 70=129 10=0 20=0 10=1 20=1
@@ -334,6 +335,7 @@ test('settings that the program has no use for come back from a save', () => {
       genFlags: 2,
     })
     expect(blocks.get('NEW')?.description).toBe('A door')
+    expect(blocks.get('*U1')?.effectiveName).toBe('NEW')
     expect([blocks.get('NEW')?.units, blocks.get('OLD')?.units]).toEqual([6, 4])
     expect(entities).toMatchObject([
       { curved: true },

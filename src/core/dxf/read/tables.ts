@@ -20,7 +20,7 @@ import {
   ttfFace,
 } from './entities/commonProperties.ts'
 import { noteForeignData } from './losses.ts'
-import { normHandle, type ReadContext } from './readContext.ts'
+import { DYNAMIC_NAME, normHandle, type ReadContext } from './readContext.ts'
 
 const XREF_DEPENDENT = 16
 const VERTICAL = 4
@@ -31,8 +31,8 @@ export interface TableFindings {
   layerDictionary: string | null
   /** VIEW records, read once the layouts are known. */
   views: Rec[]
-  /** Anonymous blocks with the BLOCK_RECORD handle of the dynamic block they were made from. */
-  dynamicBlocks: { name: string; source: string }[]
+  /** Anonymous blocks with the name or the BLOCK_RECORD handle of the dynamic block they were made from. */
+  dynamicBlocks: { name: string; from?: string; source?: string }[]
 }
 
 /** A record's pairs with the escapes of its texts decoded. */
@@ -59,7 +59,11 @@ export function readTables(
         noteBlockUnits(rec, name, context)
         if (name.startsWith('*')) {
           const [source] = xdataValues(rec, 'AcDbBlockRepBTag', 1005)
-          if (source !== undefined) found.dynamicBlocks.push({ name, source: normHandle(source) })
+          const [saved] = xdataValues(rec, DYNAMIC_NAME, 1000)
+          if (saved !== undefined) found.dynamicBlocks.push({ name, from: decodeU(saved) })
+          else if (source !== undefined) {
+            found.dynamicBlocks.push({ name, source: normHandle(source) })
+          }
         }
         break
       case 'STYLE':

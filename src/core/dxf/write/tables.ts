@@ -3,8 +3,9 @@ import { DEG } from '../../geometry/matrix.ts'
 import { decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer } from '../../model/document.ts'
-import type { Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
+import type { Block, Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
+import { DYNAMIC_NAME } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
 import { type Out, snapLw } from './output.ts'
 import { colorWord, FIXED, hex, type Writing } from './writing.ts'
@@ -342,7 +343,12 @@ function dimensionStyleTable(
 }
 
 function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): void {
-  const blockRecord = (handle: number, name: string, layout: number | null, units = 0) => {
+  const blockRecord = (
+    handle: number,
+    name: string,
+    layout: number | null,
+    { units = 0, effectiveName = '' }: Partial<Block> = {},
+  ) => {
     o.p(0, 'BLOCK_RECORD')
     o.p(5, hex(handle))
     o.p(330, hex(FIXED.BLOCK_RECORD))
@@ -350,15 +356,20 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     o.p(100, 'AcDbBlockTableRecord')
     o.p(2, name)
     if (layout !== null) o.p(340, hex(layout))
-    if (!units) return
-    o.pairs([
-      [1001, 'ACAD'],
-      [1000, 'DesignCenter Data'],
-      [1002, '{'],
-      [1070, 1],
-      [1070, units],
-      [1002, '}'],
-    ])
+    if (units) {
+      o.pairs([
+        [1001, 'ACAD'],
+        [1000, 'DesignCenter Data'],
+        [1002, '{'],
+        [1070, 1],
+        [1070, units],
+        [1002, '}'],
+      ])
+    }
+    if (effectiveName) {
+      o.p(1001, DYNAMIC_NAME)
+      o.p(1000, effectiveName)
+    }
   }
   tableHead(o, 'BLOCK_RECORD', 1 + sheets.length + writing.blockRecords.size)
   blockRecord(FIXED.modelRecord, '*Model_Space', FIXED.modelLayout)
@@ -366,8 +377,8 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
   for (const { record: handle, blockName, handle: layout } of activeFirst) {
     blockRecord(handle, blockName, layout)
   }
-  for (const [{ name, units }, handle] of writing.blockRecords) {
-    blockRecord(handle, writing.blockName(name), null, units)
+  for (const [block, handle] of writing.blockRecords) {
+    blockRecord(handle, writing.blockName(block.name), null, block)
   }
   o.p(0, 'ENDTAB')
 }

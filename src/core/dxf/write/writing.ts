@@ -15,7 +15,7 @@ import type {
   ViewportEntity,
   WriteReport,
 } from '../../model/types.ts'
-import { normHandle } from '../read/readContext.ts'
+import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
 import type { Tally, WriteOptions } from './output.ts'
 
 /** The handles that are always the same object. */
@@ -175,6 +175,7 @@ export class Writing {
     const handle = this.handle()
     this.blockRecords.set(block, handle)
     this.recordByName.set(block.name.toLowerCase(), handle)
+    if (block.effectiveName) this.applications.add(DYNAMIC_NAME)
   }
 
   /** The handle of the block with this name in any letter case, as text. */
