@@ -62,6 +62,11 @@ test.each<[string, () => EditSet, string[]]>([
     ['1: 1.832,0 10,0', '2: arc -10,0 r10 10..90', '0: arc 1.832,2 r2 190..270'],
   ],
   [
+    'a line and an arc, passing over nearer arcs that would turn back',
+    () => fillet(across, p(6, 0), { ...makeArc(p(0, 0), 5, 0, 270), id: 2 }, p(-3, -4), 1),
+    ['1: 5.916,0 10,0', '2: arc 0,0 r5 10..270', '0: arc 5.916,1 r1 190..270'],
+  ],
+  [
     'two circles, which stay whole',
     () =>
       fillet(
@@ -107,6 +112,11 @@ test.each<[string, () => unknown, string]>([
   [
     'no fillet possible with this radius',
     () => fillet(across, p(5, 0), up, p(0, 5), 11),
+    'GEOMETRY',
+  ],
+  [
+    'no fillet possible with this radius',
+    () => fillet(across, p(2, 0), makeCircle(p(0, -3), 5), p(0, 2), 2),
     'GEOMETRY',
   ],
   [

@@ -3,13 +3,31 @@
  * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
  * that touch both, the one nearest to the picks.
  */
-import { ccwSweep, DEG, dist, mid, onSweep, STRAIGHT_BULGE } from '../../geometry/matrix.ts'
+import { nearestPoint } from '../../geometry/intersect.ts'
+import {
+  ccwSweep,
+  DEG,
+  dist,
+  mid,
+  normAngle,
+  onSweep,
+  roundOff,
+  STRAIGHT_BULGE,
+} from '../../geometry/matrix.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
-import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
+import type {
+  ArcEntity,
+  Entity,
+  LineEntity,
+  Point,
+  PolylineEntity,
+  Vertex,
+} from '../../model/types.ts'
 import {
   carrierOf,
   clone,
+  cutAt,
   type EditDraft,
   type EditSet,
   type EntityCarrier,
@@ -17,6 +35,7 @@ import {
   foot,
   geometryError,
   heading,
+  isPickAhead,
   like,
   lineLine,
   meet,
@@ -24,6 +43,7 @@ import {
   NO_LENGTH,
   offsetCurve,
   pushTrim,
+  type TrimToResult,
   tangentArc,
   trimTo,
   unsupportedError,
@@ -68,19 +88,15 @@ export function fillet(
     return filletLines(e1, X, legs, radius, trim)
   }
 
-  const touch = nearestTouch(a, pick1, b, pick2, radius)
-  if (!touch) throw geometryError('no fillet possible with this radius')
-  const X = nearestCrossing(a, b, touch)
-  const first = trimTo(a, touch.T1, X ? keptSide(a, X, touch.T1, pick1) : pick1)
-  const second = trimTo(b, touch.T2, X ? keptSide(b, X, touch.T2, pick2) : pick2)
+  const corner = nearestCorner(a, pick1, b, pick2, radius)
+  if (!corner) throw geometryError('no fillet possible with this radius')
+  const { C, T1, T2, first, second } = corner
   const set = emptySet()
   if (trim) {
     pushTrim(set, first)
     pushTrim(set, second)
   }
-  if (radius > 0) {
-    set.add.push(tangentArc(e1, touch.C, touch.T1, touch.T2, scaled(first.k, -1)))
-  }
+  if (radius > 0) set.add.push(tangentArc(e1, C, T1, T2, scaled(first.k, -1)))
   return set
 }
 
@@ -90,31 +106,53 @@ interface Touch {
   C: Point
   T1: Point
   T2: Point
-  score: number
 }
 
-/** Of all the circles of this radius that touch both, the one that touches nearest to the picks. */
-function nearestTouch(
+interface RoundCorner extends Touch {
+  first: TrimToResult
+  second: TrimToResult
+}
+
+/** Of all the arcs of this radius that run smoothly from one part that remains to the other, the one nearest to the picks. */
+function nearestCorner(
   a: EntityCarrier,
   pick1: Point,
   b: EntityCarrier,
   pick2: Point,
   radius: number,
-): Touch | null {
-  const signs = radius > 0 ? [1, -1] : [0]
-  let best: Touch | null = null
-  for (const s1 of signs) {
-    for (const s2 of signs) {
-      const first = offsetCurve(a, s1 * radius)
-      const second = offsetCurve(b, s2 * radius)
-      for (const C of first && second ? meet(first, second) : []) {
-        const [T1, T2] = radius > 0 ? [foot(a, C), foot(b, C)] : [C, C]
-        const score = dist(T1, pick1) + dist(T2, pick2)
-        if (!best || score < best.score - 1e-12) best = { C, T1, T2, score }
-      }
-    }
+): RoundCorner | null {
+  let best: RoundCorner | null = null
+  let least = Infinity
+  for (const touch of touches(a, b, radius)) {
+    const { C, T1, T2 } = touch
+    const score = dist(T1, pick1) + dist(T2, pick2)
+    if (!(score < least - 1e-12)) continue
+    const X = nearestCrossing(a, b, touch)
+    const isAhead1 = X ? remainsAhead(a, X, T1, pick1) : isPickAhead(a, T1, pick1)
+    const isAhead2 = X ? remainsAhead(b, X, T2, pick2) : isPickAhead(b, T2, pick2)
+    if (isAhead1 === null || isAhead2 === null) continue
+    const first = cutAt(a, T1, isAhead1)
+    const second = cutAt(b, T2, isAhead2)
+    // Otherwise the arc would turn back where it meets the second object.
+    const isSmooth = cross(minus(T1, C), first.k) * cross(minus(T2, C), second.k) < 0
+    if (radius > 0 && !isSmooth) continue
+    best = { ...touch, first, second }
+    least = score
   }
   return best
+}
+
+/** All circles of this radius that touch both; without a radius, the crossings. */
+function touches(a: EntityCarrier, b: EntityCarrier, radius: number): Touch[] {
+  if (!radius) return meet(a, b).map((C) => ({ C, T1: C, T2: C }))
+  return [radius, -radius].flatMap((r1) =>
+    [radius, -radius].flatMap((r2) => {
+      const first = offsetCurve(a, r1)
+      const second = offsetCurve(b, r2)
+      const centres = first && second ? meet(first, second) : []
+      return centres.map((C) => ({ C, T1: foot(a, C), T2: foot(b, C) }))
+    }),
+  )
 }
 
 function nearestCrossing(a: EntityCarrier, b: EntityCarrier, { T1, T2 }: Touch): Point | null {
@@ -126,35 +164,49 @@ function nearestCrossing(a: EntityCarrier, b: EntityCarrier, { T1, T2 }: Touch):
 }
 
 /**
- * A point on the side of `T` that remains. A pick between the corner and the new piece means the part
- * beyond the piece, which must be there.
+ * Whether the part ahead of `T` remains, which is the one on the side of the pick, seen from the corner at
+ * `X`. A pick between the corner and the new piece means the part beyond the piece. Null when there is none.
  */
-function keptSide(carrier: EntityCarrier, X: Point, T: Point, pick: Point): Point {
-  const travelled = travel(carrier, X, T)
-  const picked = travel(carrier, X, pick)
-  if (picked * travelled <= 0 || Math.abs(picked) >= Math.abs(travelled)) return pick
-  const beyond = travelled * (1 + SLIGHTLY)
+function remainsAhead(carrier: EntityCarrier, X: Point, T: Point, pick: Point): boolean | null {
   const { e } = carrier
-  let isThere = true
-  let kept: Point
-  if (carrier.k === 'line') {
-    kept = plus(X, scaled(carrier.d, beyond))
-    if (e.type === 'LINE') isThere = dot(minus(kept, e.p1), minus(kept, e.p2)) <= 0
-  } else {
-    const angle = angleOf(carrier.c, X) + beyond
-    kept = polar(carrier.c, carrier.r, angle)
-    if (e.type === 'ARC') isThere = onSweep(angle, e.a0 * DEG, ccwSweep(e.a0 * DEG, e.a1 * DEG))
+  // A pick a little beyond an end still means the object, and not the empty side of the corner.
+  const on = nearestPoint(e, pick) ?? pick
+  const picked = dist(on, X) > NO_LENGTH + roundOff(X) ? travel(carrier, X, on) : 0
+  const cut = travel(carrier, X, T)
+  if (picked * cut < 0) return null
+  if (!picked && !cut) return travel(carrier, X, middleOf(e)) > 0
+  if (Math.abs(picked) <= Math.abs(cut)) {
+    const beyond = cut * (1 + SLIGHTLY)
+    if (carrier.k === 'line') {
+      const p = plus(X, scaled(carrier.d, beyond))
+      if (e.type === 'LINE' && dot(minus(p, e.p1), minus(p, e.p2)) > 0) return null
+    } else if (e.type === 'ARC' && !isOnArc(e, angleOf(e.c, X) + beyond)) return null
   }
-  if (!isThere) throw geometryError('no fillet possible with this radius')
-  return kept
+  return (cut || picked) > 0
 }
 
-/** How far `to` lies from `from` along the carrier: a length on a line, an angle on a circle. */
+function middleOf(e: EntityCarrier['e']): Point {
+  if (e.type === 'LINE') return mid(e.p1, e.p2)
+  if (e.type === 'CIRCLE') return e.c
+  const start = e.a0 * DEG
+  return polar(e.c, e.r, start + ccwSweep(start, e.a1 * DEG) / 2)
+}
+
+const isOnArc = ({ a0, a1 }: ArcEntity, angle: number): boolean =>
+  onSweep(angle, a0 * DEG, ccwSweep(a0 * DEG, a1 * DEG))
+
+/** How far `to` lies ahead of `from`: a length on a line, an angle on a circle, and that along an arc. */
 function travel(carrier: EntityCarrier, from: Point, to: Point): number {
   if (carrier.k === 'line') return dot(minus(to, from), carrier.d)
-  const a = minus(from, carrier.c)
-  const b = minus(to, carrier.c)
-  return Math.atan2(cross(a, b), dot(a, b))
+  const { c, e } = carrier
+  const a = angleOf(c, from)
+  const b = angleOf(c, to)
+  if (e.type === 'ARC' && isOnArc(e, a) && isOnArc(e, b)) {
+    // The start itself may come out a little before the start.
+    const start = e.a0 * DEG - 1e-6
+    return normAngle(b - start) - normAngle(a - start)
+  }
+  return Math.atan2(Math.sin(b - a), Math.cos(b - a))
 }
 
 /** One side of a corner of two lines: from the crossing along the part that remains. */
