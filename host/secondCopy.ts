@@ -10,7 +10,7 @@ export interface LockData {
 export const lockData = ({ exe, version }: LockData): LockData => ({ exe, version })
 
 /** True only when `data` names another program file than ours. */
-export function isForeignCopy(
+function isForeignCopy(
   data: unknown,
   { exe, win = process.platform === 'win32' }: { exe: string; win?: boolean },
 ): boolean {
@@ -19,7 +19,7 @@ export function isForeignCopy(
   return win ? other.toLowerCase() !== exe.toLowerCase() : other !== exe
 }
 
-export function foreignCopyMessage(data: Partial<LockData>, me: LockData, opened: number): string {
+function foreignCopyMessage(data: Partial<LockData>, me: LockData, opened: number): string {
   const version = data.version || 'unknown version'
   const text = `Quillmere ${me.version} is already running from ${me.exe}. The copy you started (${version}, ${data.exe}) shares the same settings, so it was not opened. Close this window first to use the other copy.`
   if (opened === 0) return text

@@ -6,7 +6,7 @@ import type { Services } from '../services.ts'
 import type { PlainTextClipboard } from '../shell/shell.ts'
 import type { Handlers } from './handlers.ts'
 
-export const MAX_DXF_CHARS = 64 * 1024 * 1024
+const MAX_DXF_CHARS = 64 * 1024 * 1024
 
 /** How a DXF begins: with its first section, or with a comment line. */
 const DXF_START = /^\uFEFF?\s*(?:0[^\S\n]*\n\s*SECTION|999[^\S\n]*\n)/
@@ -14,7 +14,7 @@ const DXF_START = /^\uFEFF?\s*(?:0[^\S\n]*\n\s*SECTION|999[^\S\n]*\n)/
 const isDxf = (text: unknown): text is string =>
   typeof text === 'string' && text.length <= MAX_DXF_CHARS && DXF_START.test(text)
 
-export function createClipboardBridge(clipboard: PlainTextClipboard) {
+function createClipboardBridge(clipboard: PlainTextClipboard) {
   return {
     /** False when the text was refused; the clipboard is as it was then. */
     async write(dxf: unknown): Promise<boolean> {

@@ -38,7 +38,7 @@ interface FileState {
 
 export type DwgCache = ReturnType<typeof createDwgCache>
 
-export function cacheKey(file: FileState & { path: string; converter: string }): string {
+function cacheKey(file: FileState & { path: string; converter: string }): string {
   const { path, size, mtimeMs, ino, ctimeMs, converter } = file
   const parts = [resolve(path), size, mtimeMs, ino ?? null, ctimeMs ?? null, converter]
   return createHash('sha256').update(JSON.stringify(parts)).digest('hex')

@@ -85,7 +85,7 @@ export function searchFolders(environment = process.env): string[] {
   return (environment.PATH ?? '').split(delimiter).filter(isAbsolute)
 }
 
-export function converterPath(folder: string, platform: NodeJS.Platform, name: string): string {
+function converterPath(folder: string, platform: NodeJS.Platform, name: string): string {
   return join(folder, platform === 'win32' ? `${name}.exe` : name)
 }
 

@@ -17,10 +17,10 @@ import {
 
 export * from './odaSettings.ts'
 
-export const ODA_MAX_BYTES = MAX_FILE_BYTES
+const ODA_MAX_BYTES = MAX_FILE_BYTES
 /** The version of every DXF it writes here. */
-export const ODA_OUT_VERSION = 'ACAD2018'
-export const ODA_TIMEOUT_MS = 600_000
+const ODA_OUT_VERSION = 'ACAD2018'
+const ODA_TIMEOUT_MS = 600_000
 const LONGEST_TIMEOUT_MS = 3_600_000
 export const ODA_DOWNLOAD_URL = 'https://www.opendesign.com/guestfiles/oda_file_converter'
 
@@ -51,12 +51,7 @@ export interface OdaOptions {
 }
 
 /** Nothing but the folders' paths and fixed texts, never a name that a drawing or the user chose. */
-export function odaArgs(
-  inDir: string,
-  outDir: string,
-  outType: OutType,
-  version?: string,
-): string[] {
+function odaArgs(inDir: string, outDir: string, outType: OutType, version?: string): string[] {
   if (outType !== 'DXF' && outType !== 'DWG')
     throw new RangeError(`unsupported ODA output type ${JSON.stringify(outType)}`)
   const isDxf = outType === 'DXF'

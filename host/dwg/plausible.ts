@@ -4,8 +4,8 @@
  */
 
 /** Smaller drawings may be mostly header, so nothing can be told from their size. */
-export const IMPLAUSIBLE_MIN_DWG = 2_097_152
-export const IMPLAUSIBLE_MAX_ERRORS = 100_000
+const IMPLAUSIBLE_MIN_DWG = 2_097_152
+const IMPLAUSIBLE_MAX_ERRORS = 100_000
 
 export const ODA_INSTALL =
   'Install the free ODA File Converter and Quillmere will use it automatically.'

@@ -9,14 +9,14 @@ import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
 
 /** From the polite request to stop until the program is killed. */
-export const KILL_GRACE_MS = 5_000
+const KILL_GRACE_MS = 5_000
 /** From the kill until the program is given up as stuck. */
-export const CLOSE_WAIT_MS = 5_000
+const CLOSE_WAIT_MS = 5_000
 /** No conversion takes this long, so a folder of this age belongs to none that still runs. */
-export const SWEEP_MIN_AGE_MS = 7_200_000
+const SWEEP_MIN_AGE_MS = 7_200_000
 
 export type TempPrefix = 'kelvane-dwg-' | 'kelvane-oda-'
-export const CONVERTER_TEMP = /^kelvane-(dwg|oda)-[A-Za-z0-9]{6}$/
+const CONVERTER_TEMP = /^kelvane-(dwg|oda)-[A-Za-z0-9]{6}$/
 
 /** How a run ended; being stopped or not even starting are answers, not failures. */
 export interface ConverterRun {
@@ -162,7 +162,7 @@ export function runConverter(
 }
 
 /** Kills a converter and what it started, and waits until the system has done so. */
-export function killTree(child: ChildProcess, platform = process.platform): void {
+function killTree(child: ChildProcess, platform = process.platform): void {
   if (platform !== 'win32') signalGroup(child, 'SIGKILL')
   else if (!hasEnded(child)) {
     if (child.pid !== undefined)
@@ -176,7 +176,7 @@ export function killTree(child: ChildProcess, platform = process.platform): void
 }
 
 /** The same without waiting. */
-export function killTreeSoon(child: ChildProcess, platform = process.platform): void {
+function killTreeSoon(child: ChildProcess, platform = process.platform): void {
   if (platform !== 'win32') signalGroup(child, 'SIGKILL')
   else if (!hasEnded(child) && child.pid !== undefined) {
     const killItself = () => void child.kill('SIGKILL')
@@ -204,7 +204,7 @@ const hasEnded = ({ exitCode, signalCode }: ChildProcess) =>
   exitCode !== null || signalCode !== null
 
 /** Always by its full path: a bare name would be looked for in the current folder first. */
-export function taskkillPath(): string {
+function taskkillPath(): string {
   return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'taskkill.exe')
 }
 

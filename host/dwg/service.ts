@@ -22,7 +22,7 @@ import {
 } from './plausible.ts'
 import { cancelledError } from './processes.ts'
 
-export const ODA_HINT = `The built-in converter could not read this DWG (AutoCAD 2018 format files from some programs are not fully supported). ${ODA_INSTALL}`
+const ODA_HINT = `The built-in converter could not read this DWG (AutoCAD 2018 format files from some programs are not fully supported). ${ODA_INSTALL}`
 const TOO_LARGE_HINT = `This DWG is too large for the built-in converter. ${ODA_INSTALL} LibreDWG’s own program dwg2dxf, once installed, is used as well.`
 const PREFERENCES_HINT = ' (Preferences > DWG converter must be Automatic or ODA File Converter.)'
 

@@ -14,8 +14,8 @@ import { type Grants, pathKey } from '../api/grants.ts'
 import type { Settings } from './settings.ts'
 import { isRecord, type JsonStores } from './stores.ts'
 
-export const RECENT_MAX = 15
-export const SESSION_MAX_FILES = 200
+const RECENT_MAX = 15
+const SESSION_MAX_FILES = 200
 const WRITE_DELAY_MS = 1000
 /** The longest that a list of recent files waits for drives that don't answer. */
 const LOOK_MS = 1000

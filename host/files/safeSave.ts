@@ -12,9 +12,9 @@ import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
 
 /** The waits between the six tries of a rename or of a temporary file's removal. */
-export const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
+const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
 /** A temporary file of an earlier save that is older than this is a leftover. */
-export const STALE_TEMP_MS = 600_000
+const STALE_TEMP_MS = 600_000
 
 /** The longest file name that every common file system takes, in bytes of UTF-8. */
 const LONGEST_NAME = 255
@@ -138,7 +138,7 @@ async function writableFile(target: string, files: Files): Promise<string> {
  * Runs `write` and keeps what the file held before as its backup. A failed write changes no backup.
  * `isForeign`: another program wrote that content, so it gets a name that no later save uses again.
  */
-export async function writeWithBackup(
+async function writeWithBackup(
   target: string,
   bytes: Uint8Array,
   write: Writer,
@@ -236,7 +236,7 @@ async function keepBackup(
 }
 
 /** Replaces one file in a single step, or leaves it as it was. Text is written as UTF-8. */
-export async function replaceFile(
+async function replaceFile(
   target: string,
   bytes: Uint8Array | string,
   disk: Disk = realDisk,
@@ -386,7 +386,7 @@ export async function atomicWrite(target: string, bytes: Uint8Array | string): P
 }
 
 /** "Plan.dwg" keeps its previous content as "Plan.bak", "Plan.dxf" as "Plan.dxf.bak"; others keep none. */
-export function backupPathOf(target: string): string | null {
+function backupPathOf(target: string): string | null {
   const name = basename(target)
   if (/\.dwg$/i.test(name)) return join(dirname(target), `${name.slice(0, -4)}.bak`)
   if (/\.dxf$/i.test(name)) return join(dirname(target), fittingName(name, '.bak'))
@@ -394,7 +394,7 @@ export function backupPathOf(target: string): string | null {
 }
 
 /** The dated name that a backup gets when the usual one is held by another program. */
-export function keptPathOf(backup: string, date = new Date()): string {
+function keptPathOf(backup: string, date = new Date()): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-')
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join('-')
@@ -503,7 +503,7 @@ async function isFile(files: Files, path: string): Promise<boolean> {
  * Says in plain words what kept a file from being saved and what to do. `inUse`: the file itself
  * could not be opened for writing, rather than its folder.
  */
-export function saveError(
+function saveError(
   error: unknown,
   target: string,
   { inUse = false }: { inUse?: boolean } = {},

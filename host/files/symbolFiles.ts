@@ -3,10 +3,10 @@ import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join, resolve, sep } from 'node:path'
 import type { SymbolFileInfo, SymbolListing } from '../../src/api/contract.ts'
 
-export const SYMBOL_EXT = /\.(dxf|dwg)$/i
-export const MAX_SYMBOL_FILES = 2000
-export const MAX_SYMBOL_DEPTH = 6
-export const MAX_SYMBOL_FILE_BYTES = 8 * 1024 * 1024
+const SYMBOL_EXT = /\.(dxf|dwg)$/i
+const MAX_SYMBOL_FILES = 2000
+const MAX_SYMBOL_DEPTH = 6
+const MAX_SYMBOL_FILE_BYTES = 8 * 1024 * 1024
 /** A whole drive with few drawings must not be walked for minutes. */
 const MAX_VISITED = 50_000
 
@@ -45,7 +45,7 @@ export async function listSymbolFiles(
 }
 
 /** The full path of a listed file; refuses whatever could name a file elsewhere. */
-export function symbolFilePath(root: string, rel: unknown): string {
+function symbolFilePath(root: string, rel: unknown): string {
   const refused = new TypeError('invalid symbol path')
   if (typeof rel !== 'string' || rel.length > 1024 || rel.includes('\0') || !SYMBOL_EXT.test(rel))
     throw refused

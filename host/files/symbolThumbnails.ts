@@ -3,7 +3,7 @@ import { lstat, mkdir, readdir, readFile, unlink, utimes } from 'node:fs/promise
 import { join } from 'node:path'
 import { atomicWrite } from './safeSave.ts'
 
-export const MAX_THUMB_BYTES = 256 * 1024
+const MAX_THUMB_BYTES = 256 * 1024
 export const MAX_THUMB_CACHE_BYTES = 64 * 1024 * 1024
 const PNG_SIG = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
 const THUMB_NAME = /^[0-9a-f]{16}\.png$/
@@ -39,7 +39,7 @@ export function createThumbnails(dir: () => string, maxBytes: number) {
 }
 
 /** Deletes the oldest pictures until at most `max` bytes are left, and gives what is left. */
-export async function pruneThumbCache(dir: string, max: number): Promise<number> {
+async function pruneThumbCache(dir: string, max: number): Promise<number> {
   const names = await readdir(dir).catch(() => [])
   const thumbs = []
   let total = 0

@@ -55,7 +55,7 @@ function layoutNamed({ doc }: DocState, name: string): Layout | null | undefined
   return name === MODEL ? null : doc.layouts?.find((layout) => layout.name === name)
 }
 
-export function renderSpaceBar(app: App): void {
+function renderSpaceBar(app: App): void {
   const { active, spaceBar } = app
   const cur = active.places.layout?.name ?? MODEL
   const layouts = [...(active.doc.layouts ?? [])].sort((a, b) => a.tab - b.tab)

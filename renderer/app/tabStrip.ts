@@ -107,7 +107,7 @@ const ENTRIES: readonly (readonly [label: string, shortcut: string, which: TabSe
   ]
 
 /** Opens the close menu of a tab at the pointer, or under the tab for a key. */
-export function openTabMenu(app: AppHost, tab: DocState, event: MouseEvent | KeyboardEvent): void {
+function openTabMenu(app: AppHost, tab: DocState, event: MouseEvent | KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
   const ids = app.tabs.map(({ id }) => id)
@@ -135,7 +135,7 @@ function underTab({ currentTarget }: Event) {
 }
 
 /** Closes tabs one after another; false when one of them stays open. */
-export async function closeTabs(app: AppHost, tabs: readonly DocState[]): Promise<boolean> {
+async function closeTabs(app: AppHost, tabs: readonly DocState[]): Promise<boolean> {
   for (const tab of tabs) {
     if (!app.tabs.includes(tab)) continue
     if (!(await app.closeTab(tab)) && app.tabs.includes(tab)) return false

@@ -7,7 +7,7 @@ import { DRAWINGS } from './iconDrawings.ts'
 const SVG = 'http://www.w3.org/2000/svg'
 
 /** What every icon has besides its size. The name is on the button that holds it. */
-export const SVG_ATTRS: Readonly<Record<string, string>> = {
+const SVG_ATTRS: Readonly<Record<string, string>> = {
   viewBox: '0 0 24 24',
   fill: 'none',
   stroke: 'currentColor',
@@ -22,12 +22,12 @@ export const SVG_ATTRS: Readonly<Record<string, string>> = {
 export const ICONS = DRAWINGS
 
 /** A framed question mark for what has no drawing. */
-export const FALLBACK_ICON =
+const FALLBACK_ICON =
   '<path d="M5 5h14v14H5zM9.5 10a2.5 2.5 0 1 1 3.6 2.2q-1.1.6-1.1 1.5M12 16.25v.1"/>'
 
 const isDrawn = (id: string) => Object.hasOwn(ICONS, id)
 
-export function iconMarkup(id: string): string {
+function iconMarkup(id: string): string {
   return isDrawn(id) ? ICONS[id] : FALLBACK_ICON
 }
 

@@ -358,7 +358,7 @@ export class ComparePanel {
   }
 }
 
-export function clusterRow(cluster: Cluster, index: number): HTMLElement {
+function clusterRow(cluster: Cluster, index: number): HTMLElement {
   return el(
     'div',
     { role: 'option', 'aria-selected': 'false', 'data-index': index },

@@ -55,7 +55,7 @@ function isRefused(): boolean {
   return compares.running !== null
 }
 
-export function compareOptions(
+function compareOptions(
   align: Alignment,
   tol: number,
   points: PickedPoints | null,
@@ -75,7 +75,7 @@ interface ComparisonOptions {
 }
 
 /** Compares two drawings and shows the result; null when that was cancelled or failed. */
-export async function showComparison(
+async function showComparison(
   app: App,
   a: Document,
   b: Document,

@@ -93,7 +93,7 @@ function onPointerDown(event: PointerEvent): void {
 }
 
 /** A small "?" that opens a page. */
-export function helpButton(reference: unknown): HTMLButtonElement {
+function helpButton(reference: unknown): HTMLButtonElement {
   return el('button', {
     type: 'button',
     class: 'help-button',

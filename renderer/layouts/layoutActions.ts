@@ -38,7 +38,7 @@ export function layoutCommands(app: App): readonly Command[] {
 }
 
 /** Runs one action on the layout of this name, or on the model. */
-export async function layoutAction(app: App, action: LayoutAction, name: string): Promise<void> {
+async function layoutAction(app: App, action: LayoutAction, name: string): Promise<void> {
   try {
     if (action === 'new') await makeLayout(app)
     else if (action === 'set') setSpace(app, findLayout(app.fileDoc, name)?.name ?? name)
@@ -93,7 +93,7 @@ function confirmDelete(app: App, name: string): Promise<boolean | null> {
 }
 
 /** Asks until the name can be used; null when cancelled. */
-export async function askLayoutName(
+async function askLayoutName(
   app: App,
   title: string,
   value: string,

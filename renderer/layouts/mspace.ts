@@ -31,7 +31,7 @@ function mspaceCommands(app: App): readonly Command[] {
 }
 
 /** False when the window can't be entered. */
-export function enterMspace(app: App, window: ViewportEntity): boolean {
+function enterMspace(app: App, window: ViewportEntity): boolean {
   const { active, vp } = app
   const { places } = active
   const { layout } = vp
@@ -71,7 +71,7 @@ export function exitMspace(app: App): boolean {
 }
 
 /** Makes the zooms and pans in the window one undo step; false when there is nothing to record. */
-export function commitViewportView(app: App): boolean {
+function commitViewportView(app: App): boolean {
   const { mspace, session } = app.active.places.shown
   if (!mspace) return false
   const wasPending = session.viewPending
@@ -141,7 +141,7 @@ function lock({ session }: AppHost, windows: readonly ViewportEntity[], locked: 
 }
 
 /** The menu of a window's border. */
-export function viewportMenu(app: App, event: MouseEvent): void {
+function viewportMenu(app: App, event: MouseEvent): void {
   const { vp } = app
   if (!vp.layout || vp.mspace) return
   const p = paperPointOf(vp, event)

@@ -73,7 +73,7 @@ function isRefused(app: App): boolean {
 }
 
 /** Shows a named view; no change of the drawing, though a save keeps how the model is turned. */
-export function setCurrentView(app: App, name: string): boolean {
+function setCurrentView(app: App, name: string): boolean {
   if (isRefused(app)) return false
   const { vp, fileDoc } = app
   const found = restoreView(fileDoc, name, vp.view.width, vp.view.height)

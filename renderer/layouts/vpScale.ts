@@ -17,7 +17,7 @@ const MILLIMETRES = { units: 1 }
 const CUSTOM = 'custom'
 
 /** Sets how much of the model the window shows from top to bottom; false when nothing changed. */
-export function setViewportHeight(app: AppHost, window: ViewportEntity, viewHeight: number) {
+function setViewportHeight(app: AppHost, window: ViewportEntity, viewHeight: number) {
   if (!(viewHeight > 0 && viewHeight < Infinity)) return false
   if (window.locked) {
     app.toast('Viewport is locked.')
@@ -32,7 +32,7 @@ export function setViewportHeight(app: AppHost, window: ViewportEntity, viewHeig
 }
 
 /** Has the window print at 1:n. */
-export function setViewportScale(
+function setViewportScale(
   app: AppHost,
   n: number,
   window: ViewportEntity | null = currentWindow(app),

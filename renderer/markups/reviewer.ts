@@ -7,7 +7,7 @@ export const DEFAULT_AUTHOR = 'Kelvane user'
 
 export const authorOf = (app: AppHost): string => app.markupAuthor || DEFAULT_AUTHOR
 
-export function setMarkupAuthor(app: AppHost, name: string): void {
+function setMarkupAuthor(app: AppHost, name: string): void {
   app.markupAuthor = name
   storeSetting('markup.author', name)
   app.markupPanel.render()

@@ -55,7 +55,7 @@ export function renderLayers(app: AppHost): void {
 }
 
 /** Shows the filter, which all drawings share, and answers it without blanks around it. */
-export function layerFilterUi(app: AppHost): string {
+function layerFilterUi(app: AppHost): string {
   view ??= buildPanel(app)
   const { filter, clear } = view
   if (filter.value !== app.layerFilter) filter.value = app.layerFilter

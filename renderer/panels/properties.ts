@@ -123,7 +123,7 @@ function texts(choices: readonly (readonly [number, string])[]): [string, string
 }
 
 /** `set` gets undefined for ByLayer. */
-export function transparencyField(
+function transparencyField(
   shown: string | typeof VARIES,
   set: (alpha: number | undefined) => void,
 ): PropertyLine {

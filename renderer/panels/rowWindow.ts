@@ -5,7 +5,7 @@
 import { el } from '../dialogs/kit.ts'
 
 /** Rows built beyond the visible ones on each side. */
-export const OVERSCAN = 6
+const OVERSCAN = 6
 
 interface RowKind<Item> {
   height: number

@@ -152,7 +152,7 @@ export function revealSection(app: AppHost, key: SideSection): void {
   panelOf(key)?.scrollIntoView({ block: 'nearest' })
 }
 
-export function openSideFly(app: AppHost, key: SideSection): void {
+function openSideFly(app: AppHost, key: SideSection): void {
   if (key === 'symbols' && app.symbolsPanel.dock !== 'side') {
     closeSideFly(app)
     app.symbolsPanel.show()
@@ -169,7 +169,7 @@ export function closeSideFly(app: AppHost): void {
 }
 
 /** Makes a section's header what folds it. */
-export function markHead(panel: HTMLElement): void {
+function markHead(panel: HTMLElement): void {
   const head = panel.querySelector<HTMLElement>(':scope > header')
   if (!head) return
   head.tabIndex = 0

@@ -25,7 +25,7 @@ const TEXTS = {
 }
 
 /** True when the PDF got there; false when a dialog was cancelled or printing failed. */
-export async function deliverPlot(
+async function deliverPlot(
   app: App,
   mode: PlotMode,
   bytes: Uint8Array,

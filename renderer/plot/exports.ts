@@ -16,7 +16,7 @@ import { unitsPerMm } from '../app/saving/writing.ts'
 import { CANVAS_BG } from '../viewport/viewport.ts'
 
 /** The fonts that a PDF embeds for text outside its own character set, in the order they are tried. */
-export const UNICODE_FONTS: readonly string[] = [
+const UNICODE_FONTS: readonly string[] = [
   'NotoSans-Regular.ttf',
   'NotoSansArabic-Regular.ttf',
   'NotoSansMath-Regular.ttf',
@@ -25,7 +25,7 @@ export const UNICODE_FONTS: readonly string[] = [
 let fonts: Promise<FontFiles> | null = null
 
 /** Fetched once for the window, and again by the next plot when one of them failed. */
-export function unicodeFonts(): Promise<FontFiles> {
+function unicodeFonts(): Promise<FontFiles> {
   fonts ??= fetchFonts()
   return fonts
 }

@@ -20,7 +20,7 @@ export interface PickedDrawing {
 }
 
 /** Asks for a drawing and reads it; null when there is none, after the reason was told. */
-export async function pickXref(
+async function pickXref(
   app: AppHost,
   cancel = new AbortController(),
 ): Promise<PickedDrawing | null> {

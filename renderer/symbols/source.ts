@@ -52,7 +52,7 @@ export interface SymbolItems {
 
 export type SymbolSource = ReturnType<typeof createSymbolSource>
 
-export const THUMB_SIZE = 64
+const THUMB_SIZE = 64
 
 /** Bytes of symbol files that stay read. The ones unused for longest go first. */
 const MAX_KEPT = 64 * 1024 * 1024

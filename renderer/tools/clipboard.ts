@@ -62,7 +62,7 @@ export function clipboardCommands(app: AppHost): readonly Command[] {
 }
 
 /** Copies what is selected; with `base` the user first says which point it is held by. */
-export function copyClip(app: AppHost, { base = false } = {}): void {
+function copyClip(app: AppHost, { base = false } = {}): void {
   const ids = [...app.vp.selection]
   if (!ids.length) {
     app.toast('Select objects first, then copy.')
@@ -104,7 +104,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
   done()
 }
 
-export async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
+async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
   await copies.run(() => {})
   const { text, isSystem } = await clipboardText(app)
   const fragment = await fragmentIn(text)

@@ -38,7 +38,7 @@ const GRIP_ASK: Record<GripMode, string> = {
 
 const isSame = (a: GripPick, b: GripPick | null): boolean => a.id === b?.id && a.i === b.i
 
-export class SelectTool extends Tool {
+class SelectTool extends Tool {
   readonly sel = new Selector(this.vp, true)
   hot: GripPick | null = null
   /** The press that made the grip hot isn't released yet: it may become a drag. */

@@ -11,7 +11,7 @@ import { drawOverlays } from './overlays.ts'
 import type { Viewport } from './viewport.ts'
 
 /** How long the hand rests before the exact picture follows. */
-export const SETTLE_MS = 120
+const SETTLE_MS = 120
 
 export class Frames {
   gesture: Gesture = null

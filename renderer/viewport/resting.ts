@@ -9,7 +9,7 @@ import {
 } from '../../src/core/pick/tracking.ts'
 import type { Viewport } from './viewport.ts'
 
-export const ACQUIRE_MS = 500
+const ACQUIRE_MS = 500
 
 /** Acts once the same thing has been pointed at for long enough, and not again before it was left. */
 class Rest {

@@ -59,7 +59,7 @@ export { PROGRESSIVE_ITEMS } from './modelPicture.ts'
 export { glyphPath } from './overlays.ts'
 
 /** Reach of object snaps and of picking, in pixels. */
-export const SNAP_PX = 12
+const SNAP_PX = 12
 export const PICK_PX = 6
 export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
 /** Left free on every side of what is fitted. */
@@ -592,7 +592,7 @@ function turned({ cx, cy, zoom, width, height }: DisplayView, rot: number): Disp
 }
 
 /** Some programs store a default view whatever the drawing holds: it must show something of it. */
-export function savedViewUsable(saved: Box | null | undefined, extents: Box | null): saved is Box {
+function savedViewUsable(saved: Box | null | undefined, extents: Box | null): saved is Box {
   if (!saved || !extents || !boxesTouch(saved, extents)) return false
   const size = Math.max(extents.maxx - extents.minx, extents.maxy - extents.miny)
   return saved.maxy - saved.miny <= 4 * size

@@ -42,7 +42,7 @@ interface Write {
   ended: Promise<boolean>
 }
 
-export class Autosave {
+class Autosave {
   /** Whether there is a store to write to. */
   readonly enabled: boolean
   /** Settles once the stored interval is in force. */

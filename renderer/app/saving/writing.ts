@@ -117,7 +117,7 @@ async function writtenDxf(
 }
 
 /** What each kind of save asks of the writer. */
-export function saveWriterOpts(format: 'dxf' | 'dwg', version?: string | null): WriteOptions {
+function saveWriterOpts(format: 'dxf' | 'dwg', version?: string | null): WriteOptions {
   if (format === 'dxf') return {}
   return isOdaDwgVersion(version ?? '')
     ? { mleadersAsGeometry: true }

@@ -8,7 +8,7 @@ import { isShown } from './toolGroups.ts'
 let closeOpen = (_refocus: boolean) => {}
 
 /** Closes the group that is open as a drop-down. */
-export function closeGroupMenu(refocus = false): void {
+function closeGroupMenu(refocus = false): void {
   closeOpen(refocus)
 }
 

@@ -29,7 +29,7 @@ export function iconButton(
 }
 
 /** What stands for a group in the band above the drawing when there is no room for the group. */
-export function moreButton(label: string): HTMLButtonElement {
+function moreButton(label: string): HTMLButtonElement {
   return el('button', {
     type: 'button',
     class: 'gmore',

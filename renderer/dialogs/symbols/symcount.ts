@@ -29,7 +29,7 @@ export interface CountScope {
 }
 
 /** What is counted: the selection, or else the space the user is in, without the schedules placed there. */
-export function countScope(app: App): CountScope {
+function countScope(app: App): CountScope {
   const { vp, active } = app
   const { size } = vp.selection
   if (size) {

@@ -20,7 +20,7 @@ function hasAttributes(e: Entity | null | undefined): e is WithAttributes {
 }
 
 /** Asks for the texts of an INSERT's attributes; false when it has none. */
-export async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
+async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   if (!hasAttributes(insert)) return false
   const definitions = attdefsOf(h.doc.blocks.get(insert.block))
   // Two attributes may have one tag, so each is asked for, and written back, by its place.

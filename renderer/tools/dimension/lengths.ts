@@ -6,7 +6,7 @@ import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
 /** Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`. */
-export function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
+function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
   const isBetween = (value: number, a: number, b: number) =>
     value > Math.min(a, b) && value < Math.max(a, b)
   const insideX = isBetween(c.x, p1.x, p2.x)

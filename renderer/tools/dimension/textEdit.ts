@@ -11,7 +11,7 @@ import { dimTextEdit } from '../grips.ts'
 import { Tool } from '../tool.ts'
 
 /** Asks for the text; false when nothing was changed. */
-export async function editDimensionText(h: AppHost, e: DimensionEntity): Promise<boolean> {
+async function editDimensionText(h: AppHost, e: DimensionEntity): Promise<boolean> {
   const title = 'Dimension text override ("<>" = measured value, empty = measured)'
   const text = await h.answerHere(promptDialog(title, e.def?.text ?? ''))
   return text !== null && dimTextEdit(h.session, e.id, text)

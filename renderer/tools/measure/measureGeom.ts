@@ -73,7 +73,7 @@ class RunningTotal extends AreaTotal {
   }
 }
 
-export class MeasureGeomTool implements ToolContract {
+class MeasureGeomTool implements ToolContract {
   readonly command: 'MEASUREGEOM' | 'AREA'
   mode: Mode = 'distance'
   sub: SubMode = 'pick'

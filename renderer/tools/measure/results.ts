@@ -130,7 +130,7 @@ export const hasMarks = (): boolean => marks !== null
 export const hasResults = (): boolean => panel?.isShown === true
 export const legsShown = (): boolean => isShowingLegs
 
-export function setShowLegs(on: boolean): void {
+function setShowLegs(on: boolean): void {
   isShowingLegs = on
   if (panel) panel.legs.checked = on
   view?.requestRender()
@@ -143,7 +143,7 @@ export function showResults(title: string, make: () => ResultLines, label?: () =
   panel.show(title, make())
 }
 
-export function refreshMeasureResults(): void {
+function refreshMeasureResults(): void {
   if (!last || !hasResults()) return
   const { title, make, label } = last
   panel?.show(title, make())
@@ -155,7 +155,7 @@ export function refreshMeasureResults(): void {
 }
 
 /** Answers whether there was a panel to close. */
-export function clearMeasureResults(): boolean {
+function clearMeasureResults(): boolean {
   const wasShown = hasResults()
   panel?.hide()
   last = null

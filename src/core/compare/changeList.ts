@@ -5,15 +5,7 @@ import type { Document, Entity, Point } from '../model/types.ts'
 import { csvText } from '../tables/csv.ts'
 import type { ClusterMember, CompareResult } from './result.ts'
 
-export const CHANGE_LIST_HEADER = [
-  'Group',
-  'Change',
-  'Layer',
-  'Object type',
-  'X',
-  'Y',
-  'Details',
-] as const
+const CHANGE_LIST_HEADER = ['Group', 'Change', 'Layer', 'Object type', 'X', 'Y', 'Details'] as const
 
 export type ChangeRow = [
   group: number,

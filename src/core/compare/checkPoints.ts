@@ -73,7 +73,7 @@ function pushMiddle(p: Vertex, q: Vertex, out: number[]): void {
 const sizes = new WeakMap<Document, Map<string, number>>()
 
 /** How far a block reaches from its base point, at least 1. */
-export function blockSize(doc: Document, name: string): number {
+function blockSize(doc: Document, name: string): number {
   let known = sizes.get(doc)
   if (!known) {
     known = new Map()

@@ -82,7 +82,7 @@ interface Boxed {
   box: Box
 }
 
-export function* clusterSteps(
+function* clusterSteps(
   a: Document,
   b: Document,
   changes: Changes,

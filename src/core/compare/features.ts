@@ -11,7 +11,7 @@ import { comparedFields, Reading } from './fields.ts'
 import { layerOf } from './layers.ts'
 
 /** The names of the properties, in the order in which a feature lists them. */
-export const PROP_NAMES = ['layer', 'color', 'linetype', 'lineweight', 'ltscale', 'hidden'] as const
+const PROP_NAMES = ['layer', 'color', 'linetype', 'lineweight', 'ltscale', 'hidden'] as const
 export type PropName = (typeof PROP_NAMES)[number]
 
 type Properties = readonly [
@@ -161,7 +161,7 @@ function sizeOf(e: Entity, pts: readonly number[]): number {
  * Colour, linetype and lineweight as they are drawn, whether they come from the object or its layer. What is
  * left "by block" lies in none, as after exploding one, and is drawn plainly.
  */
-export function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
+function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
   const { color, linetype, lineweight } = e
   const layer = layerOf(doc, e.layer)
   const isByLayer = !linetype || /^bylayer$/i.test(linetype)

@@ -2,7 +2,7 @@
 import type { Session } from '../model/session.ts'
 import type { Entity, EntityType } from '../model/types.ts'
 
-export const TEXT_TYPES: ReadonlySet<EntityType> = new Set([
+const TEXT_TYPES: ReadonlySet<EntityType> = new Set([
   'TEXT',
   'MTEXT',
   'DIMENSION',
@@ -14,7 +14,7 @@ export const TEXT_TYPES: ReadonlySet<EntityType> = new Set([
 export type DrawOrderMode = 'front' | 'back' | 'above' | 'under'
 
 /** The list in its new order; null when it would stay the same. */
-export function reorderList(
+function reorderList(
   list: readonly Entity[],
   ids: Iterable<number>,
   mode: DrawOrderMode,

@@ -150,7 +150,7 @@ function isProtected(doc: Document, kind: Kind, name: string, current: CurrentPr
 }
 
 /** The names of the file's style table, then of the styles that were read, each once. */
-export function drawingDimStyleNames(doc: Document): string[] {
+function drawingDimStyleNames(doc: Document): string[] {
   const names = new Map<string, string>()
   for (const name of [...(doc.header.dimStyles ?? []), ...(doc.dimStyles?.keys() ?? [])]) {
     if (!names.has(fold(name))) names.set(fold(name), name)

@@ -3,7 +3,7 @@ import { loopMeasure } from '../geometry/measure.ts'
 import { transparencyText } from '../model/document.ts'
 import type { Color, Document, Entity, PolylineEntity } from '../model/types.ts'
 
-export const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
+const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
 
 export type Property =
   | (typeof COMMON_PROPS)[number]

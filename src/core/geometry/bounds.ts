@@ -213,9 +213,10 @@ function growByExtremes(
 }
 
 /** An estimate from the number of characters, format codes included: no fonts are asked. */
-export function textExtent(
-  e: Pick<MTextEntity, 'height' | 'text' | 'width'> & { widthFactor?: number },
-): { w: number; h: number } {
+function textExtent(e: Pick<MTextEntity, 'height' | 'text' | 'width'> & { widthFactor?: number }): {
+  w: number
+  h: number
+} {
   const height = e.height || 1
   const lines = e.text.split(/\\P|\n/)
   const longest = lines.reduce((most, line) => Math.max(most, line.length), 1)

@@ -99,7 +99,7 @@ export function parseCoordinate(
 }
 
 /** A typed angle in degrees as radians counter-clockwise from +X. */
-export function angleToWorld(degrees: number, header?: AngleBase): number {
+function angleToWorld(degrees: number, header?: AngleBase): number {
   return (header?.angbase ?? 0) + (header?.angdir === 1 ? -degrees : degrees) * DEG
 }
 

@@ -249,7 +249,7 @@ function rebuilt(e: DimensionEntity, def: DimensionDefinition, doc: Document): E
   }
 }
 
-export const DIM_DEF_POINTS = [
+const DIM_DEF_POINTS = [
   'p1',
   'p2',
   'at',
@@ -262,10 +262,10 @@ export const DIM_DEF_POINTS = [
 ] as const
 
 /** How many times its own size a block may lie away from the dimension it shows. */
-export const DIM_STALE_RATIO = 50
+const DIM_STALE_RATIO = 50
 
 /** Whether the block lies so far from what the dimension measures that it can't be its picture. */
-export function dimBlockStale(e: DimensionEntity, block: Block, doc: Document): boolean {
+function dimBlockStale(e: DimensionEntity, block: Block, doc: Document): boolean {
   const defined = definitionBox(e)
   let drawn: Box | null = null
   for (const entity of block.entities) {
@@ -303,7 +303,7 @@ function definitionBox({ def, p }: DimensionEntity): Box | null {
 }
 
 /** A piece of a dimension inside a block, with what it takes from that dimension. */
-export function inheritFrom<E extends Entity>(piece: E, dimension: DimensionEntity): E {
+function inheritFrom<E extends Entity>(piece: E, dimension: DimensionEntity): E {
   const { layer, color, linetype, lineweight } = piece
   return {
     ...piece,

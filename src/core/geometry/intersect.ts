@@ -78,7 +78,7 @@ export function exactCurve(e: Entity): CurveAdaptor | null {
 }
 
 /** The curve with its derivative; `fitToo` admits splines that have fit points only. */
-export function smoothCurve(e: Entity, fitToo = false): CurveAdaptor | null {
+function smoothCurve(e: Entity, fitToo = false): CurveAdaptor | null {
   if (e.type === 'ELLIPSE') {
     const curve = exactCurve(e)
     const { u, v } = ellipseAxes(e)
@@ -98,7 +98,7 @@ export function smoothCurve(e: Entity, fitToo = false): CurveAdaptor | null {
 }
 
 /** A root of `g` between `a` and `b`, where its values `fa` and `fb` differ in sign (Illinois method). */
-export function rootIllinois(
+function rootIllinois(
   g: (t: number) => number,
   a: number,
   b: number,

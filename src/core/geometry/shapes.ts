@@ -9,13 +9,7 @@ const DOWN = -Math.PI / 2
  * The corners counter-clockwise, the middle of the first edge lying in the direction `mid`. `r` reaches
  * to the corners when inscribed, else to the middles of the edges.
  */
-export function polygonVertices(
-  c: Point,
-  n: number,
-  r: number,
-  inscribed: boolean,
-  mid = DOWN,
-): Point[] {
+function polygonVertices(c: Point, n: number, r: number, inscribed: boolean, mid = DOWN): Point[] {
   const radius = inscribed ? r : r / Math.cos(Math.PI / n)
   return Array.from({ length: n }, (_, i) => polar(c, radius, mid - Math.PI / n + (i * TAU) / n))
 }

@@ -54,7 +54,7 @@ const MIN_CHORD_ANGLE = 0.5 * DEG
 const MAX_CHORD_ANGLE = 30 * DEG
 
 /** How many chords follow an arc, at least 2. */
-export function arcSteps(r: number, sweep: number, tol = 0): number {
+function arcSteps(r: number, sweep: number, tol = 0): number {
   if (!(r > 0)) return 1
   const height = tol > 0 ? Math.min(tol / r, 1) : 0.002
   const angle = 2 * Math.acos(1 - height)
@@ -62,7 +62,7 @@ export function arcSteps(r: number, sweep: number, tol = 0): number {
   return Math.max(2, Math.ceil(Math.abs(sweep) / chord))
 }
 
-export function arcPoints(c: Point, r: number, a0: number, sweep: number, tol = 0): Point[] {
+function arcPoints(c: Point, r: number, a0: number, sweep: number, tol = 0): Point[] {
   const steps = arcSteps(r, sweep, tol)
   const points = new Array<Point>(steps + 1)
   for (let i = 0; i <= steps; i++) {
@@ -79,7 +79,7 @@ export function ellipseRange(e: Pick<EllipseShape, 'a0' | 'a1'>): { a0: number; 
   return { a0, sweep: Math.abs(a1 - a0) >= TAU - 1e-9 ? TAU : ccwSweep(a0, a1) }
 }
 
-export function ellipsePoints(e: EllipseShape, tol = 0): Point[] {
+function ellipsePoints(e: EllipseShape, tol = 0): Point[] {
   const { a0, sweep } = ellipseRange(e)
   const steps = arcSteps(Math.hypot(e.major.x, e.major.y), sweep, tol)
   const points = new Array<Point>(steps + 1)
@@ -89,7 +89,7 @@ export function ellipsePoints(e: EllipseShape, tol = 0): Point[] {
 
 const copied = (p: Point): Point => ({ x: p.x, y: p.y })
 
-export function splinePoints(e: SplineShape, tol = 0): Point[] {
+function splinePoints(e: SplineShape, tol = 0): Point[] {
   const count = e.ctrl?.length ?? 0
   const curve = nurbsOf(e)
   // Without a usable curve the control polygon still shows where the spline is.

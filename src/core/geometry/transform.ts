@@ -227,7 +227,7 @@ function transformArc(e: ArcEntity, m: Matrix): ArcEntity | EllipseEntity {
 }
 
 /** The ELLIPSE that a circle or arc becomes where circles don't stay round. */
-export function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matrix): EllipseEntity {
+function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matrix): EllipseEntity {
   const a0 = e.type === 'ARC' ? e.a0 * DEG : 0
   const sweep = e.type === 'ARC' ? ccwSweep(a0, e.a1 * DEG) : TAU
   const ellipse: EllipseEntity = {
@@ -251,7 +251,7 @@ export function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matri
 }
 
 /** Exact for any affine matrix. */
-export function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
+function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
   const axes = ellipseAxes(e)
   const U = applyVec(m, axes.u)
   const V = applyVec(m, axes.v)
@@ -429,7 +429,7 @@ function placedPatternLine(line: PatternLine, m: Matrix): PatternLine {
 }
 
 /** The linear part as a scaling along the axes followed by a turn (in radians). */
-export function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
+function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
   const [a, b, c, d] = m
   const sx = Math.hypot(a, b)
   if (Math.abs(a * c + b * d) > 1e-6 * sx * Math.hypot(c, d)) {

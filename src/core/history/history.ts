@@ -3,7 +3,7 @@
  * commands reported. Earlier inputs can be recalled from it.
  */
 
-export const HISTORY_LIMIT = 500
+const HISTORY_LIMIT = 500
 
 export class CommandHistory {
   readonly limit: number

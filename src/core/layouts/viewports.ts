@@ -22,18 +22,13 @@ import type {
   ViewportEntity,
 } from '../model/types.ts'
 
-export const VP_LOCKED = 0x4000
+const VP_LOCKED = 0x4000
 export const VP_CLIP = 0x10000
 export const VP_OFF = 0x20000
 const NEW_FLAGS = 0x8000
 
 /** What can clip a VIEWPORT. */
-export const CLIP_TYPES: ReadonlySet<string> = new Set([
-  'LWPOLYLINE',
-  'CIRCLE',
-  'ELLIPSE',
-  'SPLINE',
-])
+const CLIP_TYPES: ReadonlySet<string> = new Set(['LWPOLYLINE', 'CIRCLE', 'ELLIPSE', 'SPLINE'])
 
 /** The N of "1:N" offered for VIEWPORTs. */
 export const STANDARD_SCALES: readonly number[] = [

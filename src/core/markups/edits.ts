@@ -33,7 +33,7 @@ export const DASHED = {
 }
 
 /** Makes what markups are drawn with, where the drawing lacks it. */
-export function ensureMarkupLayer(tx: Tx): void {
+function ensureMarkupLayer(tx: Tx): void {
   // The linetype stays when the markup is undone, as one loaded for any other object does.
   if (!tx.doc.linetypes.has(MARKUP_LINETYPE)) addLinetype(tx.doc, DASHED)
   addMarkupLayer(tx)
@@ -75,7 +75,7 @@ export function withData<E extends Entity>(part: E, data: MarkupData): E {
 type Change = (data: MarkupData) => MarkupData | null
 
 /** Gives all parts of a markup a new record, and its text anew for `text`; answers how many changed. */
-export function rewriteMarkup(
+function rewriteMarkup(
   s: Session,
   uid: string,
   label: string,

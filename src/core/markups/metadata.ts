@@ -10,7 +10,7 @@ export const MARKUP_STATUSES = ['Open', 'In progress', 'Closed'] as const
 export const MARKUP_CODES = ['A', 'B', 'C'] as const
 /** The most bytes of extended data that an entity can have in a drawing file. */
 export const MARKUP_XDATA_LIMIT = 16383
-export const MARKUP_AUTHOR_MAX = 30
+const MARKUP_AUTHOR_MAX = 30
 export const MARKUP_REV_MAX = 20
 /** The most characters in one piece of a long value. */
 const PIECE = 200
@@ -177,7 +177,7 @@ export function xdataBytes(xdata: Record<string, readonly (readonly [number, str
 }
 
 /** The bytes of a text in a DXF file, where most characters beyond ASCII are written as \U+XXXX. */
-export function dxfLen(text: string): number {
+function dxfLen(text: string): number {
   let bytes = 0
   for (const character of text) {
     const point = character.codePointAt(0) as number
@@ -187,7 +187,7 @@ export function dxfLen(text: string): number {
 }
 
 /** Line breaks would not survive a DXF file. */
-export function escX(text: string): string {
+function escX(text: string): string {
   return text.replace(
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced
     /[%\u0000-\u001f]/g,
@@ -195,7 +195,7 @@ export function escX(text: string): string {
   )
 }
 
-export function unescX(text: string): string {
+function unescX(text: string): string {
   return text.replace(/%([0-9a-f]{2})/gi, (_, digits: string) =>
     String.fromCharCode(Number.parseInt(digits, 16)),
   )

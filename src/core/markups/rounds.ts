@@ -11,7 +11,7 @@ export interface RevLabel {
   lower: boolean
 }
 
-export function parseRev(label: string): RevLabel | null {
+function parseRev(label: string): RevLabel | null {
   const found = /^\s*(r(?:ev)?[._\-\s]*)(?:(\d+)|([a-z]))\s*$/i.exec(label)
   if (!found) return null
   const [, prefix, number, letter] = found

@@ -87,7 +87,7 @@ const OVERRIDE_ONLY: readonly (readonly [name: string, code: number, kind: Varia
 ]
 
 /** The variables of every style, in the order in which a style is written. */
-export const DIMVARS: ReadonlyMap<string, DimensionVariable> = new Map(
+const DIMVARS: ReadonlyMap<string, DimensionVariable> = new Map(
   STYLE_ROWS.map(([name, code, kind]) => [name, { code, kind }]),
 )
 

@@ -90,7 +90,7 @@ export function getLayer(doc: Document, name: string | number): Layer | null {
   return doc.layers.get(name as string) ?? doc.layers.get(String(name)) ?? null
 }
 
-export function ensureLayer(doc: Document, name: string): Layer {
+function ensureLayer(doc: Document, name: string): Layer {
   return getLayer(doc, name) ?? addLayer(doc, { name })
 }
 

@@ -47,7 +47,7 @@ const OPAQUE = 255
 /** Marks a group 440 that holds an opacity. */
 const HAS_ALPHA = 0x02000000
 
-export function layerEntry(layer: Layer): LayerStateEntry {
+function layerEntry(layer: Layer): LayerStateEntry {
   return {
     on: layer.visible !== false,
     frozen: !!layer.frozen,
@@ -69,7 +69,7 @@ function* ownLayers(doc: Document): Generator<Layer, void, void> {
   for (const layer of rootOf(doc).layers.values()) if (!layer.xrefDep) yield layer
 }
 
-export function snapshot(
+function snapshot(
   doc: Document,
   name: string,
   description = '',

@@ -16,7 +16,7 @@ import type {
 const DEG = Math.PI / 180
 const APPLICATION = 'QUILLMERE'
 
-export function viewsOf(doc: Document): Map<string, NamedView> {
+function viewsOf(doc: Document): Map<string, NamedView> {
   const root = rootOf(doc)
   root.views ??= new Map()
   return root.views
@@ -78,7 +78,7 @@ export function viewBox({ center, width, height }: NamedView): Box {
 }
 
 /** The display view that shows all of a named view on a canvas of this size in pixels. */
-export function screenFromView(view: NamedView, width: number, height: number): DisplayView {
+function screenFromView(view: NamedView, width: number, height: number): DisplayView {
   return {
     cx: view.center.x,
     cy: view.center.y,

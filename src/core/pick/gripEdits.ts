@@ -192,7 +192,7 @@ function redefined(e: DimensionEntity, to: Targets): DimensionEntity | null {
 }
 
 /** The counter-clockwise arc with ends `a` and `b` that passes `m`; null when they lie on one line. */
-export function arcThrough(
+function arcThrough(
   a: Point,
   m: Point,
   b: Point,
@@ -216,7 +216,7 @@ export function arcThrough(
 }
 
 /** The bulge of the arc from `a` to `b` that passes `p`; null when it would have to be endless. */
-export function bulgeThrough(
+function bulgeThrough(
   a: Pick<Vertex, 'x' | 'y'>,
   b: Pick<Vertex, 'x' | 'y'>,
   p: Point,

@@ -18,7 +18,7 @@ export interface GripPick {
 }
 
 /** How far the direction grips of endless lines lie from the base point, in drawing units. */
-export const XLINE_GRIP_DIST = 10
+const XLINE_GRIP_DIST = 10
 
 /** The grips of an entity, always in the same order. */
 export function gripsOf(e: Entity): Grip[] {

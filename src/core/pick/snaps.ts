@@ -37,12 +37,12 @@ import type { ExtensionPath } from './tracking.ts'
 export * from './snapModes.ts'
 export { directionAt, geometricCenter, parallelPoint, tangentPoints } from './specialSnaps.ts'
 
-export const SNAP_CANDIDATES = 150
-export const SNAP_BUDGET_MS = 8
+const SNAP_CANDIDATES = 150
+const SNAP_BUDGET_MS = 8
 /** Crossings are sought among so many of the nearest entities. */
-export const INT_CANDIDATES = 40
+const INT_CANDIDATES = 40
 /** Larger blocks are not taken apart for snapping. */
-export const INSERT_SNAP_LIMIT = 500
+const INSERT_SNAP_LIMIT = 500
 
 /** A snapped point; the fields after `from` are tracking's. */
 export interface SnapResult extends Point {

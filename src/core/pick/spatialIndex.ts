@@ -30,7 +30,7 @@ export * from '../geometry/boxes.ts'
 export { MAX_CELLS_AXIS } from './indexGrid.ts'
 
 /** An entry that covers more cells goes to the oversize list. */
-export const OVERSIZE_CELLS = 256
+const OVERSIZE_CELLS = 256
 /** Deeper nesting adds no leaves. */
 const MAX_NESTING = 64
 /** Pausing costs more than a small entity. */
@@ -46,7 +46,7 @@ export type VisibilityTest = (e: Entity) => boolean
  * Shown as long as neither the entity nor its layer is hidden. A layout's view of its own paper never
  * shows; without it other programs take one of the layout's windows for it.
  */
-export function defaultVisible(doc: Document): VisibilityTest {
+function defaultVisible(doc: Document): VisibilityTest {
   return (e) => {
     if (e.invisible || (e.type === 'VIEWPORT' && isPaperViewport(e))) return false
     const layer = getLayer(doc, e.layer)
@@ -59,7 +59,7 @@ export function isLocked(doc: Document, e: Entity): boolean {
 }
 
 /** Grown by the insertion point of an INSERT or text, so that it is found there too. */
-export function reachOf(e: Entity, box: Box): Box {
+function reachOf(e: Entity, box: Box): Box {
   if (e.type !== 'INSERT' && e.type !== 'TEXT' && e.type !== 'MTEXT') return box
   const { x, y } = e.p
   if (!Number.isFinite(x) || !Number.isFinite(y)) return box

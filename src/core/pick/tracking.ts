@@ -29,7 +29,7 @@ export interface AcquiredPoint {
   id?: number
 }
 
-export const MAX_ACQUIRED = 7
+const MAX_ACQUIRED = 7
 
 /** The kinds whose points may be acquired. */
 export const ACQUIRE_KINDS: ReadonlySet<SnapKind> = new Set([
@@ -70,7 +70,7 @@ export function extensionEnds(e: Entity): { at: Point; path: ExtensionPath }[] {
 const copied = ({ x, y }: Point): Point => ({ x, y })
 
 /** `p` moved onto the path, when that is beyond the end and at most `tol` away. */
-export function extensionPoint(path: ExtensionPath, p: Point, tol: number): Point | null {
+function extensionPoint(path: ExtensionPath, p: Point, tol: number): Point | null {
   if (!path.c) {
     const { from, dir } = path
     const t = (p.x - from.x) * dir.x + (p.y - from.y) * dir.y
@@ -119,7 +119,7 @@ function direction(deg: number): Point {
 }
 
 /** `p` moved onto the line through `from`: `d` away from it, `t` along it. */
-export function projectOnTrack(
+function projectOnTrack(
   from: Point,
   deg: number,
   p: Point,
@@ -131,7 +131,7 @@ export function projectOnTrack(
 }
 
 /** Where two lines cross, each given by a point and an angle. */
-export function trackIntersection(a: Point, da: number, b: Point, db: number): Point | null {
+function trackIntersection(a: Point, da: number, b: Point, db: number): Point | null {
   const u = direction(da)
   const v = direction(db)
   const den = u.x * v.y - u.y * v.x

@@ -10,9 +10,9 @@ import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from './zoomFactor.ts'
 
 export * from './zoomFactor.ts'
 
-export const VIEW_HISTORY_LIMIT = 10
+const VIEW_HISTORY_LIMIT = 10
 /** View changes closer together than this, in milliseconds, are one gesture. */
-export const VIEW_GESTURE_MS = 400
+const VIEW_GESTURE_MS = 400
 
 export type PastView = Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>
 

@@ -106,7 +106,7 @@ function cross({ x, y }: Point, arm: number): PathOps {
 const isFinitePoint = ({ x, y }: Point): boolean => Number.isFinite(x) && Number.isFinite(y)
 
 /** Whether an item has a place; outlines are looked at while they are written. */
-export function finiteAnchor(item: SceneItem): boolean {
+function finiteAnchor(item: SceneItem): boolean {
   if (item.kind === 'text' || item.kind === 'point') return isFinitePoint(item.p)
   if (item.kind === 'image') return isFinitePoint(item.image.p)
   return item.kind !== 'path' || !item.arrow || item.arrow.every(isFinitePoint)

@@ -18,7 +18,7 @@ type Table = PlotStyleTable | null | undefined
 type Colored = Pick<ResolvedStyle, 'color' | 'aci'>
 
 /** Millimetres of the default lineweight. */
-export const DEFAULT_LW_MM = 0.25
+const DEFAULT_LW_MM = 0.25
 
 /** The linetypes that the first numbers of a pen's linetype stand for. */
 const PEN_LINETYPES = ['CONTINUOUS', 'DASHED', 'DOT', 'DASHDOT']
@@ -33,12 +33,12 @@ const MONO_CHANGED: Rgb = [96, 96, 96]
 const isApplied = (table: Table): table is PlotStyleTable => table?.kind === 'ctb'
 
 /** The pen that an item plots with; null without a table, and for a true colour. */
-export function penOf({ aci }: Pick<ResolvedStyle, 'aci'>, table: Table): PlotPen | null {
+function penOf({ aci }: Pick<ResolvedStyle, 'aci'>, table: Table): PlotPen | null {
   if (!isApplied(table) || !Number.isInteger(aci) || !(aci! >= 1 && aci! <= 255)) return null
   return table.styles[aci! - 1] ?? null
 }
 
-export function isKeptGrey([r, g, b]: Rgb): boolean {
+function isKeptGrey([r, g, b]: Rgb): boolean {
   return r === g && g === b && r > 0 && r < 255
 }
 

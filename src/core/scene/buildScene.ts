@@ -37,7 +37,7 @@ import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './s
 import { layerOf, StyleTable } from './styles.ts'
 import { emitText } from './textItems.ts'
 
-export const MAX_DEPTH = 8
+const MAX_DEPTH = 8
 /** Block entities handled between two pauses. */
 const BUILD_TICK = 2000
 /** Block content in one scene; what lies beyond is left out and reported. */

@@ -46,7 +46,7 @@ export const PAGE_MASK = PAGE_SIZE - 1
 const SAMPLED = 10_000
 
 /** Pages, because a column that has to grow would stop the window while it is copied. */
-export class Page {
+class Page {
   readonly rows = new Uint8Array(PAGE_SIZE)
   /** minx, miny, maxx, maxy; endless where an item has no box. */
   readonly boxes = new Float64Array(4 * PAGE_SIZE)

@@ -336,7 +336,7 @@ function* layGrid(scene: Scene): Steps<void> {
 }
 
 /** The scene's grid, laid on the first call. */
-export function sceneGrid(scene: Scene): SceneGrid {
+function sceneGrid(scene: Scene): SceneGrid {
   if (!scene.grid) drain(layGrid(scene))
   return scene.grid!
 }

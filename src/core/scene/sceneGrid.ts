@@ -7,9 +7,9 @@ import type { Steps } from '../model/steps.ts'
 import type { Box } from '../model/types.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK } from './itemTable.ts'
 
-export const MAX_CELLS_AXIS = 512
+const MAX_CELLS_AXIS = 512
 /** An item over more cells than this is looked at in every query instead. */
-export const OVERSIZE_CELLS = 1024
+const OVERSIZE_CELLS = 1024
 
 const NONE = -1
 /** Items looked at between two pauses of a search. */

@@ -23,7 +23,7 @@ export function layerOf(
   return { name, layer: doc.layers.get(name) }
 }
 
-export function lineweightOf(
+function lineweightOf(
   entity: Pick<EntityHead, 'lineweight'>,
   layer: Layer | undefined,
   inherited: Inherited,
@@ -33,7 +33,7 @@ export function lineweightOf(
   return weight === -2 ? (inherited?.lw ?? DEFAULT_WIDTH) : weight
 }
 
-export function linetypeOf(
+function linetypeOf(
   entity: Pick<EntityHead, 'linetype'>,
   layer: Layer | undefined,
   inherited: Inherited,
@@ -45,7 +45,7 @@ export function linetypeOf(
 }
 
 /** Opacities don't multiply: content with a transparency of its own keeps it inside any INSERT. */
-export function opacityOf(
+function opacityOf(
   entity: Pick<EntityHead, 'alpha'>,
   layer: Layer | undefined,
   inherited: Inherited,

@@ -1,6 +1,6 @@
 /** What the Symbols panel keeps between runs: where it stands, how it shows symbols, and the latest ones. */
 
-export const SYMBOL_VIEWS = ['grid', 'list', 'float'] as const
+const SYMBOL_VIEWS = ['grid', 'list', 'float'] as const
 export type SymbolView = (typeof SYMBOL_VIEWS)[number]
 
 export const SYMBOL_DOCKS = ['side', 'left', 'right', 'float', 'hidden'] as const
@@ -14,7 +14,7 @@ export const DOCK_LABELS: Readonly<Record<SymbolDock, string>> = {
 }
 
 export const SYM_DOCK_W = 280
-export const SYM_DOCK_MIN = 180
+const SYM_DOCK_MIN = 180
 const FLOAT_MIN = { w: 220, h: 160 }
 
 export interface FloatRect {
@@ -74,7 +74,7 @@ export interface RecentSymbol {
   name: string
 }
 
-export const RECENT_SYMBOLS_MAX = 8
+const RECENT_SYMBOLS_MAX = 8
 
 export function recentSymbolsFrom(stored: unknown): RecentSymbol[] {
   if (!Array.isArray(stored)) return []

@@ -18,7 +18,7 @@ import { SymbolWalker } from './symbolWalker.ts'
 const refusal = (reason: string) => new CodedError(reason, 'BAD_SYMBOL')
 
 /** Where a symbol is held: where its file says, at an origin that it is drawn around, or in its middle. */
-export function symbolBase(doc: Document, entities: readonly Entity[]): Point {
+function symbolBase(doc: Document, entities: readonly Entity[]): Point {
   const { insbase } = doc.header
   if (insbase) return { x: insbase.x, y: insbase.y }
   const walker = new SymbolWalker()

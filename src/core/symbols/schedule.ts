@@ -23,7 +23,7 @@ export function scheduleTextHeight(units: number, drawingScale: number): number 
 }
 
 /** The schedule with its top left corner at `at` and texts of height `th`. */
-export function scheduleEntities(
+function scheduleEntities(
   doc: Document,
   rows: readonly CountRow[],
   total: number,

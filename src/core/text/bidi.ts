@@ -16,7 +16,7 @@ export function BIDI(): Resolver {
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/
 
-export function hasRtl(text: string): boolean {
+function hasRtl(text: string): boolean {
   return RIGHT_TO_LEFT.test(text)
 }
 

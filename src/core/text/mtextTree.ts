@@ -51,7 +51,7 @@ function alignOf(paragraph: TreeElement): number | null {
 }
 
 /** The properties that hold at an item; `base` outside every run. */
-export function propsAt(root: TreeItem, base: RunProps, item: TreeItem): RunProps {
+function propsAt(root: TreeItem, base: RunProps, item: TreeItem): RunProps {
   for (let at: TreeItem | null = item; at && at !== root; at = at.parentNode) {
     const mark = isElement(at) ? at.getAttribute(MARKS.props) : null
     if (mark !== null) return propsIn(parsed(mark), base) ?? base

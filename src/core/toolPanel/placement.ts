@@ -6,7 +6,7 @@
 export const PLACEMENTS = ['left', 'right', 'top', 'hidden'] as const
 export type Placement = (typeof PLACEMENTS)[number]
 
-export const TOOL_MODES = ['full', 'rail', 'float'] as const
+const TOOL_MODES = ['full', 'rail', 'float'] as const
 export type ToolMode = (typeof TOOL_MODES)[number]
 /** What floats: the whole panel, or a button for each group. */
 export type FloatLayout = 'full' | 'rail'

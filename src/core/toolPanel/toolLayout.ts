@@ -34,10 +34,10 @@ export interface PanelGroup {
 
 /** Separates two runs of the Quick Access row. */
 export const SEP = '|'
-export const ALWAYS_SHOWN = 'select'
+const ALWAYS_SHOWN = 'select'
 /** The group that stays open when the others are folded. */
-export const COMPACT_KEEPS = 'select'
-export const GROUP_KEYS: readonly string[] = TOOL_BUTTONS.map(({ key }) => key)
+const COMPACT_KEEPS = 'select'
+const GROUP_KEYS: readonly string[] = TOOL_BUTTONS.map(({ key }) => key)
 /** Groups with more than tools in them. */
 const EXTRAS_GROUPS: readonly string[] = ['annotate']
 /** No one has arranged more; a stored list that is longer is damaged. */

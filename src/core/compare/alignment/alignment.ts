@@ -128,7 +128,7 @@ interface KeyGroup {
 }
 
 /** The votes of the earlier drawing turned by `degrees`, the rarest signatures first. */
-export function* gatherVotesSteps(
+function* gatherVotesSteps(
   { fb, byKey, room }: AlignContext,
   fa: Signatures,
   degrees: number,

@@ -42,7 +42,7 @@ export const COMPARE_LAYERS: Readonly<Record<Status, StatusLayer>> = {
 }
 
 /** The colour of each layer by view; null turns it off. */
-export const COMPARE_VIEWS = {
+const COMPARE_VIEWS = {
   differences: {
     same: 8,
     added: 3,

@@ -58,7 +58,7 @@ async function postWhenReady(steps: Steps<void>, ready: () => Promise<void>): Pr
 }
 
 /** Posts the document, pausing before every batch. The next one is encoded while the last is under way. */
-export function* batchSteps(doc: Document, post: PostMessage, options: BatchOptions): Steps<void> {
+function* batchSteps(doc: Document, post: PostMessage, options: BatchOptions): Steps<void> {
   const sender = new DocumentSender(doc, post, options)
   while (sender.prepare()) {
     yield undefined

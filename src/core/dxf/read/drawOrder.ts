@@ -62,7 +62,7 @@ function listsByUpperName(doc: Document): Map<string, Entity[]> {
  * Sorts by sort handle, or by an entity's own handle where the table is silent. An entity without a
  * usable handle stays right behind the one before it. `handles` stand in the order of the list.
  */
-export function applySortents(
+function applySortents(
   list: Entity[],
   map: ReadonlyMap<number, number>,
   handles: readonly number[],

@@ -19,7 +19,7 @@ const TEXT_BOX = 8
 const OUTERMOST = 16
 
 /** The knots of a curve that starts and ends on its first and last of `count` control points. */
-export function clamped(count: number, degree: number): number[] {
+function clamped(count: number, degree: number): number[] {
   const last = count - degree
   return Array.from({ length: count + degree + 1 }, (_, i) =>
     Math.min(Math.max(i - degree, 0), last),

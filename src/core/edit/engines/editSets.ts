@@ -151,7 +151,7 @@ export function lineLine(a: LineCarrier, b: LineCarrier): Point[] {
   return [plus(a.p, scaled(a.d, cross(minus(b.p, a.p), b.d) / sine))]
 }
 
-export function lineCircle({ p, d }: LineCarrier, { c, r }: CircleCarrier): Point[] {
+function lineCircle({ p, d }: LineCarrier, { c, r }: CircleCarrier): Point[] {
   const f = minus(p, c)
   const b = dot(f, d)
   const square = b * b - (dot(f, f) - r * r)
@@ -161,7 +161,7 @@ export function lineCircle({ p, d }: LineCarrier, { c, r }: CircleCarrier): Poin
   return [plus(p, scaled(d, -b - half)), plus(p, scaled(d, -b + half))]
 }
 
-export function circleCircle(a: CircleCarrier, b: CircleCarrier): Point[] {
+function circleCircle(a: CircleCarrier, b: CircleCarrier): Point[] {
   const between = minus(b.c, a.c)
   const D = Math.hypot(between.x, between.y)
   const tolerance = 1e-9 * Math.max(a.r, b.r, 1)
@@ -233,7 +233,7 @@ export function cutAt(carrier: EntityCarrier, T: Point, isAhead: boolean): TrimT
 }
 
 /** A line without length or an arc without sweep. */
-export function degenerate(e: Entity): boolean {
+function degenerate(e: Entity): boolean {
   if (e.type === 'LINE') return dist(e.p1, e.p2) < NO_LENGTH
   if (e.type !== 'ARC') return false
   const sweep = normAngle((e.a1 - e.a0) * DEG)

@@ -142,7 +142,7 @@ function turn(a: Point, b: Point, c: Point): number {
   return lengths > 0 ? (x1 * y2 - y1 * x2) / lengths : 0
 }
 
-export function isConvex(poly: readonly Point[]): boolean {
+function isConvex(poly: readonly Point[]): boolean {
   const n = poly.length
   let direction = 0
   for (let i = 0; i < n; i++) {

@@ -75,11 +75,7 @@ export function patternLines(
   return definition ? linesOfDef(definition, scale, angle) : null
 }
 
-export function linesOfDef(
-  definition: readonly PatternFamily[],
-  scale = 1,
-  angle = 0,
-): PatternLine[] {
+function linesOfDef(definition: readonly PatternFamily[], scale = 1, angle = 0): PatternLine[] {
   return definition.map((line) => ({
     angle: line.angle + angle,
     base: turned(line.base, scale, angle),

@@ -51,7 +51,7 @@ export function memoModelScene(doc: Document, run: Run = drain): ModelSceneSourc
 const TICK = 2000
 
 /** The scene without the layers of `frozen`, from one that lacks only those of `baseFrozen`. */
-export function* deriveScene(
+function* deriveScene(
   doc: Document,
   base: Scene,
   baseFrozen: ReadonlySet<string>,

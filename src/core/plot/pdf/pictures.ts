@@ -28,7 +28,7 @@ export class PdfPictures {
 }
 
 /** Colours and transparency are two pictures in PDF; the second is left out where all is opaque. */
-export async function embedRgba(file: PdfFile, picture: PreviewPicture): Promise<Ref> {
+async function embedRgba(file: PdfFile, picture: PreviewPicture): Promise<Ref> {
   const { width, height, rgba } = picture
   const head = `/Type/XObject/Subtype/Image/Width ${width}/Height ${height}/BitsPerComponent 8`
   const colors = new Deflater()

@@ -13,7 +13,7 @@ export const PT_PER_MM = 72 / 25.4
 /** 200 inches: programs that read PDF need not show more. */
 export const MAX_PAGE_PT = 14400
 /** Millimetres around a layout that is put on some paper. */
-export const LAYOUT_FIT_MARGIN_MM = 5
+const LAYOUT_FIT_MARGIN_MM = 5
 
 /** A drawing point p lands at p * k + o. */
 export interface Placement {

@@ -214,7 +214,7 @@ function isShownViewport(entity: Layout['entities'][number]): entity is Viewport
 }
 
 /** What the user is told about characters drawn as question marks. */
-export function missingCharsWarning(
+function missingCharsWarning(
   { count, characters }: MissingCharacters,
   reason: string,
   most = 10,

@@ -19,7 +19,7 @@ function withoutExponent(text: string): string {
   return sign + digits.padEnd(power + 1, '0')
 }
 
-export function reals(...values: number[]): string {
+function reals(...values: number[]): string {
   return values.map(real).join(' ')
 }
 

@@ -4,9 +4,9 @@
  */
 import { isSameName } from '../../model/names.ts'
 
-export const STYLE_TABLES_MAX = 5
+const STYLE_TABLES_MAX = 5
 /** Characters of JSON; the store takes a little more for one setting. */
-export const STYLE_TABLES_MAX_CHARS = 60_000
+const STYLE_TABLES_MAX_CHARS = 60_000
 
 export interface KeptTable {
   name: string

@@ -76,7 +76,7 @@ export function drawText(
 const ALIGNMENTS = ['left', 'center', 'right']
 
 /** The layout of an MTEXT as measured on this canvas, right-to-left text in place; made once. */
-export function mtextLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
+function mtextLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
   if (item.lay) return item.lay
   item._lay ??= measuredLayout(canvas, item)
   return item._lay

@@ -18,7 +18,7 @@ import type { DrawingContext } from './drawingContext.ts'
 
 export const GUARD_PX = 2048
 /** Above this radius in pixels an arc is drawn as chords. */
-export const ARC_MAX_PX = 1e5
+const ARC_MAX_PX = 1e5
 const ARC_MIN_PX = 0.01
 const MAX_CHORDS = 200000
 /** Farther away a canvas would place a dash visibly wrong. */

@@ -39,9 +39,9 @@ export const GRID_DEFAULTS = {
 }
 
 /** Lines closer together than this many pixels make the grid coarser. */
-export const GRID_MIN_PX = 8
+const GRID_MIN_PX = 8
 /** Most lines or dots at a time. */
-export const GRID_MAX = 10000
+const GRID_MAX = 10000
 const MOST_TRIES = 64
 
 /** The value when it is a usable spacing, else null. */
@@ -96,7 +96,7 @@ export function axisPositions(lo: number, hi: number, step: number, major: numbe
   return positions
 }
 
-export function gridLayout(
+function gridLayout(
   view: DisplayView,
   { spacing, major, style }: GridSettings,
   max = GRID_MAX,
@@ -125,7 +125,7 @@ const ON_LIGHT: typeof ON_DARK = {
   majorDot: 'rgba(0,0,0,0.34)',
 }
 
-export function gridColours(isDark: boolean): typeof ON_DARK {
+function gridColours(isDark: boolean): typeof ON_DARK {
   return isDark ? ON_DARK : ON_LIGHT
 }
 

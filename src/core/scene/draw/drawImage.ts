@@ -20,7 +20,7 @@ const platform = globalThis as {
 const previews = new WeakMap<PreviewPicture, Bitmap | null>()
 
 /** The pixels of a preview as something a canvas can draw; made once. */
-export function oleSource(preview: PreviewPicture): Bitmap | null {
+function oleSource(preview: PreviewPicture): Bitmap | null {
   const known = previews.get(preview)
   if (known !== undefined) return known
   const made = bitmapOf(preview)

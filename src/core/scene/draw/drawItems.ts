@@ -27,7 +27,7 @@ import type { DrawingContext } from './drawingContext.ts'
 import { colourOn, dashFor, strokeWidth } from './strokeLook.ts'
 
 /** Units of work between two pauses. */
-export const DRAW_TICK = 1024
+const DRAW_TICK = 1024
 /** Hatches are clipped one by one, and a letter is slow to draw for the first time. */
 const FILL_TICK = 64
 const TEXT_TICK = 16

@@ -4,7 +4,7 @@ import type { PatternLine, Point } from '../../model/types.ts'
 import { onAndOff } from './dashes.ts'
 
 /** More lines than this across one area aren't drawn one by one. */
-export const MAX_HATCH_LINES = 4000
+const MAX_HATCH_LINES = 4000
 /** Lines that lie closer together than this fill nothing. */
 const NO_SPACING = 1e-12
 

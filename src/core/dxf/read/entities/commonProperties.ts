@@ -40,7 +40,7 @@ export function readLineweight(rec: Rec, absent: number): number {
   return weight >= 0 ? weight / 100 : weight
 }
 
-export function readColor(rec: Rec): Color {
+function readColor(rec: Rec): Color {
   const index = rec.int(62, BYLAYER)
   if (rec.has(420)) {
     const word = rec.int(420)

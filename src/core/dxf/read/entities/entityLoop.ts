@@ -169,7 +169,7 @@ function buildOrReport(
  * The entity of one record; null when its type is known but its data can't make an entity, undefined
  * when the type can't be shown. `verts` are the VERTEX records of a POLYLINE.
  */
-export function buildEntity(
+function buildEntity(
   rec: Rec,
   context: ReadContext,
   verts: readonly Rec[] = NO_RECORDS,
