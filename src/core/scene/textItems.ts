@@ -237,7 +237,8 @@ class PlacedMText {
       return
     }
     const layout = withGlyphs(this.block)
-    for (const line of strokeLines(layout)) this.emitStrokeLine(sink, line, style, rootId)
+    const box = this.box()
+    for (const line of strokeLines(layout)) this.emitStrokeLine(sink, line, box, style, rootId)
     const glyphs = layout.glyphs.filter(({ stroke, text }) => !stroke && text.trim())
     const rules = layout.rules.filter(({ stroke }) => !stroke)
     if (!glyphs.length && !rules.length) return
@@ -306,6 +307,7 @@ class PlacedMText {
   private emitStrokeLine(
     sink: ItemSink,
     { li, color, strokes }: StrokeLine,
+    textBox: Box,
     style: ResolvedStyle,
     rootId: number,
   ): void {
@@ -326,7 +328,7 @@ class PlacedMText {
     let look = continuous(style)
     const ownColor = runColor(color, style)
     if (ownColor) look = withAci(restyled(look, { color: ownColor }), runAci(color, style))
-    const item = pathItem(ops, look, unionBox(this.box(), strokeBox))
+    const item = pathItem(ops, look, unionBox(textBox, strokeBox))
     const line = this.block.lines[li]
     item.strokeText = {
       p: this.toWorld(left, line.y),

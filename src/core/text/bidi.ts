@@ -112,12 +112,28 @@ export function reorderRules(rules: LaidOutRule[], out: readonly LaidOutGlyph[])
     else lines.set(glyph.li, [glyph as Piece])
   }
   if (!lines.size) return rules
+  for (const line of lines.values()) line.sort((a, b) => middleOf(a) - middleOf(b))
   return rules.flatMap((rule) => {
-    const under = (lines.get(rule.li) ?? []).filter(({ src }) => {
-      const middle = src.x + (src.w ?? 0) / 2
-      return middle >= rule.x1 && middle <= rule.x2
-    })
+    const under = piecesWithin(lines.get(rule.li) ?? [], rule)
     if (!under.length) return [rule]
     return under.map(({ x, w }) => ({ ...rule, x1: x, x2: x + w }))
   })
+}
+
+/** Where the text of a piece was before it moved. */
+function middleOf({ src }: Piece): number {
+  return src.x + (src.w ?? 0) / 2
+}
+
+/** The pieces that a rule ran along, out of a line in the order of their former places. */
+function piecesWithin(line: readonly Piece[], { x1, x2 }: LaidOutRule): Piece[] {
+  let first = 0
+  for (let end = line.length; first < end; ) {
+    const at = (first + end) >> 1
+    if (middleOf(line[at]) < x1) first = at + 1
+    else end = at
+  }
+  let last = first
+  while (last < line.length && middleOf(line[last]) <= x2) last++
+  return line.slice(first, last)
 }
