@@ -8,6 +8,7 @@ import {
 } from '../../../src/core/blocks/blocks.ts'
 import { addEntities, explodedPieces } from '../../../src/core/edit/editCommands.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
+import { explode } from '../../../src/core/geometry/explode.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import type { Block, Point } from '../../../src/core/model/types.ts'
 import { answersOnEnter, el, modal, orCancel, select } from '../../dialogs/kit.ts'
@@ -149,7 +150,7 @@ export class InsertTool extends Tool {
     let outlines = quiet(() => tessellate(insert, vp.doc, vp.tolWorld / 4)) ?? []
     if (!outlines.length) {
       // Nothing but text: its frame.
-      const box = boxAround(quiet(() => explodedPieces(insert, vp.doc)) ?? [], vp.doc)
+      const box = boxAround(quiet(() => explode(insert, vp.doc)) ?? [], vp.doc)
       if (box) outlines = [ringOf(box)]
     }
     this.preview = { block, zoom, outlines: outlines.slice(0, PREVIEW_OUTLINES) }

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { instantiate, makeAttdef } from '../blocks/blocks.ts'
+import { instantiate, makeAttdef, makeBlock } from '../blocks/blocks.ts'
 import { createDimension } from '../dimension/dimension.ts'
 import { makeViewport } from '../layouts/viewports.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
@@ -198,6 +198,21 @@ describe('exploding', () => {
     const reasons = ['NOT_EXPLODABLE', 'NOT_EXPLODABLE', 'NOT_EXPLODABLE', 'TOO_LARGE']
     expect(failed.map(({ reason }) => reason)).toEqual(reasons)
     expect([ids(), s.undoStack.length]).toEqual([[1, 2, 3, 4], 1])
+  })
+
+  it('takes dimensions out of a block as what they are', () => {
+    const measured = { kind: 'aligned', p1: origin, p2: at(10), at: at(5, 5) } as const
+    const { block } = makeBlock(doc, 'B', [createDimension(doc, measured)], origin)
+    doc.blocks.set('B', block)
+    const place = (o: object) => addEntities(s, [makeInsert('B', at(5), o)])[0].id
+    const ids = [place({}), place({ rot: 90 }), place({ sx: 2, sy: 2 })]
+    const { created } = explodeEntities(s, ids)
+    expect(created).toMatchObject([
+      { type: 'DIMENSION', dimText: '10', def: { p1: at(5), p2: at(15) } },
+      { type: 'DIMENSION', dimText: '10', def: { p1: at(5) } },
+      // In twice the size it would say 20.
+      { type: 'INSERT', sx: 2 },
+    ])
   })
 
   it('turns polyline segments into lines and arcs', () => {

@@ -3,20 +3,29 @@
  * kernel, and makes all its changes as one labelled undo step.
  */
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
-import { rebuildDimension } from '../dimension/dimension.ts'
+import {
+  dimRegenNote,
+  rebuildDimension,
+  shiftDimension,
+  transformDimension,
+} from '../dimension/dimension.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
 import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
 import { explode } from '../geometry/explode.ts'
+import { insertMatrix } from '../geometry/insertMatrix.ts'
+import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { headerValues } from '../model/journal.ts'
 import type { Session } from '../model/session.ts'
 import type {
+  DimensionEntity,
   DimensionStyle,
   Document,
   Entity,
   EntityHead,
+  Matrix,
   MTextEntity,
   Point,
   ViewportEntity,
@@ -108,7 +117,29 @@ function canExplode(doc: Document, entity: Entity): boolean {
 
 /** What an entity is made of, as new entities that look as they did in it. */
 export function explodedPieces(entity: Entity, doc: Document): Entity[] {
-  return explode(entity, doc).map((piece) => ownPiece(piece, entity))
+  const dimensions = new Map<string, DimensionEntity>()
+  if (entity.type === 'INSERT') {
+    for (const e of doc.blocks.get(entity.block)?.entities ?? []) {
+      if (e.type === 'DIMENSION') dimensions.set(e.block, e)
+    }
+  }
+  return explode(entity, doc).map((piece) => {
+    const dimension = piece.type === 'INSERT' && dimensions.get(piece.block)
+    const whole = dimension && takenOut(doc, dimension, insertMatrix(piece))
+    return ownPiece(whole || piece, entity)
+  })
+}
+
+/**
+ * A dimension of a block as one of the drawing. Null when it would look another way there, or measure
+ * something else because the block is scaled: then its picture remains.
+ */
+function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): DimensionEntity | null {
+  if (!e.def) return null
+  if (isTranslation(matrix)) return shiftDimension(doc, e, matrix)
+  const isTurned = isSimilarity(matrix) && Math.abs(matScale(matrix) - 1) < 1e-9
+  if (!isTurned || e.def.kind === 'ordinate' || dimRegenNote(doc, e)) return null
+  return transformDimension(doc, e, matrix)
 }
 
 function ownPiece(piece: Entity, source: Entity): Entity {
