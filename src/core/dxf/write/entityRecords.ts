@@ -226,7 +226,8 @@ function cornersBody(o: Out, e: SolidEntity | FaceEntity): void {
 
 function leaderBody(writing: Writing, o: Out, { pts, arrow, curved, style }: LeaderEntity): void {
   o.ready('100\r\nAcDbLeader\r\n')
-  o.p(3, style && writing.doc.dimStyles?.has(style) ? style : 'Standard')
+  if (style) writing.namedDimStyles.add(style)
+  o.p(3, style || 'Standard')
   o.p(71, arrow === false ? 0 : 1)
   o.p(72, curved ? 1 : 0)
   o.ready('73\r\n3\r\n74\r\n1\r\n75\r\n0\r\n40\r\n0\r\n41\r\n0\r\n')

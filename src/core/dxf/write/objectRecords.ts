@@ -46,11 +46,12 @@ export function dimensionRecord(
   }
   head(writing, o, dimension, type, owner)
   const pairs: Pair[] = raw?.length ? r2000DimensionTags(raw, def) : dimensionTags(dimension)
-  // A dimension may have been given another block since it was read.
-  const name = pairs.findIndex(([code]) => code === 2)
-  if (name >= 0) pairs[name] = [2, block]
-  else pairs.splice(1, 0, [2, block])
-  o.pairs(pairs)
+  // A dimension may have been given another block since it was read, and its style another name.
+  const style = dimension.style || 'Standard'
+  writing.namedDimStyles.add(style)
+  const own = pairs.filter(([code]) => code !== 2 && code !== 3)
+  own.splice(1, 0, [2, block], [3, style])
+  o.pairs(own)
 }
 
 export function imageRecord(writing: Writing, o: Out, image: ImageEntity, owner: string): void {

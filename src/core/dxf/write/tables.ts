@@ -305,7 +305,13 @@ function dimensionStyles(writing: Writing): Map<string, { name: string; style?: 
   const { header, dimStyles = new Map<string, DimensionStyle>() } = writing.doc
   const styles = new Map<string, { name: string; style?: DimensionStyle }>()
   const current = currentDimStyle(writing.doc)
-  for (const name of ['Standard', ...(header.dimStyles ?? []), ...dimStyles.keys(), current]) {
+  const named = [
+    ...(header.dimStyles ?? []),
+    ...dimStyles.keys(),
+    current,
+    ...writing.namedDimStyles,
+  ]
+  for (const name of ['Standard', ...named]) {
     const key = name.toLowerCase()
     if (!styles.has(key)) styles.set(key, { name })
   }

@@ -88,6 +88,8 @@ export class Writing {
   readonly undefinedLinetypes = new Set<string>()
   readonly textStyles = new Map<string, TextStyle>()
   readonly applications = new Set<string>()
+  /** Dimension styles that entities name: a file must define them. */
+  readonly namedDimStyles = new Set<string>()
   readonly images = new Map<string, ImageUse>()
   readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
   readonly mlineStyles = new Map<string, MLineStyleUse>()
