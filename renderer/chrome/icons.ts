@@ -40,10 +40,3 @@ export function iconSvg(id: string, size = 20): SVGSVGElement {
   if (!isDrawn(id)) icon.dataset.fallback = ''
   return icon
 }
-
-/** The same as text, for panels that are built from text. */
-export function iconHtml(id: string, width = 20, height = width): string {
-  const attributes = Object.entries({ ...SVG_ATTRS, width, height })
-  const written = attributes.map(([name, value]) => `${name}="${value}"`)
-  return `<svg ${written.join(' ')}>${iconMarkup(id)}</svg>`
-}

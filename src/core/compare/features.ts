@@ -4,7 +4,7 @@
  */
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
-import { mmPerUnit } from '../model/document.ts'
+import { BYLAYER, mmPerUnit } from '../model/document.ts'
 import type { Color, Document, Entity } from '../model/types.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
@@ -85,7 +85,11 @@ export class KnownTexts {
   /** Most objects take everything from their layer. */
   propertiesOf(e: Entity, doc: Document, hid: boolean): Pick<Feature, 'pa' | 'props'> {
     const isPlain =
-      !hid && e.color === 256 && e.linetype === 'BYLAYER' && e.lineweight === -1 && e.ltscale === 1
+      !hid &&
+      e.color === BYLAYER &&
+      e.linetype === 'BYLAYER' &&
+      e.lineweight === -1 &&
+      e.ltscale === 1
     const layers = isPlain ? this.layersOf(doc) : null
     const known = layers?.get(e.layer)
     if (known) return known
@@ -169,7 +173,7 @@ function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
   const drawnLineweight = lineweight === -1 ? layer?.lineweight : lineweight
   return [
     e.layer,
-    (color === 256 ? layer?.color : color) || 7,
+    (color === BYLAYER ? layer?.color : color) || 7,
     (drawnLinetype ?? 'CONTINUOUS').toUpperCase().replace(/^BYBLOCK$/, 'CONTINUOUS'),
     drawnLineweight === -2 ? -3 : (drawnLineweight ?? -3),
     e.ltscale ?? 1,

@@ -2,10 +2,12 @@
  * What a drawing draws, object by object: every INSERT and DIMENSION is replaced by what its block shows, so
  * that a block and the same lines drawn by hand compare as equal.
  */
+
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { clipOn, clipPolygon } from '../geometry/clip/clipPolygon.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { apply } from '../geometry/matrix.ts'
+import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -153,7 +155,7 @@ function inherit(e: Entity, parent: Expandable, doc: Document): void {
   delete e.parent
   if (!e.layer || e.layer === '0') e.layer = parent.layer
   const layer = layerOf(doc, parent.layer)
-  if (e.color === 0) e.color = parent.color === 256 ? (layer?.color ?? 7) : parent.color
+  if (e.color === BYBLOCK) e.color = parent.color === BYLAYER ? (layer?.color ?? 7) : parent.color
   if (/^byblock$/i.test(e.linetype)) {
     const isByLayer = !parent.linetype || /^bylayer$/i.test(parent.linetype)
     e.linetype = isByLayer ? (layer?.linetype ?? 'CONTINUOUS') : parent.linetype

@@ -21,7 +21,6 @@ import {
   dimRegenNote,
   r2000DimensionTags,
   rebuildDimension,
-  regenerateDimension,
   retireBlockNames,
   transformDimension,
   transformInDrawing,
@@ -252,8 +251,7 @@ describe('a dimension in a drawing', () => {
     expect(dimRegenNote(doc, { ...read, dimOverrides: { DIMBLK: 'Mine' } })).toBe(
       "Dimension regenerated with Kelvane's arrow/text placement.",
     )
-    regenerateDimension(doc, read)
-    expect(dimRegenNote(doc, read)).toBeNull()
+    expect(dimRegenNote(doc, rebuildDimension(doc, read))).toBeNull()
   })
 
   test('a moved dimension does not search all blocks for its name', () => {

@@ -16,7 +16,7 @@ import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
-import { copyEntity, getEntity, getLayer } from '../model/document.ts'
+import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { headerValues } from '../model/journal.ts'
 import type { Session } from '../model/session.ts'
 import type {
@@ -147,7 +147,7 @@ function ownPiece(piece: Entity, source: Entity): Entity {
   piece.id = 0
   if (source.type !== 'LWPOLYLINE') {
     if (piece.layer === '0') piece.layer = source.layer
-    if (piece.color === 0) piece.color = source.color
+    if (piece.color === BYBLOCK) piece.color = source.color
   }
   return piece
 }

@@ -4,7 +4,7 @@
  */
 import { buildDimension } from '../dimension/build.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
-import { copyEntity } from '../model/document.ts'
+import { BYBLOCK, copyEntity } from '../model/document.ts'
 import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -308,7 +308,7 @@ function inheritFrom<E extends Entity>(piece: E, dimension: DimensionEntity): E 
   return {
     ...piece,
     layer: !layer || layer === '0' ? dimension.layer : layer,
-    color: color === 0 ? dimension.color : color,
+    color: color === BYBLOCK ? dimension.color : color,
     linetype: !linetype || /^byblock$/i.test(linetype) ? dimension.linetype : linetype,
     lineweight: lineweight === -2 ? dimension.lineweight : lineweight,
   }

@@ -1,4 +1,5 @@
 /** What ID and LIST say about points and objects, in the drawing's own units and precision. */
+import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
 import { boxOrNull } from './bounds.ts'
 import { DEG, TAU } from './matrix.ts'
@@ -52,9 +53,9 @@ export function listEntity(
 }
 
 function colourText(color: Color | undefined): string {
-  if (color === undefined || color === 256) return 'ByLayer'
+  if (color === undefined || color === BYLAYER) return 'ByLayer'
   if (typeof color === 'object') return `RGB ${color.r},${color.g},${color.b}`
-  if (color === 0) return 'ByBlock'
+  if (color === BYBLOCK) return 'ByBlock'
   const name = COLOUR_NAMES[color - 1]
   return name ? `${color} (${name})` : String(color)
 }

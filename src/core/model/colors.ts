@@ -2,6 +2,7 @@
  * Colour numbers: the 256-entry index palette, every form in which a colour arrives from a file, and
  * the colour an entity is drawn and plotted with after its layer and the INSERT around it are applied.
  */
+import { BYBLOCK, BYLAYER } from './document.ts'
 import type { Color, TrueColor } from './types.ts'
 
 export type Rgb = readonly [r: number, g: number, b: number]
@@ -146,7 +147,7 @@ export function resolveColor(
 ): ResolvedColor {
   const color = ownOrLayerColor(entity, layer)
   if (typeof color === 'object') return { rgb: channels(color), auto: false }
-  if (color === 0) return insertColor ?? { rgb: WHITE, auto: true }
+  if (color === BYBLOCK) return insertColor ?? { rgb: WHITE, auto: true }
   const index = plottedIndex(color)
   return { rgb: aciToRgb(index), auto: index === 7 }
 }
@@ -162,7 +163,7 @@ export function aciOf(
 ): number | null {
   const color = ownOrLayerColor(entity, layer)
   if (typeof color === 'object') return null
-  return color === 0 ? insertAci : plottedIndex(color)
+  return color === BYBLOCK ? insertAci : plottedIndex(color)
 }
 
 function ownOrLayerColor(entity: Colored, layer: Colored | null | undefined): Color {
@@ -187,15 +188,15 @@ export function runColor(
 ): ResolvedColor | null {
   if (!color) return null
   if (color.rgb) return { rgb: color.rgb, auto: false }
-  if (color.aci === 256) return style.byLayer ?? null
-  return color.aci === 0 ? null : resolveColor({ color: color.aci })
+  if (color.aci === BYLAYER) return style.byLayer ?? null
+  return color.aci === BYBLOCK ? null : resolveColor({ color: color.aci })
 }
 
 /** The palette index a run of MTEXT plots with, or null for a true colour. */
 export function runAci(color: RunColor | null | undefined, style: RunStyle): number | null {
-  if (!color || color.aci === 0) return style.aci ?? null
+  if (!color || color.aci === BYBLOCK) return style.aci ?? null
   if (color.rgb) return null
-  if (color.aci === 256) return style.byLayerAci ?? style.aci ?? null
+  if (color.aci === BYLAYER) return style.byLayerAci ?? style.aci ?? null
   return aciOf({ color: color.aci })
 }
 

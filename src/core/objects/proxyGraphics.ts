@@ -2,7 +2,9 @@
  * The saved picture of an object that can't be read itself: a stream of drawing records, turned into
  * plain plan geometry. A damaged record is passed over; counts are checked before anything is made.
  */
+
 import { decodeColor } from '../model/colors.ts'
+import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { makeArc, makeCircle, makePolyline, makeText } from '../model/entities.ts'
 import { integerOf } from '../model/pairValues.ts'
 import type {
@@ -259,7 +261,7 @@ class GraphicsReader {
       else look.linetype = options.linetypes?.[index] ?? look.linetype
     } else if (type === 22) {
       const color = decodeColor(data.int())
-      if (color !== null) look.color = color === 0 ? (options.color ?? 256) : color
+      if (color !== null) look.color = color === BYBLOCK ? (options.color ?? BYLAYER) : color
     } else if (type === 23) {
       const weight = data.int()
       look.lineweight = weight >= 0 ? weight / 100 : weight
