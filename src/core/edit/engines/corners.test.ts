@@ -67,6 +67,16 @@ test.each<[string, () => EditSet, string[]]>([
     ['1: 5.916,0 10,0', '2: arc 0,0 r5 10..270', '0: arc 5.916,1 r1 190..270'],
   ],
   [
+    'a circle from its inside',
+    () => fillet(across, p(2, 0), makeCircle(p(0, -3), 5), p(0, 2), 2),
+    ['1: 0,0 2.828,0', '0: arc 2.828,-2 r2 19..90'],
+  ],
+  [
+    'an arc whose nearer end grows to the corner, wherever it was picked',
+    () => fillet(makeArc(p(0, 0), 5, 0, 90), p(5, 0), line(2, -9, 0, -6, 0), p(-7, 0), 0),
+    ['0: arc 0,0 r5 0..180', '2: -9,0 -5,0'],
+  ],
+  [
     'two circles, which stay whole',
     () =>
       fillet(
@@ -112,11 +122,6 @@ test.each<[string, () => unknown, string]>([
   [
     'no fillet possible with this radius',
     () => fillet(across, p(5, 0), up, p(0, 5), 11),
-    'GEOMETRY',
-  ],
-  [
-    'no fillet possible with this radius',
-    () => fillet(across, p(2, 0), makeCircle(p(0, -3), 5), p(0, 2), 2),
     'GEOMETRY',
   ],
   [

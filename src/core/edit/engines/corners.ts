@@ -3,31 +3,13 @@
  * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
  * that touch both, the one nearest to the picks.
  */
-import { nearestPoint } from '../../geometry/intersect.ts'
-import {
-  ccwSweep,
-  DEG,
-  dist,
-  mid,
-  normAngle,
-  onSweep,
-  roundOff,
-  STRAIGHT_BULGE,
-} from '../../geometry/matrix.ts'
+import { ccwSweep, DEG, dist, mid, onSweep, STRAIGHT_BULGE } from '../../geometry/matrix.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
-import type {
-  ArcEntity,
-  Entity,
-  LineEntity,
-  Point,
-  PolylineEntity,
-  Vertex,
-} from '../../model/types.ts'
+import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
 import {
   carrierOf,
   clone,
-  cutAt,
   type EditDraft,
   type EditSet,
   type EntityCarrier,
@@ -35,7 +17,6 @@ import {
   foot,
   geometryError,
   heading,
-  isPickAhead,
   like,
   lineLine,
   meet,
@@ -128,14 +109,18 @@ function nearestCorner(
     const score = dist(T1, pick1) + dist(T2, pick2)
     if (!(score < least - 1e-12)) continue
     const X = nearestCrossing(a, b, touch)
-    const isAhead1 = X ? remainsAhead(a, X, T1, pick1) : isPickAhead(a, T1, pick1)
-    const isAhead2 = X ? remainsAhead(b, X, T2, pick2) : isPickAhead(b, T2, pick2)
-    if (isAhead1 === null || isAhead2 === null) continue
-    const first = cutAt(a, T1, isAhead1)
-    const second = cutAt(b, T2, isAhead2)
+    const kept1 = X ? keptSide(a, X, T1, pick1) : pick1
+    const kept2 = X ? keptSide(b, X, T2, pick2) : pick2
+    if (!kept1 || !kept2) continue
+    const first = trimTo(a, T1, kept1)
+    const second = trimTo(b, T2, kept2)
     // Otherwise the arc would turn back where it meets the second object.
     const isSmooth = cross(minus(T1, C), first.k) * cross(minus(T2, C), second.k) < 0
-    if (radius > 0 && !isSmooth) continue
+    if (radius > 0 && !isSmooth && second.ent) {
+      if (first.ent) continue
+      // A circle stays whole, so the arc may leave it either way.
+      first.k = scaled(first.k, -1)
+    }
     best = { ...touch, first, second }
     least = score
   }
@@ -164,49 +149,30 @@ function nearestCrossing(a: EntityCarrier, b: EntityCarrier, { T1, T2 }: Touch):
 }
 
 /**
- * Whether the part ahead of `T` remains, which is the one on the side of the pick, seen from the corner at
- * `X`. A pick between the corner and the new piece means the part beyond the piece. Null when there is none.
+ * A point on the side of `T` that remains. A pick between the corner and the new piece means the part
+ * beyond the piece; null when there is none.
  */
-function remainsAhead(carrier: EntityCarrier, X: Point, T: Point, pick: Point): boolean | null {
+function keptSide(carrier: EntityCarrier, X: Point, T: Point, pick: Point): Point | null {
+  const travelled = travel(carrier, X, T)
+  const picked = travel(carrier, X, pick)
+  if (picked * travelled <= 0 || Math.abs(picked) >= Math.abs(travelled)) return pick
+  const beyond = travelled * (1 + SLIGHTLY)
   const { e } = carrier
-  // A pick a little beyond an end still means the object, and not the empty side of the corner.
-  const on = nearestPoint(e, pick) ?? pick
-  const picked = dist(on, X) > NO_LENGTH + roundOff(X) ? travel(carrier, X, on) : 0
-  const cut = travel(carrier, X, T)
-  if (picked * cut < 0) return null
-  if (!picked && !cut) return travel(carrier, X, middleOf(e)) > 0
-  if (Math.abs(picked) <= Math.abs(cut)) {
-    const beyond = cut * (1 + SLIGHTLY)
-    if (carrier.k === 'line') {
-      const p = plus(X, scaled(carrier.d, beyond))
-      if (e.type === 'LINE' && dot(minus(p, e.p1), minus(p, e.p2)) > 0) return null
-    } else if (e.type === 'ARC' && !isOnArc(e, angleOf(e.c, X) + beyond)) return null
+  if (carrier.k === 'line') {
+    const kept = plus(X, scaled(carrier.d, beyond))
+    return e.type === 'LINE' && dot(minus(kept, e.p1), minus(kept, e.p2)) > 0 ? null : kept
   }
-  return (cut || picked) > 0
+  const angle = angleOf(carrier.c, X) + beyond
+  const isThere = e.type !== 'ARC' || onSweep(angle, e.a0 * DEG, ccwSweep(e.a0 * DEG, e.a1 * DEG))
+  return isThere ? polar(carrier.c, carrier.r, angle) : null
 }
 
-function middleOf(e: EntityCarrier['e']): Point {
-  if (e.type === 'LINE') return mid(e.p1, e.p2)
-  if (e.type === 'CIRCLE') return e.c
-  const start = e.a0 * DEG
-  return polar(e.c, e.r, start + ccwSweep(start, e.a1 * DEG) / 2)
-}
-
-const isOnArc = ({ a0, a1 }: ArcEntity, angle: number): boolean =>
-  onSweep(angle, a0 * DEG, ccwSweep(a0 * DEG, a1 * DEG))
-
-/** How far `to` lies ahead of `from`: a length on a line, an angle on a circle, and that along an arc. */
+/** How far `to` lies from `from` along the carrier: a length on a line, an angle on a circle. */
 function travel(carrier: EntityCarrier, from: Point, to: Point): number {
   if (carrier.k === 'line') return dot(minus(to, from), carrier.d)
-  const { c, e } = carrier
-  const a = angleOf(c, from)
-  const b = angleOf(c, to)
-  if (e.type === 'ARC' && isOnArc(e, a) && isOnArc(e, b)) {
-    // The start itself may come out a little before the start.
-    const start = e.a0 * DEG - 1e-6
-    return normAngle(b - start) - normAngle(a - start)
-  }
-  return Math.atan2(Math.sin(b - a), Math.cos(b - a))
+  const a = minus(from, carrier.c)
+  const b = minus(to, carrier.c)
+  return Math.atan2(cross(a, b), dot(a, b))
 }
 
 /** One side of a corner of two lines: from the crossing along the part that remains. */

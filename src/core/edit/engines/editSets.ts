@@ -195,41 +195,33 @@ export interface TrimToResult {
 
 /** Makes `T` an end of the entity, shortening or lengthening it; the side of `pick` remains. */
 export function trimTo(carrier: EntityCarrier, T: Point, pick: Point): TrimToResult {
-  return cutAt(carrier, T, isPickAhead(carrier, T, pick))
-}
-
-/** Whether the part that lies ahead of `T`, on a circle counter-clockwise, is the one of `pick`. */
-export function isPickAhead(carrier: EntityCarrier, T: Point, pick: Point): boolean {
-  if (carrier.k === 'line') return dot(minus(pick, T), carrier.d) >= 0
-  const { c, e } = carrier
+  const { e } = carrier
+  if (carrier.k === 'line') {
+    const { p, d } = carrier
+    const copy = clone(e as LineEntity)
+    const isAhead = dot(minus(pick, p), d) >= dot(minus(T, p), d)
+    if (isAhead) copy.p1 = { ...T }
+    else copy.p2 = { ...T }
+    return { ent: copy, k: isAhead ? d : scaled(d, -1) }
+  }
+  const { c } = carrier
   const angle = angleOf(c, T)
   const picked = angleOf(c, pick)
-  if (e.type !== 'ARC') return normAngle(picked - angle) < Math.PI
+  if (e.type !== 'ARC') {
+    const isAhead = normAngle(picked - angle) < Math.PI
+    return { ent: null, k: scaled(ccwTan(angle), isAhead ? 1 : -1) }
+  }
   const a0 = e.a0 * DEG
   const a1 = e.a1 * DEG
   const travelled = normAngle(angle - a0)
-  return travelled <= ccwSweep(a0, a1) + 1e-9
+  const isOnArc = travelled <= ccwSweep(a0, a1) + 1e-9
+  const keepsEnd = isOnArc
     ? normAngle(picked - a0) >= travelled
     : ccwSweep(angle, a1) < ccwSweep(a0, angle)
-}
-
-/** Makes `T` an end of the entity, of which the part ahead of it remains, or the one behind. */
-export function cutAt(carrier: EntityCarrier, T: Point, isAhead: boolean): TrimToResult {
-  const { e } = carrier
-  const sign = isAhead ? 1 : -1
-  if (carrier.k === 'line') {
-    const copy = clone(e as LineEntity)
-    if (isAhead) copy.p1 = { ...T }
-    else copy.p2 = { ...T }
-    return { ent: copy, k: scaled(carrier.d, sign) }
-  }
-  const angle = angleOf(carrier.c, T)
-  const k = scaled(ccwTan(angle), sign)
-  if (e.type !== 'ARC') return { ent: null, k }
   const copy = clone(e)
-  if (isAhead) copy.a0 = storedAngle(angle)
+  if (keepsEnd) copy.a0 = storedAngle(angle)
   else copy.a1 = storedAngle(angle)
-  return { ent: copy, k }
+  return { ent: copy, k: scaled(ccwTan(angle), keepsEnd ? 1 : -1) }
 }
 
 /** A line without length or an arc without sweep. */
