@@ -165,19 +165,6 @@ test('after a choice from a list with the pointer, typing is a command again', a
   await hand.press('Escape')
 })
 
-test('what one drawing had isolated is not brought back in another', async () => {
-  await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5, { layer: 'Pipes' })])
-  await hand.click([15, 10])
-  await hand.type('layiso')
-  expect(await layers()).toEqual(['0 off', 'Pipes'])
-  await hand.page.evaluate(() => app.newDrawing())
-  await hand.type('layuniso')
-  expect(await hand.toast()).toBe('Nothing isolated.')
-  await hand.page.evaluate(() => app.closeTab())
-  await hand.type('layuniso')
-  expect(await layers()).toEqual(['0', 'Pipes'])
-})
-
 test('the side panel is as wide as before once a small window is large again', async () => {
   const { page } = hand
   const width = () => page.$eval('#side', (side) => side.getBoundingClientRect().width)

@@ -95,6 +95,7 @@ export class App implements AppHost {
   pendingEnter: AppHost['pendingEnter'] = null
   clip: string | null = null
   clipLocal = false
+  isoSaved: Map<string, boolean> | null = null
   layerFilter = ''
   markupAuthor = DEFAULT_AUTHOR
   markupAuthorAsked = false

@@ -56,8 +56,6 @@ export interface DocState {
   autosaveId?: string
   /** The undo state of the last autosave copy; null once the copy is gone. */
   autosavedSig?: string | null
-  /** Which layers were on before the last LAYISO. */
-  isoSaved?: Map<string, boolean> | null
   /** The $INSUNITS code that a drawing without units is taken to be in, for this run. */
   assumedUnits?: number
   /** Only for the result of a compare. */

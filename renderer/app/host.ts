@@ -52,6 +52,8 @@ export interface AppHost {
   file: FileRecord
   newProps(): CurrentProperties
 
+  /** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */
+  isoSaved: Map<string, boolean> | null
   /** The text that filters the Layers panel, for all drawings. */
   layerFilter: string
   /** Whether the Layers panel shows its further columns. */

@@ -60,7 +60,7 @@ export function startRename(app: AppHost, row: HTMLElement, { name, xrefDep }: L
 
 /** LAYUNISO finds the layer under its new name. */
 function renameSaved(app: AppHost, from: string, to: string): void {
-  const saved = app.active?.isoSaved
+  const saved = app.isoSaved
   const wasOn = saved?.get(from)
   if (!saved || wasOn === undefined) return
   saved.delete(from)

@@ -18,14 +18,12 @@ export function layerCommands(app: AppHost): readonly Command[] {
   }
   const runs: Record<string, () => unknown> = {
     layiso: onSelection((ids) => {
-      const before = layIsolate(app.session, ids)
-      if (app.active) app.active.isoSaved = before
+      app.isoSaved = layIsolate(app.session, ids)
       app.toast('Layers isolated (LAYUNISO restores)', 2500)
     }),
     layuniso: () => {
-      const { active } = app
-      if (active && layUnisolate(app.session, active.isoSaved)) {
-        active.isoSaved = null
+      if (layUnisolate(app.session, app.isoSaved)) {
+        app.isoSaved = null
         app.toast('Layers restored', 1500)
       } else app.toast('Nothing isolated.')
     },
