@@ -157,7 +157,8 @@ export function isBlank(index: SpatialIndex, e: Entity): boolean {
 export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
   if (!holdsText(e)) return []
   const { frames, boxes } = texts.get(index, e, () => {
-    const frames = textFramesOf(e, index.shown.doc)
+    const { shown } = index
+    const frames = textFramesOf(shown.withoutHidden(e), shown.doc)
     return { frames, boxes: new Outline(Float64Array.from(frames.flatMap(spanOf))) }
   })
   return boxes.near(box).map((i) => frames[i])

@@ -102,16 +102,17 @@ describe('a pick', () => {
       makeLine(at(0, 5), at(9, 5), { layer: 'OFF' }),
       { ...makeLine(at(0, 50), at(9, 50)), invisible: true },
     ])
-    const door = addEntity(doc, makeInsert('DOOR', at(0, 0)))
+    const attribs = [makeText(at(0, 90), 2, 'Door T30', { layer: 'OFF' })]
+    const door = addEntity(doc, { ...makeInsert('DOOR', at(0, 0)), attribs })
     const index = new SpatialIndex(doc)
-    const found = () => [0, 5, 50].map((y) => pickEntity(index, at(5, y), 0.1) === door)
-    expect(found()).toEqual([true, false, false])
+    const found = () => [0, 5, 50, 91].map((y) => pickEntity(index, at(5, y), 0.1) === door)
+    expect(found()).toEqual([true, false, false, false])
     expect(findSnap(index, at(9, 5), 0.1)).toBeNull()
     expect(selectInBox(index, box(-1, -1, 10, 1), false)).toEqual([door.id])
     expect(selectInBox(index, box(-1, 4, 10, 51), true)).toEqual([])
     layer.visible = true
     index.rebuild()
-    expect(found()).toEqual([true, true, false])
+    expect(found()).toEqual([true, true, false, true])
     expect(selectInBox(index, box(-1, -1, 10, 1), false)).toEqual([])
   })
 

@@ -7,7 +7,7 @@ import { documentView } from '../model/documentView.ts'
 import type { Block, Document, Entity } from '../model/types.ts'
 
 /** Content on layer "0" shows with the INSERT that brings it. */
-export function isHiddenInBlock(doc: Document, e: Entity): boolean {
+function isHiddenInBlock(doc: Document, e: Entity): boolean {
   if (e.invisible) return true
   const layer = !e.layer || e.layer === '0' ? null : getLayer(doc, e.layer)
   return layer !== null && (layer.frozen || layer.visible === false)
@@ -22,6 +22,15 @@ export class ShownContent {
   constructor(doc: Document) {
     this.whole = doc
     this.doc = documentView(doc, { entities: doc.entities, blocks: new ShownBlocks(doc) })
+  }
+
+  /** An INSERT without the attributes that don't show. */
+  withoutHidden(e: Entity): Entity {
+    if (e.type !== 'INSERT' || !e.attribs) return e
+    return {
+      ...e,
+      attribs: e.attribs.filter((attribute) => !isHiddenInBlock(this.whole, attribute)),
+    }
   }
 
   /** Whether a block shows less than it holds, at any depth. */

@@ -14,7 +14,6 @@ import { makeInsert } from '../model/entities.ts'
 import type { Block, Box, Document, Entity, Matrix, Point } from '../model/types.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
 import { mtextPlain } from '../text/mtext.ts'
-import { isHiddenInBlock } from './shownContent.ts'
 
 const ATT_INVISIBLE = 1
 
@@ -30,8 +29,7 @@ export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker(
     if (corners) frames.push(corners.map((p) => apply(matrix, p)))
   }
   for (const attribute of (e.type === 'INSERT' && e.attribs) || []) {
-    const isInvisible = (attribute.attrib?.flags ?? 0) & ATT_INVISIBLE
-    if (!isInvisible && !isHiddenInBlock(doc, attribute)) add(attribute, IDENTITY)
+    if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) add(attribute, IDENTITY)
   }
   visitContent(e, IDENTITY, {
     doc,
@@ -58,7 +56,10 @@ function cornersOfText(e: Entity, doc: Document): Point[] | null {
 /** Block entities looked at for one block: a larger one shows lines around its texts. */
 const MOST_PIECES = 2000
 
-/** The box around all the texts of an entity. A block is looked through once, however often it is inserted. */
+/**
+ * The box around all the texts of an entity, also of those that a layer hides for now: an index keeps its boxes
+ * when layers change. A block is looked through once, however often it is inserted.
+ */
 export class TextBounds {
   private readonly doc: Document
   private readonly ofBlocks = new Map<string, Box | null>()
