@@ -50,9 +50,8 @@ export class ReadContext {
   /** Dimensions whose block the file lacks, and those of them that were read before their turn, by first pair. */
   readonly withoutPicture = new Set<DimensionEntity>()
   readonly dimensionsAhead = new Map<number, DimensionEntity>()
-  /** Pictures of dimensions to be made from others, by what names them; and those shown where they are. */
+  /** Pictures of dimensions to be made from others, by what names them. */
   readonly movedPictures = new Map<string, { name: string; source: string; way: Point }>()
-  readonly picturesInPlace = new Set<string>()
   /** STYLE names by normalised handle, and by handle as written. */
   readonly textStyles = new Map<string, string>()
   readonly textStylesAsWritten = new Map<string, string>()

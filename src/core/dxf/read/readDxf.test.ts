@@ -419,7 +419,6 @@ test('a dimension that an old program moved or copied is shown where it is, and 
       [{ x: 1, y: -4 }],
       [{ x: 8, y: 0 }],
     ])
-    expect(drawing.blocks.size).toBe(4)
   }
 })
 

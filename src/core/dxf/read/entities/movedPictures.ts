@@ -23,7 +23,7 @@ export const WAY_CODES: ReadonlySet<number> = new Set([12, 22, 32])
 export function noteMovedPictures(
   tk: TokenStream,
   parts: readonly PairRange[],
-  { doc, definedBlocks, movedPictures, picturesInPlace }: ReadContext,
+  { doc, definedBlocks, movedPictures }: ReadContext,
 ): void {
   for (const { from, to } of parts) {
     for (let i = from; i < to; i++) {
@@ -31,11 +31,7 @@ export function noteMovedPictures(
       const rec = new Rec(tk, i, recordEnd(tk, i, to))
       const source = definedBlocks.get(rec.str(2).toUpperCase())
       const way = pointAt(rec, 12)
-      if (source === undefined) continue
-      if (!way.x && !way.y) {
-        picturesInPlace.add(source)
-        continue
-      }
+      if (source === undefined || (!way.x && !way.y)) continue
       const key = pictureKey(rec)
       if (movedPictures.has(key)) continue
       if (!movedPictures.size) retireBlockNames(doc, definedBlocks.values())
@@ -51,7 +47,7 @@ export function pictureKey(rec: Rec): string {
 
 /** Makes them from the blocks, which have been read. */
 export function drawMovedPictures(context: ReadContext): void {
-  const { doc, movedPictures, picturesInPlace } = context
+  const { doc, movedPictures } = context
   let piecesLeft = MOST_PIECES
   for (const { name, source, way } of movedPictures.values()) {
     const block = doc.blocks.get(source)
@@ -66,8 +62,5 @@ export function drawMovedPictures(context: ReadContext): void {
     for (const entity of block.entities) {
       addEntity(doc, { ...transformEntity(entity, matrix), id: 0 }, copy.entities)
     }
-  }
-  for (const { source } of movedPictures.values()) {
-    if (!picturesInPlace.has(source)) doc.blocks.delete(source)
   }
 }
