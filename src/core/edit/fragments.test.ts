@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
 import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../model/document.ts'
+import { documentView } from '../model/documentView.ts'
 import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity, Point } from '../model/types.ts'
@@ -182,6 +183,13 @@ test('a multiline keeps its style where another has the same handle', () => {
   session.undo()
   session.undo()
   expect([...doc.mlineStyles.keys()]).toEqual(['4F'])
+  // A sheet of a drawing without any such style.
+  const drawing = newDocument()
+  const sheet = new Session(documentView(drawing, { entities: [] }))
+  pasteFragment(sheet, copied(source))
+  expect(drawing.mlineStyles?.size).toBe(1)
+  sheet.undo()
+  expect(drawing.mlineStyles).toBeUndefined()
 })
 
 test('only a text with drawing objects is a fragment', () => {

@@ -219,18 +219,18 @@ function addMissing<Value>(
  * style's: that of the style with its name, which is added when there is none.
  */
 export function adoptMlineStyle(tx: Tx, source: Document, handle: string): string {
-  const { doc } = tx
+  const { root } = tx
   const style = source.mlineStyles?.get(handle)
   if (!style) return ''
   const name = style.name.toLowerCase()
   const taken = new Set<string>()
-  for (const [key, existing] of doc.mlineStyles ?? []) {
+  for (const [key, existing] of root.mlineStyles ?? []) {
     if (existing.name.toLowerCase() === name) return key
     taken.add(normHandle(key))
   }
   let free = normHandle(handle)
   for (let number = 1; taken.has(free); number++) free = number.toString(16).toUpperCase()
-  if (!doc.mlineStyles) tx.set(doc, 'mlineStyles', new Map())
-  tx.set(doc.mlineStyles!, free, style)
+  if (!root.mlineStyles) tx.set(root, 'mlineStyles', new Map())
+  tx.set(root.mlineStyles!, free, style)
   return free
 }
