@@ -10,15 +10,7 @@ import {
   saveBlockEdit,
   setBlockBase,
 } from '../../src/core/blocks/blockEditor.ts'
-import {
-  answersOnEnter,
-  counted,
-  el,
-  modal,
-  orCancel,
-  pressMainButton,
-  select,
-} from '../dialogs/kit.ts'
+import { counted, el, modal, orCancel, pressMainButton, select } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import type { Painter } from '../viewport/types.ts'
 import type { App } from './app.ts'
@@ -102,7 +94,6 @@ async function chooseBlock(app: App): Promise<void> {
     'wide',
   )
   list.size = Math.min(12, Math.max(4, names.length))
-  list.addEventListener('keydown', answersOnEnter)
   list.addEventListener('dblclick', pressMainButton)
   const question = modal(
     'Edit block definition',

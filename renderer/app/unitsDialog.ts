@@ -2,7 +2,7 @@
 import { setDrawingUnits } from '../../src/core/edit/editCommands.ts'
 import { INSUNITS, lengthPrecision, looksLikeMapMetres } from '../../src/core/geometry/measure.ts'
 import type { Box, Document } from '../../src/core/model/types.ts'
-import { answersOnEnter, el, labelled, modal, orCancel, select } from '../dialogs/kit.ts'
+import { el, labelled, modal, orCancel, select } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { ASSUMED_UNITS } from './units.ts'
@@ -46,10 +46,7 @@ export async function unitsDialog(app: App, preset?: number): Promise<boolean> {
   const note = 'Changes how lengths are labelled; it does not scale the drawing.'
   const accepted = await modal(
     'Drawing units',
-    [
-      el('div', { class: 'form', onkeydown: answersOnEnter }, rows),
-      el('p', { class: 'note', text: note }),
-    ],
+    [el('div', { class: 'form' }, rows), el('p', { class: 'note', text: note })],
     orCancel('OK'),
   )
   if (!accepted) return false

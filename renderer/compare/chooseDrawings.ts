@@ -9,16 +9,7 @@ import { roomBeside } from '../app/opening/memory.ts'
 import { loadPicked, OPEN_FILTERS, savePathIn } from '../app/opening/reading.ts'
 import { ensureUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
-import {
-  answersOnEnter,
-  el,
-  message,
-  modal,
-  orCancel,
-  progressToast,
-  select,
-  toast,
-} from '../dialogs/kit.ts'
+import { el, message, modal, orCancel, progressToast, select, toast } from '../dialogs/kit.ts'
 import type { Alignment } from './compareState.ts'
 
 /** A drawing to compare: an open one, or one read from a file for it. */
@@ -86,7 +77,6 @@ class LengthField {
       type: 'number',
       min: 0,
       step: 'any',
-      onkeydown: answersOnEnter,
       oninput: () => {
         this.isTyped = true
       },

@@ -62,7 +62,7 @@ export function modal<Value = true>(
     )
     const content = [
       titleEl,
-      el('div', { class: 'body' }, body),
+      el('div', { class: 'body', onkeydown: answerOnEnter }, body),
       el('div', { class: 'buttons' }, row),
     ]
     dialog.removeAttribute('data-help')
@@ -154,10 +154,11 @@ export function orCancel(accept: string): DialogButton<boolean>[] {
   ]
 }
 
-/** For the fields of a dialog: Enter presses its main button. */
-export function answersOnEnter(event: KeyboardEvent): void {
+/** In a field or list, Enter presses the main button. */
+function answerOnEnter(event: KeyboardEvent): void {
   // Enter also ends the composing of a character; that one is not an answer.
-  if (event.key !== 'Enter' || event.isComposing) return
+  if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
+  if (!(event.target as Element).matches('input, select, [role=listbox]')) return
   event.preventDefault()
   pressMainButton()
 }
@@ -169,12 +170,7 @@ export function pressMainButton(): void {
 
 /** Asks for one line; null when cancelled. */
 export async function promptDialog(title: string, value = ''): Promise<string | null> {
-  const field = el('input', {
-    type: 'text',
-    class: 'wide',
-    value,
-    onkeydown: answersOnEnter,
-  })
+  const field = el('input', { type: 'text', class: 'wide', value })
   return (await modal(title, field, orCancel('OK'))) ? field.value : null
 }
 
@@ -191,13 +187,7 @@ export async function textDialog({
   height = 1,
 }: TextRequest): Promise<{ text: string; height: number } | null> {
   const text = el('textarea', { rows: 4, class: 'wide', value })
-  const size = el('input', {
-    type: 'number',
-    step: 'any',
-    min: 0,
-    value: height,
-    onkeydown: answersOnEnter,
-  })
+  const size = el('input', { type: 'number', step: 'any', min: 0, value: height })
   const body = [
     el('label', null, 'Text (Enter = new line)', text),
     el('label', null, 'Text height (drawing units) ', size),

@@ -16,7 +16,7 @@ import type { Layout } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { setSpace, syncSpace } from '../app/layoutTabs.ts'
-import { answersOnEnter, el, message, modal, orCancel, popMenu, select } from '../dialogs/kit.ts'
+import { el, message, modal, orCancel, popMenu, select } from '../dialogs/kit.ts'
 import { pageSetupDialog } from './pageSetup.ts'
 
 type ChangingAction = 'copy' | 'rename' | 'delete' | 'left' | 'right' | 'pagesetup'
@@ -99,7 +99,7 @@ async function askLayoutName(
   value: string,
   except: Layout | null = null,
 ): Promise<string | null> {
-  const field = el('input', { type: 'text', size: 20, value, onkeydown: answersOnEnter })
+  const field = el('input', { type: 'text', size: 20, value })
   const form = el('div', { class: 'form' }, el('label', null, 'Layout name ', field))
   for (;;) {
     const answer = modal(title, form, orCancel('OK'))

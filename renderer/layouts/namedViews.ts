@@ -17,7 +17,6 @@ import {
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import {
-  answersOnEnter,
   el,
   message,
   modal,
@@ -89,7 +88,7 @@ function setCurrentView(app: App, name: string): boolean {
 /** Saves what is shown, or a window the user picks; answers the view's name, null when it was not saved. */
 async function newView(app: App): Promise<string | null> {
   const title = 'New view'
-  const field = el('input', { type: 'text', class: 'wide', onkeydown: answersOnEnter })
+  const field = el('input', { type: 'text', class: 'wide' })
   const boundaries = ['Current display', 'Define window'] as const
   const boundary = select(
     boundaries.map((text) => [text, text]),
@@ -189,7 +188,6 @@ async function askAction(
       class: 'wide',
       'aria-label': 'Named views',
       onchange: describe,
-      onkeydown: answersOnEnter,
       ondblclick: ({ target }: Event) => {
         if (target instanceof HTMLOptionElement) pressMainButton()
       },

@@ -9,7 +9,7 @@ import {
 } from '../../src/core/layouts/pageSetup.ts'
 import type { Layout, PageSetup } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
-import { answersOnEnter, el, message, modal, orCancel, select } from '../dialogs/kit.ts'
+import { el, message, modal, orCancel, select } from '../dialogs/kit.ts'
 import { styleTableField } from '../plot/styleTableField.ts'
 import { loadedStyleTables } from '../plot/styleTables.ts'
 
@@ -44,7 +44,6 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
     min: 0.000001,
     step: 'any',
     value: Number(exact.toPrecision(6)),
-    onkeydown: answersOnEnter,
   })
   const shown = scale.value
   const showFit = () => {

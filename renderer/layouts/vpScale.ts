@@ -8,7 +8,7 @@ import { copyEntity } from '../../src/core/model/document.ts'
 import type { ViewportEntity } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { AppHost } from '../app/host.ts'
-import { answersOnEnter, el, modal, orCancel } from '../dialogs/kit.ts'
+import { el, modal, orCancel } from '../dialogs/kit.ts'
 import type { FieldLine } from '../panels/propertyLines.ts'
 import { currentWindow } from './mspace.ts'
 
@@ -103,7 +103,6 @@ async function askScale(app: App): Promise<number | null> {
     min: 0.000001,
     step: 'any',
     value: shownScale(app, window),
-    onkeydown: answersOnEnter,
   })
   const form = el('div', { class: 'form' }, el('label', null, 'Scale 1 : ', field))
   const isAccepted = await app.answerHere(modal('Viewport scale', form, orCancel('OK')))

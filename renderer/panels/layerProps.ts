@@ -3,7 +3,7 @@ import { setLayerProps } from '../../src/core/edit/editCommands.ts'
 import { parseTransparency } from '../../src/core/model/document.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
-import { answersOnEnter, choosing, el, modal, popUp, select } from '../dialogs/kit.ts'
+import { choosing, el, modal, popUp, select } from '../dialogs/kit.ts'
 import { ACI_CHOICES, cssOfAci, LW_CHOICES } from '../dialogs/properties.ts'
 import { layerLinetypeText, layerTransparency } from './layerTexts.ts'
 
@@ -60,7 +60,7 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
     `Layer ${name}`,
     el(
       'div',
-      { class: 'form', onkeydown: answersOnEnter },
+      { class: 'form' },
       row(
         'Linetype ',
         select(

@@ -13,7 +13,7 @@ import {
 import { type PlotSettings, plotSettingsToStore } from '../../src/core/plot/plotSettings.ts'
 import type { App } from '../app/app.ts'
 import { readSetting, storeSetting } from '../app/settings.ts'
-import { answersOnEnter, el, select } from '../dialogs/kit.ts'
+import { el, select } from '../dialogs/kit.ts'
 
 /** The one record of the run. */
 export async function plotSettings(app: App): Promise<PlotSettings> {
@@ -39,7 +39,6 @@ export function numberBox(value: number, min: number, attributes: Record<string,
     min,
     step: 'any',
     value: shortNumber(value),
-    onkeydown: answersOnEnter,
     ...attributes,
   })
 }

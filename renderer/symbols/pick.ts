@@ -5,7 +5,7 @@ import type { AppHost } from '../app/host.ts'
 import { Queue } from '../app/queue.ts'
 import { readSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
-import { answersOnEnter, el, modal, orCancel, pressMainButton } from '../dialogs/kit.ts'
+import { el, modal, orCancel, pressMainButton } from '../dialogs/kit.ts'
 import type { SymbolInsertTool } from '../tools/blocks/symbolInsert.ts'
 import type { SourceEntry, SymbolItem, SymbolSource } from './source.ts'
 
@@ -54,7 +54,6 @@ async function chosenOf(
       size: Math.min(10, symbols.length),
       'aria-label': 'Symbol',
       ondblclick: pressMainButton,
-      onkeydown: answersOnEnter,
     },
     symbols.map(({ name }, value) => el('option', { value, text: name })),
   )

@@ -8,7 +8,7 @@ import {
 } from '../../src/core/pick/snaps.ts'
 import type { GridStyle } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
-import { answersOnEnter, el, modal, orCancel, select } from '../dialogs/kit.ts'
+import { el, modal, orCancel, select } from '../dialogs/kit.ts'
 import { glyphPath, overlayColours } from '../viewport/overlays.ts'
 import { keepViewportSettings, loadViewportSettings } from '../viewport/storedSettings.ts'
 import type { ViewportSettings } from '../viewport/types.ts'
@@ -100,7 +100,7 @@ export async function draftingSettings(app: AppHost): Promise<boolean> {
       labelled(polarOn, ' Polar Tracking On (F10)'),
       el(
         'div',
-        { class: 'form', onkeydown: answersOnEnter },
+        { class: 'form' },
         el('label', null, 'Increment angle: ', stepList),
         el('label', null, 'Additional angles: ', extra),
       ),

@@ -5,7 +5,7 @@ import {
   matchPropsEdit,
 } from '../../src/core/edit/matchProps.ts'
 import type { Entity, Point } from '../../src/core/model/types.ts'
-import { answersOnEnter, el, modal, orCancel } from '../dialogs/kit.ts'
+import { el, modal, orCancel } from '../dialogs/kit.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { Selector } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
@@ -69,11 +69,7 @@ class MatchPropTool extends Tool {
     })
     const isAccepted = await modal(
       'Property Settings',
-      el(
-        'div',
-        { onkeydown: answersOnEnter },
-        boxes.map(({ row }) => row),
-      ),
+      boxes.map(({ row }) => row),
       orCancel('OK'),
     )
     if (isAccepted) for (const { key, box } of boxes) this.settings[key] = box.checked

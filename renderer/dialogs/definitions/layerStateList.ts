@@ -1,7 +1,7 @@
 /** The list of a drawing's layer states, one of them selected: by a click, or with the arrow keys. */
 import { listLayerStates, stateMatches } from '../../../src/core/model/layerStates.ts'
 import type { Document, LayerState } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el } from '../kit.ts'
+import { el } from '../kit.ts'
 
 export class LayerStateList {
   readonly element: HTMLElement
@@ -73,10 +73,7 @@ export class LayerStateList {
       Home: 0,
       End: last,
     }
-    if (!Object.hasOwn(steps, event.key)) {
-      answersOnEnter(event)
-      return
-    }
+    if (!Object.hasOwn(steps, event.key)) return
     event.preventDefault()
     this.select(this.states[steps[event.key]]?.name)
   }

@@ -22,16 +22,7 @@ import { savePathIn } from '../../app/fileNames.ts'
 import type { AppHost } from '../../app/host.ts'
 import { readSetting, storeSetting } from '../../app/settings.ts'
 import { api } from '../../bridge.ts'
-import {
-  answersOnEnter,
-  confirmDialog,
-  el,
-  message,
-  modal,
-  orCancel,
-  promptDialog,
-  toast,
-} from '../kit.ts'
+import { confirmDialog, el, message, modal, orCancel, promptDialog, toast } from '../kit.ts'
 import { chosenTexts } from './chosenTexts.ts'
 import { LayerStateList } from './layerStateList.ts'
 
@@ -271,7 +262,7 @@ class LayerStates {
 }
 
 async function askNewState(): Promise<{ name: string; description: string } | null> {
-  const field = () => el('input', { type: 'text', onkeydown: answersOnEnter })
+  const field = () => el('input', { type: 'text' })
   const name = field()
   const description = field()
   const form = el(

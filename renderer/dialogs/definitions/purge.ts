@@ -41,7 +41,7 @@ export async function purgeDialog(
       'Purge',
       el(
         'div',
-        { class: 'purge' },
+        { class: 'purge', onkeydown: keepTicks },
         el('div', { class: 'groups' }, groups),
         el('label', null, nested, 'Purge nested items'),
         el('label', null, zeroLength, zeroLabel),
@@ -69,4 +69,9 @@ export async function purgeDialog(
   const more = purged.geometry ? `, ${purged.geometry} zero-length/empty object(s)` : ''
   app.toast(`Purged ${purged.items} item(s)${more}.`, 3000)
   return purged
+}
+
+/** Enter on a tick would purge all, also what isn't ticked. */
+function keepTicks(event: KeyboardEvent): void {
+  if (event.key === 'Enter') event.preventDefault()
 }

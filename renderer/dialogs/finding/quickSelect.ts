@@ -12,7 +12,7 @@ import {
 } from '../../../src/core/edit/quickSelect.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { answersOnEnter, el, labelled, modal, orCancel } from '../kit.ts'
+import { el, labelled, modal, orCancel } from '../kit.ts'
 
 const OPS: Readonly<Record<Operator, string>> = {
   '=': '= Equals',
@@ -107,7 +107,7 @@ function queryForm(doc: Document, entities: readonly Entity[], selection: Readon
   fillTypes()
   const form = el(
     'div',
-    { class: 'quick-select', onkeydown: answersOnEnter },
+    { class: 'quick-select' },
     el(
       'div',
       { class: 'form' },

@@ -8,7 +8,7 @@ import {
 import type { App } from '../../app/app.ts'
 import { DWG_SAVE_PREF_KEY, DWG_SAVE_PREF_LABEL } from '../../app/saving/dwgSave.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { answersOnEnter, type Child, el, message, modal, orCancel, select, toast } from '../kit.ts'
+import { type Child, el, message, modal, orCancel, select, toast } from '../kit.ts'
 import { cacheRow } from './cacheRow.ts'
 import { converterRows } from './converterRows.ts'
 
@@ -65,7 +65,6 @@ function generalRows(app: App) {
     max: ZOOMFACTOR_MAX,
     step: 1,
     value: app.vp.settings.zoomFactor,
-    onkeydown: answersOnEnter,
   })
   const allowDwg = el('input', { type: 'checkbox', checked: app.allowDwgSave })
   let { minutes } = autosave

@@ -19,7 +19,7 @@ import { baseName, savePathIn } from '../../app/fileNames.ts'
 import { shownSpace } from '../../app/layoutTabs.ts'
 import { api } from '../../bridge.ts'
 import { pickPoint } from '../../tools/pickPoint.ts'
-import { answersOnEnter, counted, el, modal, toast } from '../kit.ts'
+import { counted, el, modal, toast } from '../kit.ts'
 
 export interface CountScope {
   entities: readonly Entity[]
@@ -93,7 +93,6 @@ export async function symcountDialog(app: App): Promise<void> {
     min: 0,
     value: Number(usual.toPrecision(6)),
     title: 'Text height of the schedule placed in the drawing (drawing units)',
-    onkeydown: answersOnEnter,
   })
   const headings = ['Symbol', 'Count', 'Layers'].map((text) =>
     el('th', { text, class: text === 'Count' ? 'number' : null }),

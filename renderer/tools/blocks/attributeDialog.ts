@@ -1,6 +1,6 @@
 /** Asks for the values of a block's attributes. */
 import type { AttributeDefinition } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, modal, orCancel } from '../../dialogs/kit.ts'
+import { el, modal, orCancel } from '../../dialogs/kit.ts'
 
 /** An attribute to ask for; its label is the prompt, or the tag where there is none. */
 export interface AskedAttribute {
@@ -20,7 +20,7 @@ export async function attribValuesDialog(
   })
   const form = el(
     'div',
-    { class: 'form', onkeydown: answersOnEnter },
+    { class: 'form' },
     fields.map(({ label }) => label),
   )
   const accepted = await modal(title, form, orCancel('OK'))

@@ -6,7 +6,7 @@ import {
   selfReference,
 } from '../../../src/core/blocks/blocks.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, modal } from '../../dialogs/kit.ts'
+import { el, modal } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { ModifyTool } from '../modifyTool.ts'
@@ -21,7 +21,7 @@ type Button = 'ok' | 'base' | 'objects' | null
 /** Shows a coordinate in short; what isn't typed over keeps all its digits, as does what is no number. */
 function coordinateField(exact: number) {
   const shown = String(Number(exact.toFixed(6)))
-  const input = el('input', { type: 'text', value: shown, onkeydown: answersOnEnter })
+  const input = el('input', { type: 'text', value: shown })
   return { input, value: () => (input.value === shown ? exact : (num(input.value) ?? exact)) }
 }
 
@@ -82,7 +82,7 @@ export class BlockTool extends ModifyTool {
 
   /** The entries are kept whichever button ends it. */
   private async dialog(): Promise<Button> {
-    const name = el('input', { type: 'text', value: this.blockName, onkeydown: answersOnEnter })
+    const name = el('input', { type: 'text', value: this.blockName })
     const x = coordinateField(this.base.x)
     const y = coordinateField(this.base.y)
     const handlings = HANDLINGS.map((handling) => {

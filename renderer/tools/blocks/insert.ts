@@ -11,7 +11,7 @@ import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { explode } from '../../../src/core/geometry/explode.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import type { Block, Point } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, modal, orCancel, select } from '../../dialogs/kit.ts'
+import { el, modal, orCancel, select } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 import { ringOf } from '../ghost.ts'
 import { orRefuse, quiet } from '../modify/kit.ts'
@@ -204,7 +204,7 @@ class InsertForm {
     ] as const
     this.body = el(
       'div',
-      { onkeydown: answersOnEnter },
+      null,
       el('div', { class: 'block-choice' }, this.list, thumbnail),
       el(
         'div',

@@ -1,7 +1,7 @@
 /** The fields of a dimension style. What has no field here stays as it is in the style. */
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import type { DimensionStyle } from '../../../src/core/model/types.ts'
-import { answersOnEnter, el, labelled, modal, orCancel, select, toast } from '../../dialogs/kit.ts'
+import { el, labelled, modal, orCancel, select, toast } from '../../dialogs/kit.ts'
 import { num } from '../basic.ts'
 
 /** The numbers, in the order in which they are checked. */
@@ -70,7 +70,7 @@ export async function editStyleDialog(
 
   const form = el(
     'div',
-    { class: 'form', onkeydown: answersOnEnter },
+    { class: 'form' },
     numberRow('DIMTXT'),
     numberRow('DIMGAP'),
     labelled('Text placement', placement),

@@ -8,7 +8,7 @@ import { setDimStyle } from '../../../src/core/edit/editCommands.ts'
 import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../../../src/core/model/names.ts'
 import type { AppHost } from '../../app/host.ts'
-import { answersOnEnter, el, modal, promptDialog, toast } from '../../dialogs/kit.ts'
+import { el, modal, promptDialog, toast } from '../../dialogs/kit.ts'
 import { editStyleDialog } from './styleDialog.ts'
 
 const LEAST_ROWS = 4
@@ -61,7 +61,6 @@ function styleList(names: readonly string[], current: string, chosen: string): H
       class: 'wide',
       size: Math.min(MOST_ROWS, Math.max(LEAST_ROWS, names.length)),
       'aria-label': 'Dimension styles',
-      onkeydown: answersOnEnter,
     },
     names.map((name) =>
       // Plain spaces in a row would show as one.

@@ -7,7 +7,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
 import type { AppHost } from '../../app/host.ts'
-import { answersOnEnter, el, modal, orCancel } from '../../dialogs/kit.ts'
+import { el, modal, orCancel } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { num } from '../basic.ts'
 import { GHOST_POINTS, piecesOf, ringOf } from '../ghost.ts'
@@ -129,7 +129,7 @@ export async function paramsDialog(
   }
   const form = el(
     'div',
-    { class: 'form', oninput: tell, onkeydown: answersOnEnter },
+    { class: 'form', oninput: tell },
     rows.map(({ label, input }) => el('label', null, label, input)),
   )
   const answer = modal(title, form, orCancel('OK'))
