@@ -3,11 +3,10 @@
  * drawing takes these along, and never changes what the drawing has under the same name.
  */
 import { normHandle } from '../dxf/read/readContext.ts'
+import { ARROW_VARIABLES } from '../model/dimensionStyles.ts'
 import { deepCopy } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
 import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
-
-const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
 
 /** Looks names up exactly, else in the first entry that differs only in letter case. */
 export class NameFinder<Value> {
@@ -147,7 +146,7 @@ export class Needs {
     open: (readonly Entity[])[],
   ): void {
     if (typeof variables.DIMTXSTY === 'string') this.addTextStyle(variables.DIMTXSTY)
-    for (const arrow of ARROWS) {
+    for (const arrow of ARROW_VARIABLES) {
       const name = variables[arrow]
       if (typeof name === 'string') this.take(name, open)
     }

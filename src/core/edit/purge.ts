@@ -3,7 +3,7 @@
  * goes is planned first, so that a person can see and choose.
  */
 import { retireBlockNames } from '../dimension/dimension.ts'
-import { currentDimStyle } from '../model/dimensionStyles.ts'
+import { ARROW_VARIABLES, currentDimStyle } from '../model/dimensionStyles.ts'
 import type { Session } from '../model/session.ts'
 import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
 import { mtextPlain } from '../text/mtext.ts'
@@ -50,7 +50,7 @@ function* withParts(entities: readonly Entity[]): Generator<Entity, void, void> 
 
 const STYLE_NAMES: readonly (readonly [Kind, readonly string[]])[] = [
   ['Text styles', ['DIMTXSTY']],
-  ['Blocks', ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']],
+  ['Blocks', ARROW_VARIABLES],
   ['Linetypes', ['DIMLTYPE', 'DIMLTEX1', 'DIMLTEX2']],
 ]
 

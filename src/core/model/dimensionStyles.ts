@@ -114,6 +114,9 @@ const ARROW_BLOCKS: readonly (readonly [variable: string, code: number, oldCode:
   ['DIMBLK2', 344, 7],
 ]
 
+/** The variables that name a block to draw as an arrowhead. */
+export const ARROW_VARIABLES = [...ARROW_BLOCKS.map(([variable]) => variable), 'DIMLDRBLK']
+
 const isClosedFilled = (block: string): boolean => /^_?closedfilled$/i.test(block)
 
 export function defaultDimStyle(name = 'ISO-25'): DimensionStyle {

@@ -154,8 +154,6 @@ export interface TextItem extends ItemHead {
 export type SceneItem =
   PathItem | FillItem | HatchItem | PointItem | ImageItem | WipeoutItem | ClipFrameItem | TextItem
 
-/** An item with an outline. */
-
 /** Where finished items go: cut by the clips in force, tested and recorded. The scene builder is one. */
 export interface ItemSink {
   readonly doc: Document

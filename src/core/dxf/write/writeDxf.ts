@@ -4,6 +4,7 @@
  */
 import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
+import { ARROW_VARIABLES } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
 import { freeName } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
@@ -143,7 +144,6 @@ function drawLayerHandles(writing: Writing): void {
 }
 
 const LOOKED_PER_STEP = 1 << 14
-const ARROWS = ['DIMBLK', 'DIMBLK1', 'DIMBLK2', 'DIMLDRBLK']
 const DIMENSION_BLOCK = /^\*D\d+$/i
 
 /**
@@ -155,7 +155,7 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => !xrefDep)
   const names = new Set(blocks.map(({ name }) => name.toLowerCase()))
   const addArrows = (variables: Readonly<Record<string, unknown>>) => {
-    for (const variable of ARROWS) {
+    for (const variable of ARROW_VARIABLES) {
       const name = variables[variable]
       if (typeof name !== 'string' || !name || names.has(name.toLowerCase())) continue
       names.add(name.toLowerCase())
