@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { generateDrawing } from '../bench/generateDrawing.ts'
 import type { App } from '../renderer/app/app.ts'
-import type { Gesture } from '../src/core/pick/frameCache.ts'
+import type { Gesture } from '../src/core/view/frameCache.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {

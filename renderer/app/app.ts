@@ -3,11 +3,11 @@
  * and is what tools and panels ask for the rest.
  */
 import type { OpenedFile } from '../../src/api/contract.ts'
+import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { CommandHistory } from '../../src/core/history/history.ts'
 import type { Document } from '../../src/core/model/types.ts'
-import { ViewHistory } from '../../src/core/pick/viewCommands.ts'
 import type { PlotSettings } from '../../src/core/plot/plotSettings.ts'
+import { ViewHistory } from '../../src/core/view/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
 import { appMenus } from '../chrome/menus.ts'

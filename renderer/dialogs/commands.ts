@@ -1,6 +1,7 @@
 /** The commands that open a dialog about the program or the drawing as a whole. */
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
+import { symcountDialog } from '../symbols/symcount.ts'
 import { loadPatFile, patternsDialog } from './definitions/hatchPatterns.ts'
 import { layerStatesDialog } from './definitions/layerStates.ts'
 import { purgeDialog } from './definitions/purge.ts'
@@ -8,7 +9,6 @@ import { qselectDialog, selectSimilarCommand } from './finding/quickSelect.ts'
 import { about } from './program/about.ts'
 import { limitations } from './program/limitations.ts'
 import { preferences } from './program/preferences.ts'
-import { symcountDialog } from './symbols/symcount.ts'
 
 export function dialogCommands(app: App): readonly Command[] {
   return [

@@ -1,9 +1,6 @@
 /** What the Layers panel, the Properties panel and the layer list share: choices, colours and operations. */
-import {
-  type EntityProps,
-  setEntityProps,
-  setLayerProps,
-} from '../../src/core/edit/editCommands.ts'
+import { type EntityProps, setEntityProps } from '../../src/core/edit/editCommands.ts'
+import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { aciToRgb } from '../../src/core/model/colors.ts'
 import type { Document, Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'

@@ -1,5 +1,5 @@
 /** The switches of a layer, alike in the Layers panel and in the layer list of the Quick Access row. */
-import { setLayerProps } from '../../src/core/edit/editCommands.ts'
+import { setLayerProps } from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { iconSvg } from '../chrome/icons.ts'

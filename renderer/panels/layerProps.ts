@@ -1,5 +1,5 @@
 /** Choosing a layer's colour, linetype, lineweight and transparency. */
-import { setLayerProps } from '../../src/core/edit/editCommands.ts'
+import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { parseTransparency } from '../../src/core/model/document.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'

@@ -1,5 +1,5 @@
 /** Renaming a layer in its row of the Layers panel. */
-import { layerRenameError, renameLayer } from '../../src/core/edit/editCommands.ts'
+import { layerRenameError, renameLayer } from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { el } from '../dialogs/kit.ts'

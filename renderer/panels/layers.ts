@@ -2,7 +2,7 @@
  * The Layers panel: every layer of the drawing with its switches, filtered by name. Each change is one undo
  * step; choosing the current layer is none.
  */
-import { deleteLayer, setLayerProps } from '../../src/core/edit/editCommands.ts'
+import { deleteLayer, setLayerProps } from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { el, popMenu, promptDialog } from '../dialogs/kit.ts'

@@ -7,7 +7,7 @@ import {
   ZOOMFACTOR_MAX,
   ZOOMFACTOR_MIN,
   type ZoomOption,
-} from '../../src/core/pick/viewCommands.ts'
+} from '../../src/core/view/viewCommands.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { Gatherer } from './gatherer.ts'
 import { previewWindow, Tool, type ToolKey } from './tool.ts'

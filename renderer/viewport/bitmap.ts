@@ -1,5 +1,5 @@
 /** Off-screen pictures in device pixels, and the pair of them that holds the last picture of the drawing. */
-import type { CachedFrame, Placement } from '../../src/core/pick/frameCache.ts'
+import type { CachedFrame, Placement } from '../../src/core/view/frameCache.ts'
 
 export class Bitmap {
   readonly canvas = document.createElement('canvas')

@@ -6,14 +6,6 @@
 import { viewportClipEntity, viewportClipRing } from '../../src/core/layouts/viewports.ts'
 import { paperRects } from '../../src/core/model/layouts.ts'
 import type { DisplayView } from '../../src/core/model/types.ts'
-import {
-  type FrameKey,
-  frameKey,
-  framePlan,
-  placeFrame,
-  sameKey,
-  sameView,
-} from '../../src/core/pick/frameCache.ts'
 import { drawGrid, type GridSettings } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { DrawingContext } from '../../src/core/scene/draw/drawingContext.ts'
 import {
@@ -25,6 +17,14 @@ import {
   PAPER_SURROUND,
 } from '../../src/core/scene/draw/paperSheet.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
+import {
+  type FrameKey,
+  frameKey,
+  framePlan,
+  placeFrame,
+  sameKey,
+  sameView,
+} from '../../src/core/view/frameCache.ts'
 import { Bitmap, type LastFrame } from './bitmap.ts'
 import type { Viewport } from './viewport.ts'
 

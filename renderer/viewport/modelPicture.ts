@@ -4,6 +4,9 @@
  */
 import { nextTask, type Steps } from '../../src/core/model/steps.ts'
 import type { Box, DisplayView } from '../../src/core/model/types.ts'
+import { drawGrid } from '../../src/core/scene/draw/draftingGrid.ts'
+import { drawScene, drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
+import { itemsBox, type Scene } from '../../src/core/scene/scene.ts'
 import {
   exposedStrips,
   type FrameKey,
@@ -16,10 +19,7 @@ import {
   placeFrame,
   sameKey,
   sameView,
-} from '../../src/core/pick/frameCache.ts'
-import { drawGrid } from '../../src/core/scene/draw/draftingGrid.ts'
-import { drawScene, drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
-import { itemsBox, type Scene } from '../../src/core/scene/scene.ts'
+} from '../../src/core/view/frameCache.ts'
 import { Bitmap, type LastFrame } from './bitmap.ts'
 import { OVERHANG, RegionPainter } from './regionPainter.ts'
 import type { Viewport } from './viewport.ts'

@@ -4,7 +4,7 @@
  * whatever else happens first lets it run, so that a tool sees everything in its order.
  */
 import type { Point } from '../../src/core/model/types.ts'
-import { wheelScale } from '../../src/core/pick/viewCommands.ts'
+import { wheelScale } from '../../src/core/view/viewCommands.ts'
 import type { Resolved } from './resolvePoint.ts'
 import { Resting } from './resting.ts'
 import type { ToolEvent } from './types.ts'

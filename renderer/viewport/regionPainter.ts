@@ -4,8 +4,8 @@
  */
 import type { Steps } from '../../src/core/model/steps.ts'
 import type { DisplayView } from '../../src/core/model/types.ts'
-import { type PixelRect, viewOfRect } from '../../src/core/pick/frameCache.ts'
 import { drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
+import { type PixelRect, viewOfRect } from '../../src/core/view/frameCache.ts'
 import { Bitmap } from './bitmap.ts'
 import type { Viewport } from './viewport.ts'
 

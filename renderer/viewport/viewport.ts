@@ -16,7 +16,6 @@ import type {
   Point,
   ViewportEntity,
 } from '../../src/core/model/types.ts'
-import type { Gesture } from '../../src/core/pick/frameCache.ts'
 import type { GripPick } from '../../src/core/pick/grips.ts'
 import {
   type PickOptions,
@@ -28,7 +27,6 @@ import { DEFAULT_KINDS } from '../../src/core/pick/snapModes.ts'
 import type { SnapResult } from '../../src/core/pick/snaps.ts'
 import { boxesTouch, isLocked, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { type AcquiredPoint, pruneAcquired } from '../../src/core/pick/tracking.ts'
-import { type PastView, ZOOMFACTOR_DEFAULT } from '../../src/core/pick/viewCommands.ts'
 import {
   fitView,
   screenToWorld,
@@ -45,6 +43,8 @@ import {
   type Scene,
   updateScene,
 } from '../../src/core/scene/scene.ts'
+import type { Gesture } from '../../src/core/view/frameCache.ts'
+import { type PastView, ZOOMFACTOR_DEFAULT } from '../../src/core/view/viewCommands.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'
 import { changesOnlyLayers } from './layerChanges.ts'

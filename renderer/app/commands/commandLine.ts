@@ -2,8 +2,9 @@
  * The command line. An entry is offered to the tool first, then looked up as a tool's name and as a
  * command, and last read as a coordinate.
  */
+
+import type { CommandHistory } from '../../../src/core/commandLine/history.ts'
 import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
-import type { CommandHistory } from '../../../src/core/history/history.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { toast } from '../../dialogs/kit.ts'
 import type { AppHost } from '../host.ts'

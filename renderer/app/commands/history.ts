@@ -1,5 +1,5 @@
 /** The command history over the drawing: a strip of its last lines, or a panel to read and copy from. */
-import type { CommandHistory } from '../../../src/core/history/history.ts'
+import type { CommandHistory } from '../../../src/core/commandLine/history.ts'
 import { el, toast } from '../../dialogs/kit.ts'
 
 export class HistoryView {

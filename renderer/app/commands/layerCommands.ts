@@ -6,7 +6,7 @@ import {
   layOn,
   layThaw,
   layUnisolate,
-} from '../../../src/core/layers/commands.ts'
+} from '../../../src/core/layers/showing.ts'
 import type { AppHost } from '../host.ts'
 import type { Command } from './registry.ts'
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { readDxf } from '../../../src/core/dxf/read/readDxf.ts'
-import { eraseEntities, moveEntities, renameLayer } from '../../../src/core/edit/editCommands.ts'
+import { eraseEntities, moveEntities } from '../../../src/core/edit/editCommands.ts'
+import { renameLayer } from '../../../src/core/layers/editing.ts'
 import { addEntity, addLayer, newDocument } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
 import { Session } from '../../../src/core/model/session.ts'

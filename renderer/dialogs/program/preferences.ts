@@ -4,7 +4,7 @@ import {
   parseZoomFactor,
   ZOOMFACTOR_MAX,
   ZOOMFACTOR_MIN,
-} from '../../../src/core/pick/zoomFactor.ts'
+} from '../../../src/core/view/zoomFactor.ts'
 import type { App } from '../../app/app.ts'
 import { DWG_SAVE_PREF_KEY, DWG_SAVE_PREF_LABEL } from '../../app/saving/dwgSave.ts'
 import { storeSetting } from '../../app/settings.ts'

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { instantiate, makeAttdef, makeBlock } from '../blocks/blocks.ts'
 import { createDimension } from '../dimension/dimension.ts'
+import { deleteLayer, layerRenameError, renameLayer, setLayerProps } from '../layers/editing.ts'
 import { makeViewport } from '../layouts/viewports.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, addLayer, deepCopy, newDocument } from '../model/document.ts'
@@ -21,22 +22,18 @@ import {
   addEntities,
   applyEditSet,
   cloneEntity,
-  deleteLayer,
   eraseEntities,
   explodeEntities,
   extendCommand,
-  layerRenameError,
   mirrorEntities,
   moveEntities,
   offsetCommand,
   recordViewportView,
-  renameLayer,
   rotateEntities,
   scaleEntities,
   setDimStyle,
   setDrawingUnits,
   setEntityProps,
-  setLayerProps,
   setText,
   trimCommand,
   viewportView,

@@ -34,7 +34,6 @@ import { type EditFailure, type EditOutcome, failure } from './transformCommands
 
 export { compose } from '../geometry/matrix.ts'
 export { cloneEntity } from '../model/document.ts'
-export { deleteLayer, layerRenameError, renameLayer, setLayerProps } from './layerCommands.ts'
 export {
   type EditFailure,
   type EditOutcome,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
-import { deleteLayer, renameLayer } from '../edit/editCommands.ts'
+import { deleteLayer, renameLayer } from '../layers/editing.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
 import { loadXref } from '../xref/records.ts'

@@ -8,7 +8,6 @@ import { cleanPatterns } from '../geometry/hatch/keptPatterns.ts'
 import { cleanRounds } from '../markups/rounds.ts'
 import { restoreMaskFrom } from '../model/layerStates.ts'
 import { cleanModes, DEFAULT_KINDS, POLAR_STEPS, parseAngles } from '../pick/snapModes.ts'
-import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from '../pick/zoomFactor.ts'
 import { plotSettingsFrom } from '../plot/plotSettings.ts'
 import { styleTablesFrom } from '../plot/styleTables/kept.ts'
 import { cleanMajor, cleanSpacing, cleanStyle, GRID_DEFAULTS } from '../scene/draw/draftingGrid.ts'
@@ -21,6 +20,7 @@ import {
   positionFrom,
 } from '../toolPanel/placement.ts'
 import { cleanLayout } from '../toolPanel/toolLayout.ts'
+import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from '../view/zoomFactor.ts'
 import { SIDE_MODES, SIDE_W_DEFAULT, sideFoldedFrom } from './sidePanel.ts'
 import {
   floatRectFrom,

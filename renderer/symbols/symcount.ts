@@ -1,25 +1,25 @@
 /** SYMCOUNT: how often each symbol stands in the selection or a space, exported or placed as a schedule. */
-import { MODEL } from '../../../src/core/layouts/spaces.ts'
-import type { Entity } from '../../../src/core/model/types.ts'
+import { MODEL } from '../../src/core/layouts/spaces.ts'
+import type { Entity } from '../../src/core/model/types.ts'
 import {
   placeSchedule,
   SCHEDULE_LAYER,
   scheduleTextHeight,
-} from '../../../src/core/symbols/schedule.ts'
+} from '../../src/core/symbols/schedule.ts'
 import {
   countSymbols,
   type SymbolCount,
   spaceEntities,
   symcountCsv,
   symcountSheet,
-} from '../../../src/core/symbols/symbolCount.ts'
-import { xlsxBytes } from '../../../src/core/tables/xlsx.ts'
-import type { App } from '../../app/app.ts'
-import { baseName, savePathIn } from '../../app/fileNames.ts'
-import { shownSpace } from '../../app/layoutTabs.ts'
-import { api } from '../../bridge.ts'
-import { pickPoint } from '../../tools/pickPoint.ts'
-import { counted, el, modal, toast } from '../kit.ts'
+} from '../../src/core/symbols/symbolCount.ts'
+import { xlsxBytes } from '../../src/core/tables/xlsx.ts'
+import type { App } from '../app/app.ts'
+import { baseName, savePathIn } from '../app/fileNames.ts'
+import { shownSpace } from '../app/layoutTabs.ts'
+import { api } from '../bridge.ts'
+import { counted, el, modal, toast } from '../dialogs/kit.ts'
+import { pickPoint } from '../tools/pickPoint.ts'
 
 export interface CountScope {
   entities: readonly Entity[]

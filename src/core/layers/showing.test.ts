@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { addEntity, addLayer, newDocument } from '../model/document.ts'
 import { makePoint } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import { layFreeze, layIsolate, layOn, layThaw, layUnisolate } from './commands.ts'
+import { layFreeze, layIsolate, layOn, layThaw, layUnisolate } from './showing.ts'
 
 function drawing() {
   const doc = newDocument()

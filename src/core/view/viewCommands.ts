@@ -5,7 +5,7 @@
 import { finiteOrNull } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import type { Box, DisplayView, Entity } from '../model/types.ts'
-import type { SpatialIndex } from './spatialIndex.ts'
+import type { SpatialIndex } from '../pick/spatialIndex.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from './zoomFactor.ts'
 
 export * from './zoomFactor.ts'
