@@ -125,6 +125,12 @@ test.each<[string, () => unknown, string]>([
     'GEOMETRY',
   ],
   [
+    'no fillet possible with this radius',
+    // They already run into each other.
+    () => fillet(across, p(5, 0), makeArc(p(10, 5), 5, 270, 0), p(14, 2), 1),
+    'GEOMETRY',
+  ],
+  [
     'collinear lines cannot be filleted',
     () => fillet(across, p(5, 0), line(2, 20, 0, 30, 0), p(25, 0), 1),
     'GEOMETRY',

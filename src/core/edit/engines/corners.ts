@@ -3,7 +3,15 @@
  * Where two lines cross, the picks choose one of the four corners; between other curves, of all the arcs
  * that touch both, the one nearest to the picks.
  */
-import { ccwSweep, DEG, dist, mid, onSweep, STRAIGHT_BULGE } from '../../geometry/matrix.ts'
+import {
+  ccwSweep,
+  DEG,
+  dist,
+  mid,
+  normAngle,
+  onSweep,
+  STRAIGHT_BULGE,
+} from '../../geometry/matrix.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
 import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
@@ -71,13 +79,13 @@ export function fillet(
 
   const corner = nearestCorner(a, pick1, b, pick2, radius)
   if (!corner) throw geometryError('no fillet possible with this radius')
-  const { C, T1, T2, first, second } = corner
+  const { C, T1, T2, first, second, start } = corner
   const set = emptySet()
   if (trim) {
     pushTrim(set, first)
     pushTrim(set, second)
   }
-  if (radius > 0) set.add.push(tangentArc(e1, C, T1, T2, scaled(first.k, -1)))
+  if (radius > 0) set.add.push(tangentArc(e1, C, T1, T2, start))
   return set
 }
 
@@ -92,6 +100,8 @@ interface Touch {
 interface RoundCorner extends Touch {
   first: TrimToResult
   second: TrimToResult
+  /** Where the arc goes from the first object. */
+  start: Point
 }
 
 /** Of all the arcs of this radius that run smoothly from one part that remains to the other, the one nearest to the picks. */
@@ -105,7 +115,7 @@ function nearestCorner(
   let best: RoundCorner | null = null
   let least = Infinity
   for (const touch of touches(a, b, radius)) {
-    const { C, T1, T2 } = touch
+    const { T1, T2 } = touch
     const score = dist(T1, pick1) + dist(T2, pick2)
     if (!(score < least - 1e-12)) continue
     const X = nearestCrossing(a, b, touch)
@@ -114,17 +124,28 @@ function nearestCorner(
     if (!kept1 || !kept2) continue
     const first = trimTo(a, T1, kept1)
     const second = trimTo(b, T2, kept2)
-    // Otherwise the arc would turn back where it meets the second object.
-    const isSmooth = cross(minus(T1, C), first.k) * cross(minus(T2, C), second.k) < 0
-    if (radius > 0 && !isSmooth && second.ent) {
-      if (first.ent) continue
-      // A circle stays whole, so the arc may leave it either way.
-      first.k = scaled(first.k, -1)
-    }
-    best = { ...touch, first, second }
+    const start = radius > 0 ? startOfArc(touch, first, second) : first.k
+    if (!start) continue
+    best = { ...touch, first, second, start }
     least = score
   }
   return best
+}
+
+/**
+ * Null when no arc of up to half a turn leads on from one part to the other: it would turn back like a thorn,
+ * or the two already run into each other. A circle stays whole, so the arc may meet it either way.
+ */
+function startOfArc({ C, T1, T2 }: Touch, first: TrimToResult, second: TrimToResult): Point | null {
+  for (const way of [1, -1]) {
+    const sweep = normAngle(way * (angleOf(C, T2) - angleOf(C, T1)))
+    const start = scaled(leftOf(minus(T1, C)), way)
+    const end = scaled(leftOf(minus(T2, C)), way)
+    const isSmooth =
+      !(first.ent && dot(start, first.k) > 0) && !(second.ent && dot(end, second.k) < 0)
+    if (isSmooth && sweep > 1e-6 && sweep < Math.PI + 1e-6) return start
+  }
+  return null
 }
 
 /** All circles of this radius that touch both; without a radius, the crossings. */
