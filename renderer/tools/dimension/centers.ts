@@ -66,10 +66,16 @@ export class MarkTool extends Tool {
 
   override key({ key }: ToolKey): boolean {
     if (key !== 'Enter' && key !== 'Escape') return false
-    const lines = this.lines.map(([a, b]) => makeLine(a, b, this.props()))
-    if (lines.length) addEntities(this.h.session, lines, this.label)
     this.cancel()
     return true
+  }
+
+  /** However the tool ends, what it marked stays. */
+  override deactivate(): void {
+    super.deactivate()
+    const lines = this.lines.map(([a, b]) => makeLine(a, b, this.props()))
+    this.marks = []
+    if (lines.length) addEntities(this.h.session, lines, this.label)
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
