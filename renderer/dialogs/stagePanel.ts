@@ -24,6 +24,16 @@ interface StagePanelOptions {
   closed?(): void
 }
 
+/** Panels shown together stand below each other, the newest on top. */
+function column(): HTMLElement | null {
+  const stage = document.getElementById('stage')
+  const made = stage?.querySelector<HTMLElement>(':scope > .stage-panels')
+  if (made || !stage) return made ?? null
+  const panels = el('div', { class: 'stage-panels' })
+  stage.append(panels)
+  return panels
+}
+
 /** Makes a panel in the top right corner of the drawing area, hidden at first. */
 export function stagePanel(options: StagePanelOptions, content?: Child): StagePanel {
   const { id, label, title, closeTitle = 'Close', closed } = options
@@ -59,7 +69,7 @@ export function stagePanel(options: StagePanelOptions, content?: Child): StagePa
     title !== undefined && el('header', null, el('h2', { text: title }), closeButton),
     body,
   )
-  document.getElementById('stage')?.append(element)
+  column()?.append(element)
   const panel: StagePanel = {
     element,
     body,
@@ -67,6 +77,7 @@ export function stagePanel(options: StagePanelOptions, content?: Child): StagePa
       return !element.hidden
     },
     show() {
+      if (element.hidden) element.parentElement?.prepend(element)
       element.hidden = false
     },
     hide() {
