@@ -120,7 +120,9 @@ export class Documents {
     }
     openSavedSpace(this.app)
     this.app.refreshStatus()
-    toast(`${file.name}: ${objectsRead(tab.doc).toLocaleString()} objects`, 2500)
+    const objects = objectsRead(tab.doc)
+    const counted = `${objects.toLocaleString()} object${objects === 1 ? '' : 's'}`
+    toast(`${file.name}: ${counted}`, 2500)
     unitsHint(this.app, tab)
     if (loaded.notes.length) {
       await modal('Opened with limitations', limitations(file.name, loaded))
