@@ -31,6 +31,12 @@ test.each<[string, Matrix, number]>([
   expect(found.dy).toBeCloseTo(m[5], 9)
 })
 
+test('what many objects agree on is found between others that lie a little aside', () => {
+  const moved = (d: number) => by([1, 0, 0, 1, d, d]).entities
+  const later = drawing([...mixed, ...moved(2.7), ...moved(1.5).slice(0, 9)])
+  expect(estimateTransform(drawing(mixed), later)).toMatchObject({ rot: 0, votes: 90 })
+})
+
 test('what is everywhere the same says nothing about a move', () => {
   const hatching = drawing(Array.from({ length: 100 }, (_, i) => makeLine(at(i, 0), at(i, 50))))
   expect(estimateTransform(hatching, hatching)).toMatchObject({

@@ -95,11 +95,15 @@ class ChosenVotes {
   private chosen: Int32Array
   length: number
 
-  constructor(votes: Votes) {
+  constructor(votes: Votes, chosen?: Int32Array) {
     this.votes = votes
-    this.chosen = votes.room.subarray(0, votes.vx.length)
-    this.length = votes.vx.length
-    for (let i = 0; i < this.length; i++) this.chosen[i] = i
+    this.chosen = chosen ?? votes.room.subarray(0, votes.vx.length)
+    this.length = this.chosen.length
+    if (!chosen) for (let i = 0; i < this.length; i++) this.chosen[i] = i
+  }
+
+  copy(): ChosenVotes {
+    return new ChosenVotes(this.votes, this.chosen.slice(0, this.length))
   }
 
   *narrowSteps({ x, y }: Place, reach: number): Steps<void> {
@@ -123,7 +127,11 @@ class ChosenVotes {
   }
 
   /** The centres of the `count` cells with the most votes in and around them, best first. */
-  *bestCellsSteps(given: number, count: number): Steps<{ cell: number; centres: BestCell[] }> {
+  *bestCellsSteps(
+    given: number,
+    count: number,
+    scoreOf = weightAround,
+  ): Steps<{ cell: number; centres: BestCell[] }> {
     const { minx, miny, maxx, maxy } = this.extent()
     yield
     // A rim of empty cells around them spares the sums a look at the edges.
@@ -140,7 +148,7 @@ class ChosenVotes {
     for (let at = rows + 1; at < weights.length - rows - 1; at++) {
       if (at % VOTES_PER_STEP === 0) yield
       if (!weights[at]) continue
-      const score = weightAround(weights, at, rows)
+      const score = scoreOf(weights, at, rows)
       if (best.length === count && score <= best[count - 1].score) continue
       const place = best.findIndex((other) => other.score < score)
       best.splice(place < 0 ? best.length : place, 0, { at, score })
@@ -215,6 +223,8 @@ function weightAround(weights: Float64Array, at: number, rows: number): number {
   return sum
 }
 
+const weightAt = (weights: Float64Array, at: number): number => weights[at]
+
 /** Enough to find the middle by, and quickly sorted. */
 const SAMPLES = 20_000
 
@@ -257,9 +267,14 @@ export function* peakSteps(
       centre = finer.centres[0]
       yield* near.narrowSteps(centre, 1.5 * cell)
     }
-    yield* near.narrowSteps(centre, tol)
-    const found = near.agreement(laterCount)
-    if (found.votes > peak.votes) peak = found
+    // Other votes may draw the centre so far aside that the peak itself would be out of reach.
+    const heaviest = yield* near.bestCellsSteps(tol, 1, weightAt)
+    for (const place of [centre, ...heaviest.centres]) {
+      const close = near.copy()
+      yield* close.narrowSteps(place, tol)
+      const found = close.agreement(laterCount)
+      if (found.votes > peak.votes) peak = found
+    }
   }
   return peak
 }
