@@ -84,7 +84,7 @@ export function selectInBox(
   for (const entry of index._query(box)) {
     const entity = index.entityAt(entry)
     if (skipLocked && isLocked(index.doc, entity)) continue
-    const isWithin = index.isInside(entry, box) || showsOnlyIn(index, entity, box)
+    const isWithin = index.isInside(entry, box) || (!crossing && showsOnlyIn(index, entity, box))
     if (!isWithin && !crossing) continue
     const isTaken =
       isWithin ||

@@ -102,7 +102,9 @@ function isAnnotative({ tk, b }: Rec, from: number): boolean {
 
 /** Whether a window on the model doesn't look at it from above. */
 export function isSideView(rec: Rec): boolean {
-  return rec.num(16) !== 0 || rec.num(26) !== 0 || rec.num(36, 1) < 0
+  const up = rec.num(36, 1)
+  // Turning a view to and fro leaves a trace of rounding.
+  return up < 0 || Math.hypot(rec.num(16), rec.num(26)) > 1e-6 * up
 }
 
 /** What an object of the OBJECTS section was for, when nothing reads it. */
