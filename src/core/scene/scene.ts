@@ -188,7 +188,9 @@ export class Scene {
     const { table } = this
     const first = this.firstOf.get(id) ?? table.length
     let end = first
-    for (; end < table.length && table.idAt(end) === id; end++) this.forget(end)
+    while (end < table.length && table.idAt(end) === id) end++
+    // The grid finds what it got last first.
+    for (let place = end - 1; place >= first; place--) this.forget(place)
     if (items.length === end - first) {
       items.forEach((item, i) => {
         table.set(first + i, item)
