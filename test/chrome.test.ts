@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
-import { ICONS } from '../renderer/chrome/icons.ts'
+import { DRAWINGS } from '../renderer/chrome/iconDrawings.ts'
 import { Drafter } from './harness/drafter.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
@@ -142,7 +142,7 @@ test('a dark window is dark from its first picture on, and the switches outlast 
 })
 
 test('every icon is drawn inside its grid, with one accent at most', async () => {
-  const icons = Object.entries(ICONS).map(([id, drawn]) => [id, `<svg>${drawn}</svg>`] as const)
+  const icons = Object.entries(DRAWINGS).map(([id, drawn]) => [id, `<svg>${drawn}</svg>`] as const)
   const faults = await quillmere().page.evaluate((drawn) => {
     const place = document.createElement('div')
     document.body.append(place)

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
-import { ICONS } from '../renderer/chrome/icons.ts'
+import { DRAWINGS } from '../renderer/chrome/iconDrawings.ts'
 import { TOOL_BUTTONS } from '../src/core/toolPanel/commands.ts'
 import { Drafter } from './harness/drafter.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
@@ -40,7 +40,7 @@ test('a line is drawn with the pointer alone', async () => {
 test('every button has its tool and its icon', async () => {
   const built = new Set(await quillmere().page.evaluate(() => Object.keys(app.tools)))
   const ids = TOOL_BUTTONS.flatMap(({ tools }) => tools.map(([id]) => id))
-  expect(ids.filter((id) => !built.has(id) || !Object.hasOwn(ICONS, id))).toEqual([])
+  expect(ids.filter((id) => !built.has(id) || !Object.hasOwn(DRAWINGS, id))).toEqual([])
 })
 
 test('a group of the rail opens beside it, and its button repeats what was chosen there', async () => {

@@ -215,7 +215,6 @@ export class ToolModes {
     return el('span', { class: 'item', 'data-rail': key, 'data-hue': key }, button, arrow)
   }
 
-  /** The button of a tool, if it is one of the group's. */
   private toolOf(group: string, tool: string): HTMLElement | null {
     const button = this.panel.toolButton(tool)
     return button && this.flyout.homeOf(button)?.dataset.group === group ? button : null

@@ -12,7 +12,6 @@ import type {
 import type { AppHost } from '../../app/host.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
-/** The point of a circle towards `p`. */
 function pointTowards(center: Point, radius: number, p: Point): Point {
   const angle = dist(center, p) > SAME_POINT ? angleOf(center, p) : 0
   return polar(center, radius, angle)

@@ -63,7 +63,6 @@ export type SaveRoute =
 
 export interface SavedDrawing {
   format: string
-  /** Whether the ODA File Converter can write DWG now. */
   odaWrite: boolean
   /** The version of this drawing's last DWG save. */
   tabVersion?: string | null

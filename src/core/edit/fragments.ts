@@ -327,7 +327,7 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
       placed.id = 0
       moved.push(placed)
     } catch {
-      // See above.
+      // It can't be moved.
     }
   }
   return moved

@@ -44,7 +44,6 @@ export type Pair = readonly [code: number, value: string | number]
 /** A group as read from a file: the value is the raw text of its line. */
 export type RawPair = readonly [code: number, value: string]
 
-/** What every entity has. */
 export interface EntityHead {
   /** 0 until the entity joins a list. */
   id: number

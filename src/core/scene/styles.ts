@@ -83,7 +83,6 @@ export function withAci(
   return restyled(style, { aci, byLayerAci })
 }
 
-/** The face a text style is drawn with. */
 export function faceOf(style: TextStyle | null | undefined): string {
   return style?.family || style?.font || 'Arial'
 }

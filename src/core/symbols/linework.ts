@@ -27,7 +27,7 @@ export function symbolPolylines({ entities, blocks, source }: LibrarySymbol, tol
     try {
       visitContent(entity, IDENTITY, visitor)
     } catch {
-      // As above.
+      // So does the rest here.
     }
   }
   return outlines

@@ -103,7 +103,7 @@ export interface LayoutOptions {
   measure?: RunMeasure
 }
 
-/** Of the run's height. */
+/** The height of a fraction's two texts, as a share of the run's. */
 const STACK_HEIGHT = 0.7
 /** A stroke font's capitals are as high as its text: at 0.7 they would run into the fraction bar. */
 const STROKE_STACK_HEIGHT = 0.5

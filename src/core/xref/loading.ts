@@ -138,7 +138,7 @@ export class ReadLog {
 
   wrap<Found>(read: ReadFile<Found>): ReadFile<Found> {
     return async (path) => {
-      // A read that fails has found the file.
+      // When the read throws, there was a file.
       this.found.set(path, true)
       const file = await read(path)
       this.found.set(path, file !== null)

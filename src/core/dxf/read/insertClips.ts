@@ -28,7 +28,7 @@ export class ClipObjects {
     this.objects.set(normHandle(object.get(5)), object)
   }
 
-  /** The clip of the INSERT of this block with this extension dictionary. */
+  /** The clip that hangs in an INSERT's extension dictionary; `block` is what the INSERT shows. */
   clipOf(dictionary: string, block: Block | undefined): InsertClip | null {
     const filters = this.entry(dictionary, 'ACAD_FILTER')
     const spatial = filters === undefined ? undefined : this.entry(filters, 'SPATIAL')

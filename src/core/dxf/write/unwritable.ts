@@ -10,7 +10,6 @@ export interface WriteOptions {
   space?: { tilemode?: number; activeLayout?: string }
 }
 
-/** The entity types that can be written. */
 export const WRITTEN: ReadonlySet<string> = new Set<EntityType>([
   'LINE',
   'XLINE',

@@ -15,7 +15,6 @@ import {
 const clamp = (value: number, low: number, high: number): number =>
   Math.max(low, Math.min(high, value))
 
-/** The parameter of the curve point nearest to `q`. */
 export function nearestParam(curve: NurbsCurve, q: Point): number {
   const [t0, t1] = domain(curve)
   const steps = splineSteps(curve.P.length)

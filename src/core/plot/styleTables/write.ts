@@ -18,7 +18,7 @@ import {
 
 const PENS = 255
 const SAME_MM = 1e-6
-/** Of a piece that is stored as it is. */
+/** The most bytes in one piece that is stored uncompressed. */
 const MAX_STORED = 65535
 
 /** What a table doesn't say is written as its default. */
