@@ -89,7 +89,18 @@ export class Tool {
   /** Adds one new entity to what is shown, as one undo step. */
   protected add<E extends Entity>(entity: E): E {
     addEntities(this.h.session, [entity])
+    this.warnIfHidden()
     return entity
+  }
+
+  /** After adding to the current layer: the user may look for what can't be seen. */
+  protected warnIfHidden(): void {
+    const { layer } = this.h.state
+    const { frozen, visible } = this.h.fileDoc.layers.get(layer) ?? { visible: true }
+    if (!frozen && visible) return
+    this.h.toast(
+      `The current layer ${layer} is ${frozen ? 'frozen' : 'off'}; new objects on it won't show.`,
+    )
   }
 
   /** The current properties for new objects. */

@@ -121,6 +121,7 @@ export class InsertTool extends Tool {
     const placed = explode ? orRefuse(h, 'INSERT', () => explodedPieces(insert, h.doc)) : [insert]
     if (!placed) return
     addEntities(h.session, placed, 'Insert')
+    this.warnIfHidden()
     this.cancel()
   }
 

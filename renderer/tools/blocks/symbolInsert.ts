@@ -115,6 +115,7 @@ export class SymbolInsertTool extends Tool {
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
       insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
+      this.warnIfHidden()
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
       if (box)
         hintSymbolScale(h, symbol, scale * Math.max(box.maxx - box.minx, box.maxy - box.miny))
