@@ -155,7 +155,7 @@ export class Documents {
     const { incomplete } = loaded.doc.header
     if (incomplete) {
       const text = incompleteText(incomplete)
-      await confirmIncomplete(text)
+      await confirmIncomplete(`${name}: ${text}`)
       loaded.notes.unshift(
         `${text} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
       )
@@ -272,11 +272,11 @@ async function openingFailed(name: string, error: OpenError | Error): Promise<vo
     return
   }
   if (!('odaHint' in error && error.odaHint)) {
-    await message('Cannot open this file', error.message)
+    await message('Cannot open this file', `${name}: ${error.message}`)
     return
   }
   const [, text, log] = /^(.*?)(?: \[(.*)\])?$/s.exec(error.message) as RegExpExecArray
-  const body = [el('p', { text }), log ? converterMessages(log) : null]
+  const body = [el('p', { text: `${name}: ${text}` }), log ? converterMessages(log) : null]
   const wantsConverter = await modal('Cannot open this file', body, [
     { label: 'Open download page', value: true, primary: true },
     { label: 'OK', value: false },
