@@ -26,6 +26,8 @@ export async function converterRows() {
   })
   converter.classList.add('wide')
 
+  // The host looks for an installed one on Windows alone.
+  const detects = navigator.userAgent.includes('Windows')
   const oda = availability?.oda
   const path = el('input', {
     type: 'text',
@@ -35,7 +37,9 @@ export async function converterRows() {
     placeholder:
       oda?.available && oda.source === 'auto'
         ? oda.path
-        : 'Detected automatically in C:\\Program Files\\ODA',
+        : detects
+          ? 'Detected automatically in C:\\Program Files\\ODA'
+          : 'Not chosen',
   })
   const setPath = (chosen: string) => {
     odaPath = chosen
@@ -54,8 +58,9 @@ export async function converterRows() {
   const getOda = () => void openOdaDownload?.().catch(() => {})
   const button = (text: string, onclick: () => void) =>
     el('button', { type: 'button', text, onclick })
-  const pathLabel =
-    'ODA File Converter (ODAFileConverter.exe), choose it with Browse…, or leave empty to detect it: '
+  const pathLabel = detects
+    ? 'ODA File Converter (ODAFileConverter.exe), choose it with Browse…, or leave empty to detect it: '
+    : 'ODA File Converter (ODAFileConverter), choose it with Browse…: '
 
   return {
     rows: [
