@@ -154,13 +154,20 @@ test('STRETCH moves what its window holds, also on a turned view', async () => {
   expect(await hand.steps()).toEqual(['Stretch'])
 })
 
-test('STRETCH tells what it leaves as it was', async () => {
+test('STRETCH measures dimensions anew, and tells what it leaves as it was', async () => {
   await hand.draw()
   await hand.type('rec', '0,0', '20,10', 'h', '10,5', 'dli', '0,0', '20,0', '0,-5', 'str')
   await hand.drag([25, 15], [15, -10])
   await hand.type('0,0', '@5,0')
   expect((await hand.objects())[0]).toBe('CLOSED 0,0 25,0 25,10 0,10')
-  expect(await hand.toast()).toMatch(/^Not stretched: 1 HATCH, 1 DIMENSION\./)
+  const measured = () =>
+    hand.page.evaluate(() =>
+      app.doc.entities.flatMap((e) => (e.type === 'DIMENSION' ? [e.dimText] : [])),
+    )
+  expect(await measured()).toEqual(['25'])
+  expect(await hand.toast()).toMatch(/^Not stretched: 1 HATCH\./)
+  await hand.undo()
+  expect(await measured()).toEqual(['20'])
 })
 
 const bend = () => [
