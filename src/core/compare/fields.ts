@@ -57,6 +57,7 @@ const OWN_KEYS: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
   RAY: new Set(['dir']),
   TEXT: new Set(['rot', 'widthFactor', 'oblique']),
   MTEXT: new Set(['rot', 'widthFactor', 'oblique']),
+  HATCH: new Set(['patternType', 'crossed']),
   INSERT: new Set(['sx', 'sy', 'rot']),
   DIMENSION: new Set(['block', 'raw', 'textRot']),
   PROXY: new Set(['raw', 'names']),

@@ -62,6 +62,8 @@ export function matchProps(
   if (settings.hatch && copy.type === 'HATCH' && src.type === 'HATCH') {
     take(copy, src, ['pattern', 'solid', 'scale', 'angle'])
     takeOrDrop<HatchEntity, 'patLines'>(copy, src, 'patLines')
+    takeOrDrop<HatchEntity, 'patternType'>(copy, src, 'patternType')
+    takeOrDrop<HatchEntity, 'crossed'>(copy, src, 'crossed')
   }
   if (settings.polyline && copy.type === 'LWPOLYLINE' && src.type === 'LWPOLYLINE') {
     take(copy, src, ['closed'])

@@ -269,6 +269,9 @@ export interface HatchEntity extends EntityHead {
   angle: number
   scale: number
   patLines?: PatternLine[]
+  /** 0: parallel lines, crossed when `crossed`; 2: a pattern of the user's own. Absent, one that all know. */
+  patternType?: 0 | 2
+  crossed?: boolean
   /** 1: nothing is filled inside islands; 2: all is filled, islands too. Absent, every other loop fills. */
   islands?: 1 | 2
 }

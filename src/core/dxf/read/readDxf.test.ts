@@ -308,7 +308,7 @@ test('settings that the program has no use for come back from a save', () => {
      ${section(
        'ENTITIES',
        `LEADER 72=1 10=0 20=0 10=2 20=3 10=5 20=3 LWPOLYLINE 70=129 10=0 20=0 10=1 20=1
-        MTEXT 1=a 73=2`,
+        MTEXT 1=a 73=2 HATCH 2=_USER 70=0 91=1 92=2 93=1 10=0 20=0 75=0 76=0 52=45 41=3 77=1 78=0`,
      )}
      ${section(
        'OBJECTS',
@@ -341,6 +341,7 @@ test('settings that the program has no use for come back from a save', () => {
       { curved: true },
       { closed: true, runningPattern: true },
       { evenLines: true },
+      { pattern: '_USER', scale: 3, patternType: 0, crossed: true },
     ])
   }
 })

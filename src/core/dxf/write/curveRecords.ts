@@ -72,11 +72,13 @@ export function hatchBody(writing: Writing, o: Out, hatch: HatchEntity): void {
   o.p(71, 0)
   hatchLoops(o, hatch.loops)
   o.p(75, hatch.islands ?? 0)
-  o.p(76, 1)
+  // The pattern may have been changed to one that every program has.
+  const isOwn = !isSolid && hatch.patternType !== undefined && !hasPattern(hatch.pattern)
+  o.p(76, isOwn ? hatch.patternType! : 1)
   if (!isSolid) {
     o.p(52, hatch.angle ?? 0)
     o.p(41, hatch.scale ?? 1)
-    o.p(77, 0)
+    o.p(77, isOwn && hatch.crossed ? 1 : 0)
     o.p(78, lines.length)
     for (const { angle, base, offset, dashes } of lines) {
       o.p(53, angle)

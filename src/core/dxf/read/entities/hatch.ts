@@ -232,11 +232,15 @@ function readPattern(cursor: Cursor, hatch: HatchEntity): void {
   let scale: number | undefined
   let lineCount: number | undefined
   let islands: number | undefined
+  let type: number | undefined
+  let crossed: boolean | undefined
   const lines: PatternLine[] = []
   while (cursor.code !== -1) {
     if (cursor.code === 52) angle ??= cursor.number
     else if (cursor.code === 41) scale ??= cursor.number
     else if (cursor.code === 75) islands ??= cursor.count
+    else if (cursor.code === 76) type ??= cursor.count
+    else if (cursor.code === 77) crossed ??= cursor.count === 1
     else if (cursor.code === 78) lineCount ??= cursor.count
     else if (cursor.code === 53 && lines.length < (lineCount ?? 0)) {
       lines.push(readPatternLine(cursor))
@@ -246,7 +250,11 @@ function readPattern(cursor: Cursor, hatch: HatchEntity): void {
   }
   hatch.angle = angle ?? 0
   hatch.scale = scale || 1
-  if (!hatch.solid) hatch.patLines = lines
+  if (!hatch.solid) {
+    hatch.patLines = lines
+    if (type === 0 || type === 2) hatch.patternType = type
+    if (crossed) hatch.crossed = true
+  }
   if (islands === 1 || islands === 2) hatch.islands = islands
 }
 
