@@ -5,11 +5,13 @@
  * Sync clients and virus scanners hold files for a moment, so refused renames are tried again; a
  * file that can't be replaced at all is written in place, with a copy to roll back to.
  */
+
 import { randomBytes } from 'node:crypto'
 import { constants, promises as realFiles, type Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
 
 /** The waits between the six tries of a rename or of a temporary file's removal. */
 const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
@@ -201,7 +203,7 @@ async function backupPlaceIsFree(files: Files, backup: string): Promise<boolean>
 }
 
 function backupRefused(backup: string, error: unknown): Error {
-  const why = codeOf(error) ?? messageOf(error)
+  const why = codeOf(error) || messageOf(error)
   const text = `Could not make the backup copy ${basename(backup)} (${why}); the file was not saved.`
   return coded(text, codeOf(error), error)
 }
@@ -508,7 +510,7 @@ function saveError(
   target: string,
   { inUse = false }: { inUse?: boolean } = {},
 ): Error {
-  const code = codeOf(error) ?? ''
+  const code = codeOf(error)
   if (inUse && ['EBUSY', 'ETXTBSY'].includes(code))
     return coded(
       `The file is in use by another program (for example AutoCAD or a sync client): ${target}. Close it there and save again, or use Save As.`,
@@ -541,10 +543,5 @@ function coded(message: string, code?: string, cause?: unknown): Error {
   return code ? Object.assign(error, { code }) : error
 }
 
-function codeOf(error: unknown): string | undefined {
-  const code = (error as { code?: unknown } | null)?.code
-  return typeof code === 'string' ? code : undefined
-}
-
-const isBusy = (error: unknown) => BUSY.has(codeOf(error) ?? '')
+const isBusy = (error: unknown) => BUSY.has(codeOf(error))
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -2,7 +2,7 @@
  * The Markups section of the side panel: the markups of the space shown, where each stands in the review,
  * and what is done with them all.
  */
-import { widened } from '../../src/core/geometry/boxes.ts'
+import { longerSide, widened } from '../../src/core/geometry/boxes.ts'
 import { unionBox } from '../../src/core/geometry/matrix.ts'
 import {
   deleteMarkup,
@@ -257,7 +257,7 @@ export class MarkupPanel {
   }
 
   private zoomTo(box: Box): void {
-    const size = Math.max(box.maxx - box.minx, box.maxy - box.miny)
+    const size = longerSide(box)
     this.app.vp.zoomBox(widened(box, size / 4 || 1))
   }
 

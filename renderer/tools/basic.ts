@@ -1,6 +1,8 @@
 /** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
+
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { findBoundary, findBoundaryNearby } from '../../src/core/geometry/boundary/boundary.ts'
+import { DEG, inTurn } from '../../src/core/geometry/matrix.ts'
 import { angleOf } from '../../src/core/geometry/vectors.ts'
 import { makePoint } from '../../src/core/model/entities.ts'
 import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
@@ -105,5 +107,5 @@ export function fmt(value: number): string {
 
 /** The direction from `a` to `b` as a label shows it, in degrees from 0 up to 360. */
 export function degreesOf(a: Point, b: Point): number {
-  return ((angleOf(a, b) * 180) / Math.PI + 360) % 360
+  return inTurn(angleOf(a, b) / DEG)
 }

@@ -2,7 +2,7 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-import { boxBetween } from '../../src/core/geometry/boxes.ts'
+import { boxBetween, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
@@ -594,6 +594,6 @@ function turned({ cx, cy, zoom, width, height }: DisplayView, rot: number): Disp
 /** Some programs store a default view whatever the drawing holds: it must show something of it. */
 function savedViewUsable(saved: Box | null | undefined, extents: Box | null): saved is Box {
   if (!saved || !extents || !boxesTouch(saved, extents)) return false
-  const size = Math.max(extents.maxx - extents.minx, extents.maxy - extents.miny)
+  const size = longerSide(extents)
   return saved.maxy - saved.miny <= 4 * size
 }

@@ -2,6 +2,7 @@
  * Find and Replace: the texts of the whole drawing in front, listed over it. A result is shown where it is, in
  * whatever space that may be.
  */
+
 import {
   type FindOptions,
   type FindResult,
@@ -10,6 +11,7 @@ import {
   replaceInDocument,
   resultAfterReplacing,
 } from '../../../src/core/edit/findReplace.ts'
+import { longerSide, widened } from '../../../src/core/geometry/boxes.ts'
 import { MODEL } from '../../../src/core/layouts/spaces.ts'
 import { rootOf } from '../../../src/core/model/document.ts'
 import type { Box, Document } from '../../../src/core/model/types.ts'
@@ -248,9 +250,8 @@ function searchedIn(doc: Document): Document {
   return doc.blockEdit ? doc : rootOf(doc)
 }
 
-function withSurroundings({ minx, miny, maxx, maxy }: Readonly<Box>): Box {
-  const margin = 1.5 * Math.max(maxx - minx, maxy - miny, 1e-6)
-  return { minx: minx - margin, miny: miny - margin, maxx: maxx + margin, maxy: maxy + margin }
+function withSurroundings(box: Readonly<Box>): Box {
+  return widened(box, 1.5 * Math.max(longerSide(box), 1e-6))
 }
 
 function resultRow(result: FindResult, index: number, current: number): HTMLElement {

@@ -1,9 +1,11 @@
 /** SYMBOLINSERT: places the symbol picked in the Symbols panel or the palette, again and again until Escape. */
+
 import {
   ATT_CONSTANT,
   ATT_PRESET,
   isAttributeDefinition,
 } from '../../../src/core/blocks/attributes.ts'
+import { longerSide } from '../../../src/core/geometry/boxes.ts'
 import { boxOfPoints, DEG } from '../../../src/core/geometry/matrix.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
@@ -117,8 +119,7 @@ export class SymbolInsertTool extends Tool {
       insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
       this.warnIfHidden()
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
-      if (box)
-        hintSymbolScale(h, symbol, scale * Math.max(box.maxx - box.minx, box.maxy - box.miny))
+      if (box) hintSymbolScale(h, symbol, scale * longerSide(box))
     }
     this.at = null
     vp.lastPoint = null

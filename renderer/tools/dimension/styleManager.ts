@@ -6,15 +6,17 @@ import {
 } from '../../../src/core/dimension/current.ts'
 import { setDimStyle } from '../../../src/core/edit/editCommands.ts'
 import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../../../src/core/model/names.ts'
+import {
+  FORBIDDEN_CHARACTERS,
+  hasForbiddenCharacter,
+  isSameName,
+} from '../../../src/core/model/names.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el, modal, promptDialog, toast } from '../../dialogs/kit.ts'
 import { editStyleDialog } from './styleDialog.ts'
 
 const LEAST_ROWS = 4
 const MOST_ROWS = 8
-
-const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 /** Shows the styles of the drawing in front until the user closes it; answers the current style. */
 export async function dimStyleManager(h: AppHost): Promise<string> {
@@ -64,10 +66,13 @@ function styleList(names: readonly string[], current: string, chosen: string): H
     },
     names.map((name) =>
       // Plain spaces in a row would show as one.
-      el('option', { value: name, text: isSame(name, current) ? `${name}\u00a0 (current)` : name }),
+      el('option', {
+        value: name,
+        text: isSameName(name, current) ? `${name}\u00a0 (current)` : name,
+      }),
     ),
   )
-  const named = (wanted: string) => names.find((name) => isSame(name, wanted))
+  const named = (wanted: string) => names.find((name) => isSameName(name, wanted))
   list.value = named(chosen) ?? named(current) ?? ''
   return list
 }
@@ -77,7 +82,7 @@ async function askNewName(base: string, names: readonly string[]): Promise<strin
   const typed = await promptDialog(`New dimension style (copy of ${base})`, `Copy of ${base}`)
   const name = typed?.trim()
   if (!name) return null
-  if (names.some((known) => isSame(known, name))) {
+  if (names.some((known) => isSameName(known, name))) {
     toast(`A dimension style named "${name}" already exists.`)
   } else if (hasForbiddenCharacter(name)) {
     toast(`A dimension style name cannot contain ${FORBIDDEN_CHARACTERS}`)

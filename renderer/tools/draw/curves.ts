@@ -1,6 +1,6 @@
 /** CIRCLE, ARC and ELLIPSE. */
 import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
-import { dist } from '../../../src/core/geometry/matrix.ts'
+import { dist, inTurn } from '../../../src/core/geometry/matrix.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
 import { fmt, num, numOf } from '../basic.ts'
@@ -65,7 +65,7 @@ class ArcTool extends PointsTool {
     const arc = arcFrom3(this.points[0], this.points[1], end)
     if (!arc) return null
     const { c, r, a0, a1 } = arc
-    return makeArc(c, r, (a0 + 360) % 360, (a1 + 360) % 360, this.props())
+    return makeArc(c, r, inTurn(a0), inTurn(a1), this.props())
   }
 
   protected sketch(ctx: CanvasRenderingContext2D, cursor: Point): void {

@@ -1,7 +1,7 @@
 /** Points that say where angles, bulges and factors put what is drawn, so that all are held to one tolerance. */
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
-import { DEG, ellipsePoint, TAU, unionBox } from '../geometry/matrix.ts'
+import { DEG, ellipsePoint, inTurn, TAU, unionBox } from '../geometry/matrix.ts'
 import type { Box, Document, Entity, Point, Vertex } from '../model/types.ts'
 
 /** How far along an endless line its direction is checked. */
@@ -11,7 +11,7 @@ const FAR = 1e6
 export function checkPoints(e: Entity, doc: Document, out: number[]): void {
   switch (e.type) {
     case 'ARC': {
-      const sweep = (((e.a1 - e.a0) % 360) + 360) % 360 || 360
+      const sweep = inTurn(e.a1 - e.a0) || 360
       for (const angle of [e.a0, e.a0 + sweep / 2, e.a0 + sweep]) {
         out.push(e.c.x + e.r * Math.cos(angle * DEG), e.c.y + e.r * Math.sin(angle * DEG))
       }

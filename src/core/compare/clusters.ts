@@ -3,7 +3,7 @@
  * page is read.
  */
 import { boxOrNull } from '../geometry/bounds.ts'
-import { finiteBox, finiteOrNull, widened } from '../geometry/boxes.ts'
+import { finiteBox, finiteOrNull, longerSide, widened } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity } from '../model/types.ts'
@@ -142,8 +142,6 @@ function boxOfAll(parts: readonly Boxed[]): Box {
   }
   return all
 }
-
-const longerSide = ({ minx, miny, maxx, maxy }: Box) => Math.max(maxx - minx, maxy - miny)
 
 /** What lies in one cell: the first few one by one, and one of all that came later. */
 interface Cell {

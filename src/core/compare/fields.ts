@@ -1,5 +1,5 @@
 /** What the fields of an entity mean to a compare, whatever its type: whoever adds one to a type need not come here. */
-import { DEG } from '../geometry/matrix.ts'
+import { DEG, inTurn } from '../geometry/matrix.ts'
 import type { Entity } from '../model/types.ts'
 
 /** Compared as properties, or without a meaning beyond one file. */
@@ -105,7 +105,7 @@ export class Reading {
       return
     }
     if (ANG_KEYS.has(key)) {
-      const angle = ((value % 360) + 360) % 360
+      const angle = inTurn(value)
       this.sized.push(360 - angle < ROUNDING ? 0 : angle * DEG)
       return
     }

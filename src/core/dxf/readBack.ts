@@ -2,6 +2,7 @@
  * Holds a drawing that was saved through a converter against what reads back from the file: model space,
  * type by type, each entity by a rounded signature of what defines it. Order doesn't matter.
  */
+import { inTurn } from '../geometry/matrix.ts'
 import type { Document, Entity } from '../model/types.ts'
 import { framedMLeaderParts } from '../scene/mleaderFrame.ts'
 import { longerAxisFirst } from './write/curveRecords.ts'
@@ -115,5 +116,3 @@ function rounded(value: number, isAngle: boolean, scale: number): number | null 
   const result = Math.round(turned * scale) / scale
   return (isAngle ? inTurn(result) : result) + 0
 }
-
-const inTurn = (degrees: number): number => ((degrees % 360) + 360) % 360

@@ -4,7 +4,7 @@
  */
 import { dimRegenNotes, transformInDrawing } from '../dimension/dimension.ts'
 import { bboxOf } from '../geometry/bounds.ts'
-import { finiteBox } from '../geometry/boxes.ts'
+import { finiteBox, longerSide } from '../geometry/boxes.ts'
 import {
   isTranslation,
   mirrorLine,
@@ -130,7 +130,7 @@ function canMoveTogether(doc: Document, ids: ReadonlySet<number>, m: Matrix): bo
     if (finiteBox(box)) extent = unionBox(extent, box)
   }
   if (!extent) return false
-  const size = Math.max(extent.maxx - extent.minx, extent.maxy - extent.miny)
+  const size = longerSide(extent)
   return Math.max(Math.abs(m[4]), Math.abs(m[5])) <= FARTHEST * size
 }
 

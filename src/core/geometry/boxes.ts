@@ -41,6 +41,10 @@ export function widened({ minx, miny, maxx, maxy }: Box, by: number): Box {
   return { minx: minx - by, miny: miny - by, maxx: maxx + by, maxy: maxy + by }
 }
 
+export function longerSide({ minx, miny, maxx, maxy }: Box): number {
+  return Math.max(maxx - minx, maxy - miny)
+}
+
 export function boxDist(b: Box, p: Point): number {
   const dx = Math.max(b.minx - p.x, 0, p.x - b.maxx)
   const dy = Math.max(b.miny - p.y, 0, p.y - b.maxy)

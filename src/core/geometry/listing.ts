@@ -2,7 +2,7 @@
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
 import { boxOrNull } from './bounds.ts'
-import { DEG, TAU } from './matrix.ts'
+import { DEG, inTurn, TAU } from './matrix.ts'
 import { entityMeasure, formatLength, formatNumber, loopMeasure, segmentLength } from './measure.ts'
 
 export interface NumberForm {
@@ -87,7 +87,7 @@ class Wording {
 
   /** Always with four decimals, whatever the drawing's lengths have. */
   angle(degrees = 0): string {
-    const rounded = Number((((degrees % 360) + 360) % 360).toFixed(4)) % 360
+    const rounded = Number(inTurn(degrees).toFixed(4)) % 360
     return `${formatNumber(rounded, 4)}°`
   }
 }
@@ -113,7 +113,7 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
         `area ${say.area(Math.PI * e.r * e.r)}`,
       ]
     case 'ARC': {
-      const sweep = (((e.a1 - e.a0) % 360) + 360) % 360 || 360
+      const sweep = inTurn(e.a1 - e.a0) || 360
       return [
         `center point, ${say.point(e.c)}`,
         `radius ${say.length(e.r)}`,

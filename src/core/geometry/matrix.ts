@@ -136,6 +136,13 @@ export function normAngle(a: number): number {
   return rest < 0 ? rest + TAU : rest
 }
 
+/** The angle in degrees brought into [0, 360); one that lies there already stays exactly what it is. */
+export function inTurn(degrees: number): number {
+  if (degrees >= 0 && degrees < 360) return degrees + 0
+  const rest = degrees % 360
+  return rest < 0 ? (rest + 360) % 360 : rest + 0
+}
+
 /** The counter-clockwise way from `a0` to `a1`, in (0, 2π]: equal angles are a full turn. */
 export function ccwSweep(a0: number, a1: number): number {
   const sweep = normAngle(a1 - a0)

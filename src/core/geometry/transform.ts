@@ -38,6 +38,7 @@ import {
   dist,
   EPS,
   ellipseAxes,
+  inTurn,
   isSimilarity,
   linearAngle,
   matScale,
@@ -65,8 +66,6 @@ function refuse(message: string): never {
 }
 
 const degrees = (radians: number): number => radians / DEG
-/** The angle in degrees, brought into [0, 360). */
-const turnOf = (angle: number): number => ((angle % 360) + 360) % 360
 const directionOf = (v: Point): number => degrees(Math.atan2(v.y, v.x))
 
 export function transformEntity(e: Entity, m: Matrix): Entity {
@@ -221,8 +220,8 @@ function transformArc(e: ArcEntity, m: Matrix): ArcEntity | EllipseEntity {
   return changed(e, {
     c: apply(m, e.c),
     r: e.r * matScale(m),
-    a0: turnOf(a0),
-    a1: turnOf(a1),
+    a0: inTurn(a0),
+    a1: inTurn(a1),
   })
 }
 
@@ -326,8 +325,8 @@ function placedText(
   let rot = e.rot + degrees(linearAngle(m))
   if (det(m) < 0) {
     const angle = e.rot * DEG
-    rot = turnOf(directionOf(applyVec(m, { x: Math.cos(angle), y: Math.sin(angle) })))
-    if (rot > 90 + 1e-9 && rot <= 270 + 1e-9) rot = turnOf(rot - 180)
+    rot = inTurn(directionOf(applyVec(m, { x: Math.cos(angle), y: Math.sin(angle) })))
+    if (rot > 90 + 1e-9 && rot <= 270 + 1e-9) rot = inTurn(rot - 180)
   }
   return { p: apply(m, e.p), height: e.height * matScale(m), rot }
 }

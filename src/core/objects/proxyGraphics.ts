@@ -3,6 +3,7 @@
  * plain plan geometry. A damaged record is passed over; counts are checked before anything is made.
  */
 
+import { cross, difference, dot, sum, times, unit, type Vector } from '../geometry/spaceVectors.ts'
 import { decodeColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { makeArc, makeCircle, makePolyline, makeText } from '../model/entities.ts'
@@ -41,18 +42,6 @@ export interface ProxyGraphicsOptions {
 const MAX_POINTS = 200000
 const MAX_COUNT = 1e6
 
-type Vector = readonly [x: number, y: number, z: number]
-
-const difference = (a: Vector, b: Vector): Vector => [a[0] - b[0], a[1] - b[1], a[2] - b[2]]
-const times = (a: Vector, factor: number): Vector => [a[0] * factor, a[1] * factor, a[2] * factor]
-const sum = (a: Vector, b: Vector): Vector => [a[0] + b[0], a[1] + b[1], a[2] + b[2]]
-const dot = (a: Vector, b: Vector): number => a[0] * b[0] + a[1] * b[1] + a[2] * b[2]
-const cross = (a: Vector, b: Vector): Vector => [
-  a[1] * b[2] - a[2] * b[1],
-  a[2] * b[0] - a[0] * b[2],
-  a[0] * b[1] - a[1] * b[0],
-]
-const unit = (a: Vector): Vector => times(a, 1 / Math.hypot(...a))
 const degrees = (radians: number): number => (radians * 180) / Math.PI
 
 /** The first run of graphics bytes in a record; null when it has none. */

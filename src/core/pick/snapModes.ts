@@ -1,4 +1,5 @@
 /** The kinds of object snap: their order, names and marks, and the polar angles that go with them. */
+import { inTurn } from '../geometry/matrix.ts'
 import type { Point } from '../model/types.ts'
 
 /** In order of priority: a kind wins over all kinds after it, however near they are. */
@@ -81,7 +82,7 @@ export function parseAngles(text: string | null | undefined): number[] {
     .filter(Boolean)
     .map(Number)
     .filter(Number.isFinite)
-    .map((angle) => ((angle % 360) + 360) % 360)
+    .map(inTurn)
   return [...new Set(angles)]
 }
 

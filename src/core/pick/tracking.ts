@@ -2,7 +2,7 @@
  * Exact points where no object snap lies: on lines through acquired points, on the extension of lines and
  * arcs, and at polar or right angles from the last point. Angles are degrees counter-clockwise.
  */
-import { ccwSweep, DEG, dist, normAngle, TAU } from '../geometry/matrix.ts'
+import { ccwSweep, DEG, dist, inTurn, normAngle, TAU } from '../geometry/matrix.ts'
 import { polar } from '../geometry/vectors.ts'
 import type { Entity, Point } from '../model/types.ts'
 import type { SnapKind, SnapResult, TrackingLine } from './snaps.ts'
@@ -106,7 +106,7 @@ export function trackAngles(
 
 /** The unit direction of an angle; exact along the axes. */
 function direction(deg: number): Point {
-  const turned = ((deg % 360) + 360) % 360
+  const turned = inTurn(deg)
   if (turned % 90 === 0) {
     return [
       { x: 1, y: 0 },
@@ -224,12 +224,7 @@ function along(kind: 'track' | 'ext', from: Point, q: Point): SnapResult {
 /** 0 up to 360. */
 function angleTo(from: Point, q: Point): number {
   const angle = Math.atan2(q.y - from.y, q.x - from.x) / DEG
-  return fullTurn(angle)
-}
-
-function fullTurn(angle: number): number {
-  const turned = ((angle % 360) + 360) % 360
-  return turned === 360 ? 0 : turned
+  return inTurn(angle)
 }
 
 /** An object snap under the pointer wins over every tracking line. */
@@ -290,11 +285,11 @@ export function polarPoint(
   if (!(d > 0 && stepDeg > 0)) return free
   let nearest = Math.round(angle / stepDeg) * stepDeg
   for (const other of extra) {
-    const difference = fullTurn(other - angle + 180) - 180
+    const difference = inTurn(other - angle + 180) - 180
     if (Math.abs(difference) < Math.abs(angle - nearest)) nearest = angle + difference
   }
   if (Math.abs(angle - nearest) > tolDeg) return free
-  const snapped = fullTurn(nearest)
+  const snapped = inTurn(nearest)
   const { x, y } = direction(snapped)
   return { x: base.x + d * x, y: base.y + d * y, angle: snapped, snapped: true }
 }

@@ -1,4 +1,5 @@
 /** A drawing as one SVG document. */
+import { longerSide } from '../geometry/boxes.ts'
 import type { Box, Document, Point } from '../model/types.ts'
 import { luminance } from '../scene/draw/strokeLook.ts'
 import { buildSceneSteps, type Scene } from '../scene/scene.ts'
@@ -94,7 +95,7 @@ export async function exportSvg(
 /** What the document shows of the drawing. */
 function sheetOf(box: Box | null, margin: number): Box {
   if (!box) return { minx: 0, miny: -1, maxx: 1, maxy: 0 }
-  const free = (Math.max(box.maxx - box.minx, box.maxy - box.miny) || 1) * margin
+  const free = (longerSide(box) || 1) * margin
   const minx = box.minx - free
   const maxy = box.maxy + free
   const width = box.maxx + free - minx || 1
@@ -110,7 +111,7 @@ function originOf(box: Box | null): Point {
   if (!box) return { x: 0, y: 0 }
   const { minx, miny, maxx, maxy } = box
   const away = Math.max(-minx, -miny, maxx, maxy)
-  const size = Math.max(maxx - minx, maxy - miny) || 1
+  const size = longerSide(box) || 1
   if (!(away > 1000 * size)) return { x: 0, y: 0 }
   return { x: Math.round((minx + maxx) / 2), y: Math.round((miny + maxy) / 2) }
 }

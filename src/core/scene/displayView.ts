@@ -2,7 +2,7 @@
  * The display view and every way between world points (drawing units, Y up) and screen points
  * (pixels from the top left, Y down). A view is a value: nothing here changes one.
  */
-import { hasFiniteSize } from '../geometry/boxes.ts'
+import { hasFiniteSize, longerSide } from '../geometry/boxes.ts'
 import type { Box, DisplayView, Point } from '../model/types.ts'
 import type { DrawingContext } from './draw/drawingContext.ts'
 
@@ -113,7 +113,7 @@ export function visibleWorldBox(view: DisplayView): Box {
  */
 export function zoomLimits(box: Box | null, width: number, height: number): ZoomLimits {
   if (!hasFiniteSize(box)) return { ...ANY_ZOOM }
-  const size = Math.max(box.maxx - box.minx, box.maxy - box.miny, 1e-6)
+  const size = Math.max(longerSide(box), 1e-6)
   const magnitude = Math.max(
     Math.abs(box.minx),
     Math.abs(box.maxx),

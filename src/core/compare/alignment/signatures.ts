@@ -1,5 +1,5 @@
 /** What tells an object apart wherever it was moved: two drawings are aligned by what has the same signature. */
-import { DEG, dist, TAU } from '../../geometry/matrix.ts'
+import { DEG, dist, inTurn, TAU } from '../../geometry/matrix.ts'
 import type { Entity, Matrix, Point } from '../../model/types.ts'
 
 /** An object as it can be found again: by what it is, how it is turned, and where. */
@@ -24,7 +24,7 @@ export const isSanePlace = (x: number, y: number): boolean =>
 
 /** Cosine and sine, exact for quarter turns. */
 export function turnBy(degrees: number): readonly [cos: number, sin: number] {
-  switch (wholeTurn(degrees)) {
+  switch (inTurn(degrees)) {
     case 0:
       return [1, 0]
     case 90:
@@ -38,14 +38,11 @@ export function turnBy(degrees: number): readonly [cos: number, sin: number] {
   }
 }
 
-/** Brought into 0 up to 360. */
-const wholeTurn = (degrees: number): number => ((degrees % 360) + 360) % 360
-
-export const wholeDegrees = (degrees: number): number => wholeTurn(Math.round(degrees))
+export const wholeDegrees = (degrees: number): number => inTurn(Math.round(degrees))
 
 /** The rotation of a matrix in degrees, from 0 up to 360. */
 export function rotationOf(m: Matrix): number {
-  const degrees = wholeTurn(Math.atan2(m[1], m[0]) / DEG)
+  const degrees = inTurn(Math.atan2(m[1], m[0]) / DEG)
   return 360 - degrees < 1e-9 ? 0 : degrees
 }
 

@@ -3,7 +3,7 @@
  * became of it, the clusters of changes in numbered rectangles, and a legend.
  */
 import { boxOrNull, docExtentsSteps } from '../../geometry/bounds.ts'
-import { finiteBox } from '../../geometry/boxes.ts'
+import { finiteBox, longerSide } from '../../geometry/boxes.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import { addEntity, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
 import { drain, type Steps } from '../../model/steps.ts'
@@ -68,8 +68,6 @@ export function* buildCompareSteps(
   for (const entity of written) addEntity(doc, entity)
   return doc
 }
-
-const longerSide = ({ minx, miny, maxx, maxy }: Box) => Math.max(maxx - minx, maxy - miny)
 
 /** Of the objects at either end, this share may be strays. */
 const STRAYS = 0.05

@@ -1,4 +1,5 @@
 /** What is written onto a compare drawing: the numbered rectangles around its clusters, and its legend. */
+import { longerSide } from '../../geometry/boxes.ts'
 import { addEntity } from '../../model/document.ts'
 import { makeLine, makeRect, makeText } from '../../model/entities.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
@@ -16,7 +17,7 @@ export function markEntities(clusters: Cluster[], extent: number, millimetre: nu
   return clusters.flatMap((cluster, i) => {
     const mark = clusterMark(cluster)
     cluster.mark = mark
-    const side = Math.max(mark.maxx - mark.minx, mark.maxy - mark.miny)
+    const side = longerSide(mark)
     const height = Math.max(0.03 * side, sheetTextHeight(extent, millimetre))
     return [
       makeRect(

@@ -2,8 +2,10 @@
  * Polygons that hide things: which points they keep, and the convex parts that fills are cut with. A
  * boundary is drawn in block coordinates and prepared here for one placement of its block.
  */
+
 import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
 import { BlockWalker } from '../blockWalker.ts'
+import { longerSide } from '../boxes.ts'
 import { boxOfPoints, roundOff } from '../matrix.ts'
 import { ClipEdges } from './clipEdges.ts'
 
@@ -59,7 +61,7 @@ export function worldClip(
 ): WorldClip {
   const poly = clipPolygon(clip).map(toWorld)
   const box = boxOfPoints(poly) ?? { minx: 0, miny: 0, maxx: 0, maxy: 0 }
-  const size = Math.max(box.maxx - box.minx, box.maxy - box.miny, 1e-300)
+  const size = Math.max(longerSide(box), 1e-300)
   const tol = Math.max(1e-9 * size, poly.length ? roundOff(poly[0]) : 0)
   walker.compare(CORNER_WORK * poly.length)
   return {

@@ -2,7 +2,9 @@
  * Entities that a file stores in the coordinate system of their own plane, brought into the plan. The
  * plane is given by its normal; the arbitrary axis rule of DXF derives the axes from it.
  */
+
 import { apply, applyVec, DEG, det } from '../../../geometry/matrix.ts'
+import { cross, unit, type Vector } from '../../../geometry/spaceVectors.ts'
 import { transformEntity } from '../../../geometry/transform.ts'
 import { direction } from '../../../geometry/vectors.ts'
 import { deepCopy } from '../../../model/document.ts'
@@ -17,8 +19,6 @@ import type {
   Vertex,
 } from '../../../model/types.ts'
 import type { Rec } from '../../records.ts'
-
-type Vector = readonly [x: number, y: number, z: number]
 
 /** DXF types stored in their own plane, with the group that holds its elevation. */
 export const OCS_ELEVATION: ReadonlyMap<string, number> = new Map([
@@ -40,15 +40,6 @@ export const OCS_ELEVATION: ReadonlyMap<string, number> = new Map([
 ])
 
 const HALIGN_MIRROR: Readonly<Record<number, number>> = { 0: 2, 2: 0 }
-
-function cross(a: Vector, b: Vector): Vector {
-  return [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]]
-}
-
-function unit(v: Vector): Vector {
-  const length = Math.hypot(...v)
-  return [v[0] / length, v[1] / length, v[2] / length]
-}
 
 /** The axes of the record's plane in the world, or null when it is the plan. */
 export function ocsAxes(rec: Rec): { ax: Vector; ay: Vector; n: Vector } | null {

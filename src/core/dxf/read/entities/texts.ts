@@ -1,4 +1,5 @@
 /** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
+import { inTurn } from '../../../geometry/matrix.ts'
 import type { MTextEntity, Point, TextEntity } from '../../../model/types.ts'
 import { decodeU, Rec } from '../../records.ts'
 import { normHandle, type ReadContext } from '../readContext.ts'
@@ -85,17 +86,13 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
     height: rec.num(40, 1),
     text: mtextContent(rec),
     width: columnWidth(whole, embedded, context) ?? rec.num(41),
-    rot: rec.has(11) || m ? vectorDegrees(direction) : inCircle(rec.num(50)),
+    rot: rec.has(11) || m ? vectorDegrees(direction) : inTurn(rec.num(50)),
     attach,
     style: upperStyle(rec),
     lineSpacing: spacing > 0 ? spacing : 1,
   }
   if (rec.int(73) === 2) text.evenLines = true
   return text
-}
-
-function inCircle(degrees: number): number {
-  return degrees >= 0 && degrees < 360 ? degrees : ((degrees % 360) + 360) % 360
 }
 
 /** Columns change places, or the rows do. */
