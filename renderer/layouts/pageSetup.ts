@@ -7,6 +7,7 @@ import {
   paperNameOf,
   plotScaleOf,
 } from '../../src/core/layouts/pageSetup.ts'
+import { paperSides } from '../../src/core/model/layouts.ts'
 import type { Layout, PageSetup } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import { el, message, modal, orCancel, select } from '../dialogs/kit.ts'
@@ -95,7 +96,7 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
   setPageSetup(app.active.session, name, change)
 }
 
-function presentPaper({ paperName, paperW, paperH }: PageSetup): string {
-  const side = (mm: number) => Number(mm.toFixed(1))
-  return `${paperName || 'Current'} (${side(paperW)} × ${side(paperH)} mm)`
+function presentPaper(plot: PageSetup): string {
+  const sides = paperSides({ ...plot, rotation: 0 }).map((side) => Number(side.toFixed(1)))
+  return `${plot.paperName || 'Current'} (${sides.join(' × ')} mm)`
 }

@@ -47,6 +47,9 @@ function exportPng(app: App): Promise<void> {
   )
 }
 
+const NOTHING_SHOWN =
+  'The picture is empty: nothing is visible in model space. Layouts go into a file with Plot to PDF.'
+
 /** Exports the model of the drawing in front, whatever space is shown; the user may draw on meanwhile. */
 async function exportModel(
   app: App,
@@ -63,6 +66,7 @@ async function exportModel(
         signal: run.signal,
         onProgress: (share = 0) => run.onProgress(share / 2),
       })
+      if (!scene.count) warnings.push(NOTHING_SHOWN)
       // Shows what was done before a longer piece of work.
       await nextTask()
       return write(doc, scene, warnings, {

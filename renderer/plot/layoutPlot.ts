@@ -1,6 +1,6 @@
 /** PRINT and PDF while a layout is shown: its sheet at 1:1, or a part of it on some paper. */
 import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
-import { layoutPlotWindow, type PlotArea } from '../../src/core/model/layouts.ts'
+import { layoutPlotWindow, type PlotArea, paperSides } from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { plotScale } from '../../src/core/plot/pdf/placement.ts'
@@ -75,10 +75,9 @@ function areaSelect({ plot }: Layout): HTMLSelectElement {
 }
 
 function paperText({ plot }: Layout): string {
-  const { paperName, paperW, paperH, rotation, units } = plot
-  const sides = [shortNumber(paperW), shortNumber(paperH)]
-  if (rotation === 1 || rotation === 3) sides.reverse()
-  return `${paperName || 'Paper'}: ${sides.join(' × ')} mm (${units === 0 ? 'inches' : 'millimetres'})`
+  const sides = paperSides(plot).map(shortNumber)
+  const units = plot.units === 0 ? 'inches' : 'millimetres'
+  return `${plot.paperName || 'Paper'}: ${sides.join(' × ')} mm (${units})`
 }
 
 function layoutForm(app: App, layout: Layout, record: PlotSettings) {

@@ -119,13 +119,21 @@ export function paperMmPerUnit(plot: PageSetup): number {
   return plot.units === 0 ? 25.4 * scale : scale
 }
 
+/** The width and height of the paper as it is turned, in millimetres; a sheet that has none is an A3. */
+export function paperSides({
+  paperW,
+  paperH,
+  rotation,
+}: PageSetup): [width: number, height: number] {
+  const [across, up] = rotation === 1 || rotation === 3 ? [paperH, paperW] : [paperW, paperH]
+  return [paperSize(across, A3.width), paperSize(up, A3.height)]
+}
+
 /** Where the paper and its printable area lie, in layout units. */
 export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): PaperRects {
   const { plot, limMin, limMax } = layout
   const unit = paperMmPerUnit(plot)
-  const turned = plot.rotation === 1 || plot.rotation === 3
-  const width = paperSize(turned ? plot.paperH : plot.paperW, A3.width) / unit
-  const height = paperSize(turned ? plot.paperW : plot.paperH, A3.height) / unit
+  const [width, height] = paperSides(plot).map((side) => side / unit)
   const { l = 0, b = 0, r = 0, t = 0 } = plot.margins ?? {}
   const [left, bottom, right, top] = [l / unit, b / unit, r / unit, t / unit]
   let x = 0
