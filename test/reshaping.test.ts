@@ -156,7 +156,7 @@ test('STRETCH moves what its window holds, also on a turned view', async () => {
 
 test('STRETCH measures dimensions anew, and tells what it leaves as it was', async () => {
   await hand.draw()
-  await hand.type('rec', '0,0', '20,10', 'h', '10,5', 'dli', '0,0', '20,0', '0,-5', 'str')
+  await hand.type('rec', '0,0', '20,10', 'h', '10,5', 'dli', '0,0', '20,0', '10,-5', 'str')
   await hand.drag([25, 15], [15, -10])
   await hand.type('0,0', '@5,0')
   expect((await hand.objects())[0]).toBe('CLOSED 0,0 25,0 25,10 0,10')
