@@ -356,7 +356,8 @@ test('what a save leaves out is counted, and only that', () => {
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
         LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
         HATCH 2=SOLID 70=1 71=0 91=0 450=1
-        MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 302=LEADER{ 304=LINE{ 10=1 305=} 303=} 301=} 170=2`,
+        MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 302=LEADER{ 304=LINE{ 10=1 305=} 303=} 301=} 170=2
+        VIEWPORT 67=1 69=2 16=1 36=1`,
      )}
      ${section(
        'OBJECTS',
@@ -367,6 +368,7 @@ test('what a save leaves out is counted, and only that', () => {
   const expected = new Map([
     ['linetype with letters or shapes (only its dashes are kept)', 1],
     ['group', 1],
+    ['view of a layout from the side (shown and saved from above)', 1],
     ['multileader style (what it draws stays)', 1],
     ["layer's own look in views of layouts (shown and saved as in the model)", 1],
     ["objects' heights (saved flat)", 2],
