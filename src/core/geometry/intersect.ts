@@ -18,6 +18,7 @@ import {
   onArc,
   type Primitive,
   primsIntersections,
+  primsWhere,
   type SegmentPrimitive,
   toPrims,
   vectorOf,
@@ -213,21 +214,36 @@ export function curveHits(curve: CurveAdaptor, prim: Primitive, full = false): C
 
 /** Where two entities really cross. Nothing is extended but rays and construction lines. */
 export function intersections(e1: Entity, e2: Entity, doc: Document | null = null): Point[] {
-  if (
-    SMOOTH.has(e1.type) &&
-    SMOOTH.has(e2.type) &&
-    (e1.type === 'SPLINE' || e2.type === 'SPLINE')
-  ) {
-    const A = smoothCurve(e1)
-    const B = smoothCurve(e2)
-    if (A && B) return curveCurveHits(A, B).map(({ x, y }) => ({ x, y }))
+  return crossingsWith(e1, doc)(e2)
+}
+
+/** Answers where an entity crosses others; what a long one needs for that is made once. */
+export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Entity) => Point[] {
+  let curve: CurveAdaptor | null | undefined
+  let outline: Primitive[] | undefined
+  return (e2) => {
+    if (
+      SMOOTH.has(e1.type) &&
+      SMOOTH.has(e2.type) &&
+      (e1.type === 'SPLINE' || e2.type === 'SPLINE')
+    ) {
+      const A = smoothCurve(e1)
+      const B = smoothCurve(e2)
+      if (A && B) return curveCurveHits(A, B).map(({ x, y }) => ({ x, y }))
+    }
+    if (EXACT_PRIMS.has(e2.type)) {
+      if (curve === undefined) curve = exactCurve(e1)
+      if (curve) return outlineHits(curve, toPrims(e2, doc))
+    }
+    outline ??= toPrims(e1, doc)
+    const other = EXACT_PRIMS.has(e1.type) ? exactCurve(e2) : null
+    return other ? outlineHits(other, outline) : primsIntersections(outline, toPrims(e2, doc))
   }
-  const curve1 = EXACT_PRIMS.has(e2.type) ? exactCurve(e1) : null
-  const curve2 = !curve1 && EXACT_PRIMS.has(e1.type) ? exactCurve(e2) : null
-  const curve = curve1 ?? curve2
-  if (!curve) return primsIntersections(toPrims(e1, doc), toPrims(e2, doc))
+}
+
+function outlineHits(curve: CurveAdaptor, outline: readonly Primitive[]): Point[] {
   const found: Point[] = []
-  for (const prim of toPrims(curve1 ? e2 : e1, doc)) {
+  for (const prim of primsWhere(outline, (box) => mayReach(curve, box))) {
     for (const { x, y } of curveHits(curve, prim)) addDistinct(found, { x, y })
   }
   return found

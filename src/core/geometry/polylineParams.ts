@@ -4,6 +4,8 @@
  * the last segment into the first.
  */
 import type { Point, PolylineEntity, SplineEntity, Vertex } from '../model/types.ts'
+import { around, boxBetween, boxDist } from './boxes.ts'
+import { BoxRuns } from './boxRuns.ts'
 import { domain, isClosed, nearestParam, nurbsOf, slice, splineEntity } from './curves/nurbs.ts'
 import {
   arcToBulge,
@@ -74,18 +76,33 @@ export function segParam({ a, b, arc }: PolylineSegment, p: Point): number {
   return travelled - sweep < TAU - travelled ? 1 : 0
 }
 
-export function plParamOf(segments: readonly PolylineSegment[], p: Point): number {
-  let best = 0
-  let bestDistance = Infinity
-  segments.forEach((segment, i) => {
-    const f = segParam(segment, p)
-    const distance = dist(segPoint(segment, f), p)
-    // A vertex shared by two segments belongs to the first of them.
-    if (distance >= bestDistance - 1e-12) return
-    bestDistance = distance
-    best = i + f
+/** Answers at which parameter a polyline comes nearest to a point. */
+export function plParams(segments: readonly PolylineSegment[]): (p: Point) => number {
+  const boxes = new Float64Array(4 * segments.length)
+  segments.forEach(({ a, b, arc }, i) => {
+    // An arc lies within its circle.
+    const { minx, miny, maxx, maxy } = arc ? around(arc.c, arc.r) : boxBetween(a, b)
+    boxes.set([minx, miny, maxx, maxy], 4 * i)
   })
-  return best
+  const runs = new BoxRuns(boxes)
+  const footOn = (i: number, p: Point): { f: number; distance: number } => {
+    const f = segParam(segments[i], p)
+    return { f, distance: dist(segPoint(segments[i], f), p) }
+  }
+  return (p) => {
+    if (!segments.length) return 0
+    const enough = footOn(runs.near(p), p).distance
+    let best = 0
+    let bestDistance = Infinity
+    for (const i of runs.where((box) => !(boxDist(box, p) > enough))) {
+      const { f, distance } = footOn(i, p)
+      // A vertex shared by two segments belongs to the first of them.
+      if (distance >= bestDistance - 1e-12) continue
+      bestDistance = distance
+      best = i + f
+    }
+    return best
+  }
 }
 
 export function plSegAt(

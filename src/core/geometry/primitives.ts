@@ -1,5 +1,7 @@
 /** Outlines as straight segments and counter-clockwise arcs, and how two of those cross. */
-import type { Document, Entity, Point, Vertex } from '../model/types.ts'
+import type { Box, Document, Entity, Point, Vertex } from '../model/types.ts'
+import { around, boxBetween, boxesTouch, INF_BOX, widened } from './boxes.ts'
+import { BoxRuns } from './boxRuns.ts'
 import {
   bulgeToArc,
   type CircularArc,
@@ -236,46 +238,39 @@ export function addDistinct<P extends Point>(points: P[], p: P, tolerance = 1e-7
   points.push(p)
 }
 
-/** The bounds of primitives, four numbers each: minx, miny, maxx, maxy. */
-function boundsOf(prims: readonly Primitive[]): Float64Array {
-  const bounds = new Float64Array(4 * prims.length)
-  prims.forEach((prim, i) => {
-    const at = 4 * i
-    if (prim.k === 'arc') {
-      bounds[at] = prim.c.x - prim.r
-      bounds[at + 1] = prim.c.y - prim.r
-      bounds[at + 2] = prim.c.x + prim.r
-      bounds[at + 3] = prim.c.y + prim.r
-    } else if (prim.ext) {
-      bounds[at] = bounds[at + 1] = -Infinity
-      bounds[at + 2] = bounds[at + 3] = Infinity
-    } else {
-      bounds[at] = Math.min(prim.a.x, prim.b.x)
-      bounds[at + 1] = Math.min(prim.a.y, prim.b.y)
-      bounds[at + 2] = Math.max(prim.a.x, prim.b.x)
-      bounds[at + 3] = Math.max(prim.a.y, prim.b.y)
-    }
-  })
-  return bounds
+function boxOfPrim(prim: Primitive): Box {
+  if (prim.k === 'arc') return around(prim.c, prim.r)
+  return prim.ext ? INF_BOX : boxBetween(prim.a, prim.b)
 }
 
-/** Neighbours on an outline lie close together: what misses the box around so many needn't ask each. */
-const RUN = 32
+/** A long outline is crossed with one object after another. */
+const longOutlines = new WeakMap<readonly Primitive[], BoxRuns>()
+const LONG = 64
 
-function boundsOfRuns(bounds: Float64Array): Float64Array {
-  const runs = new Float64Array(4 * Math.ceil(bounds.length / 4 / RUN))
-  for (let run = 0; run < runs.length; run += 4) {
-    const end = Math.min(bounds.length, (run + 4) * RUN)
-    let [minx, miny, maxx, maxy] = [Infinity, Infinity, -Infinity, -Infinity]
-    for (let at = run * RUN; at < end; at += 4) {
-      minx = Math.min(minx, bounds[at])
-      miny = Math.min(miny, bounds[at + 1])
-      maxx = Math.max(maxx, bounds[at + 2])
-      maxy = Math.max(maxy, bounds[at + 3])
-    }
-    runs.set([minx, miny, maxx, maxy], run)
-  }
+function runsOfPrims(prims: readonly Primitive[]): BoxRuns {
+  const known = longOutlines.get(prims)
+  if (known) return known
+  const row = new Float64Array(4 * prims.length)
+  prims.forEach((prim, i) => {
+    const { minx, miny, maxx, maxy } = boxOfPrim(prim)
+    row[4 * i] = minx
+    row[4 * i + 1] = miny
+    row[4 * i + 2] = maxx
+    row[4 * i + 3] = maxy
+  })
+  const runs = new BoxRuns(row)
+  if (prims.length > LONG) longOutlines.set(prims, runs)
   return runs
+}
+
+/** The primitives whose box is wanted. A box that isn't wanted may hold none that is. */
+export function primsWhere(
+  prims: readonly Primitive[],
+  isWanted: (box: Box) => boolean,
+): Primitive[] {
+  return runsOfPrims(prims)
+    .where(isWanted)
+    .map((i) => prims[i])
 }
 
 /** The crossings of two outlines in the order they are met, each once. */
@@ -288,23 +283,17 @@ export function primsIntersections(P: readonly Primitive[], Q: readonly Primitiv
     for (const p of P) for (const q of Q) add(p, q)
     return found
   }
-  const boundsP = boundsOf(P)
-  const boundsQ = boundsOf(Q)
-  const runs = boundsOfRuns(boundsQ)
-  for (let i = 0; i < P.length; i++) {
-    const at = 4 * i
-    const margin = 1e-6 + 1e-13 * Math.max(Math.abs(boundsP[at]), Math.abs(boundsP[at + 3]))
-    const minx = boundsP[at] - margin
-    const miny = boundsP[at + 1] - margin
-    const maxx = boundsP[at + 2] + margin
-    const maxy = boundsP[at + 3] + margin
-    const misses = (bounds: Float64Array, q: number): boolean =>
-      bounds[q] > maxx || bounds[q + 2] < minx || bounds[q + 1] > maxy || bounds[q + 3] < miny
-    for (let run = 0; run < runs.length; run += 4) {
-      if (misses(runs, run)) continue
-      const end = Math.min(Q.length, (run / 4 + 1) * RUN)
-      for (let j = (run / 4) * RUN; j < end; j++) if (!misses(boundsQ, 4 * j)) add(P[i], Q[j])
-    }
+  const runsQ = runsOfPrims(Q)
+  for (const i of placesNear(runsOfPrims(P), runsQ.around)) {
+    for (const j of placesNear(runsQ, boxOfPrim(P[i]))) add(P[i], Q[j])
   }
   return found
+}
+
+/** The numbers of what comes to a box, also when rounding has moved it. */
+function placesNear(runs: BoxRuns, box: Box): number[] {
+  const { minx, miny, maxx, maxy } = box
+  const size = Math.max(Math.abs(minx), Math.abs(miny), Math.abs(maxx), Math.abs(maxy))
+  const wide = widened(box, 1e-6 + 1e-13 * size)
+  return runs.where((own) => boxesTouch(own, wide))
 }

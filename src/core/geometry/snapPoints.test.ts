@@ -10,7 +10,7 @@ import {
 import type { Entity } from '../model/types.ts'
 import {
   ellipseParam,
-  plParamOf,
+  plParams,
   plSegAt,
   plSegs,
   plSlice,
@@ -60,7 +60,7 @@ test('beyond an arc the nearer end counts', () => {
 
 test('a shared vertex belongs to the segment before it', () => {
   const segments = plSegs(corner)
-  expect(plParamOf(segments, point(2, 0))).toBe(1)
+  expect(plParams(segments)(point(2, 0))).toBe(1)
   expect([plSegAt(segments, 2), plSegAt(segments, -0.5)]).toMatchObject([
     { i: 1, f: 1 },
     { i: 1, f: 0.5 },

@@ -8,7 +8,7 @@ export {
   ellipseFull,
   ellipseParam,
   type PolylineSegment,
-  plParamOf,
+  plParams,
   plSegAt,
   plSegs,
   plSlice,

@@ -6,7 +6,7 @@ import { domain, isClosed, nearestParam, nurbsOf } from '../../geometry/curves/n
 import { ccwSweep, DEG, normAngle, TAU } from '../../geometry/matrix.ts'
 import {
   ellipseFull,
-  plParamOf,
+  plParams,
   plSegs,
   plSlice,
   splinePiece,
@@ -155,7 +155,7 @@ function breakablePolyline(e: PolylineEntity): Breakable {
     to: segments.length,
     closed: e.closed && segments.length > 0,
     least: 1e-9,
-    paramOf: (p) => plParamOf(segments, p),
+    paramOf: plParams(segments),
     piece: (a, b) => ({ ...clone(e), vertices: plSlice(segments, a, b), closed: false }),
   }
 }

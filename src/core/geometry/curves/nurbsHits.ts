@@ -99,9 +99,18 @@ function sampleCurve(curve: CurveAdaptor): SampledCurve {
   return result
 }
 
+/** A curve is held against one box after another. */
+const hullBoxes = new WeakMap<readonly Point[], Box>()
+
+function boxOfHull(hull: readonly Point[]): Box | null {
+  const box = hullBoxes.get(hull) ?? boxOfPoints(hull)
+  if (box) hullBoxes.set(hull, box)
+  return box
+}
+
 /** Whether a curve may come to a box, told by the points it lies between: sampling it takes far longer. */
 export function mayReach({ hull }: CurveAdaptor, box: Box | null): boolean {
-  const own = hull && boxOfPoints(hull)
+  const own = hull && boxOfHull(hull)
   if (!own || !box) return true
   const { minx, miny, maxx, maxy } = own
   const margin = 1e-6 + 1e-9 * (maxx - minx + maxy - miny) + 10 * roundOff({ x: minx, y: miny })

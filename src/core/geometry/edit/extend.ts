@@ -21,7 +21,7 @@ import {
   splineEntity,
   subCurve,
 } from '../curves/nurbs.ts'
-import { intersections } from '../intersect.ts'
+import { crossingsWith } from '../intersect.ts'
 import {
   arcToBulge,
   ccwSweep,
@@ -53,8 +53,10 @@ export function extendEntity(
   pick: Point,
   doc: Document | null = null,
 ): Entity | null {
-  const crossings: Crossings = (probe) =>
-    boundaries.flatMap((boundary) => intersections(probe, boundary, doc))
+  const crossings: Crossings = (probe) => {
+    const crossingsOfProbe = crossingsWith(probe, doc)
+    return boundaries.flatMap((boundary) => crossingsOfProbe(boundary))
+  }
   const extended = extend(e, pick, crossings)
   if (extended) extended.id = e.id
   return extended

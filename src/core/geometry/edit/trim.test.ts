@@ -110,6 +110,16 @@ describe.each([
     expect(shown(trimEntity(e, edges, pick)?.replace)).toEqual(expected)
   })
 
+  test('a contour of thousands of points is cut where it is crossed', () => {
+    const points = Array.from({ length: 3000 }, (_, x) => at(x, x % 2))
+    const contour = numbered(makePolyline(points, false))
+    const pieces = trimEntity(contour, [upright(1000.25), upright(2500.25)], at(2000, 0))?.replace
+    expect(shown(pieces)).toEqual([
+      'LWPOLYLINE 7: 0,0 1000.25,0.25',
+      'LWPOLYLINE 0: 2500.25,0.25 2999,1',
+    ])
+  })
+
   test('a crossed hatch is refused', () => {
     const hatch = makeHatch([{ pts: square.vertices, closed: true }])
     expect(() => trimEntity(hatch, [upright(3)], at(3, 0))).toThrow('trim of HATCH')

@@ -26,9 +26,9 @@ import {
   slice,
   splineEntity,
 } from '../curves/nurbs.ts'
-import { intersections, splineHits } from '../intersect.ts'
+import { crossingsWith, splineHits } from '../intersect.ts'
 import { ccwSweep, DEG, dist, EPS, ellipseAxes, normAngle, roundOff, TAU } from '../matrix.ts'
-import { ellipseFull, ellipseParam, plParamOf, plSegs, plSlice } from '../polylineParams.ts'
+import { ellipseFull, ellipseParam, plParams, plSegs, plSlice } from '../polylineParams.ts'
 import { unsupported } from './unsupported.ts'
 
 export { extendEntity } from './extend.ts'
@@ -61,7 +61,8 @@ export function trimEntity(
     const course = splineCourse(e, edges, pick, doc)
     return course && trimCourse(e, course)
   }
-  const hits = edges.flatMap((edge) => intersections(e, edge, doc))
+  const crossings = crossingsWith(e, doc)
+  const hits = edges.flatMap((edge) => crossings(edge))
   if (!hits.length) return null
   switch (e.type) {
     case 'LINE':
@@ -212,12 +213,13 @@ function ellipseCourse(e: EllipseEntity, hits: readonly Point[], pick: Point): C
 
 function polylineCourse(e: PolylineEntity, hits: readonly Point[], pick: Point): Course {
   const segments = plSegs(e)
+  const paramOf = plParams(segments)
   const last = segments.length - 1
   return {
     length: segments.length,
     closed: e.closed,
-    pick: plParamOf(segments, pick),
-    crossings: hits.map((p) => plParamOf(segments, p)),
+    pick: paramOf(pick),
+    crossings: hits.map(paramOf),
     slack: (at) => {
       const segment = segments[Math.min(last, Math.floor(at))]
       return slackAt(segment.a, segment.len)
