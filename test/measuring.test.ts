@@ -62,29 +62,36 @@ test('distances, radii, angles and areas are measured and listed', async () => {
   )
 })
 
-test('through a window of a sheet the model is measured, with its size on the sheet', async () => {
-  const doc = newDocument()
-  doc.units = 4
-  const sheet = newLayout('Sheet', 1)
-  const window = makeViewport({ x: 50, y: 50 }, { x: 150, y: 150 })
-  addEntity(doc, { ...window, viewHeight: 5000 }, sheet.entities)
-  doc.layouts = [sheet]
-  Object.assign(doc.header, { tilemode: 0, activeLayout: 'Sheet' })
-  await hand.page.evaluate(async (text) => {
-    const bytes = new TextEncoder().encode(text)
-    await app.loadFile({ path: null, name: 'sheet.dxf', bytes })
-  }, writeDxf(doc))
-  const distance = async (from: string, to: string) => {
-    await hand.type(from)
-    await hand.type(to)
-    return (await results())?.split('\n')[0]
-  }
-  await hand.type('di')
-  expect(await distance('60,60', '40,60')).toBe('Distance = 20 mm')
-  const throughWindow = 'Distance = 1000 mm  (sheet 20 mm, viewport 1:50)'
-  expect(await distance('60,60', '80,60')).toBe(throughWindow)
-  await hand.press('Escape')
-  await hand.page.locator('#spacebar ::-p-text(Model)').click()
-  await expect.poll(() => hand.page.evaluate(() => app.vp.layout)).toBeNull()
-  expect(await results()).toContain(throughWindow)
-})
+test.each([
+  ['millimetres', 1, '20 mm', 'sheet 20 mm, viewport 1:50'],
+  ['inches', 0, '508 mm', 'sheet 508 mm, viewport 1:1.9685'],
+])(
+  'through a window of a sheet in %s the model is measured, with its size on the sheet',
+  async (_, units, outside, onSheet) => {
+    const doc = newDocument()
+    doc.units = 4
+    const sheet = newLayout('Sheet', 1)
+    sheet.plot.units = units
+    const window = makeViewport({ x: 50, y: 50 }, { x: 150, y: 150 })
+    addEntity(doc, { ...window, viewHeight: 5000 }, sheet.entities)
+    doc.layouts = [sheet]
+    Object.assign(doc.header, { tilemode: 0, activeLayout: 'Sheet' })
+    await hand.page.evaluate(async (text) => {
+      const bytes = new TextEncoder().encode(text)
+      await app.loadFile({ path: null, name: 'sheet.dxf', bytes })
+    }, writeDxf(doc))
+    const distance = async (from: string, to: string) => {
+      await hand.type(from)
+      await hand.type(to)
+      return (await results())?.split('\n')[0]
+    }
+    await hand.type('di')
+    expect(await distance('60,60', '40,60')).toBe(`Distance = ${outside}`)
+    const throughWindow = `Distance = 1000 mm  (${onSheet})`
+    expect(await distance('60,60', '80,60')).toBe(throughWindow)
+    await hand.press('Escape')
+    await hand.page.locator('#spacebar ::-p-text(Model)').click()
+    await expect.poll(() => hand.page.evaluate(() => app.vp.layout)).toBeNull()
+    expect(await results()).toContain(throughWindow)
+  },
+)

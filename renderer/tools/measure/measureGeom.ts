@@ -16,12 +16,14 @@ import {
 } from '../../../src/core/geometry/measure.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import {
+  layoutMmPerUnit,
   paperToModel,
   viewportAt,
   viewportClipEntity,
   viewportPrintScale,
   viewportScale,
 } from '../../../src/core/layouts/viewports.ts'
+import { mmPerUnit } from '../../../src/core/model/document.ts'
 import { makeHatch } from '../../../src/core/model/entities.ts'
 import type { Entity, Point, ViewportEntity } from '../../../src/core/model/types.ts'
 import type { AppHost, ToolContract } from '../../app/host.ts'
@@ -292,13 +294,9 @@ class MeasureGeomTool implements ToolContract {
     return unitsOf(this.h.active)
   }
 
-  len(value: number): string {
-    return formatLength(value, this.h.fileDoc.header.luprec, this.units)
-  }
-
-  area(value: number): string {
-    return formatLength(value, this.h.fileDoc.header.luprec, this.units, 2)
-  }
+  readonly len: Format = (value) => formatLength(value, this.h.fileDoc.header.luprec, this.units)
+  readonly area: Format = (value) =>
+    formatLength(value, this.h.fileDoc.header.luprec, this.units, 2)
 
   /**
    * Writes a value in the model with the one on the sheet; the latter alone where there is no window between.
@@ -306,11 +304,20 @@ class MeasureGeomTool implements ToolContract {
    */
   get dual() {
     const plot = this.vp.layout?.plot
+    const { sheetUnit } = this
     return (model: number, sheet: number, v: ViewportEntity | null, format: Format): string => {
-      if (!v || !plot) return format(sheet)
+      const onSheet = format(sheet * sheetUnit() ** (format === this.area ? 2 : 1))
+      if (!v || !plot) return onSheet
       const scale = Number(viewportPrintScale(v, plot, this.units).toPrecision(6))
-      return `${format(model)}  (sheet ${format(sheet)}, viewport 1:${scale})`
+      return `${format(model)}  (sheet ${onSheet}, viewport 1:${scale})`
     }
+  }
+
+  /** How many drawing units a unit of the sheet shown is: a sheet may be in inches, a drawing in metres. */
+  private get sheetUnit(): () => number {
+    const { layout, mspace } = this.vp
+    if (!layout || mspace) return () => 1
+    return () => layoutMmPerUnit(layout.plot) / mmPerUnit(this.units)
   }
 
   result(title: string, lines: () => readonly string[], label?: () => string): void {
@@ -330,14 +337,14 @@ class MeasureGeomTool implements ToolContract {
     const sheet = dist(a, p)
     const delta = { x: to.x - from.x, y: to.y - from.y }
     this.reset()
-    const label = () => this.len(length)
+    const { dual, sheetUnit } = this
+    const measured = (value: number) => this.len(v ? value : value * sheetUnit())
+    const label = () => measured(length)
     this.mark({ a, b: { x: p.x, y: p.y }, label: label() })
     const direction = (Math.atan2(delta.y, delta.x) * 180) / Math.PI
-    const format: Format = (value) => this.len(value)
-    const { dual } = this
     const lines = () => [
-      `Distance = ${dual(length, sheet, v, format)}`,
-      `Delta X = ${this.len(delta.x)}, Delta Y = ${this.len(delta.y)}`,
+      `Distance = ${dual(length, sheet, v, this.len)}`,
+      `Delta X = ${measured(delta.x)}, Delta Y = ${measured(delta.y)}`,
       `Angle in XY plane = ${degrees(angleFromWorld(direction, this.h.fileDoc.header))}`,
     ]
     this.result('Distance', lines, label)
@@ -354,11 +361,10 @@ class MeasureGeomTool implements ToolContract {
     this.mark({ arc: { c, r, ...angles } })
     const v = this.throughViewport([c, raw])
     const scale = v ? viewportScale(v) : 1
-    const format: Format = (value) => this.len(value)
     const { dual } = this
     this.result('Radius', () => [
-      `Radius = ${dual(r * scale, r, v, format)}`,
-      `Diameter = ${dual(2 * r * scale, 2 * r, v, format)}`,
+      `Radius = ${dual(r * scale, r, v, this.len)}`,
+      `Diameter = ${dual(2 * r * scale, 2 * r, v, this.len)}`,
     ])
   }
 
@@ -446,17 +452,15 @@ class MeasureGeomTool implements ToolContract {
     total?.add(area, v, scale)
     const sum = total && { model: total.model, sheet: total.total, vp: total.vp ?? null }
 
-    const asArea: Format = (value) => this.area(value)
-    const asLength: Format = (value) => this.len(value)
     const lines = () => {
-      const size = dual(area * scale * scale, area, v, asArea)
-      const length = dual(perimeter * scale, perimeter, v, asLength)
+      const size = dual(area * scale * scale, area, v, this.area)
+      const length = dual(perimeter * scale, perimeter, v, this.len)
       return [
         ...(v
           ? [`Area = ${size}`, `Perimeter = ${length}`]
           : [`Area = ${size}, Perimeter = ${length}`]),
         ...(loops > 1 ? [`${loops} loops (separate areas added, holes subtracted)`] : []),
-        ...(sum ? [`Total area = ${dual(sum.model, sum.sheet, sum.vp, asArea)}`] : []),
+        ...(sum ? [`Total area = ${dual(sum.model, sum.sheet, sum.vp, this.area)}`] : []),
       ]
     }
     this.result(total ? `Area (${total.mode})` : 'Area', lines)
@@ -481,7 +485,7 @@ class MeasureGeomTool implements ToolContract {
       const [from] = pts
       strokePoints(ctx, vp, [from, cursor])
       const v = this.throughViewport([from, cursor])
-      const length = dist(from, cursor) * (v ? viewportScale(v) : 1)
+      const length = dist(from, cursor) * (v ? viewportScale(v) : this.sheetUnit())
       const at = vp.toScreen(cursor)
       ctx.font = '12px "Segoe UI", sans-serif'
       ctx.fillStyle = vp.inkColor
