@@ -32,6 +32,8 @@ test('BLOCK keeps what was typed until it can be defined', async () => {
   await hand.type('b')
   await answer('OK', { Name: 'DOOR', X: '1,5', Y: 'abc' })
   expect(await hand.toast()).toBe('BLOCK: Select objects for the block.')
+  // Over the dialog that came back.
+  expect(await hand.page.$('#toast:popover-open')).not.toBeNull()
   await answer('Select objects')
   await hand.click([5, 0])
   expect(await hand.prompt()).toBe('BLOCK  select objects (1 selected, Enter = done)')

@@ -3,7 +3,7 @@
  * be a question of that other dialog's own work; the one beneath comes back afterwards as it was.
  */
 import { type Child, el } from './element.ts'
-import { toast } from './toast.ts'
+import { raiseToast, toast } from './toast.ts'
 
 /** A button ends the dialog with its value; null stands for cancelling. */
 export interface DialogButton<Value> {
@@ -87,7 +87,10 @@ export function modal<Value = true>(
       // A button's own close is reported late, perhaps with the next dialog already open.
       if (!dialog.open && shown.length) settle(null)
     }
-    if (!dialog.open) dialog.showModal()
+    if (!dialog.open) {
+      dialog.showModal()
+      raiseToast()
+    }
     const first = dialog.querySelector<HTMLElement>(':is(input, textarea, select):enabled')
     // Left to the browser, the focus would go to the help button.
     const button = row.find(({ className }) => className === 'primary') ?? row[0]

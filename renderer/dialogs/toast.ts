@@ -18,6 +18,12 @@ function shownArea(): HTMLElement {
   return shown
 }
 
+/** For a dialog that opens: the message that shows may say why it came back. */
+export function raiseToast(): void {
+  const { classList } = area()
+  if (classList.contains('shown') && !classList.contains('busy')) shownArea()
+}
+
 export function toast(text: string, ms = 4500): void {
   const shown = shownArea()
   shown.textContent = text
