@@ -5,7 +5,6 @@
  * Sync clients and virus scanners hold files for a moment, so refused renames are tried again; a
  * file that can't be replaced at all is written in place, with a copy to roll back to.
  */
-
 import { randomBytes } from 'node:crypto'
 import { constants, promises as realFiles, type Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'

@@ -1,5 +1,4 @@
 /** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
-
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { findBoundary, findBoundaryNearby } from '../../src/core/geometry/boundary/boundary.ts'
 import { DEG, inTurn } from '../../src/core/geometry/matrix.ts'

@@ -2,7 +2,6 @@
  * When a picture is drawn: at most once per display frame, and exactly as soon as the hand rests. First
  * the drawing, then what belongs to the work on it.
  */
-
 import type { Scene } from '../../src/core/scene/scene.ts'
 import type { Gesture } from '../../src/core/view/frameCache.ts'
 import { LastFrame } from './bitmap.ts'

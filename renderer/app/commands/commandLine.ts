@@ -2,7 +2,6 @@
  * The command line. An entry is offered to the tool first, then looked up as a tool's name and as a
  * command, and last read as a coordinate.
  */
-
 import type { CommandHistory } from '../../../src/core/commandLine/history.ts'
 import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { Point } from '../../../src/core/model/types.ts'

@@ -2,7 +2,6 @@
  * Find and Replace: the texts of the whole drawing in front, listed over it. A result is shown where it is, in
  * whatever space that may be.
  */
-
 import {
   type FindOptions,
   type FindResult,

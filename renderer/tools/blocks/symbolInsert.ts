@@ -1,5 +1,4 @@
 /** SYMBOLINSERT: places the symbol picked in the Symbols panel or the palette, again and again until Escape. */
-
 import {
   ATT_CONSTANT,
   ATT_PRESET,

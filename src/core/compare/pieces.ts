@@ -2,7 +2,6 @@
  * What a drawing draws, object by object: every INSERT and DIMENSION is replaced by what its block shows, so
  * that a block and the same lines drawn by hand compare as equal.
  */
-
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { clipOn, clipPolygon } from '../geometry/clip/clipPolygon.ts'
 import { explodeSteps } from '../geometry/explode.ts'

@@ -2,7 +2,6 @@
  * The saved picture of an object that can't be read itself: a stream of drawing records, turned into
  * plain plan geometry. A damaged record is passed over; counts are checked before anything is made.
  */
-
 import { cross, difference, dot, sum, times, unit, type Vector } from '../geometry/spaceVectors.ts'
 import { decodeColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'

@@ -2,7 +2,6 @@
  * Polygons that hide things: which points they keep, and the convex parts that fills are cut with. A
  * boundary is drawn in block coordinates and prepared here for one placement of its block.
  */
-
 import type { Box, InsertClip, InsertEntity, Point } from '../../model/types.ts'
 import { BlockWalker } from '../blockWalker.ts'
 import { longerSide } from '../boxes.ts'

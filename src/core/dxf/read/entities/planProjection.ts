@@ -2,7 +2,6 @@
  * Entities that a file stores in the coordinate system of their own plane, brought into the plan. The
  * plane is given by its normal; the arbitrary axis rule of DXF derives the axes from it.
  */
-
 import { apply, applyVec, DEG, det } from '../../../geometry/matrix.ts'
 import { cross, unit, type Vector } from '../../../geometry/spaceVectors.ts'
 import { transformEntity } from '../../../geometry/transform.ts'
