@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { makePolyline } from '../../src/core/model/entities.ts'
+import { addBlock, newDocument } from '../../src/core/model/document.ts'
+import { makeInsert, makePolyline } from '../../src/core/model/entities.ts'
 import { describe } from './entityFacts.ts'
 
 test('the length of a polyline is that of its arcs, not of the chords that draw them', () => {
@@ -11,4 +12,12 @@ test('the length of a polyline is that of its arcs, not of the chords that draw 
     true,
   )
   expect(describe(halfCircle)).toContainEqual(['Length', '514.16'])
+})
+
+test('a dynamic block goes by its own name', () => {
+  const doc = newDocument()
+  addBlock(doc, '*U20').effectiveName = 'Door'
+  const facts = (name: string) => describe(makeInsert(name, { x: 0, y: 0 }), doc)
+  expect(facts('*U20')).toContainEqual(['Block', 'Door'])
+  expect(facts('Chair')).toContainEqual(['Block', 'Chair'])
 })

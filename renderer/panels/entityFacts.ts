@@ -1,7 +1,7 @@
 /** What the Properties panel tells about one object, and which of its measures can be typed. */
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist } from '../../src/core/geometry/matrix.ts'
-import type { EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
+import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
 import { degreesOf } from '../tools/basic.ts'
 
 type Fact = readonly [label: string, text: string]
@@ -20,7 +20,7 @@ export function fieldNumber(value: number): string {
 
 const place = ({ x, y }: Point) => `${factNumber(x)}, ${factNumber(y)}`
 
-export function describe(e: Entity): Fact[] {
+export function describe(e: Entity, doc?: Document): Fact[] {
   switch (e.type) {
     case 'LINE':
       return [
@@ -42,7 +42,8 @@ export function describe(e: Entity): Fact[] {
       const table: Fact[] = e.table ? [['Table', 'read-only (edit cell text in AutoCAD)']] : []
       return [
         ...table,
-        ['Block', e.block],
+        // Users know a dynamic block by its own name, not by that of its present shape.
+        ['Block', doc?.blocks.get(e.block)?.effectiveName ?? e.block],
         ['Position', place(e.p)],
         ['Scale', `${factNumber(e.sx)} × ${factNumber(e.sy)}`],
         ['Rotation', `${factNumber(e.rot)}°`],

@@ -4,7 +4,13 @@
  */
 import { setText } from '../../src/core/edit/editCommands.ts'
 import { parseTransparency, transparencyText } from '../../src/core/model/document.ts'
-import type { Color, DimensionEntity, Entity, EntityHead } from '../../src/core/model/types.ts'
+import type {
+  Color,
+  DimensionEntity,
+  Document,
+  Entity,
+  EntityHead,
+} from '../../src/core/model/types.ts'
 import { editableText, storedText } from '../../src/core/text/plainText.ts'
 import type { AppHost } from '../app/host.ts'
 import { el } from '../dialogs/kit.ts'
@@ -42,7 +48,9 @@ export function renderProperties(
   view.title.textContent = titleOf(entities)
   view.lines.show(app.vp.selection, [
     ...generalLines(app, entities),
-    ...(only ? [...factLines(only), ...geometryFields(app, only), ...textLines(app, only)] : []),
+    ...(only
+      ? [...factLines(only, app.fileDoc), ...geometryFields(app, only), ...textLines(app, only)]
+      : []),
   ])
 }
 
@@ -142,8 +150,8 @@ function transparencyField(
 
 // What one object has
 
-function factLines(entity: Entity): PropertyLine[] {
-  return describe(entity).map(([label, text]) => ({ kind: 'fact', label, text }))
+function factLines(entity: Entity, doc: Document): PropertyLine[] {
+  return describe(entity, doc).map(([label, text]) => ({ kind: 'fact', label, text }))
 }
 
 export function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
