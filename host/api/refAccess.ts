@@ -19,7 +19,7 @@ interface Options {
   isGranted(path: string): boolean
 }
 
-export type Found = { path: string } | { refused: string[]; declined: boolean } | null
+type Found = { path: string } | { refused: string[]; declined: boolean } | null
 
 /** What the user was asked and answered for one drawing. */
 interface Consent {

@@ -15,7 +15,7 @@ const CLOSE_WAIT_MS = 5_000
 /** No conversion takes this long, so a folder of this age belongs to none that still runs. */
 const SWEEP_MIN_AGE_MS = 7_200_000
 
-export type TempPrefix = 'kelvane-dwg-' | 'kelvane-oda-'
+type TempPrefix = 'kelvane-dwg-' | 'kelvane-oda-'
 const CONVERTER_TEMP = /^kelvane-(dwg|oda)-[A-Za-z0-9]{6}$/
 
 /** How a run ended; being stopped or not even starting are answers, not failures. */

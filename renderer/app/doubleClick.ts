@@ -10,7 +10,7 @@ import type { App } from './app.ts'
 import { isIdle } from './commands/commandLine.ts'
 
 /** True when it took the double click. */
-export type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
+type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
 
 /** In pixels; a little more than a press on a grip may miss it by. */
 const GRIP_REACH = 8

@@ -29,7 +29,7 @@ export interface HelpAdapter {
   container?(): Element
 }
 
-export interface HistoryEntry {
+interface HistoryEntry {
   /** None for the contents. */
   readonly id?: string
   readonly anchor?: string

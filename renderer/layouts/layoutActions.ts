@@ -20,7 +20,7 @@ import { el, message, modal, orCancel, popMenu, select } from '../dialogs/kit.ts
 import { pageSetupDialog } from './pageSetup.ts'
 
 type ChangingAction = 'copy' | 'rename' | 'delete' | 'left' | 'right' | 'pagesetup'
-export type LayoutAction = 'new' | 'set' | ChangingAction
+type LayoutAction = 'new' | 'set' | ChangingAction
 
 export function layoutCommands(app: App): readonly Command[] {
   return [

@@ -154,7 +154,7 @@ function factLines(entity: Entity, doc: Document): PropertyLine[] {
   return describe(entity, doc).map(([label, text]) => ({ kind: 'fact', label, text }))
 }
 
-export function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
+function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
   const { session } = app
   const { id } = entity
   const fields = measuresOf(entity, vertexOf(entity)).map(

@@ -8,7 +8,7 @@ export interface Run {
   signal: AbortSignal
 }
 
-export interface ProgressDisplay {
+interface ProgressDisplay {
   set(share: number): void
   close(): void
 }

@@ -21,7 +21,7 @@ import { api } from '../bridge.ts'
 import { counted, el, modal, toast } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 
-export interface CountScope {
+interface CountScope {
   entities: readonly Entity[]
   label: string
   /** Where the whole of a space is counted. */

@@ -22,7 +22,7 @@ import { Queue } from '../app/queue.ts'
 import { api } from '../bridge.ts'
 import { pickPoint } from './pickPoint.ts'
 
-export type PasteMode = 'clip' | 'block' | 'orig'
+type PasteMode = 'clip' | 'block' | 'orig'
 
 /** Many objects take a moment: whoever pastes meanwhile means them, and the last copy is the one that stays. */
 const copies = new Queue()

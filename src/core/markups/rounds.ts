@@ -1,7 +1,7 @@
 /** Review rounds: short labels such as "Rev.01", in their order, and the one each drawing is in. */
 import { MARKUP_REV_MAX } from './metadata.ts'
 
-export interface RevLabel {
+interface RevLabel {
   /** As written, with the separators after it. */
   prefix: string
   /** False for a letter. */

@@ -6,7 +6,7 @@ import type { Point } from '../../model/types.ts'
 import { dist, roundOff } from '../matrix.ts'
 
 /** A control point in homogeneous form: `x` and `y` are already multiplied by the weight `w`. */
-export interface WeightedPoint extends Point {
+interface WeightedPoint extends Point {
   w: number
 }
 

@@ -20,7 +20,7 @@ export interface GridPosition {
   major: boolean
 }
 
-export interface GridLayout {
+interface GridLayout {
   step: number
   xs: GridPosition[]
   ys: GridPosition[]
