@@ -18,10 +18,12 @@ function shownArea(): HTMLElement {
   return shown
 }
 
-/** For a dialog that opens: the message that shows may say why it came back. */
+/** A message was given in this very turn. */
+let isNew = false
+
+/** For a dialog that opens: a message given just before says why it comes back. */
 export function raiseToast(): void {
-  const { classList } = area()
-  if (classList.contains('shown') && !classList.contains('busy')) shownArea()
+  if (isNew) shownArea()
 }
 
 export function toast(text: string, ms = 4500): void {
@@ -29,6 +31,10 @@ export function toast(text: string, ms = 4500): void {
   shown.textContent = text
   shown.classList.add('shown')
   shown.classList.remove('busy')
+  isNew = true
+  setTimeout(() => {
+    isNew = false
+  })
   clearTimeout(hiding)
   // The text stays while the area fades out.
   hiding = setTimeout(() => {
