@@ -28,7 +28,8 @@ export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: Dimensio
   hint(
     host,
     toldOfText,
-    Number(DIMTXT),
+    // Letters need more to be told apart than lines do.
+    Number(DIMTXT) / 2,
     'The text of the dimension is too small to see here. For a plan at 1:50, set "Overall scale" of the dimension style to 50 (DIMSTYLE, Modify…).',
   )
 }
