@@ -29,7 +29,8 @@ const shown = (label: string) =>
 test('layers are made, switched and renamed with the keyboard alone', async () => {
   await hand.draw()
   const { keyboard } = hand.page
-  for (const name of ['Walls', 'Doors']) {
+  // No file can have the first.
+  for (const name of ['In/out', 'Walls', 'Doors']) {
     await hand.page.click('#layers [title="New layer"]')
     await hand.type(name)
   }

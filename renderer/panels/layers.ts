@@ -2,7 +2,7 @@
  * The Layers panel: every layer of the drawing with its switches, filtered by name. Each change is one undo
  * step; choosing the current layer is none.
  */
-import { deleteLayer, setLayerProps } from '../../src/core/layers/editing.ts'
+import { deleteLayer, layerNameError, setLayerProps } from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { el, popMenu, promptDialog } from '../dialogs/kit.ts'
@@ -242,6 +242,12 @@ async function addLayer(app: AppHost): Promise<void> {
   if (!name || app.session !== session) return
   if (app.fileDoc.layers.has(name)) {
     app.toast('A layer with that name already exists.')
+    return
+  }
+  // Other programs refuse a file with such a name.
+  const error = layerNameError(app.fileDoc.layers.keys(), name)
+  if (error) {
+    app.toast(error)
     return
   }
   setLayerProps(session, name, { color: 7 })

@@ -16,13 +16,20 @@ export function layerRenameError(doc: Document, from: string, name: string): str
   if (!layer) return 'No such layer.'
   if (from === '0') return 'Layer 0 cannot be renamed.'
   if (from.includes('|') || layer.xrefDep) return 'Xref-dependent layers cannot be renamed.'
+  return layerNameError(
+    [...doc.layers.keys()].filter((other) => other !== from),
+    name,
+  )
+}
+
+/** Why a drawing with these other layers can't have one of this name, or an empty text. */
+export function layerNameError(others: Iterable<string>, name: string): string {
   if (!name.trim()) return 'The layer name cannot be empty.'
   if (hasForbiddenCharacter(name)) return `A layer name cannot contain ${FORBIDDEN_CHARACTERS}`
   if (name !== name.trim()) return 'A layer name cannot start or end with a space.'
-  for (const other of doc.layers.keys()) {
-    if (other !== from && other.toUpperCase() === name.toUpperCase()) {
+  for (const other of others) {
+    if (other.toUpperCase() === name.toUpperCase())
       return `A layer named "${other}" already exists.`
-    }
   }
   return ''
 }
