@@ -5,6 +5,7 @@
 import { writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isMainThread, Worker, workerData } from 'node:worker_threads'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { loadDrawings, mangled } from './mangled.ts'
@@ -78,7 +79,7 @@ export function writeDamaged(folder: string, seed: number): void {
   }
 }
 
-function work(task: Task): void {
+async function work(task: Task): Promise<void> {
   const { ending, from, tries, state } = task
   const sources = sourcesOf(task)
   for (let attempt = from; attempt < tries; attempt++) {
@@ -86,6 +87,8 @@ function work(task: Task): void {
     const bytes = fileOf(task, sources, attempt)
     const fault = faultIn(ending, bytes, state)
     if (fault) save(task, bytes, attempt, fault)
+    // Some of what a try leaves is only given back between turns.
+    if (attempt % 100 === 0) await nextTurn()
   }
   Atomics.store(state, 0, tries)
 }
@@ -137,4 +140,4 @@ function watch(task: Task): Promise<string | null> {
   })
 }
 
-if (!isMainThread) work(workerData as Task)
+if (!isMainThread) await work(workerData as Task)
