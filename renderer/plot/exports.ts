@@ -1,4 +1,5 @@
 /** The drawing as the bytes of a PDF, an SVG or a PNG, with what the window has for them. */
+import { longerSide } from '../../src/core/geometry/boxes.ts'
 import { runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { Watcher } from '../../src/core/plot/pace.ts'
@@ -14,6 +15,9 @@ import type { Scene, SceneImage } from '../../src/core/scene/scene.ts'
 import { bitmapRgba } from '../app/opening/images.ts'
 import { unitsPerMm } from '../app/saving/writing.ts'
 import { CANVAS_BG } from '../viewport/viewport.ts'
+
+/** What the width of a picture stands for, so that lineweights have a size. */
+const PICTURE_WIDTH_MM = 420
 
 /** The fonts that a PDF embeds for text outside its own character set, in the order they are tried. */
 const UNICODE_FONTS: readonly string[] = [
@@ -71,7 +75,11 @@ export function exportSvgBytes(
   options: SvgBytesOptions = {},
 ): Promise<Uint8Array> {
   const pictureAddress = (image: SceneImage) => pixelsAddress(pictureSource(doc, image))
-  return exportSvg(doc, { ...options, scene, pictureAddress, unitsPerMm: unitsPerMm(doc) })
+  const units = unitsPerMm(doc)
+  // A house is tens of metres wide at its true size, and lines of a quarter millimetre would be lost on it.
+  const unitsPerPenMm = Math.max(units, scene.bbox ? longerSide(scene.bbox) / PICTURE_WIDTH_MM : 0)
+  const look = { pictureAddress, unitsPerMm: units, unitsPerPenMm }
+  return exportSvg(doc, { ...options, ...look, scene })
 }
 
 /** The pixels of a picture in an address of their own; null where there are none. */
@@ -92,8 +100,6 @@ async function pixelsAddress(source: Bitmap | null): Promise<string | null> {
 /** Left free on every side of a picture. */
 const PNG_MARGIN = 0.02
 const PNG_MIN_SIDE = 16
-/** What the width of a picture stands for, so that lineweights have a size. */
-const PNG_WIDTH_MM = 420
 
 export interface PngOptions {
   /** Pixels. */
@@ -120,7 +126,7 @@ export async function exportPngBytes(scene: Scene, options: PngOptions = {}): Pr
     {
       background: dark ? CANVAS_BG.dark : CANVAS_BG.light,
       showLineweight: lineweights,
-      pixelsPerMm: width / PNG_WIDTH_MM,
+      pixelsPerMm: width / PICTURE_WIDTH_MM,
     },
   )
   await runSliced(drawing, { signal, cancelMessage: 'The export was cancelled.' })

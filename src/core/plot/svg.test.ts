@@ -82,7 +82,8 @@ test('lines are never too thin to be seen, not even in a drawing in kilometres',
     await width({}),
     await width({ lineweights: false }),
     await width({ unitsPerMm: 1e-6 }),
-  ]).toEqual(['0.18', '0.25', '0.00000018'])
+    await width({ unitsPerMm: 1, unitsPerPenMm: 50 }),
+  ]).toEqual(['0.18', '0.25', '0.00000018', '9'])
 })
 
 test('a band narrower than the thinnest line gets an edge of that width', async () => {

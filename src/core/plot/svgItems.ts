@@ -34,6 +34,8 @@ export interface SvgLook {
   lineweights?: boolean
   /** Drawing units per millimetre on paper; with it the document has a size in millimetres. */
   unitsPerMm?: number
+  /** Drawing units that a millimetre of lineweight takes, where that isn't a millimetre on paper. */
+  unitsPerPenMm?: number
   plotStyle?: PlotStyleTable | null
   transparency?: boolean
   /** Where the pixels of a picture are, such as a data address. Without one the picture is left out, and counted. */
@@ -61,8 +63,8 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     this.origin = origin
     this.look = look
     this.colors = colors
-    const { unitsPerMm = 0 } = look
-    this.units = unitsPerMm > 0 ? unitsPerMm : 1
+    const { unitsPerMm = 0, unitsPerPenMm } = look
+    this.units = unitsPerPenMm ?? (unitsPerMm > 0 ? unitsPerMm : 1)
     this.thinnest = MIN_LW_MM * this.units
   }
 
