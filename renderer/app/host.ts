@@ -41,7 +41,8 @@ export interface AppHost {
   readonly defaults: ObjectDefaults
 
   readonly tabs: readonly DocState[]
-  readonly active: DocState | null
+  /** Missing only while the window starts: from the first drawing on there always is one. */
+  readonly active: DocState
   /** The session shown: the drawing's, or the block editor's copy. */
   readonly session: Session
   /** The document shown: model space, a layout or a block. */

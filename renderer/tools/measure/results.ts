@@ -4,7 +4,7 @@
  */
 import type { Point } from '../../../src/core/model/types.ts'
 import { screenAngle } from '../../../src/core/scene/displayView.ts'
-import type { App } from '../../app/app.ts'
+import type { AppHost } from '../../app/host.ts'
 import { readSetting, storeSetting } from '../../app/settings.ts'
 import { el, type StagePanel, stagePanel, toast } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
@@ -110,7 +110,7 @@ class ResultsPanel {
 }
 
 /** Keeps the results in step with the drawing that they belong to. */
-export function initMeasureResults(app: App): void {
+export function initMeasureResults(app: AppHost): void {
   let measured = 0
   app.vp.on('doc', () => {
     if (app.active.id !== measured) clearMeasureResults()

@@ -1,6 +1,6 @@
 /** MTEXT: two corners of a text box, which then opens for writing. A double click opens one that is there. */
 import type { Point } from '../../../src/core/model/types.ts'
-import type { App } from '../../app/app.ts'
+import type { AppHost } from '../../app/host.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -67,7 +67,7 @@ export const mtextTools: ToolFamily = {
   names: { mtext: ['mt'] },
 }
 
-export function openClickedMText(app: App, event: MouseEvent): boolean {
+export function openClickedMText(app: AppHost, event: MouseEvent): boolean {
   const { vp } = app
   if (isEditingMText()) return false
   const { left, top } = vp.canvas.getBoundingClientRect()
