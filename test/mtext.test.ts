@@ -162,6 +162,15 @@ test('formatting applies to what is selected, or to all', async () => {
   expect(await board.steps()).toEqual(['Edit text'])
 })
 
+test('typing goes on after the whole text was formatted', async () => {
+  await openText('One\\PTwo')
+  await press('Control', 'b')
+  await board.page.keyboard.type(' three')
+  await press('Control', 'Enter')
+  const [text] = await board.objects()
+  expect(text).toBe('MTEXT 0,20 h2 {\\fArial|b1|i0;One}\\P{\\fArial|b1|i0;Two three}')
+})
+
 test('what joins or comes in from outside is text alone', async () => {
   const { page } = board
   await openText('One\\P{\\H3;Two}')

@@ -320,17 +320,19 @@ export class MTextEditor {
     range: AbstractRange | null = this.range(),
   ): void {
     if (opened !== this) return
-    const points: TreePoint[] = range
-      ? [
-          [range.startContainer, range.startOffset],
-          [range.endContainer, range.endOffset],
-        ]
-      : []
+    const points: TreePoint[] = [[this.box, this.box.childNodes.length]]
+    if (range) {
+      points.push([range.startContainer, range.startOffset], [range.endContainer, range.endOffset])
+    }
     const { paras, at } = readEditor(this.box, this.base, points)
-    const edited = fn({ paras, baseH: this.height }, at[0] ?? 0, at[1] ?? 0)
+    const [end, from = 0, to = 0] = at
+    const edited = fn({ paras, baseH: this.height }, from, to)
     if (!edited) return
     this.render(edited.model)
-    this.selectCells(edited.a, edited.b)
+    // What has changed the whole text at a caret must not leave it selected: the next letter would replace it.
+    const isAll = from === to && edited.a !== edited.b
+    const caret = Math.max(0, edited.b - (end - to))
+    this.selectCells(isAll ? caret : edited.a, isAll ? caret : edited.b)
   }
 
   toggle(key: 'bold' | 'italic' | 'u' | 'o'): void {
