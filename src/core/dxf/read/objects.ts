@@ -9,6 +9,7 @@ import { mlineStyleFromTags } from '../../objects/mline.ts'
 import { eachRecord, type PairRange, type Rec, type TokenStream } from '../records.ts'
 import { type DrawOrderTable, readSortents } from './drawOrder.ts'
 import { lossOfObject } from './losses.ts'
+import { oldSheet } from './oldSheet.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
@@ -87,9 +88,11 @@ export function assembleLayouts(
   tk: TokenStream,
   parts: readonly PairRange[],
   context: ReadContext,
+  header: readonly PairRange[] = [],
 ): void {
   const { doc } = context
   const layouts = readLayoutObjects(tk, parts, context)
+  const sheet = layouts.length ? null : oldSheet(tk, header)
   nameMissingBlocks(layouts)
   for (const layout of layouts) {
     layout.entities = context.takePaperList(layout.block ?? '') ?? []
@@ -103,7 +106,8 @@ export function assembleLayouts(
     names.add(`LAYOUT${number}`)
     const { blockHandle: _, ...defaults } = parseLayoutObject([])
     const entities = context.takePaperList(block) ?? []
-    layouts.push({ ...defaults, name: `Layout${number}`, tab, block, entities })
+    const plot = { ...defaults.plot, ...sheet?.plot }
+    layouts.push({ ...defaults, ...sheet, plot, name: `Layout${number}`, tab, block, entities })
   }
 
   layouts.sort((a, b) => a.tab - b.tab)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Document, Entity } from '../../model/types.ts'
+import { paperRects } from '../../model/layouts.ts'
+import type { Box, Document, Entity } from '../../model/types.ts'
 import { unkeptObjects } from '../write/output.ts'
 import { writeDxf } from '../write/writeDxf.ts'
 import { parseDxf, readDxf } from './readDxf.ts'
@@ -145,6 +146,35 @@ test('blocks, external references and the blocks of layouts', () => {
     status: 'pending',
   })
   expect(doc.layouts).toMatchObject([{ name: 'Layout1', tab: 1, entities: [{}, {}] }])
+})
+
+test.each([
+  ['in inches', '0 0 44 34', '10 1 43 33', { minx: 0, miny: 0, maxx: 44, maxy: 34 }],
+  [
+    'in millimetres, from its corner',
+    '-6 -6 274 210',
+    '0 0 9 9',
+    { minx: -6, maxx: 274, maxy: 210 },
+  ],
+  [
+    'whose limits nobody set',
+    '0 0 12 9',
+    '0 0 400 280',
+    { minx: 0, miny: 0, maxx: 420, maxy: 297 },
+  ],
+])('a sheet from before layouts, %s', (_, limits, drawn, expected) => {
+  const box = (name: string, text: string) => {
+    const [minx, miny, maxx, maxy] = text.split(' ')
+    return `9=$P${name}MIN 10=${minx} 20=${miny} 9=$P${name}MAX 10=${maxx} 20=${maxy}`
+  }
+  const { layouts } = read(
+    `${section('HEADER', `${box('LIM', limits)} ${box('EXT', drawn)}`)}
+     ${section('ENTITIES', 'LINE 67=1 11=5')} EOF`,
+  )
+  const { sheet } = paperRects(layouts![0])
+  for (const [side, at] of Object.entries(expected)) {
+    expect(sheet[side as keyof Box]).toBeCloseTo(at, 9)
+  }
 })
 
 const layout = (name: string, tab: number, block: string) =>

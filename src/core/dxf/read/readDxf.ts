@@ -102,7 +102,7 @@ function* parse(
   nameDynamicBlocks(tables, context)
   if (!orderTables.length) onModelSpace?.(doc)
   for (const part of parts('ENTITIES')) yield* entityListSteps(tk, part, doc.entities, context)
-  assembleLayouts(tk, objects, context)
+  assembleLayouts(tk, objects, context, parts('HEADER'))
 
   const layouts = doc.layouts ?? []
   for (const record of tables.views) {
