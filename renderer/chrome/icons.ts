@@ -18,14 +18,17 @@ const SVG_ATTRS: Readonly<Record<string, string>> = {
   'aria-hidden': 'true',
 }
 
+/** The inner markup of each icon. */
+export const ICONS = DRAWINGS
+
 /** A framed question mark for what has no drawing. */
 const FALLBACK_ICON =
   '<path d="M5 5h14v14H5zM9.5 10a2.5 2.5 0 1 1 3.6 2.2q-1.1.6-1.1 1.5M12 16.25v.1"/>'
 
-const isDrawn = (id: string) => Object.hasOwn(DRAWINGS, id)
+const isDrawn = (id: string) => Object.hasOwn(ICONS, id)
 
 function iconMarkup(id: string): string {
-  return isDrawn(id) ? DRAWINGS[id] : FALLBACK_ICON
+  return isDrawn(id) ? ICONS[id] : FALLBACK_ICON
 }
 
 export function iconSvg(id: string, size = 20): SVGSVGElement {
@@ -36,4 +39,11 @@ export function iconSvg(id: string, size = 20): SVGSVGElement {
   icon.innerHTML = iconMarkup(id)
   if (!isDrawn(id)) icon.dataset.fallback = ''
   return icon
+}
+
+/** The same as text, for panels that are built from text. */
+export function iconHtml(id: string, width = 20, height = width): string {
+  const attributes = Object.entries({ ...SVG_ATTRS, width, height })
+  const written = attributes.map(([name, value]) => `${name}="${value}"`)
+  return `<svg ${written.join(' ')}>${iconMarkup(id)}</svg>`
 }

@@ -28,11 +28,7 @@ import type {
 import { makeMLeader } from '../../src/core/objects/mleader.ts'
 import { fitView } from '../../src/core/scene/displayView.ts'
 import { drawScene, drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
-import {
-  docWithFrozen,
-  drawSheetContent,
-  drawSheetWithModel,
-} from '../../src/core/scene/draw/paperSheet.ts'
+import { docWithFrozen, drawLayout } from '../../src/core/scene/draw/paperSheet.ts'
 import { buildScene } from '../../src/core/scene/scene.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
@@ -185,10 +181,9 @@ function drawSheet(canvas: CanvasRenderingContext2D, doc: Document): void {
   const paper = { ...doc, entities: layout.entities, layout, modelDoc: doc }
   for (const viewport of [left, right]) addEntity(paper, viewport)
   const view = fitView(paperRects(layout).sheet, WIDTH, HEIGHT)
-  const scene = buildScene(paper)
-  const modelScene = (frozen: string[]) => buildScene(docWithFrozen(doc, frozen))
-  drawSheetWithModel(canvas, scene, view, paperRects(layout), modelScene, {})
-  drawSheetContent(canvas, scene, view, {})
+  drawLayout(canvas, buildScene(paper), view, layout, paperRects, (frozen) =>
+    buildScene(docWithFrozen(doc, frozen)),
+  )
 }
 
 /** A channel may differ by this much: edges are smoothed a little differently from browser to browser. */

@@ -128,6 +128,7 @@ export function setMarks(vp: Viewport, next: Marks | null): void {
 
 export const hasMarks = (): boolean => marks !== null
 export const hasResults = (): boolean => panel?.isShown === true
+export const legsShown = (): boolean => isShowingLegs
 
 function setShowLegs(on: boolean): void {
   isShowingLegs = on

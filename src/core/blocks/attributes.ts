@@ -5,6 +5,7 @@
 import type { Rec } from '../dxf/records.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
+import { copyEntity } from '../model/document.ts'
 import { makeInsert, makeText } from '../model/entities.ts'
 import type {
   AttributeDefinition,
@@ -125,4 +126,14 @@ export function newAttributes(
     attributes.push(attribute)
   }
   return attributes
+}
+
+/** A copy of the INSERT with new texts for the tags given. */
+export function withAttribValues(insert: InsertEntity, values: AttributeValues): InsertEntity {
+  const changed = copyEntity(insert)
+  for (const attribute of changed.attribs ?? []) {
+    const value = values.get(attribute.attrib?.tag ?? '')
+    if (value !== undefined) attribute.text = String(value)
+  }
+  return changed
 }

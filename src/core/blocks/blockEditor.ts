@@ -99,6 +99,10 @@ export function setBlockBase({ session, state }: BlockEdit, { x, y }: Point): vo
   session.transact('BASE', (tx) => tx.props(state, { base: { x, y } }))
 }
 
+export function blockEditDirty({ session }: BlockEdit): boolean {
+  return session.dirty
+}
+
 /** The definition as the working copy has it now. */
 function editedBlock({ block, doc, state }: BlockEdit, stored: Block = block): Block {
   const entities = doc.entities.map((entity) => ({ ...copyEntity(entity), id: 0 }))

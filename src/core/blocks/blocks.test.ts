@@ -18,6 +18,7 @@ import {
   instantiate,
   makeAttdef,
   makeBlock,
+  withAttribValues,
 } from './blocks.ts'
 
 const origin = { x: 0, y: 0 }
@@ -81,6 +82,11 @@ it('gives an INSERT an attribute for each definition that is not constant', () =
   const insert = instantiate(block, { x: 10, y: 0 }, { sx: 2, values: new Map([['D', 5]]) })
   expect([insert.sy, texts(insert)]).toEqual([2, ['-', '5']])
   expect(insert.attribs![0]).toMatchObject({ p: { x: 8, y: 0 }, height: 5, attrib: { flags: 9 } })
+  const renamed = withAttribValues(insert, new Map([['C', 'new']]))
+  expect([texts(renamed), texts(insert)]).toEqual([
+    ['new', '5'],
+    ['-', '5'],
+  ])
   block.entities = [tag('A', ATT_CONSTANT)]
   expect(instantiate(block, origin)).not.toHaveProperty('attribs')
 })

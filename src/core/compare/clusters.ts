@@ -23,10 +23,7 @@ export function defaultClusterGap(units: number): number {
   return 1500 * defaultTolerance(units)
 }
 
-/**
- * The clusters of the groups that moved, then those of all other changes, with or without changes of properties
- * alone. Those of the result stay.
- */
+/** The clusters of the groups that moved, then those of all other changes. */
 export function* clusterResultSteps(
   a: Document,
   b: Document,
@@ -55,6 +52,16 @@ export function* clusterResultSteps(
     return box && cluster.members.length ? [{ ...cluster, box }] : []
   })
   return moved.concat(yield* clusterSteps(a, b, others, gap))
+}
+
+/** The clusters anew, with or without changes of properties alone; those of the result stay. */
+export function reclusterCompare(
+  a: Document,
+  b: Document,
+  result: CompareResult,
+  clusterProps: boolean,
+): Cluster[] {
+  return drain(clusterResultSteps(a, b, result, clusterProps))
 }
 
 const NO_BOX: Readonly<Box> = { minx: 0, miny: 0, maxx: 0, maxy: 0 }

@@ -21,6 +21,7 @@ import {
   dimRegenNote,
   r2000DimensionTags,
   rebuildDimension,
+  regenerateDimension,
   retireBlockNames,
   transformDimension,
   transformInDrawing,
@@ -251,7 +252,8 @@ describe('a dimension in a drawing', () => {
     expect(dimRegenNote(doc, { ...read, dimOverrides: { DIMBLK: 'Mine' } })).toBe(
       "Dimension regenerated with Kelvane's arrow/text placement.",
     )
-    expect(dimRegenNote(doc, rebuildDimension(doc, read))).toBeNull()
+    regenerateDimension(doc, read)
+    expect(dimRegenNote(doc, read)).toBeNull()
   })
 
   test('a moved dimension does not search all blocks for its name', () => {

@@ -85,6 +85,17 @@ export function createDimension(
   return addEntity(doc, buildInto(doc, e, style, null))
 }
 
+/** Builds `e` again into the block it names; `e` is changed in place. */
+export function regenerateDimension(
+  doc: Document,
+  e: DimensionEntity,
+  style: DimensionStyle = styleOf(doc, e),
+): DimensionEntity {
+  if (!e.def) throw new Error('dimension has no definition to regenerate from')
+  e.text = e.def.text ?? ''
+  return applyBuild(doc, e, style)
+}
+
 /** A copy of `e` with the same id, built from `def` into a new block; `e` and its block stay. */
 export function rebuildDimension(
   doc: Document,

@@ -137,6 +137,27 @@ export function setMarkupCode(s: Session, uid: string, wanted: string): number {
   )
 }
 
+export function addFollowUp(s: Session, uid: string, followUp: Partial<FollowUp>): number {
+  return saveFollowUps(s, uid, { add: followUp })
+}
+
+export function editFollowUp(
+  s: Session,
+  uid: string,
+  index: number,
+  changes: Partial<FollowUp>,
+): number {
+  return changeFollowUps(s, uid, 'Edit follow-up', (data) =>
+    data.followUps[index] ? edited(data.followUps, index, changes) : null,
+  )
+}
+
+export function removeFollowUp(s: Session, uid: string, index: number): number {
+  return changeFollowUps(s, uid, 'Remove follow-up', ({ followUps }) =>
+    followUps[index] ? followUps.filter((_, at) => at !== index) : null,
+  )
+}
+
 export interface FollowUpChanges {
   /** The follow-up that `changes` are for. */
   index?: number
@@ -186,6 +207,11 @@ function changeFollowUps(
     return followUps.length ? { ...data, followUps } : { ...data, followUps, status, code }
   }
   return rewriteMarkup(s, uid, label, rewrite, { text: true })
+}
+
+/** Sets the round in which a markup was made; empty when unknown. */
+export function setMarkupRev(s: Session, uid: string, rev: string): number {
+  return rewriteMarkup(s, uid, 'Markup revision', (data) => ({ ...data, rev: rev.trim() }))
 }
 
 /** Numbers the markups in their order; answers how many got another number. */

@@ -2,6 +2,7 @@
  * Markups of an earlier revision, or of another reviewer's copy, brought into a drawing. Those of the model
  * follow its content to where that lies now; those on a layout keep their place on the paper.
  */
+import { transformFromPoints } from '../compare/alignment/alignment.ts'
 import { alignQuality } from '../compare/clusters.ts'
 import { compareSteps } from '../compare/compare.ts'
 import { defaultTolerance } from '../compare/features.ts'
@@ -10,7 +11,7 @@ import { transformEntity } from '../geometry/transform.ts'
 import { cloneEntity, getLayer, rootOf } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Document, Entity, Layout, Matrix } from '../model/types.ts'
+import type { Document, Entity, Layout, Matrix, Point } from '../model/types.ts'
 import { addMarkupLayer, DASHED } from './edits.ts'
 import { MARKUP_LAYER, MARKUP_LINETYPE } from './markups.ts'
 import { type MarkupData, markupData } from './metadata.ts'
@@ -59,6 +60,14 @@ export function alignForImport(
   options?: AlignOptions,
 ): ImportAlignment {
   return drain(alignForImportSteps(source, target, options))
+}
+
+/** The transform that puts one or two points of the source on points of the target. */
+export function pointsTransform(
+  pairs: readonly [first: readonly [Point, Point], second?: readonly [Point, Point]],
+): Matrix {
+  const [[a1, b1], second] = pairs
+  return transformFromPoints(a1, second?.[0], b1, second?.[1])
 }
 
 function withoutMarkups(doc: Document): Document {

@@ -8,8 +8,11 @@ import { newDocument } from '../model/document.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity } from '../model/types.ts'
 import {
+  addFollowUp,
   addMarkup,
   deleteMarkup,
+  editFollowUp,
+  removeFollowUp,
   renumberMarkups,
   saveFollowUps,
   setMarkupCode,
@@ -53,7 +56,7 @@ test('a markup is a shape, a leader and its comment; a note is text alone', () =
 test('what reviewers wrote comes back from a file', () => {
   const comment = `100%25 = ${'длинный '.repeat(30)}${'word '.repeat(100)}end`
   const s = reviewed({ comment, author: 'Ö'.repeat(40), rev: 'Rev.00' })
-  saveFollowUps(s, uidOf(s), { add: { text: 'Line 1\nis 5% off', code: 'B', author: 'MB' } })
+  addFollowUp(s, uidOf(s), { text: 'Line 1\nis 5% off', code: 'B', author: 'MB' })
   const [before] = listMarkups(s.doc)
   const [read] = listMarkups(parseDxf(writeDxf(s.doc)))
   expect(read).toMatchObject({ ...before, ids: expect.any(Array), bbox: expect.any(Object) })
@@ -113,16 +116,16 @@ test.each<[string, (s: Session, uid: string) => unknown, status: string, code: s
 test('the latest follow-up speaks for the markup, and without any the first round does again', () => {
   const s = reviewed({ comment: 'Check', status: 'In progress', code: 'C', rev: 'Rev.A' })
   const uid = uidOf(s)
-  saveFollowUps(s, uid, { add: { text: 'Done?' } })
-  saveFollowUps(s, uid, { add: { text: 'Yes', code: 'A' } })
+  addFollowUp(s, uid, { text: 'Done?' })
+  addFollowUp(s, uid, { text: 'Yes', code: 'A' })
   expect(texts(s)).toEqual(['1: Check\\P{\\C5;Rev.B: Done?}\\P{\\C5;Rev.C: Yes}'])
   expect(setMarkupCode(s, uid, '')).toBe(0)
   expect(listMarkups(s.doc)[0]).toMatchObject({ status: 'Closed', code: 'A' })
-  expect(saveFollowUps(s, uid, { index: 2, changes: { text: 'x' } })).toBe(0)
+  expect(editFollowUp(s, uid, 2, { text: 'x' })).toBe(0)
 
   saveFollowUps(s, uid, { index: 0, changes: { code: 'A' }, remove: [1] })
   expect(listMarkups(s.doc)[0].followUps).toMatchObject([{ text: 'Done?', status: 'Closed' }])
-  saveFollowUps(s, uid, { remove: [0] })
+  removeFollowUp(s, uid, 0)
   expect(listMarkups(s.doc)[0]).toMatchObject({ status: 'In progress', code: 'C' })
   expect(texts(s)).toEqual(['1: Check'])
 })
@@ -132,7 +135,7 @@ test('a comment longer than a drawing can store is refused', () => {
   const s = reviewed({ comment: 'short' })
   const before = [...s.doc.entities]
   expect(() => addMarkup(s, 'circle', CIRCLE, { comment: long })).toThrow(RangeError)
-  expect(() => saveFollowUps(s, uidOf(s), { add: { text: long } })).toThrow(RangeError)
+  expect(() => addFollowUp(s, uidOf(s), { text: long })).toThrow(RangeError)
   expect(s.doc.entities).toEqual(before)
   expect(s.undoStack.length).toBe(1)
 })
@@ -183,8 +186,8 @@ test('a copy is a markup of its own, wherever it goes', () => {
 
 test('the lists tell where each markup stands', () => {
   const s = reviewed({ comment: '=1+1', author: 'AB', rev: 'Rev.00' }, { comment: 'b' })
-  saveFollowUps(s, uidOf(s), { add: { text: 'One', author: 'CD' } })
-  saveFollowUps(s, uidOf(s), { add: { text: 'Two', code: 'A', author: 'CD' } })
+  addFollowUp(s, uidOf(s), { text: 'One', author: 'CD' })
+  addFollowUp(s, uidOf(s), { text: 'Two', code: 'A', author: 'CD' })
   const markups = listMarkups(s.doc)
   expect(markupsCsv(markups).split('\r\n').slice(1, 3)).toEqual([
     `1,Rev.00,'=1+1,AB,2026-01-02,Closed,"Rev.01: One\nRev.02: Two"`,

@@ -273,6 +273,8 @@ const SET: readonly (readonly [category: string, paper: boolean, recipes: readon
   ['Pipework', true, PIPEWORK],
 ]
 
+export const BUILTIN_CATEGORIES: readonly string[] = SET.map(([category]) => category)
+
 /** All of them, made anew each time. */
 export function builtinSymbols(): LibrarySymbol[] {
   return SET.flatMap(([category, paper, recipes]) =>

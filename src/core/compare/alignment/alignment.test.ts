@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { newDocument } from '../../model/document.ts'
 import { makeCircle, makeLine, makeText } from '../../model/entities.ts'
 import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
-import { estimateTransform, transformFromPoints } from './alignment.ts'
+import { estimateOffset, estimateTransform, transformFromPoints } from './alignment.ts'
 import { placed } from './moving.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
@@ -39,12 +39,7 @@ test('what many objects agree on is found between others that lie a little aside
 
 test('what is everywhere the same says nothing about a move', () => {
   const hatching = drawing(Array.from({ length: 100 }, (_, i) => makeLine(at(i, 0), at(i, 50))))
-  expect(estimateTransform(hatching, hatching)).toMatchObject({
-    dx: 0,
-    dy: 0,
-    votes: 0,
-    confidence: 0,
-  })
+  expect(estimateOffset(hatching, hatching)).toEqual({ dx: 0, dy: 0, votes: 0, confidence: 0 })
 })
 
 test('picked points turn and move, and never scale', () => {

@@ -329,3 +329,13 @@ export function estimateTransform(
   const { atVotes: _, ...transform } = drain(bestTransformSteps(context, earlier, rotations))
   return transform
 }
+
+/** As `estimateTransform`, for drawings that weren't turned. */
+export function estimateOffset(
+  a: Document,
+  b: Document,
+  { tol }: Pick<EstimateOptions, 'tol'> = {},
+): Pick<Transform, 'dx' | 'dy' | 'votes' | 'confidence'> {
+  const { dx, dy, votes, confidence } = estimateTransform(a, b, { tol, rotations: [0] })
+  return { dx, dy, votes, confidence }
+}

@@ -7,6 +7,7 @@ import { CodedError } from '../../model/errors.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Document } from '../../model/types.ts'
 import { viewFromDxf, viewKey } from '../../model/views.ts'
+import { mtextPlain } from '../../text/mtext.ts'
 import { utf8Decoder } from '../encoding.ts'
 import { type Sections, sections, type TokenStream, tokenizeDxf } from '../records.ts'
 import { nameDynamicBlocks, readBlocks } from './blockDefinitions.ts'
@@ -67,6 +68,11 @@ export function parseDxf(text: string): Document {
 export function* parseDxfSteps(text: string): Steps<Document> {
   const tk = tokenizeDxf(new TextEncoder().encode(text), { decoder: utf8Decoder() })
   return yield* parse(tk, null)
+}
+
+/** The display string of a text value from a file. */
+export function plainText(raw: string): string {
+  return mtextPlain(raw)
 }
 
 function* parse(

@@ -28,8 +28,7 @@ import { imageFromTags } from '../../objects/image.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
 import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
 import { parseDxf } from '../read/readDxf.ts'
-import { writeDxf, writeDxfPieces, writeDxfPiecesAsync } from './writeDxf.ts'
-import { NOTES } from './writing.ts'
+import { TABLE_NOTE, writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 
@@ -388,7 +387,7 @@ test('table blocks get ordinary names, and what is missing is told', () => {
     renamedBlocks: new Map([['*T1', '*U4']]),
     skipped: new Map([['INSERT (block missing)', 1]]),
     notes: [
-      NOTES.table,
+      TABLE_NOTE,
       'Linetypes not defined, written as BYLAYER: LT0, LT1, LT2, LT3, LT4 and 3 more',
       '1 character outside the Basic Multilingual Plane was saved as ?',
     ],
@@ -465,7 +464,7 @@ test('a cancelled write leaves the last report', async () => {
   const report = doc.lastWriteReport
   for (let i = 0; i < 5000; i++) addEntity(doc, makePoint(at(i, 0)))
   const signal = { aborted: false }
-  const writing = writeDxfPiecesAsync(doc, {}, { signal, sliceMs: 0 })
+  const writing = writeDxfAsync(doc, {}, { signal, sliceMs: 0 })
   signal.aborted = true
   await expect(writing).rejects.toMatchObject({
     code: 'CANCELLED',

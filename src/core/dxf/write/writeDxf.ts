@@ -19,6 +19,8 @@ import { FIXED, hex, NOTES, Writing } from './writing.ts'
 
 export type { WriteOptions } from './output.ts'
 
+export const TABLE_NOTE: string = NOTES.table
+
 /** The file's bytes in pieces, which a file or a Blob takes as they are: no text of the whole file is made. */
 export type DxfPieces = Uint8Array<ArrayBuffer>[]
 
@@ -31,11 +33,19 @@ export function writeDxf(doc: Document, options: WriteOptions = {}): string {
   return drain(writeDxfSteps(doc, options))
 }
 
+/** The same text, written in slices. The document must not change until it is settled. */
+export function writeDxfAsync(
+  doc: Document,
+  options: WriteOptions = {},
+  slices: SlicedWrite = {},
+): Promise<string> {
+  return runWrite(writeDxfSteps(doc, options), slices)
+}
+
 export function writeDxfPieces(doc: Document, options: WriteOptions = {}): DxfPieces {
   return drain(piecesSteps(doc, options))
 }
 
-/** The same pieces, written in slices. The document must not change until it is settled. */
 export function writeDxfPiecesAsync(
   doc: Document,
   options: WriteOptions = {},

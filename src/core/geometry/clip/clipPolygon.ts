@@ -167,7 +167,12 @@ export function area2(poly: readonly Point[]): number {
   return area
 }
 
-/** Triangles of a polygon, as positions in `poly`. What can't be cut, because it touches itself, comes last as it is. */
+/** Cuts a polygon into triangles. What can't be cut, because it touches itself, comes last as it is. */
+export function triangulate(poly: readonly Point[]): Point[][] {
+  return triangleCorners(poly).map((corners) => corners.map((i) => poly[i]))
+}
+
+/** The triangles as positions in `poly`. */
 function triangleCorners(poly: readonly Point[]): number[][] {
   const left = poly.map((_, i) => i)
   if (area2(poly) < 0) left.reverse()

@@ -10,7 +10,15 @@ import {
 } from '../../layouts/viewports.ts'
 import { resolveColor } from '../../model/colors.ts'
 import type { PaperRects } from '../../model/layouts.ts'
-import type { Box, DisplayView, Document, Layer, Point, ViewportEntity } from '../../model/types.ts'
+import type {
+  Box,
+  DisplayView,
+  Document,
+  Layer,
+  Layout,
+  Point,
+  ViewportEntity,
+} from '../../model/types.ts'
 import type { Scene } from '../scene.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { type DrawingOptions, drawScene, rgbCss } from './drawScene.ts'
@@ -66,6 +74,19 @@ export function docWithFrozen(doc: Document, names: readonly string[]): Document
 }
 
 type ModelSceneOf = (frozen: string[]) => Scene
+
+export function drawLayout(
+  canvas: DrawingContext,
+  paperScene: Scene,
+  view: DisplayView,
+  layout: Layout,
+  paperRectsOf: (layout: Layout) => PaperRects,
+  modelScene: ModelSceneOf,
+  options: LayoutOptions = {},
+): void {
+  drawSheetWithModel(canvas, paperScene, view, paperRectsOf(layout), modelScene, options)
+  drawSheetContent(canvas, paperScene, view, options)
+}
 
 /** The lower half: the paper, and on it the model as its viewports show it. */
 export function drawSheetWithModel(
