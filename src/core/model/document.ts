@@ -77,6 +77,7 @@ export function makeLayer(props: Partial<Layer> & { name: string }): Layer {
   if (props.alpha !== undefined && props.alpha >= 0) layer.alpha = props.alpha
   if (props.description) layer.description = props.description
   if (props.xrefDep !== undefined) layer.xrefDep = props.xrefDep
+  if (props.asReferred) layer.asReferred = props.asReferred
   return layer
 }
 

@@ -20,6 +20,7 @@ const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>
   dimStyles: true,
   mlineStyles: true,
   layerStates: true,
+  referenceLayers: true,
   layouts: true,
   modelPage: true,
   views: true,

@@ -25,10 +25,11 @@ export function snapshotOf(shown: Document): Snapshot {
     blocks: mapped(live.blocks, (block) => ({ ...block, entities: [...block.entities] })),
     entities: [...live.entities],
   }
-  const { dimStyles, mlineStyles, layerStates, layouts, views, images } = live
+  const { dimStyles, mlineStyles, layerStates, referenceLayers, layouts, views, images } = live
   if (dimStyles) doc.dimStyles = new Map(dimStyles)
   if (mlineStyles) doc.mlineStyles = new Map(mlineStyles)
   if (layerStates) doc.layerStates = new Map(layerStates)
+  if (referenceLayers) doc.referenceLayers = new Map(referenceLayers)
   if (views) doc.views = new Map(views)
   if (images) doc.images = new Map(images)
   if (layouts) doc.layouts = layouts.map(copiedLayout)

@@ -516,6 +516,8 @@ export interface Layer {
   description?: string
   /** The external reference the layer came from. */
   xrefDep?: string
+  /** The layer in the file of that reference. */
+  asReferred?: Layer
 }
 
 export interface Linetype {
@@ -751,6 +753,8 @@ export interface Document {
   dimStyles?: Map<string, DimensionStyle>
   mlineStyles?: Map<string, MLineStyle>
   layerStates?: Map<string, LayerState>
+  /** How the drawing shows layers of external references that aren't loaded. */
+  referenceLayers?: Map<string, Layer>
   layouts?: Layout[]
   /** How other programs plot the model. */
   modelPage?: Omit<Layout, 'entities'>

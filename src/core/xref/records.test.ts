@@ -64,6 +64,32 @@ test('a layer of a reference is saved only when something of the drawing lies on
   expect(read.blocks.get('House')).toMatchObject({ xref: { path: 'house.dxf' }, entities: [] })
 })
 
+test('a layer of a reference stays as the drawing shows it, through a reload and a save', () => {
+  const look = { color: 8, frozen: false }
+  const doc = site()
+  const source = house()
+  addLayer(source, { name: 'Doors', color: 4 })
+  loadXref(doc, 'House', source)
+  new Session(doc).transact('Thaw', (tx) => tx.layer('House|Walls', look))
+  unloadXref(doc, 'House')
+  addLayer(source, { name: 'Doors', color: 5 })
+  for (const drawing of [doc, parseDxf(writeDxf(doc))]) {
+    loadXref(drawing, 'House', source)
+    const read = parseDxf(writeDxf(drawing))
+    expect([...read.layers.keys()]).toEqual(['0'])
+    loadXref(read, 'House', source)
+    expect(read.layers.get('House|Walls')).toMatchObject({ ...look, xrefDep: 'House' })
+    expect(read.layers.get('House|Doors')).toMatchObject({ color: 5 })
+  }
+  const followed = writeDxf(doc).replace(
+    '9\r\n$HANDSEED',
+    '9\r\n$VISRETAIN\r\n70\r\n0\r\n9\r\n$HANDSEED',
+  )
+  const following = parseDxf(followed)
+  loadXref(following, 'House', source)
+  expect(following.layers.get('House|Walls')).toMatchObject({ color: 3, frozen: true })
+})
+
 test('attaching is undone at once', () => {
   const doc = newDocument()
   const session = new Session(doc)

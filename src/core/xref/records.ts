@@ -1,7 +1,7 @@
 /**
  * External references: blocks that stand for another drawing file. While one is loaded its block holds
  * that drawing's model, and the layers and blocks that came with it are named "<reference>|<name>". None
- * of that is saved, and loading it is no change of the drawing.
+ * of that is saved but how the drawing shows the layers, and loading it is no change of the drawing.
  */
 import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
@@ -15,6 +15,7 @@ import type {
   Layer,
 } from '../model/types.ts'
 import { withLayerNames } from '../objects/proxyNames.ts'
+import { keepLooks, layerHere } from './layerLooks.ts'
 
 export { type PathRules, xrefCandidates } from './candidates.ts'
 
@@ -84,6 +85,7 @@ export function unloadXref(
 ): boolean {
   const block = doc.blocks.get(name)
   if (!isXref(block)) return false
+  keepLooks(doc, name)
   for (const table of [doc.layers, doc.blocks]) {
     for (const [key, { xrefDep }] of table) if (xrefDep === name) table.delete(key)
   }
@@ -133,7 +135,7 @@ export function* loadXrefSteps(
   const content: Content = { layers: new Map(), blocks: new Map() }
   for (const layer of source.layers.values()) {
     if (layer.name === '0') continue
-    const added = addLayer(doc, { ...layer, name: `${name}|${layer.name}`, xrefDep: name })
+    const added = addLayer(doc, layerHere(doc, name, layer))
     content.layers.set(added.name, added)
   }
   for (const inner of blocks) {

@@ -1,8 +1,8 @@
 /** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
 import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
-import { addLayer, addLinetype, addTextStyle } from '../../model/document.ts'
-import type { Color, RawPair } from '../../model/types.ts'
+import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
+import type { Color, Document, RawPair } from '../../model/types.ts'
 import {
   decodeU,
   eachRecord,
@@ -138,11 +138,10 @@ function xdataValues(rec: Rec, application: string, code: number): string[] {
 function readLayer(rec: Rec, name: string, context: ReadContext): void {
   context.layerH.set(rec.str(5), name)
   const flags = rec.int(70)
-  if (flags & XREF_DEPENDENT) return
   const index = rec.int(62, 7)
   const [word] = xdataValues(rec, 'AcCmTransparency', 1071)
   const [, description = ''] = xdataValues(rec, 'AcAecLayerStandard', 1000)
-  addLayer(context.doc, {
+  const layer = makeLayer({
     name,
     color: rec.has(420) ? trueColor(rec.int(420)) : layerColor(index),
     visible: !(index < 0 && index >= -256),
@@ -154,6 +153,18 @@ function readLayer(rec: Rec, name: string, context: ReadContext): void {
     alpha: word === undefined ? undefined : readAlpha(word),
     description: decodeU(description),
   })
+  const { doc } = context
+  if (!(flags & XREF_DEPENDENT)) doc.layers.set(name, layer)
+  else if (keepsReferenceLayers(doc)) {
+    doc.referenceLayers ??= new Map()
+    doc.referenceLayers.set(name, layer)
+  }
+}
+
+/** Otherwise layers of external references always look as in their own files. */
+function keepsReferenceLayers({ header }: Document): boolean {
+  const [value] = header.settings?.get('$VISRETAIN') ?? []
+  return !value || Number(value[1]) !== 0
 }
 
 /** A layer always has a colour of its own. */

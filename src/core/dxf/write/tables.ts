@@ -199,7 +199,7 @@ function linetypeTable(writing: Writing, o: Out): void {
   }))
   for (const { name, description, pattern } of [...builtIn, ...writing.linetypes.values()]) {
     record(writing, o, 'LTYPE', name)
-    o.p(70, 0)
+    o.p(70, name.includes('|') ? FROM_XREF : 0)
     o.p(3, description ?? '')
     o.p(72, 65)
     o.p(73, pattern.length)
@@ -223,21 +223,21 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
   tableHead(o, 'LAYER', writing.layerHandles.size, layerStates?.extension)
   for (const [name, handle] of writing.layerHandles) {
     record(writing, o, 'LAYER', name, handle)
-    const layer = writing.doc.layers.get(name)
-    const isOwn = layer && !layer.xrefDep
-    if (isOwn || writing.borrowedLayers.has(name)) {
-      layerBody(writing, o, layer ?? makeLayer({ name }))
-    } else o.ready(`70\r\n${FROM_XREF}\r\n62\r\n7\r\n6\r\nContinuous\r\n`)
+    const { layers, referenceLayers } = writing.doc
+    const own = layers.get(name)
+    const isOwn = (own && !own.xrefDep) || writing.borrowedLayers.has(name)
+    const layer = own ?? referenceLayers?.get(name) ?? makeLayer({ name })
+    layerBody(writing, o, layer, isOwn ? 0 : FROM_XREF)
   }
   o.p(0, 'ENDTAB')
   return layerStates
 }
 
-function layerBody(writing: Writing, o: Out, layer: Layer): void {
+function layerBody(writing: Writing, o: Out, layer: Layer, flags: number): void {
   const color = decodeColor(layer.color)
   const word = colorWord(color)
   const index = (typeof color === 'number' && Math.abs(color) % 256) || 7
-  o.p(70, (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
+  o.p(70, flags + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
   o.p(62, layer.visible === false ? -index : index)
   if (word !== null) o.p(420, word)
   o.p(6, writing.linetypes.get(layer.linetype.toUpperCase())?.name ?? 'Continuous')
@@ -263,7 +263,7 @@ function styleTable(writing: Writing, o: Out): Map<string, number> {
   for (const [key, style] of writing.textStyles) {
     const name = style.name === 'STANDARD' ? 'Standard' : style.name
     handles.set(key, record(writing, o, 'STYLE', name))
-    o.p(70, style.vertical ? VERTICAL : 0)
+    o.p(70, (style.vertical ? VERTICAL : 0) + (name.includes('|') ? FROM_XREF : 0))
     o.p(40, style.height ?? 0)
     o.p(41, style.widthFactor || 1)
     o.p(50, style.oblique ?? 0)

@@ -9,6 +9,7 @@ import { rootOf } from '../../model/document.ts'
 import { freeName } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
+import { restyledLayers } from '../../xref/layerLooks.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
@@ -134,13 +135,16 @@ function* extentsSteps(doc: Document): Steps<Box | null> {
 }
 
 /**
- * Layers of external references come back with them. Only those frozen in a VIEWPORT need a record, since
- * the VIEWPORT names them by its handle.
+ * Layers of external references come back with them. Only those shown otherwise here need a record, and those
+ * frozen in a VIEWPORT, which names them by its handle.
  */
 function drawLayerHandles(writing: Writing): void {
   const { doc, layerHandles } = writing
   for (const [name, layer] of doc.layers) {
     if (!layer.xrefDep) layerHandles.set(name, writing.handle())
+  }
+  for (const { name } of restyledLayers(doc)) {
+    if (!layerHandles.has(name)) layerHandles.set(name, writing.handle())
   }
   for (const { entities } of doc.layouts ?? []) {
     for (const entity of entities) {
