@@ -23,7 +23,8 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
     else if (name.startsWith('on')) element.addEventListener(name.slice(2), value as EventListener)
     else element.setAttribute(name, value === true ? '' : String(value))
   }
-  element.append(...present(children))
+  // One by one: a call can't take as many as a long list has.
+  for (const child of present(children)) element.append(child)
   return element
 }
 

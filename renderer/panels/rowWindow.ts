@@ -59,8 +59,10 @@ export class RowWindow<Item> {
     if (known) return known.element
     const element = this.kind.build(item, index)
     element.style.top = `${index * this.kind.height}px`
+    // In the order of the list, in which the Tab key goes through them.
+    const next = Math.min(...[...this.built.keys()].filter((other) => other > index))
+    this.inner.insertBefore(element, this.built.get(next)?.element ?? null)
     this.built.set(index, { element, state: this.kind.stateOf(item, index) })
-    this.inner.append(element)
     return element
   }
 

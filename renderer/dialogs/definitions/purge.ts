@@ -8,7 +8,26 @@ import {
   zeroLengthCleanup,
 } from '../../../src/core/edit/purge.ts'
 import type { AppHost } from '../../app/host.ts'
+import { RowWindow } from '../../panels/rowWindow.ts'
 import { el, modal } from '../kit.ts'
+
+/** A name to be ticked, or the heading of the names of its kind. */
+interface PurgeRow {
+  kind: Kind
+  name?: string
+  heading?: string
+}
+
+function rowElement(row: PurgeRow, kept: Set<PurgeRow>): HTMLElement {
+  const { name, heading } = row
+  if (name === undefined) return el('h3', { class: 'row', text: heading })
+  const box = el('input', {
+    type: 'checkbox',
+    checked: !kept.has(row),
+    onchange: () => (box.checked ? kept.delete(row) : kept.add(row)),
+  })
+  return el('label', { class: 'row', title: name }, box, el('span', { class: 'name', text: name }))
+}
 
 /** Answers how much was removed; null when the user closed the dialog or there was nothing to remove. */
 export async function purgeDialog(
@@ -19,20 +38,18 @@ export async function purgeDialog(
   const unused = purgeable(fileDoc, current)
   const empty = zeroLengthCleanup(fileDoc).reduce((sum, { removed }) => sum + removed, 0)
 
-  const boxes = new Map<Kind, Map<string, HTMLInputElement>>()
-  const ticked = () => el('input', { type: 'checkbox', checked: true })
-  const groups = KINDS.map((kind) => {
-    const names = new Map(unused[kind].map((name) => [name, ticked()]))
-    boxes.set(kind, names)
-    return el(
-      'fieldset',
-      null,
-      el('legend', { text: `${kind} (${names.size})` }),
-      names.size
-        ? [...names].map(([name, box]) => el('label', null, box, name))
-        : el('span', { class: 'note', text: 'none unused' }),
-    )
+  const rows: PurgeRow[] = KINDS.flatMap((kind) => [
+    { kind, heading: `${kind} (${unused[kind].length})` },
+    ...unused[kind].map((name) => ({ kind, name })),
+  ])
+  const kept = new Set<PurgeRow>()
+  const list = new RowWindow<PurgeRow>(el('div', { class: 'names' }), {
+    height: 24,
+    build: (row) => rowElement(row, kept),
+    stateOf: ({ kind, name }) => `${kind} ${name}`,
   })
+  list.show(rows, '')
+  const ticked = () => el('input', { type: 'checkbox', checked: true })
   const nested = ticked()
   const zeroLength = el('input', { type: 'checkbox' })
   const zeroLabel = `Purge zero-length geometry and empty text objects (${empty})`
@@ -42,7 +59,7 @@ export async function purgeDialog(
       el(
         'div',
         { class: 'purge', onkeydown: keepTicks },
-        el('div', { class: 'groups' }, groups),
+        list.box,
         el('label', null, nested, 'Purge nested items'),
         el('label', null, zeroLength, zeroLabel),
       ),
@@ -55,8 +72,11 @@ export async function purgeDialog(
   )
   if (!choice) return null
 
-  const picked = (kind: Kind) =>
-    [...(boxes.get(kind) ?? [])].filter(([, box]) => box.checked).map(([name]) => name)
+  const picked = (wanted: Kind) =>
+    rows.flatMap((row) => {
+      const { kind, name } = row
+      return kind === wanted && name !== undefined && !kept.has(row) ? [name] : []
+    })
   const pick =
     choice === 'all' ? choice : Object.fromEntries(KINDS.map((kind) => [kind, picked(kind)]))
   const plan = planPurge(fileDoc, { ...current, pick, nested: nested.checked })
