@@ -1,7 +1,6 @@
 /** The changes of a compare as a table for a review sheet, numbered like the rectangles on the drawing. */
-import { boxOrNull } from '../geometry/bounds.ts'
-import { finiteBox } from '../geometry/boxes.ts'
 import type { Document, Entity, Point } from '../model/types.ts'
+import { drawnBox } from '../scene/textItems.ts'
 import { csvText } from '../tables/csv.ts'
 import type { ClusterMember, CompareResult } from './result.ts'
 
@@ -49,8 +48,8 @@ export function compareChangeRows(
 }
 
 function centreOf(e: Entity, doc: Document): Point | null {
-  const box = boxOrNull(e, doc)
-  return finiteBox(box) ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : null
+  const box = drawnBox(e, doc)
+  return box && { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
 }
 
 /** To 3 decimals, halves away from zero. */

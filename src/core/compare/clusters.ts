@@ -3,10 +3,11 @@
  * page is read.
  */
 import { boxOrNull } from '../geometry/bounds.ts'
-import { finiteBox, finiteOrNull, longerSide, widened } from '../geometry/boxes.ts'
+import { finiteBox, longerSide, widened } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity } from '../model/types.ts'
+import { drawnBox } from '../scene/textItems.ts'
 import { type ChangedPair, defaultTolerance } from './features.ts'
 import { phase, sortSteps } from './pace.ts'
 import type { Changes, Cluster, ClusterMember, CompareResult } from './result.ts'
@@ -135,8 +136,8 @@ const changedMember = (pair: ChangedPair): ClusterMember => ({
 })
 
 function boxOfMember(a: Document, b: Document, member: ClusterMember): Box | null {
-  const before = member.a && finiteOrNull(boxOrNull(member.a, a))
-  return unionBox(before, member.b && finiteOrNull(boxOrNull(member.b, b)))
+  const before = member.a && drawnBox(member.a, a)
+  return unionBox(before, member.b && drawnBox(member.b, b))
 }
 
 function boxOfAll(parts: readonly Boxed[]): Box {

@@ -224,16 +224,8 @@ function textExtent(e: Pick<MTextEntity, 'height' | 'text' | 'width'> & { widthF
   return { w: e.width > 0 ? Math.min(e.width, w) : w, h: height * lines.length * 1.4 }
 }
 
-/** The estimated box of a text where it is drawn; for `bboxOf` each hangs from its insertion point. */
-export function attachedTextBox(e: MTextEntity): Box | null {
-  return finite(boxOfPoints(attachedTextCorners(e)))
-}
-
-export function attachedTextCorners(e: MTextEntity): Point[] {
-  return mtextCorners(e, e.attach || 1)
-}
-
-function mtextCorners(e: MTextEntity, attach = 1): Point[] {
+/** The estimated frame hangs from the insertion point, whatever the attachment. */
+function mtextCorners(e: MTextEntity): Point[] {
   const { w, h } = textExtent(e)
   const co = Math.cos((e.rot || 0) * DEG)
   const si = Math.sin((e.rot || 0) * DEG)
@@ -241,14 +233,7 @@ function mtextCorners(e: MTextEntity, attach = 1): Point[] {
     x: e.p.x + x * co - y * si,
     y: e.p.y + x * si + y * co,
   })
-  const left = (-w * ((attach - 1) % 3)) / 2
-  const top = (h * Math.floor((attach - 1) / 3)) / 2
-  return [
-    corner(left, top),
-    corner(left + w, top),
-    corner(left + w, top - h),
-    corner(left, top - h),
-  ]
+  return [corner(0, 0), corner(w, 0), corner(w, -h), corner(0, -h)]
 }
 
 /**

@@ -3,11 +3,10 @@
  * They are plain entities that say of themselves what they belong to, so everything that draws, plots or
  * saves a drawing takes them along. A markup belongs to one space.
  */
-import { bboxOf } from '../geometry/bounds.ts'
-import { finiteBox } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { makeCircle, makeLine, makeMText, makeRect } from '../model/entities.ts'
 import type { Box, Document, Entity, Point } from '../model/types.ts'
+import { drawnBox } from '../scene/textItems.ts'
 import { escapedText } from '../text/mtext.ts'
 import {
   type MarkupData,
@@ -168,16 +167,7 @@ export function listMarkups(doc: Document): Markup[] {
     if (!known) markups.set(uid, markup)
     if (role === 'shape' || (role === 'text' && kind === 'text')) Object.assign(markup, said)
     markup.ids.push(entity.id)
-    markup.bbox = unionBox(markup.bbox, boxOf(entity, doc))
+    markup.bbox = unionBox(markup.bbox, drawnBox(entity, doc))
   }
   return [...markups.values()].sort((a, b) => a.no - b.no)
-}
-
-function boxOf(entity: Entity, doc: Document): Box | null {
-  try {
-    const box = bboxOf(entity, doc)
-    return finiteBox(box) ? box : null
-  } catch {
-    return null
-  }
 }

@@ -58,6 +58,15 @@ describe('a pick', () => {
     expect(selectInBox(index, box(-3, 0, 0, 2), false)).toHaveLength(1)
   })
 
+  test('finds a paragraph by each of its lines, not by the room that its codes take', () => {
+    const codes = '{\\fArial|b0|i0|c0|p34;'
+    const text = makeMText(at(0, 0), 1, `${codes}one two three four}`, { width: 6 })
+    const index = indexOf(text, makeMText(at(0, 20), 1, `${codes}Hall}`))
+    expect(pickEntity(index, at(1, -2), 0.1)).toBe(text)
+    expect(pickEntity(index, at(1, -4), 0.1)).toBeNull()
+    expect(pickEntity(index, at(5, 19.5), 0.1)).toBeNull()
+  })
+
   test('finds an INSERT by its outline, and one of text alone by the text', () => {
     const index = indexOf(makeInsert('TAG', at(0, 0)), makeInsert('BOX', at(50, 0)))
     addBlock(index.doc, 'TAG', at(0, 0), [makeText(at(0, 0), 1, 'Hall')])

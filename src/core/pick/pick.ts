@@ -2,12 +2,12 @@
  * What a click or a dragged box means: the one entity under a point, or those that a window holds or a
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
-import { attachedTextBox } from '../geometry/bounds.ts'
-import { around, boxDist, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
+import { around, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
+import { mtextCorners } from '../scene/textItems.ts'
 import { holdsOthers, isLongPolyline, nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
@@ -48,10 +48,7 @@ export function pickEntity(
 /** The distance to an entity, as long as it is no more than `tol`; else that or anything larger. */
 function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): number {
   try {
-    if (e.type === 'MTEXT') {
-      const box = attachedTextBox(e)
-      return box ? boxDist(box, p) : Infinity
-    }
+    if (e.type === 'MTEXT') return frameDistance(mtextCorners(e, index.doc), p)
     const near = around(p, tol)
     const texts = textsNear(index, e, near).map((frame) => frameDistance(frame, p))
     return Math.min(outlineDistance(index, e, p, near), ...texts)

@@ -4,7 +4,6 @@
  */
 import { blockContentView } from '../blocks/blocks.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
-import { attachedTextCorners } from '../geometry/bounds.ts'
 import { finiteOrNull } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { visitContent } from '../geometry/drawnContent.ts'
@@ -12,6 +11,7 @@ import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/m
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { makeInsert } from '../model/entities.ts'
 import type { Block, Box, Document, Entity, Matrix, Point } from '../model/types.ts'
+import { mtextCorners } from '../scene/textItems.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
 import { mtextPlain } from '../text/mtext.ts'
 
@@ -44,11 +44,7 @@ export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker(
 }
 
 function cornersOfText(e: Entity, doc: Document): Point[] | null {
-  if (e.type === 'MTEXT') {
-    // Its format codes would make a number much wider than it is.
-    const text = mtextPlain(e.text)
-    return text.trim() ? attachedTextCorners({ ...e, text }) : null
-  }
+  if (e.type === 'MTEXT') return mtextPlain(e.text).trim() ? mtextCorners(e, doc) : null
   const shown = e.type === 'TEXT' ? blockContentView(e) : null
   return shown?.type === 'TEXT' ? textCorners(textFrame(shown, doc)) : null
 }

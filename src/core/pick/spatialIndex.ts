@@ -9,7 +9,7 @@
  *
  * Nothing here notices that the content of a block changed. After such a change make a new index.
  */
-import { attachedTextBox, bboxOf as kernelBox } from '../geometry/bounds.ts'
+import { bboxOf as kernelBox } from '../geometry/bounds.ts'
 import { finiteOrNull, INF_BOX, normBox } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -21,6 +21,7 @@ import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { IdIndex } from '../scene/idIndex.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
+import { drawnBox } from '../scene/textItems.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
 import { BOX_CHUNK, insertBoxSteps } from './insertBox.ts'
 import { ShownContent } from './shownContent.ts'
@@ -388,7 +389,7 @@ export class SpatialIndex {
   private measuredBox(e: Entity): Readonly<Box> | null {
     if (e.type === 'XLINE' || e.type === 'RAY') return INF_BOX
     try {
-      if (e.type === 'MTEXT') return finiteOrNull(attachedTextBox(e))
+      if (e.type === 'MTEXT') return drawnBox(e, this.doc)
       const box = kernelBox(e, this.doc)
       return e.type === 'INSERT' ? this.insertBox(e, box) : finiteOrNull(box)
     } catch {

@@ -2,11 +2,21 @@
  * Text as scene items. Text in a compiled shape font becomes strokes; everything else is left to the
  * canvas, placed so that it lies where its box does.
  */
-import { DEG, growBox, unionBox } from '../geometry/matrix.ts'
+import { boxOrNull } from '../geometry/bounds.ts'
+import { finiteOrNull } from '../geometry/boxes.ts'
+import { boxOfPoints, DEG, growBox, unionBox } from '../geometry/matrix.ts'
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import { IN_PLACE, type Placement, pen } from '../geometry/outlines/pen.ts'
 import { type RunColor, runAci, runColor } from '../model/colors.ts'
-import type { Box, MTextEntity, Point, TextEntity, TextStyle } from '../model/types.ts'
+import type {
+  Box,
+  Document,
+  Entity,
+  MTextEntity,
+  Point,
+  TextEntity,
+  TextStyle,
+} from '../model/types.ts'
 import {
   displayedText,
   type FramedText,
@@ -58,12 +68,30 @@ export function emitText(
   rootId: number,
   isPlaceholder = false,
 ): void {
-  const textStyle = sink.doc.textStyles.get((e.style || 'STANDARD').toUpperCase())
+  const textStyle = styleOf(e, sink.doc)
   if (e.type === 'MTEXT') {
     const text = new PlacedMText(e, place, textStyle)
     if (text.shown) text.emit(sink, style, rootId)
   } else {
     emitSingleLine(sink, e, place, textStyle, style, rootId, isPlaceholder)
+  }
+}
+
+const styleOf = ({ style }: TextEntity | MTextEntity, doc: Document) =>
+  doc.textStyles.get((style || 'STANDARD').toUpperCase())
+
+/** The corners around the lines of a text, as they are drawn. */
+export function mtextCorners(e: MTextEntity, doc: Document): Point[] {
+  return new PlacedMText(e, IN_PLACE, styleOf(e, doc)).cornersOfLines()
+}
+
+/** The finite box of an entity, with a paragraph text where it is drawn; null for a damaged one. */
+export function drawnBox(e: Entity, doc: Document): Box | null {
+  if (e.type !== 'MTEXT') return finiteOrNull(boxOrNull(e, doc))
+  try {
+    return finiteOrNull(boxOfPoints(mtextCorners(e, doc)))
+  } catch {
+    return null
   }
 }
 
@@ -288,9 +316,13 @@ class PlacedMText {
   }
 
   private corners(): Point[] {
-    const { x0, y0, width, height, lines } = this.block
-    let left = x0
-    let right = x0 + width
+    const { x0, width } = this.block
+    return this.cornersOfLines(x0, x0 + width)
+  }
+
+  /** Reaches from `left` to `right` at least. */
+  cornersOfLines(left = Infinity, right = -Infinity): Point[] {
+    const { y0, height, lines } = this.block
     for (const { x, w } of lines) {
       left = Math.min(left, x)
       right = Math.max(right, x + w)
