@@ -10,7 +10,10 @@ const TEXTS = {
   gradient: ['gradient fill (saved in one colour)', 'gradient fills (saved in one colour)'],
   textFrame: ['text frame (not shown)', 'text frames (not shown)'],
   textMask: ['text background (not shown)', 'text backgrounds (not shown)'],
-  textColumns: ['text in columns (saved without them)', 'texts in columns (saved without them)'],
+  textColumns: [
+    'text in columns (shown and saved in a single one)',
+    'texts in columns (shown and saved in a single one)',
+  ],
   invertedClip: [
     'picture clip that hides its inside (shown and saved the other way round)',
     'picture clips that hide their inside (shown and saved the other way round)',
