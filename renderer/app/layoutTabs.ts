@@ -3,6 +3,7 @@
  * change of the drawing; a save records which one was in front.
  */
 import { MODEL } from '../../src/core/layouts/spaces.ts'
+import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { el } from '../dialogs/kit.ts'
 import { tabMenu } from '../layouts/layoutActions.ts'
@@ -47,7 +48,15 @@ export function setSpace(app: App, name: string): void {
   if (places.block && app.commands.isRefused('layout')) return
   if (layout !== undefined && layout !== places.layout) {
     showPlace(app, active, places.of(layout))
+    hintEmptySheet(app, layout)
   }
+}
+
+/** A blank sheet looks as if the drawing were gone. */
+function hintEmptySheet(app: App, layout: Layout | null): void {
+  const isEmpty = layout?.entities.every((e) => e.type === 'VIEWPORT' && isPaperViewport(e))
+  if (!isEmpty || !app.active.doc.entities.length) return
+  app.toast('This sheet is empty. To show the model on it, type MVIEW and click two corners.', 7000)
 }
 
 /** Null for the model, undefined when there is no such layout. */
