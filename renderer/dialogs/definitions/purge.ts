@@ -11,7 +11,7 @@ import type { AppHost } from '../../app/host.ts'
 import { RowWindow } from '../../panels/rowWindow.ts'
 import { el, modal } from '../kit.ts'
 
-/** A name to be ticked, or the heading of the names of its kind. */
+/** A name to be ticked, the heading of the names of its kind, or what stands there when it has none. */
 interface PurgeRow {
   kind: Kind
   name?: string
@@ -20,7 +20,8 @@ interface PurgeRow {
 
 function rowElement(row: PurgeRow, kept: Set<PurgeRow>): HTMLElement {
   const { name, heading } = row
-  if (name === undefined) return el('h3', { class: 'row', text: heading })
+  if (heading) return el('h3', { class: 'row', text: heading })
+  if (name === undefined) return el('span', { class: 'row none', text: 'none unused' })
   const box = el('input', {
     type: 'checkbox',
     checked: !kept.has(row),
@@ -40,7 +41,7 @@ export async function purgeDialog(
 
   const rows: PurgeRow[] = KINDS.flatMap((kind) => [
     { kind, heading: `${kind} (${unused[kind].length})` },
-    ...unused[kind].map((name) => ({ kind, name })),
+    ...(unused[kind].length ? unused[kind].map((name) => ({ kind, name })) : [{ kind }]),
   ])
   const kept = new Set<PurgeRow>()
   const list = new RowWindow<PurgeRow>(el('div', { class: 'names' }), {
