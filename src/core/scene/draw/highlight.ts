@@ -14,6 +14,8 @@ const WIDTH_PX = 2
 const STROKE_CHUNK = 128
 /** Up to so many selected objects all show their outline, however small. */
 const FEW_SELECTED = 10_000
+/** So many are quick to look up, even in a picture with less in it. */
+const LOOKED_UP = 500
 
 /** Outlines what is selected, above everything else. */
 export function* drawHighlight(
@@ -41,14 +43,17 @@ export function* drawHighlight(
   canvas.setLineDash([])
 }
 
-/** Few selected objects are looked up; of many, those in view are found among what was drawn. */
+/**
+ * Few selected objects are looked up, because an outline reaches into view from just outside. Of many, those in
+ * view are found among what was drawn.
+ */
 function* selectedItems(
   frame: Frame,
   scene: Scene,
   places: Uint32Array,
   ids: ReadonlySet<number>,
 ): Generator<SceneItem | null> {
-  if (ids.size < places.length && ids.size <= FEW_SELECTED) {
+  if (ids.size <= Math.min(Math.max(places.length, LOOKED_UP), FEW_SELECTED)) {
     for (const id of ids) yield* scene.byId.get(id) ?? []
     return
   }
