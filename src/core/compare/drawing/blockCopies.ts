@@ -26,6 +26,7 @@ export class BlockCopies {
     if (e.type === 'INSERT' || e.type === 'DIMENSION') e.block = this.nameOf(e.block)
     if (e.type === 'INSERT') for (const attribute of e.attribs ?? []) followHolder(attribute)
     if (e.type === 'PROXY') for (const part of e.parts) followHolder(part)
+    leaveOutColours(e)
   }
 
   private nameOf(name: string): string {
@@ -64,8 +65,18 @@ const namesOf = (doc: Document | null): Set<string> =>
 
 /** Attributes and the parts of an object keep no look of their own: a red one would read as removed. */
 function followHolder(part: Entity): void {
+  leaveOutColours(part)
   part.layer = '0'
   part.color = 0
   part.linetype = 'BYBLOCK'
   part.lineweight = -2
+}
+
+/** A colour code, or any other one to be passed over. */
+const CODE = /\\(?:([Cc])\s*[+-]?[\d.]*;?|.)/gs
+
+/** Words that a text colours by itself would tell of a change just as well. */
+function leaveOutColours(e: Entity): void {
+  if (e.type !== 'MTEXT' && e.type !== 'MLEADER') return
+  e.text = e.text.replace(CODE, (code, colour) => (colour ? '' : code))
 }

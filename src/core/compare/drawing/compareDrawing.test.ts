@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readDxf } from '../../dxf/read/readDxf.ts'
 import { writeDxf } from '../../dxf/write/writeDxf.ts'
 import { addBlock, addEntity, newDocument } from '../../model/document.ts'
-import { makeCircle, makeInsert, makeLine, makeText } from '../../model/entities.ts'
+import { makeCircle, makeInsert, makeLine, makeMText, makeText } from '../../model/entities.ts'
 import type { Document, Entity, InsertEntity } from '../../model/types.ts'
 import { compareDocs } from '../compare.ts'
 import { buildCompareDoc } from './compareDrawing.ts'
@@ -50,6 +50,13 @@ test('whole blocks are drawn as blocks, each in the colour of its fate, clashing
   expect(added.attribs?.[0]).toMatchObject({ layer: '0', color: 0, linetype: 'BYBLOCK' })
   expect(doc.blocks.get('Door|A2')?.entities).toMatchObject([{ color: 0 }, { color: 0 }])
   expect(doc.entities.at(-1)).toMatchObject({ text: 'A: rev1   B: rev2   2026-01-05' })
+})
+
+test('a text in colours of its own shows only what became of it', () => {
+  const doc = newDocument()
+  addEntity(doc, makeMText(p(0, 0), 1, String.raw`{\C1;red} \\C2 {\fArial|b1|c0;\c255;bold}`))
+  const { entities } = buildCompareDoc(doc, doc, compareDocs(doc, doc))
+  expect(entities[0]).toMatchObject({ text: String.raw`{red} \\C2 {\fArial|b1|c0;bold}` })
 })
 
 test('saved, the blocks keep apart under names that a file may have', () => {

@@ -112,7 +112,11 @@ function addTables(doc: Document, source: Document): void {
   missing(source.linetypes, doc.linetypes)
   missing(source.textStyles, doc.textStyles)
   doc.dimStyles = missing(source.dimStyles, doc.dimStyles)
-  doc.mlineStyles = missing(source.mlineStyles, doc.mlineStyles)
+  const mlineStyles = Array.from(source.mlineStyles ?? [], ([name, style]) => {
+    const elements = style.elements.map((element) => ({ ...element, color: BYLAYER }))
+    return [name, { ...style, elements }] as const
+  })
+  doc.mlineStyles = missing(new Map(mlineStyles), doc.mlineStyles)
   doc.images = missing(source.images, doc.images)
 }
 
