@@ -3,6 +3,7 @@ import { addLinetype, copyEntity, getLayer } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import {
+  drawnComment,
   listMarkups,
   MARKUP_LAYER,
   MARKUP_LINETYPE,
@@ -74,22 +75,27 @@ export function withData<E extends Entity>(part: E, data: MarkupData): E {
 
 type Change = (data: MarkupData) => MarkupData | null
 
-/** Gives all parts of a markup a new record, and its text anew for `text`; answers how many changed. */
+/** Gives all parts of a markup a new record, and its text anew for `redraws`; answers how many changed. */
 function rewriteMarkup(
   s: Session,
   uid: string,
   label: string,
   change: Change,
-  { text = false } = {},
+  { redraws = false } = {},
 ): number {
+  const parts = s.doc.entities.flatMap((part) => {
+    const data = part.xdata && markupData(part)
+    return data?.uid === uid ? [{ part, data }] : []
+  })
+  const text = parts.find(({ data }) => data.role === 'text')
+  const comment = text && drawnComment(text.part, text.data)
   const changed: Entity[] = []
-  for (const part of s.doc.entities) {
-    const before = part.xdata && markupData(part)
-    const data = before?.uid === uid ? change(before) : null
+  for (const { part, data: before } of parts) {
+    const data = change({ ...before, comment: comment ?? before.comment })
     if (!data) continue
     const copy = withData(part, data)
     checkRoom(copy.xdata)
-    if (text && data.role === 'text' && copy.type === 'MTEXT') {
+    if (redraws && data.role === 'text' && copy.type === 'MTEXT') {
       copy.text = markupLabel(markupData(copy) ?? data)
     }
     if (JSON.stringify(copy) !== JSON.stringify(part)) changed.push(copy)
@@ -206,7 +212,7 @@ function changeFollowUps(
     const { origStatus: status, origCode: code } = data
     return followUps.length ? { ...data, followUps } : { ...data, followUps, status, code }
   }
-  return rewriteMarkup(s, uid, label, rewrite, { text: true })
+  return rewriteMarkup(s, uid, label, rewrite, { redraws: true })
 }
 
 /** Sets the round in which a markup was made; empty when unknown. */
@@ -237,7 +243,8 @@ export function withNumber<E extends Entity>(part: E, data: MarkupData, no: numb
   if (data.role !== 'text' || copy.type !== 'MTEXT') return copy
   const old = String(data.no)
   // Someone may have worked on the text of a markup; only its number is ours.
-  if (data.followUps.length) copy.text = markupLabel({ ...data, no })
+  if (data.followUps.length)
+    copy.text = markupLabel({ ...data, comment: drawnComment(part, data), no })
   else if (copy.text === old || copy.text.startsWith(`${old}:`)) {
     copy.text = no + copy.text.slice(old.length)
   }

@@ -6,7 +6,7 @@ import { buildFragment, pasteFragment } from '../edit/fragments.ts'
 import { copyLayout } from '../layouts/commands.ts'
 import { newDocument } from '../model/document.ts'
 import { Session } from '../model/session.ts'
-import type { Document, Entity } from '../model/types.ts'
+import type { Document, Entity, MTextEntity } from '../model/types.ts'
 import {
   addFollowUp,
   addMarkup,
@@ -147,6 +147,21 @@ test('renumbering goes by number, then by place, and keeps what was done to a te
   expect(renumberMarkups(s, 0)).toBe(3)
   expect(texts(s)).toEqual(['1: \\Labove\\l', '2: b', '3: c'])
   expect(renumberMarkups(s)).toBe(0)
+})
+
+test('a comment corrected in the drawing is the one that is listed, answered and kept', () => {
+  const s = reviewed({ comment: 'Dor too low', no: 7 })
+  const correct = (from: string, to: string) => {
+    const text = s.doc.entities[2] as MTextEntity
+    s.transact('Edit text', (tx) => tx.replace({ ...text, text: text.text.replace(from, to) }))
+  }
+  correct('Dor', '{\\fArial|b1;Door}')
+  addFollowUp(s, uidOf(s), { text: 'Raised', rev: 'Rev.01' })
+  expect(texts(s)).toEqual(['7: Door too low\\P{\\C5;Rev.01: Raised}'])
+  correct('7: Door', 'Gate')
+  expect(listMarkups(s.doc)[0].comment).toBe('Gate too low')
+  renumberMarkups(s)
+  expect(texts(s)).toEqual(['1: Gate too low\\P{\\C5;Rev.01: Raised}'])
 })
 
 test('a copy is a markup of its own, wherever it goes', () => {

@@ -7,7 +7,7 @@ import { unionBox } from '../geometry/matrix.ts'
 import { makeCircle, makeLine, makeMText, makeRect } from '../model/entities.ts'
 import type { Box, Document, Entity, Point } from '../model/types.ts'
 import { drawnBox } from '../scene/textItems.ts'
-import { escapedText } from '../text/mtext.ts'
+import { escapedText, mtextPlain } from '../text/mtext.ts'
 import {
   type MarkupData,
   type MarkupKind,
@@ -154,9 +154,27 @@ const drawnText = (text: string) =>
     .map(escapedText)
     .join('\\P')
 
+/** The comment as it stands in the drawing: its text can be edited there like any other. */
+export function drawnComment(part: Entity, data: MarkupData): string {
+  const { comment, no, role, followUps } = data
+  if (role !== 'text' || part.type !== 'MTEXT') return comment
+  const label = markupLabel(data)
+  if (part.text === label) return comment
+  const [drawn, written] = [part.text, label].map(mtextPlain)
+  if (drawn === written) return comment
+  const answers = written.slice(mtextPlain(markupLabel({ ...data, followUps: [] })).length)
+  if (followUps.length && !drawn.endsWith(answers)) return comment
+  const first = drawn.slice(0, drawn.length - answers.length)
+  return first
+    .replace(new RegExp(`^\\s*${no}(?::|$)`), '')
+    .replace(/\s*\n\s*/g, ' ')
+    .trim()
+}
+
 /** The markups of the space shown, by number. */
 export function listMarkups(doc: Document): Markup[] {
   const markups = new Map<string, Markup>()
+  const drawn = new Map<Markup, string>()
   for (const entity of doc.entities) {
     const data = entity.xdata && markupData(entity)
     if (!data) continue
@@ -166,8 +184,10 @@ export function listMarkups(doc: Document): Markup[] {
     const markup = known ?? { uid, no, kind, ...said, ids: [], bbox: null }
     if (!known) markups.set(uid, markup)
     if (role === 'shape' || (role === 'text' && kind === 'text')) Object.assign(markup, said)
+    if (role === 'text') drawn.set(markup, drawnComment(entity, data))
     markup.ids.push(entity.id)
     markup.bbox = unionBox(markup.bbox, drawnBox(entity, doc))
   }
+  for (const [markup, comment] of drawn) markup.comment = comment
   return [...markups.values()].sort((a, b) => a.no - b.no)
 }
