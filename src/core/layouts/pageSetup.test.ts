@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newLayout } from '../model/layouts.ts'
+import { newLayout, paperRects } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
 import { isPortrait, pageSetupChange, paperNameOf, plotScaleOf } from './pageSetup.ts'
 
@@ -16,6 +16,13 @@ test('an upright sheet stays upright, whether or not its size has a name', () =>
   expect(confirmed(a4)).toMatchObject({ paperName: 'A4', paperW: 297, paperH: 210, rotation: 1 })
   const own = { ...a3, paperName: 'Roll', paperW: 609.6, paperH: 914.4 }
   expect(confirmed(own)).toMatchObject({ paperName: 'Roll', paperW: 609.6, rotation: 0 })
+})
+
+test.each([0, 1, 3])('what is confirmed unchanged leaves the sheet where it lies', (rotation) => {
+  const margins = { l: 1, b: 2, r: 3, t: 4 }
+  const layout = newLayout('Sheet', 1)
+  const plot = { ...a3, paperW: 210, paperH: 297, rotation, margins }
+  expect(paperRects({ ...layout, plot: confirmed(plot) })).toEqual(paperRects({ ...layout, plot }))
 })
 
 test('a scale of its own is not announced as the standard one', () => {

@@ -1,4 +1,5 @@
 /** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
+import { turnedMargins } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
 
 /** Long and short side in millimetres. */
@@ -52,6 +53,10 @@ export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<Pa
   const size = PAPER_SIZES.find(([name]) => name === paper)
   if (size) [change.paperName, change.paperW, change.paperH] = size
   const { paperW, paperH } = { ...plot, ...change }
+  // The list has its papers lying; an upright one is turned there, and its margins with it.
+  if (paperW >= paperH !== plot.paperW >= plot.paperH) {
+    change.margins = turnedMargins(plot.margins, plot.rotation & 1 ? plot.rotation : 3)
+  }
   change.rotation = portrait === paperW >= paperH ? 1 : 0
   change.stdScale = scale === null ? FIT : ONE_TO_ONE
   if (scale !== null) Object.assign(change, { scaleNum: 1, scaleDen: scale })

@@ -20,7 +20,13 @@ const limits = { limMin: { x: -10, y: -20 }, limMax: { x: 410, y: 277 } }
 
 it.each([
   ['a new layout', {}, {}, [-7.5, -20, 412.5, 277], [0, 0, 405, 257]],
-  ['a turned sheet', { rotation: 1 }, {}, [-7.5, -20, 289.5, 400], [0, 0, 282, 380]],
+  [
+    'a turned sheet',
+    { rotation: 1, margins: { l: 1, b: 2, r: 3, t: 4 } },
+    {},
+    [-4, -1, 293, 419],
+    [0, 0, 291, 416],
+  ],
   [
     'limits that are the sheet',
     { plotType: 1 },

@@ -129,12 +129,20 @@ export function paperSides({
   return [paperSize(across, A3.width), paperSize(up, A3.height)]
 }
 
+/** The margins of paper turned by so many quarters. */
+export function turnedMargins(margins: PageSetup['margins'], quarters: number) {
+  let { l, b, r, t } = margins
+  for (let i = 0; i < quarters; i++) [l, b, r, t] = [t, l, b, r]
+  return { l, b, r, t }
+}
+
 /** Where the paper and its printable area lie, in layout units. */
 export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): PaperRects {
   const { plot, limMin, limMax } = layout
   const unit = paperMmPerUnit(plot)
   const [width, height] = paperSides(plot).map((side) => side / unit)
-  const { l = 0, b = 0, r = 0, t = 0 } = plot.margins ?? {}
+  // They are those of the paper as the printer takes it, and turn with it.
+  const { l, b, r, t } = turnedMargins(plot.margins, plot.rotation & 3)
   const [left, bottom, right, top] = [l / unit, b / unit, r / unit, t / unit]
   let x = 0
   let y = 0
