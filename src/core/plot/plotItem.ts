@@ -38,6 +38,8 @@ export interface Losses {
   /** Objects left out or cut short for coordinates that aren't finite. */
   objects: number
   tints: number
+  /** Wipeouts, which hide nothing on paper. */
+  wipeouts: number
 }
 
 export interface Plot {
@@ -92,6 +94,8 @@ function plotOutline(
     case 'point':
       return out.line(cross(item.p, markers / 3), item.style, null)
     case 'wipeout':
+      losses.wipeouts++
+      return 0
     case 'clipFrame':
       return 0
     default:
@@ -118,7 +122,7 @@ export function markerSize(box: Box | null): number {
 }
 
 /** What the user is told after an export. */
-export function exportNotes(objects: number, tints: number): string[] {
+export function exportNotes({ objects, tints, wipeouts }: Losses): string[] {
   const notes: string[] = []
   if (objects) {
     const named = objects === 1 ? '1 object' : `${objects} objects`
@@ -126,5 +130,6 @@ export function exportNotes(objects: number, tints: number): string[] {
   }
   if (tints === 1) notes.push('1 dense hatch was printed as a tint')
   else if (tints) notes.push(`${tints} dense hatches were printed as a tint`)
+  if (wipeouts) notes.push('Wipeouts are not plotted: what they hide on screen is visible')
   return notes
 }

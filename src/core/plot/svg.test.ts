@@ -129,6 +129,14 @@ test('patterns are clipped to their hatch; one too dense is a tint, and told', a
   expect(warnings).toEqual(['1 dense hatch was printed as a tint'])
 })
 
+test('it is told that wipeouts hide nothing', async () => {
+  const place = { p: at(0, 0), u: at(1, 0), v: at(0, 1), size: at(2, 1), clip: { pts: [] } }
+  const wipeout = { ...makePoint(at(0, 0)), ...place, type: 'WIPEOUT' } as never
+  const warnings: string[] = []
+  await svgOf(drawing(wipeout), { warnings })
+  expect(warnings).toEqual(['Wipeouts are not plotted: what they hide on screen is visible'])
+})
+
 test('texts are data: nothing in them or in the name of their font ends up as markup', async () => {
   const doc = drawing(makeText(at(1, 2), 3, '<A & B>\u0001', { rot: 90, style: 'ODD' }))
   const odd = { name: 'ODD', font: `x"'><script>.ttf`, height: 0, widthFactor: 1, oblique: 0 }

@@ -57,7 +57,7 @@ export async function exportSvg(
     reach: { minx, miny, maxx, maxy },
     markers: markerSize(scene.bbox),
     table: options.plotStyle,
-    losses: { objects: 0, tints: 0 },
+    losses: { objects: 0, tints: 0, wipeouts: 0 },
   }
   const writer = new SvgWriter(lines, origin, options, {
     monochrome: options.monochrome,
@@ -82,7 +82,7 @@ export async function exportSvg(
   lines.push('</g>', '</svg>')
   flush()
 
-  warnings?.push(...exportNotes(plot.losses.objects, plot.losses.tints))
+  warnings?.push(...exportNotes(plot.losses))
   const { lostPictures } = writer
   if (lostPictures) {
     warnings?.push(
