@@ -10,6 +10,7 @@ import {
   sheetPlotStyle,
 } from '../../src/core/plot/plotSettings.ts'
 import { CUSTOM_SIZE_TEXT, sheetScaleText } from '../../src/core/plot/sheetScale.ts'
+import { layoutExtents } from '../../src/core/scene/draw/paperSheet.ts'
 import type { App } from '../app/app.ts'
 import { plotPdfName } from '../app/fileNames.ts'
 import { el, message, modal, orCancel, select } from '../dialogs/kit.ts'
@@ -84,7 +85,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
   const { plot } = layout
   const { vp, fileDoc } = app
   const isCompare = fileDoc.isCompare === true
-  const extents = (vp.mspace?.paperScene ?? vp.scene).bbox
+  const extents = layoutExtents(vp.mspace?.paperScene ?? vp.scene)
   const start = layoutPlotStart(plot, record)
   const area = areaSelect(layout)
   const paper = layoutPaperSelect(start.paper)

@@ -87,6 +87,14 @@ test('a damaged VIEWPORT shows its part at 1:1, as wide as the lines of the pape
   expect(text).toContain('2.834645669291339 w')
 })
 
+test('the extents of a layout hold its viewports', async () => {
+  const doc = drawing(makeLine(at(0, 0), at(100, 0)))
+  const viewport = { ...makeViewport(at(0, 0), at(200, 100)), viewHeight: 100 }
+  const layout = { ...newLayout('Sheet', 1), entities: [viewport, makeLine(at(9, 9), at(10, 9))] }
+  const { text } = await plotted(doc, { layout, area: 'extents', paper: 'A4' })
+  expect(firstLine(text)).toBeCloseTo((287 / 200) * 283.4646, 1)
+})
+
 test('what is edited during a plot is plotted as it was', async () => {
   const doc = drawing()
   for (let i = 0; i < 3000; i++) addEntity(doc, makeLine(at(i, 0), at(i, 9)))

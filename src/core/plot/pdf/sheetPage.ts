@@ -2,8 +2,9 @@
 import { widened } from '../../geometry/boxes.ts'
 import { cornersOf } from '../../geometry/matrix.ts'
 import { spaceDoc } from '../../layouts/spaces.ts'
-import { isPaperViewport, viewportClipRing, viewportScale } from '../../layouts/viewports.ts'
+import { viewportClipRing, viewportScale } from '../../layouts/viewports.ts'
 import type { Box, Document, Layout, ViewportEntity } from '../../model/types.ts'
+import { layoutExtents, layoutViewports } from '../../scene/draw/paperSheet.ts'
 import { buildSceneSteps, type SceneItem } from '../../scene/scene.ts'
 import { Pace } from '../pace.ts'
 import { exportNotes, type Losses, markerSize, type Plot, plotItem } from '../plotItem.ts'
@@ -43,7 +44,7 @@ export async function addPdfPage(
     (layout ? options.paperScene : options.scene) ?? (await pace.run(buildSceneSteps(sheetDoc), 0))
   const box = region ?? scene.bbox ?? EMPTY_SHEET
   const placed = layout
-    ? placeLayout(layout, scene.bbox, options)
+    ? placeLayout(layout, layoutExtents({ doc: sheetDoc, bbox: scene.bbox }), options)
     : { ...plotLayout(box, options), clip: region }
 
   const page = new PdfPage(pdf.file, placed.pw, placed.ph)
@@ -54,7 +55,7 @@ export async function addPdfPage(
       page.enter()
       page.clip(cornersOf(placed.clip))
     }
-    if (layout) await sheet.drawViewports(layout)
+    if (layout) await sheet.drawViewports(layout, layoutViewports({ doc: sheetDoc }))
     await sheet.drawItems(scene, box, region)
     await pace.pause(1)
     if (placed.clip) page.leave()
@@ -94,9 +95,8 @@ class SheetDrawing {
     this.items = new PdfItems(page, doc, options, colors, pdf.pictures, this.texts)
   }
 
-  async drawViewports(layout: Layout): Promise<void> {
+  async drawViewports(layout: Layout, viewports: readonly ViewportEntity[]): Promise<void> {
     const { options, pace } = this
-    const viewports = layout.entities.filter(isShownViewport)
     this.parts = viewports.length + 1
     if (!viewports.length) return
     const source =
@@ -206,11 +206,6 @@ class SheetDrawing {
 
 /** Items drawn between two looks at the clock. */
 const TICK = 64
-
-function isShownViewport(entity: Layout['entities'][number]): entity is ViewportEntity {
-  if (entity?.type !== 'VIEWPORT' || isPaperViewport(entity) || entity.on === false) return false
-  return entity.width > 0 && entity.height > 0
-}
 
 /** What the user is told about characters drawn as question marks. */
 function missingCharsWarning(

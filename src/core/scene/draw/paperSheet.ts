@@ -2,6 +2,7 @@
  * A layout as a sheet of paper: the model seen through each of its viewports, the paper's own entities
  * over them, and the frames of the viewports on top.
  */
+import { unionBox } from '../../geometry/matrix.ts'
 import {
   isPaperViewport,
   paperToModel,
@@ -46,6 +47,16 @@ export function layoutViewports(paperScene: Pick<Scene, 'doc'>): ViewportEntity[
     if (entity.width > 0 && entity.height > 0) viewports.push(entity)
   }
   return viewports
+}
+
+/** All that a layout shows: what is drawn on it, which `bbox` holds, and its viewports. */
+export function layoutExtents({ doc, bbox }: Pick<Scene, 'doc' | 'bbox'>): Box | null {
+  let box = bbox
+  for (const { c, width, height } of layoutViewports({ doc })) {
+    const [x, y] = [width / 2, height / 2]
+    box = unionBox(box, { minx: c.x - x, miny: c.y - y, maxx: c.x + x, maxy: c.y + y })
+  }
+  return box
 }
 
 /** Paper units for each unit of the model. */
