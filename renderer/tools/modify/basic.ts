@@ -219,6 +219,13 @@ class MirrorTool extends BasePointTool {
   }
 }
 
+/** Why something stays whole that others of its kind don't. */
+const WHOLE: Readonly<Record<string, string>> = {
+  SHEAR: 'stretched, with turned blocks inside that would be slanted',
+  TOO_LARGE: 'an array of too many blocks',
+  XREF: 'an external reference',
+}
+
 class ExplodeTool extends ModifyTool {
   readonly name = 'EXPLODE'
 
@@ -230,11 +237,15 @@ class ExplodeTool extends ModifyTool {
     const clipped = this.chosen().filter((e) => e.type === 'INSERT' && clipOn(e))
     const { failed } = explodeEntities(this.h.session, this.ids)
     const whole = clipped.filter(({ id }) => !failed.some((failure) => failure.id === id)).length
-    const notes = []
-    if (failed.length)
-      notes.push(
-        `${failed.length} object(s) cannot be exploded (only blocks, dimensions and polylines).`,
-      )
+    const counts = new Map<string, number>()
+    for (const { reason } of failed) {
+      const why = WHOLE[reason] ?? 'only blocks, dimensions and polylines'
+      counts.set(why, (counts.get(why) ?? 0) + 1)
+    }
+    const notes = Array.from(
+      counts,
+      ([why, count]) => `${count} object(s) cannot be exploded (${why}).`,
+    )
     if (whole)
       notes.push(`${whole} clipped block(s) exploded whole: what their clip hid is shown again.`)
     if (notes.length) this.h.toast(notes.join(' '))

@@ -192,7 +192,7 @@ describe('exploding', () => {
     ]
     addEntities<Entity>(s, [makeCircle(origin, 1), ...inserts])
     const { failed } = explodeEntities(s, [1, 2, 3, 4])
-    const reasons = ['NOT_EXPLODABLE', 'NOT_EXPLODABLE', 'NOT_EXPLODABLE', 'TOO_LARGE']
+    const reasons = ['NOT_EXPLODABLE', 'XREF', 'NOT_EXPLODABLE', 'TOO_LARGE']
     expect(failed.map(({ reason }) => reason)).toEqual(reasons)
     expect([ids(), s.undoStack.length]).toEqual([[1, 2, 3, 4], 1])
   })

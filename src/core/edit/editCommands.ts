@@ -88,8 +88,10 @@ export function explodeEntities(s: Session, ids: Iterable<number>): EditOutcome 
     const entity = getEntity(doc, id)
     if (!entity) continue
     try {
-      if (!canExplode(doc, entity)) failed.push({ id, reason: 'NOT_EXPLODABLE' })
-      else {
+      if (!canExplode(doc, entity)) {
+        const isXref = entity.type === 'INSERT' && doc.blocks.get(entity.block)?.xref
+        failed.push({ id, reason: isXref ? 'XREF' : 'NOT_EXPLODABLE' })
+      } else {
         groups.push(explodedPieces(entity, doc))
         exploded.add(id)
       }
