@@ -1,6 +1,7 @@
 /** XATTACH: another drawing as a reference, placed at a point. */
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { instantiate } from '../../src/core/blocks/attributes.ts'
+import { unitScale } from '../../src/core/edit/fragments.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document, Point } from '../../src/core/model/types.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
@@ -8,6 +9,7 @@ import { attachXref, uniqueXrefName } from '../../src/core/xref/records.ts'
 import type { AppHost } from '../app/host.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
+import { unitsName } from '../tools/clipboard.ts'
 import { Tool } from '../tools/tool.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
 
@@ -90,8 +92,18 @@ export class XAttachTool extends Tool {
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
       return block.xref?.lacking !== undefined
     })
-    const more = isPartial ? '. Reload it in External references to show what it refers to.' : ''
-    h.toast(`XATTACH: ${name} attached${more}`)
+    const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
+    const size = sizeRemark(xdoc.units, h.fileDoc.units)
+    const remarks = [more, size].filter(Boolean).join(' ')
+    h.toast(`XATTACH: ${name} attached${remarks && `. ${remarks}`}`, size ? 9000 : undefined)
     this.cancel()
   }
+}
+
+/** A reference keeps its coordinates: in other units, it may be too small to be seen. */
+function sizeRemark(from: number, to: number): string {
+  const scale = unitScale(from, to)
+  if (scale === 1) return ''
+  const factor = Number(scale.toPrecision(6))
+  return `It is drawn in ${unitsName(from)}, this drawing in ${unitsName(to)}: SCALE it by ${factor} to fit.`
 }

@@ -20,6 +20,7 @@ import { shownSpace } from '../app/layoutTabs.ts'
 import { api } from '../bridge.ts'
 import { counted, el, modal, toast } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
+import { hintScheduleScale } from '../tools/scaleHints.ts'
 
 interface CountScope {
   entities: readonly Entity[]
@@ -157,5 +158,6 @@ function pickCorner(app: App, { rows, total }: SymbolCount, textHeight: number):
       2500,
     )
     app.vp.setSelection(placed.map(({ id }) => id))
+    hintScheduleScale(app, textHeight)
   })
 }

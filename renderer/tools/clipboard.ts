@@ -197,6 +197,6 @@ function pasteNotes(
   return notes
 }
 
-function unitsName(code: number): string {
+export function unitsName(code: number): string {
   return INSUNITS.find(([known]) => known === code)?.[1] ?? `units ${code}`
 }

@@ -14,6 +14,7 @@ const VISIBLE = 2
 const toldOfText = new WeakSet<Document>()
 const toldOfPattern = new WeakSet<Document>()
 const toldOfSymbol = new WeakSet<Document>()
+const toldOfSchedule = new WeakSet<Document>()
 
 function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string): void {
   const { vp } = host
@@ -53,5 +54,15 @@ export function hintSymbolScale(host: AppHost, { paper }: LibrarySymbol, size: n
     // In fewer pixels than this, a symbol is only a dot.
     size / 3,
     'The symbol is too small to see here. For a plan at 1:50, undo, enter 50 as "Drawing scale 1:" in the Symbols panel, and place it again.',
+  )
+}
+
+export function hintScheduleScale(host: AppHost, textHeight: number): void {
+  if (host.symbolsPanel.drawingScale !== 1) return
+  hint(
+    host,
+    toldOfSchedule,
+    textHeight / 2,
+    'The schedule is too small to read here. For a plan at 1:50, undo, enter 50 as "Drawing scale 1:" in the Symbols panel, and place it again.',
   )
 }
