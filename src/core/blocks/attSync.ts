@@ -1,4 +1,5 @@
 /** ATTSYNC: brings the attributes of every INSERT of a block in line with its definition. */
+import { DEG, normAngle } from '../geometry/matrix.ts'
 import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
@@ -41,7 +42,8 @@ function sameAttribute(a: TextEntity, b: TextEntity): boolean {
     near(a.p.x, b.p.x) &&
     near(a.p.y, b.p.y) &&
     near(a.height, b.height) &&
-    near(a.rot, b.rot) &&
+    // A turn adds to the angle, past a full circle too.
+    near(normAngle((a.rot - b.rot) * DEG + Math.PI), Math.PI) &&
     style(a) === style(b) &&
     (a.attrib?.flags ?? 0) === (b.attrib?.flags ?? 0) &&
     !!a.invisible === !!b.invisible

@@ -4,7 +4,7 @@
  */
 import type { Rec } from '../dxf/records.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
-import { transformEntity } from '../geometry/transform.ts'
+import { transformAttribute } from '../geometry/transform.ts'
 import { copyEntity } from '../model/document.ts'
 import { makeInsert, makeText } from '../model/entities.ts'
 import type {
@@ -118,7 +118,7 @@ export function newAttributes(
   for (const definition of attdefsOf(block)) {
     const { attdef } = definition
     if (attdef.flags & ATT_CONSTANT) continue
-    const attribute = transformEntity(definition, matrix) as TextEntity
+    const attribute = transformAttribute(definition, matrix)
     delete attribute.attdef
     attribute.id = 0
     attribute.text = String(textFor(attdef) ?? attdef.default ?? '')

@@ -1,11 +1,14 @@
 import { describe, expect, it } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
 import { records, tokenizeDxf } from '../dxf/records.ts'
+import { explode } from '../geometry/explode.ts'
+import { compose, dist, rotation, scaling } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine, makeText } from '../model/entities.ts'
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
-import type { Entity, InsertEntity } from '../model/types.ts'
+import type { Entity, InsertEntity, TextEntity } from '../model/types.ts'
 import {
   ATT_CONSTANT,
   ATT_INVISIBLE,
@@ -18,6 +21,7 @@ import {
   instantiate,
   makeAttdef,
   makeBlock,
+  syncAttribs,
   withAttribValues,
 } from './blocks.ts'
 
@@ -149,4 +153,22 @@ describe('synchronising attributes', () => {
     addEntity(doc, makeInsert('b', origin))
     expect([attSync(new Session(doc), 'B'), attSync(new Session(doc), 'none')]).toEqual([0, 0])
   })
+})
+
+it('places attributes where a text of the block would be, however the block is mirrored and turned', () => {
+  const doc = newDocument()
+  const at = { x: 5, y: 3 }
+  const constant = makeAttdef(at, 2, 'a', { default: 'x', flags: ATT_CONSTANT })
+  addBlock(doc, 'Flat').entities.push(constant, makeAttdef(at, 2, 'b', { default: 'x' }))
+  const block = doc.blocks.get('Flat')!
+  const mirror = compose(rotation(0.3), scaling(-1, 1))
+  const placed = instantiate(block, origin, { sx: 1, sy: -1 })
+  for (const insert of [placed, transformEntity(instantiate(block, origin), mirror)]) {
+    const [text, attribute] = explode(insert, doc) as TextEntity[]
+    const { p, hAlign, vAlign } = text
+    expect(attribute).toMatchObject({ hAlign, vAlign })
+    expect(dist(attribute.p, p)).toBeLessThan(1e-9)
+    const turned = transformEntity(insert, rotation(6)) as InsertEntity
+    expect(syncAttribs(transformEntity(turned, rotation(-6)) as InsertEntity, block)).toBeNull()
+  }
 })

@@ -160,9 +160,10 @@ function* placeBlock(
   pieces: Entity[],
 ): Steps<void> {
   const place = (entity: Entity): void => {
+    const placed = transformEntity(entity, matrix)
     const piece = isMirroredText(entity, matrix)
-      ? mirroredText(entity, matrix)
-      : transformEntity(entity, matrix)
+      ? mirroredText(entity, placed as typeof entity, matrix)
+      : placed
     piece.parent = source
     pieces.push(piece)
   }

@@ -4,7 +4,6 @@
  */
 import type { Entity, Matrix, MTextEntity, TextEntity } from '../model/types.ts'
 import { applyVec, DEG, det } from './matrix.ts'
-import { transformEntity } from './transform.ts'
 
 /** Its letters lie around the point, the same on both sides. */
 const MIDDLE = 4
@@ -17,8 +16,12 @@ export function isMirroredText(e: Entity, m: Matrix): e is TextEntity | MTextEnt
   return (e.type === 'TEXT' || e.type === 'MTEXT') && det(m) < 0
 }
 
-export function mirroredText(e: TextEntity | MTextEntity, m: Matrix): TextEntity | MTextEntity {
-  const placed = transformEntity(e, m) as TextEntity | MTextEntity
+/** `placed` is the text as transformed like any other. */
+export function mirroredText<Text extends TextEntity | MTextEntity>(
+  e: Text,
+  placed: Text,
+  m: Matrix,
+): Text {
   const was = applyVec(m, { x: Math.cos(e.rot * DEG), y: Math.sin(e.rot * DEG) })
   const isReversed = was.x * Math.cos(placed.rot * DEG) + was.y * Math.sin(placed.rot * DEG) < 0
   if (placed.type === 'MTEXT') {

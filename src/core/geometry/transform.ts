@@ -48,6 +48,7 @@ import {
   scaling,
   TAU,
 } from './matrix.ts'
+import { isMirroredText, mirroredText } from './mirroredText.ts'
 import { transformMLeader } from './parts/mleaders.ts'
 import { transformMline } from './parts/mlines.ts'
 import { transformImage } from './parts/rasters.ts'
@@ -437,12 +438,18 @@ function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
   return { rot: Math.atan2(b, a), sx, sy: sx <= EPS ? 0 : det(m) / sx }
 }
 
+/** An attribute stays where it is in its block, like the texts beside it. */
+export function transformAttribute(e: TextEntity, m: Matrix): TextEntity {
+  const placed = transformText(e, m)
+  return isMirroredText(e, m) ? mirroredText(e, placed, m) : placed
+}
+
 function transformInsert(e: InsertEntity, m: Matrix): InsertEntity {
   const fields: Partial<InsertEntity> = { p: apply(m, e.p) }
   // A move leaves scales and rotation as they are, to the last digit.
   const isMove = m[0] === 1 && m[1] === 0 && m[2] === 0 && m[3] === 1
   if (!isMove) Object.assign(fields, turnedPlacement(e, m))
-  if (e.attribs) fields.attribs = e.attribs.map((attribute) => transformText(attribute, m))
+  if (e.attribs) fields.attribs = e.attribs.map((attribute) => transformAttribute(attribute, m))
   return changed(e, fields)
 }
 

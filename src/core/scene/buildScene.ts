@@ -142,7 +142,7 @@ export class Builder implements ItemSink {
    */
   private emitLeaf(entity: Entity, matrix: Matrix, style: ResolvedStyle, rootId: number): void {
     const known = matrix === IDENTITY ? IN_PLACE : this.placed
-    const mirrored = isMirroredText(entity, matrix) && entity
+    const mirrored = isMirroredText(entity, matrix)
     if (matrix === known.matrix && !mirrored) {
       this.build(entity, known, style, rootId)
       return
@@ -154,7 +154,8 @@ export class Builder implements ItemSink {
     }
     let transformed: Entity
     try {
-      transformed = mirrored ? mirroredText(mirrored, matrix) : transformEntity(entity, matrix)
+      const placed = transformEntity(entity, matrix)
+      transformed = mirrored ? mirroredText(entity, placed as typeof entity, matrix) : placed
     } catch {
       return
     }
