@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addEntity, newDocument } from '../model/document.ts'
 import { makeCircle } from '../model/entities.ts'
-import { newLayout } from '../model/layouts.ts'
+import { newLayout, paperRects } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import { saveView } from '../model/views.ts'
 import {
@@ -88,4 +88,13 @@ test('a page setup keeps the fields that are not given', () => {
   const { session, sheets } = drawing('Plan')
   setPageSetup(session, 'Plan', { rotation: 1 })
   expect(sheets[0].plot).toMatchObject({ rotation: 1, paperW: 420 })
+})
+
+test('the sheet stays where it is when another area is plotted', () => {
+  const { session, sheets } = drawing('Plan')
+  const before = paperRects(sheets[0])
+  setPageSetup(session, 'Plan', { plotType: 1 })
+  expect(paperRects(sheets[0])).toEqual(before)
+  setPageSetup(session, 'Plan', { scaleDen: 2 })
+  expect(paperRects(sheets[0]).printable).toMatchObject({ minx: 0, miny: 0 })
 })

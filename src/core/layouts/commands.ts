@@ -4,7 +4,7 @@
  */
 import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, rootOf } from '../model/document.ts'
-import { newLayout } from '../model/layouts.ts'
+import { newLayout, PLOTS_LAYOUT, paperRects } from '../model/layouts.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Layout, PageSetup } from '../model/types.ts'
@@ -138,13 +138,27 @@ export function moveLayout(s: Session, name: string, delta: number): boolean {
   return true
 }
 
-/** Merges these fields into the layout's page setup. */
+/** Merges these fields into the layout's page setup. What is drawn keeps its place on the paper. */
 export function setPageSetup(s: Session, name: string, plot: Partial<PageSetup>): Layout {
   const layout = existing(s.doc, name)
   s.transact(`Page setup ${layout.name}`, (tx) => {
+    const { limMin, limMax } = limitsFor({ ...layout.plot, ...plot }, layout)
+    tx.set(layout, 'limMin', limMin)
+    tx.set(layout, 'limMax', limMax)
     tx.set(layout, 'plot', { ...layout.plot, ...plot })
   })
   return layout
+}
+
+/** Unless the whole layout is plotted, its limits tell where the paper lies. */
+function limitsFor(plot: PageSetup, layout: Layout): Pick<Layout, 'limMin' | 'limMax'> {
+  const { sheet } = paperRects({ ...layout, plot: { ...plot, plotType: PLOTS_LAYOUT } })
+  const { minx, miny } = paperRects(layout).printable
+  const [x, y] = plot.plotType === PLOTS_LAYOUT ? [0, 0] : [minx, miny]
+  return {
+    limMin: { x: sheet.minx + x, y: sheet.miny + y },
+    limMax: { x: sheet.maxx + x, y: sheet.maxy + y },
+  }
 }
 
 function existing(doc: Document, name: string): Layout {

@@ -23,6 +23,9 @@ export interface LayoutPage {
 
 export type PlotArea = 'layout' | 'extents' | 'window'
 
+/** The plot type of a page setup that plots the sheet. */
+export const PLOTS_LAYOUT = 5
+
 const A3 = { width: 420, height: 297 }
 
 /** Reads the pairs of a LAYOUT object; each part of the object has group codes of its own. */
@@ -49,7 +52,7 @@ export function parseLayoutObject(pairs: readonly RawPair[]): ReadLayout {
     scaleDen: page.real(143, 1),
     units: page.whole(72, 1),
     rotation: page.whole(73),
-    plotType: page.whole(74, 5),
+    plotType: page.whole(74, PLOTS_LAYOUT),
     flags: page.whole(70),
     window: { x1: page.real(48), y1: page.real(49), x2: page.real(140), y2: page.real(141) },
     imageOrigin: { x: page.real(148), y: page.real(149) },
@@ -102,7 +105,7 @@ export function newLayout(name: string, tab: number): Layout {
       scaleDen: 1,
       units: 1,
       rotation: 0,
-      plotType: 5,
+      plotType: PLOTS_LAYOUT,
       flags: 688,
     },
     limMin: { x: 0, y: 0 },
@@ -148,7 +151,7 @@ export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): 
   let y = 0
   // Limits as large as the paper record where it lies.
   const limitsAreSheet =
-    plot.plotType !== 5 &&
+    plot.plotType !== PLOTS_LAYOUT &&
     limMin &&
     limMax &&
     Math.abs(limMax.x - limMin.x - width) <= 0.01 * width &&
