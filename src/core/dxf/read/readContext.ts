@@ -88,8 +88,11 @@ export class ReadContext {
 
   /** A layer's name as the LAYER table has it: an entity may name it in another letter case. */
   layerAsDefined(name: string): string {
-    const { layers } = this.doc
+    const { layers, referenceLayers } = this.doc
     if (layers.has(name)) return name
+    // Something of the drawing's own lies on a layer of a reference, which may not be there to load.
+    const referred = referenceLayers?.get(name)
+    if (referred) layers.set(name, { ...referred })
     this.layersByUpper ??= new Map(
       [...layers.keys()].reverse().map((key) => [key.toUpperCase(), key]),
     )

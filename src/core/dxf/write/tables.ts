@@ -32,6 +32,9 @@ const TRANSPARENCY = 'AcCmTransparency'
 const DESCRIPTION = 'AcAecLayerStandard'
 const ALPHA_GIVEN = 0x02000000
 
+/** A name with a bar comes from an external reference, and its record has to say so. */
+const referredFlag = (name: string): number => (name.includes('|') ? FROM_XREF : 0)
+
 /** The groups of a style that only its name is known of. */
 const PLAIN_DIMSTYLE: readonly Pair[] = [
   [70, 0],
@@ -199,7 +202,7 @@ function linetypeTable(writing: Writing, o: Out): void {
   }))
   for (const { name, description, pattern } of [...builtIn, ...writing.linetypes.values()]) {
     record(writing, o, 'LTYPE', name)
-    o.p(70, name.includes('|') ? FROM_XREF : 0)
+    o.p(70, referredFlag(name))
     o.p(3, description ?? '')
     o.p(72, 65)
     o.p(73, pattern.length)
@@ -224,20 +227,18 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
   for (const [name, handle] of writing.layerHandles) {
     record(writing, o, 'LAYER', name, handle)
     const { layers, referenceLayers } = writing.doc
-    const own = layers.get(name)
-    const isOwn = (own && !own.xrefDep) || writing.borrowedLayers.has(name)
-    const layer = own ?? referenceLayers?.get(name) ?? makeLayer({ name })
-    layerBody(writing, o, layer, isOwn ? 0 : FROM_XREF)
+    const layer = layers.get(name) ?? referenceLayers?.get(name) ?? makeLayer({ name })
+    layerBody(writing, o, layer)
   }
   o.p(0, 'ENDTAB')
   return layerStates
 }
 
-function layerBody(writing: Writing, o: Out, layer: Layer, flags: number): void {
+function layerBody(writing: Writing, o: Out, layer: Layer): void {
   const color = decodeColor(layer.color)
   const word = colorWord(color)
   const index = (typeof color === 'number' && Math.abs(color) % 256) || 7
-  o.p(70, flags + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
+  o.p(70, referredFlag(layer.name) + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
   o.p(62, layer.visible === false ? -index : index)
   if (word !== null) o.p(420, word)
   o.p(6, writing.linetypes.get(layer.linetype.toUpperCase())?.name ?? 'Continuous')
@@ -263,7 +264,7 @@ function styleTable(writing: Writing, o: Out): Map<string, number> {
   for (const [key, style] of writing.textStyles) {
     const name = style.name === 'STANDARD' ? 'Standard' : style.name
     handles.set(key, record(writing, o, 'STYLE', name))
-    o.p(70, (style.vertical ? VERTICAL : 0) + (name.includes('|') ? FROM_XREF : 0))
+    o.p(70, (style.vertical ? VERTICAL : 0) + referredFlag(name))
     o.p(40, style.height ?? 0)
     o.p(41, style.widthFactor || 1)
     o.p(50, style.oblique ?? 0)

@@ -94,8 +94,6 @@ export class Writing {
   readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
   readonly mlineStyles = new Map<string, MLineStyleUse>()
   readonly layerHandles = new Map<string, number>()
-  /** Layers of external references that the drawing's own entities lie on. */
-  readonly borrowedLayers = new Set<string>()
   private lastLayer = ''
   private knownPlaces: Writing['places'] | null = null
   readonly blockRecords = new Map<Block, number>()
@@ -200,7 +198,6 @@ export class Writing {
     if (name === this.lastLayer) return
     this.lastLayer = name
     if (!name.includes('|')) return
-    this.borrowedLayers.add(name)
     if (!this.layerHandles.has(name)) this.layerHandles.set(name, this.handle())
   }
 
