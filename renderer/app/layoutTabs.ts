@@ -5,7 +5,7 @@
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
 import type { Layout } from '../../src/core/model/types.ts'
-import { el } from '../dialogs/kit.ts'
+import { el, scrollByWheel } from '../dialogs/kit.ts'
 import { tabMenu } from '../layouts/layoutActions.ts'
 import { exitMspace } from '../layouts/mspace.ts'
 import type { App } from './app.ts'
@@ -36,7 +36,9 @@ export function initSpaces(app: App): HTMLElement {
     if (change.kind !== 'do') syncSpace(app)
     if (!isUsable && app.active.places.shown === shown) exitMspace(app)
   })
-  return el('div', { id: 'spacebar', role: 'tablist', 'aria-label': 'Model and layouts' })
+  const strip = el('div', { id: 'spacebar', role: 'tablist', 'aria-label': 'Model and layouts' })
+  scrollByWheel(strip)
+  return strip
 }
 
 /** Shows the model or the layout of exactly this name. */

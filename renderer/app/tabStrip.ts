@@ -1,5 +1,5 @@
 /** The strip of file tabs above the drawing, and the menu that closes them. */
-import { choosing, el, popUp } from '../dialogs/kit.ts'
+import { choosing, el, popUp, scrollByWheel } from '../dialogs/kit.ts'
 import type { DocState } from './docState.ts'
 import type { AppHost } from './host.ts'
 import { hasChanges } from './place.ts'
@@ -35,7 +35,10 @@ export function renderTabs(app: AppHost, strip: HTMLElement): void {
   const shown = strip.querySelector<HTMLElement>('.active')
   // Only for another tab: it has the page laid out, and this runs after every edit.
   if (shown !== inView) {
-    if (!inView) narrowing.observe(strip)
+    if (!inView) {
+      narrowing.observe(strip)
+      scrollByWheel(strip)
+    }
     inView = shown
     showTab()
   }

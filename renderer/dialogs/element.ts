@@ -55,6 +55,11 @@ export function select(
   return control
 }
 
+/** Has a usual mouse wheel reach what a row without a scroll bar has no room for. */
+export function scrollByWheel(row: HTMLElement): void {
+  row.addEventListener('wheel', ({ deltaY }) => row.scrollBy(deltaY, 0), { passive: true })
+}
+
 /** A line of a form: what is asked, and its control. */
 export function labelled(text: string, control: Child): HTMLElement {
   return el('label', null, el('span', { text }), control)

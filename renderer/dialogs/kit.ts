@@ -1,6 +1,6 @@
 /** Everything a module needs to ask or tell the user something. */
 export { counted } from './counted.ts'
-export { type Child, el, labelled, select, tableHead } from './element.ts'
+export { type Child, el, labelled, scrollByWheel, select, tableHead } from './element.ts'
 export * from './modal.ts'
 export { choosing, closePopUp, popMenu, popUp } from './popMenu.ts'
 export * from './properties.ts'

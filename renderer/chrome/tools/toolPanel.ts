@@ -11,7 +11,7 @@ import {
 } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { el } from '../../dialogs/kit.ts'
+import { el, scrollByWheel } from '../../dialogs/kit.ts'
 import { DimStyleList } from './dimStyleList.ts'
 import { fillPatternList, makePatternList } from './patternList.ts'
 import { commandOf, fillQuickAccess } from './quickAccess.ts'
@@ -56,13 +56,7 @@ export class ToolPanel {
     document.getElementById('menubar')?.after(this.quickAccess)
     initToolContextMenu(app, this)
     for (const bar of [this.box, this.quickAccess]) keepKeyboard(bar)
-    this.quickAccess.addEventListener(
-      'wheel',
-      ({ deltaY }) => this.quickAccess.scrollBy(deltaY, 0),
-      {
-        passive: true,
-      },
-    )
+    scrollByWheel(this.quickAccess)
     this.toolModes = new ToolModes(app, this)
     readToolSettings((values) => this.restore(values))
     initToolBand(this.box, () => this.topBand())
