@@ -20,7 +20,7 @@ export async function attribValuesDialog(
   })
   const form = el(
     'div',
-    { class: 'form' },
+    { class: 'form attributes' },
     fields.map(({ label }) => label),
   )
   const accepted = await modal(title, form, orCancel('OK'))
