@@ -14,6 +14,10 @@ const TEXTS = {
     'text in columns (shown and saved in a single one)',
     'texts in columns (shown and saved in a single one)',
   ],
+  attributeLines: [
+    'attribute in several lines (shown and saved in a single one)',
+    'attributes in several lines (shown and saved in a single one)',
+  ],
   invertedClip: [
     'picture clip that hides its inside (shown and saved the other way round)',
     'picture clips that hide their inside (shown and saved the other way round)',

@@ -2,7 +2,7 @@
 import type { Entity } from '../../model/types.ts'
 import type { Loss } from '../losses.ts'
 import { Rec } from '../records.ts'
-import { EMBEDDED, textColumns } from './entities/texts.ts'
+import { EMBEDDED, ownPart, textColumns } from './entities/texts.ts'
 import { DYNAMIC_NAME, type ReadContext, XDATA_APPS } from './readContext.ts'
 
 const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME]
@@ -36,6 +36,7 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   const { codes } = tk
   let isFlat = !KEEPS_HEIGHTS.has(entity.type)
   let hasXData = false
+  const hasAttributes = rec.type === 'INSERT' || rec.type === 'ATTDEF'
   for (let i = a + 1; i < to; i++) {
     const code = codes[i]
     if (code < 30) continue
@@ -43,6 +44,7 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
     if (isFlat && (code <= 33 || code === 38 || code === 39 || code === 210 || code === 220)) {
       if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
     } else if (code === 1001) hasXData = true
+    else if (code === EMBEDDED && hasAttributes) context.lose('attributeLines')
   }
   if (!isFlat && !KEEPS_HEIGHTS.has(entity.type)) context.lose('height')
   if (hasXData) {
@@ -66,7 +68,7 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
 
 function noteTextLosses(whole: Rec, context: ReadContext): void {
   const embedded = whole.find(EMBEDDED)
-  const rec = embedded < 0 ? whole : new Rec(whole.tk, whole.a, embedded)
+  const rec = ownPart(whole)
   const background = rec.int(90)
   if (background & FRAME) context.lose('textFrame')
   if (background & MASK) context.lose('textMask')

@@ -35,7 +35,7 @@ export { readDimension } from './dimensions.ts'
 export { buildHatch } from './hatch.ts'
 export { buildInsert, buildTable } from './inserts.ts'
 export { buildLwpolyline, buildPolyline, buildSpline } from './polylines.ts'
-export { buildMText, buildText, textGenFlags } from './texts.ts'
+export { buildMText, buildText, ownPart, textGenFlags, textPart } from './texts.ts'
 
 export function buildLine(rec: Rec, o: CommonProperties): LineEntity {
   return {

@@ -256,6 +256,14 @@ test('attributes join the INSERT before them', () => {
   })
 })
 
+test('an attribute in several lines stands where its first line does, and is told of', () => {
+  const { entities, losses } = read(
+    'INSERT 2=DOOR 66=1 ATTRIB 100=AcDbText 10=7 1=D1 100=AcDbAttribute 2=NO 71=2 72=1 11=9 101=Embedded 10=7 11=1 72=1 SEQEND',
+  )
+  expect(entities).toMatchObject([{ attribs: [{ p: { x: 7 }, hAlign: 0, text: 'D1' }] }])
+  expect(losses).toEqual(new Map([['attributeLines', 1]]))
+})
+
 test('entities of a type share one hidden layout, so their keys stand in one order', () => {
   const { entities } = read('LINE 62=1 LINE 8=A 11=3 LINE 370=5 6=DASHED')
   const layouts = new Set(entities.map((entity) => Object.keys(entity).join()))

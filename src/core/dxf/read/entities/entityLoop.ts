@@ -28,7 +28,9 @@ import {
   buildTable,
   buildText,
   buildXline,
+  ownPart,
   readDimension,
+  textPart,
 } from './builders.ts'
 import { type CommonProperties, common, readXData } from './commonProperties.ts'
 import {
@@ -227,7 +229,7 @@ function dispatch(
       return buildFace(rec, o)
     case 'ATTDEF':
     case 'ATTRIB':
-      return buildAttribute(rec, buildText(rec, o))
+      return buildAttribute(ownPart(rec), buildText(textPart(rec), o))
     case 'DIMENSION':
     case 'ARC_DIMENSION':
     case 'LARGE_RADIAL_DIMENSION':

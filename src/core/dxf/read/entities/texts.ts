@@ -13,6 +13,23 @@ const FIT = 5
 /** Begins an embedded object, whose groups mean something else. */
 export const EMBEDDED = 101
 
+/** A record without its embedded object. */
+export function ownPart(whole: Rec): Rec {
+  const embedded = whole.find(EMBEDDED)
+  return embedded < 0 ? whole : new Rec(whole.tk, whole.a, embedded)
+}
+
+/** What makes an attribute a text. One in several lines uses the same groups otherwise behind it. */
+export function textPart(whole: Rec): Rec {
+  const rec = ownPart(whole)
+  if (rec === whole) return whole
+  const { tk, a, b } = rec
+  for (let i = a + 1; i < b; i++) {
+    if (tk.codes[i] === 100 && tk.name(i).startsWith('AcDbAttribute')) return new Rec(tk, a, i)
+  }
+  return rec
+}
+
 export function buildText(rec: Rec, o: CommonProperties): TextEntity {
   const hAlign = rec.int(72)
   const vAlign = rec.int(73)
@@ -57,7 +74,7 @@ export function textGenFlags(rec: Rec): number {
 
 export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext): MTextEntity {
   const embedded = whole.find(EMBEDDED)
-  const rec = embedded < 0 ? whole : new Rec(whole.tk, whole.a, embedded)
+  const rec = ownPart(whole)
   const m = ocsMatrix(rec, 0)
   let direction: Point = { x: 1, y: 0 }
   if (rec.has(11)) direction = pointAt(rec, 11)
