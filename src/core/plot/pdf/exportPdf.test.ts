@@ -2,7 +2,7 @@ import { inflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { addEntity, newDocument } from '../../model/document.ts'
-import { makeLine, makePoint } from '../../model/entities.ts'
+import { makeLine, makePoint, makeXline } from '../../model/entities.ts'
 import { newLayout } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { exportPdf, exportPdfPages } from './exportPdf.ts'
@@ -93,6 +93,13 @@ test('the extents of a layout hold its viewports', async () => {
   const layout = { ...newLayout('Sheet', 1), entities: [viewport, makeLine(at(9, 9), at(10, 9))] }
   const { text } = await plotted(doc, { layout, area: 'extents', paper: 'A4' })
   expect(firstLine(text)).toBeCloseTo((287 / 200) * 283.4646, 1)
+})
+
+test('an endless line crosses the whole sheet', async () => {
+  const ray = makeXline('XLINE', at(9, 9), at(1, 0))!
+  const layout = { ...newLayout('Sheet', 1), entities: [ray, makeLine(at(9, 9), at(10, 9))] }
+  const { text } = await plotted(drawing(), { layout })
+  expect(firstLine(text)).toBeCloseTo(1190.55, 2)
 })
 
 test('what is edited during a plot is plotted as it was', async () => {

@@ -15,7 +15,7 @@ import type { PdfFile } from './pdfFile.ts'
 import { PdfItems } from './pdfItems.ts'
 import { PdfPage } from './pdfPage.ts'
 import type { PdfPictures } from './pictures.ts'
-import { placeLayout, plotLayout } from './placement.ts'
+import { type PagePlacement, placeLayout, plotLayout } from './placement.ts'
 import { MAX_REAL } from './syntax.ts'
 import type { PdfFonts } from './text/fonts.ts'
 import { type MissingCharacters, PdfTexts } from './text/texts.ts'
@@ -56,7 +56,7 @@ export async function addPdfPage(
       page.clip(cornersOf(placed.clip))
     }
     if (layout) await sheet.drawViewports(layout, layoutViewports({ doc: sheetDoc }))
-    await sheet.drawItems(scene, box, region)
+    await sheet.drawItems(scene, layout ? boxOfPage(placed) : box, region)
     await pace.pause(1)
     if (placed.clip) page.leave()
     await page.finish()
@@ -65,6 +65,11 @@ export async function addPdfPage(
     page.content.abandon()
     throw error
   }
+}
+
+/** The whole page, in the units of its sheet. */
+function boxOfPage({ pw, ph, k, ox, oy }: PagePlacement): Box {
+  return { minx: -ox / k, miny: -oy / k, maxx: (pw - ox) / k, maxy: (ph - oy) / k }
 }
 
 class SheetDrawing {
