@@ -16,14 +16,15 @@ export interface ImageLoading {
   signal?: AbortSignal | null
 }
 
-/** The paths of all IMAGE entities, in blocks and loaded references too. */
-function imagePaths(doc: Document): string[] {
-  const paths = new Set<string>()
+/** The paths of all IMAGE entities, in blocks and loaded references too, with each as its own file writes it. */
+function imagePaths(doc: Document): Map<string, string> {
+  const paths = new Map<string, string>()
   for (const { entities } of [doc, ...doc.blocks.values(), ...(doc.layouts ?? [])]) {
     for (const entity of entities)
-      if (entity.type === 'IMAGE' && entity.path) paths.add(entity.path)
+      if (entity.type === 'IMAGE' && entity.path)
+        paths.set(entity.path, entity.def?.path || entity.path)
   }
-  return [...paths]
+  return paths
 }
 
 /** Fills the drawing's table of pictures and answers the paths that could not be loaded. */
@@ -33,7 +34,8 @@ export async function loadDrawingImages(
   drawing: string | null,
   { retry = false, signal }: ImageLoading = {},
 ): Promise<string[]> {
-  const paths = imagePaths(doc)
+  const written = imagePaths(doc)
+  const paths = [...written.keys()]
   if (!paths.length) return []
   const images = (retry && doc.images) || new Map<string, LoadedImage>()
   doc.images = images
@@ -43,7 +45,13 @@ export async function loadDrawingImages(
   const found: FoundPicture[] = []
   for (const path of wanted) {
     if (signal?.aborted) break
-    const picture = await findPicture(async () => (drawing ? imageRead(drawing, path) : null))
+    const picture = await findPicture(async () => {
+      if (!drawing) return null
+      const found = await imageRead(drawing, path)
+      const asWritten = written.get(path)
+      // A reference may also count from the folder of the drawing that shows it.
+      return found || !asWritten || asWritten === path ? found : imageRead(drawing, asWritten)
+    })
     if (typeof picture === 'string') images.set(path, { status: picture })
     else found.push({ ...picture, path })
   }

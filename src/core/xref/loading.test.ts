@@ -43,6 +43,32 @@ test('references are followed three files deep, each from its own folder and nev
   expect(log.unloaded(() => false).missing).toEqual(['gone.dxf'])
 })
 
+test('a picture is looked for beside the drawing that holds it, however deep', async () => {
+  const files: Record<string, Document> = {
+    './sub/b.dxf': referringTo('in/c.dxf'),
+    'sub/in/c.dxf': referringTo(),
+  }
+  for (const file of Object.values(files)) {
+    addEntity(file, {
+      ...makeLine({ x: 0, y: 0 }, { x: 1, y: 1 }),
+      type: 'IMAGE',
+      path: 'a.png',
+    } as never)
+  }
+  const doc = referringTo('./sub/b.dxf')
+  const read = async (path: string) => ({
+    path: `/p/${path.replace('./', '')}`,
+    bytes: new Uint8Array(),
+    doc: files[path],
+  })
+  const parse = async (_: Uint8Array, file: { doc: Document }) => file.doc
+  await loadXrefs(doc, read, parse, { depth: 3, host: '/p/a.dxf' })
+  const pictures = [...doc.blocks.values()].flatMap(({ entities }) =>
+    entities.flatMap((entity) => (entity.type === 'IMAGE' ? [entity.path] : [])),
+  )
+  expect(pictures).toEqual(['sub/a.png', 'sub/in/a.png'])
+})
+
 test.each([
   ['C:\\proj\\a.dxf', 'C:\\Proj\\sub\\r.dxf', '.\\sub\\r.dxf'],
   ['C:\\proj\\a.dxf', 'C:\\other\\x.dxf', '..\\other\\x.dxf'],

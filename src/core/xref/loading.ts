@@ -3,7 +3,7 @@
  * and parsing files is the caller's; what is asked for and what came of it is followed here.
  */
 import { runSliced } from '../model/steps.ts'
-import type { Document, ExternalReference, LackingReference } from '../model/types.ts'
+import type { Document, Entity, ExternalReference, LackingReference } from '../model/types.ts'
 import { folderOf, joinRel, relativePath, samePath } from './paths.ts'
 import { lackingIn, loadXrefSteps, noteLacking, ownXrefs, unloadXref } from './records.ts'
 
@@ -73,12 +73,14 @@ export async function loadOneXref<Found extends FoundFile>(
   } catch {
     return failed('unreadable')
   }
+  const folder = folderOf(relativePath(host, file.path))
+  findPicturesFrom(folder, source)
   let lacking: LackingReference[]
   if (depth > 1) {
     await loadXrefs(source, read, parse, {
       chain: [...chain, file.path],
       depth: depth - 1,
-      base: folderOf(relativePath(host, file.path)),
+      base: folder,
       host,
     })
     lacking = lackingIn(source)
@@ -90,6 +92,20 @@ export async function loadOneXref<Found extends FoundFile>(
   xref.version = file.version
   noteLacking(xref, lacking)
   return 'loaded'
+}
+
+/** Pictures lie where their own drawing says, not where the one says that shows it. */
+function findPicturesFrom(folder: string, source: Document): void {
+  if (folder === '.') return
+  const placed = (entity: Entity): Entity =>
+    entity.type === 'IMAGE' && entity.path
+      ? { ...entity, path: joinRel(folder, entity.path) }
+      : entity
+  for (const holder of [source, ...source.blocks.values()]) {
+    if (holder.entities.some(({ type }) => type === 'IMAGE')) {
+      holder.entities = holder.entities.map(placed)
+    }
+  }
 }
 
 /** Notes which files the host held back until the user agrees to them. */
