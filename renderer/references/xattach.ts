@@ -90,7 +90,7 @@ export class XAttachTool extends Tool {
       const block = attachXref(tx, name, path, xdoc, file.path)
       if (block.xref) block.xref.version = version
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
-      return block.xref?.lacking !== undefined
+      return block.xref?.lacking !== undefined || hasPictures(xdoc)
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const size = sizeRemark(xdoc.units, h.fileDoc.units)
@@ -107,3 +107,8 @@ function sizeRemark(from: number, to: number): string {
   const factor = Number(scale.toPrecision(6))
   return `It is drawn in ${unitsName(from)}, this drawing in ${unitsName(to)}: SCALE it by ${factor} to fit.`
 }
+
+const hasPictures = ({ entities, blocks }: Document): boolean =>
+  [{ entities }, ...blocks.values()].some((holder) =>
+    holder.entities.some(({ type }) => type === 'IMAGE'),
+  )

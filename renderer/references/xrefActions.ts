@@ -17,6 +17,7 @@ import {
 import {
   allowOutside,
   LEVELS,
+  loadDrawingImages,
   loadOneXref,
   MOST_QUESTIONS,
   refusalTracker,
@@ -47,12 +48,18 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
   const tracker = refusalTracker()
   const files = new XrefFiles(api, path)
   const read = tracker.wrap(files.find)
-  const load = () =>
-    loadOneXref(doc, name, read, files.parse, {
+  const pictures = {
+    imageRead: tracker.wrap((host: string, image: string) => api.imageRead(host, image)),
+  }
+  const load = async () => {
+    const status = await loadOneXref(doc, name, read, files.parse, {
       chain: path ? [path] : [],
       depth: LEVELS,
       host: path,
     })
+    if (status === 'loaded') await loadDrawingImages(pictures, doc, path, { retry: true })
+    return status
+  }
   let status = await load()
   let asked = 0
   // What the reference refers to may lie elsewhere as well, and is known only once it has loaded.
