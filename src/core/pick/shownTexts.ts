@@ -43,7 +43,7 @@ export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker(
   return frames
 }
 
-function cornersOfText(e: Entity, doc: Document): Point[] | null {
+function cornersOfText(e: Entity, doc: Document): readonly Point[] | null {
   if (e.type === 'MTEXT') return mtextPlain(e.text).trim() ? mtextCorners(e, doc) : null
   const shown = e.type === 'TEXT' ? blockContentView(e) : null
   return shown?.type === 'TEXT' ? textCorners(textFrame(shown, doc)) : null

@@ -80,9 +80,18 @@ export function emitText(
 const styleOf = ({ style }: TextEntity | MTextEntity, doc: Document) =>
   doc.textStyles.get((style || 'STANDARD').toUpperCase())
 
+/** Laying out a text takes long, and an index asks again for each text with every change of a block. */
+const knownCorners = new WeakMap<MTextEntity, { style?: TextStyle; corners: readonly Point[] }>()
+
 /** The corners around the lines of a text, as they are drawn. */
-export function mtextCorners(e: MTextEntity, doc: Document): Point[] {
-  return new PlacedMText(e, IN_PLACE, styleOf(e, doc)).cornersOfLines()
+export function mtextCorners(e: MTextEntity, doc: Document): readonly Point[] {
+  const style = styleOf(e, doc)
+  let known = knownCorners.get(e)
+  if (!known || known.style !== style) {
+    known = { style, corners: new PlacedMText(e, IN_PLACE, style).cornersOfLines() }
+    knownCorners.set(e, known)
+  }
+  return known.corners
 }
 
 /** The finite box of an entity, with a paragraph text where it is drawn; null for a damaged one. */
