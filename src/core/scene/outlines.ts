@@ -9,6 +9,7 @@ import {
   TAU,
 } from '../geometry/matrix.ts'
 import { type Placement, pen } from '../geometry/outlines/pen.ts'
+import { cross, plus, scaled } from '../geometry/vectors.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -146,15 +147,10 @@ export function* wideSegments(
     if (isArcSegment(from, to)) {
       arcBand(bulgeToArc(from, to, from.bulge), half, place)
     } else {
-      const start = bandEdge(e, i, i - 1, half)
-      const end = bandEdge(e, i, i + 1, half)
+      const start = bandEnd(e, i, -1, half)
+      const end = bandEnd(e, i, 1, half)
       pen.ring(
-        [
-          { x: from.x + start.x, y: from.y + start.y },
-          { x: to.x + end.x, y: to.y + end.y },
-          { x: to.x - end.x, y: to.y - end.y },
-          { x: from.x - start.x, y: from.y - start.y },
-        ],
+        [plus(from, start.left), plus(to, end.left), plus(to, end.right), plus(from, start.right)],
         place,
       )
     }
@@ -165,18 +161,41 @@ export function* wideSegments(
 
 /** The cosine of the sharpest turn between two chords of a curve. */
 const CHORD_TURN = Math.cos(30 * DEG)
+/** And of the sharpest turn whose corner is filled to its point; a sharper one would be a long thorn. */
+const SHARPEST = Math.cos(135 * DEG)
+
+/** From a straight segment's end to the two corners of its band. */
+interface BandEnd {
+  left: Point
+  right: Point
+}
 
 /**
- * From a straight segment's end to the edge of its band. Chords, which curves become where they are
- * stretched, meet there; cut off square they would make a ring look like a cogwheel.
+ * Bands that meet are drawn up to each other: cut off square they would leave notches in the corners of a frame,
+ * and make a ring of chords look like a cogwheel. At a corner they overlap, so that no seam shows.
  */
-function bandEdge(e: PolylineEntity, segment: number, neighbour: number, half: number): Point {
+function bandEnd(e: PolylineEntity, segment: number, step: 1 | -1, half: number): BandEnd {
   const n = normalOf(e, segment)!
-  const other = normalOf(e, neighbour)
-  const turn = other ? n.x * other.x + n.y * other.y : 0
-  if (!other || turn < CHORD_TURN) return { x: n.x * half, y: n.y * half }
+  const other = normalOf(e, segment + step) ?? beyondDouble(e, segment, step)
+  const square = { left: scaled(n, half), right: scaled(n, -half) }
+  const turn = other ? n.x * other.x + n.y * other.y : -1
+  if (!other || turn < SHARPEST) return square
   const reach = half / (1 + turn)
-  return { x: (n.x + other.x) * reach, y: (n.y + other.y) * reach }
+  const left = scaled(plus(n, other), reach)
+  const right = scaled(left, -1)
+  if (turn >= CHORD_TURN) return { left, right }
+  const turnsLeft = step * cross(n, other) > 0
+  return turnsLeft ? { left: square.left, right } : { left, right: square.right }
+}
+
+/** The normal of the segment after one without length: a vertex may stand there twice. */
+function beyondDouble(e: PolylineEntity, segment: number, step: 1 | -1): Point | null {
+  const { vertices, closed } = e
+  const at = (i: number) => vertices[(i + vertices.length) % vertices.length]
+  const next = segment + step
+  if (!closed && (next < 0 || next >= vertices.length - 1)) return null
+  const isDouble = at(next).x === at(next + 1).x && at(next).y === at(next + 1).y
+  return isDouble ? normalOf(e, next + step) : null
 }
 
 /** The unit normal of a straight segment; null for an arc, a segment without length and none at all. */

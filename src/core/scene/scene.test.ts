@@ -208,7 +208,8 @@ test('a closed wide polyline has a band for each segment with a length', () => {
   ring.width = 2
   const bands = buildScene(docOf(ring)).items
   expect(bands.map((item) => item.kind === 'fill' && item.w)).toEqual([2, 2, 2])
-  expect(bands[0].bbox).toEqual({ minx: 0, miny: -1, maxx: 9, maxy: 1 })
+  // Up to the point of the corner, where the next band meets it.
+  expect(bands[0].bbox).toEqual({ minx: 0, miny: -1, maxx: 10, maxy: 1 })
 })
 
 test('the bands of a stretched ring meet without gaps', () => {
