@@ -47,7 +47,7 @@ import type { Gesture } from '../../src/core/view/frameCache.ts'
 import { type PastView, ZOOMFACTOR_DEFAULT } from '../../src/core/view/viewCommands.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'
-import { changesOnlyLayers } from './layerChanges.ts'
+import { changesOnlyLayers, keepsOthers } from './layerChanges.ts'
 import { PROGRESSIVE_SLICE_MS } from './modelPicture.ts'
 import { overlayColours } from './overlays.ts'
 import { PointerInput } from './pointer.ts'
@@ -230,7 +230,7 @@ export class Viewport {
 
   private follow(change: ChangeInfo): void {
     const { ids, moved, structure, doc } = change
-    if (structure) {
+    if (structure && !keepsOthers(this.session, change)) {
       // Layers and blocks are shared: a step made in another space shows here too.
       this.rebuild(changesOnlyLayers(this.session, change))
     } else if (doc === this.doc) {

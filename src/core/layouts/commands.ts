@@ -62,7 +62,10 @@ function freeName(doc: Document, from: number, nameOf: (n: number) => string): s
 export function addLayout(s: Session, name = nextLayoutName(s.doc)): Layout {
   const layouts = layoutsOf(s.doc)
   const layout = newLayout(checkedName(s.doc, name), layouts.length + 1)
-  s.transact(`New layout ${layout.name}`, (tx) => putList(tx, [...layouts, layout]))
+  s.transact(`New layout ${layout.name}`, (tx) => {
+    // Nothing is on it yet that could be seen.
+    putList(tx, [...layouts, layout], false)
+  })
   return layout
 }
 
@@ -174,8 +177,8 @@ function checkedName(doc: Document, name: string, except: Layout | null = null):
 }
 
 /** The file keeps the layouts in the order of the list, the tabs in that of their numbers. */
-function putList(tx: Tx, layouts: Layout[]): void {
-  tx.set(tx.root, 'layouts', layouts)
+function putList(tx: Tx, layouts: Layout[], rebuild = true): void {
+  tx.set(tx.root, 'layouts', layouts, rebuild)
   layouts.forEach((layout, i) => {
     if (layout.tab !== i + 1) tx.props(layout, { tab: i + 1 })
   })
