@@ -134,6 +134,16 @@ test('the name of a style is the same in any letter case', () => {
   ])
 })
 
+test('an object of another program is compared by its picture, not by what a file calls it', () => {
+  const wall = (name: string, length: number): Entity => {
+    const { p1, p2, ...head } = makeLine(at(0, 0), at(0, 0))
+    return { ...head, type: 'PROXY', name, parts: [makeLine(at(0, 0), at(length, 0))] }
+  }
+  const compared = (length: number) =>
+    compareDocs(drawing(wall('WALL', 900)), drawing(wall('ACAD_PROXY_ENTITY', length)))
+  expect([compared(900), compared(950)].map(({ same }) => same.length)).toEqual([1, 0])
+})
+
 test('objects shorter than the tolerance keep their own twins', () => {
   const coast = (dx: number) =>
     drawing(

@@ -60,7 +60,8 @@ const OWN_KEYS: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
   HATCH: new Set(['patternType', 'crossed']),
   INSERT: new Set(['sx', 'sy', 'rot']),
   DIMENSION: new Set(['block', 'raw', 'textRot']),
-  PROXY: new Set(['raw', 'names']),
+  // One file knows its class, another only that it has one.
+  PROXY: new Set(['name', 'raw', 'names']),
 }
 
 /** Moving and turning leave so much rounding in numbers and angles that were whole. */
