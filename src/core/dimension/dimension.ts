@@ -116,9 +116,13 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
 /** As `transformEntity`, but a dimension that can be built anew stays one. */
 export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
   if (e.type !== 'DIMENSION' || !e.def) return transformEntity(e, m)
-  // An ordinate may measure from the origin of the drawing, which stays.
-  const measuresAlike = isTranslation(m) && (e.def.kind !== 'ordinate' || !!e.def.origin)
-  return measuresAlike ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
+  const isSame = isTranslation(m) && measuresAlikeElsewhere(e)
+  return isSame ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
+}
+
+/** Whether a moved dimension shows the same: an ordinate may measure from the origin of the drawing, which stays. */
+export function measuresAlikeElsewhere({ def }: DimensionEntity): boolean {
+  return !!def && (def.kind !== 'ordinate' || !!def.origin)
 }
 
 /**

@@ -80,7 +80,7 @@ test.each([
   const outcome = moveEntities(session, ids, dx, dy)
   expect(outcome.done).toBe(ids.length - 1)
   expect(outcome.failed).toHaveLength(1)
-  expect(changes[0].moved?.entities.length).toBe(dx < 1e17 ? ids.length - 3 : undefined)
+  expect(changes[0].moved?.entities.length).toBe(dx < 1e17 ? ids.length - 2 : undefined)
   const after = [...doc.entities]
   check()
   session.undo()

@@ -2,7 +2,11 @@
  * Moving, copying, turning, scaling and mirroring entities, each as one undo step. A clipped VIEWPORT
  * and its boundary go together.
  */
-import { dimRegenNotes, transformInDrawing } from '../dimension/dimension.ts'
+import {
+  dimRegenNotes,
+  measuresAlikeElsewhere,
+  transformInDrawing,
+} from '../dimension/dimension.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { finiteBox, longerSide } from '../geometry/boxes.ts'
 import {
@@ -13,7 +17,7 @@ import {
   translation,
   unionBox,
 } from '../geometry/matrix.ts'
-import { transformEntity, transformViewport } from '../geometry/transform.ts'
+import { transformViewport } from '../geometry/transform.ts'
 import {
   fitViewportToBoundary,
   relinkClipCopies,
@@ -136,16 +140,19 @@ function canMoveTogether(doc: Document, ids: ReadonlySet<number>, m: Matrix): bo
 
 /** Moves as one what needs nothing more than that, and answers the ids of the others. */
 function moveTogether(tx: Tx, ids: ReadonlySet<number>, m: Matrix): number[] {
-  const { entities } = tx.doc
+  const { doc } = tx
+  const { entities } = doc
   const others: number[] = []
   const indexes: number[] = []
   const moved: Entity[] = []
   entities.forEach((entity, index) => {
     if (!ids.has(entity.id)) return
-    // A dimension gets a new block, a VIEWPORT goes with its boundary.
-    if (entity.type !== 'DIMENSION' && entity.type !== 'VIEWPORT') {
+    // A VIEWPORT goes with its boundary.
+    const isMerelyMoved =
+      entity.type === 'DIMENSION' ? measuresAlikeElsewhere(entity) : entity.type !== 'VIEWPORT'
+    if (isMerelyMoved) {
       try {
-        moved.push(transformEntity(entity, m))
+        moved.push(transformInDrawing(doc, entity, m))
         indexes.push(index)
         return
       } catch {
