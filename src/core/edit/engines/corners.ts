@@ -11,6 +11,7 @@ import {
   normAngle,
   onSweep,
   STRAIGHT_BULGE,
+  TAU,
 } from '../../geometry/matrix.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
@@ -77,7 +78,10 @@ export function fillet(
     return filletLines(e1, X, legs, radius, trim)
   }
 
-  const corner = nearestCorner(a, pick1, b, pick2, radius)
+  // An arc of more than half a turn is a loop: only where nothing else fits.
+  const corner =
+    nearestCorner(a, pick1, b, pick2, radius, Math.PI) ??
+    nearestCorner(a, pick1, b, pick2, radius, TAU - 1e-3)
   if (!corner) throw geometryError('no fillet possible with this radius')
   const { C, T1, T2, first, second, start } = corner
   const set = emptySet()
@@ -111,6 +115,7 @@ function nearestCorner(
   b: EntityCarrier,
   pick2: Point,
   radius: number,
+  mostTurn: number,
 ): RoundCorner | null {
   let best: RoundCorner | null = null
   let least = Infinity
@@ -124,7 +129,7 @@ function nearestCorner(
     if (!kept1 || !kept2) continue
     const first = trimTo(a, T1, kept1)
     const second = trimTo(b, T2, kept2)
-    const start = radius > 0 ? startOfArc(touch, first, second) : first.k
+    const start = radius > 0 ? startOfArc(touch, first, second, mostTurn) : first.k
     if (!start) continue
     best = { ...touch, first, second, start }
     least = score
@@ -133,17 +138,22 @@ function nearestCorner(
 }
 
 /**
- * Null when no arc of up to half a turn leads on from one part to the other: it would turn back like a thorn,
+ * Null when no arc within that turn leads on from one part to the other: it would turn back like a thorn,
  * or the two already run into each other. A circle stays whole, so the arc may meet it either way.
  */
-function startOfArc({ C, T1, T2 }: Touch, first: TrimToResult, second: TrimToResult): Point | null {
+function startOfArc(
+  { C, T1, T2 }: Touch,
+  first: TrimToResult,
+  second: TrimToResult,
+  mostTurn: number,
+): Point | null {
   for (const way of [1, -1]) {
     const sweep = normAngle(way * (angleOf(C, T2) - angleOf(C, T1)))
     const start = scaled(leftOf(minus(T1, C)), way)
     const end = scaled(leftOf(minus(T2, C)), way)
     const isSmooth =
       !(first.ent && dot(start, first.k) > 0) && !(second.ent && dot(end, second.k) < 0)
-    if (isSmooth && sweep > 1e-6 && sweep < Math.PI + 1e-6) return start
+    if (isSmooth && sweep > 1e-6 && sweep < mostTurn + 1e-6) return start
   }
   return null
 }
