@@ -21,6 +21,8 @@ export interface HelpAdapter {
   openUrl?(address: string): void
   /** Where the help window begins, in pixels from the top. */
   top?(): number
+  /** What the addresses of pictures are relative to. */
+  imgBase?: string
   /** The page for F1 over something that has none. */
   home?: string
   /** The page on an element that doesn't name one itself. */

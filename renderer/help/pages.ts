@@ -117,7 +117,7 @@ function keepFocus(): void {
 }
 
 function showPictures(article: HTMLElement): void {
-  const base = new URL('./help/', import.meta.url).href
+  const base = engine.adapter?.imgBase ?? new URL('./help/', import.meta.url).href
   for (const picture of article.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? ''
     if (!/^([a-z]+:|\/)/i.test(address)) picture.src = new URL(address, base).href

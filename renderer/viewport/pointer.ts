@@ -116,6 +116,7 @@ export class PointerInput {
     vp.showCross = true
     const { p, raw, marker, grid } = vp.resolve(x, y, { snap })
     vp.cursor = p
+    vp.rawCursor = raw
     vp.snapMarker = marker
     vp.gridMarker = grid
     this.resting.onDirection(raw)

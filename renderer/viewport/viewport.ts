@@ -146,6 +146,7 @@ export class Viewport {
   // The hand: where it is, what it has entered, what it works with.
   tool: ToolContract | null = null
   cursor: Point = { x: 0, y: 0 }
+  rawCursor: Point = { x: 0, y: 0 }
   snapMarker: SnapResult | null = null
   gridMarker: Point | null = null
   acquired: AcquiredPoint[] = []

@@ -100,6 +100,10 @@ export class Session {
     return this.undoStack.at(-1)?.label ?? ''
   }
 
+  get redoLabel(): string {
+    return this.redoStack.at(-1)?.label ?? ''
+  }
+
   /** `step` is the top step of the state that was saved, for edits made while it was being written. */
   markSaved(step = this.topStep): void {
     this.savedStep = step

@@ -11,9 +11,6 @@ export const MAX_HATCH_DASHES = 200000
 /** Lines closer together than this many pixels are drawn as one faint surface. */
 const DENSE_PX = 3
 
-/** The opacity of hatches too dense to show their lines. */
-export const FAINT = 0.25
-
 /** The smallest distance between the lines of any family. */
 export function patternSpacing(item: HatchItem): number {
   if (item._spacing === undefined) {
@@ -29,6 +26,7 @@ export function drawPatternHatch(
   view: DisplayView,
   item: HatchItem,
   opacity: number,
+  denseOpacity: number,
 ): void {
   const { zoom } = view
   const { bbox, lines } = item
@@ -46,7 +44,7 @@ export function drawPatternHatch(
   tracer.fillPath(item.ops)
   canvas.clip('evenodd')
   if (patternSpacing(item) * zoom < DENSE_PX) {
-    canvas.globalAlpha = FAINT * opacity
+    canvas.globalAlpha = denseOpacity
     canvas.fillRect(0, 0, view.width, view.height)
   } else {
     canvas.globalAlpha = opacity

@@ -21,7 +21,7 @@ import type {
 } from '../sceneItems.ts'
 import { drawMText, drawText } from './canvasText.ts'
 import type { PathTracer } from './deepZoom.ts'
-import { drawPatternHatch, FAINT, patternSpacing } from './drawHatch.ts'
+import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
 import { drawImageItem } from './drawImage.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { colourOn, dashFor, strokeWidth } from './strokeLook.ts'
@@ -56,6 +56,7 @@ export interface Frame {
   /** 0 when lineweights aren't shown. */
   pixelsPerMm: number
   ltZoom: number
+  faintness: number
   profile?: (phase: string, detail?: unknown) => void
 }
 
@@ -321,12 +322,12 @@ function loopCount(item: HatchItem): number {
 }
 
 function* drawTints(frame: Frame, paints: readonly Paint[]): Steps<void> {
-  const { canvas, tracer } = frame
+  const { canvas, tracer, faintness } = frame
   let work = 0
   for (const { colour, opacity, tints } of paints) {
     if (!tints.length) continue
     canvas.fillStyle = colour
-    canvas.globalAlpha = FAINT * opacity
+    canvas.globalAlpha = faintness * opacity
     // All running the same way round, overlapping tints add up to one surface.
     canvas.beginPath()
     for (const item of tints) {
@@ -347,7 +348,7 @@ function* drawTints(frame: Frame, paints: readonly Paint[]): Steps<void> {
 }
 
 function* drawFills(frame: Frame, fills: readonly (FillItem | HatchItem)[]): Steps<void> {
-  const { canvas, tracer, view } = frame
+  const { canvas, tracer, view, faintness } = frame
   canvas.lineWidth = 1
   canvas.setLineDash([])
   let work = 0
@@ -357,10 +358,10 @@ function* drawFills(frame: Frame, fills: readonly (FillItem | HatchItem)[]): Ste
     canvas.fillStyle = colour
     canvas.strokeStyle = colour
     if (item.kind === 'hatch' && !item.solid && item.lines?.length) {
-      drawPatternHatch(canvas, tracer, view, item, opacity)
+      drawPatternHatch(canvas, tracer, view, item, opacity, faintness * opacity)
     } else {
       const isFaint = item.kind === 'hatch' && !item.solid
-      canvas.globalAlpha = isFaint ? FAINT * opacity : opacity
+      canvas.globalAlpha = isFaint ? faintness * opacity : opacity
       canvas.beginPath()
       tracer.fillPath(item.ops)
       canvas.fill('evenodd')

@@ -34,6 +34,8 @@ export interface DrawingOptions {
   pixelsPerMm?: number
   /** The zoom by which dashes are scaled; the view's when absent. */
   ltZoom?: number
+  /** The opacity of hatches too dense to show their lines. */
+  patternFallbackAlpha?: number
   /** Told the name of each phase once it is done. */
   profile?: (phase: string, detail?: unknown) => void
 }
@@ -83,6 +85,7 @@ export function* drawSceneSteps(
     transparency: options.transparency ?? true,
     pixelsPerMm: options.showLineweight ? (options.pixelsPerMm ?? 3.78) : 0,
     ltZoom: options.ltZoom ?? view.zoom,
+    faintness: options.patternFallbackAlpha ?? 0.25,
     profile,
   }
   if (!scene.wipeouts) {

@@ -29,6 +29,7 @@ export const PAPER_SURROUND = '#8a8f96'
 const SELECTED_COLOUR = '#0a6fd1'
 
 export interface LayoutOptions extends DrawingOptions {
+  surround?: string
   /** Draws the grid on the sheet. */
   paperGrid?: ((canvas: DrawingContext, view: DisplayView) => void) | null
   /** Draws the model's grid inside the viewport that is worked in. */
@@ -179,7 +180,7 @@ class Sheet {
     const { canvas, view, options } = this
     this.useScreenPixels()
     canvas.globalAlpha = 1
-    canvas.fillStyle = PAPER_SURROUND
+    canvas.fillStyle = options.surround ?? PAPER_SURROUND
     canvas.fillRect(0, 0, view.width, view.height)
     const [x, y, width, height] = this.onScreen(sheet)
     canvas.fillStyle = 'rgba(0,0,0,0.35)'
