@@ -53,6 +53,10 @@ const TEXTS = {
     'multileader style (what it draws stays)',
     'multileader styles (what they draw stays)',
   ],
+  styleLines: [
+    "dimension style's own linetypes (its dimensions stay as drawn until they change)",
+    "dimension styles' own linetypes (their dimensions stay as drawn until they change)",
+  ],
   windowLook: [
     "layer's own look in views of layouts (shown and saved as in the model)",
     "layers' own looks in views of layouts (shown and saved as in the model)",

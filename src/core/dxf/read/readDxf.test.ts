@@ -380,7 +380,7 @@ test('what a save leaves out is counted, and only that', () => {
   const flat = 'LINE 10=1 20=2 30=0.0 11=3 21=4 31=0 210=0 220=0 230=1'
   const frame = 'MTEXT 1=a 90=17 1001=AcadAnnotative 1070=1 1070=0'
   const doc = read(
-    `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 2=DASHED 49=1 74=0')}
+    `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A')}
      ${section(
        'ENTITIES',
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
@@ -400,6 +400,7 @@ test('what a save leaves out is counted, and only that', () => {
     ['group', 1],
     ['view of a layout from the side (shown and saved from above)', 1],
     ['multileader style (what it draws stays)', 1],
+    ["dimension style's own linetypes (its dimensions stay as drawn until they change)", 1],
     ["layer's own look in views of layouts (shown and saved as in the model)", 1],
     ["objects' heights (saved flat)", 2],
     ['text frame (not shown)', 1],

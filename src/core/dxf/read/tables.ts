@@ -49,6 +49,7 @@ export function readTables(
   const found: TableFindings = { layerDictionary: null, views: [], dynamicBlocks: [] }
   const dimensionStyles: Rec[] = []
   const layerNames: string[] = []
+  const dashed = new Set<string>()
   let hasActiveView = false
   for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
@@ -89,6 +90,7 @@ export function readTables(
         if (name) readLayer(rec, context.layerAsDefined(name), context)
         break
       case 'LTYPE':
+        if (isDashed(name)) dashed.add(normHandle(rec.str(5)))
         if (name && !/^by(layer|block)$/i.test(name)) {
           const pattern = rec.allNum(49).filter(Number.isFinite)
           addLinetype(doc, { name, description: rec.str(3), pattern })
@@ -103,7 +105,7 @@ export function readTables(
         break
     }
   }
-  if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
+  if (dimensionStyles.length) readDimensionStyles(dimensionStyles, dashed, context)
   context.layerNames = layerNames
   context.linetypeNames = [...doc.linetypes.keys()]
   return found
@@ -188,8 +190,16 @@ function readTextStyle(rec: Rec, name: string, context: ReadContext): void {
   if (rec.int(71)) style.genFlags = rec.int(71)
 }
 
+/** What a dimension style has for its line and its two extension lines. */
+const LINETYPES = [345, 346, 347]
+const isDashed = (linetype: string) => !/^(by(layer|block)|continuous)?$/i.test(linetype)
+
 /** Read last: they name blocks and text styles by handle. */
-function readDimensionStyles(records: readonly Rec[], context: ReadContext): void {
+function readDimensionStyles(
+  records: readonly Rec[],
+  dashed: ReadonlySet<string>,
+  context: ReadContext,
+): void {
   const { doc } = context
   doc.dimStyles = new Map()
   doc.header.dimStyles = records.map((rec) => rec.str(2))
@@ -199,5 +209,7 @@ function readDimensionStyles(records: readonly Rec[], context: ReadContext): voi
       (variable, handle) => context.nameOfHandle(variable, handle) ?? '',
     )
     doc.dimStyles.set(style.name, style)
+    if (LINETYPES.some((code) => rec.has(code) && dashed.has(normHandle(rec.str(code)))))
+      context.lose('styleLines')
   }
 }
