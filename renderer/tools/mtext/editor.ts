@@ -162,6 +162,8 @@ export class MTextEditor {
     this.sizes.observe(box)
 
     document.addEventListener('selectionchange', () => this.keepSelection(), { signal })
+    // That event waits for the next frame, and the toolbar may be used before.
+    box.addEventListener('focusout', () => this.keepSelection(), { signal })
     const press = (event: Event) => {
       if (!outer.contains(event.target as Node)) this.commit()
     }
