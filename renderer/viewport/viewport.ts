@@ -426,14 +426,16 @@ export class Viewport {
   }
 
   /**
-   * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, so a click on them
-   * would always meet the hatch.
+   * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, and the number of a
+   * dimension over what it measures: a click there would meet those instead.
    */
   pickLine(p: Point): Entity | null {
     const topmost = this.pick(p)
     const exclude = new Set<number>()
     let found = topmost
-    while (found?.type === 'HATCH') found = this.pick(p, { exclude: exclude.add(found.id) })
+    while (found?.type === 'HATCH' || found?.type === 'DIMENSION') {
+      found = this.pick(p, { exclude: exclude.add(found.id) })
+    }
     return found ?? topmost
   }
 
