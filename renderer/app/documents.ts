@@ -7,6 +7,7 @@ import { newDocument } from '../../src/core/model/document.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
+import { counted } from '../dialogs/counted.ts'
 import { type Child, el, message, modal, orCancel, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
@@ -121,8 +122,7 @@ export class Documents {
     openSavedSpace(this.app)
     this.app.refreshStatus()
     const objects = objectsRead(tab.doc)
-    const counted = `${objects.toLocaleString()} object${objects === 1 ? '' : 's'}`
-    toast(`${file.name}: ${counted}`, 2500)
+    toast(`${file.name}: ${counted(objects, 'object', objects.toLocaleString())}`, 2500)
     unitsHint(this.app, tab)
     if (loaded.notes.length) {
       await modal('Opened with limitations', limitations(file.name, loaded))

@@ -10,6 +10,7 @@ import type { DocState } from '../app/docState.ts'
 import { conversionSummary } from '../app/opening/conversion.ts'
 import { storeSetting } from '../app/settings.ts'
 import { UNIT_NAMES } from '../app/units.ts'
+import { counted } from '../dialogs/counted.ts'
 import { el } from '../dialogs/kit.ts'
 import { draftingSettings } from '../tools/draftingSettings.ts'
 import { keepViewportSettings } from '../viewport/storedSettings.ts'
@@ -145,7 +146,7 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
     const { length } = app.doc.entities
     selection.textContent = selected.size
       ? `${selected.size} selected`
-      : `${length.toLocaleString()} object${length === 1 ? '' : 's'}`
+      : counted(length, 'object', length.toLocaleString())
     const isEmpty = length === 0 && !app.vp.layout
     document.getElementById('stage')?.classList.toggle('empty', isEmpty)
     units.textContent = unitsText(app.active)

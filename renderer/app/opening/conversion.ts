@@ -1,6 +1,8 @@
 /** What is kept about how a drawing came from a DWG, and how the window tells it. */
+
 import type { DwgConversion } from '../../../src/api/contract.ts'
 import type { Document } from '../../../src/core/model/types.ts'
+import { counted } from '../../dialogs/counted.ts'
 
 export type DwgConverter = 'ODA' | 'LibreDWG'
 
@@ -51,7 +53,9 @@ export function emptyConversionText(
 ): string {
   const isOda = converter === 'ODA'
   const who = isOda ? 'The ODA File Converter' : 'The built-in converter'
-  const errors = errorCount ? ` and reported ${counted(errorCount, 'error')}` : ''
+  const errors = errorCount
+    ? ` and reported ${counted(errorCount, 'error', grouped(errorCount))}`
+    : ''
   const hint = isOda ? TRY_DXF : ODA_INSTALL
   return (
     `${who} produced an incomplete drawing from this DWG: the ${sizeText(dwgSize)} file read as a ` +
@@ -80,7 +84,9 @@ export function conversionSummary(conversion: ConversionRecord): { text: string;
   const { converter, errorCount, log, objects, skipped } = conversion
   const isOda = converter === 'ODA'
   const name = isOda ? 'ODA File Converter' : 'LibreDWG'
-  const found = errorCount ? counted(errorCount, 'converter error') : 'no converter errors'
+  const found = errorCount
+    ? counted(errorCount, 'converter error', grouped(errorCount))
+    : 'no converter errors'
   const types = [...skipped].map(([type, count]) => `${grouped(count)} ${type}`)
   const lines = [
     `Converted from DWG with ${name}.`,
@@ -91,10 +97,6 @@ export function conversionSummary(conversion: ConversionRecord): { text: string;
   ]
   const text = isOda ? (log.trim() ? 'log' : 'no messages') : found
   return { text: `${name} · ${text}`, title: lines.join('\n') }
-}
-
-function counted(count: number, noun: string): string {
-  return `${grouped(count)} ${noun}${count === 1 ? '' : 's'}`
 }
 
 export function grouped(count: number): string {
