@@ -87,7 +87,7 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     '0=LAYER 5=1A 2=Off 62=####-3',
     '0=DIMSTYLE 2=Site 41=3.0 42=1.5 271=#####2 341=0 342=1A 343=0',
     '0=DIMENSION 5=20 10=1 20=2 30=0 70=####34 100=AcDb2LineAngularDimension 13=5 16=3 26=4 36=0',
-    '0=DIMENSION 5=21 10=0 20=0 70=###166 42=4.5 100=AcDbOrdinateDimension 13=4.5 23=1',
+    '0=DIMENSION 5=21 10=0 20=0 70=###166 100=AcDbOrdinateDimension 13=4.5 23=1',
     '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
     '0=ACAD_TABLE 5=30 11=-2.0000000009 21=1.0 31=0.0',
     '0=ENDSEC',
@@ -97,7 +97,7 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     '0=LAYER 5=1A 2=Off 62=####-3',
     '0=DIMSTYLE 2=Site 41=3.0 42=1.5 271=#####2 147=0 342=1A 44=0',
     '0=DIMENSION 5=20 16=1 26=2 36=0 70=####34 100=AcDb2LineAngularDimension 13=5 10=3 20=4 30=0',
-    '0=DIMENSION 5=21 10=0 20=0 70=###102 42=4.5 100=AcDbOrdinateDimension 13=4.5 23=1',
+    '0=DIMENSION 5=21 10=0 20=0 70=###102 100=AcDbOrdinateDimension 13=4.5 23=1',
     '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
     '0=ACAD_TABLE 5=30 11=############1 21=##0 31=##0',
     '0=ENDSEC',
@@ -106,7 +106,7 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
   const path = join(await testFolder(), 'a.dxf')
   for (const piece of [7, 100, 10_000]) {
     await writeFile(path, text(records))
-    repairFile(path, new Set(['1A']), piece)
+    repairFile(path, { offLayers: new Set(['1A']), alongX: new Map([['21', 102]]) }, piece)
     expect(await readFile(path, 'utf8')).toBe(text(righted))
   }
 })

@@ -90,7 +90,7 @@ function readBeside(input) {
       reader.once('exit', () => fail(null))
     })
   return {
-    facts: answer({ offLayers: [], isEmpty: false, ownKinds: [] }),
+    facts: answer({ offLayers: [], alongX: [], isEmpty: false, ownKinds: [] }),
     records(kinds) {
       reader.postMessage(kinds)
       return answer([])
@@ -105,8 +105,8 @@ function readBeside(input) {
  * @param {ReturnType<typeof readBeside>} beside
  */
 async function complete(output, beside) {
-  const { offLayers, isEmpty, ownKinds } = await beside.facts
-  repairFile(output, new Set(offLayers))
+  const { offLayers, alongX, isEmpty, ownKinds } = await beside.facts
+  repairFile(output, { offLayers: new Set(offLayers), alongX: new Map(alongX) })
   if (ownKinds.length) {
     const dxf = readFileSync(output)
     const lacking = lackingKinds(dxf, ownKinds)

@@ -1,8 +1,8 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
 // A thread that reads a DWG and answers what LibreDWG knows of it but does not write to the DXF: which
-// layers are off, whether there is anything to see at all, and, once it is told which kinds of objects the
-// DXF lacks, a record for each of them.
+// layers are off, which ordinates lie along X, whether there is anything to see at all, and, once it is told
+// which kinds of objects the DXF lacks, a record for each of them.
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { handleOf, leftOutRecords, ownKinds } from './leftOut.js'
@@ -11,11 +11,16 @@ import { DRAWING, load } from './module.js'
 /**
  * @typedef {object} Facts
  * @property {string[]} offLayers their handles
+ * @property {[handle: string, flags: number][]} alongX the ordinate dimensions that measure X, with the type
+ *   that the DXF should say
  * @property {boolean} isEmpty
  * @property {string[]} ownKinds the kinds of objects that the drawing itself defines
  */
 
 const ENTITY = 0
+const ORDINATE = 20
+const ALONG_X = 64
+const TEXT_WAS_MOVED = 128
 const [IN_PAPER_SPACE, IN_MODEL_SPACE] = [1, 2]
 /** What there is without anything being drawn. */
 const NOTHING_TO_SEE = /^(BLOCK|ENDBLK|VIEWPORT)$/
@@ -32,6 +37,24 @@ function offLayers() {
       handles.push(handleOf(module, module.dwg_obj_generic_to_object(layer)))
   }
   return handles
+}
+
+function ordinatesAlongX() {
+  /** @type {[string, number][]} */
+  const found = []
+  const count = module.dwg_get_num_objects(data)
+  for (let index = 0; index < count; index++) {
+    const object = module.dwg_get_object(data, index)
+    if (module.dwg_object_get_type(object) !== ORDINATE) continue
+    const entity = module.dwg_object_to_entity_tio(object)
+    const value = (/** @type {string} */ field) =>
+      module.dwg_dynapi_entity_value(entity, field).data
+    if (!(value('flag2') & 1)) continue
+    const textWasMoved = value('flag1') & 1 ? 0 : TEXT_WAS_MOVED
+    const flags = (value('flag') & ~TEXT_WAS_MOVED) | ALONG_X | textWasMoved
+    found.push([handleOf(module, object), flags])
+  }
+  return found
 }
 
 function isEmpty() {
@@ -53,6 +76,7 @@ parentPort?.on('message', (kinds) => {
 })
 parentPort?.postMessage({
   offLayers: offLayers(),
+  alongX: ordinatesAlongX(),
   isEmpty: isEmpty(),
   ownKinds: ownKinds(module, data),
 })

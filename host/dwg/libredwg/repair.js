@@ -11,17 +11,21 @@ const NEXT_RECORD = '\r\n  0\r\n'
 /** No record of these kinds is longer. */
 const LONGEST_RECORD = 2 ** 18
 
-const ORDINATE = 6
-const ALONG_X = 64
-const TEXT_WAS_MOVED = 128
-
 /** @typedef {{ code: number, codeAt: number, at: number, value: string }} Group */
 
 /**
- * @param {string} path
- * @param {ReadonlySet<string>} offLayers handles
+ * What the DXF doesn't tell, by handles.
+ *
+ * @typedef {object} Known
+ * @property {ReadonlySet<string>} offLayers
+ * @property {ReadonlyMap<string, number>} alongX the types of ordinate dimensions along X
  */
-export function repairFile(path, offLayers, pieceSize = 2 ** 24) {
+
+/**
+ * @param {string} path
+ * @param {Known} known
+ */
+export function repairFile(path, known, pieceSize = 2 ** 24) {
   const file = openSync(path, 'r+')
   try {
     const piece = Buffer.alloc(pieceSize + LONGEST_RECORD)
@@ -29,7 +33,7 @@ export function repairFile(path, offLayers, pieceSize = 2 ** 24) {
       const length = readSync(file, piece, 0, piece.length, from)
       const text = piece.subarray(0, length)
       const isLast = length < piece.length
-      repair(text, isLast ? length : pieceSize, offLayers, (start, end) =>
+      repair(text, isLast ? length : pieceSize, known, (start, end) =>
         writeSync(file, text, start, end - start, from + start),
       )
       if (isLast) return
@@ -44,19 +48,19 @@ export function repairFile(path, offLayers, pieceSize = 2 ** 24) {
  *
  * @param {Buffer} text
  * @param {number} limit
- * @param {ReadonlySet<string>} offLayers
+ * @param {Known} known
  * @param {(start: number, end: number) => void} changed
  */
-function repair(text, limit, offLayers, changed) {
+function repair(text, limit, known, changed) {
   for (const type of REPAIRED) {
     const start = `  0\r\n${type}\r\n`
     for (let at = text.indexOf(start); at >= 0 && at < limit; at = text.indexOf(start, at + 1)) {
       const next = text.indexOf(NEXT_RECORD, at + start.length - 2)
       const end = next < 0 ? text.length : next
       const groups = groupsOf(text, at + start.length, end)
-      if (type === 'LAYER') repairLayer(text, groups, offLayers)
+      if (type === 'LAYER') repairLayer(text, groups, known.offLayers)
       else if (type === 'DIMSTYLE') repairDimensionStyle(text, groups)
-      else if (type === 'DIMENSION') repairDimension(text, groups)
+      else if (type === 'DIMENSION') repairDimension(text, groups, known.alongX)
       else repairTable(text, groups)
       changed(at, end)
     }
@@ -126,23 +130,19 @@ function repairDimensionStyle(text, groups) {
 /**
  * @param {Buffer} text
  * @param {Group[]} groups
+ * @param {ReadonlyMap<string, number>} alongX
  */
-function repairDimension(text, groups) {
-  const kind = groups.find(({ code }) => code === 70)
+function repairDimension(text, groups, alongX) {
   if (groups.some(({ value }) => value === 'AcDb2LineAngularDimension')) {
     for (const { code, codeAt } of groups) {
       if (code === 10 || code === 20 || code === 30) text.write(String(code + 6), codeAt + 1)
       if (code === 16 || code === 26 || code === 36) text.write(String(code - 6), codeAt + 1)
     }
-  } else if (kind && (Number(kind.value) & 15) === ORDINATE) {
-    const flags = Number(kind.value)
-    const number = (/** @type {number} */ wanted) =>
-      Number(groups.find(({ code }) => code === wanted)?.value)
-    const alongX = Math.abs(number(13) - number(10))
-    const isAlongX = Math.abs(alongX - number(42)) <= 1e-6 * Math.max(1, alongX)
-    if (flags & TEXT_WAS_MOVED && !(flags & ALONG_X) && isAlongX)
-      setNumber(text, kind, flags - TEXT_WAS_MOVED + ALONG_X)
+    return
   }
+  const type = groups.find(({ code }) => code === 70)
+  const righted = alongX.get(groups.find(({ code }) => code === 5)?.value ?? '')
+  if (type && righted !== undefined) setNumber(text, type, righted)
 }
 
 /**
