@@ -81,12 +81,17 @@ export function dimDefFromTags(tags: readonly Pair[]): DimensionDefinition | nul
   }
   const jogged = after('AcDbRadialDimensionLarge')
   if (jogged) {
+    const center = all.point(10)
+    const points = [13, 14, 15].map((code) => jogged.point(code))
+    const [override, jog, chord] = isFormerOrder(center, points, all.number(42))
+      ? [points[1], points[2], points[0]]
+      : points
     return {
       kind: 'jogged',
-      center: all.point(10),
-      chord: jogged.point(13),
-      override: jogged.point(14),
-      jog: jogged.point(15),
+      center,
+      chord,
+      override,
+      jog,
       at: all.point(11),
       jogAngle: jogged.has(40) ? jogged.number(40) : DEFAULT_JOG_ANGLE,
       text,
@@ -120,6 +125,17 @@ export function dimDefFromTags(tags: readonly Pair[]): DimensionDefinition | nul
     default:
       return null
   }
+}
+
+/**
+ * Earlier versions of this program wrote the point on the curve first: it is the one as far from the centre as
+ * the dimension says, or else the farther one.
+ */
+function isFormerOrder(center: Point, [first, , last]: readonly Point[], radius: number): boolean {
+  const [atLast, atFirst] = [last, first].map((p) => dist(center, p))
+  const isRadius = (distance: number) => Math.abs(distance - radius) <= 1e-6 * radius
+  if (isRadius(atLast)) return false
+  return isRadius(atFirst) || atFirst > atLast
 }
 
 function point(code: number, p: Point): Pair[] {
@@ -198,9 +214,9 @@ function kindTags(def: DimensionDefinition): Pair[] {
     case 'jogged':
       return [
         [100, 'AcDbRadialDimensionLarge'],
-        ...point(13, def.chord),
-        ...point(14, def.override),
-        ...point(15, def.jog),
+        ...point(13, def.override),
+        ...point(14, def.jog),
+        ...point(15, def.chord),
         [40, def.jogAngle ?? DEFAULT_JOG_ANGLE],
       ]
     default:
@@ -300,6 +316,10 @@ export function r2000DimensionTags(
   const tags: Pair[] = [[100, 'AcDbDimension'], ...inOrder(head, HEAD_ORDER, points)]
   for (const subclass of subclasses) {
     if (subclass.name === 'AcDbDimension') continue
+    if (subclass.name === 'AcDbRadialDimensionLarge' && def) {
+      tags.push(...kindTags(def))
+      continue
+    }
     const order = SUBCLASS_ORDER.get(subclass.name)
     tags.push(
       [100, subclass.name],

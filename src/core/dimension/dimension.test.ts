@@ -116,6 +116,29 @@ test.each([
   else expect(def).toBeNull()
 })
 
+test.each([
+  ['as other programs write it', 13, 14, 15],
+  ['as earlier versions of this program wrote it', 14, 15, 13],
+])('a jogged radius %s', (_who, override, jog, chord) => {
+  const point = (code: number, x: number, y: number): Pair[] => [
+    [code, String(x)],
+    [code + 10, String(y)],
+  ]
+  const read = dimDefFromTags([
+    ...point(10, 0, 0),
+    [42, '50'],
+    [100, 'AcDbRadialDimensionLarge'],
+    ...point(override, 20, 60),
+    ...point(jog, 30, 5),
+    ...point(chord, 50, 0),
+  ])
+  expect(read).toMatchObject({
+    override: { x: 20, y: 60 },
+    jog: { x: 30, y: 5 },
+    chord: { x: 50, y: 0 },
+  })
+})
+
 test('a newer file is written in the order of R2000', () => {
   const raw: Pair[] = [
     [8, 'dropped'],
