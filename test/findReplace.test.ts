@@ -51,6 +51,32 @@ test('each match is replaced once, though the new text holds the old', async () 
   expect(await hand.page.evaluate(() => document.activeElement?.id)).toBe('cv')
 })
 
+test('what is locked or hidden is found and shown, but neither selected nor replaced', async () => {
+  await hand.draw(() => {
+    const { layers } = app.doc
+    for (const [name, flags] of [
+      ['Locked', { locked: true }],
+      ['Frozen', { frozen: true }],
+    ] as const)
+      layers.set(name, { ...layers.get('0')!, name, ...flags })
+    return ['Locked', '0', 'Frozen'].map((layer, i) => ({
+      ...entities.makeText({ x: 9 * i, y: 0 }, 1, 'VALVE'),
+      layer,
+    }))
+  })
+  await find('valve', 'TAP')
+  const selected: number[] = []
+  for (let i = 0; i < 3; i++) {
+    await hand.press('Enter')
+    selected.push(await hand.page.evaluate(() => app.vp.selection.size))
+  }
+  expect(selected).toEqual([0, 1, 0])
+  await press('Replace all')
+  expect(await hand.toast()).toBe('1 replaced (2 hidden or on locked layers not changed)')
+  expect(await texts()).toEqual(['VALVE', 'TAP', 'VALVE'])
+  await hand.press('Escape')
+})
+
 test('a result on a layout is shown there, and beside the panel', async () => {
   const { dialogs, folder } = quillmere()
   const doc = newDocument()

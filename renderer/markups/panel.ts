@@ -245,7 +245,7 @@ export class MarkupPanel {
 
   private show(markup: Markup): void {
     if (markup.bbox) this.zoomTo(markup.bbox)
-    this.app.vp.setSelection(markup.ids)
+    this.app.vp.selectWithinReach(markup.ids)
   }
 
   /** Zooms to several markups and selects them; nothing happens when none can be seen. */
@@ -253,7 +253,7 @@ export class MarkupPanel {
     const box = markups.reduce<Box | null>((all, { bbox }) => unionBox(all, bbox), null)
     if (!box) return
     this.zoomTo(box)
-    this.app.vp.setSelection(markups.flatMap(({ ids }) => ids))
+    this.app.vp.selectWithinReach(markups.flatMap(({ ids }) => ids))
   }
 
   private zoomTo(box: Box): void {

@@ -157,7 +157,7 @@ function pickCorner(app: App, { rows, total }: SymbolCount, textHeight: number):
       `Symbol schedule placed (${counted(rows.length, 'symbol')}, layer ${SCHEDULE_LAYER}).`,
       2500,
     )
-    app.vp.setSelection(placed.map(({ id }) => id))
+    app.vp.selectWithinReach(placed.map(({ id }) => id))
     hintScheduleScale(app, textHeight)
   })
 }

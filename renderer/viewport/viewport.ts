@@ -401,6 +401,17 @@ export class Viewport {
     this.emit('selection', this.selection)
   }
 
+  /** For whoever shows objects that a search or a list led to: what is hidden or locked isn't selected. */
+  selectWithinReach(ids: Iterable<number>): void {
+    const entity = entityLookup(this.scene)
+    this.setSelection(
+      [...ids].filter((id) => {
+        const found = entity(id)
+        return found !== null && this.isSelectable(found)
+      }),
+    )
+  }
+
   private withPartners(ids: Iterable<number>): Set<number> {
     return this.layout ? withClipPartners(this.doc.entities, ids) : new Set(ids)
   }

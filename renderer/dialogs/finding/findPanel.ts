@@ -23,6 +23,7 @@ const MAX_ROWS = 500
 /** How much of a text shows around a match. */
 const BEFORE = 20
 const AFTER = 30
+const OUT_OF_REACH = 'This text is hidden or on a locked layer'
 
 export class FindPanel {
   private readonly app: App
@@ -158,7 +159,8 @@ export class FindPanel {
       vp.zoomBox(withSurroundings(box))
       this.uncover(box)
     }
-    vp.setSelection([result.id])
+    vp.selectWithinReach([result.id])
+    if (result.isOutOfReach) toast(`${OUT_OF_REACH}: shown, but not selected.`, 3000)
     this.renderList()
     this.list.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }
@@ -213,6 +215,10 @@ export class FindPanel {
       )
       return
     }
+    if (result.isOutOfReach) {
+      toast(`${OUT_OF_REACH}: it can be found but not replaced.`, 3000)
+      return
+    }
     this.replace([result])
     this.search()
     this.goTo(resultAfterReplacing(results, cur, this.results))
@@ -221,12 +227,14 @@ export class FindPanel {
   replaceAll(): void {
     if (!this.q.value) return
     const left = this.results.filter(({ editable }) => !editable)
+    const outOfReach = this.results.filter((result) => result.editable && result.isOutOfReach)
     const replaced = this.replace(null)
     const inBlocks = left.filter(({ inBlock }) => inBlock).length
     const inDimensions = left.length - inBlocks
     const notes = [
       inDimensions && `${inDimensions} in dimension text`,
       inBlocks && `${inBlocks} inside block definitions`,
+      outOfReach.length && `${outOfReach.length} hidden or on locked layers`,
     ].filter(Boolean)
     const note = notes.length ? ` (${notes.join(', ')} not changed)` : ''
     toast(`${replaced} replaced${note}`, 3000)

@@ -11,6 +11,7 @@ import {
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.ts'
+import { isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 
 export {
@@ -47,6 +48,8 @@ export interface FindResult {
   /** The place of the attribute in its INSERT. */
   attrib?: number
   inBlock?: true
+  /** Hidden or on a locked layer: it is shown, but neither selected nor replaced. */
+  isOutOfReach: boolean
 }
 
 export type FindResults = FindResult[] & {
@@ -152,7 +155,8 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
   const results: FindResults = []
   if (!query) return results
   const find = matcher(query, options)
-  const blocks = new BlockSearch(rootOf(doc), find)
+  const root = rootOf(doc)
+  const blocks = new BlockSearch(root, find)
   let inBlocks = 0
   for (const { space, place, entities } of spacesOf(doc)) {
     for (const entity of entities) {
@@ -162,8 +166,18 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
       if (text) {
         const editable = type !== 'DIMENSION'
         for (const [index, [start, end]] of find(text).entries()) {
-          const where = ''
-          results.push({ id, type, layer, text, start, end, index, editable, space, place, where })
+          const match = { text, start, end, index }
+          results.push({
+            id,
+            type,
+            layer,
+            ...match,
+            editable,
+            space,
+            place,
+            where: '',
+            isOutOfReach: !isWithinReach(root, entity),
+          })
         }
       }
       if (entity.type !== 'INSERT') continue
@@ -183,6 +197,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             place,
             where: attributeOf(attribute, entity),
             attrib,
+            isOutOfReach: ![entity, attribute].every((part) => isWithinReach(root, part)),
           })
         }
       }
@@ -207,6 +222,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             place,
             where: hit.where,
             inBlock: true,
+            isOutOfReach: !isWithinReach(root, entity),
           })
         }
         if (results.blockHitsCapped) break
@@ -258,7 +274,7 @@ function targetedParts(targets: readonly Targets[]): Map<number, Map<number, Set
   return parts
 }
 
-/** Replaces every match, or those of some results, in one step; returns how many. */
+/** Replaces every match within reach, or those of some results, in one step; returns how many. */
 export function replaceInDocument(
   s: Session,
   query: string,
@@ -268,6 +284,7 @@ export function replaceInDocument(
 ): number {
   if (!query) return 0
   const parts = targets && targetedParts(targets)
+  const root = rootOf(s.doc)
   return s.transact('Replace text', (tx) => {
     let count = 0
     /** The new text of a part, or null when it stays. */
@@ -283,6 +300,7 @@ export function replaceInDocument(
       return written
     }
     const changed = (entity: Entity): Entity | null => {
+      if (!isWithinReach(root, entity)) return null
       if (entity.type === 'TEXT' || entity.type === 'MTEXT') {
         const text = replaced(entity, OWN, entity.text ?? '', entity.type === 'MTEXT')
         if (text === null) return null
@@ -293,6 +311,7 @@ export function replaceInDocument(
       if (entity.type !== 'INSERT') return null
       let copy: InsertEntity | null = null
       for (const [place, attribute] of shownAttributes(entity)) {
+        if (!isWithinReach(root, attribute)) continue
         const text = replaced(entity, place, attribute.text ?? '', false)
         if (text === null) continue
         copy ??= copyEntity(entity)

@@ -47,16 +47,19 @@ export type VisibilityTest = (e: Entity) => boolean
  * Shown as long as neither the entity nor its layer is hidden. A layout's view of its own paper never
  * shows; without it other programs take one of the layout's windows for it.
  */
-function defaultVisible(doc: Document): VisibilityTest {
-  return (e) => {
-    if (e.invisible || (e.type === 'VIEWPORT' && isPaperViewport(e))) return false
-    const layer = getLayer(doc, e.layer)
-    return !layer || (layer.visible !== false && !layer.frozen)
-  }
+function isShown(doc: Document, e: Entity): boolean {
+  if (e.invisible || (e.type === 'VIEWPORT' && isPaperViewport(e))) return false
+  const layer = getLayer(doc, e.layer)
+  return !layer || (layer.visible !== false && !layer.frozen)
 }
 
 export function isLocked(doc: Document, e: Entity): boolean {
   return getLayer(doc, e.layer)?.locked === true
+}
+
+/** What is hidden or locked stays as it is, whatever a command does to a whole drawing. */
+export function isWithinReach(doc: Document, e: Entity): boolean {
+  return isShown(doc, e) && !isLocked(doc, e)
 }
 
 /** Grown by the insertion point of an INSERT or text, so that it is found there too. */
@@ -120,7 +123,7 @@ export class SpatialIndex {
     this.doc = doc
     this.texts = new TextBounds(doc)
     this.shown = new ShownContent(doc)
-    this.isVisible = options.isVisible ?? defaultVisible(doc)
+    this.isVisible = options.isVisible ?? ((e) => isShown(doc, e))
     if (!options.deferred) this.rebuild()
   }
 
