@@ -1,11 +1,8 @@
 /** SYMCOUNT: how often each symbol stands in the selection or a space, exported or placed as a schedule. */
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Entity } from '../../src/core/model/types.ts'
-import {
-  placeSchedule,
-  SCHEDULE_LAYER,
-  scheduleTextHeight,
-} from '../../src/core/symbols/schedule.ts'
+import { placeSchedule, scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
+import { isOnSchedule, SCHEDULE_LAYER } from '../../src/core/symbols/scheduleLayer.ts'
 import {
   countSymbols,
   type SymbolCount,
@@ -39,7 +36,6 @@ function countScope(app: App): CountScope {
   }
   const { tilemode, activeLayout = MODEL } = shownSpace(active)
   const space = tilemode === 1 || vp.mspace ? MODEL : activeLayout
-  const isOnSchedule = ({ layer }: Entity) => layer.toUpperCase() === SCHEDULE_LAYER
   return {
     space,
     entities: spaceEntities(active.doc, space).filter((entity) => !isOnSchedule(entity)),

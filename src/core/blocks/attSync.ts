@@ -4,6 +4,7 @@ import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, TextEntity } from '../model/types.ts'
+import { isOnSchedule } from '../symbols/scheduleLayer.ts'
 import { newAttributes } from './attributes.ts'
 
 /** A copy of the INSERT with the attributes of its definition, or null when it has them already. */
@@ -57,7 +58,7 @@ export function attSyncTx(tx: Tx, session: Session, name: string): number {
   if (!block) return 0
   let count = 0
   const synced = (entity: Entity): InsertEntity | null => {
-    if (entity.type !== 'INSERT' || entity.block !== name) return null
+    if (entity.type !== 'INSERT' || entity.block !== name || isOnSchedule(entity)) return null
     const changed = syncAttribs(entity, block)
     if (changed) count++
     return changed

@@ -147,10 +147,11 @@ describe('synchronising attributes', () => {
     expect(texts(doc.entities[0])).toEqual(['a', 'b', '-'])
   })
 
-  it('leaves other INSERTs alone', () => {
+  it('leaves other INSERTs and the samples of a symbol schedule alone', () => {
     const doc = newDocument()
     addBlock(doc, 'B', origin, [tag('X')])
     addEntity(doc, makeInsert('b', origin))
+    addEntity(doc, makeInsert('B', origin, { layer: 'Symbol-Schedule' }))
     expect([attSync(new Session(doc), 'B'), attSync(new Session(doc), 'none')]).toEqual([0, 0])
   })
 })

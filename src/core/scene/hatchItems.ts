@@ -1,7 +1,7 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
+import { area2, clipRingConvex } from '../geometry/clip/clipPolygon.ts'
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
-import { pointInPoly } from '../geometry/intersect.ts'
-import { boxOfPoints, DEG } from '../geometry/matrix.ts'
+import { DEG } from '../geometry/matrix.ts'
 import { fillingLoops } from '../geometry/measure.ts'
 import { type Placement, pen } from '../geometry/outlines/pen.ts'
 import { hatchLoopPoints, polylinePoints } from '../geometry/tessellate.ts'
@@ -10,6 +10,8 @@ import type { HatchItem, ResolvedStyle } from './sceneItems.ts'
 
 /** An unknown pattern is drawn as this one, so that it still reads as a hatch. */
 const STAND_IN = 'ANSI31'
+/** Texts whose boxes overlap see what the others cleared, up to so many. */
+const MOST_CLEARED = 1000
 
 /** Null when no loop encloses anything. */
 export function hatchItem(
@@ -44,13 +46,25 @@ function ringsOf(e: HatchEntity): Point[][] {
       : hatchLoopPoints(loop)
     if (points.length >= 3) (loop.textBox ? textBoxes : filling).push(points)
   }
-  // The box of a text keeps an area free; where nothing is filled, it would fill it.
-  const clearing = textBoxes.filter((ring) => {
-    const box = boxOfPoints(ring)
-    const middle = box && { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
-    return middle && filling.filter((other) => pointInPoly(middle, other)).length % 2 === 1
-  })
+  const clearing: Point[][] = []
+  for (const box of textBoxes) {
+    clearing.push(
+      ...clearedBy(box, clearing.length < MOST_CLEARED ? [...filling, ...clearing] : filling),
+    )
+  }
   return [...filling, ...clearing]
+}
+
+/**
+ * The box of a text keeps free what is filled, and only that: where nothing is, it would fill it. Filled a
+ * second time, by the even-odd rule, the parts of the rings inside the box become free.
+ */
+function clearedBy(box: Point[], rings: readonly Point[][]): Point[][] {
+  const whole = Math.abs(area2(box))
+  const parts = rings.map((ring) => clipRingConvex(ring, box)).filter(({ length }) => length >= 3)
+  const isWhole = (part: Point[]) => Math.abs(Math.abs(area2(part)) - whole) <= 1e-9 * whole
+  const crossing = parts.filter((part) => !isWhole(part))
+  return (parts.length - crossing.length) % 2 ? [...crossing, box] : crossing
 }
 
 function linesOf(e: HatchEntity): PatternLine[] {

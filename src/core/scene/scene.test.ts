@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { pointInPoly } from '../geometry/intersect.ts'
 import { DEG } from '../geometry/matrix.ts'
 import { OP_Z } from '../geometry/outlines/pathOps.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
@@ -16,7 +17,8 @@ import {
   makeXline,
 } from '../model/entities.ts'
 import { drain } from '../model/steps.ts'
-import type { Entity, HatchLoop } from '../model/types.ts'
+import type { Entity, HatchLoop, Point } from '../model/types.ts'
+import { walkOps } from '../plot/walkOps.ts'
 import {
   buildScene,
   buildSceneSteps,
@@ -177,6 +179,21 @@ test('a hatch fills as far as its islands and the boxes of its texts let it', ()
   const textBox = box(4.5, 6.5, { textBox: true })
   expect(rings([box(0.5, 9.5), textBox])).toBe(2)
   expect(rings([box(0.5, 9.5), box(2.5, 8.5), textBox])).toBe(2)
+  // Over the edge of a hole: free in both, and nowhere else.
+  const filledAt = (c: number) => {
+    const doc = newDocument()
+    addEntity(doc, makeHatch([box(0.5, 9.5), box(2.5, 8.5), box(7.5, 9, { textBox: true })]))
+    const [item] = buildScene(doc).items
+    const rings: Point[][] = []
+    walkOps(item.kind === 'hatch' ? item.ops : [], {
+      moveTo: (x, y) => rings.push([{ x, y }]),
+      lineTo: (x, y) => rings.at(-1)!.push({ x, y }),
+      close() {},
+      arc() {},
+    })
+    return rings.filter((ring) => pointInPoly(at(c, c), ring)).length % 2 === 1
+  }
+  expect([1, 5, 8, 8.7, 9.2].map(filledAt)).toEqual([true, false, false, false, true])
   const nested = [box(0.5, 9.5, { level: 0 }), box(2.5, 8.5, { level: 1 }), box(4.5, 6.5)]
   expect([rings(nested), rings(nested, 1), rings(nested, 2)]).toEqual([3, 2, 1])
 })

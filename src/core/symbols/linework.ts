@@ -73,9 +73,9 @@ export function strokeFitted(
       maxy = Math.max(maxy, y)
     }
   }
+  if (!Number.isFinite(maxx - minx + maxy - miny)) return false
   const width = Math.max(maxx - minx, 1e-9)
   const height = Math.max(maxy - miny, 1e-9)
-  if (!Number.isFinite(width + height)) return false
   const k = Math.min((w - 2 * margin) / width, (h - 2 * margin) / height)
   const left = (w - (maxx - minx) * k) / 2
   const bottom = (h - (maxy - miny) * k) / 2

@@ -9,9 +9,9 @@ import { makeInsert, makeLine, makeText } from '../model/entities.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { textFrame } from '../text/metrics.ts'
+import { SCHEDULE_LAYER } from './scheduleLayer.ts'
 import type { CountRow } from './symbolCount.ts'
 
-export const SCHEDULE_LAYER = 'SYMBOL-SCHEDULE'
 const TITLE = 'SYMBOL SCHEDULE'
 const MILLIMETRES = 4
 /** On paper, in millimetres. */

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
-import { makeCircle, makeInsert, makeLine } from '../model/entities.ts'
+import { makeCircle, makeInsert, makeLine, makeText } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import { builtinSymbols } from './builtin.ts'
 import { insertSymbol } from './insertSymbol.ts'
-import { symbolPolylines } from './linework.ts'
+import { drawSymbolThumb, symbolPolylines } from './linework.ts'
 import { symbolsFromDoc, symbolsFromDxf } from './reading.ts'
 import { cleanSymbolName, type LibrarySymbol, symbolScale } from './symbol.ts'
 
@@ -66,6 +66,12 @@ test('the blocks of a library are symbols, but for those inside others', () => {
     ['Gate', ['Handle']],
     ['Globe', []],
   ])
+})
+
+test('a symbol of texts only has no picture', () => {
+  const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M')))
+  const nothing = { clearRect() {} } as unknown as Parameters<typeof drawSymbolThumb>[0]
+  expect(drawSymbolThumb(nothing, symbol, 64, 64)).toBe(false)
 })
 
 test('blocks that would multiply without end make a picture in no time', () => {
