@@ -51,6 +51,31 @@ describe('a pick', () => {
     expect(pickEntity(index, at(5, 0), 1, { exclude: new Set([id]) })).toBeNull()
   })
 
+  test('finds a wide polyline and a donut where they are seen', () => {
+    const corner = [at(0, 0), at(20, 0), at(20, 20)].map((p) => ({ ...p, bulge: 0 }))
+    const donut = [at(38, 0), at(42, 0)].map((p) => ({ ...p, bulge: 1 }))
+    const index = indexOf(
+      { ...makePolyline(corner), width: 4 },
+      { ...makePolyline(donut, true), width: 2 },
+    )
+    const found = ([x, y]: number[]) => pickEntity(index, at(x, y), 0.1)?.id ?? null
+    expect(
+      [
+        [10, 1.9],
+        [21.9, -1.9],
+        [-1, 0],
+        [10, 2.2],
+      ].map(found),
+    ).toEqual([1, 1, null, null])
+    expect(
+      [
+        [40, 2.9],
+        [40, 0.8],
+        [43.2, 0],
+      ].map(found),
+    ).toEqual([2, null, null])
+  })
+
   test('finds a text where its attachment puts it', () => {
     const index = indexOf(makeMText(at(0, 0), 1, 'Hall', { attach: 9 }))
     expect(pickEntity(index, at(-1, 0.5), 0.1)).toBe(index.doc.entities[0])

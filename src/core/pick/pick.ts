@@ -2,13 +2,24 @@
  * What a click or a dragged box means: the one entity under a point, or those that a window holds or a
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
-import { around, boxesTouch, boxInside, INF_BOX, normBox } from '../geometry/boxes.ts'
+import { around, boxesTouch, boxInside, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
+import { onArc, segmentPrim } from '../geometry/primitives.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
-import type { Box, Document, Entity, Point, XlineEntity } from '../model/types.ts'
+import { polar } from '../geometry/vectors.ts'
+import type { Box, Document, Entity, Point, PolylineEntity, XlineEntity } from '../model/types.ts'
+import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
-import { holdsOthers, isLongPolyline, nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
+import {
+  holdsOthers,
+  isLongPolyline,
+  nearestOnPieces,
+  piecesNear,
+  segmentEnds,
+  segmentsNear,
+  textsNear,
+} from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
 export interface PickOptions {
@@ -58,9 +69,32 @@ function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): nu
 }
 
 function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
+  if (e.type === 'LWPOLYLINE' && e.width && e.width > 0) {
+    const width = e.width
+    const segments = segmentsNear(index, e, widened(near, bandReach(width)))
+    return segments.reduce(
+      (least, i) => Math.min(least, bandDistance(e, i, width / 2, p)),
+      Infinity,
+    )
+  }
   if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
   const nearest = nearestOnPieces(piecesNear(index, e, near), p)
   return nearest ? dist(nearest, p) : Infinity
+}
+
+/** To a segment of a wide polyline as it is drawn; 0 inside. */
+function bandDistance(e: PolylineEntity, segment: number, half: number, p: Point): number {
+  const [a, b] = segmentEnds(e, segment)
+  if (a.x === b.x && a.y === b.y) return dist(a, p)
+  const prim = segmentPrim(a, b)
+  if (prim.k === 'seg') return frameDistance(bandCorners(e, segment, half), p)
+  const { c, r, a0, sweep } = prim
+  const inner = Math.max(0, r - half)
+  if (onArc(prim, p)) return Math.max(0, inner - dist(c, p), dist(c, p) - r - half)
+  const ends = [a0, a0 + sweep].map((angle) =>
+    distToSegment(p, polar(c, inner, angle), polar(c, r + half, angle)),
+  )
+  return Math.min(...ends)
 }
 
 /** 0 inside the frame, too. */

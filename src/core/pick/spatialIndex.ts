@@ -10,7 +10,7 @@
  * Nothing here notices that the content of a block changed. After such a change make a new index.
  */
 import { bboxOf as kernelBox } from '../geometry/bounds.ts'
-import { finiteOrNull, INF_BOX, normBox } from '../geometry/boxes.ts'
+import { finiteOrNull, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { isPaperViewport } from '../layouts/viewports.ts'
@@ -20,6 +20,7 @@ import type { Moved } from '../model/journal.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { IdIndex } from '../scene/idIndex.ts'
+import { bandReach } from '../scene/outlines.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
@@ -62,8 +63,9 @@ export function isWithinReach(doc: Document, e: Entity): boolean {
   return isShown(doc, e) && !isLocked(doc, e)
 }
 
-/** Grown by the insertion point of an INSERT or text, so that it is found there too. */
+/** Grown by the insertion point of an INSERT or text and by the width of a polyline, where they are found too. */
 function reachOf(e: Entity, box: Box): Box {
+  if (e.type === 'LWPOLYLINE' && e.width && e.width > 0) return widened(box, bandReach(e.width))
   if (e.type !== 'INSERT' && e.type !== 'TEXT' && e.type !== 'MTEXT') return box
   const { x, y } = e.p
   if (!Number.isFinite(x) || !Number.isFinite(y)) return box

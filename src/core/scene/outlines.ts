@@ -147,22 +147,32 @@ export function* wideSegments(
     if (isArcSegment(from, to)) {
       arcBand(bulgeToArc(from, to, from.bulge), half, place)
     } else {
-      const start = bandEnd(e, i, -1, half)
-      const end = bandEnd(e, i, 1, half)
-      pen.ring(
-        [plus(from, start.left), plus(to, end.left), plus(to, end.right), plus(from, start.right)],
-        place,
-      )
+      pen.ring(bandCorners(e, i, half), place)
     }
     const w = width * place.scale
     yield { kind: 'fill', ops: pen.ops, style, bbox: pen.box, id: 0, pos: 0, wide: true, w }
   }
 }
 
+/** The corners of the band along a straight segment that has a length. */
+export function bandCorners(e: PolylineEntity, segment: number, half: number): Point[] {
+  const { vertices } = e
+  const from = vertices[segment]
+  const to = vertices[segment + 1 === vertices.length ? 0 : segment + 1]
+  const start = bandEnd(e, segment, -1, half)
+  const end = bandEnd(e, segment, 1, half)
+  return [plus(from, start.left), plus(to, end.left), plus(to, end.right), plus(from, start.right)]
+}
+
 /** The cosine of the sharpest turn between two chords of a curve. */
 const CHORD_TURN = Math.cos(30 * DEG)
 /** And of the sharpest turn whose corner is filled to its point; a sharper one would be a long thorn. */
 const SHARPEST = Math.cos(135 * DEG)
+
+/** How far a band of this width can reach from its polyline: the point of such a corner. */
+export function bandReach(width: number): number {
+  return (width / 2) * Math.sqrt(2 / (1 + SHARPEST))
+}
 
 /** From a straight segment's end to the two corners of its band. */
 interface BandEnd {
