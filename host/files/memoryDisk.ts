@@ -19,6 +19,7 @@ const failure = (code: string) => Object.assign(new Error(`${code}: made up`), {
 export class MemoryDisk implements Disk {
   readonly waits = [1, 1]
   sleep = async () => {}
+  private readonly made = Date.now()
   /** How many steps were made so far. */
   steps = 0
   /** Renames over these names are refused, as when another program holds the file. */
@@ -131,15 +132,15 @@ export class MemoryDisk implements Disk {
 
   private look(path: string) {
     this.step()
-    this.find(path)
+    const { content } = this.find(path)
     return {
       isFile: () => true,
       isSymbolicLink: () => false,
       mode: 0o100644,
       uid: 0,
       gid: 0,
-      mtimeMs: Date.now(),
-      size: 0,
+      mtimeMs: this.made,
+      size: content.length,
     }
   }
 
@@ -169,6 +170,11 @@ export class MemoryDisk implements Disk {
         this.names.set(to, { content: content.subarray(0, content.length / 2), flushed: null })
       this.step()
       this.names.set(to, { content, flushed: null })
+    },
+    link: async (from: string, to: string) => {
+      this.step()
+      if (this.names.has(to)) throw failure('EEXIST')
+      this.names.set(to, this.find(from))
     },
     rename: async (from: string, to: string) => {
       this.step()

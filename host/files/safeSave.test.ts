@@ -230,3 +230,54 @@ test('a save clears away what a crash left of this drawing long ago, and nothing
   await saveDrawingFile(at('plan.dxf'), text('one'))
   expect((await files.readdir(folder)).sort()).toEqual([...staying, 'plan.dxf', 'plan.dxf.bak'])
 })
+
+const contents = async () =>
+  new Map(
+    await Promise.all(
+      (await files.readdir(folder)).map(async (name) => [name, await read(at(name))] as const),
+    ),
+  )
+
+test.each([
+  { by: 'in place', before: 'one', hasLinks: true },
+  { by: 'by a rename', before: 'one', hasLinks: true },
+  { by: 'in place, on a disk without links', before: 'one', hasLinks: false },
+  { by: 'as a new file', before: null, hasLinks: true },
+])('what another program writes during a save, $by, is kept', async (row) => {
+  if (row.before) await files.writeFile(at('plan.dxf'), row.before)
+  let tries = 0
+  const disk = troubled({
+    link: async (from, to) => {
+      if (!row.hasLinks) throw fail('EPERM')
+      await files.link(from, to)
+    },
+    // The last moment that another program has: the file was held before.
+    rename: async (from, to) => {
+      if (to !== at('plan.dxf') || ++tries > 1) return files.rename(from, to)
+      await files.writeFile(at('theirs'), 'theirs')
+      if (row.by === 'by a rename') await files.rename(at('theirs'), to)
+      else await files.writeFile(to, 'theirs')
+      await files.rm(at('theirs'), { force: true })
+      throw fail('EBUSY')
+    },
+  })
+  const { warning } = await saveDrawingFile(at('plan.dxf'), text('mine'), disk)
+
+  const found = await contents()
+  const [kept] = [...found].find(([, content]) => content === 'theirs')!
+  expect(kept).toMatch(/^plan\.dxf \(previous .*\)\.bak$/)
+  expect(warning).toContain(`that version is kept as ${kept}.`)
+  expect(found.get('plan.dxf')).toBe('mine')
+  expect(found.get('plan.dxf.bak')).toBe(row.before ?? undefined)
+  expect(found.size).toBe(row.before ? 3 : 2)
+})
+
+test('windows that save one file at the same time lose none of their versions', async () => {
+  await files.writeFile(at('plan.dxf'), 'first')
+  // A crash left this long ago.
+  await files.writeFile(at('.plan.dxf.lock'), '')
+  await files.utimes(at('.plan.dxf.lock'), 0, 0)
+  const versions = ['one', 'three', 'eleven', 'seventeen']
+  await Promise.all(versions.map((version) => saveDrawingFile(at('plan.dxf'), text(version))))
+  expect([...(await contents()).values()].sort()).toEqual([...versions, 'first'].sort())
+})

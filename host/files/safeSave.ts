@@ -16,6 +16,11 @@ import { codeOf } from '../../src/core/model/errors.ts'
 const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
 /** A temporary file of an earlier save that is older than this is a leftover. */
 const STALE_TEMP_MS = 600_000
+/** Whoever replaces a file holds its lock for a moment. One that stays this long was left by a crash. */
+const LOCK_MS = 30_000
+const LOCK_WAIT_MS = 50
+/** How often a file is copied anew because somebody goes on writing it. */
+const MOST_COPIES = 5
 
 /** The longest file name that every common file system takes, in bytes of UTF-8. */
 const LONGEST_NAME = 255
@@ -36,6 +41,7 @@ type Files = Pick<
   typeof realFiles,
   | 'access'
   | 'copyFile'
+  | 'link'
   | 'lstat'
   | 'mkdir'
   | 'open'
@@ -82,11 +88,13 @@ export async function versionOf(
   }
 }
 
-type Writer = (target: string, bytes: Uint8Array | string) => Promise<void>
+/** Replaces the file that has the version `known`, and gives the name of any other that it found instead. */
+type Writer = (target: string, bytes: Uint8Array, known?: string | null) => Promise<string | null>
 
 /**
  * Saves a file the user named. The previous content of an existing .dxf or .dwg becomes its backup,
- * after the new content is safely on the disk. A version that the window never saw is kept apart.
+ * after the new content is safely on the disk. A version that the window never saw is kept apart,
+ * whether it was there before the save or came while that ran.
  */
 export async function saveDrawingFile(
   target: string,
@@ -95,14 +103,18 @@ export async function saveDrawingFile(
   seen: SeenVersions = ANY_VERSION,
 ): Promise<DrawingSave> {
   const real = await writableFile(target, disk.files)
-  const write: Writer = async (path, content) => {
-    await replaceFile(path, content, disk)
-    const written = await versionOf(path, disk.files)
-    if (written) seen.wrote(written)
+  const write: Writer = async (path, content, known) => {
+    const { version, other } = await replaceFile(path, content, disk, known)
+    if (version) seen.wrote({ realPath: path, version })
+    return other
   }
   const found = await versionOf(real, disk.files)
   const isForeign = found !== null && !seen.knows(found)
-  return { path: target, ...(await writeWithBackup(real, bytes, write, disk, isForeign)) }
+  const { backup, warning } = await writeWithBackup(real, bytes, write, disk, {
+    version: found?.version ?? null,
+    isForeign,
+  })
+  return { path: target, backup, ...(warning && { warning }) }
 }
 
 /**
@@ -135,58 +147,97 @@ async function writableFile(target: string, files: Files): Promise<string> {
   return real
 }
 
-/**
- * Runs `write` and keeps what the file held before as its backup. A failed write changes no backup.
- * `isForeign`: another program wrote that content, so it gets a name that no later save uses again.
- */
+/** What the file holds before a save, as far as that was looked at. */
+interface Previous {
+  version: string | null
+  /** Another program wrote it, so it gets a name that no later save uses again. */
+  isForeign: boolean
+}
+
+/** Runs `write` and keeps what the file held before as its backup. A failed write changes no backup. */
 async function writeWithBackup(
   target: string,
   bytes: Uint8Array,
   write: Writer,
-  disk: Disk = realDisk,
-  isForeign = false,
+  disk: Disk,
+  previous: Previous,
 ): Promise<Backup> {
-  const { files } = disk
   const backup = backupPathOf(target)
-  if (!backup || !(await isFile(files, target))) {
+  if (!backup) {
     await write(target, bytes)
     return { backup: null }
   }
+  if (!(await isFile(disk.files, target))) {
+    return { backup: null, warning: changedMeanwhile(target, await write(target, bytes, null)) }
+  }
 
-  const hadBackup = await backupPlaceIsFree(files, backup)
+  const hadBackup = await backupPlaceIsFree(disk.files, backup)
+  const copy = await copyPrevious(target, backup, previous, disk)
+  let other: string | null
+  try {
+    other = await write(target, bytes, copy && previous.version)
+  } catch (error) {
+    if (copy) await removeTemp(copy, disk)
+    throw error
+  }
+  const meanwhile = changedMeanwhile(target, other)
+  if (!copy) return { backup: other, warning: meanwhile }
+  const kept = previous.isForeign
+    ? { backup: copy, warning: changedBefore(target, backup, copy) }
+    : await keepBackup(copy, backup, hadBackup, disk)
+  const warnings = [kept.warning, meanwhile].filter(Boolean)
+  return { backup: kept.backup, warning: warnings.join(' ') || undefined }
+}
+
+/** Null when somebody is writing the file right now: a copy in halves is none. */
+async function copyPrevious(
+  target: string,
+  backup: string,
+  { version, isForeign }: Previous,
+  disk: Disk,
+): Promise<string | null> {
+  const { files } = disk
   await sweepStaleTemps(backup, files)
-  let copy = tempPathOf(backup, 'tmp')
+  const copy = tempPathOf(backup, 'tmp')
   try {
     await files.copyFile(target, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await finishCopy(files, copy, target)
-    if (isForeign) {
-      const dated = await freeKeptPath(backup, files)
-      await retried(() => files.rename(copy, dated), disk)
-      copy = dated
-      await syncFolder(files, copy)
+    if ((await versionOf(target, files))?.version === version) {
+      return isForeign ? await giveKeptName(copy, backup, disk) : copy
     }
   } catch (error) {
     await removeTemp(copy, disk)
     throw backupRefused(backup, error)
   }
-
-  try {
-    await write(target, bytes)
-  } catch (error) {
-    await removeTemp(copy, disk)
-    throw error
-  }
-  if (!isForeign) return keepBackup(copy, backup, hadBackup, disk)
-  const why = `another program changed ${basename(target)} since it was read`
-  const warning = `The previous version could not be kept as ${basename(backup)} (${why}); it is kept as ${basename(copy)}.`
-  return { backup: copy, warning }
+  await removeTemp(copy, disk)
+  return null
 }
 
-/** A dated name that no other version has yet. */
-async function freeKeptPath(backup: string, files: Files): Promise<string> {
+const changedBefore = (target: string, backup: string, copy: string) =>
+  `The previous version could not be kept as ${basename(backup)} (another program changed ${basename(target)} since it was read); it is kept as ${basename(copy)}.`
+
+const changedMeanwhile = (target: string, other: string | null) =>
+  other
+    ? `Another program changed ${basename(target)} while it was being saved; that version is kept as ${basename(other)}.`
+    : undefined
+
+/**
+ * Gives a kept version a dated name that no other has. A second name never takes the place of a file that
+ * another window made just now, as a rename does; the rename is for disks where files have only one.
+ */
+async function giveKeptName(copy: string, backup: string, disk: Disk): Promise<string> {
+  const { files } = disk
   for (let time = Date.now(); ; time += 1000) {
     const path = keptPathOf(backup, new Date(time))
-    if (!(await files.lstat(path).catch(() => null))) return path
+    try {
+      await files.link(copy, path)
+      await removeTemp(copy, disk)
+    } catch (error) {
+      if (codeOf(error) === 'EEXIST' || (await files.lstat(path).catch(() => null))) continue
+      await retried(() => files.rename(copy, path), disk)
+    }
+    await syncFolder(files, path)
+    return path
   }
 }
 
@@ -214,20 +265,17 @@ async function keepBackup(
   hadBackup: boolean,
   disk: Disk,
 ): Promise<Backup> {
-  const rename = (to: string) => retried(() => disk.files.rename(copy, to), disk)
   const name = basename(backup)
   const notKept = `The previous version could not be kept as ${name} (it may be open in another program or held by a sync client)`
   try {
-    await rename(backup)
+    await retried(() => disk.files.rename(copy, backup), disk)
     await syncFolder(disk.files, backup)
     return { backup }
   } catch {
     // Held by another program: a dated name beside it still keeps the content.
   }
-  const dated = await freeKeptPath(backup, disk.files)
   try {
-    await rename(dated)
-    await syncFolder(disk.files, dated)
+    const dated = await giveKeptName(copy, backup, disk)
     return { backup: dated, warning: `${notKept}; it is kept as ${basename(dated)}.` }
   } catch {
     await removeTemp(copy, disk)
@@ -236,14 +284,24 @@ async function keepBackup(
   }
 }
 
-/** Replaces one file in a single step, or leaves it as it was. Text is written as UTF-8. */
+interface Replaced {
+  /** The new content's. */
+  version: string | null
+  /** Where a version that was not the known one is kept. */
+  other: string | null
+}
+
+/**
+ * Replaces one file in a single step, or leaves it as it was. `known` is the version that may go, null for
+ * none; without it, any may.
+ */
 async function replaceFile(
   target: string,
-  bytes: Uint8Array | string,
-  disk: Disk = realDisk,
-): Promise<void> {
+  content: Uint8Array,
+  disk: Disk,
+  known?: string | null,
+): Promise<Replaced> {
   const { files } = disk
-  const content = typeof bytes === 'string' ? new TextEncoder().encode(bytes) : bytes
   await sweepStaleTemps(target, files)
   const temp = tempPathOf(target, 'tmp')
   try {
@@ -252,16 +310,92 @@ async function replaceFile(
     } catch (error) {
       throw saveError(error, target)
     }
+    const written = await versionOf(temp, files)
+    const unlock = await lock(target, disk)
     try {
-      await retried(() => files.rename(temp, target), disk)
-    } catch (error) {
-      if (!isBusy(error)) throw saveError(error, target)
-      await writeInPlace(target, content, disk)
+      let held: string | null = null
+      try {
+        await retried(async () => {
+          if (known !== undefined) held = await holdOn(target, known, files)
+          try {
+            await files.rename(temp, target)
+          } catch (error) {
+            if (held) await removeTemp(held, disk)
+            throw error
+          }
+        }, disk)
+      } catch (error) {
+        if (!isBusy(error)) throw saveError(error, target)
+        const other = await writeInPlace(target, content, disk, known)
+        return { version: (await versionOf(target, files))?.version ?? null, other }
+      }
+      const version = written?.version ?? null
+      if (!held) return { version, other: null }
+      if ((await versionOf(held, files))?.version !== known) {
+        return { version, other: await keepOther(held, target, disk) }
+      }
+      await removeTemp(held, disk)
+      return { version, other: null }
+    } finally {
+      await unlock()
+      await syncFolder(files, target)
     }
-    await syncFolder(files, target)
   } finally {
     await removeTemp(temp, disk)
   }
+}
+
+/**
+ * Keeps other windows, of other hosts and computers too, from replacing the file at the same time: each
+ * then sees what the one before it wrote.
+ */
+async function lock(target: string, disk: Disk): Promise<() => Promise<void>> {
+  const { files, sleep } = disk
+  const path = join(dirname(target), `.${tempStem(target)}.lock`)
+  let holder: number | undefined
+  let waited = 0
+  for (;;) {
+    try {
+      await (await files.open(path, 'wx')).close()
+      return () => removeTemp(path, disk)
+    } catch (error) {
+      const isHeld = codeOf(error) === 'EEXIST' || isBusy(error)
+      if (!isHeld || waited > 2 * LOCK_MS) throw saveError(error, target)
+    }
+    const since = (await files.lstat(path).catch(() => null))?.mtimeMs
+    if (since !== holder) waited = 0
+    holder = since
+    const isLeft = waited >= LOCK_MS || Date.now() - (since ?? Infinity) > STALE_TEMP_MS
+    if (isLeft) await files.unlink(path).catch(() => {})
+    await sleep(LOCK_WAIT_MS)
+    waited += LOCK_WAIT_MS
+  }
+}
+
+/**
+ * Gives whatever stands at `target` a second name, right before it is replaced: what somebody else is just
+ * writing into it arrives there, too. Where files can't have two names, a version not known is copied.
+ */
+async function holdOn(target: string, known: string | null, files: Files): Promise<string | null> {
+  const held = tempPathOf(target, 'prev')
+  try {
+    await files.link(target, held)
+    return held
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null
+  }
+  let last = known
+  for (let copies = 0; ; copies++) {
+    const found = await versionOf(target, files)
+    if (!found || found.version === last || copies === MOST_COPIES) return copies ? held : null
+    await files.copyFile(target, held)
+    last = found.version
+  }
+}
+
+/** What another program wrote gets a name that no later save uses again. */
+function keepOther(held: string, target: string, disk: Disk): Promise<string> {
+  return giveKeptName(held, backupPathOf(target) ?? target, disk).catch(() => held)
 }
 
 /** Writes a file that must not exist yet, with the mode and group of `like` when that one exists. */
@@ -298,17 +432,24 @@ async function takeAccess(handle: FileHandle, { uid, gid, mode }: Stats): Promis
 }
 
 /** Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. */
-async function writeInPlace(target: string, content: Uint8Array, disk: Disk): Promise<void> {
+async function writeInPlace(
+  target: string,
+  content: Uint8Array,
+  disk: Disk,
+  known: string | null | undefined,
+): Promise<string | null> {
   const { files } = disk
   let handle: FileHandle
   try {
     handle = await files.open(target, 'r+')
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw saveError(error, target, { inUse: true })
-    return createInPlace(target, content, files)
+    await createInPlace(target, content, files)
+    return null
   }
 
   const previous = tempPathOf(target, 'prev')
+  const found = await versionOf(target, files)
   let mustStay = false
   try {
     // Read through the handle: some systems refuse any second opening of a file held for writing.
@@ -331,6 +472,9 @@ async function writeInPlace(target: string, content: Uint8Array, disk: Disk): Pr
       })
       throw failure
     }
+    if (known === undefined || found?.version === known) return null
+    mustStay = true
+    return await keepOther(previous, target, disk)
   } finally {
     await handle.close()
     if (!mustStay) await removeTemp(previous, disk)
