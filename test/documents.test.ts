@@ -297,6 +297,27 @@ test('a copy of changes that were undone goes before the window does', async () 
   expect(await isHeld()).toBe(false)
 })
 
+test('a full disk is told once for all copies that fail, and again after one that worked', async () => {
+  const { page, host } = await shared().renew()
+  const { autosave } = host.services
+  const { write } = autosave
+  onTestFinished(() => void Object.assign(autosave, { write }))
+  const full = () => Promise.reject(new Error('ENOSPC: no space left on device, write'))
+  const told: (string | undefined)[] = []
+  for (const works of [false, false, true, false]) {
+    autosave.write = works ? write : full
+    await drawLine(page)
+    const shown = await page.evaluate(async () => {
+      app.toast('-')
+      await app.autosave.now()
+      return document.querySelector('#toast')?.textContent
+    })
+    told.push(shown?.slice(0, 60))
+  }
+  const failed = 'No autosave copy of Untitled.dxf could be written (the disk is full)'.slice(0, 60)
+  expect(told).toEqual([failed, '-', '-', failed])
+})
+
 test('a drawing is copied while the user draws on', async () => {
   const { page } = await shared().renew()
   await drawLine(page)

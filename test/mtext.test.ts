@@ -263,3 +263,54 @@ test('a double click for the second corner leaves no text open without the keys'
   await board.doubleClick(30, 10)
   expect(await isOpen(board.page)).toBe(false)
 })
+
+const copiedText = () =>
+  board.page.evaluate(async () => {
+    const written = await app.autosave.now()
+    const [entry] = (await api.autosaveList?.()) ?? []
+    const copy = entry ? new TextDecoder().decode(await api.autosaveRead?.(entry.id)) : ''
+    return [written, copy.match(/Fire door.*(?=\r)/)?.[0]]
+  })
+
+test.each([
+  ['the model', []],
+  ['a layout', ['layout1']],
+  ['a block', ['be']],
+])('an autosave copy holds a text that is being typed in %s, which goes on', async (_, [place]) => {
+  await quillmere().renew()
+  const { page } = board
+  await board.draw()
+  if (place === 'be') {
+    await page.evaluate(() => {
+      const block = { name: 'DOOR', base: { x: 0, y: 0 }, entities: [] }
+      app.session.transact('Before', (tx) => tx.block('DOOR', block))
+    })
+    await board.type('be')
+    await page.locator('#dlg[open] .buttons ::-p-text(OK)').click()
+  } else if (place) {
+    await board.type('layout')
+    await page.locator('#dlg[open] .buttons ::-p-text(New)').click()
+    await page.locator('#dlg[open] .buttons ::-p-text(OK)').click()
+    await expect.poll(() => page.evaluate(() => app.active.places.shown.kind)).toBe('layout')
+  }
+  await board.type('mt')
+  await board.click([7, 5], [20, 2])
+  await page.keyboard.type('Fire door')
+  expect(await copiedText()).toEqual([1, 'Fire door'])
+  expect(await copiedText()).toEqual([0, 'Fire door'])
+  await page.keyboard.type(' T30')
+  expect(await copiedText()).toEqual([1, 'Fire door T30'])
+  expect(await isOpen(page)).toBe(true)
+})
+
+test('Ctrl+S takes a text in and saves the drawing with it', async () => {
+  const { page, dialogs, folder } = await quillmere().renew()
+  const path = join(folder, 'noted.dxf')
+  await openText('One')
+  await page.keyboard.type(' two')
+  dialogs.answerNext(path)
+  await press('Control', 's')
+  await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toContain('\r\nOne two\r\n')
+  expect(await isOpen(page)).toBe(false)
+  await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+})

@@ -14,6 +14,7 @@ import {
   newAutosaveId,
   recoveryFile,
   unsavedState,
+  withDraft,
 } from '../../../src/core/autosave/rules.ts'
 import { withBlockEdit } from '../../../src/core/blocks/blockEditor.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
@@ -35,6 +36,8 @@ export interface AutosaveHost {
   /** Opens a file and gives its tab; null when it could not be opened. */
   loadFile(file: { path: null; name: string; bytes: Uint8Array }): Promise<DocState | null>
   updateTitle(): void
+  /** Adds a message to the command history. */
+  log(text: string): void
 }
 
 interface Write {
@@ -51,6 +54,8 @@ class Autosave {
   private interval = AUTOSAVE_DEFAULT
   private timer: ReturnType<typeof setInterval> | undefined
   private stopped = false
+  /** The user knows that copies can't be written. */
+  private failureTold = false
   private readonly writes = new Map<DocState, Write>()
   private readonly removals = new Set<DocState>()
 
@@ -136,9 +141,7 @@ class Autosave {
     const cancel = new AbortController()
     const ended = this.writeCopy(tab, cancel.signal)
       .catch((error) => {
-        if (codeOf(error) !== 'CANCELLED') {
-          console.warn(`autosave failed: ${(error as Error).message}`)
-        }
+        if (codeOf(error) !== 'CANCELLED') this.tellFailure(tab, (error as Error).message)
         return false
       })
       .finally(() => this.writes.delete(tab))
@@ -146,11 +149,23 @@ class Autosave {
     return ended
   }
 
+  /** Once, until a copy is written again. */
+  private tellFailure({ file }: DocState, why: string): void {
+    console.warn(`autosave failed: ${why}`)
+    if (this.failureTold) return
+    this.failureTold = true
+    const reason = /ENOSPC|EDQUOT/.test(why) ? 'the disk is full' : why
+    const text = `No autosave copy of ${file.name} could be written (${reason}). Until that works again, only what you save yourself is safe.`
+    toast(text, 15000)
+    this.app.log(text)
+  }
+
   private async writeCopy(tab: DocState, signal: AbortSignal): Promise<boolean> {
     const signature = unsavedState(tab)
     const { block } = tab.places
-    const doc = block?.session.dirty ? withBlockEdit(tab.doc, block.edit) : tab.doc
-    const snapshot = snapshotOf(doc)
+    const isInBlock = block && (block.session.dirty || block.session.draft?.())
+    const doc = isInBlock ? withBlockEdit(tab.doc, block.edit) : tab.doc
+    const snapshot = snapshotOf(withDraft(doc, block?.session ?? tab.session))
     const bytes = await dxfBytesAsync(snapshot.doc, { space: shownSpace(tab) }, { signal })
     const isWanted =
       !signal.aborted &&
@@ -168,6 +183,7 @@ class Autosave {
       name: isPart ? copyName(name) : name,
       format: tab.file.format,
     })
+    this.failureTold = false
     if (unsavedState(tab) === null) {
       tab.autosavedSig = null
       await this.remove(tab.autosaveId)

@@ -2,11 +2,12 @@
  * Formatted text written in place: a box over the drawing that shows the text as the drawing does. The page
  * does the typing; formatting changes the text's model, which is then shown anew.
  *
- * What is typed is never lost: leaving the drawing, a save or the end of the window take it in first.
+ * What is typed is never lost: leaving the drawing, a save or the end of the window take it in first, and
+ * autosave copies hold it as it stands.
  */
 import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
-import type { Session } from '../../../src/core/model/session.ts'
+import type { Draft, Session } from '../../../src/core/model/session.ts'
 import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
 import {
   DEFAULT_PROPS,
@@ -156,6 +157,7 @@ export class MTextEditor {
     outer.style.top = `${canvas.top + at.y}px`
     this.render(parseMText(text, { height: this.height }))
     this.unchanged = this.written()
+    this.session.draft = () => this.draft()
     document.body.append(outer)
     settleStretched(box)
     this.place()
@@ -352,6 +354,7 @@ export class MTextEditor {
   // Keys
 
   key(event: KeyboardEvent): void {
+    if (isSave(event)) return
     event.stopPropagation()
     if (event.isComposing) return
     const { key } = event
@@ -371,6 +374,7 @@ export class MTextEditor {
   }
 
   private keyInTools(event: KeyboardEvent): void {
+    if (isSave(event)) return
     event.stopPropagation()
     if (event.key === 'Escape') this.close()
     else if (!isForBrowser(event)) return
@@ -393,23 +397,43 @@ export class MTextEditor {
   }
 
   private change(ent: MTextEntity, text: string): void {
+    const changes = this.changes(ent, text)
+    if (changes) setText(this.session, ent.id, changes)
+  }
+
+  private changes(ent: MTextEntity, text: string): { text?: string; attach?: number } | null {
     const changes: { text?: string; attach?: number } = {}
     if (text !== this.unchanged) changes.text = text
     if (this.attach !== (ent.attach || 1)) changes.attach = this.attach
-    if (Object.keys(changes).length) setText(this.session, ent.id, changes)
+    return Object.keys(changes).length ? changes : null
   }
 
   private add(text: string): void {
+    const entity = this.made(text)
+    if (!entity) return
+    this.app.defaults.textHeight = this.height
+    addEntities(this.session, [entity])
+  }
+
+  private made(text: string): MTextEntity | null {
     const { app, height, attach, newAt } = this
-    if (!newAt || !text.replaceAll('\\P', '').trim()) return
-    app.defaults.textHeight = height
+    if (!newAt || !text.replaceAll('\\P', '').trim()) return null
     const { p, width } = newAt
-    addEntities(this.session, [makeMText(p, height, text, { ...app.newProps(), width, attach })])
+    return makeMText(p, height, text, { ...app.newProps(), width, attach })
+  }
+
+  private draft(): Draft | null {
+    const { ent, attach } = this
+    const text = this.written()
+    const changes = ent && this.changes(ent, text)
+    const entity = ent ? changes && { ...ent, ...changes } : this.made(text)
+    return entity && { entity, state: `${attach} ${text}` }
   }
 
   close(): void {
     if (opened !== this) return
     opened = null
+    this.session.draft = null
     this.listening.abort()
     this.sizes.disconnect()
     this.outer.remove()
@@ -420,6 +444,11 @@ export class MTextEditor {
 /** With Alt as well, many keyboards type a character. */
 function isShortcut({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return (ctrlKey || metaKey) && !altKey
+}
+
+/** The window saves, and that takes the text in. */
+function isSave(event: KeyboardEvent): boolean {
+  return isShortcut(event) && !event.shiftKey && event.key.toLowerCase() === 's'
 }
 
 /** The window's shortcuts don't see these keys: the browser would save or print the page. */

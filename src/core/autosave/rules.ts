@@ -1,5 +1,6 @@
 /** When a drawing's autosave copy is due, what a recovered one is called, and when a copy may go. */
 import type { Session } from '../model/session.ts'
+import type { Document, Entity } from '../model/types.ts'
 
 export * from './interval.ts'
 
@@ -10,7 +11,7 @@ export function newAutosaveId(random: () => number = Math.random): string {
   return `tab-${letters.join('')}`
 }
 
-type Journal = Pick<Session, 'dirty' | 'topStep' | 'redoStack'>
+type Journal = Pick<Session, 'dirty' | 'topStep' | 'redoStack' | 'draft'>
 
 export interface AutosavedTab {
   session: Journal
@@ -23,13 +24,35 @@ export interface AutosavedTab {
 
 /**
  * Names the state of a drawing and of the block being edited in it, another one after every edit, undo and
- * redo; null when no change is unsaved.
+ * redo, and after every change to what is being written; null when no change is unsaved.
  */
 export function unsavedState({ session, places }: AutosavedTab): string | null {
   const block = places?.block
-  const state = ({ topStep, redoStack }: Journal) => `${topStep}:${redoStack.length}`
-  if (block?.session.dirty) return `${state(session)} ${state(block.session)} ${block.key}`
-  return session.dirty ? state(session) : null
+  const own = journalState(session)
+  const inBlock = block && journalState(block.session)
+  if (inBlock?.isUnsaved) return `${own.name} ${inBlock.name} ${block?.key}`
+  return own.isUnsaved ? own.name : null
+}
+
+function journalState({ topStep, redoStack, dirty, draft }: Journal) {
+  const written = draft?.()
+  const name = `${topStep}:${redoStack.length}`
+  return { isUnsaved: dirty || !!written, name: written ? `${name} ${written.state}` : name }
+}
+
+/** A drawing, or the working copy of a block in it, with what is being written there. */
+export function withDraft(drawing: Document, { doc, draft }: Pick<Session, 'doc' | 'draft'>) {
+  const entity = draft?.()?.entity
+  if (!entity) return drawing
+  const shown = doc.entities
+  const entities = shown.some(({ id }) => id === entity.id)
+    ? shown.map((other) => (other.id === entity.id ? entity : other))
+    : [...shown, entity]
+  const put = <Space extends { entities: Entity[] }>(space: Space): Space =>
+    space.entities === shown ? { ...space, entities } : space
+  const blocks = new Map(Array.from(drawing.blocks, ([name, block]) => [name, put(block)]))
+  const layouts = drawing.layouts?.map(put)
+  return { ...put(drawing), blocks, ...(layouts && { layouts }) }
 }
 
 /** The drawings with changes that neither their file nor their copy holds. */

@@ -33,6 +33,14 @@ export type { HeaderValues, Operation } from './journal.ts'
 
 export const UNDO_LIMIT = 500
 
+/** An object that is being written: it becomes a step once it is done, or nothing. */
+export interface Draft {
+  /** With the id of the object that it will replace, or none. */
+  entity: Entity
+  /** Another text after every change. */
+  state: string
+}
+
 export interface UndoStep {
   id: number
   label: string
@@ -69,6 +77,8 @@ export class Session {
   viewTouched = false
   /** The view of a VIEWPORT moved and isn't a step yet. */
   viewPending = false
+  /** Gives what is being written in `doc`, null while that changes nothing. */
+  draft: (() => Draft | null) | null = null
 
   constructor(
     doc: Document,
