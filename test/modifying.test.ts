@@ -134,7 +134,7 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
   await hand.click([0, 5], [0, 5], [3, 9])
   expect(await hand.prompt()).toBe('OFFSET  (distance 5)  click the object to offset')
   await hand.click([5, 0], [5, 8], [22, 2], [22, 9])
-  expect(await hand.toast()).toContain('Cannot offset this object (UNSUPPORTED)')
+  expect(await hand.toast()).toContain('Cannot offset this object (not possible with texts)')
   await hand.type('2')
   await hand.click([5, 0], [5, -8])
   expect(await hand.objects()).toEqual([

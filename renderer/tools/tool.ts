@@ -3,7 +3,9 @@
  * keys and typed text. A tool lives as long as the window and is used again and again: what belongs to
  * one run is set up in `activate`.
  */
+
 import { addEntities, type EditOutcome } from '../../src/core/edit/editCommands.ts'
+import { reasonInWords } from '../../src/core/edit/refusals.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'
 import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'
@@ -112,7 +114,7 @@ export class Tool {
   protected report({ failed, notes = [] }: EditOutcome, verb: string): void {
     const told = [...notes]
     if (failed.length) {
-      const reasons = [...new Set(failed.map((failure) => failure.reason))].join(', ')
+      const reasons = [...new Set(failed.map(reasonInWords))].join(', ')
       told.unshift(`${verb}: ${failed.length} object(s) could not be processed (${reasons})`)
     }
     if (told.length) this.h.toast(told.join('. '))

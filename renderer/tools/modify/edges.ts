@@ -1,10 +1,12 @@
 /** OFFSET, TRIM and EXTEND: each click takes one object, without choosing first. */
+
 import {
   type CutOutcome,
   extendCommand,
   offsetCommand,
   trimCommand,
 } from '../../../src/core/edit/editCommands.ts'
+import { reasonInWords } from '../../../src/core/edit/refusals.ts'
 import { widened } from '../../../src/core/geometry/boxes.ts'
 import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
@@ -68,9 +70,7 @@ export class OffsetTool extends Tool {
   private offset(id: number, distance: number, side: Point): void {
     const [failed] = offsetCommand(this.h.session, id, distance, side).failed
     if (failed) {
-      this.h.toast(
-        `Cannot offset this object (${failed.reason}). Lines, circles, arcs and straight polylines are supported.`,
-      )
+      this.h.toast(`Cannot offset this object (${reasonInWords(failed)}).`)
     }
     this.release()
   }
@@ -104,11 +104,14 @@ export class OffsetTool extends Tool {
 /** Every other object is an edge, so none has to be chosen. */
 abstract class EdgeTool extends Tool {
   protected abstract readonly refusal: string
+  protected abstract readonly verb: string
 
   override click(p: Point, ev?: ToolEvent): void {
     const at = ev?.raw ?? p
     const entity = this.vp.pickLine(at)
-    if (entity && !this.cut(entity, at).done) this.h.toast(this.refusal)
+    const [refused] = entity ? this.cut(entity, at).failed : []
+    if (refused)
+      this.h.toast(refused.why ? `Cannot ${this.verb} this object (${refused.why}).` : this.refusal)
   }
 
   /** The objects that may be met, by their boxes: a large drawing has many that can't. */
@@ -132,6 +135,7 @@ abstract class EdgeTool extends Tool {
 }
 
 export class TrimTool extends EdgeTool {
+  protected readonly verb = 'trim'
   protected readonly refusal = 'No cutting edge crosses that object.'
 
   override get prompt(): string {
@@ -146,6 +150,7 @@ export class TrimTool extends EdgeTool {
 }
 
 export class ExtendTool extends EdgeTool {
+  protected readonly verb = 'extend'
   protected readonly refusal = 'Nothing to extend to.'
 
   override get prompt(): string {

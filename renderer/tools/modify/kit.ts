@@ -1,5 +1,7 @@
 /** What the modify commands share: applying what an engine worked out, previewing it, asking for values. */
+
 import { applyEditSet, type EditSet } from '../../../src/core/edit/editCommands.ts'
+import { refusalInWords } from '../../../src/core/edit/refusals.ts'
 import { boxOrNull } from '../../../src/core/geometry/bounds.ts'
 import { insertMatrix } from '../../../src/core/geometry/insertMatrix.ts'
 import { apply, compose, invert } from '../../../src/core/geometry/matrix.ts'
@@ -23,7 +25,7 @@ export function orRefuse<Result>(h: AppHost, prefix: string, compute: () => Resu
     return compute()
   } catch (error) {
     if (!codeOf(error)) throw error
-    h.toast(`${prefix}: ${(error as Error).message}`)
+    h.toast(`${prefix}: ${refusalInWords(error)}`)
     return null
   }
 }

@@ -125,7 +125,7 @@ describe('transforming', () => {
     const proxy = { ...entityHead('PROXY'), name: 'X', parts: [] } as ProxyEntity
     addEntities<Entity>(s, [proxy, makeLine(origin, at(1))])
     const outcome = moveEntities(s, [1, 2, 2, 99], 5, 0)
-    expect(outcome).toEqual({ done: 1, failed: [{ id: 1, reason: 'SHEAR' }], created: [] })
+    expect(outcome).toMatchObject({ done: 1, failed: [{ id: 1, reason: 'SHEAR' }], created: [] })
     expect(entity(2)).toMatchObject({ p1: at(5) })
     moveEntities(s, [1], 5, 0)
     expect(s.undoStack.length).toBe(2)

@@ -1,11 +1,14 @@
 /** An error a person may read: a plain sentence, and a short `code` that callers branch on. */
 export class CodedError extends Error {
   readonly code: string
+  /** The same for the user, where the message isn't meant for people. */
+  readonly words: string | null
 
-  constructor(message: string, code: string) {
+  constructor(message: string, code: string, words: string | null = null) {
     super(message)
     this.name = 'CodedError'
     this.code = code
+    this.words = words
   }
 }
 

@@ -2,10 +2,12 @@
  * Arrays: copies of objects in a grid, around a centre or along a path. Each item is a copy of all the
  * objects; a clipped viewport finds its boundary among the copies of its own item.
  */
+
 import { boxAround } from '../../geometry/bounds.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
 import {
   type EditSet,
@@ -172,7 +174,8 @@ function pathVerts(
     }
     default: {
       const points = outlineOf(path, doc)
-      if (points.length < 2) throw unsupportedError(`path array along ${path.type}`)
+      if (points.length < 2)
+        throw unsupportedError(`path array along ${path.type}`, notPossibleWith(path.type))
       return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed: false }
     }
   }

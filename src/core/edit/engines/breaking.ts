@@ -2,6 +2,7 @@
  * BREAK: an object is cut in two at a point, or loses the part between two points. Whatever can be broken
  * is seen as a stretch of parameters out of which pieces are copied.
  */
+
 import { domain, isClosed, nearestParam, nurbsOf } from '../../geometry/curves/nurbs.ts'
 import { ccwSweep, DEG, normAngle, TAU } from '../../geometry/matrix.ts'
 import {
@@ -12,6 +13,7 @@ import {
   splinePiece,
 } from '../../geometry/polylineParams.ts'
 import { angleOf, dot, minus } from '../../geometry/vectors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -106,7 +108,7 @@ function breakable(e: Entity): Breakable {
     case 'SPLINE':
       return breakableSpline(e)
     default:
-      throw unsupportedError(`break of ${e.type}`)
+      throw unsupportedError(`break of ${e.type}`, notPossibleWith(e.type))
   }
 }
 

@@ -369,7 +369,8 @@ function polyCorners(
   index: number | null,
   cut: (corner: Corner) => CornerCut,
 ): CornerSet {
-  if (e.type !== 'LWPOLYLINE') throw unsupportedError(`polyline corner on ${e.type}`)
+  if (e.type !== 'LWPOLYLINE')
+    throw unsupportedError(`polyline corner on ${e.type}`, 'only possible with polylines')
   const { vertices } = e
   const count = vertices.length
   /** What earlier corners took of the segment after each vertex. */

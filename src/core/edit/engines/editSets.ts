@@ -3,6 +3,7 @@
  * what to change, remove and add. It never changes what it is given, so a preview may ask it again and
  * again; what has no solution is a coded error.
  */
+
 import { transformInDrawing } from '../../dimension/dimension.ts'
 import { ccwSweep, DEG, dist, normAngle } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
@@ -10,6 +11,7 @@ import { angleOf, cross, dot, leftOf, minus, plus, scaled, unit } from '../../ge
 import { copyEntity, deepCopy } from '../../model/document.ts'
 import { entityHead } from '../../model/entities.ts'
 import { CodedError } from '../../model/errors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -52,7 +54,8 @@ export function standIn(set: EditDraft, picture: Entity, make: (doc: Document) =
 /** The input has no solution. */
 export const geometryError = (message: string) => new CodedError(message, 'GEOMETRY')
 /** This kind of entity isn't handled. */
-export const unsupportedError = (message: string) => new CodedError(message, 'UNSUPPORTED')
+export const unsupportedError = (message: string, words: string | null = null) =>
+  new CodedError(message, 'UNSUPPORTED', words)
 
 /** Lengths and radii at or below it are zero, in drawing units. */
 export const NO_LENGTH = 1e-9
@@ -127,7 +130,7 @@ export function carrierOf(e: Entity): EntityCarrier {
     return { k: 'line', e, p: e.p1, d: heading(minus(e.p2, e.p1)) }
   }
   if (e.type === 'ARC' || e.type === 'CIRCLE') return { k: 'arc', e, c: e.c, r: e.r }
-  throw unsupportedError(`fillet/chamfer of ${e.type}`)
+  throw unsupportedError(`fillet/chamfer of ${e.type}`, notPossibleWith(e.type))
 }
 
 /** The carrier moved to its left, or a circle grown, by `s`; null when the circle vanishes. */

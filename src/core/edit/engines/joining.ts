@@ -2,9 +2,11 @@
  * JOIN: collinear lines become one line, arcs of one circle one arc or the circle, and whatever connects
  * end to end a polyline. The first object takes up the others.
  */
+
 import { boxAround } from '../../geometry/bounds.ts'
 import { ccwSweep, DEG, dist, normAngle, roundOff, TAU } from '../../geometry/matrix.ts'
 import { cross, dot, minus, plus, scaled } from '../../geometry/vectors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -131,5 +133,7 @@ function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
 function chainVertices(e: Entity): Vertex[] {
   const isOpen = e.type === 'LINE' || e.type === 'ARC' || (e.type === 'LWPOLYLINE' && !e.closed)
   if (isOpen) return vertsOf(e)
-  throw unsupportedError(`join of ${e.type}${e.type === 'LWPOLYLINE' ? ' (closed)' : ''}`)
+  if (e.type === 'LWPOLYLINE')
+    throw unsupportedError('join of LWPOLYLINE (closed)', 'not possible with closed polylines')
+  throw unsupportedError(`join of ${e.type}`, notPossibleWith(e.type))
 }

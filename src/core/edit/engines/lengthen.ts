@@ -1,6 +1,8 @@
 /** LENGTHEN: a line or arc grows or shrinks at the end nearest to the pick. */
+
 import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
 import { along, angleOf, dot, minus, polar } from '../../geometry/vectors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { ArcEntity, Entity, LineEntity, Point } from '../../model/types.ts'
 import {
   clone,
@@ -29,7 +31,7 @@ export function lengthen(e: Entity, pick: Point, options: LengthenOptions = {}):
     case 'ARC':
       return { ...emptySet(), change: [lengthenArc(e, pick, options)] }
     default:
-      throw unsupportedError(`lengthen of ${e.type}`)
+      throw unsupportedError(`lengthen of ${e.type}`, notPossibleWith(e.type))
   }
 }
 

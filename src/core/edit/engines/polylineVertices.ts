@@ -1,6 +1,8 @@
 /** Lines and arcs as polylines. */
+
 import { arcToBulge, ccwSweep, DEG, dist, roundOff } from '../../geometry/matrix.ts'
 import { polar } from '../../geometry/vectors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { ArcEntity, Entity, PolylineEntity, Vertex } from '../../model/types.ts'
 import { clone, type EditSet, emptySet, NO_LENGTH, unsupportedError } from './editSets.ts'
 
@@ -14,7 +16,7 @@ export function vertsOf(e: Entity): Vertex[] {
     case 'LWPOLYLINE':
       return e.vertices.map((vertex) => ({ ...vertex, bulge: vertex.bulge || 0 }))
     default:
-      throw unsupportedError(`${e.type} is not a line, arc or polyline`)
+      throw unsupportedError(`${e.type} is not a line, arc or polyline`, notPossibleWith(e.type))
   }
 }
 
@@ -33,7 +35,7 @@ function arcVertices({ c, r, a0, a1 }: ArcEntity): Vertex[] {
 /** A LINE or ARC as a polyline that keeps its id and everything but the shape's own fields. */
 export function toPolylineEntity(e: Entity): PolylineEntity {
   if (e.type !== 'LINE' && e.type !== 'ARC') {
-    throw unsupportedError(`${e.type} cannot be turned into a polyline`)
+    throw unsupportedError(`${e.type} cannot be turned into a polyline`, notPossibleWith(e.type))
   }
   const copy: Record<string, unknown> = { ...clone(e) }
   for (const field of ['p1', 'p2', 'c', 'r', 'a0', 'a1']) delete copy[field]

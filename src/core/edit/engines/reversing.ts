@@ -1,5 +1,7 @@
 /** REVERSE: lines, polylines and splines run the other way and keep their shape. */
+
 import { codeOf } from '../../model/errors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Entity, Point, SplineEntity, Vertex } from '../../model/types.ts'
 import type { EditFailure } from '../transformCommands.ts'
 import { clone, type EditSet, emptySet, unsupportedError } from './editSets.ts'
@@ -33,7 +35,7 @@ export function reverseEntity(e: Entity): Entity {
     case 'SPLINE':
       return reverseSpline(copy)
     default:
-      throw unsupportedError(`reverse of ${e.type}`)
+      throw unsupportedError(`reverse of ${e.type}`, notPossibleWith(e.type))
   }
 }
 

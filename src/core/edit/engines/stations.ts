@@ -1,4 +1,5 @@
 /** DIVIDE and MEASUREPOINTS: places at even distances along a curve, and the points or blocks put there. */
+
 import { instantiate } from '../../blocks/blocks.ts'
 import {
   byLength,
@@ -20,6 +21,7 @@ import { ellipseFull } from '../../geometry/polylineParams.ts'
 import { along, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { type HeadOptions, makePoint } from '../../model/entities.ts'
 import { CodedError } from '../../model/errors.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Block, EllipseEntity, Entity, Point, SplineEntity } from '../../model/types.ts'
 import { ccwTan, geometryError, unsupportedError } from './editSets.ts'
 
@@ -58,7 +60,7 @@ export function curveOf(e: Entity): DivisibleCurve {
     case 'SPLINE':
       return splineByLength(e)
     default:
-      throw unsupportedError(`cannot divide or measure a ${e.type}`)
+      throw unsupportedError(`cannot divide or measure a ${e.type}`, notPossibleWith(e.type))
   }
 }
 

@@ -1,6 +1,8 @@
 /** EXTEND: straight ends run on along their line, curved ones along their circle or ellipse. */
+
 import { cloneEntity } from '../../model/document.ts'
 import { makeCircle, makeLine } from '../../model/entities.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   ArcEntity,
   Document,
@@ -75,7 +77,7 @@ function extend(e: Entity, pick: Point, crossings: Crossings): Entity | null {
     case 'SPLINE':
       return extendSpline(e, pick, crossings)
     default:
-      throw unsupported(`extend of ${e.type}`)
+      throw unsupported(`extend of ${e.type}`, notPossibleWith(e.type))
   }
 }
 

@@ -2,7 +2,9 @@
  * OFFSET: the entity parallel to another at a distance, on the side of a point. Polylines are offset in
  * `offsetPolyline.ts`; ellipses, whose parallel is no ellipse, become polylines.
  */
+
 import { cloneEntity } from '../../model/document.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   EllipseEntity,
   Entity,
@@ -66,7 +68,7 @@ export function offsetEntity(e: Entity, distance: number, side: Point): Entity {
     case 'SPLINE':
       return offsetSpline(e, distance, side)
     default:
-      throw unsupported(`offset of ${e.type}`)
+      throw unsupported(`offset of ${e.type}`, notPossibleWith(e.type))
   }
 }
 

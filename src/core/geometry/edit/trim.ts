@@ -3,7 +3,9 @@
  * the pick on to the first boundary. Curves stay exact: an entity is seen as a course from its start,
  * and its pieces are cut between two places on it.
  */
+
 import { cloneEntity } from '../../model/document.ts'
+import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -79,7 +81,7 @@ export function trimEntity(
     case 'LWPOLYLINE':
       return trimCourse(e, polylineCourse(e, hits, pick))
     default:
-      throw unsupported(`trim of ${e.type}`)
+      throw unsupported(`trim of ${e.type}`, notPossibleWith(e.type))
   }
 }
 

@@ -1,6 +1,6 @@
 import { CodedError } from '../../model/errors.ts'
 
 /** What OFFSET, TRIM and EXTEND refuse to do to an entity. */
-export function unsupported(message: string): CodedError {
-  return new CodedError(`Not supported yet: ${message}`, 'UNSUPPORTED')
+export function unsupported(message: string, words: string | null = null): CodedError {
+  return new CodedError(`Not supported yet: ${message}`, 'UNSUPPORTED', words)
 }
