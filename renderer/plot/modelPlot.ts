@@ -35,7 +35,7 @@ import { styleTableField } from './styleTableField.ts'
 import { loadedStyleTables } from './styleTables.ts'
 
 const NOTE =
-  'The drawing is plotted as vector graphics. A 1 : N scale uses the drawing units (for a unitless drawing you are asked what a unit is). Latin, Greek, Cyrillic and Arabic text is drawn with the bundled Noto fonts; Chinese, Japanese and Korean text cannot be drawn in this version.'
+  'The drawing is plotted as vector graphics. A 1 : N scale uses the drawing units (for a unitless drawing you are asked what a unit is). Latin, Greek, Cyrillic and Arabic text is drawn with the bundled Noto fonts; Hebrew, Chinese, Japanese and Korean text cannot be drawn in this version.'
 
 type Choice = 'plot' | 'pick' | null
 

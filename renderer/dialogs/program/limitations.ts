@@ -14,7 +14,7 @@ const STATEMENTS: readonly string[] = [
   'Saving as DXF is the reliable option. With the free ODA File Converter installed, DWG is saved in AutoCAD 2018 format (or an older version you choose), and Save writes a drawing opened from DWG back to its file in its own version, keeping the previous file as a .bak copy. Without it, saving as DWG is experimental and off by default (Edit > Preferences); layouts and viewports may appear empty in AutoCAD, and text rotation and some hatches can be lost.',
   'DWG files are opened through a converter, and what it cannot read is missing here. Help > Converter log… shows what it reported.',
   'The ODA File Converter is optional and installed separately: it adds saving to DWG (2000 to 2018) and opening drawings the built-in converter cannot read. Everything else works without it.',
-  'Fonts: compiled shape fonts (SHX) are replaced by one stroke font, and outline fonts that this computer lacks by another, so widths and heights differ slightly from the original. In outline fonts the text height is the size of the font: capitals are about 28 % lower than in programs that measure them. Chinese, Japanese and Korean text is shown but cannot be plotted.',
+  'Fonts: compiled shape fonts (SHX) are replaced by one stroke font, and outline fonts that this computer lacks by another, so widths and heights differ slightly from the original. In outline fonts the text height is the size of the font: capitals are about 28 % lower than in programs that measure them. Hebrew, Chinese, Japanese and Korean text is shown but cannot be plotted.',
 ]
 
 export async function limitations(): Promise<void> {

@@ -2,7 +2,6 @@
  * Arrays: copies of objects in a grid, around a centre or along a path. Each item is a copy of all the
  * objects; a clipped viewport finds its boundary among the copies of its own item.
  */
-
 import { boxAround } from '../../geometry/bounds.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'

@@ -2,7 +2,6 @@
  * BREAK: an object is cut in two at a point, or loses the part between two points. Whatever can be broken
  * is seen as a stretch of parameters out of which pieces are copied.
  */
-
 import { domain, isClosed, nearestParam, nurbsOf } from '../../geometry/curves/nurbs.ts'
 import { ccwSweep, DEG, normAngle, TAU } from '../../geometry/matrix.ts'
 import {

@@ -3,7 +3,6 @@
  * what to change, remove and add. It never changes what it is given, so a preview may ask it again and
  * again; what has no solution is a coded error.
  */
-
 import { transformInDrawing } from '../../dimension/dimension.ts'
 import { ccwSweep, DEG, dist, normAngle } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'

@@ -2,7 +2,6 @@
  * JOIN: collinear lines become one line, arcs of one circle one arc or the circle, and whatever connects
  * end to end a polyline. The first object takes up the others.
  */
-
 import { boxAround } from '../../geometry/bounds.ts'
 import { ccwSweep, DEG, dist, normAngle, roundOff, TAU } from '../../geometry/matrix.ts'
 import { cross, dot, minus, plus, scaled } from '../../geometry/vectors.ts'

@@ -1,5 +1,4 @@
 /** LENGTHEN: a line or arc grows or shrinks at the end nearest to the pick. */
-
 import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
 import { along, angleOf, dot, minus, polar } from '../../geometry/vectors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'

@@ -1,5 +1,4 @@
 /** Lines and arcs as polylines. */
-
 import { arcToBulge, ccwSweep, DEG, dist, roundOff } from '../../geometry/matrix.ts'
 import { polar } from '../../geometry/vectors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'

@@ -1,5 +1,4 @@
 /** REVERSE: lines, polylines and splines run the other way and keep their shape. */
-
 import { codeOf } from '../../model/errors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Entity, Point, SplineEntity, Vertex } from '../../model/types.ts'

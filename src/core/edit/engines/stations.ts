@@ -1,5 +1,4 @@
 /** DIVIDE and MEASUREPOINTS: places at even distances along a curve, and the points or blocks put there. */
-
 import { instantiate } from '../../blocks/blocks.ts'
 import {
   byLength,

@@ -1,5 +1,4 @@
 /** EXTEND: straight ends run on along their line, curved ones along their circle or ellipse. */
-
 import { cloneEntity } from '../../model/document.ts'
 import { makeCircle, makeLine } from '../../model/entities.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'

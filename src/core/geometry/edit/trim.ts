@@ -3,7 +3,6 @@
  * the pick on to the first boundary. Curves stay exact: an entity is seen as a course from its start,
  * and its pieces are cut between two places on it.
  */
-
 import { cloneEntity } from '../../model/document.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
