@@ -1,4 +1,5 @@
 /** Points that say where angles, bulges and factors put what is drawn, so that all are held to one tolerance. */
+import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import { DEG, ellipsePoint, inTurn, TAU, unionBox } from '../geometry/matrix.ts'
@@ -70,29 +71,36 @@ function pushMiddle(p: Vertex, q: Vertex, out: number[]): void {
   out.push((p.x + q.x) / 2 + (bulge * (q.y - p.y)) / 2, (p.y + q.y) / 2 - (bulge * (q.x - p.x)) / 2)
 }
 
-const sizes = new WeakMap<Document, Map<string, number>>()
+/** The sizes of a drawing's blocks, and the one walker that they are all measured with. */
+interface BlockSizes {
+  known: Map<string, number>
+  walker: BlockWalker
+}
+
+const sizes = new WeakMap<Document, BlockSizes>()
 
 /** How far a block reaches from its base point, at least 1. */
 function blockSize(doc: Document, name: string): number {
-  let known = sizes.get(doc)
-  if (!known) {
-    known = new Map()
-    sizes.set(doc, known)
+  let own = sizes.get(doc)
+  if (!own) {
+    own = { known: new Map(), walker: new BlockWalker() }
+    sizes.set(doc, own)
   }
+  const { known, walker } = own
   let size = known.get(name)
   if (size === undefined) {
     const block = doc.blocks.get(name)
-    const box = block ? boxOfAll(block.entities, doc) : null
+    const box = block ? boxOfAll(block.entities, doc, walker) : null
     size = block && box ? reach(box, block.base) : 1
     known.set(name, size)
   }
   return size
 }
 
-function boxOfAll(entities: readonly Entity[], doc: Document): Box | null {
+function boxOfAll(entities: readonly Entity[], doc: Document, walker: BlockWalker): Box | null {
   let all: Box | null = null
   for (const entity of entities) {
-    const box = boxOrNull(entity, doc)
+    const box = boxOrNull(entity, doc, walker)
     if (finiteBox(box)) all = unionBox(all, box)
   }
   return all

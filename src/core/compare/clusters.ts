@@ -2,6 +2,7 @@
  * Groups changes into clusters, each of which a reviewer would mark with one rectangle, and numbers them as a
  * page is read.
  */
+import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox, longerSide, widened } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -97,9 +98,10 @@ function* clusterSteps(
   if (!members.length) return []
   const boxed: Boxed[] = []
   const unbounded: ClusterMember[] = []
+  const walker = new BlockWalker()
   for (const [i, member] of members.entries()) {
     if (i % BOXES_PER_STEP === 0) yield (0.4 * i) / members.length
-    const box = boxOfMember(a, b, member)
+    const box = boxOfMember(a, b, member, walker)
     if (box) boxed.push({ member, box })
     else unbounded.push(member)
   }
@@ -135,9 +137,14 @@ const changedMember = (pair: ChangedPair): ClusterMember => ({
   pair,
 })
 
-function boxOfMember(a: Document, b: Document, member: ClusterMember): Box | null {
-  const before = member.a && drawnBox(member.a, a)
-  return unionBox(before, member.b && drawnBox(member.b, b))
+function boxOfMember(
+  a: Document,
+  b: Document,
+  member: ClusterMember,
+  walker: BlockWalker,
+): Box | null {
+  const before = member.a && drawnBox(member.a, a, walker)
+  return unionBox(before, member.b && drawnBox(member.b, b, walker))
 }
 
 function boxOfAll(parts: readonly Boxed[]): Box {

@@ -92,6 +92,7 @@ class Expansion {
   }
 
   *expand(e: Expandable, top: Entity, around: readonly string[]): Steps<void> {
+    if (e.type === 'INSERT' && this.walker.isHollow(e, this.doc)) return
     const children = yield* this.childrenOf(e)
     if (!children) {
       this.add(makePiece(e, top, around))

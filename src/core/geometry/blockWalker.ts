@@ -21,7 +21,7 @@
  * Afterwards `walker.cut` tells whether anything was left out. One walker serves one piece of work: a
  * whole scene, or one entity that is boxed. DIMENSIONs hold a block too and enter it the same way.
  */
-import type { Block, InsertEntity, Matrix, Point } from '../model/types.ts'
+import type { Block, Document, InsertEntity, Matrix, Point } from '../model/types.ts'
 import { DEG } from './matrix.ts'
 
 export interface WalkLimits {
@@ -34,6 +34,8 @@ export interface WalkLimits {
 }
 
 const DEFAULT_DEPTH = 64
+/** How deep blocks are looked into to see that they are hollow. */
+const HOLLOW_DEPTH = 1000
 /** More than any sound drawing holds, and still made within seconds. */
 export const MAX_PIECES = 2_000_000
 /** Made within half a second. */
@@ -43,6 +45,8 @@ export class BlockWalker {
   /** True once something was left out: a block inside itself, one too deep, or more than a budget allows. */
   cut = false
   private readonly path: Block[] = []
+  /** For blocks that start with an INSERT: whether nothing is in them but other such blocks. */
+  private hollow: Map<Block, boolean> | null = null
   private readonly maxDepth: number
   private budget: number
   private comparisons: number
@@ -96,6 +100,28 @@ export class BlockWalker {
 
   leave(): void {
     this.path.pop()
+  }
+
+  /**
+   * Whether an INSERT shows nothing at all. Forty blocks that each hold the next one twice, and the last one
+   * nothing, would take forever to walk, and no budget of pieces notices: there are none.
+   */
+  isHollow({ block: name, attribs, clip }: InsertEntity, doc: Document, depth = 0): boolean {
+    const block = doc.blocks.get(name)
+    if (!block || block.xref || clip || attribs?.length || depth > HOLLOW_DEPTH) return false
+    const { entities } = block
+    if (!entities.length) return true
+    // Nearly every block ends here.
+    if (entities[0].type !== 'INSERT') return false
+    this.hollow ??= new Map()
+    let isHollow = this.hollow.get(block)
+    if (isHollow === undefined) {
+      // What a block inside itself shows is for the walk to find out.
+      this.hollow.set(block, false)
+      isHollow = entities.every((e) => e.type === 'INSERT' && this.isHollow(e, doc, depth + 1))
+      this.hollow.set(block, isHollow)
+    }
+    return isHollow
   }
 }
 

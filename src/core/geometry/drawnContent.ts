@@ -55,7 +55,7 @@ export function visitCells(
   place: (block: Block, cell: Matrix) => void,
 ): void {
   const block = doc?.blocks.get(insert.block)
-  if (!block) return
+  if (!doc || !block || walker.isHollow(insert, doc)) return
   const array = new InsertCells(insert, block.base)
   const corners = cells === 'corners' ? array.corners() : null
   const allowed = walker.enter(block, corners?.length ?? array.count)

@@ -185,6 +185,7 @@ export class Builder implements ItemSink {
       this.nameMissingReference(insert, block, matrix, name, rootId)
       return
     }
+    if (this.walker.isHollow(insert, this.doc)) return
     const cells = new InsertCells(insert, block.base)
     const allowed = this.walker.enter(block, cells.count)
     if (!allowed) return

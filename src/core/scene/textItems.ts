@@ -2,6 +2,7 @@
  * Text as scene items. Text in a compiled shape font becomes strokes; everything else is left to the
  * canvas, placed so that it lies where its box does.
  */
+import type { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteOrNull } from '../geometry/boxes.ts'
 import { boxOfPoints, DEG, growBox, unionBox } from '../geometry/matrix.ts'
@@ -95,8 +96,8 @@ export function mtextCorners(e: MTextEntity, doc: Document): readonly Point[] {
 }
 
 /** The finite box of an entity, with a paragraph text where it is drawn; null for a damaged one. */
-export function drawnBox(e: Entity, doc: Document): Box | null {
-  if (e.type !== 'MTEXT') return finiteOrNull(boxOrNull(e, doc))
+export function drawnBox(e: Entity, doc: Document, walker?: BlockWalker): Box | null {
+  if (e.type !== 'MTEXT') return finiteOrNull(boxOrNull(e, doc, walker))
   try {
     return finiteOrNull(boxOfPoints(mtextCorners(e, doc)))
   } catch {

@@ -1,5 +1,6 @@
 /** Puts the objects of the earlier drawing where the alignment says they lie on the later one. */
 import { movedDefinition } from '../../dimension/dimension.ts'
+import { BlockWalker } from '../../geometry/blockWalker.ts'
 import { boxOrNull } from '../../geometry/bounds.ts'
 import { finiteBox } from '../../geometry/boxes.ts'
 import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../../geometry/matrix.ts'
@@ -52,6 +53,7 @@ export function* moveSteps(
   const unmovable = new Set<Entity['type']>()
   const counts = realigned.map(() => 0)
   const extents = realigned.map((): Box | null => null)
+  const walker = new BlockWalker()
   const groupOf = new Map(realigned.map(({ m }, group) => [m, group]))
   for (const [i, piece] of pieces.entries()) {
     if (i % 512 === 0) yield i / pieces.length
@@ -68,7 +70,7 @@ export function* moveSteps(
     piece.group = group
     piece.still = still
     counts[group] += 1
-    const box = boxOrNull(still, doc)
+    const box = boxOrNull(still, doc, walker)
     if (finiteBox(box)) extents[group] = unionBox(extents[group], box)
   }
   const groups = realigned.map((group, i) => ({
