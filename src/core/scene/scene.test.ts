@@ -260,7 +260,9 @@ test('hostile blocks end: one inside itself, and an array of ten thousand millio
   addEntity(doc, makeInsert('LOOP', at(0, 0)))
   const looped = buildScene(doc)
   expect([looped.count, looped.cut]).toEqual([1, true])
-  addEntity(doc, makeInsert('EMPTY', at(0, 0), { cols: 100000, rows: 100000 }))
+  const many = makeInsert('EMPTY', at(0, 0), { cols: 100000, rows: 100000 })
+  // Alone it would show nothing, and be left out at once.
+  addEntity(doc, { ...many, attribs: [makeText(at(0, 0), 1, 'A')] })
   let pauses = 0
   const steps = buildSceneSteps(doc)
   for (let step = steps.next(); !step.done; step = steps.next()) pauses++
