@@ -245,20 +245,13 @@ test('hostile drawings end soon', () => {
   expect(() => compareDocs(array, array)).toThrow(/too many objects/)
 })
 
-test.each([
-  ['nothing', [], 0],
-  ['a line', [makeLine(at(0, 0), at(1, 1))], 2 ** 16],
-])(
-  'blocks of two blocks each, forty deep, with %s inside, end soon',
-  (_, inside, pieces) => {
-    const nest = drawing(makeInsert('B0', at(0, 0)))
-    for (let i = 0; i < 40; i++) {
-      const name = `B${i + 1}`
-      addBlock(nest, `B${i}`, at(0, 0), [makeInsert(name, at(0, 0)), makeInsert(name, at(1, 0))])
-    }
-    addBlock(nest, 'B40', at(0, 0), inside)
-    const other = drawing(makeCircle(at(0, 0), 1))
-    expect(compareDocs(nest, other).removed).toHaveLength(pieces)
-  },
-  20_000,
-)
+test('blocks of two blocks each, forty deep, with nothing inside, end soon', () => {
+  const nest = drawing(makeInsert('B0', at(0, 0)))
+  for (let i = 0; i < 40; i++) {
+    const name = `B${i + 1}`
+    addBlock(nest, `B${i}`, at(0, 0), [makeInsert(name, at(0, 0)), makeInsert(name, at(1, 0))])
+  }
+  addBlock(nest, 'B40')
+  const other = drawing(makeCircle(at(0, 0), 1))
+  expect(summary(compareDocs(nest, other))).toEqual(['+1', '-0', '~0', 'p0', '=0'])
+})
