@@ -42,6 +42,27 @@ test('objects go to another drawing with what they need, by a base point, and in
   expect(await hand.objects()).toEqual([])
 })
 
+test('what is copied without a base point lands where the user clicks, in units that were only told', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 2600010, y: 1200000 }, { x: 2600000, y: 1200005 }),
+    // It has no corner.
+    entities.makeXline('XLINE', { x: 0, y: 0 }, { x: 1, y: 0 })!,
+  ])
+  await hand.page.evaluate(() => {
+    app.doc.units = 0
+    app.active.assumedUnits = 1
+  })
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  await hand.copied()
+  await hand.draw()
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.click([4, 7])
+  await expect.poll(message).toMatch('scaled ×25.4 from Inches to Millimetres')
+  expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
+})
+
 test('a command interrupted for a point goes on without taking the selection for its own', async () => {
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
   await hand.type('e')

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { cleanUnitAnswers, rememberUnit, UNIT_ANSWERS_MAX_CHARS, unitKey } from './units.ts'
+import {
+  cleanUnitAnswers,
+  rememberUnit,
+  shownUnits,
+  UNIT_ANSWERS_MAX_CHARS,
+  unitKey,
+} from './units.ts'
 
 test('a file is known by its path, else by its name and size', () => {
   expect(unitKey({ path: 'C:/Work/Plan.DXF' })).toBe('p:c:\\work\\plan.dxf')
@@ -27,4 +33,12 @@ test('the oldest answers go when there are too many or they take too much room',
   const fitting = JSON.stringify(cleanUnitAnswers(long))
   expect(fitting.length).toBeLessThanOrEqual(UNIT_ANSWERS_MAX_CHARS)
   expect(fitting.length).toBeGreaterThan(UNIT_ANSWERS_MAX_CHARS - 500)
+})
+
+test('lengths count in the units of the drawing, on a sheet in those of its paper', () => {
+  const inside = (units: number, layout: object | null = null, mspace: object | null = null) =>
+    shownUnits({ vp: { layout, mspace }, active: { doc: { units }, assumedUnits: 1 } } as never)
+  const [millimetres, inches] = [{ plot: { units: 1 } }, { plot: { units: 0 } }]
+  expect([inside(6), inside(0), inside(6, millimetres), inside(6, inches)]).toEqual([6, 1, 4, 1])
+  expect(inside(6, millimetres, {})).toBe(6)
 })

@@ -2,6 +2,7 @@
  * What one unit stands for in a drawing that doesn't say. The answer holds for this run and never enters
  * the file; it is remembered for each file and offered the next time.
  */
+import { sheetUnits } from '../../src/core/layouts/viewports.ts'
 import {
   ASSUMED_UNITS,
   recallUnit,
@@ -10,6 +11,7 @@ import {
 } from '../../src/core/settings/unitAnswers.ts'
 import { type DialogButton, el, modal } from '../dialogs/kit.ts'
 import type { DocState, FileRecord } from './docState.ts'
+import type { AppHost } from './host.ts'
 import { readSetting, storeSetting } from './settings.ts'
 import { pathKey } from './tabs.ts'
 
@@ -37,6 +39,11 @@ let answers: UnitAnswers | null = null
 /** The $INSUNITS code a drawing is measured and plotted in; 0 while nobody knows. */
 export function unitsOf(drawing: Pick<Measured, 'doc' | 'assumedUnits'> | null): number {
   return drawing?.doc.units || drawing?.assumedUnits || 0
+}
+
+/** The $INSUNITS code that lengths count in where the user is: a sheet has units of its own. */
+export function shownUnits({ vp, active }: Pick<AppHost, 'vp' | 'active'>): number {
+  return vp.layout && !vp.mspace ? sheetUnits(vp.layout.plot) : unitsOf(active)
 }
 
 /** The drawing's units, asked for when it has none; null when the user cancels. */

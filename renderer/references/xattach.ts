@@ -8,6 +8,7 @@ import { samePath } from '../../src/core/xref/paths.ts'
 import { attachXref, uniqueXrefName } from '../../src/core/xref/records.ts'
 import type { AppHost } from '../app/host.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
+import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
 import { Tool } from '../tools/tool.ts'
@@ -93,7 +94,7 @@ export class XAttachTool extends Tool {
       return block.xref?.lacking !== undefined || hasPictures(xdoc)
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
-    const size = sizeRemark(xdoc.units, h.fileDoc.units)
+    const size = sizeRemark(xdoc.units, shownUnits(h))
     const remarks = [more, size].filter(Boolean).join(' ')
     h.toast(`XATTACH: ${name} attached${remarks && `. ${remarks}`}`, size ? 9000 : undefined)
     this.cancel()

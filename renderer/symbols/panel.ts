@@ -1,10 +1,9 @@
 /** The Symbols panel: the symbols of one source at a time, to be picked and placed. */
-import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
-import type { Layout } from '../../src/core/model/types.ts'
 import { DOCK_LABELS, SYMBOL_DOCKS, type SymbolDock } from '../../src/core/settings/symbolsPanel.ts'
 import { type LibrarySymbol, symbolScale } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
+import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { choosing, counted, el } from '../dialogs/kit.ts'
 import { revealSection } from '../panels/sidePanel.ts'
@@ -250,12 +249,11 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
       return places.dock === 'float'
     },
     scaleOf(symbol) {
-      const { vp, fileDoc } = app
+      const { vp } = app
       const scale = scales['symbols.scale']
-      // The sheet itself is at 1:1, in units of its own.
-      if (vp.layout && !vp.mspace) return symbolScale(symbol, sheetUnits(vp.layout), { scale })
-      const drawingScale = scales['symbols.drawingScale']
-      return symbolScale(symbol, fileDoc.units, { scale, drawingScale })
+      // The sheet itself is at 1:1.
+      const drawingScale = vp.layout && !vp.mspace ? 1 : scales['symbols.drawingScale']
+      return symbolScale(symbol, shownUnits(app), { scale, drawingScale })
     },
     setDock: (dock, save) => places.setDock(dock, save),
     show: () => places.show(),
@@ -284,9 +282,6 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
   )
   return handle
 }
-
-/** The $INSUNITS code of a layout's paper. */
-const sheetUnits = ({ plot }: Layout) => (layoutMmPerUnit(plot) === 1 ? 4 : 1)
 
 function countText(matching: number, all: number): string {
   if (matching < all) return `${matching} of ${all} symbols`

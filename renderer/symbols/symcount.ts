@@ -14,6 +14,7 @@ import { xlsxBytes } from '../../src/core/tables/xlsx.ts'
 import type { App } from '../app/app.ts'
 import { baseName, savePathIn } from '../app/fileNames.ts'
 import { shownSpace } from '../app/layoutTabs.ts'
+import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { counted, el, modal, toast } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
@@ -48,7 +49,7 @@ export async function symcountDialog(app: App): Promise<void> {
   const scope = countScope(app)
   const isPaper = vp.layout !== null && !vp.mspace
   const scale = isPaper ? 1 : app.symbolsPanel.drawingScale
-  const usual = scheduleTextHeight(fileDoc.units, scale)
+  const usual = scheduleTextHeight(shownUnits(app), scale)
   let count: SymbolCount = { rows: [], total: 0 }
 
   const nested = el('input', { type: 'checkbox', onchange: () => recount() })

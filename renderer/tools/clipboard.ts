@@ -12,13 +12,16 @@ import {
   pasteFragmentSteps,
   readFragmentSteps,
 } from '../../src/core/edit/fragments.ts'
+import { boxAround } from '../../src/core/geometry/bounds.ts'
+import { dimensionContent } from '../../src/core/geometry/explode.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
-import type { Document, Point } from '../../src/core/model/types.ts'
+import type { Box, DimensionEntity, Document, Point } from '../../src/core/model/types.ts'
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
 import { Queue } from '../app/queue.ts'
+import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { pickPoint } from './pickPoint.ts'
 
@@ -69,11 +72,34 @@ function copyClip(app: AppHost, { base = false } = {}): void {
     return
   }
   if (base) pickPoint(app, 'COPYBASE  Specify base point:', (p) => void copy(app, ids, p))
-  else void copy(app, ids, null)
+  else void copy(app, ids, lowerLeftCorner(app.vp))
+}
+
+/** Of what is selected; endless lines have none but the point that they go through. */
+function lowerLeftCorner(vp: AppHost['vp']): Point | null {
+  const corner = { x: Infinity, y: Infinity }
+  let onLine: Point | null = null
+  for (const entity of vp.selectedEntities()) {
+    if (entity.type === 'XLINE' || entity.type === 'RAY') {
+      onLine ??= entity.p
+      continue
+    }
+    const box = entity.type === 'DIMENSION' ? linesOf(entity, vp.doc) : vp.index.bboxOf(entity)
+    if (!box) continue
+    corner.x = Math.min(corner.x, box.minx)
+    corner.y = Math.min(corner.y, box.miny)
+  }
+  return Number.isFinite(corner.x + corner.y) ? corner : onLine
+}
+
+/** The box of a dimension without its points: one may mark the origin that it measures from. */
+function linesOf(e: DimensionEntity, doc: Document): Box | null {
+  return boxAround(dimensionContent(e, doc).entities.filter(({ type }) => type !== 'POINT'))
 }
 
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
   const { doc } = app
+  const units = shownUnits(app)
   const wanted = new Set(ids)
   const keptOut = keptOutOfFragment(
     doc,
@@ -82,7 +108,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
   const missing = keptOut.size ? `. Not copied: ${keptOutTexts(keptOut).join(', ')}` : ''
   const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
   const text = await copies.run(async () => {
-    app.clip = await runSliced(fragmentDxfSteps(doc, ids, base))
+    app.clip = await runSliced(fragmentDxfSteps(doc, ids, base, units))
     app.clipLocal = true
     return app.clip
   })
@@ -165,9 +191,10 @@ async function place(app: AppHost, fragment: Document, options: PasteOptions): P
 }
 
 function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
-  const pasted = yield* pasteFragmentSteps(app.session, fragment, options)
+  const units = shownUnits(app)
+  const pasted = yield* pasteFragmentSteps(app.session, fragment, { ...options, units })
   app.vp.setSelection(pasted.entities.map(({ id }) => id))
-  const notes = pasteNotes(pasted, fragment.units, app.fileDoc.units)
+  const notes = pasteNotes(pasted, fragment.units, units)
   const done = `${pasted.entities.length} object(s) pasted`
   if (!notes.length) {
     app.toast(done, 1500)

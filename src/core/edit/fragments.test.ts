@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
-import { createDimension } from '../dimension/dimension.ts'
+import { describe, expect, test } from 'vitest'
+import { createDimension, rebuildDimension } from '../dimension/dimension.ts'
+import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
-import { makeInsert, makeLine } from '../model/entities.ts'
+import { makeInsert, makeLine, makePolyline } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import type { Document, Entity, Point } from '../model/types.ts'
+import type { DimensionEntity, DimensionStyle, Document, Entity, Point } from '../model/types.ts'
 import { makeMLeader } from '../objects/mleader.ts'
 import { fragmentDxf, pasteFragment, readFragment, unitScale } from './fragments.ts'
 
@@ -133,6 +134,57 @@ test('a dimension is built anew, and its old block is copied only for others tha
   const shown = session.doc.blocks.get('KEPT')?.entities[0] as { block: string } | undefined
   expect(session.doc.blocks.get(shown?.block ?? '')?.entities.length).toBeGreaterThan(0)
   expect(pasted[0].block).not.toBe(shown?.block)
+})
+
+test('in other units a wide polyline is as wide as it was', () => {
+  const source = newDocument()
+  source.units = 5
+  const wide = makePolyline([at(0), at(5)])
+  addEntity(source, { ...wide, width: 1 })
+  addEntity(source, {
+    ...wide,
+    vertices: [{ ...at(0), bulge: 0, sw: 0.5, ew: 2 }, ...wide.vertices],
+  })
+  const session = new Session(newDocument())
+  session.doc.units = 4
+  expect(pasteFragment(session, copied(source)).entities).toMatchObject([
+    { width: 10 },
+    { vertices: [{ sw: 5, ew: 20 }, {}, {}] },
+  ])
+})
+
+describe('a dimension of 120 inches, pasted into millimetres', () => {
+  const pasted = (variables: Partial<DimensionStyle>, text?: string) => {
+    const source = newDocument()
+    source.units = 1
+    source.dimStyles = new Map([
+      ['Plan', { ...defaultDimStyle('Plan'), ...variables, name: 'Plan' }],
+    ])
+    const ends = { p1: at(0), p2: at(120), at: at(0, 30) }
+    createDimension(source, { kind: 'aligned', ...ends, text }, 'Plan')
+    const { doc } = new Session(newDocument())
+    doc.units = 4
+    // The style of this name says something else here.
+    doc.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMTXT: 1, DIMLFAC: 7 }]])
+    const [dimension] = pasteFragment(new Session(doc), copied(source))
+      .entities as DimensionEntity[]
+    const shown = (e: DimensionEntity) =>
+      doc.blocks
+        .get(e.block)
+        ?.entities.flatMap((e) => (e.type === 'MTEXT' ? [e.text, e.height] : []))
+    expect(shown(rebuildDimension(doc, dimension))).toEqual(shown(dimension))
+    return shown(dimension)
+  }
+
+  test.each([
+    ['a plain style measures anew', {}, undefined, '3048'],
+    ['feet stay feet', { DIMLUNIT: 4 }, undefined, "10'"],
+    ['its own factor keeps the number', { DIMLFAC: 2 }, undefined, '240'],
+    ['a unit after the number stays true', { DIMPOST: '<> in' }, undefined, '120 in'],
+    ['a fixed text stays', {}, 'as built', 'as built'],
+  ])('%s, at the same size', (_what, variables, text, expected) => {
+    expect(pasted({ DIMTXT: 2, DIMSCALE: 3, ...variables }, text)).toEqual([expected, 2 * 3 * 25.4])
+  })
 })
 
 test('a multileader keeps its text style', () => {

@@ -2,7 +2,9 @@
  * Copying between drawings: a fragment is a small drawing of its own that holds the copied entities and
  * every named thing they need. It travels as DXF text, so other programs can take it too.
  */
-import { anonBlockName, transformDimension } from '../dimension/dimension.ts'
+import { blockNamed } from '../dimension/blockNames.ts'
+import { arrowKey, DRAWN_ARROWS } from '../dimension/build.ts'
+import { anonBlockName } from '../dimension/dimension.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
@@ -12,9 +14,10 @@ import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../mode
 import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
+import type { Block, Document, Entity, Matrix, Point, PolylineEntity } from '../model/types.ts'
 import { withLayerNames } from '../objects/proxyNames.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
+import { pastedDimension } from './pastedDimensions.ts'
 
 export interface PasteOptions {
   /** Where the fragment's base point goes. */
@@ -23,6 +26,8 @@ export interface PasteOptions {
   orig?: boolean
   /** Inserts everything as one new block. */
   asBlock?: boolean
+  /** The $INSUNITS code that lengths count in where it goes; that of the drawing when absent. */
+  units?: number
 }
 
 export interface PasteResult {
@@ -59,8 +64,9 @@ function* buildFragmentSteps(
   doc: Document,
   ids: Iterable<number>,
   base: Point | null,
+  units = rootOf(doc).units,
 ): Steps<Document> {
-  const { units, header } = rootOf(doc)
+  const { header } = rootOf(doc)
   const fragment = newDocument()
   fragment.units = units ?? 0
   if (header.ltscale) fragment.header.ltscale = header.ltscale
@@ -106,12 +112,14 @@ export function fragmentDxf(
   return drain(fragmentDxfSteps(doc, ids, base))
 }
 
+/** `units` is the $INSUNITS code that lengths count in there; that of the drawing when absent. */
 export function* fragmentDxfSteps(
   doc: Document,
   ids: Iterable<number>,
   base: Point | null = null,
+  units?: number,
 ): Steps<string> {
-  return yield* writeDxfSteps(yield* buildFragmentSteps(doc, ids, base))
+  return yield* writeDxfSteps(yield* buildFragmentSteps(doc, ids, base, units))
 }
 
 /**
@@ -168,10 +176,10 @@ export function pasteFragment(
 export function* pasteFragmentSteps(
   s: Session,
   fragment: Document,
-  { at = null, orig = false, asBlock = false }: PasteOptions = {},
+  { at = null, orig = false, asBlock = false, units }: PasteOptions = {},
 ): Steps<PasteResult> {
   const { doc } = s
-  const scale = unitScale(fragment.units ?? 0, rootOf(doc).units ?? 0)
+  const scale = unitScale(fragment.units ?? 0, units ?? rootOf(doc).units ?? 0)
   const base = fragment.header.insbase ?? { x: 0, y: 0 }
   const to = at && !orig ? at : { x: base.x * scale, y: base.y * scale }
   const matrix: Matrix = [scale, 0, 0, scale, to.x - scale * base.x, to.y - scale * base.y]
@@ -232,7 +240,7 @@ class Paste {
     const added = [...fragment.blocks].filter(([name, block]) => {
       if (rebuilt.has(name.toUpperCase())) return false
       const known = existing.find(name)
-      const isSame = known !== null && isSameReference(block, known[1])
+      const isSame = known !== null && (isArrow(name) || isSameReference(block, known[1]))
       if (isSame) this.blockNames.set(name, known[0])
       return !isSame
     })
@@ -276,10 +284,11 @@ class Paste {
   /** Entities in the drawing's coordinates under the drawing's names, not yet in it. */
   place(moved: readonly Entity[], matrix: Matrix): Entity[] {
     return moved.flatMap((entity) => {
+      const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
       this.rename(entity)
       if (!isRebuilt(entity)) return [entity]
       try {
-        return [{ ...this.rebuilt(entity, matrix), id: 0 }]
+        return [{ ...this.rebuilt(entity, picture, matrix), id: 0 }]
       } catch {
         return []
       }
@@ -287,9 +296,17 @@ class Paste {
   }
 
   /** The new block of the dimension goes through the journal, so that an undo takes it away. */
-  private rebuilt(dimension: DefinedDimension, matrix: Matrix): Entity {
-    const { tx } = this
-    const moved = transformDimension(tx.doc, dimension, matrix)
+  private rebuilt(dimension: DefinedDimension, picture: Block | null, matrix: Matrix): Entity {
+    const { tx, fragment } = this
+    const name = anonBlockName(tx.doc)
+    if (picture) {
+      const copy: Block = { ...deepCopy(picture), name }
+      for (const entity of copy.entities) this.rename(entity)
+      tx.doc.blocks.set(name, copy)
+    }
+    const source = { ...dimension, block: name }
+    const moved = pastedDimension(tx.doc, fragment, source, matrix)
+    tx.doc.blocks.delete(name)
     const block = tx.doc.blocks.get(moved.block)
     if (block) {
       tx.doc.blocks.delete(moved.block)
@@ -298,6 +315,9 @@ class Paste {
     return moved
   }
 }
+
+/** Blocks that every program draws alike. */
+const isArrow = (name: string): boolean => name.startsWith('_') && DRAWN_ARROWS.has(arrowKey(name))
 
 /** Whether a copied external reference is the one that the drawing has. */
 function isSameReference({ xref: copied }: Block, { xref }: Block): boolean {
@@ -324,6 +344,7 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
     const copy = cloneEntity(source)
     try {
       const placed = stays || isRebuilt(copy) ? copy : transformEntity(copy, matrix)
+      if (scale !== 1 && placed.type === 'LWPOLYLINE') scaleWidths(placed, scale)
       placed.id = 0
       moved.push(placed)
     } catch {
@@ -331,6 +352,15 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
     }
   }
   return moved
+}
+
+/** In other units a wide polyline is as wide as it was, which SCALE leaves to the number. */
+function scaleWidths(polyline: PolylineEntity, scale: number): void {
+  if (polyline.width) polyline.width *= scale
+  for (const vertex of [...polyline.vertices, ...(polyline.frame ?? [])]) {
+    if (vertex.sw) vertex.sw *= scale
+    if (vertex.ew) vertex.ew *= scale
+  }
 }
 
 /**

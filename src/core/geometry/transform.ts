@@ -26,6 +26,7 @@ import type {
   ViewportEntity,
   XlineEntity,
 } from '../model/types.ts'
+import { scaledHeights } from '../text/plainText.ts'
 import { nurbsOf, splineEntity } from './curves/nurbs.ts'
 import { patternLines } from './hatch/hatchPatterns.ts'
 import {
@@ -120,6 +121,7 @@ export function transformEntity(e: Entity, m: Matrix): Entity {
       return changed(e, {
         ...placedText(e, m),
         ...(e.width ? { width: e.width * matScale(m) } : {}),
+        text: scaledHeights(e.text, matScale(m)),
       })
     case 'HATCH':
       return transformHatch(e, m)

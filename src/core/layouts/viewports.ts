@@ -251,6 +251,11 @@ export function layoutMmPerUnit(plot: Pick<PageSetup, 'units'>): number {
   return plot.units === 0 ? 25.4 : 1
 }
 
+/** The $INSUNITS code of a layout's paper. */
+export function sheetUnits(plot: Pick<PageSetup, 'units'>): number {
+  return layoutMmPerUnit(plot) === 1 ? 4 : 1
+}
+
 /** The N of the printed 1:N. */
 export function viewportPrintScale(
   vp: Pick<ViewportEntity, 'height' | 'viewHeight'>,

@@ -74,3 +74,12 @@ export function codePoints(text: string): number {
   for (const _ of text) count++
   return count
 }
+
+/** The coded text in another size, with the heights that parts of it have for themselves. */
+export function scaledHeights(text: string, scale: number): string {
+  if (Math.abs(scale - 1) < 1e-12 || !text.includes('\\H')) return text
+  // A backslash after a backslash begins no code.
+  return text.replace(/\\(?:H(\d*\.?\d+);|\\)/g, (code, height?: string) =>
+    height ? `\\H${Number((Number(height) * scale).toPrecision(12))};` : code,
+  )
+}

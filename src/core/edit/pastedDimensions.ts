@@ -1,0 +1,103 @@
+/**
+ * Dimensions that come from another drawing. What their style says otherwise there comes along, so that each
+ * still looks as it did; in other units, only a plain number is measured anew.
+ */
+import { shiftDimension, transformDimension } from '../dimension/dimension.ts'
+import { numberOf, textOf } from '../dimension/variables.ts'
+import { explode } from '../geometry/explode.ts'
+import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
+import { DIMVARS_OVERRIDE, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { addEntity } from '../model/document.ts'
+import type {
+  DimensionDefinition,
+  DimensionEntity,
+  DimensionOverrides,
+  DimensionStyle,
+  Document,
+  Matrix,
+} from '../model/types.ts'
+
+const DECIMAL = 2
+const MOST_DECIMALS = 8
+/** Off in a style that has no such variable. */
+const SWITCHES = ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMSE1', 'DIMSE2', 'DIMSAH', 'DIMTSZ']
+
+/**
+ * The dimension in its new place, under the names of `doc`, which holds its picture already. `source` is the
+ * drawing that it comes from.
+ */
+export function pastedDimension(
+  doc: Document,
+  source: Document,
+  e: DimensionEntity,
+  m: Matrix,
+): DimensionEntity {
+  const scale = matScale(m)
+  const style = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
+  const isKept = scale === 1 || saysTheSame(e.def, style)
+  const wanted = scale === 1 ? style : inOtherUnits(style, scale, shownScale(doc, e, style))
+  const dimOverrides = { ...e.dimOverrides, ...differences(wanted, resolveDimStyle(doc, e.style)) }
+  const copy = Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
+  if (isTranslation(m)) return shiftDimension(doc, copy, m)
+  const moved = transformDimension(doc, copy, m)
+  const picture = isKept ? explode(e, doc) : []
+  const block = doc.blocks.get(moved.block)
+  if (!block || !picture.length) return moved
+  block.entities.length = 0
+  for (const piece of picture) addEntity(doc, transformEntity(piece, m), block.entities)
+  if (e.p) moved.p = apply(m, e.p)
+  return moved
+}
+
+/** Whether the text stays right in other units: an angle, a fixed text, or a number that isn't plain. */
+function saysTheSame(def: DimensionDefinition | undefined, style: DimensionStyle): boolean {
+  if (def?.kind === 'angular' || def?.kind === 'angular3') return true
+  if (def?.text && !def.text.includes('<>')) return true
+  return !isPlain(style)
+}
+
+/** Whether the style shows the bare number of drawing units. */
+function isPlain(style: DimensionStyle): boolean {
+  return (
+    [0, 1].includes(numberOf(style, 'DIMLFAC', 1)) &&
+    numberOf(style, 'DIMLUNIT', DECIMAL) <= DECIMAL &&
+    ['', '<>'].includes(textOf(style, 'DIMPOST') ?? '') &&
+    ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMRND'].every((variable) => !numberOf(style, variable, 0))
+  )
+}
+
+function inOtherUnits(style: DimensionStyle, scale: number, sizes: number): DimensionStyle {
+  const wanted: DimensionStyle = { ...style, DIMSCALE: sizes * scale }
+  if (isPlain(style)) {
+    // A metre takes three decimals more than the millimetres had.
+    const more = Math.max(0, Math.ceil(-Math.log10(scale) - 1e-9))
+    wanted.DIMDEC = Math.min(MOST_DECIMALS, numberOf(style, 'DIMDEC', 0) + more)
+  } else wanted.DIMLFAC = (numberOf(style, 'DIMLFAC', 1) || 1) / scale
+  return wanted
+}
+
+/** The scale of a dimension's sizes; a style may leave it to the picture. */
+function shownScale(doc: Document, e: DimensionEntity, style: DimensionStyle): number {
+  const own = numberOf(style, 'DIMSCALE', 1)
+  if (own > 0) return own
+  const text = doc.blocks.get(e.block)?.entities.find(({ type }) => type === 'MTEXT')
+  const height = numberOf(style, 'DIMTXT', 0)
+  return text?.type === 'MTEXT' && height > 0 ? text.height / height : 1
+}
+
+/** What the dimension must say for itself where its style says something else. */
+function differences(wanted: DimensionStyle, style: DimensionStyle): DimensionOverrides {
+  const own: DimensionOverrides = {}
+  for (const variable of DIMVARS_OVERRIDE.keys()) {
+    const value = wanted[variable] ?? (SWITCHES.includes(variable) ? 0 : undefined)
+    if (value === undefined || isSame(value, style[variable] ?? 0)) continue
+    own[variable] = value
+  }
+  return own
+}
+
+const isSame = (a: number | string, b: number | string): boolean =>
+  typeof a === 'number'
+    ? Math.abs(a - Number(b)) <= 1e-9 * Math.abs(a)
+    : a.toLowerCase() === String(b || '').toLowerCase()
