@@ -1,8 +1,8 @@
 /** Edits by grips as the window makes them: with a word on dimensions that change their look, and previews. */
 import { blockNamed } from '../../src/core/dimension/blockNames.ts'
 import { buildDimension } from '../../src/core/dimension/build.ts'
+import { drawnStyle } from '../../src/core/dimension/drawnStyle.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
-import { resolveDimStyle, withDimOverrides } from '../../src/core/model/dimensionStyles.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import type { Document, Entity, Point } from '../../src/core/model/types.ts'
 import * as commands from '../../src/core/pick/gripCommands.ts'
@@ -77,6 +77,5 @@ function stretchedOutlines(
 /** What an edited entity will show; a dimension's block still shows it as it was. */
 export function lookOf(e: Entity, doc: Document): Entity[] {
   if (e.type !== 'DIMENSION' || !e.def) return [e]
-  const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
-  return buildDimension(e.def, style, (name) => blockNamed(doc, name)).entities
+  return buildDimension(e.def, drawnStyle(doc, e), (name) => blockNamed(doc, name)).entities
 }

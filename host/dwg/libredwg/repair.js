@@ -110,7 +110,7 @@ function repairLayer(text, groups, offLayers) {
   setNumber(text, color, offLayers.has(handle.value) ? -index : index)
 }
 
-/** Decimal places, the gap around the text and further sizes, the more telling first. */
+/** Decimal places, the gap around the text and further sizes, the more telling first. Those of tolerances and of a second unit count where a style shows them. */
 const SIZES_BY_DEFAULT = [271, 147, 42, 44, 141, 43, 41]
 
 /**
@@ -120,7 +120,9 @@ const SIZES_BY_DEFAULT = [271, 147, 42, 44, 141, 43, 41]
  * @param {Group[]} groups
  */
 function repairDimensionStyle(text, groups) {
-  const missing = SIZES_BY_DEFAULT.filter((size) => !groups.some(({ code }) => code === size))
+  const has = (/** @type {number} */ wanted) => groups.some(({ code }) => code === wanted)
+  const decimals = [...(has(170) ? [171, 274] : []), ...(has(71) || has(72) ? [272] : [])]
+  const missing = [...decimals, ...SIZES_BY_DEFAULT].filter((size) => !has(size))
   const unused = groups.filter(({ code, value }) => code >= 341 && code <= 347 && value === '0')
   for (const { codeAt } of unused.slice(0, missing.length)) {
     text.write(String(missing.shift()).padStart(3), codeAt, 'latin1')

@@ -2,8 +2,9 @@
 import { buildDimension, type DimensionBuild } from '../../../src/core/dimension/build.ts'
 import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
+import { drawnStyle } from '../../../src/core/dimension/drawnStyle.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
-import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
+import { ensureDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import type {
@@ -13,6 +14,7 @@ import type {
   Entity,
   Point,
 } from '../../../src/core/model/types.ts'
+import { mtextPlain } from '../../../src/core/text/mtext.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { quiet } from '../modify/kit.ts'
 import { hintDimensionScale } from '../scaleHints.ts'
@@ -72,7 +74,7 @@ export abstract class DimTool extends Tool {
   }
 
   protected get style(): DimensionStyle {
-    return resolveDimStyle(this.vp.doc, this.vars.style)
+    return drawnStyle(this.vp.doc, { block: '', style: this.vars.style })
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {
@@ -100,7 +102,7 @@ export abstract class DimTool extends Tool {
     for (const entity of build.entities) {
       for (const points of tessellate(entity, null, vp.tolWorld / 4)) this.poly(ctx, points)
     }
-    if (build.text) this.dyn(ctx, build.text, build.textMid)
+    if (build.text) this.dyn(ctx, mtextPlain(build.text), build.textMid)
   }
 
   protected dashed(ctx: CanvasRenderingContext2D, from: Point, to: Point): void {

@@ -1,5 +1,5 @@
 /** ARRAYRECT, ARRAYPOLAR and ARRAYPATH: copies of chosen objects, previewed while their numbers are typed. */
-import { dimRegenNotes } from '../../../src/core/dimension/dimension.ts'
+import { dimRegenNotes, turnsWithPicture } from '../../../src/core/dimension/dimension.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   arrayPath,
@@ -9,6 +9,7 @@ import {
 } from '../../../src/core/edit/engines/arrays.ts'
 import { geometryError } from '../../../src/core/edit/engines/editSets.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
+import { DEG, rotation } from '../../../src/core/geometry/matrix.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../basic.ts'
@@ -83,11 +84,12 @@ abstract class ArrayTool extends ModifyTool {
 
   /** Turned copies of dimensions are drawn anew. */
   private tellNewLooks({ copies = [] }: EditSet): void {
-    const turned = copies.flat().filter(([, copy]) => copy.type === 'INSERT' && copy.rot)
-    const notes = dimRegenNotes(
-      this.vp.doc,
-      turned.map(([source]) => source),
-    )
+    const { doc } = this.vp
+    const drawnAnew = copies.flat().flatMap(([source, copy]) => {
+      if (source.type !== 'DIMENSION' || copy.type !== 'INSERT' || !copy.rot) return []
+      return turnsWithPicture(doc, source, rotation(copy.rot * DEG)) ? [] : [source]
+    })
+    const notes = dimRegenNotes(doc, drawnAnew)
     if (notes.length) this.h.toast(notes.join(' '))
   }
 

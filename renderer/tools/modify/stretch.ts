@@ -106,16 +106,20 @@ export class StretchTool extends Tool {
   private stretch({ by }: Held, dx: number, dy: number): void {
     const entities = stillThere(this.vp, this.caught?.ids ?? [])
     const set = applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
-    if (set) this.tellLosses(leftBehind(entities, set), set)
+    if (set) this.tellLosses(entities, set)
     this.end()
   }
 
   /** What stayed as it was, and dimensions that look another way for being built here. */
-  private tellLosses(left: readonly Entity[], { change }: EditSet): void {
+  private tellLosses(entities: readonly Entity[], set: EditSet): void {
     const counts = new Map<string, number>()
-    for (const { type } of left) counts.set(type, (counts.get(type) ?? 0) + 1)
+    for (const { type } of leftBehind(entities, set)) counts.set(type, (counts.get(type) ?? 0) + 1)
     const list = Array.from(counts, ([type, count]) => `${count} ${type}`).join(', ')
-    const notes = dimRegenNotes(this.vp.doc, change)
+    const reshaped = new Set(set.change.filter((e) => e.type === 'DIMENSION').map(({ id }) => id))
+    const notes = dimRegenNotes(
+      this.vp.doc,
+      entities.filter(({ id }) => reshaped.has(id)),
+    )
     if (list) {
       notes.unshift(`Not stretched: ${list}. These only move when they lie wholly in the window.`)
     }

@@ -5,7 +5,7 @@ import { CodedError } from '../model/errors.ts'
 import type { Point } from '../model/types.ts'
 import { type Measured, roundingAt, type Sketch } from './sketch.ts'
 import { type Definition, measuredLength } from './straight.ts'
-import { composeText, formatAngle } from './text.ts'
+import { angleText } from './text.ts'
 
 /** One side of the measured angle: its direction, and the measured points that lie along it. */
 interface Ray {
@@ -104,7 +104,7 @@ export function drawAngular(sketch: Sketch, def: Definition<'angular' | 'angular
   }
   return {
     measurement: sweep,
-    text: composeText(formatAngle(sweep, sketch.style), sketch.style, def.text),
+    text: angleText(sweep, sketch.style, def.text),
     placement: arrowsAndText(sketch, sector, radius),
     P10: def.kind === 'angular' ? def.l2[1] : def.at,
   }

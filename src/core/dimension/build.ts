@@ -9,6 +9,7 @@ import type { BlockLookup } from './arrows.ts'
 import { dimTypeBits } from './codec.ts'
 import { type Measured, Sketch } from './sketch.ts'
 import { drawJogged, drawLinear, drawOrdinate, drawRadius } from './straight.ts'
+import { BELOW } from './text.ts'
 import { textOf } from './variables.ts'
 
 export { arrowEntities, arrowKey, type BlockLookup, DRAWN_ARROWS } from './arrows.ts'
@@ -35,7 +36,12 @@ export function buildDimension(
   blockOf: BlockLookup | null = null,
 ): DimensionBuild {
   const sketch = new Sketch(style, blockOf)
-  const { measurement, text, placement, P10 } = draw(sketch, def)
+  const drawn = draw(sketch, def)
+  const { measurement, P10 } = drawn
+  const hasBothSides = drawn.text.includes(BELOW)
+  const text = drawn.text.replace(BELOW, '\\P')
+  const placement =
+    hasBothSides && def.kind !== 'ordinate' ? sketch.onLine(drawn.placement) : drawn.placement
   if (text) {
     sketch.entities.push(
       makeMText(placement.mid, sketch.textHeight, text, {

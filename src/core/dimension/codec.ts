@@ -3,7 +3,7 @@
  * putting the groups of a newer file into the order that an R2000 reader expects.
  */
 import { decodeU } from '../dxf/records.ts'
-import { dist, mid, normAngle } from '../geometry/matrix.ts'
+import { apply, dist, inTurn, isTranslation, mid, normAngle } from '../geometry/matrix.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
@@ -113,15 +113,18 @@ export function dimDefFromTags(tags: readonly Pair[]): DimensionDefinition | nul
       return { kind: 'radius', center: p10, p: p15, text }
     case 5:
       return { kind: 'angular3', vertex: p15, p1: p13, p2: p14, at: p10, text }
-    case 6:
+    case 6: {
+      const turn = inTurn(-all.number(51))
       return {
         kind: 'ordinate',
         feature: p13,
         end: p14,
         origin: p10,
         xType: (type & X_DATUM) !== 0,
+        ...(turn ? { direction: turn } : {}),
         text,
       }
+    }
     default:
       return null
   }
@@ -161,6 +164,8 @@ export function dimensionTags(e: DimensionEntity): Pair[] {
     [42, e.measurement ?? 0],
     [1, e.text ?? ''],
     [3, e.style || 'Standard'],
+    // How far the axes of the drawing are turned from those of the datum.
+    ...(def.kind === 'ordinate' && def.direction ? [[51, -def.direction] as const] : []),
     ...kindTags(def),
   ]
 }
@@ -247,18 +252,44 @@ const SUBCLASS_ORDER: ReadonlyMap<string, readonly number[]> = new Map([
 /** Codes of the x of points that lie in the drawing; 12 holds how far a copy of the block was moved. */
 const PLACED_POINTS: ReadonlySet<number> = new Set([10, 11, 13, 14, 15, 16, 17])
 
-/** The groups of a dimension that was read, moved by a translation; null when they lie in a plane of their own. */
-export function movedTags(raw: readonly RawPair[], translation: Matrix): RawPair[] | null {
+/** The subclass that holds the angle of a dimension line, and the one that all kinds have. */
+const ALIGNED = 'AcDbAlignedDimension'
+const GENERAL = 'AcDbDimension'
+
+/**
+ * The groups of a dimension that was read, moved or turned by the matrix to what `def` says now; null when
+ * they lie in a plane of their own.
+ */
+export function movedTags(
+  raw: readonly RawPair[],
+  m: Matrix,
+  def: DimensionDefinition | undefined,
+): RawPair[] | null {
   const all = new Groups(raw)
   if (!all.has(10) || all.number(210) || all.number(220) || all.text(230).startsWith('-'))
     return null
-  return raw.map((pair) => {
+  const coordinate = (i: number, code: number) =>
+    raw[i]?.[0] === code ? Number.parseFloat(raw[i][1]) : 0
+  const moved = raw.map((pair, i): RawPair => {
     const [code, value] = pair
     const isX = PLACED_POINTS.has(code)
     if (!isX && !PLACED_POINTS.has(code - 10)) return pair
-    const moved = Number.parseFloat(value) + translation[isX ? 4 : 5]
-    return Number.isFinite(moved) ? [code, String(moved)] : pair
+    const own = Number.parseFloat(value)
+    const to = isX
+      ? apply(m, { x: own, y: coordinate(i + 1, code + 10) }).x
+      : apply(m, { x: coordinate(i - 1, code - 10), y: own }).y
+    return Number.isFinite(to) ? [code, String(to)] : pair
   })
+  if (isTranslation(m)) return moved
+  if (def?.kind === 'linear') return withGroup(moved, ALIGNED, 50, def.angle ?? 0)
+  return def?.kind === 'ordinate' ? withGroup(moved, GENERAL, 51, -(def.direction ?? 0)) : moved
+}
+
+/** The groups with this one of a subclass set. */
+function withGroup(pairs: RawPair[], subclass: string, code: number, value: number): RawPair[] {
+  const others = pairs.filter((pair) => pair[0] !== code)
+  const at = others.findIndex(([marker, name]) => marker === 100 && name.trim() === subclass)
+  return others.toSpliced(at + 1, 0, [code, String(value)])
 }
 
 interface Subclass {

@@ -3,7 +3,7 @@
  * edit, and moving it. A changed dimension gets a new block, so that undo finds the old one as it was.
  */
 import { explode } from '../geometry/explode.ts'
-import { apply, applyVec, DEG, isTranslation } from '../geometry/matrix.ts'
+import { apply, applyVec, DEG, inTurn, isTranslation, linearAngle } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { ensureDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity } from '../model/document.ts'
@@ -19,9 +19,10 @@ import type {
   Point,
 } from '../model/types.ts'
 import { anonBlockName, blockNamed } from './blockNames.ts'
-import { arrowKey, buildDimension, DRAWN_ARROWS } from './build.ts'
+import { buildDimension } from './build.ts'
 import { movedTags } from './codec.ts'
-import { numberOf, textOf } from './variables.ts'
+import { ownVariables } from './drawnStyle.ts'
+import { turnsWithPicture } from './picture.ts'
 
 export { anonBlockName, retireBlockNames } from './blockNames.ts'
 export {
@@ -31,9 +32,7 @@ export {
   dimTypeBits,
   r2000DimensionTags,
 } from './codec.ts'
-
-/** Group 70: a person moved the text away from where the program would put it. */
-const TEXT_MOVED = 128
+export { dimRegenNote, dimRegenNotes, turnsWithPicture } from './picture.ts'
 
 function styleOf(doc: Document, e: DimensionEntity): DimensionStyle {
   return resolveDimStyle(doc, e.style)
@@ -93,6 +92,8 @@ export function regenerateDimension(
 ): DimensionEntity {
   if (!e.def) throw new Error('dimension has no definition to regenerate from')
   e.text = e.def.text ?? ''
+  const overrides = ownVariables(doc, e, style)
+  if (overrides) e.dimOverrides = overrides
   return applyBuild(doc, e, style)
 }
 
@@ -105,6 +106,8 @@ export function rebuildDimension(
 ): DimensionEntity {
   const { parent: _parent, ...own } = e
   const copy: DimensionEntity = { ...own, def, block: anonBlockName(doc), text: def?.text ?? '' }
+  const overrides = ownVariables(doc, e, style)
+  if (overrides) copy.dimOverrides = overrides
   return buildInto(doc, copy, style, null)
 }
 
@@ -116,8 +119,8 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
 /** As `transformEntity`, but a dimension that can be built anew stays one. */
 export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
   if (e.type !== 'DIMENSION' || !e.def) return transformEntity(e, m)
-  const isSame = isTranslation(m) && measuresAlikeElsewhere(e)
-  return isSame ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
+  const keepsPicture = isTranslation(m) ? measuresAlikeElsewhere(e) : turnsWithPicture(doc, e, m)
+  return keepsPicture ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
 }
 
 /** Whether a moved dimension shows the same: an ordinate may measure from the origin of the drawing, which stays. */
@@ -126,23 +129,19 @@ export function measuresAlikeElsewhere({ def }: DimensionEntity): boolean {
 }
 
 /**
- * A copy of `e` with all that it measures somewhere else. Its picture and its groups are copied, too:
- * another program may have drawn it in ways that are not known here.
+ * A copy of `e` with all that it measures somewhere else, `m` being a move or a turn. Its picture and its
+ * groups are copied, too: another program may have drawn it in ways that are not known here.
  */
-export function shiftDimension(
-  doc: Document,
-  e: DimensionEntity,
-  translation: Matrix,
-): DimensionEntity {
+export function shiftDimension(doc: Document, e: DimensionEntity, m: Matrix): DimensionEntity {
   const measured: DimensionDefinition | undefined =
     e.def?.kind === 'ordinate' ? { origin: { x: 0, y: 0 }, ...e.def } : e.def
-  const def = measured && movedDefinition(measured, translation)
+  const def = measured && movedDefinition(measured, m)
   const picture = explode(e, doc)
   if (!picture.length) return rebuildDimension(doc, e, def)
-  const copy = shiftedAsWritten(doc, e, def, translation) ?? rebuildDimension(doc, e, def)
+  const copy = shiftedAsWritten(doc, e, def, m) ?? rebuildDimension(doc, e, def)
   const block = addBlock(doc, copy.block)
-  for (const piece of picture) addEntity(doc, transformEntity(piece, translation), block.entities)
-  if (e.p) copy.p = apply(translation, e.p)
+  for (const piece of picture) addEntity(doc, transformEntity(piece, m), block.entities)
+  if (e.p) copy.p = apply(m, e.p)
   return copy
 }
 
@@ -151,19 +150,30 @@ function shiftedAsWritten(
   doc: Document,
   e: DimensionEntity,
   def: DimensionDefinition | undefined,
-  translation: Matrix,
+  m: Matrix,
 ): DimensionEntity | null {
-  const raw = e.raw?.length ? movedTags(e.raw, translation) : null
+  const raw = e.raw?.length ? movedTags(e.raw, m, def) : null
   if (!raw && (e.raw?.length || !e.defPoint)) return null
   const { parent: _parent, ...own } = e
   const copy: DimensionEntity = { ...own, def, raw, block: anonBlockName(doc) }
-  if (e.defPoint) copy.defPoint = apply(translation, e.defPoint)
+  if (e.defPoint) copy.defPoint = apply(m, e.defPoint)
+  if (e.textRot !== undefined) copy.textRot = e.textRot + linearAngle(m) / DEG
   return copy
 }
 
 export function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionDefinition {
   const moved = redefined(def, (p) => apply(m, p))
-  return moved.kind === 'linear' ? { ...moved, angle: turned(moved.angle ?? 0, m) } : moved
+  if (moved.kind === 'linear') {
+    return { ...moved, angle: Number(turned(moved.angle ?? 0, m).toFixed(9)) % 360 }
+  }
+  const isTurned = m[0] <= 0 || m[3] <= 0 || m[1] !== 0 || m[2] !== 0
+  if (moved.kind !== 'ordinate' || !isTurned) return moved
+  // What it measures from goes with the part. The axis that it measures along counts: under a mirror, the
+  // two of them don't turn alike.
+  const origin = moved.origin ?? apply(m, { x: 0, y: 0 })
+  const aside = moved.xType ? 0 : 90
+  const direction = inTurn(turned((moved.direction ?? 0) + aside, m) - aside)
+  return { ...moved, origin, direction: Number(direction.toFixed(12)) % 360 }
 }
 
 /** The definition with each of its points where `to` puts it. */
@@ -205,33 +215,5 @@ export function redefined(def: DimensionDefinition, to: (p: Point) => Point): Di
 /** A direction in degrees after the matrix, from 0 up to 360. */
 function turned(degrees: number, m: Matrix): number {
   const v = applyVec(m, { x: Math.cos(degrees * DEG), y: Math.sin(degrees * DEG) })
-  const angle = (Math.atan2(v.y, v.x) / DEG + 360) % 360
-  return Number(angle.toFixed(9)) % 360
-}
-
-/** What to tell when a dimension read from a file loses its look by being built here, or null. */
-export function dimRegenNote(doc: Document, e: DimensionEntity): string | null {
-  if (!e.raw) return null
-  const style = withDimOverrides(styleOf(doc, e), e.dimOverrides)
-  const common = textOf(style, 'DIMBLK') ?? ''
-  const arrows = numberOf(style, 'DIMSAH', 0)
-    ? [textOf(style, 'DIMBLK1') ?? common, textOf(style, 'DIMBLK2') ?? common]
-    : [common]
-  const arrowChanges = arrows.some(
-    (name) => !DRAWN_ARROWS.has(arrowKey(name)) && !blockNamed(doc, name),
-  )
-  const textMoves = (e.dimType & TEXT_MOVED) !== 0
-  if (!arrowChanges && !textMoves) return null
-  const changed = [arrowChanges && 'arrow', textMoves && 'text'].filter(Boolean).join('/')
-  return `Dimension regenerated with Kelvane's ${changed} placement.`
-}
-
-/** The notes on those of the entities that are dimensions, each once. */
-export function dimRegenNotes(doc: Document, entities: Iterable<Entity>): string[] {
-  const notes = new Set<string>()
-  for (const e of entities) {
-    const note = e.type === 'DIMENSION' && e.def ? dimRegenNote(doc, e) : null
-    if (note) notes.add(note)
-  }
-  return [...notes]
+  return (Math.atan2(v.y, v.x) / DEG + 360) % 360
 }

@@ -8,6 +8,7 @@ import { decodeColor } from '../model/colors.ts'
 import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import type { DimensionStyle, Entity, Point } from '../model/types.ts'
 import { arrowEntities, type BlockLookup } from './arrows.ts'
+import { lettersIn } from './text.ts'
 import { numberOf, textOf } from './variables.ts'
 
 /** What a kind of dimension finds out while it is drawn. */
@@ -33,6 +34,12 @@ export function towards(a: Point, b: Point): Point {
 /** Below this, a distance between points at this place is only rounding. */
 export function roundingAt(p: Point): number {
   return Math.max(EPS, roundOff(p))
+}
+
+/** The direction of text along a line, or the other way round where it would stand on its head. */
+export function readable(angle: number): number {
+  if (angle > Math.PI / 2 + 1e-9) return angle - Math.PI
+  return angle <= -Math.PI / 2 + 1e-9 ? angle + Math.PI : angle
 }
 
 export class Sketch {
@@ -81,7 +88,7 @@ export class Sketch {
 
   /** An estimate: dimensions are built without the fonts at hand. */
   textWidth(text: string): number {
-    return text.length * this.textHeight * 0.7
+    return lettersIn(text) * this.textHeight * 0.7
   }
 
   /** A piece of the dimension line or of a leader. */
@@ -115,11 +122,13 @@ export class Sketch {
 
   /** Text along `dir` through `mid`, turned so that it can be read; `inside`: the dimension fits. */
   placeText(mid: Point, dir: Point, inside = true): TextPlacement {
-    let angle = Math.atan2(dir.y, dir.x)
-    if (angle > Math.PI / 2 + 1e-9) angle -= Math.PI
-    else if (angle <= -Math.PI / 2 + 1e-9) angle += Math.PI
-    if (this.isOn(inside ? 'DIMTIH' : 'DIMTOH')) angle = 0
+    const angle = this.isOn(inside ? 'DIMTIH' : 'DIMTOH') ? 0 : readable(Math.atan2(dir.y, dir.x))
     return { mid: along(mid, leftOf(direction(angle)), this.textOffset), rot: angle / DEG }
+  }
+
+  /** Text with a part above its dimension line and one below, which `placeText` put beside the line. */
+  onLine({ mid, rot }: TextPlacement): TextPlacement {
+    return { mid: along(mid, leftOf(direction(rot * DEG)), -this.textOffset), rot }
   }
 }
 

@@ -1,9 +1,16 @@
 /** The kinds of dimension with a straight dimension line or leader. */
 import { DEG, dist, mid } from '../geometry/matrix.ts'
-import { along, direction, dot, leftOf, minus } from '../geometry/vectors.ts'
+import { along, cross, direction, dot, leftOf, minus } from '../geometry/vectors.ts'
 import type { DimensionDefinition, Point } from '../model/types.ts'
-import { type Measured, roundingAt, type Sketch, type TextPlacement, towards } from './sketch.ts'
-import { composeText, formatLinear } from './text.ts'
+import {
+  type Measured,
+  readable,
+  roundingAt,
+  type Sketch,
+  type TextPlacement,
+  towards,
+} from './sketch.ts'
+import { lengthText } from './text.ts'
 import { numberOf } from './variables.ts'
 
 export type Definition<Kind extends DimensionDefinition['kind']> = Extract<
@@ -21,8 +28,7 @@ export function measuredLength(
   const { style } = sketch
   // Below 0 it says that it was meant for sheets, not that lengths are negative.
   const measurement = length * (Math.abs(numberOf(style, 'DIMLFAC', 1)) || 1)
-  const text = composeText(sign + formatLinear(measurement, style), style, def.text)
-  return { measurement, text }
+  return { measurement, text: lengthText(measurement, sign, style, def.text) }
 }
 
 /**
@@ -134,16 +140,18 @@ export function drawJogged(sketch: Sketch, def: Definition<'jogged'>): Measured 
 export function drawOrdinate(sketch: Sketch, def: Definition<'ordinate'>): Measured {
   const { feature, end, xType } = def
   const origin = def.origin ?? { x: 0, y: 0 }
-  const value = xType ? feature.x - origin.x : feature.y - origin.y
+  const xAxis = direction((def.direction ?? 0) * DEG)
+  const yAxis = leftOf(xAxis)
+  // The leader runs across the axis that is measured along.
+  const [measured, leader] = xType ? [xAxis, yAxis] : [yAxis, xAxis]
+  const value = dot(minus(feature, origin), measured)
   const { measurement, text } = measuredLength(sketch, value, def)
 
-  /** A point from the feature: along the leader's axis, then to its side. */
+  /** A point from the feature: along the leader, then to its side. */
   const at = (ahead: number, aside: number): Point =>
-    xType
-      ? { x: feature.x + aside, y: feature.y + ahead }
-      : { x: feature.x + ahead, y: feature.y + aside }
+    along(along(feature, leader, ahead), measured, aside)
   const v = minus(end, feature)
-  const [ahead, aside] = xType ? [v.y, v.x] : [v.x, v.y]
+  const [ahead, aside] = [dot(v, leader), dot(v, measured)]
   const sign = ahead < 0 ? -1 : 1
   const start = sign * Math.min(sketch.originGap, Math.abs(ahead))
   if (Math.abs(aside) < roundingAt(feature)) sketch.line(at(start, 0), at(ahead, 0))
@@ -155,8 +163,11 @@ export function drawOrdinate(sketch: Sketch, def: Definition<'ordinate'>): Measu
     sketch.line(at(middle + halfJog, aside), at(ahead, aside))
   }
 
-  const rot = xType && !sketch.isOn('DIMTIH') ? 90 : 0
-  const extent = xType && rot === 0 ? sketch.textHeight : sketch.textWidth(text)
+  const rot = sketch.isOn('DIMTIH') ? 0 : readable(Math.atan2(leader.y, leader.x))
+  const baseline = direction(rot)
+  const extent =
+    Math.abs(dot(leader, baseline)) * sketch.textWidth(text) +
+    Math.abs(cross(leader, baseline)) * sketch.textHeight
   const textMid = at(ahead + sign * (extent / 2 + sketch.textGap), aside)
-  return { measurement, text, placement: { mid: textMid, rot }, P10: origin }
+  return { measurement, text, placement: { mid: textMid, rot: rot / DEG }, P10: origin }
 }

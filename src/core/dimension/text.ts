@@ -1,8 +1,10 @@
 /**
- * The text of a dimension: its measured value in the units, rounding and zero suppression of its
- * style, with the style's prefix and suffix and the text that a person put in its place.
+ * The text of a dimension, composed in this one place: its measured value in the units, rounding and zero
+ * suppression of its style, with tolerances or limits, the value in a second unit, the style's prefix and
+ * suffix, and the text that a person put in its place.
  */
 import type { DimensionStyle } from '../model/types.ts'
+import { stackCode } from '../text/mtext.ts'
 import { numberOf, textOf } from './variables.ts'
 
 const POINT = 46
@@ -37,23 +39,28 @@ export function fmtDecimal(
   return value < 0 && !isZero ? `-${text}` : text
 }
 
+/** To the style's increment for lengths, where it has one. */
+function rounded(value: number, style: DimensionStyle): number {
+  const increment = numberOf(style, 'DIMRND', 0)
+  return increment > 0 ? Math.round(value / increment) * increment : value
+}
+
 /** A length, already scaled by DIMLFAC, as the style writes it. */
 export function formatLinear(value: number, style: DimensionStyle): string {
-  const increment = numberOf(style, 'DIMRND', 0)
-  const rounded = increment > 0 ? Math.round(value / increment) * increment : value
+  const shown = rounded(value, style)
   const decimals = numberOf(style, 'DIMDEC', 0)
   const suppressed = numberOf(style, 'DIMZIN', 0)
   switch (numberOf(style, 'DIMLUNIT', 2)) {
     case 1:
-      return scientific(rounded, decimals)
+      return scientific(shown, decimals)
     case 3:
-      return engineering(rounded, decimals, suppressed)
+      return engineering(shown, decimals, suppressed)
     case 4:
-      return architectural(rounded, decimals, suppressed)
+      return architectural(shown, decimals, suppressed)
     case 5:
-      return fractional(rounded, decimals)
+      return fractional(shown, decimals)
     default:
-      return fmtDecimal(rounded, decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
+      return fmtDecimal(shown, decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
   }
 }
 
@@ -146,19 +153,138 @@ export function formatAngle(radians: number, style: DimensionStyle): string {
   }
 }
 
-/** What the dimension shows: the measured text in the style's template, in the override. */
+/** The whole text of a length, which is already scaled by DIMLFAC; `sign` tells its kind, as "R" does. */
+export function lengthText(
+  length: number,
+  sign: string,
+  style: DimensionStyle,
+  override: string | null | undefined,
+): string {
+  const measured = sign + withTolerance(length, style, formatLinear)
+  const alternate = isOn(style, 'DIMALT') ? alternateText(length, style) : ''
+  return composeText(measured, style, override, alternate)
+}
+
+/** The whole text of an angle. */
+export function angleText(
+  radians: number,
+  style: DimensionStyle,
+  override: string | null | undefined,
+): string {
+  // Its tolerances are given in the unit that it is shown in.
+  const unit = { 2: Math.PI / 200, 3: 1 }[numberOf(style, 'DIMAUNIT', 0)] ?? Math.PI / 180
+  const write: Writer = (value, as) => formatAngle(value * unit, as)
+  return composeText(withTolerance(radians / unit, style, write), style, override)
+}
+
+type Writer = (value: number, style: DimensionStyle) => string
+
+const isOn = (style: DimensionStyle, variable: string) => numberOf(style, variable, 0) !== 0
+
+/** What the record of a style means when it leaves these out. */
+const TOLERANCE_DECIMALS = 4
+const ALTERNATE_DECIMALS = 2
+const MILLIMETRES_IN_INCH = 25.4
+
+/** The value with what DIMTOL or DIMLIM add to it: as MTEXT, where two numbers stand over each other. */
+function withTolerance(value: number, style: DimensionStyle, write: Writer): string {
+  const isLimits = isOn(style, 'DIMLIM')
+  if (!isLimits && !isOn(style, 'DIMTOL')) return write(value, style)
+  const plus = numberOf(style, 'DIMTP', 0)
+  const minus = numberOf(style, 'DIMTM', 0)
+  const decimals = numberOf(style, 'DIMTDEC', TOLERANCE_DECIMALS)
+  const precise: DimensionStyle = {
+    ...style,
+    DIMDEC: decimals,
+    DIMADEC: decimals,
+    DIMZIN: numberOf(style, 'DIMTZIN', 0),
+    DIMRND: 0,
+  }
+  const size = numberOf(style, 'DIMTFAC', 1)
+  const sized = (text: string) => (size > 0 && size !== 1 ? `{\\H${size}x;${text}}` : text)
+  const stacked = (a: string, b: string) => sized(stackCode({ a, b, type: '^' }))
+  if (isLimits) {
+    const nominal = rounded(value, style)
+    return stacked(write(nominal + plus, precise), write(nominal - minus, precise))
+  }
+  const aligned = `\\A${numberOf(style, 'DIMTOLJ', 1)};${write(value, style)}`
+  if (plus === minus) return aligned + sized(`±${write(plus, precise)}`)
+  const signed = (amount: number) => (amount > 0 ? '+' : '') + write(amount, precise)
+  return aligned + stacked(signed(plus), signed(-minus))
+}
+
+/** Unit codes of the second unit that name the same unit as another: their fractions only look different. */
+const SAME_UNIT: Readonly<Record<number, number>> = { 6: 4, 7: 5, 8: 2 }
+
+/** The length in the style's second unit, in brackets. */
+function alternateText(length: number, style: DimensionStyle): string {
+  const factor = numberOf(style, 'DIMALTF', MILLIMETRES_IN_INCH)
+  const units = numberOf(style, 'DIMALTU', 2)
+  const second: DimensionStyle = {
+    ...style,
+    DIMLUNIT: SAME_UNIT[units] ?? units,
+    DIMDEC: numberOf(style, 'DIMALTD', ALTERNATE_DECIMALS),
+    DIMZIN: numberOf(style, 'DIMALTZ', 0),
+    DIMRND: numberOf(style, 'DIMALTRND', 0),
+    DIMTP: numberOf(style, 'DIMTP', 0) * factor,
+    DIMTM: numberOf(style, 'DIMTM', 0) * factor,
+    DIMTDEC: numberOf(style, 'DIMALTTD', ALTERNATE_DECIMALS),
+    DIMTZIN: numberOf(style, 'DIMALTTZ', 0),
+  }
+  const value = withTolerance(length * factor, second, formatLinear)
+  return `[${inTemplate(textOf(style, 'DIMAPOST') ?? '', '[]', value)}]`
+}
+
+/**
+ * What the dimension shows: the measured text in the style's template, in the override. An override may
+ * place the text of the second unit by "[]"; elsewhere it follows the first.
+ */
 export function composeText(
   measured: string,
   style: DimensionStyle,
   override: string | null | undefined,
+  alternate = '',
 ): string {
-  const template = textOf(style, 'DIMPOST') ?? ''
-  const text = template.includes('<>') ? fill(template, measured) : measured + template
-  if (!override || override === '<>') return text
-  return override === ' ' ? '' : fill(override, text)
+  if (override === ' ') return ''
+  const text = inTemplate(textOf(style, 'DIMPOST') ?? '', '<>', measured)
+  const placesBoth = alternate !== '' && !!override?.includes('[]')
+  const both =
+    alternate && !placesBoth ? `${text}${text.endsWith(BELOW) ? '' : ' '}${alternate}` : text
+  const filled = override ? fill(override, '<>', both) : both
+  return onSides(placesBoth ? fill(filled, '[]', alternate) : filled)
 }
 
-/** The first "<>" stands for the value; a function as replacement keeps "$&" what it is. */
-function fill(template: string, value: string): string {
-  return template.replace('<>', () => value)
+/** What follows it stands below the dimension line; only there when both sides have something to show. */
+export const BELOW = '\\X'
+
+function onSides(text: string): string {
+  if (!text.includes(BELOW)) return text
+  const [above, ...below] = text.split(BELOW)
+  const rest = below.join('')
+  return above && rest ? above + BELOW + rest : above + rest
+}
+
+/** How many letters of full size the text takes beside each other. */
+export function lettersIn(text: string): number {
+  if (!text.includes('\\')) return text.length
+  const stacked = text
+    .replace(/\\A\d;/g, '')
+    .replace(/\\S([^;^]*)\^ ([^;]*);/g, (_stack, upper: string, lower: string) =>
+      upper.length > lower.length ? upper : lower,
+    )
+  let letters = stacked.length
+  for (const [group, factor, small] of stacked.matchAll(/\{\\H([\d.]+)x;([^{}]*)\}/g)) {
+    letters += small.length * Number(factor) - group.length
+  }
+  return letters
+}
+
+/** Without a place for the value, the template follows it. */
+function inTemplate(template: string, place: string, value: string): string {
+  return template.includes(place) ? fill(template, place, value) : value + template
+}
+
+/** The first `place` stands for the value; a function as replacement keeps "$&" what it is. */
+function fill(template: string, place: string, value: string): string {
+  return template.replace(place, () => value)
 }

@@ -7,7 +7,8 @@ import {
   dimRegenNote,
   rebuildDimension,
   shiftDimension,
-  transformDimension,
+  transformInDrawing,
+  turnsWithPicture,
 } from '../dimension/dimension.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
 import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
@@ -135,12 +136,13 @@ export function explodedPieces(entity: Entity, doc: Document): Entity[] {
  * A dimension of a block as one of the drawing. Null when it would look another way there, or measure
  * something else because the block is scaled: then its picture remains.
  */
-function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): DimensionEntity | null {
+function takenOut(doc: Document, e: DimensionEntity, matrix: Matrix): Entity | null {
   if (!e.def) return null
   if (isTranslation(matrix)) return shiftDimension(doc, e, matrix)
   const isTurned = isSimilarity(matrix) && Math.abs(matScale(matrix) - 1) < 1e-9
-  if (!isTurned || e.def.kind === 'ordinate' || dimRegenNote(doc, e)) return null
-  return transformDimension(doc, e, matrix)
+  if (!isTurned) return null
+  if (!turnsWithPicture(doc, e, matrix) && dimRegenNote(doc, e)) return null
+  return transformInDrawing(doc, e, matrix)
 }
 
 function ownPiece(piece: Entity, source: Entity): Entity {

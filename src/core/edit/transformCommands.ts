@@ -99,7 +99,8 @@ export function transformEntities(
         continue
       }
       const { entity, ring } = result
-      if (entity.type === 'DIMENSION') rebuilt.push(source)
+      // One that keeps its picture is still written as it was read.
+      if (entity.type === 'DIMENSION' && !entity.raw) rebuilt.push(source)
       if (copy) {
         entity.id = 0
         tx.add(entity)
@@ -109,7 +110,6 @@ export function transformEntities(
       if (entity.type === 'VIEWPORT') viewports.push([entity, ring])
       outcome.done++
     }
-    // One that is only moved keeps its picture.
     if (!isTranslation(m)) outcome.notes = dimRegenNotes(doc, rebuilt)
     relinkClipCopies(copies)
     separateMarkups(doc, [copies.map(([, entity]) => entity)])

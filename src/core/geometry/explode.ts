@@ -3,7 +3,8 @@
  * anew when that block lies where the dimension is not.
  */
 import { buildDimension } from '../dimension/build.ts'
-import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { drawnStyle } from '../dimension/drawnStyle.ts'
+import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity } from '../model/document.ts'
 import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
@@ -242,8 +243,7 @@ export function dimensionContent(e: DimensionEntity, doc: Document): DimensionCo
 
 function rebuilt(e: DimensionEntity, def: DimensionDefinition, doc: Document): Entity[] {
   try {
-    return buildDimension(def, withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides))
-      .entities
+    return buildDimension(def, drawnStyle(doc, e)).entities
   } catch {
     // A definition that can't be built draws nothing; the dimension itself stays in the drawing.
     return []

@@ -294,7 +294,15 @@ export type DimensionDefinition = { text?: string } & (
       at: Point
       jogAngle?: number
     }
-  | { kind: 'ordinate'; feature: Point; end: Point; xType: boolean; origin?: Point }
+  | {
+      kind: 'ordinate'
+      feature: Point
+      end: Point
+      xType: boolean
+      origin?: Point
+      /** Where the datum's own X axis points, in degrees; absent along X. */
+      direction?: number
+    }
 )
 
 /** A value kept as read, for a group code without a variable of its own. */
@@ -695,6 +703,8 @@ export interface Header {
   extmin?: Point
   extmax?: Point
   luprec?: number
+  /** The scale of dimensions whose style has none. */
+  dimScale?: number
   dimStyles?: string[]
   wipeoutFrame?: number
   /** How many dimensions were drawn from their points, because the file held no picture of them. */

@@ -63,7 +63,7 @@ export function editEntity(
 /** Brings along what follows the shape: a dimension's block, a reference's attributes. */
 function withDependents(doc: Document, before: Entity, after: Entity, tell: Tell): Entity {
   if (after.type === 'DIMENSION' && after.def) {
-    const note = dimRegenNote(doc, after)
+    const note = before.type === 'DIMENSION' && dimRegenNote(doc, before)
     if (note) tell(note)
     return rebuildDimension(doc, after)
   }

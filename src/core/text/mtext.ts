@@ -437,7 +437,8 @@ export function escapedText(text: string): string {
     .replaceAll('\u00a0', '\\~')
 }
 
-function stackCode({ a, b, type }: Stack): string {
+/** The code of a number over another. */
+export function stackCode({ a, b, type }: Stack): string {
   const upper = a.replace(/[\\;/#^]/g, '\\$&')
   const lower = b.replace(/[\\;]/g, '\\$&')
   return `\\S${upper}${type}${type === '^' ? ' ' : ''}${lower};`

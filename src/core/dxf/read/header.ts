@@ -34,6 +34,11 @@ function readVariable(tk: TokenStream, i: number, name: string, doc: Document): 
     case '$DIMSTYLE':
       header.currentDimStyle = decodeU(tk.val(i))
       break
+    case '$DIMSCALE': {
+      const scale = tk.num(i)
+      setOrDrop(header, 'dimScale', scale > 0 && scale !== 1 ? scale : undefined)
+      break
+    }
     case '$INSUNITS':
       doc.units = tk.int(i) || 0
       break

@@ -2,7 +2,7 @@
 import { DEG } from '../../geometry/matrix.ts'
 import { aciField } from '../../model/colors.ts'
 import { currentDimStyle, DIMVARS_OVERRIDE, resolveDimStyle } from '../../model/dimensionStyles.ts'
-import type { Box, Pair } from '../../model/types.ts'
+import type { Box, DimensionStyle, Pair } from '../../model/types.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
 
@@ -77,7 +77,9 @@ const VARIABLE_CODES = { n: 40, i: 70, c: 70, s: 1, h: 1 }
 /** Elsewhere new dimensions go by these, not by the style they name. */
 function dimensionVariables(writing: Writing, o: Out): void {
   const { doc } = writing
-  const style = resolveDimStyle(doc, currentDimStyle(doc))
+  const current = resolveDimStyle(doc, currentDimStyle(doc))
+  const scale = Number(current.DIMSCALE) || doc.header.dimScale || 0
+  const style: DimensionStyle = { ...current, DIMSCALE: scale }
   for (const [variable, { kind }] of DIMVARS_OVERRIDE) {
     const value = style[variable]
     if (value === undefined) continue

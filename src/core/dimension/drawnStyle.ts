@@ -1,0 +1,45 @@
+/**
+ * The style that a dimension is drawn in: the one it names, with what it sets for itself. A style without a
+ * scale of its own (DIMSCALE 0) leaves it to each dimension, whose text still shows it.
+ */
+import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { rootOf } from '../model/document.ts'
+import type {
+  DimensionEntity,
+  DimensionOverrides,
+  DimensionStyle,
+  Document,
+} from '../model/types.ts'
+import { blockNamed } from './blockNames.ts'
+import { numberOf } from './variables.ts'
+
+type Shown = Pick<DimensionEntity, 'block' | 'style' | 'dimOverrides'>
+
+export function drawnStyle(
+  doc: Document,
+  e: Shown,
+  style: DimensionStyle = resolveDimStyle(doc, e.style),
+): DimensionStyle {
+  return withDimOverrides(style, ownVariables(doc, e, style))
+}
+
+/** The variables that the dimension sets for itself, its scale among them where the style has none. */
+export function ownVariables(
+  doc: Document,
+  e: Shown,
+  style: DimensionStyle,
+): DimensionOverrides | undefined {
+  const merged = withDimOverrides(style, e.dimOverrides)
+  if (numberOf(merged, 'DIMSCALE', 1) > 0) return e.dimOverrides
+  const scale = scaleOfText(doc, e, merged) || rootOf(doc).header.dimScale
+  return scale ? { ...e.dimOverrides, DIMSCALE: scale } : e.dimOverrides
+}
+
+function scaleOfText(doc: Document, { block }: Shown, style: DimensionStyle): number {
+  const height = numberOf(style, 'DIMTXT', 0)
+  if (!(height > 0)) return 0
+  for (const piece of blockNamed(doc, block)?.entities ?? []) {
+    if (piece.type === 'MTEXT' || piece.type === 'TEXT') return piece.height / height
+  }
+  return 0
+}

@@ -1,0 +1,157 @@
+/**
+ * The saved picture of a dimension, which another program may have drawn in ways that are not known here:
+ * whether it still tells the truth after an edit, and what is lost when the dimension is built anew instead.
+ */
+import { bboxOf } from '../geometry/bounds.ts'
+import { DEG, det, dist, isSimilarity, linearAngle, matScale } from '../geometry/matrix.ts'
+import type {
+  Block,
+  DimensionEntity,
+  DimensionStyle,
+  Document,
+  Entity,
+  Matrix,
+  MTextEntity,
+  TextEntity,
+} from '../model/types.ts'
+import { mtextPlain, textPlain } from '../text/mtext.ts'
+import { blockNamed } from './blockNames.ts'
+import { arrowKey, buildDimension, type DimensionBuild, DRAWN_ARROWS } from './build.ts'
+import { drawnStyle } from './drawnStyle.ts'
+import { readable } from './sketch.ts'
+import { numberOf, textOf } from './variables.ts'
+
+/** Group 70: a person moved the text away from where the program would put it. */
+const TEXT_MOVED = 128
+
+/**
+ * Whether the picture of a turned dimension only has to be turned, too. One that was drawn here is built
+ * anew without loss, and so is one whose text would stand on its head.
+ */
+export function turnsWithPicture(doc: Document, e: DimensionEntity, m: Matrix): boolean {
+  if (!isSimilarity(m) || det(m) < 0 || Math.abs(matScale(m) - 1) > 1e-9) return false
+  const picture = blockNamed(doc, e.block)
+  if (!picture?.entities.length) return false
+  const turn = linearAngle(m)
+  const isUpright = ({ rot }: Text) => {
+    const angle = rot * DEG + turn
+    const inTurn = Math.atan2(Math.sin(angle), Math.cos(angle))
+    return readable(inTurn) === inTurn
+  }
+  return textsIn(picture).every(isUpright) && !isDrawnHere(picture, built(doc, e))
+}
+
+type Text = TextEntity | MTextEntity
+
+const textsIn = ({ entities }: Block): Text[] =>
+  entities.filter((piece): piece is Text => piece.type === 'TEXT' || piece.type === 'MTEXT')
+
+function built(doc: Document, e: DimensionEntity): DimensionBuild | null {
+  try {
+    return e.def ? buildDimension(e.def, drawnStyle(doc, e), (name) => blockNamed(doc, name)) : null
+  } catch {
+    return null
+  }
+}
+
+/** What pieces have beside their shape, which other names and defaults may stand for in a file. */
+const NO_SHAPE: ReadonlySet<string> = new Set(
+  'id layer color linetype lineweight ltscale style parent'.split(' '),
+)
+
+function isDrawnHere(picture: Block, build: DimensionBuild | null): boolean {
+  return (
+    build !== null &&
+    build.entities.length === picture.entities.length &&
+    build.entities.every((piece, i) => isSame(piece, picture.entities[i]))
+  )
+}
+
+/** The same but for rounding. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number') return typeof b === 'number' && Math.abs(a - b) < 1e-6
+  if (typeof a !== 'object' || a === null) return a === b
+  if (typeof b !== 'object' || b === null) return false
+  const other = b as Record<string, unknown>
+  return Object.entries(a).every(([key, value]) => NO_SHAPE.has(key) || isSame(value, other[key]))
+}
+
+/** What the engine draws in its own way, whatever these variables say. */
+const UNDRAWN: readonly (readonly [what: string, isAsked: (style: DimensionStyle) => boolean])[] = [
+  ['hidden lines', (style) => HIDDEN_LINES.some((variable) => numberOf(style, variable, 0) !== 0)],
+  ['line weights', (style) => LINE_WEIGHTS.some((variable) => numberOf(style, variable, -1) > 0)],
+  ['frames', (style) => numberOf(style, 'DIMGAP', 0) < 0],
+]
+const HIDDEN_LINES = ['DIMSE1', 'DIMSE2', 'DIMSD1', 'DIMSD2']
+const LINE_WEIGHTS = ['DIMLWD', 'DIMLWE']
+
+interface Losses {
+  arrows: boolean
+  text: boolean
+  /** Names of what is no longer there. */
+  looks: Set<string>
+  /** What a dimension said of the same points, and what it says when built here. */
+  said: [before: string, after: string] | null
+}
+
+/** What to tell when a dimension that another program drew is built here, or null; `e` is as it was before. */
+export function dimRegenNote(doc: Document, e: DimensionEntity): string | null {
+  return dimRegenNotes(doc, [e]).join(' ') || null
+}
+
+/** The notes on those of the entities that are dimensions, each kind of loss once. */
+export function dimRegenNotes(doc: Document, entities: Iterable<Entity>): string[] {
+  const losses: Losses = { arrows: false, text: false, looks: new Set(), said: null }
+  for (const e of entities) if (e.type === 'DIMENSION' && e.def) addLosses(doc, e, losses)
+  const notes: string[] = []
+  const moved = [losses.arrows && 'arrow', losses.text && 'text'].filter(Boolean).join('/')
+  if (moved) notes.push(`Dimension regenerated with Kelvane's ${moved} placement.`)
+  if (losses.looks.size) {
+    notes.push(`Regenerated dimensions are drawn without their ${[...losses.looks].join(', ')}.`)
+  }
+  if (losses.said) {
+    const [before, after] = losses.said.map((text) => (text ? `"${text}"` : 'nothing'))
+    notes.push(`Check the text: regenerated, a dimension that said ${before} says ${after}.`)
+  }
+  return notes
+}
+
+function addLosses(doc: Document, e: DimensionEntity, losses: Losses): void {
+  const picture = blockNamed(doc, e.block)
+  const build = built(doc, e)
+  if (!e.raw && (!picture || isDrawnHere(picture, build))) return
+  const style = drawnStyle(doc, e)
+  if (losesArrows(doc, style)) losses.arrows = true
+  if (e.dimType & TEXT_MOVED) losses.text = true
+  for (const [what, isAsked] of UNDRAWN) if (isAsked(style)) losses.looks.add(what)
+  if (!picture || !build) return
+  const texts = textsIn(picture)
+  const before = texts.map(plain).join(' ')
+  const after = mtextPlain(build.text)
+  if (bare(before) !== bare(after)) losses.said ??= [before, after]
+  else if (texts.length === 1 && isElsewhere(doc, texts[0], build)) losses.text = true
+}
+
+function losesArrows(doc: Document, style: DimensionStyle): boolean {
+  if (numberOf(style, 'DIMTSZ', 0) > 0) return true
+  const common = textOf(style, 'DIMBLK') ?? ''
+  const arrows = numberOf(style, 'DIMSAH', 0)
+    ? [textOf(style, 'DIMBLK1') ?? common, textOf(style, 'DIMBLK2') ?? common]
+    : [common]
+  return arrows.some((name) => !DRAWN_ARROWS.has(arrowKey(name)) && !blockNamed(doc, name))
+}
+
+const plain = (text: Text): string =>
+  text.type === 'MTEXT' ? mtextPlain(text.text) : textPlain(text.text)
+
+/** Without what may be written in several ways: blanks, and the signs for diameters and arcs. */
+const bare = (text: string): string => text.replace(/[\s⌒]/g, '').replace(/[∅⌀]/g, 'Ø')
+
+/** Whether the text comes to lie further away than its own height, or in another direction. */
+function isElsewhere(doc: Document, text: Text, { textMid, textRot }: DimensionBuild): boolean {
+  if (Math.abs(Math.sin((text.rot - textRot) * DEG)) > 0.01) return true
+  const box = bboxOf(text, doc)
+  if (!box) return false
+  const middle = { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
+  return dist(middle, textMid) > text.height
+}
