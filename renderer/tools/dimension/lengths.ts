@@ -1,12 +1,15 @@
 /** DIMLINEAR, DIMALIGNED and DIMORDINATE: distances between points, and from the origin. */
-import { dist, mid } from '../../../src/core/geometry/matrix.ts'
+import { dist, mid, roundOff } from '../../../src/core/geometry/matrix.ts'
 import type { DimensionDefinition, Point } from '../../../src/core/model/types.ts'
 import { num } from '../basic.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
-/** Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`. */
-function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
+/** Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`; never one that measures 0. */
+export function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
+  const nothing = Math.max(SAME_POINT, roundOff(p1))
+  if (Math.abs(p2.x - p1.x) <= nothing) return 90
+  if (Math.abs(p2.y - p1.y) <= nothing) return 0
   const isBetween = (value: number, a: number, b: number) =>
     value > Math.min(a, b) && value < Math.max(a, b)
   const insideX = isBetween(c.x, p1.x, p2.x)

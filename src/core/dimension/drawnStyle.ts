@@ -11,6 +11,7 @@ import type {
   Document,
 } from '../model/types.ts'
 import { blockNamed } from './blockNames.ts'
+import { textsIn } from './pictureTexts.ts'
 import { numberOf } from './variables.ts'
 
 type Shown = Pick<DimensionEntity, 'block' | 'style' | 'dimOverrides'>
@@ -38,8 +39,7 @@ export function ownVariables(
 function scaleOfText(doc: Document, { block }: Shown, style: DimensionStyle): number {
   const height = numberOf(style, 'DIMTXT', 0)
   if (!(height > 0)) return 0
-  for (const piece of blockNamed(doc, block)?.entities ?? []) {
-    if (piece.type === 'MTEXT' || piece.type === 'TEXT') return piece.height / height
-  }
-  return 0
+  const picture = blockNamed(doc, block)
+  const [text] = picture ? textsIn(doc, picture) : []
+  return text ? text.height / height : 0
 }

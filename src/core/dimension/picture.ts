@@ -3,7 +3,8 @@
  * whether it still tells the truth after an edit, and what is lost when the dimension is built anew instead.
  */
 import { bboxOf } from '../geometry/bounds.ts'
-import { DEG, det, dist, isSimilarity, linearAngle, matScale } from '../geometry/matrix.ts'
+import { boxInside, widened } from '../geometry/boxes.ts'
+import { DEG, det, isSimilarity, linearAngle, matScale } from '../geometry/matrix.ts'
 import type {
   Block,
   DimensionEntity,
@@ -11,13 +12,12 @@ import type {
   Document,
   Entity,
   Matrix,
-  MTextEntity,
-  TextEntity,
 } from '../model/types.ts'
-import { mtextPlain, textPlain } from '../text/mtext.ts'
+import { mtextPlain } from '../text/mtext.ts'
 import { blockNamed } from './blockNames.ts'
 import { arrowKey, buildDimension, type DimensionBuild, DRAWN_ARROWS } from './build.ts'
 import { drawnStyle } from './drawnStyle.ts'
+import { type PictureText, saidBy, saySame, textsIn } from './pictureTexts.ts'
 import { readable } from './sketch.ts'
 import { numberOf, textOf } from './variables.ts'
 
@@ -33,18 +33,13 @@ export function turnsWithPicture(doc: Document, e: DimensionEntity, m: Matrix): 
   const picture = blockNamed(doc, e.block)
   if (!picture?.entities.length) return false
   const turn = linearAngle(m)
-  const isUpright = ({ rot }: Text) => {
+  const isUpright = ({ rot }: PictureText) => {
     const angle = rot * DEG + turn
     const inTurn = Math.atan2(Math.sin(angle), Math.cos(angle))
     return readable(inTurn) === inTurn
   }
-  return textsIn(picture).every(isUpright) && !isDrawnHere(picture, built(doc, e))
+  return textsIn(doc, picture).every(isUpright) && !isDrawnHere(picture, built(doc, e))
 }
-
-type Text = TextEntity | MTextEntity
-
-const textsIn = ({ entities }: Block): Text[] =>
-  entities.filter((piece): piece is Text => piece.type === 'TEXT' || piece.type === 'MTEXT')
 
 function built(doc: Document, e: DimensionEntity): DimensionBuild | null {
   try {
@@ -76,19 +71,25 @@ function isSame(a: unknown, b: unknown): boolean {
   return Object.entries(a).every(([key, value]) => NO_SHAPE.has(key) || isSame(value, other[key]))
 }
 
-/** What the engine draws in its own way, whatever these variables say. */
-const UNDRAWN: readonly (readonly [what: string, isAsked: (style: DimensionStyle) => boolean])[] = [
-  ['hidden lines', (style) => HIDDEN_LINES.some((variable) => numberOf(style, variable, 0) !== 0)],
-  ['line weights', (style) => LINE_WEIGHTS.some((variable) => numberOf(style, variable, -1) > 0)],
-  ['frames', (style) => numberOf(style, 'DIMGAP', 0) < 0],
-]
+/** What becomes of looks that these variables ask for and that are not drawn here. */
+const UNDRAWN: readonly (readonly [change: string, isAsked: (style: DimensionStyle) => boolean])[] =
+  [
+    [
+      'show lines that were hidden',
+      (style) => HIDDEN_LINES.some((variable) => numberOf(style, variable, 0) !== 0),
+    ],
+    [
+      'lose their line weights',
+      (style) => LINE_WEIGHTS.some((variable) => numberOf(style, variable, -1) > 0),
+    ],
+    ['lose the frame around their text', (style) => numberOf(style, 'DIMGAP', 0) < 0],
+  ]
 const HIDDEN_LINES = ['DIMSE1', 'DIMSE2', 'DIMSD1', 'DIMSD2']
 const LINE_WEIGHTS = ['DIMLWD', 'DIMLWE']
 
 interface Losses {
   arrows: boolean
   text: boolean
-  /** Names of what is no longer there. */
   looks: Set<string>
   /** What a dimension said of the same points, and what it says when built here. */
   said: [before: string, after: string] | null
@@ -107,7 +108,7 @@ export function dimRegenNotes(doc: Document, entities: Iterable<Entity>): string
   const moved = [losses.arrows && 'arrow', losses.text && 'text'].filter(Boolean).join('/')
   if (moved) notes.push(`Dimension regenerated with Kelvane's ${moved} placement.`)
   if (losses.looks.size) {
-    notes.push(`Regenerated dimensions are drawn without their ${[...losses.looks].join(', ')}.`)
+    notes.push(`Regenerated dimensions ${[...losses.looks].join(' and ')}.`)
   }
   if (losses.said) {
     const [before, after] = losses.said.map((text) => (text ? `"${text}"` : 'nothing'))
@@ -123,13 +124,12 @@ function addLosses(doc: Document, e: DimensionEntity, losses: Losses): void {
   const style = drawnStyle(doc, e)
   if (losesArrows(doc, style)) losses.arrows = true
   if (e.dimType & TEXT_MOVED) losses.text = true
-  for (const [what, isAsked] of UNDRAWN) if (isAsked(style)) losses.looks.add(what)
+  for (const [change, isAsked] of UNDRAWN) if (isAsked(style)) losses.looks.add(change)
   if (!picture || !build) return
-  const texts = textsIn(picture)
-  const before = texts.map(plain).join(' ')
-  const after = mtextPlain(build.text)
-  if (bare(before) !== bare(after)) losses.said ??= [before, after]
-  else if (texts.length === 1 && isElsewhere(doc, texts[0], build)) losses.text = true
+  const texts = textsIn(doc, picture)
+  if (!saySame(texts, build.text)) {
+    losses.said ??= [saidBy(texts), mtextPlain(build.text)]
+  } else if (texts.length === 1 && isElsewhere(doc, texts[0], build)) losses.text = true
 }
 
 function losesArrows(doc: Document, style: DimensionStyle): boolean {
@@ -141,17 +141,11 @@ function losesArrows(doc: Document, style: DimensionStyle): boolean {
   return arrows.some((name) => !DRAWN_ARROWS.has(arrowKey(name)) && !blockNamed(doc, name))
 }
 
-const plain = (text: Text): string =>
-  text.type === 'MTEXT' ? mtextPlain(text.text) : textPlain(text.text)
-
-/** Without what may be written in several ways: blanks, and the signs for diameters and arcs. */
-const bare = (text: string): string => text.replace(/[\s⌒]/g, '').replace(/[∅⌀]/g, 'Ø')
-
-/** Whether the text comes to lie further away than its own height, or in another direction. */
-function isElsewhere(doc: Document, text: Text, { textMid, textRot }: DimensionBuild): boolean {
-  if (Math.abs(Math.sin((text.rot - textRot) * DEG)) > 0.01) return true
+/** Whether the middle of the text comes to lie beside where it was, or in another direction. */
+function isElsewhere(doc: Document, text: PictureText, build: DimensionBuild): boolean {
+  if (Math.abs(Math.sin((text.rot - build.textRot) * DEG)) > 0.01) return true
   const box = bboxOf(text, doc)
-  if (!box) return false
-  const middle = { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
-  return dist(middle, textMid) > text.height
+  const { x, y } = build.textMid
+  const middle = { minx: x, miny: y, maxx: x, maxy: y }
+  return box !== null && !boxInside(middle, widened(box, text.height / 2))
 }

@@ -230,6 +230,8 @@ function alternateText(length: number, style: DimensionStyle): string {
     DIMTM: numberOf(style, 'DIMTM', 0) * factor,
     DIMTDEC: numberOf(style, 'DIMALTTD', ALTERNATE_DECIMALS),
     DIMTZIN: numberOf(style, 'DIMALTTZ', 0),
+    // The separator is one of decimal numbers, where the first unit has them.
+    DIMDSEP: numberOf(style, 'DIMLUNIT', 2) === 2 ? numberOf(style, 'DIMDSEP', POINT) : POINT,
   }
   const value = withTolerance(length * factor, second, formatLinear)
   return `[${inTemplate(textOf(style, 'DIMAPOST') ?? '', '[]', value)}]`
@@ -247,11 +249,11 @@ export function composeText(
 ): string {
   if (override === ' ') return ''
   const text = inTemplate(textOf(style, 'DIMPOST') ?? '', '<>', measured)
-  const placesBoth = alternate !== '' && !!override?.includes('[]')
-  const both =
-    alternate && !placesBoth ? `${text}${text.endsWith(BELOW) ? '' : ' '}${alternate}` : text
-  const filled = override ? fill(override, '<>', both) : both
-  return onSides(placesBoth ? fill(filled, '[]', alternate) : filled)
+  if (alternate && override?.includes('[]')) {
+    return onSides(fill(fill(override, '<>', onSides(text)), '[]', alternate))
+  }
+  const both = alternate ? text + (text.endsWith(BELOW) ? '' : ' ') + alternate : text
+  return onSides(override ? fill(override, '<>', onSides(both)) : both)
 }
 
 /** What follows it stands below the dimension line; only there when both sides have something to show. */

@@ -17,6 +17,7 @@ import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
+import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { headerValues } from '../model/journal.ts'
 import type { Session } from '../model/session.ts'
@@ -295,18 +296,26 @@ export function setText(
 /** Stores a dimension style and rebuilds the dimensions of the space shown that use it. */
 export function setDimStyle(s: Session, name: string, style: DimensionStyle): void {
   const { doc } = s
+  // Until now, each dimension brought its own.
+  const getsScale = !(Number(resolveDimStyle(doc, name).DIMSCALE) > 0) && Number(style.DIMSCALE) > 0
   s.transact('Dimension Style', (tx) => {
     tx.dimStyle(name, { ...style, name })
     for (const entity of [...doc.entities]) {
       if (entity.type !== 'DIMENSION' || !entity.def) continue
       if (entity.style?.toUpperCase() !== name.toUpperCase()) continue
       try {
-        tx.replace(rebuildDimension(doc, entity))
+        tx.replace(rebuildDimension(doc, getsScale ? withoutScale(entity) : entity))
       } catch {
         // A definition that can't be built keeps the block it has, and the style is still stored.
       }
     }
   })
+}
+
+function withoutScale(e: DimensionEntity): DimensionEntity {
+  if (!e.dimOverrides) return e
+  const { DIMSCALE: _scale, ...dimOverrides } = e.dimOverrides
+  return { ...e, dimOverrides }
 }
 
 /** Labels the drawing's units; no geometry is scaled. False when nothing changes. */

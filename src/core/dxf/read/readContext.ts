@@ -50,6 +50,8 @@ export class ReadContext {
   /** Dimensions whose block the file lacks, and those of them that were read before their turn, by first pair. */
   readonly withoutPicture = new Set<DimensionEntity>()
   readonly dimensionsAhead = new Map<number, DimensionEntity>()
+  /** The style of a dimension that names none. */
+  usualDimensionStyle = 'Standard'
   /** Pictures of dimensions to be made from others, by what names them. */
   readonly movedPictures = new Map<string, { name: string; source: string; way: Point }>()
   /** STYLE names by normalised handle, and by handle as written. */

@@ -19,6 +19,7 @@ import { footprint } from './footprint.ts'
 import { readHeaderSection } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
 import { assembleLayouts, readDefinitions } from './objects.ts'
+import { completeOldStyles } from './oldDimensionStyles.ts'
 import { ReadContext } from './readContext.ts'
 import { decodedTags, readTables } from './tables.ts'
 
@@ -104,6 +105,7 @@ function* parse(
   noteMovedPictures(tk, [...parts('BLOCKS'), ...parts('ENTITIES')], context)
   for (const part of parts('BLOCKS')) readBlocks(tk, part, context)
   drawMovedPictures(context)
+  completeOldStyles(tk, { header: parts('HEADER'), entities: parts('ENTITIES') }, context)
   drawMissingPictures(tk, parts('ENTITIES'), context)
   nameDynamicBlocks(tables, context)
   if (!orderTables.length) onModelSpace?.(doc)

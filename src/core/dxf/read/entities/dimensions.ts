@@ -3,6 +3,7 @@
  * came; the definition made from them lets it be built again.
  */
 import { dimDefFromTags } from '../../../dimension/dimension.ts'
+import { textsIn } from '../../../dimension/pictureTexts.ts'
 import { dimOverridesFromXData } from '../../../model/dimensionStyles.ts'
 import { makeDimension } from '../../../model/entities.ts'
 import type { DimensionEntity, DimensionOverrides, RawPair } from '../../../model/types.ts'
@@ -32,15 +33,16 @@ export function readDimension(
     p: rec.has(11) ? pointAt(rec, 11) : null,
     text: rec.str(1),
   })
-  dimension.style = rec.name(3, 'Standard')
+  dimension.style = rec.name(3, context.usualDimensionStyle)
   if (rec.has(42)) dimension.measurement = rec.num(42)
-  const pairs = ownPairs(rec)
+  const pairs = ownPairs(rec, isBlank(rec, dimension, context))
   const raw = moved && pairs ? pairs.filter(([code]) => !WAY_CODES.has(code)) : pairs
   dimension.raw = raw
   const isMissing = block === undefined && rec.has(10) && (rec.has(13) || rec.has(15))
   const definition = raw || isMissing ? dimDefFromTags(raw ?? rec.tags()) : null
   if (definition) {
     dimension.def = definition
+    dimension.text = definition.text ?? ''
     if (isMissing) {
       context.withoutPicture.add(dimension)
       if (rec.int(60) === 1) dimension.invisible = true
@@ -84,8 +86,18 @@ function inParts(rec: Rec, pairs: readonly RawPair[]): RawPair[] | null {
   return parts
 }
 
+/**
+ * Before R13, a text of one blank, which shows none, was written without the blank. An empty text shows the
+ * measurement: the picture tells them apart.
+ */
+function isBlank(rec: Rec, { block }: DimensionEntity, { doc }: ReadContext): boolean {
+  if (rec.has(100) || !rec.has(1) || rec.str(1)) return false
+  const picture = doc.blocks.get(block)
+  return !!picture?.entities.length && !textsIn(doc, picture).length
+}
+
 /** The pairs of the dimension itself, or null when it lacks what it measures. */
-function ownPairs(rec: Rec): RawPair[] | null {
+function ownPairs(rec: Rec, isBlank: boolean): RawPair[] | null {
   const { tk, a, b } = rec
   const pairs: RawPair[] = []
   let marked = false
@@ -97,7 +109,7 @@ function ownPairs(rec: Rec): RawPair[] | null {
       continue
     }
     if (inGroup || code >= 1000 || (code >= 330 && code <= 369) || COMMON_CODES.has(code)) continue
-    const value = tk.name(i)
+    const value = code === 1 && isBlank ? ' ' : tk.name(i)
     if (code === 100) {
       if (value === 'AcDbEntity') continue
       if (value === 'AcDbDimension') marked = true
