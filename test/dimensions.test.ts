@@ -45,6 +45,8 @@ test('each kind of dimension measures what was picked, and is the same after a s
   await hand.click([15, 25])
   await hand.type('dli', '0,0', '30,20')
   await hand.click([35, 12])
+  // The line would be horizontal here, and measure nothing.
+  await hand.type('dli', '0,0', '0,20', '3,40')
   await hand.type('dli', '0,0', '30,20', 'R', 'x', '45', '15,30')
   // A line instead of two points.
   await hand.type('dal', '')
@@ -78,6 +80,7 @@ test('each kind of dimension measures what was picked, and is the same after a s
 
   const made = [
     'linear 0° 30',
+    'linear 90° 20',
     'linear 90° 20',
     'linear 45° 35,36',
     'aligned 20',

@@ -6,7 +6,7 @@ import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
 /** Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`; never one that measures 0. */
-export function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
+function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
   const nothing = Math.max(SAME_POINT, roundOff(p1))
   if (Math.abs(p2.x - p1.x) <= nothing) return 90
   if (Math.abs(p2.y - p1.y) <= nothing) return 0

@@ -3,10 +3,11 @@ import { describe, expect, test } from 'vitest'
 import { mirrorLine, rotation, translation } from '../geometry/matrix.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, newDocument } from '../model/document.ts'
-import { makeLine } from '../model/entities.ts'
+import { makeLine, makeMText } from '../model/entities.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
+  Document,
   Entity,
   Pair,
   Point,
@@ -66,6 +67,7 @@ describe.each([
       end: point,
       xType: fc.boolean(),
       origin: point,
+      direction: fc.constantFrom(0, 30, 250),
     }),
   ) as fc.Arbitrary<DimensionDefinition>
 
@@ -234,6 +236,61 @@ describe('a dimension in a drawing', () => {
     const moved = transformInDrawing(doc, e, translation(5, 0)) as DimensionEntity
     expect(moved).toMatchObject({ block: '*D2', measurement: 100 })
     expect(doc.blocks.get('*D2')?.entities).toMatchObject([{ p2: { x: 105, y: 77 } }])
+  })
+
+  const said = (doc: Document, e: DimensionEntity) =>
+    doc.blocks.get(e.block)?.entities.flatMap((piece) => (piece.type === 'MTEXT' ? [piece] : []))[0]
+
+  test('keeps the picture of another program when it is turned, while the text can be read', () => {
+    const doc = newDocument()
+    const groups: RawPair[] = [
+      [100, 'AcDbDimension'],
+      [10, '100'],
+      [20, '20'],
+      [100, 'AcDbAlignedDimension'],
+      [13, '0'],
+      [23, '0'],
+    ]
+    const e = { ...createDimension(doc, across), raw: groups }
+    doc.blocks.get(e.block)!.entities = [makeMText({ x: 50, y: 25 }, 3, 'about 100', { attach: 5 })]
+    const turned = transformInDrawing(doc, e, rotation(Math.PI / 4)) as DimensionEntity
+    expect(said(doc, turned)).toMatchObject({ text: 'about 100', height: 3, rot: 45 })
+    expect(dimDefFromTags(turned.raw!)).toMatchObject({ angle: 45 })
+    expect(turned.def).toMatchObject({ angle: 45 })
+    const reversed = transformInDrawing(doc, e, rotation(Math.PI)) as DimensionEntity
+    expect(said(doc, reversed)).toMatchObject({ text: '100', rot: 0 })
+    expect(dimRegenNote(doc, e)).toBe(
+      'Check the text: regenerated, a dimension that said "about 100" says "100".',
+    )
+  })
+
+  test.each([
+    ['turned', rotation(0.7, 500000, 5400000)],
+    ['turned by half', rotation(Math.PI, 3, 4)],
+    ['mirrored', mirrorLine({ x: 0, y: 9 }, { x: 5, y: 0 })],
+  ])('an ordinate %s measures what it measured', (_how, matrix) => {
+    const doc = newDocument()
+    for (const xType of [true, false]) {
+      const feature = { x: 30, y: -10 }
+      const e = createDimension(doc, { kind: 'ordinate', feature, end: { x: 45, y: 20 }, xType })
+      const moved = transformInDrawing(doc, e, matrix) as DimensionEntity
+      expect(moved.dimText).toBe(e.dimText)
+      const written = dimensionTags(moved).map(([code, value]): Pair => [code, String(value)])
+      expect(buildDimension(dimDefFromTags(written)!, iso).text).toBe(e.dimText)
+    }
+  })
+
+  test('takes its scale from its text when the style has none', () => {
+    const doc = newDocument()
+    const e = createDimension(doc, across)
+    const { entities } = doc.blocks.get(e.block)!
+    entities.splice(0, entities.length, makeMText({ x: 50, y: 25 }, 130, '100'))
+    doc.dimStyles!.get('ISO-25')!.DIMSCALE = 0
+    const edited = rebuildDimension(doc, e)
+    expect(said(doc, edited)?.height).toBe(130)
+    // Also once it has shown no text for a while.
+    const silent = rebuildDimension(doc, edited, { ...across, text: ' ' })
+    expect(said(doc, rebuildDimension(doc, silent, across))?.height).toBe(130)
   })
 
   test('is saved as it was read, when it is only moved', () => {

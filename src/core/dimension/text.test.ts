@@ -1,6 +1,13 @@
 import { describe, expect, test } from 'vitest'
 import type { DimensionStyle } from '../model/types.ts'
-import { composeText, fmtDecimal, formatAngle, formatLinear } from './text.ts'
+import {
+  angleText,
+  composeText,
+  fmtDecimal,
+  formatAngle,
+  formatLinear,
+  lengthText,
+} from './text.ts'
 
 const style = (variables: Record<string, number | string>): DimensionStyle => ({
   name: 'Test',
@@ -64,6 +71,33 @@ describe('the composed text', () => {
   ])('of the template "%s" and the override "%s" is "%s"', (template, override, text) => {
     expect(composeText('12,5', style({ DIMPOST: template }), override)).toBe(text)
   })
+})
+
+test.each([
+  [{ DIMTOL: 1, DIMTP: 0.1, DIMTM: 0.15 }, '', 'R\\A1;350\\S+0.10^ -0.15;'],
+  [{ DIMTOL: 1, DIMTP: 0.1, DIMTM: 0.1, DIMTFAC: 0.5 }, '', 'R\\A1;350{\\H0.5x;±0.10}'],
+  // Both tolerances above the value, or one of them none.
+  [{ DIMTOL: 1, DIMTP: 0.2, DIMTM: -0.1, DIMTZIN: 8 }, '', 'R\\A1;350\\S+0.2^ +0.1;'],
+  [{ DIMTOL: 1, DIMTP: 0.2, DIMTOLJ: 0, DIMTZIN: 8 }, '', 'R\\A0;350\\S+0.2^ 0;'],
+  [{ DIMLIM: 1, DIMTOL: 1, DIMTP: 0.1, DIMTM: 0.15, DIMPOST: ' mm' }, '', 'R\\S350.10^ 349.85; mm'],
+  [{ DIMALT: 1, DIMALTF: 2, DIMALTD: 1, DIMAPOST: 'm' }, '', 'R350 [700.0m]'],
+  [{ DIMALT: 1, DIMALTF: 2, DIMALTD: 0 }, '<> TYP', 'R350 [700] TYP'],
+  [{ DIMALT: 1, DIMALTF: 2, DIMALTD: 0 }, '[] = <>', '[700] = R350'],
+  // Above and below the dimension line.
+  [{ DIMALT: 1, DIMALTF: 2, DIMALTD: 0, DIMPOST: '\\X' }, '', 'R350\\X[700]'],
+  [{ DIMPOST: ' mm\\X' }, '', 'R350 mm'],
+])('a length with %o and the override "%s" is "%s"', (variables, override, text) => {
+  expect(lengthText(350, 'R', style({ DIMZIN: 8, DIMTDEC: 2, ...variables }), override)).toBe(text)
+})
+
+test('fractions stand over each other as tolerances', () => {
+  const inches = style({ DIMLUNIT: 4, DIMTOL: 1, DIMTP: 0.5, DIMTM: 0.25, DIMTDEC: 2 })
+  expect(lengthText(24, '', inches, '')).toBe('\\A1;2\'\\S+0 1\\/2"^ -0 1/4";')
+})
+
+test('the tolerance of an angle is in degrees', () => {
+  const tolerance = { DIMADEC: 0, DIMTOL: 1, DIMTP: 0.5, DIMTM: 0.5, DIMTDEC: 1 }
+  expect(angleText(Math.PI / 2, style(tolerance), '')).toBe('\\A1;90°±0.5°')
 })
 
 test('trailing zeros go only behind the separator', () => {

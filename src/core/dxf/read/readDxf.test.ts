@@ -75,6 +75,32 @@ test('layers, styles and linetypes', () => {
   expect(doc.dimStyles?.get('Site')).toMatchObject({ DIMBLK: '_Dot', DIMTXSTY: 'Notes' })
 })
 
+test.each([
+  [
+    'R14, by what its dimensions say',
+    '9=$ACADVER 1=AC1014',
+    'DIMSTYLE 100=A 2=ISO 270=7 271=3 DIMSTYLE 100=A 2=Site 270=2 271=2',
+    '3=Site',
+    '12,35',
+    { Site: { DIMDSEP: 44, DIMDEC: 2, DIMLUNIT: 2 }, ISO: { DIMLUNIT: 5, DIMDEC: 3 } },
+  ],
+  [
+    'R12, by the settings of the drawing',
+    '9=$ACADVER 1=AC1009 9=$LUNITS 70=4 9=$LUPREC 70=2 9=$DIMTXT 40=7 9=$DIMTIH 70=0',
+    '',
+    '',
+    `1'-0~1/4"`,
+    { Standard: { DIMLUNIT: 4, DIMDEC: 2, DIMTXT: 7, DIMTIH: 0 } },
+  ],
+])('dimension styles of %s', (_release, header, styles, named, said, expected) => {
+  const doc = read(
+    `${section('HEADER', header)} ${section('TABLES', styles)}
+     ${section('BLOCKS', `BLOCK 2=*D1 70=1 10=0 20=0 TEXT 1=${said} 40=1 10=0 20=0 ENDBLK`)}
+     ${section('ENTITIES', `DIMENSION 2=*D1 ${named} 70=0 10=0 20=5 13=0 23=0 14=12.345 24=0`)} EOF`,
+  )
+  expect(Object.fromEntries(doc.dimStyles ?? [])).toMatchObject(expected)
+})
+
 test('names written as escapes are the same names wherever they stand', () => {
   const name = 'Ma\\U+00DF'
   const doc = read(
