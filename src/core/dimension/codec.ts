@@ -3,7 +3,15 @@
  * putting the groups of a newer file into the order that an R2000 reader expects.
  */
 import { decodeU } from '../dxf/records.ts'
-import { apply, dist, inTurn, isTranslation, mid, normAngle } from '../geometry/matrix.ts'
+import {
+  apply,
+  dist,
+  inTurn,
+  isTranslation,
+  linearAngle,
+  mid,
+  normAngle,
+} from '../geometry/matrix.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
@@ -281,8 +289,21 @@ export function movedTags(
     return Number.isFinite(to) ? [code, String(to)] : pair
   })
   if (isTranslation(m)) return moved
-  if (def?.kind === 'linear') return withGroup(moved, ALIGNED, 50, def.angle ?? 0)
-  return def?.kind === 'ordinate' ? withGroup(moved, GENERAL, 51, -(def.direction ?? 0)) : moved
+  switch (def?.kind) {
+    case 'linear':
+      return withGroup(moved, ALIGNED, 50, def.angle ?? 0)
+    case 'ordinate':
+      return withGroup(moved, GENERAL, 51, -(def.direction ?? 0))
+    case 'arc':
+      // Where the arc starts and ends, in radians.
+      return moved.map((pair) =>
+        pair[0] === 40 || pair[0] === 41
+          ? [pair[0], String(normAngle(Number.parseFloat(pair[1]) + linearAngle(m)))]
+          : pair,
+      )
+    default:
+      return moved
+  }
 }
 
 /** The groups with this one of a subclass set. */
