@@ -140,7 +140,7 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   })
   await hand.type('pdf')
   await dialog('Window: not picked yet')
-  const chosen = await page.$$eval('#dlg :is(select, [type=number])', (all) =>
+  const chosen = await page.$$eval('#dlg :is(select, [inputmode])', (all) =>
     all.map((each) => (each as HTMLInputElement).value),
   )
   expect(chosen).toEqual(['A3', '420', '297', 'auto', 'extents', '', '0.5', 'Office.ctb'])

@@ -5,6 +5,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
+import { getLayer } from '../../src/core/model/document.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { PlotSettings } from '../../src/core/plot/plotSettings.ts'
 import { ViewHistory } from '../../src/core/view/viewCommands.ts'
@@ -194,7 +195,9 @@ export class App implements AppHost {
       this.refreshPanels(true)
       this.refreshStatus()
     })
-    vp.on('change', () => {
+    vp.on('change', ({ kind }) => {
+      // The layer for new objects may have come with the step that is taken back.
+      if (kind !== 'do' && !getLayer(this.fileDoc, this.state.layer)) this.state.layer = '0'
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
       this.refreshPanels()

@@ -9,7 +9,17 @@ import { roomBeside } from '../app/opening/memory.ts'
 import { loadPicked, OPEN_FILTERS, savePathIn } from '../app/opening/reading.ts'
 import { ensureUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
-import { el, message, modal, orCancel, progressToast, select, toast } from '../dialogs/kit.ts'
+import {
+  el,
+  message,
+  modal,
+  numberField,
+  numberIn,
+  orCancel,
+  progressToast,
+  select,
+  toast,
+} from '../dialogs/kit.ts'
 import type { Alignment } from './compareState.ts'
 
 /** A drawing to compare: an open one, or one read from a file for it. */
@@ -72,15 +82,10 @@ class LengthField {
 
   constructor(id: string, usual: (units: number) => number) {
     this.usual = usual
-    this.input = el('input', {
-      id,
-      type: 'number',
-      min: 0,
-      step: 'any',
-      oninput: () => {
-        this.isTyped = true
-      },
-    })
+    const oninput = () => {
+      this.isTyped = true
+    }
+    this.input = numberField({ id, oninput }, { min: 0 })
   }
 
   follow(units: number): void {
@@ -88,7 +93,7 @@ class LengthField {
   }
 
   valueFor(units: number): number {
-    const typed = this.input.valueAsNumber
+    const typed = numberIn(this.input)
     return this.isTyped && typed > 0 ? typed : this.usual(units)
   }
 }

@@ -3,6 +3,7 @@
  * be a question of that other dialog's own work; the one beneath comes back afterwards as it was.
  */
 import { type Child, el } from './element.ts'
+import { numberField, numberIn } from './numberField.ts'
 import { raiseToast, toast } from './toast.ts'
 
 /** A button ends the dialog with its value; null stands for cancelling. */
@@ -190,13 +191,13 @@ export async function textDialog({
   height = 1,
 }: TextRequest): Promise<{ text: string; height: number } | null> {
   const text = el('textarea', { rows: 4, class: 'wide', value })
-  const size = el('input', { type: 'number', step: 'any', min: 0, value: height })
+  const size = numberField({ value: height }, { min: 0 })
   const body = [
     el('label', null, 'Text (Enter = new line)', text),
     el('label', null, 'Text height (drawing units) ', size),
   ]
   if (!(await modal(title, body, orCancel('OK')))) return null
-  const typed = size.valueAsNumber
+  const typed = numberIn(size)
   return { text: text.value, height: typed > 0 ? typed : height }
 }
 

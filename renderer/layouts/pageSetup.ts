@@ -10,7 +10,7 @@ import {
 import { paperSides } from '../../src/core/model/layouts.ts'
 import type { Layout, PageSetup } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
-import { el, message, modal, orCancel, select } from '../dialogs/kit.ts'
+import { el, message, modal, numberField, numberIn, orCancel, select } from '../dialogs/kit.ts'
 import { styleTableField } from '../plot/styleTableField.ts'
 import { loadedStyleTables } from '../plot/styleTables.ts'
 
@@ -40,12 +40,7 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
     keep,
   )
   const exact = plotScaleOf(plot)
-  const scale = el('input', {
-    type: 'number',
-    min: 0.000001,
-    step: 'any',
-    value: Number(exact.toPrecision(6)),
-  })
+  const scale = numberField({ value: Number(exact.toPrecision(6)) }, { min: 0.000001 })
   const shown = scale.value
   const showFit = () => {
     scale.disabled = fit.checked
@@ -79,7 +74,7 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
   )
   if (!isAccepted) return
   // What was only rounded for reading keeps its full value.
-  const wanted = scale.value === shown ? exact : scale.valueAsNumber
+  const wanted = scale.value === shown ? exact : numberIn(scale)
   if (!fit.checked && !(wanted > 0)) {
     await message('Invalid scale', 'Enter a scale greater than zero, for example 1 : 1.')
     return

@@ -8,7 +8,7 @@ import { copyEntity } from '../../src/core/model/document.ts'
 import type { ViewportEntity } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { AppHost } from '../app/host.ts'
-import { el, modal, orCancel } from '../dialogs/kit.ts'
+import { el, modal, num, numberField, numberIn, orCancel } from '../dialogs/kit.ts'
 import type { FieldLine } from '../panels/propertyLines.ts'
 import { currentWindow } from './mspace.ts'
 
@@ -98,15 +98,10 @@ export function initVpScale(app: App, next: HTMLElement): void {
 async function askScale(app: App): Promise<number | null> {
   const window = currentWindow(app)
   if (!window) return null
-  const field = el('input', {
-    type: 'number',
-    min: 0.000001,
-    step: 'any',
-    value: shownScale(app, window),
-  })
+  const field = numberField({ value: shownScale(app, window) }, { min: 0.000001 })
   const form = el('div', { class: 'form' }, el('label', null, 'Scale 1 : ', field))
   const isAccepted = await app.answerHere(modal('Viewport scale', form, orCancel('OK')))
-  return isAccepted ? field.valueAsNumber : null
+  return isAccepted ? numberIn(field) : null
 }
 
 /** The line of a window in the Properties panel. */
@@ -117,8 +112,8 @@ export function viewportFields(app: AppHost, window: ViewportEntity): FieldLine[
       label: 'Scale',
       text: `1:${shownScale(app, window)}`,
       set(text) {
-        const [, a, b] = /^\s*(?:([\d.]+)\s*:\s*)?([\d.]+)\s*$/.exec(text) ?? []
-        const n = Number(b) / Number(a ?? 1)
+        const [, a, b] = /^(?:([\d.,\s]+):)?([\d.,\s]+)$/.exec(text) ?? []
+        const n = (num(b ?? '') ?? 0) / (num(a ?? '1') ?? 0)
         if (n > 0 && n < Infinity) setViewportScale(app, n, window)
       },
     },

@@ -3,7 +3,7 @@ import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { parseTransparency } from '../../src/core/model/document.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
-import { choosing, el, modal, popUp, select } from '../dialogs/kit.ts'
+import { choosing, el, modal, numberField, popUp, select } from '../dialogs/kit.ts'
 import { ACI_CHOICES, cssOfAci, LW_CHOICES } from '../dialogs/properties.ts'
 import { layerLinetypeText, layerTransparency } from './layerTexts.ts'
 
@@ -38,23 +38,17 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
     if (app.session === session) setLayerProps(session, name, props)
   }
   let shown = layerTransparency(layer.alpha)
-  const percent = el('input', {
-    type: 'number',
-    min: 0,
-    max: 90,
-    step: 1,
-    value: shown,
-    onchange: () => {
-      const alpha = parseTransparency(percent.value)?.alpha
-      if (alpha === undefined || alpha < 0) {
-        app.toast('Enter a transparency from 0 to 90.')
-        percent.valueAsNumber = shown
-        return
-      }
-      shown = layerTransparency(alpha)
-      change({ alpha })
-    },
-  })
+  const takePercent = () => {
+    const alpha = parseTransparency(percent.value)?.alpha
+    if (alpha === undefined || alpha < 0) {
+      app.toast('Enter a transparency from 0 to 90.')
+      percent.value = String(shown)
+      return
+    }
+    shown = layerTransparency(alpha)
+    change({ alpha })
+  }
+  const percent = numberField({ value: shown, onchange: takePercent }, { min: 0, max: 90 })
   const row = (label: string, control: HTMLElement) => el('label', null, label, control)
   await modal(
     `Layer ${name}`,

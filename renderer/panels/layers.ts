@@ -2,7 +2,12 @@
  * The Layers panel: every layer of the drawing with its switches, filtered by name. Each change is one undo
  * step; choosing the current layer is none.
  */
-import { deleteLayer, layerNameError, setLayerProps } from '../../src/core/layers/editing.ts'
+import {
+  addCurrentLayer,
+  deleteLayer,
+  layerNameError,
+  setLayerProps,
+} from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { el, popMenu, promptDialog } from '../dialogs/kit.ts'
@@ -250,8 +255,8 @@ async function addLayer(app: AppHost): Promise<void> {
     app.toast(error)
     return
   }
-  setLayerProps(session, name, { color: 7 })
-  layerOps.makeCurrent(app, name)
+  addCurrentLayer(session, name, app.state)
+  app.refreshPanels()
   showLayer(name)
 }
 

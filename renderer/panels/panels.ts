@@ -63,9 +63,10 @@ function leaveFields(app: AppHost, part: HTMLElement): void {
     byPointer = false
     const field = target as Element
     const isLeft =
-      key === 'Escape' && field.matches(':is(#side, #tools, #status) :is(input, textarea, select)')
+      key === 'Escape' &&
+      field.matches(':is(#side, #tools, #status, #sym-panel) :is(input, textarea, select)')
     // A value is in the drawing with Enter: an undo then takes it back there, not in the field.
-    const isDone = key === 'Enter' && field.matches(':is(#props, #tools) input')
+    const isDone = key === 'Enter' && field.matches(':is(#props, #tools, #sym-panel) input')
     if (isLeft || isDone) app.vp.canvas.focus()
   })
   part.addEventListener('change', ({ target }) => {

@@ -13,7 +13,7 @@ import {
 import { type PlotSettings, plotSettingsToStore } from '../../src/core/plot/plotSettings.ts'
 import type { App } from '../app/app.ts'
 import { readSetting, storeSetting } from '../app/settings.ts'
-import { el, select } from '../dialogs/kit.ts'
+import { el, numberField, numberIn, select } from '../dialogs/kit.ts'
 
 /** The one record of the run. */
 export async function plotSettings(app: App): Promise<PlotSettings> {
@@ -33,14 +33,9 @@ export function checkBox(text: string, checked: boolean, onchange?: () => void) 
   return { box, row: el('label', null, box, text) }
 }
 
-export function numberBox(value: number, min: number, attributes: Record<string, unknown> = {}) {
-  return el('input', {
-    type: 'number',
-    min,
-    step: 'any',
-    value: shortNumber(value),
-    ...attributes,
-  })
+/** Of a scale 1 : N. */
+export function scaleBox(n: number, oninput?: () => void): HTMLInputElement {
+  return numberField({ value: shortNumber(n), oninput }, { min: 0.000001 })
 }
 
 /** Six digits are enough to read, and to type again. */
@@ -101,7 +96,10 @@ export interface CustomSize {
 
 export function customSize(record: PlotSettings, paper: HTMLSelectElement): CustomSize {
   const side = (value: number, label: string) =>
-    numberBox(value, CUSTOM_MIN_MM, { max: CUSTOM_MAX_MM, 'aria-label': label })
+    numberField(
+      { value: shortNumber(value), 'aria-label': label },
+      { min: CUSTOM_MIN_MM, max: CUSTOM_MAX_MM },
+    )
   const width = side(record.customW, 'Custom width (mm)')
   const height = side(record.customH, 'Custom height (mm)')
   const row = el(
@@ -116,7 +114,7 @@ export function customSize(record: PlotSettings, paper: HTMLSelectElement): Cust
   }
   paper.addEventListener('change', update)
   update()
-  const size = () => ({ w: width.valueAsNumber, h: height.valueAsNumber })
+  const size = () => ({ w: numberIn(width), h: numberIn(height) })
   return {
     row,
     size,

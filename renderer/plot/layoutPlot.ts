@@ -13,16 +13,16 @@ import { CUSTOM_SIZE_TEXT, sheetScaleText } from '../../src/core/plot/sheetScale
 import { layoutExtents } from '../../src/core/scene/draw/paperSheet.ts'
 import type { App } from '../app/app.ts'
 import { plotPdfName } from '../app/fileNames.ts'
-import { el, message, modal, orCancel, select } from '../dialogs/kit.ts'
+import { el, message, modal, numberIn, orCancel, select } from '../dialogs/kit.ts'
 import {
   checkBox,
   customSize,
   layoutPaperSelect,
   lookRows,
   monoRows,
-  numberBox,
   plotForm,
   plotSettings,
+  scaleBox,
   shortNumber,
   storePlotSettings,
 } from './controls.ts'
@@ -93,7 +93,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
   const fit = checkBox('Fit to paper', start.fit)
   const isScaled = plot.scaleNum > 0 && plot.scaleDen > 0
   const startN = isScaled ? plot.scaleDen / plot.scaleNum : 1
-  const scale = numberBox(startN, 0.000001)
+  const scale = scaleBox(startN)
   const shownScale = scale.value
   const readout = el('p', { class: 'readout', role: 'status' })
   const pair = monoRows(record, isCompare)
@@ -106,7 +106,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
   const isOneToOne = () => area.value === 'layout' && paper.value === OWN_PAPER
   const isFitted = () => !isOneToOne() && fit.box.checked
   // What was only rounded for reading keeps its full value.
-  const n = () => (scale.value === shownScale ? startN : scale.valueAsNumber)
+  const n = () => (scale.value === shownScale ? startN : numberIn(scale))
   const update = () => {
     fit.box.disabled = isOneToOne()
     scale.disabled = isOneToOne() || fit.box.checked

@@ -14,17 +14,17 @@ import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { plotPdfName } from '../app/fileNames.ts'
 import { ensureUnits } from '../app/units.ts'
-import { el, message, modal, select } from '../dialogs/kit.ts'
+import { el, message, modal, numberIn, select } from '../dialogs/kit.ts'
 import { pickBox } from '../tools/pickPoint.ts'
 import {
   checkBox,
   customSize,
   lookRows,
   monoRows,
-  numberBox,
   pageSizeSelect,
   plotForm,
   plotSettings,
+  scaleBox,
   shortNumber,
   storePlotSettings,
 } from './controls.ts'
@@ -134,11 +134,9 @@ function modelForm(app: App, record: PlotSettings) {
   )
   const views = namedViewSelect(app, record.namedView)
   const fit = checkBox('Fit to paper', record.fit)
-  const scale = numberBox(record.n, 0.000001, {
+  const scale = scaleBox(record.n, () => {
     // Who types a scale wants it; a plan that was fitted all the same would measure wrong.
-    oninput: () => {
-      if (scale.valueAsNumber > 0) fit.box.checked = false
-    },
+    if (numberIn(scale) > 0) fit.box.checked = false
   })
   const shownScale = scale.value
   const centre = checkBox('Centre the plot', record.centre)
@@ -183,7 +181,7 @@ function modelForm(app: App, record: PlotSettings) {
     /** What the user must put right first, as title and text. */
     fault(): [title: string, text: string] | null {
       if (!custom.take()) return ['Invalid page size', CUSTOM_SIZE_TEXT]
-      const n = scale.valueAsNumber
+      const n = numberIn(scale)
       if (n > 0) {
         // What was only rounded for reading keeps its full value.
         if (scale.value !== shownScale) record.n = n

@@ -5,9 +5,8 @@ import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
-import { choosing, counted, el } from '../dialogs/kit.ts'
+import { choosing, counted, el, num, numberField } from '../dialogs/kit.ts'
 import { revealSection } from '../panels/sidePanel.ts'
-import { num } from '../tools/basic.ts'
 import { fillSources, filterSymbols, lazyThumbs, SYMBOL_GRID_MAX, symbolCell } from './cells.ts'
 import { menuButton } from './menuButton.ts'
 import { pickSymbol } from './pick.ts'
@@ -131,8 +130,7 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
     const show = () => {
       box.value = String(scales[key])
     }
-    const box = el('input', {
-      type: 'text',
+    const box = numberField({
       title,
       onchange: () => {
         const scale = num(box.value)

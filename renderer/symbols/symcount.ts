@@ -16,7 +16,7 @@ import { baseName, savePathIn } from '../app/fileNames.ts'
 import { shownSpace } from '../app/layoutTabs.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
-import { counted, el, modal, toast } from '../dialogs/kit.ts'
+import { counted, el, modal, numberField, numberIn, toast } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import { hintScheduleScale } from '../tools/scaleHints.ts'
 
@@ -85,13 +85,13 @@ export async function symcountDialog(app: App): Promise<void> {
   const button = (text: string, onclick: () => void) =>
     el('button', { type: 'button', text, onclick })
 
-  const height = el('input', {
-    type: 'number',
-    step: 'any',
-    min: 0,
-    value: Number(usual.toPrecision(6)),
-    title: 'Text height of the schedule placed in the drawing (drawing units)',
-  })
+  const height = numberField(
+    {
+      value: Number(usual.toPrecision(6)),
+      title: 'Text height of the schedule placed in the drawing (drawing units)',
+    },
+    { min: 0 },
+  )
   const headings = ['Symbol', 'Count', 'Layers'].map((text) =>
     el('th', { text, class: text === 'Count' ? 'number' : null }),
   )
@@ -125,7 +125,8 @@ export async function symcountDialog(app: App): Promise<void> {
       { label: 'Close', value: false },
     ]),
   )
-  if (wantsSchedule) pickCorner(app, count, height.valueAsNumber > 0 ? height.valueAsNumber : usual)
+  const typed = numberIn(height)
+  if (wantsSchedule) pickCorner(app, count, typed > 0 ? typed : usual)
 }
 
 function countLines({ rows }: SymbolCount): HTMLElement[] {

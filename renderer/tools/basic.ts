@@ -11,6 +11,8 @@ import { ModifyTool } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
+export { num } from '../dialogs/numberField.ts'
+
 class PanTool extends Tool {
   override get prompt(): string {
     return 'PAN  drag to move the view (Esc or Enter: back to Select)'
@@ -81,13 +83,6 @@ export function findHatchBoundary(
     : findBoundary(doc, p, { view })
 }
 
-/** The number that a text spells, with a point or a comma; null for anything else. */
-export function num(typed: string): number | null {
-  const text = typed.trim().replace(',', '.')
-  const value = Number(text)
-  return text && Number.isFinite(value) ? value : null
-}
-
 /**
  * The number that a text spells in digits with a point. Unlike `num` it leaves "5,0" to be read as a
  * point of the drawing.
@@ -95,6 +90,11 @@ export function num(typed: string): number | null {
 export function numOf(typed: string): number | null {
   const text = typed.trim()
   return /^[+-]?(\d+(\.\d+)?|\.\d+)$/.test(text) ? Number(text) : null
+}
+
+/** As `numOf`, where no point can be meant: a comma is a decimal one there. */
+export function sizeOf(typed: string): number | null {
+  return numOf(typed.replace(',', '.'))
 }
 
 /** A measured number as a short text for a label at the cursor. */

@@ -8,7 +8,10 @@ const NUMBER = /^\+?(\d+(\.\d+)?|\.\d+)(e[+-]?\d+)?$/
 const OPTIONS = ['spacing', 'major', 'style'] as const
 type Option = (typeof OPTIONS)[number]
 
-const numberIn = (entry: string): number | null => (NUMBER.test(entry) ? Number(entry) : null)
+function numberIn(entry: string): number | null {
+  const text = entry.replace(',', '.')
+  return NUMBER.test(text) ? Number(text) : null
+}
 
 class GridTool extends Tool {
   /** The option that waits for its value. */

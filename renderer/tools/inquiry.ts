@@ -4,7 +4,7 @@ import { formatId, listEntities } from '../../src/core/geometry/listing.ts'
 import { lengthPrecision } from '../../src/core/geometry/measure.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import type { ToolEvent } from '../viewport/types.ts'
-import { numOf } from './basic.ts'
+import { sizeOf } from './basic.ts'
 import { Gatherer } from './gatherer.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
@@ -74,7 +74,7 @@ class LtScaleTool extends Tool {
   }
 
   override text(typed: string): boolean {
-    const scale = numOf(typed)
+    const scale = sizeOf(typed)
     if (!scale || scale < 0) {
       this.h.toast('LTSCALE: requires a number greater than 0.')
       return true

@@ -111,7 +111,7 @@ export abstract class ModifyTool extends Tool {
 
   override up(p: Point, ev: ToolEvent): void {
     if (this.phase === 'select') this.sel.up(p, ev)
-    else if (!ev.dragged) this.click(p, ev)
+    else super.up(p, ev)
   }
 
   override key(ev: ToolKey): boolean {

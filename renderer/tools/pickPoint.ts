@@ -106,7 +106,9 @@ function ask(
     cancel: () => end(null),
     click: (p) => end(p),
     up(p, { dragged }) {
-      if (!dragged) end(p)
+      if (dragged) return
+      app.vp.givenPoint = p
+      end(p)
     },
     rightClick: () => end(null),
     key({ key }) {

@@ -165,6 +165,7 @@ class SelectTool extends Tool {
   private place(p: Point): void {
     const { hot, hots, mode } = this
     if (!hot) return
+    this.vp.givenPoint = p
     if (this.pickBase) {
       this.base = p
       this.vp.lastPoint = p

@@ -62,7 +62,9 @@ export class Tool {
   move?(p: Point, ev: ToolEvent): void
 
   up(p: Point, ev: ToolEvent): void {
-    if (!ev.dragged) this.click(p, ev)
+    if (ev.dragged) return
+    this.vp.givenPoint = p
+    this.click(p, ev)
   }
 
   /** The button's release will never come: whatever `down` began is to be undone. */

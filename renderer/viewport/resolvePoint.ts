@@ -1,10 +1,12 @@
 /**
- * From the pointer to the point a tool receives: an object snap or a tracking line wins; otherwise the
- * grid, and then ortho or polar from the last point.
+ * From the pointer to the point a tool receives. An object snap wins; then a tracking line, where it meets the
+ * line of ortho or polar through the last point; otherwise the grid, and then ortho or polar alone.
  */
 import type { Point } from '../../src/core/model/types.ts'
 import { findSnap, type SnapResult } from '../../src/core/pick/snaps.ts'
 import {
+  keptLine,
+  keptTo,
   orthoPoint,
   polarPoint,
   resolveTracking,
@@ -31,7 +33,7 @@ export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean
   const lastPoint = vp.tool?.seeksCorner ? null : vp.lastPoint
   const raw = vp.toWorld(sx, sy)
   vp.dropLostTracking()
-  const marker = snap && vp.index ? snapAt(vp, raw) : null
+  const marker = snap && vp.index ? snapAt(vp, raw, lastPoint) : null
   if (marker) return { p: { x: marker.x, y: marker.y }, raw, marker, grid: null }
 
   const usesGrid = settings.gridSnap && vp.tool?.tracks === true
@@ -48,7 +50,7 @@ export function resolvePoint(vp: Viewport, sx: number, sy: number, snap: boolean
   return { p, raw, marker: null, grid: isOnGrid ? grid : null }
 }
 
-function snapAt(vp: Viewport, raw: Point): SnapResult | null {
+function snapAt(vp: Viewport, raw: Point, base: Point | null): SnapResult | null {
   const { settings, lastPoint, parallel, tolWorld } = vp
   const { kinds, polar, polarStep, polarExtra } = settings
   const found = findSnap(vp.index, raw, tolWorld, {
@@ -56,9 +58,12 @@ function snapAt(vp: Viewport, raw: Point): SnapResult | null {
     from: lastPoint,
     parallel: lastPoint && kinds.has('par') ? parallel?.dir : null,
   })
-  return resolveTracking(found, vp.acquired, raw, tolWorld, {
+  const tracked = resolveTracking(found, vp.acquired, raw, tolWorld, {
     otrack: settings.otrack,
     ext: kinds.has('ext'),
     angles: trackAngles(polar, polarStep, polarExtra),
   })
+  if (!tracked || tracked === found || !base || !(settings.ortho || polar)) return tracked
+  const kept = keptLine(base, raw, settings)
+  return kept ? keptTo(kept, tracked, raw) : tracked
 }

@@ -170,6 +170,8 @@ export class Viewport {
 
   readonly listeners = new Map<keyof ViewportEvents, ((...args: never) => void)[]>()
   private from: Point | null = null
+  /** What "@" counts from while there is no last point: the latest one that any command was given here. */
+  givenPoint: Point | null = null
   private readonly frames: Frames
   private readonly input: PointerInput
 
@@ -210,6 +212,7 @@ export class Viewport {
     this.scene = scene ?? buildScene(this.doc)
     this.useIndex(index ?? new SpatialIndex(this.doc))
     this.selection = new Set(selection)
+    this.givenPoint = null
     this.lastPoint = lastPoint ?? null
     session.onChange = (change) => this.follow(change)
 
@@ -498,7 +501,8 @@ export class Viewport {
 
   set lastPoint(p: Point | null) {
     this.from = p
-    if (!p) this.clearTracking()
+    if (p) this.givenPoint = p
+    else this.clearTracking()
   }
 
   clearTracking(): void {

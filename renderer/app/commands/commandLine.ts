@@ -48,6 +48,7 @@ function enterPoint(app: AppHost, entry: string): boolean {
   }
   const { x, y } = point
   vp.cursor = { x, y }
+  vp.givenPoint = { x, y }
   tool?.click?.({ x, y })
   vp.requestRender()
   return true
@@ -57,7 +58,7 @@ function typedPoint(
   { vp, active }: AppHost,
   entry: string,
 ): (Point & { distance?: number }) | null {
-  const { lastPoint, cursor, snapMarker } = vp
+  const { lastPoint, givenPoint, cursor, snapMarker } = vp
   const header = active?.doc.header
   const units = unitsOf(active)
   const track = snapMarker && 'track' in snapMarker ? snapMarker.track : null
@@ -67,7 +68,13 @@ function typedPoint(
     if (along?.distance !== undefined && isPoint(along)) return along
   }
   const direction = lastPoint && { x: cursor.x - lastPoint.x, y: cursor.y - lastPoint.y }
-  const point = parseCoordinate(entry, lastPoint ?? undefined, direction, header, units)
+  const point = parseCoordinate(
+    entry,
+    lastPoint ?? givenPoint ?? undefined,
+    direction,
+    header,
+    units,
+  )
   return point && isPoint(point) ? point : null
 }
 

@@ -11,7 +11,7 @@ import {
 } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { el, scrollByWheel } from '../../dialogs/kit.ts'
+import { el, numberField, numberIn, scrollByWheel } from '../../dialogs/kit.ts'
 import { DimStyleList } from './dimStyleList.ts'
 import { fillPatternList, makePatternList } from './patternList.ts'
 import { commandOf, fillQuickAccess } from './quickAccess.ts'
@@ -75,17 +75,15 @@ export class ToolPanel {
 
   private makeHatchGroup(): HTMLElement {
     const { defaults } = this.app
-    const scale = el('input', {
-      type: 'number',
-      step: 'any',
-      min: 0,
-      value: defaults.hatchScale,
-      title: 'Hatch scale',
-      onchange: () => {
-        if (scale.valueAsNumber > 0) defaults.hatchScale = scale.valueAsNumber
-        else scale.valueAsNumber = defaults.hatchScale
-      },
-    })
+    const take = () => {
+      const typed = numberIn(scale)
+      if (typed > 0) defaults.hatchScale = typed
+      else scale.value = String(defaults.hatchScale)
+    }
+    const scale = numberField(
+      { value: defaults.hatchScale, title: 'Hatch scale', onchange: take },
+      { min: 0 },
+    )
     const header = el('span', { class: 'head', text: 'Hatch' })
     const group = toolGroup('draw', 'Hatch', header, [this.patternSel, scale])
     group.classList.add('hatch')

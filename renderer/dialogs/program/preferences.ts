@@ -8,7 +8,17 @@ import {
 import type { App } from '../../app/app.ts'
 import { DWG_SAVE_PREF_KEY, DWG_SAVE_PREF_LABEL } from '../../app/saving/dwgSave.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { type Child, el, message, modal, orCancel, select, toast } from '../kit.ts'
+import {
+  type Child,
+  el,
+  message,
+  modal,
+  num,
+  numberField,
+  orCancel,
+  select,
+  toast,
+} from '../kit.ts'
 import { cacheRow } from './cacheRow.ts'
 import { converterRows } from './converterRows.ts'
 
@@ -59,13 +69,10 @@ async function ask(rows: Child): Promise<boolean> {
 
 function generalRows(app: App) {
   const { autosave } = app
-  const zoom = el('input', {
-    type: 'number',
-    min: ZOOMFACTOR_MIN,
-    max: ZOOMFACTOR_MAX,
-    step: 1,
-    value: app.vp.settings.zoomFactor,
-  })
+  const zoom = numberField(
+    { value: app.vp.settings.zoomFactor },
+    { min: ZOOMFACTOR_MIN, max: ZOOMFACTOR_MAX },
+  )
   const allowDwg = el('input', { type: 'checkbox', checked: app.allowDwgSave })
   let { minutes } = autosave
   const interval = select(
@@ -90,7 +97,7 @@ function generalRows(app: App) {
     },
     /** False when the number typed is refused. */
     applyZoom(): boolean {
-      const factor = parseZoomFactor(zoom.value)
+      const factor = parseZoomFactor(num(zoom.value))
       if (factor !== null) app.setZoomFactor(factor)
       return factor !== null
     },

@@ -7,8 +7,7 @@ import {
   makeAttdef,
 } from '../../../src/core/blocks/blocks.ts'
 import type { Point } from '../../../src/core/model/types.ts'
-import { el, modal, orCancel } from '../../dialogs/kit.ts'
-import { num } from '../basic.ts'
+import { el, modal, num, numberField, orCancel } from '../../dialogs/kit.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'
 import { Tool } from '../tool.ts'
 
@@ -86,7 +85,8 @@ async function dialog(entries: Entries): Promise<boolean> {
       ['Text height', 'height'],
     ] as const
   ).map(([label, key]) => {
-    const input = el('input', { type: 'text', value: entries[key] })
+    const value = entries[key]
+    const input = key === 'height' ? numberField({ value }) : el('input', { type: 'text', value })
     return { key, input, label: el('label', null, label, input) }
   })
   const modes = MODES.map(([label, flag]) => {

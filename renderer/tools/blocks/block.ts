@@ -6,8 +6,7 @@ import {
   selfReference,
 } from '../../../src/core/blocks/blocks.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
-import { el, modal } from '../../dialogs/kit.ts'
-import { num } from '../basic.ts'
+import { el, modal, num, numberField } from '../../dialogs/kit.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import type { ToolKey } from '../tool.ts'
@@ -21,7 +20,7 @@ type Button = 'ok' | 'base' | 'objects' | null
 /** Shows a coordinate in short; what isn't typed over keeps all its digits, as does what is no number. */
 function coordinateField(exact: number) {
   const shown = String(Number(exact.toFixed(6)))
-  const input = el('input', { type: 'text', value: shown })
+  const input = numberField({ value: shown })
   return { input, value: () => (input.value === shown ? exact : (num(input.value) ?? exact)) }
 }
 

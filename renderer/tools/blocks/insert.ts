@@ -11,8 +11,7 @@ import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { explode } from '../../../src/core/geometry/explode.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import type { Block, Point } from '../../../src/core/model/types.ts'
-import { el, modal, orCancel, select } from '../../dialogs/kit.ts'
-import { num } from '../basic.ts'
+import { el, modal, num, numberField, orCancel, select } from '../../dialogs/kit.ts'
 import { ringOf } from '../ghost.ts'
 import { orRefuse, quiet } from '../modify/kit.ts'
 import { previewStroke, Tool, tracePoints } from '../tool.ts'
@@ -181,7 +180,7 @@ class InsertForm {
     )
     this.list.size = Math.min(8, Math.max(2, names.length))
     this.list.ariaLabel = 'Block'
-    const text = (value: number) => el('input', { type: 'text', value })
+    const text = (value: number) => numberField({ value })
     const box = (checked: boolean) => el('input', { type: 'checkbox', checked })
     this.sx = text(last.sx)
     this.sy = text(last.sy)

@@ -3,6 +3,7 @@ import { dist } from '../../../src/core/geometry/matrix.ts'
 import { mleaderParts } from '../../../src/core/geometry/parts/mleaders.ts'
 import type { MLeaderEntity, Point } from '../../../src/core/model/types.ts'
 import { makeMLeader } from '../../../src/core/objects/mleader.ts'
+import { paragraphsOf } from '../../../src/core/text/mtext.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import { SAME_POINT } from './dimTool.ts'
@@ -43,7 +44,7 @@ export class MLeaderTool extends Tool {
     if (answer?.text.trim()) {
       const { text, height } = answer
       h.defaults.textHeight = height
-      this.add(this.leader(tip, landing, text.replaceAll('\r', '').replaceAll('\n', '\\P'), height))
+      this.add(this.leader(tip, landing, paragraphsOf(text), height))
     }
     this.cancel()
   }

@@ -1,8 +1,16 @@
 /** The fields of a dimension style. What has no field here stays as it is in the style. */
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import type { DimensionStyle } from '../../../src/core/model/types.ts'
-import { el, labelled, modal, orCancel, select, toast } from '../../dialogs/kit.ts'
-import { num } from '../basic.ts'
+import {
+  el,
+  labelled,
+  modal,
+  num,
+  numberField,
+  orCancel,
+  select,
+  toast,
+} from '../../dialogs/kit.ts'
 
 /** The numbers, in the order in which they are checked. */
 const NUMS: readonly (readonly [
@@ -51,10 +59,7 @@ export async function editStyleDialog(
   const zeros = numberOf(st, 'DIMZIN', 0)
 
   const numbers = new Map(
-    NUMS.map(([variable]) => [
-      variable,
-      el('input', { type: 'text', size: 8, value: st[variable] ?? '' }),
-    ]),
+    NUMS.map(([variable]) => [variable, numberField({ size: 8, value: st[variable] ?? '' })]),
   )
   const numberRow = (variable: string) =>
     labelled(NUMS.find(([name]) => name === variable)![1], numbers.get(variable))

@@ -11,7 +11,7 @@ import { makeXline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../../src/core/scene/displayView.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, numOf } from '../basic.ts'
+import { fmt, sizeOf } from '../basic.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { RunTool } from './runTool.ts'
@@ -208,7 +208,7 @@ class XlineTool extends InfiniteTool {
   }
 
   private takesAngle(option: string): boolean {
-    const angle = numOf(option)
+    const angle = sizeOf(option)
     if (option === 'r' || option === 'reference') {
       this.h.toast('Reference is not available; type the angle in degrees.')
     } else if (angle === null) return false
@@ -224,7 +224,7 @@ class XlineTool extends InfiniteTool {
   }
 
   private takesDistance(option: string): boolean {
-    const distance = numOf(option)
+    const distance = sizeOf(option)
     if (option === 't' || option === 'through') this.distance = null
     else if (distance === null) return false
     else if (distance <= 0) {

@@ -20,7 +20,7 @@ interface Segment {
 /** Each segment is added at once. `points` holds the start of the chain and the end of each segment. */
 class LineTool extends PointsTool {
   private start: Point | null = null
-  /** Also those that an undo took away, until "u" has accounted for them: a redo brings them back. */
+  /** Also those that an undo took away: a redo brings them back. */
   private segments: Segment[] = []
   private stopFollowing: (() => void) | null = null
 
@@ -79,7 +79,7 @@ class LineTool extends PointsTool {
 
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
-    if (option === 'u') return this.undoSegment()
+    if (option === 'u' && this.start) return this.undoSegment()
     if (option !== 'c' || this.points.length < 3) return false
     this.drawTo(this.points[0])
     this.startOver()
@@ -89,15 +89,16 @@ class LineTool extends PointsTool {
   /** Takes back a segment of this chain, and never a step that is something else. */
   private undoSegment(): boolean {
     const { session } = this.h
-    const known = this.segments.length
     const newest = this.segments.findIndex(({ step }) => step === session.topStep)
     if (newest >= 0) {
       this.segments.splice(newest, 1)
       session.undo()
       return true
     }
-    this.segments = this.drawn()
-    return this.segments.length < known
+    // With segments left, a later step is on top, and the command line takes that back.
+    if (this.drawn().length) return false
+    this.h.toast('LINE: nothing to undo.')
+    return true
   }
 
   protected sketch(ctx: CanvasRenderingContext2D, cursor: Point): void {
@@ -122,7 +123,7 @@ class PolylineTool extends PointsTool {
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
     if (option === 'u') {
-      this.points.pop()
+      if (!this.points.pop()) this.h.toast('PLINE: nothing to undo.')
       this.vp.lastPoint = this.points.at(-1) ?? null
       return true
     }

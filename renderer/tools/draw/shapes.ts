@@ -8,7 +8,7 @@ import {
 } from '../../../src/core/geometry/shapes.ts'
 import { makeCircle, makePolyline, makeSpline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
-import { fmt, numOf } from '../basic.ts'
+import { fmt, numOf, sizeOf } from '../basic.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
@@ -152,10 +152,9 @@ class SplineTool extends PointsTool {
   }
 
   override text(typed: string): boolean {
-    if (!this.points.length) return false
     const option = typed.trim().toLowerCase()
     if (option === 'u' || option === 'undo') {
-      this.points.pop()
+      if (!this.points.pop()) this.h.toast('SPLINE: nothing to undo.')
       this.vp.lastPoint = this.points.at(-1) ?? null
       return true
     }
@@ -205,7 +204,7 @@ class DonutTool extends RunTool {
   }
 
   override text(typed: string): boolean {
-    const diameter = this.step === 'centers' ? null : numOf(typed)
+    const diameter = this.step === 'centers' ? null : sizeOf(typed)
     if (diameter === null) return false
     if (this.step === 'inside') {
       if (diameter < 0) this.h.toast('The inside diameter cannot be negative.')

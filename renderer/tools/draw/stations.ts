@@ -15,7 +15,7 @@ import {
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Block, Entity, EntityType, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { numOf } from '../basic.ts'
+import { sizeOf } from '../basic.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -114,7 +114,7 @@ abstract class PlaceTool extends Tool {
       this.question = 'block'
       return true
     }
-    const value = numOf(typed)
+    const value = sizeOf(typed)
     if (value !== null) this.place(curve, value)
     return value !== null
   }

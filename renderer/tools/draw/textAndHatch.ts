@@ -3,6 +3,7 @@ import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'
+import { paragraphsOf } from '../../../src/core/text/mtext.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../basic.ts'
@@ -37,11 +38,10 @@ class TextTool extends Tool {
     if (!answer?.text.trim()) return
     const { text, height } = answer
     h.defaults.textHeight = height
-    const lines = text.replaceAll('\r', '').split('\n')
     this.add(
-      lines.length > 1
-        ? makeMText(p, height, lines.join('\\P'), this.props())
-        : makeText(p, height, lines[0], this.props()),
+      text.includes('\n')
+        ? makeMText(p, height, paragraphsOf(text), this.props())
+        : makeText(p, height, text, this.props()),
     )
   }
 }

@@ -3,7 +3,7 @@
  * measured in the model, with its size on the sheet beside it.
  */
 import { angleFromWorld } from '../../../src/core/geometry/coordinates.ts'
-import { ccwSweep, dist } from '../../../src/core/geometry/matrix.ts'
+import { ccwSweep, DEG, dist } from '../../../src/core/geometry/matrix.ts'
 import {
   AreaTotal,
   angleAt,
@@ -15,6 +15,7 @@ import {
   unitLabel,
 } from '../../../src/core/geometry/measure.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
+import { polar } from '../../../src/core/geometry/vectors.ts'
 import {
   layoutMmPerUnit,
   paperToModel,
@@ -153,7 +154,9 @@ class MeasureGeomTool implements ToolContract {
   }
 
   up(p: Point, ev: ToolEvent): void {
-    if (!ev.dragged) this.click(p, ev)
+    if (ev.dragged) return
+    this.vp.givenPoint = p
+    this.click(p, ev)
   }
 
   /** Lengths mean nothing in a drawing without units until the user has said what one is. */
@@ -216,8 +219,8 @@ class MeasureGeomTool implements ToolContract {
     } else if (word === 'a' || word === 'add') this.sum('add')
     else if (word === 's' || word === 'subtract') this.sum('subtract')
     else if (word === 'c' && pts.length > 2) this.closeArea()
-    else if (word === 'u' && pts.length) {
-      pts.pop()
+    else if (word === 'u') {
+      if (!pts.pop()) this.h.toast(`${this.command}: nothing to undo.`)
       vp.lastPoint = pts.at(-1) ?? null
       vp.requestRender()
     } else return false
@@ -383,12 +386,9 @@ class MeasureGeomTool implements ToolContract {
     if (!entity) return
     if (!this.picked && entity.type === 'ARC') {
       const { c, r, a0, a1 } = entity
-      const on = (angle: number) => {
-        const turn = (angle * Math.PI) / 180
-        return { x: c.x + r * Math.cos(turn), y: c.y + r * Math.sin(turn) }
-      }
+      const on = (angle: number) => polar(c, r, angle * DEG)
       this.mark({ arc: { c, r, a0, a1 }, angle: { v: c, a: on(a0), b: on(a1) } })
-      this.angleResult(ccwSweep(a0, a1))
+      this.angleResult(ccwSweep(a0 * DEG, a1 * DEG) / DEG)
       return
     }
     const segment = segmentAt(entity, raw)

@@ -9,9 +9,8 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
 import type { AppHost } from '../../app/host.ts'
-import { el, modal, orCancel } from '../../dialogs/kit.ts'
+import { el, modal, num, numberField, orCancel } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
-import { num } from '../basic.ts'
 import { GHOST_POINTS, piecesOf, ringOf } from '../ghost.ts'
 import { lookOf } from '../grips.ts'
 import { previewOutline, previewStroke, tracePoints } from '../tool.ts'
@@ -114,7 +113,7 @@ export async function paramsDialog(
     const input =
       kind === 'bool'
         ? el('input', { type: 'checkbox', checked: value === true })
-        : el('input', { type: 'text', size: 8, value: value ?? '' })
+        : numberField({ size: 8, value: value ?? '' })
     return { key, label, kind, input }
   })
   const read = (): ParamValues | null => {

@@ -76,7 +76,7 @@ export class StretchTool extends Tool {
     const { dragStart } = this
     this.dragStart = null
     this.vp.rubber = null
-    if (!ev.dragged) this.click(p, ev)
+    if (!ev.dragged) super.up(p, ev)
     else if (dragStart) this.catch(dragStart, ev.raw)
   }
 

@@ -8,7 +8,7 @@ import {
   stackMText,
   unstackMText,
 } from '../../../src/core/text/mtext.ts'
-import { el, select } from '../../dialogs/kit.ts'
+import { el, numberField, numberIn, select } from '../../dialogs/kit.ts'
 import { ACI_CHOICES } from '../../dialogs/properties.ts'
 import type { MTextEditor } from './editor.ts'
 
@@ -166,15 +166,10 @@ function number(
   min: number,
   change: (value: number) => void,
 ): HTMLElement {
-  const field = el('input', {
-    type: 'number',
-    min,
-    step: 'any',
-    value,
-    onchange: () => {
-      const entered = field.valueAsNumber
-      if (Number.isFinite(entered) && entered >= min) change(entered)
-    },
-  })
+  const take = () => {
+    const entered = numberIn(field)
+    if (entered >= min) change(entered)
+  }
+  const field = numberField({ value, onchange: take }, { min })
   return named(field, command, title)
 }

@@ -249,9 +249,10 @@ function numberMatches(own: number | string, prop: Property, op: Operator, value
   return op === '<' && a < b && !near
 }
 
-/** A blank text is no number: an empty box selects nothing. */
+/** With a point or a comma. A blank text is no number: an empty box selects nothing. */
 function decimal(text: string): number | null {
-  const number = /^[\d.e+-]+$/.test(text) ? Number(text) : Number.NaN
+  const typed = text.replace(',', '.')
+  const number = /^[\d.e+-]+$/.test(typed) ? Number(typed) : Number.NaN
   return Number.isFinite(number) ? number : null
 }
 

@@ -10,6 +10,14 @@ export function setLayerProps(s: Session, name: string, props: Partial<Layer>): 
   s.transact('Layer', (tx) => tx.layer(name, props))
 }
 
+/** A new layer that new objects go to; taking it back leads to the layer before. */
+export function addCurrentLayer(s: Session, name: string, current: { layer: string }): void {
+  s.transact('Layer', (tx) => {
+    tx.layer(name, { color: 7 })
+    tx.props(current, { layer: name })
+  })
+}
+
 /** Why the layer can't be renamed like this, or an empty text. */
 export function layerRenameError(doc: Document, from: string, name: string): string {
   const layer = doc.layers.get(from)

@@ -7,7 +7,7 @@ import { unionBox } from '../geometry/matrix.ts'
 import { makeCircle, makeLine, makeMText, makeRect } from '../model/entities.ts'
 import type { Box, Document, Entity, Point } from '../model/types.ts'
 import { drawnBox } from '../scene/textItems.ts'
-import { escapedText, mtextPlain } from '../text/mtext.ts'
+import { mtextPlain, paragraphsOf } from '../text/mtext.ts'
 import {
   type MarkupData,
   type MarkupKind,
@@ -140,19 +140,13 @@ export function markupLabel({
   comment,
   followUps,
 }: Pick<MarkupData, 'no' | 'comment' | 'followUps'>): string {
-  const first = comment ? `${no}: ${drawnText(comment)}` : String(no)
+  const first = comment ? `${no}: ${paragraphsOf(comment)}` : String(no)
   const answers = followUps.map(({ rev, text }) => {
-    const round = rev ? `${drawnText(rev)}: ` : ''
-    return `\\P{\\C${BLUE};${round}${drawnText(text)}}`
+    const round = rev ? `${paragraphsOf(rev)}: ` : ''
+    return `\\P{\\C${BLUE};${round}${paragraphsOf(text)}}`
   })
   return first + answers.join('')
 }
-
-const drawnText = (text: string) =>
-  text
-    .split(/\r\n|\r|\n/)
-    .map(escapedText)
-    .join('\\P')
 
 /** The comment as it stands in the drawing: its text can be edited there like any other. */
 export function drawnComment(part: Entity, data: MarkupData): string {

@@ -4,6 +4,8 @@ import type { Point } from '../model/types.ts'
 import {
   type AcquiredPoint,
   extensionEnds,
+  keptLine,
+  keptTo,
   orthoPoint,
   polarPoint,
   pruneAcquired,
@@ -47,6 +49,26 @@ test('lines and arcs go on beyond their ends only', () => {
   expect(round.track).toBeUndefined()
   expect(trackingSnap([arcEnd], at(3.6, 3.6), 1, { ext: true })).toBeNull()
   expect(extensionEnds(makeArc(at(0, 0), 5, 30, 30))).toEqual([])
+})
+
+test('kept to a line, a tracked point lies where that is met', () => {
+  const acquired = [{ at: at(10, 5) }, extensionEnds(makeArc(at(0, 6), 5, 180, 270))[1]]
+  const snap = (p: Point, last: Point, ortho = true) => {
+    const found = trackingSnap(acquired, p, 0.3, { otrack: true, ext: true })!
+    const kept = keptLine(last, p, { ortho, polarStep: 90, polarExtra: [] })
+    return kept ? keptTo(kept, found, p) : found
+  }
+  const origin = at(0, 0)
+  expect(snap(at(10.2, 0.1), origin)).toMatchObject(at(10, 0))
+  expect(trackLabel(snap(at(9.9, 3), origin)!)).toBe('Tracking: <90°, <0°')
+  // Level with the last point, the tracking line is the one it is kept to.
+  expect(snap(at(14, 5.1), at(2, 5))).toMatchObject({ ...at(14, 5), kind: 'track', dist: 4 })
+  // Upright lines through both never meet.
+  expect(snap(at(10.1, 30), at(9.8, 0))).toBeNull()
+  expect(snap(at(4.1, 3.1), at(-9, 3))).toMatchObject({ ...at(4, 3), kind: 'ext' })
+  // Polar leaves other directions free.
+  expect(snap(at(10.2, 6), origin, false)).toMatchObject({ ...at(10, 6), kind: 'track' })
+  expect(snap(at(10.2, 0.1), origin, false)).toMatchObject(at(10, 0))
 })
 
 test('an object snap wins', () => {

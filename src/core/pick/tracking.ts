@@ -2,7 +2,9 @@
  * Exact points where no object snap lies: on lines through acquired points, on the extension of lines and
  * arcs, and at polar or right angles from the last point. Angles are degrees counter-clockwise.
  */
+
 import { ccwSweep, DEG, dist, inTurn, normAngle, TAU } from '../geometry/matrix.ts'
+import { segArcIntersect } from '../geometry/primitives.ts'
 import { polar } from '../geometry/vectors.ts'
 import type { Entity, Point } from '../model/types.ts'
 import type { SnapKind, SnapResult, TrackingLine } from './snaps.ts'
@@ -298,4 +300,48 @@ export function polarPoint(
 export function orthoPoint(base: Point, p: Point): Point {
   const isHorizontal = Math.abs(p.x - base.x) >= Math.abs(p.y - base.y)
   return isHorizontal ? { x: p.x, y: base.y } : { x: base.x, y: p.y }
+}
+
+/** The line through `base` that ortho or polar keeps `p` to; null where polar leaves it free. */
+export function keptLine(
+  base: Point,
+  p: Point,
+  { ortho, polarStep, polarExtra }: { ortho: boolean; polarStep: number; polarExtra: number[] },
+): TrackingLine | null {
+  if (ortho) return { from: base, deg: orthoPoint(base, p).y === base.y ? 0 : 90 }
+  const { angle, snapped } = polarPoint(base, p, polarStep, undefined, polarExtra)
+  return snapped ? { from: base, deg: angle % 180 } : null
+}
+
+/**
+ * Moves a point found on tracking or extension lines along them to the line that it is kept to. Null where
+ * they don't meet, or only farther from the pointer `p` than that line begins.
+ */
+export function keptTo(kept: TrackingLine, found: SnapResult, p: Point): SnapResult | null {
+  const { from, deg } = kept
+  const { d, t, dir } = projectOnTrack(from, deg, found)
+  if (d <= 1e-9 * Math.abs(t)) return found
+  let best: SnapResult | null = null
+  let least = dist(from, p)
+  const offer = (result: SnapResult): void => {
+    if (!(dist(result, p) <= least)) return
+    least = dist(result, p)
+    best = result
+  }
+  const { path } = found
+  if (path?.c) {
+    const ahead = { x: from.x + dir.x, y: from.y + dir.y }
+    for (const q of segArcIntersect(from, ahead, { ...path, a0: 0, sweep: TAU }, true)) {
+      if (!extensionPoint(path, q, 1e-6 * path.r)) continue
+      offer({ ...along('ext', path.from, q), path, track: undefined })
+    }
+    return best
+  }
+  const lines = found.lines ?? [{ from: found.from!, deg: found.deg ?? found.angle! }]
+  for (const line of lines) {
+    const q = trackIntersection(line.from, line.deg, from, deg)
+    if (!q || (path && !extensionPoint(path, q, Infinity))) continue
+    offer({ ...q, kind: 'trackint', lines: [line, kept] })
+  }
+  return best
 }

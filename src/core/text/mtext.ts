@@ -429,6 +429,14 @@ class Output {
   }
 }
 
+/** What was typed as lines of mere text, as MTEXT holds it. */
+export function paragraphsOf(typed: string): string {
+  return typed
+    .split(/\r\n|\r|\n/)
+    .map(escapedText)
+    .join('\\P')
+}
+
 /** A text with nothing in it that MTEXT would take for a code. */
 export function escapedText(text: string): string {
   return text
