@@ -63,6 +63,17 @@ test.each(['', '0', '-2'])('the text height "%s" counts as the one offered', asy
   expect(await answered()).toEqual({ answer: { text: 'a\nb', height: 2.5 } })
 })
 
+test('a number may have a decimal comma, and goes up and down with the arrow keys', async () => {
+  const { page } = quillmere()
+  await show(() => ({ answer: kit.textDialog({ title: 'Text', value: 'a', height: 2.5 }) }))
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('200,5')
+  for (const key of ['ArrowUp', 'ArrowUp', 'ArrowDown', 'Enter'] as const) {
+    await page.keyboard.press(key)
+  }
+  expect(await answered()).toEqual({ answer: { text: 'a', height: 201.5 } })
+})
+
 test('dialogs asked for together are each answered once, with what was typed kept', async () => {
   const { page } = quillmere()
   await show(() => ({ first: kit.promptDialog('First'), second: kit.message('Second', 'text') }))

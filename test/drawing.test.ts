@@ -32,7 +32,48 @@ test('"u" in LINE takes back segments of the chain and nothing drawn before', as
   await hand.type('@0,7')
   expect((await hand.objects()).at(-1)).toBe('LINE 0,0 0,7')
   await hand.type('u', 'u')
-  expect(await hand.objects()).toEqual([])
+  expect(await hand.objects()).toEqual(['POINT'])
+  expect(await hand.toast()).toBe('LINE: nothing to undo.')
+  await hand.type('', 'spl', '1,1', 'u', 'u', 'pl', '1,1', 'u', 'u', 'aa', '1,1', 'u', 'u')
+  expect(await hand.objects()).toEqual(['POINT'])
+})
+
+test('"@" counts from the last point given, whichever command that was for', async () => {
+  await hand.draw()
+  await hand.type('l', '10,10', '30,10', '', 'c', '@5,5', '2,5', 'rec')
+  await hand.click([5, 5], [9, 8])
+  await hand.type('po', '@1,1', 'dli', '10,10', '30,10', '@0,5')
+  const dimension = await hand.page.evaluate(() => {
+    const last = app.doc.entities.at(-1)
+    return last?.type === 'DIMENSION' && [last.def, last.measurement]
+  })
+  expect(dimension).toMatchObject([{ at: { x: 30, y: 15 } }, 20])
+  const points = await hand.page.evaluate(() =>
+    app.doc.entities.flatMap((e) => (e.type === 'POINT' ? [e.p] : [])),
+  )
+  expect(points).toEqual([{ x: 10, y: 9 }])
+  expect(await hand.objects()).toContain('CIRCLE 35,15 r2.5')
+})
+
+test('a comma is a decimal one where only a size is asked, and parts a point elsewhere', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 40, y: 0 })])
+  await hand.type('do', '1,5', '2,5', '20,20', '', 'xl', 'a', '22,5', '0,5', '')
+  await hand.type('pol', '4', '10,10', 'i', '12,5', 'me')
+  await hand.click([20, 0])
+  await hand.type('12,5', 'lts', '1,5', 'grid', '7,5', 'grid', 'off')
+  expect((await hand.objects()).slice(1)).toEqual([
+    'CLOSED 19,20b1 21,20b1',
+    'XLINE 0,5 0.924,0.383',
+    'CLOSED 12,5 15,12 8,15 5,8',
+    'POINT',
+    'POINT',
+    'POINT',
+  ])
+  const set = await hand.page.evaluate(() => [
+    app.fileDoc.header.ltscale,
+    app.vp.settings.gridSpacing,
+  ])
+  expect(set).toEqual([1.5, 7.5])
 })
 
 test('PLINE adds one polyline, and only when it is finished', async () => {
@@ -113,7 +154,7 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
   await page.keyboard.type('Kitchen')
   await page.click('#dlg .primary')
   await hand.click([5, 15])
-  await page.keyboard.type('Bath\nroom')
+  await page.keyboard.type('Bath {A}\nC:\\Pumps')
   await page.$eval('#dlg input', (field) => {
     field.value = '2'
   })
@@ -126,7 +167,7 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
   )
   expect(await hand.objects()).toEqual([
     `TEXT 5,5 h${offered} Kitchen`,
-    'MTEXT 5,15 h2 Bath\\Proom',
+    'MTEXT 5,15 h2 Bath \\{A\\}\\PC:\\\\Pumps',
   ])
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
 })

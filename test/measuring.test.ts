@@ -16,6 +16,7 @@ test('distances, radii, angles and areas are measured and listed', async () => {
     entities.makeLine({ x: 0, y: 0 }, { x: 40, y: 0 }),
     entities.makeLine({ x: 0, y: 0 }, { x: 30, y: 30 }),
     entities.makeCircle({ x: 60, y: 20 }, 5),
+    entities.makeArc({ x: 60, y: 0 }, 5, 330, 70),
     entities.makePolyline(
       [
         { x: 45, y: 0 },
@@ -38,6 +39,8 @@ test('distances, radii, angles and areas are measured and listed', async () => {
   await hand.type('n')
   await hand.click([20, 0], [20, 20])
   expect(await results()).toBe('Angle = 45°')
+  await hand.click([65, 0])
+  expect(await results()).toBe('Angle = 100°')
 
   await hand.type('ar')
   await hand.type('a')

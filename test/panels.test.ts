@@ -55,6 +55,10 @@ test('layers are made, switched and renamed with the keyboard alone', async () =
   expect(await hand.steps()).toEqual(['Layer', 'Layer', 'Layer', 'Layer', 'Rename layer'])
   await hand.undo()
   expect(await layers()).toEqual(['0', 'Walls off frozen', 'Doors'])
+  // Taken back, a new layer is not the one to draw on.
+  for (let steps = 0; steps < 3; steps++) await hand.undo()
+  expect(await layers()).toEqual(['0', 'Walls'])
+  expect(await hand.page.evaluate(() => app.state.layer)).toBe('Walls')
 })
 
 test('the properties of a selected object are in sight with every panel open', async () => {

@@ -226,6 +226,11 @@ test('the panel moves between its places and finds back', async () => {
 
   await move('Float')
   expect(await place()).toBe('floating 320')
+  // With its value taken, a field gives the keyboard back.
+  await page.click('.symbols-float .scales input', { count: 2 })
+  await hand.type('1', 'l')
+  expect(await hand.prompt()).toBe('LINE  first point')
+  await hand.press('Escape')
   const title = await page.$('.symbols-float h2')
   const at = await title?.clickablePoint()
   await page.mouse.move(at?.x ?? 0, at?.y ?? 0)

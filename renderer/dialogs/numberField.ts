@@ -40,6 +40,6 @@ function step(field: HTMLInputElement, event: KeyboardEvent, steps: Steps): void
   // 2.3 - 1 is 1.2999999999999998.
   const next = Number(((num(field.value) ?? 0) + by).toPrecision(12))
   if (next < min || next > max) return
-  field.value = String(next)
+  field.value = String(next).replace('.', field.value.includes(',') ? ',' : '.')
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
 }

@@ -53,7 +53,7 @@ function sideModeCommand(
 }
 
 /** Brings the keyboard back to the drawing from a field of this part of the window. */
-function leaveFields(app: AppHost, part: HTMLElement): void {
+export function leaveFields(app: AppHost, part: HTMLElement): void {
   // A choice from a list with the pointer is done once it is made: the next letters are a command again.
   let byPointer = false
   part.addEventListener('pointerdown', () => {

@@ -17,6 +17,7 @@ import type { AppHost } from '../app/host.ts'
 import { firstSetting, readSetting, storeSetting } from '../app/settings.ts'
 import { iconSvg } from '../chrome/icons.ts'
 import { choosing, el, followDrag } from '../dialogs/kit.ts'
+import { leaveFields } from '../panels/panels.ts'
 import { applySide, closeSideFly, revealSection, unmarkHead } from '../panels/sidePanel.ts'
 import { menuButton } from './menuButton.ts'
 
@@ -120,6 +121,7 @@ export class SymbolPlaces {
       hidden: true,
     })
     document.body.append(this.window)
+    leaveFields(app, this.window)
     element('drawing').before(this.column)
     for (const home of [this.column, this.window]) this.keepKeyboard(home)
     this.bindGrip(grip)

@@ -47,7 +47,7 @@ describe('comparing', () => {
     [line({ color: 0 }), 'Color', '>', '5', false],
     [line(), 'Lineweight', '<', '0.3', true],
     [line({ lineweight: -3 }), 'Lineweight', '=', 'Default', true],
-    [text(2.5 + 1e-10), 'Height', '=', '2.5', true],
+    [text(2.5 + 1e-10), 'Height', '=', '2,5', true],
     [text(2.5 + 1e-10), 'Height', '>', '2.5', false],
     [text(0), 'Height', '=', '', false],
     [line(), 'Transparency', '=', 'bylayer', true],
