@@ -7,10 +7,10 @@ import { choosing, el, modal, numberField, popUp, select } from '../dialogs/kit.
 import { ACI_CHOICES, cssOfAci, LW_CHOICES } from '../dialogs/properties.ts'
 import { layerLinetypeText, layerTransparency } from './layerTexts.ts'
 
-/** The drawing's linetypes without the two that stand for another one's. */
+/** The drawing's linetypes without the two that stand for another one's, and those of external references. */
 export function linetypeNames(app: AppHost): string[] {
-  const names = [...app.fileDoc.linetypes.values()].map(({ name }) => name)
-  return names.filter((name) => !/^by(layer|block)$/i.test(name))
+  const own = [...app.fileDoc.linetypes.values()].filter(({ xrefDep }) => xrefDep === undefined)
+  return own.map(({ name }) => name).filter((name) => !/^by(layer|block)$/i.test(name))
 }
 
 /** Offers the colour indexes 1 to 9 at the pointer. */
@@ -49,6 +49,13 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
     change({ alpha })
   }
   const percent = numberField({ value: shown, onchange: takePercent }, { min: 0, max: 90 })
+  const linetypes = linetypeNames(app).map(
+    (linetype) => [linetype.toUpperCase(), linetype] as const,
+  )
+  const shownLinetype = layerLinetypeText(layer)
+  if (!linetypes.some(([key]) => key === shownLinetype.toUpperCase())) {
+    linetypes.push([shownLinetype.toUpperCase(), shownLinetype])
+  }
   const row = (label: string, control: HTMLElement) => el('label', null, label, control)
   await modal(
     `Layer ${name}`,
@@ -57,11 +64,7 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
       { class: 'form' },
       row(
         'Linetype ',
-        select(
-          linetypeNames(app).map((linetype) => [linetype.toUpperCase(), linetype]),
-          layerLinetypeText(layer).toUpperCase(),
-          (linetype) => change({ linetype }),
-        ),
+        select(linetypes, shownLinetype.toUpperCase(), (linetype) => change({ linetype })),
       ),
       row(
         'Lineweight ',

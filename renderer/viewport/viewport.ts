@@ -257,7 +257,7 @@ export class Viewport {
 
   private useIndex(index: SpatialIndex): void {
     const { mspace } = this
-    index.hides = mspace && ((entity) => mspace.hides(entity))
+    index.frozenHere = mspace && (() => mspace.vp.frozen)
     this.index = index
   }
 
@@ -426,7 +426,7 @@ export class Viewport {
 
   private isSelectable(entity: Entity): boolean {
     const { doc, index } = this
-    return index.isVisible(entity) && !index.hides?.(entity) && !isLocked(doc, entity)
+    return index.sees(entity) && !isLocked(doc, entity)
   }
 
   selectedEntities(): Entity[] {

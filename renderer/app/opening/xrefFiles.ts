@@ -87,7 +87,15 @@ export class XrefFiles {
       const { xref } = block
       blocks.set(name, xref ? { ...block, entities: [], xref: { ...xref } } : { ...block })
     }
-    return { ...doc, layers: new Map(doc.layers), blocks }
+    const { layers, linetypes, textStyles, mlineStyles } = doc
+    return {
+      ...doc,
+      layers: new Map(layers),
+      linetypes: new Map(linetypes),
+      textStyles: new Map(textStyles),
+      ...(mlineStyles && { mlineStyles: new Map(mlineStyles) }),
+      blocks,
+    }
   }
 
   private async read(bytes: Uint8Array): Promise<Document> {

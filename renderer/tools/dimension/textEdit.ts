@@ -28,7 +28,7 @@ function dimensionAt(vp: Viewport, p: Point): DimensionEntity | null {
   if (picked) return editable(picked)
   const { doc, index } = vp
   const found = doc.entities.findLast(
-    (e) => editable(e) && isOnText(e as DimensionEntity, doc, p) && index.isVisible(e),
+    (e) => editable(e) && isOnText(e as DimensionEntity, doc, p) && index.sees(e),
   )
   return found && !isLocked(doc, found) ? editable(found) : null
 }

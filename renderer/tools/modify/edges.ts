@@ -101,7 +101,7 @@ export class OffsetTool extends Tool {
   }
 }
 
-/** Every other object is an edge, so none has to be chosen. */
+/** Every other object that can be seen is an edge, so none has to be chosen. */
 abstract class EdgeTool extends Tool {
   protected abstract readonly refusal: string
   protected abstract readonly verb: string
@@ -119,7 +119,7 @@ abstract class EdgeTool extends Tool {
     const { index, doc, tolWorld } = this.vp
     const edges: number[] = []
     for (const entity of doc.entities) {
-      const box = index.bboxOf(entity)
+      const box = index.sees(entity) && index.bboxOf(entity)
       if (box && mayMeet(widened(box, tolWorld))) edges.push(entity.id)
     }
     return edges
@@ -145,7 +145,7 @@ export class TrimTool extends EdgeTool {
   protected cut(entity: Entity, pick: Point): CutOutcome {
     const own = this.vp.index.bboxOf(entity)
     const edges = own ? this.edges((box) => boxesTouch(own, box)) : []
-    return trimCommand(this.h.session, entity.id, edges, pick)
+    return trimCommand(this.h.session, entity.id, edges, pick, this.vp.index.shown.doc)
   }
 }
 
@@ -159,7 +159,7 @@ export class ExtendTool extends EdgeTool {
 
   protected cut(entity: Entity, pick: Point): CutOutcome {
     const edges = this.edges((box) => liesAhead(entity, box))
-    return extendCommand(this.h.session, entity.id, edges, pick)
+    return extendCommand(this.h.session, entity.id, edges, pick, this.vp.index.shown.doc)
   }
 }
 

@@ -199,17 +199,18 @@ function edges(doc: Document, ids: Iterable<number>, id: number): Entity[] {
   return found
 }
 
-/** Cuts away the part at `pick` between the nearest cutting edges. */
+/** Cuts away the part at `pick` between the nearest cutting edges; `shown` has the blocks as they are seen. */
 export function trimCommand(
   s: Session,
   id: number,
   cutterIds: Iterable<number>,
   pick: Point,
+  shown: Document = s.doc,
 ): CutOutcome {
   const entity = getEntity(s.doc, id)
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
-    const cut = trimEntity(entity, edges(s.doc, cutterIds, id), pick, s.doc)
+    const cut = trimEntity(entity, edges(s.doc, cutterIds, id), pick, shown)
     if (!cut) return refused({ id, reason: 'NO_INTERSECTION' })
     const [first, ...others] = cut.replace
     s.transact('Trim', (tx) => {
@@ -229,11 +230,12 @@ export function extendCommand(
   id: number,
   boundaryIds: Iterable<number>,
   pick: Point,
+  shown: Document = s.doc,
 ): CutOutcome {
   const entity = getEntity(s.doc, id)
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
-    const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick, s.doc)
+    const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick, shown)
     if (!extended) return refused({ id, reason: 'NO_BOUNDARY' })
     s.transact('Extend', (tx) => tx.replace({ ...extended, id }))
     return { done: 1, failed: [] }

@@ -84,7 +84,7 @@ export function valueChoices(
     case 'Layer':
       return [...doc.layers.keys()]
     case 'Linetype':
-      return ['ByLayer', 'ByBlock', ...doc.linetypes.keys()]
+      return ['ByLayer', 'ByBlock', ...ownNames(doc.linetypes)]
     case 'Name': {
       const names = new Set<string>()
       for (const entity of entities) if (entity.type === 'INSERT') names.add(entity.block)
@@ -95,11 +95,15 @@ export function valueChoices(
     case 'Closed':
       return ['Yes', 'No']
     case 'Style':
-      return [...doc.textStyles.keys()]
+      return ownNames(doc.textStyles)
     default:
       return null
   }
 }
+
+/** Nothing of the drawing's own is drawn with what came with an external reference. */
+const ownNames = (table: ReadonlyMap<string, { xrefDep?: string }>): string[] =>
+  [...table].flatMap(([name, { xrefDep }]) => (xrefDep === undefined ? [name] : []))
 
 /** The colour that a text stands for, or null. */
 export function parseColor(text: string): Color | null {

@@ -2,9 +2,10 @@
  * Where entities cross, how far a point is from one, and its nearest point. Lines, arcs and polylines
  * are exact; ellipses and splines are crossed on the curve itself, everything else on its outline.
  */
-import type { Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
+import type { Box, Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
-import { around, boxBetween } from './boxes.ts'
+import { around, boxBetween, INF_BOX } from './boxes.ts'
+import { contentHits } from './contentHits.ts'
 import {
   type CurveAdaptor,
   curveCurveHits,
@@ -12,7 +13,17 @@ import {
   mayReach,
   nurbsOf,
 } from './curves/nurbs.ts'
-import { dist, EPS, ellipseAxes, ellipsePoint, normAngle, roundOff, TAU } from './matrix.ts'
+import { isComposite } from './drawnContent.ts'
+import {
+  boxOfPoints,
+  dist,
+  EPS,
+  ellipseAxes,
+  ellipsePoint,
+  normAngle,
+  roundOff,
+  TAU,
+} from './matrix.ts'
 import {
   addDistinct,
   onArc,
@@ -221,7 +232,14 @@ export function intersections(e1: Entity, e2: Entity, doc: Document | null = nul
 export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Entity) => Point[] {
   let curve: CurveAdaptor | null | undefined
   let outline: Primitive[] | undefined
-  return (e2) => {
+  let reach: Box | undefined
+  const crossings = (e2: Entity): Point[] => {
+    if (isComposite(e2)) {
+      reach ??= bboxOf(e1, doc) ?? INF_BOX
+      const found: Point[] = []
+      for (const p of contentHits(e2, doc, reach, crossings)) addDistinct(found, p)
+      return found
+    }
     if (
       SMOOTH.has(e1.type) &&
       SMOOTH.has(e2.type) &&
@@ -239,6 +257,7 @@ export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Ent
     const other = EXACT_PRIMS.has(e1.type) ? exactCurve(e2) : null
     return other ? outlineHits(other, outline) : primsIntersections(outline, toPrims(e2, doc))
   }
+  return crossings
 }
 
 function outlineHits(curve: CurveAdaptor, outline: readonly Primitive[]): Point[] {
@@ -255,8 +274,13 @@ export function splineHits(
   other: Entity,
   doc: Document | null = null,
 ): CurvePoint[] {
-  const B = SMOOTH.has(other.type) ? smoothCurve(other, true) : null
-  const hits = B ? curveCurveHits(A, B) : toPrims(other, doc).flatMap((prim) => curveHits(A, prim))
+  const hitsOn = (shape: Entity): CurvePoint[] => {
+    const B = SMOOTH.has(shape.type) ? smoothCurve(shape, true) : null
+    return B ? curveCurveHits(A, B) : toPrims(shape, doc).flatMap((prim) => curveHits(A, prim))
+  }
+  const hits = isComposite(other)
+    ? contentHits(other, doc, (A.hull && boxOfPoints(A.hull)) ?? INF_BOX, hitsOn)
+    : hitsOn(other)
   const found: CurvePoint[] = []
   for (const { x, y, t } of hits) {
     if (found.some((known) => Math.abs(known.t - t) <= 1e-12 * (1 + Math.abs(t)))) continue

@@ -7,7 +7,10 @@ import { isSameName } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, ViewportEntity } from '../model/types.ts'
 
-export function vpFrozen({ frozen }: Pick<ViewportEntity, 'frozen'>, name: string): boolean {
+export function vpFrozen(
+  { frozen }: { readonly frozen: readonly string[] },
+  name: string,
+): boolean {
   return frozen.some((other) => isSameName(other, name))
 }
 

@@ -524,8 +524,8 @@ export interface Layer {
   description?: string
   /** The external reference the layer came from. */
   xrefDep?: string
-  /** The layer in the file of that reference. */
-  asReferred?: Layer
+  /** How the file of that reference has the layer: every setting that isn't this drawing's own. */
+  asReferred?: Partial<Layer>
 }
 
 export interface Linetype {
@@ -533,6 +533,7 @@ export interface Linetype {
   description: string
   /** Dashes positive, gaps negative, dots 0; empty is continuous. */
   pattern: number[]
+  xrefDep?: string
 }
 
 export interface TextStyle {
@@ -551,6 +552,7 @@ export interface TextStyle {
   bold?: boolean
   italic?: boolean
   acadFace?: { family: string; flags: number }
+  xrefDep?: string
 }
 
 export interface ExternalReference {
@@ -596,6 +598,7 @@ export interface MLineStyle {
   flags: number
   elements: { offset: number; color: Color; linetype: string }[]
   tags: RawPair[]
+  xrefDep?: string
 }
 
 export interface PageSetup {

@@ -13,6 +13,7 @@ import { bboxOf as kernelBox } from '../geometry/bounds.ts'
 import { finiteOrNull, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
 import { unionBox } from '../geometry/matrix.ts'
+import { vpFrozen } from '../layouts/frozenLayers.ts'
 import { isPaperViewport } from '../layouts/viewports.ts'
 import { getLayer } from '../model/document.ts'
 import { placeOf } from '../model/entityPlaces.ts'
@@ -41,6 +42,8 @@ const PAUSE_AFTER = 16
 const FEW = 32
 /** each among so many. */
 const NEARBY = 64
+
+const NOTHING: readonly string[] = []
 
 export type VisibilityTest = (e: Entity) => boolean
 
@@ -97,10 +100,10 @@ const OVERSIZE = 2
 export class SpatialIndex {
   readonly doc: Document
   readonly isVisible: VisibilityTest
-  /** What the entities show. Whatever is derived from it can be kept for as long as this object. */
-  shown: ShownContent
-  /** What can't be found for now, though it has its place: a layout's window may not show it. */
-  hides: VisibilityTest | null = null
+  /** The layers that a layout's window doesn't show, when the drawing is seen through one. */
+  frozenHere: (() => readonly string[]) | null = null
+  private content: ShownContent
+  private contentFrozen = NOTHING
 
   private readonly entryOf = new IdIndex()
   private readonly free: number[] = []
@@ -124,9 +127,29 @@ export class SpatialIndex {
   constructor(doc: Document, options: { isVisible?: VisibilityTest; deferred?: boolean } = {}) {
     this.doc = doc
     this.texts = new TextBounds(doc)
-    this.shown = new ShownContent(doc)
+    this.content = new ShownContent(doc)
     this.isVisible = options.isVisible ?? ((e) => isShown(doc, e))
     if (!options.deferred) this.rebuild()
+  }
+
+  /** What the entities show. Whatever is derived from it can be kept for as long as this object. */
+  get shown(): ShownContent {
+    const frozen = this.frozenHere?.() ?? NOTHING
+    if (frozen !== this.contentFrozen) {
+      this.contentFrozen = frozen
+      this.content = new ShownContent(this.doc, frozen)
+    }
+    return this.content
+  }
+
+  /** Whether the entity can be seen: what can't is neither picked nor met. */
+  sees(e: Entity): boolean {
+    return this.shows(e) && !this.isFrozenHere(e)
+  }
+
+  private isFrozenHere({ layer }: Entity): boolean {
+    const frozen = this.frozenHere?.()
+    return !!frozen?.length && vpFrozen({ frozen }, layer)
   }
 
   rebuild(): void {
@@ -137,7 +160,7 @@ export class SpatialIndex {
   *rebuildSteps(): Steps<void> {
     const { entities } = this.doc
     const n = entities.length
-    this.shown = new ShownContent(this.doc)
+    this.content = new ShownContent(this.doc, this.contentFrozen)
     this.states.fill(NOT_PLACED)
     this.marks.fill(0)
     this.stamp = 0
@@ -532,7 +555,9 @@ export class SpatialIndex {
   }
 
   private isFound(entry: number, box: Box): boolean {
-    return this.reachTouches(entry, box) && !this.hides?.(this.entityAt(entry))
+    return (
+      this.reachTouches(entry, box) && !(this.frozenHere && this.isFrozenHere(this.entityAt(entry)))
+    )
   }
 
   private reachTouches(entry: number, box: Box): boolean {

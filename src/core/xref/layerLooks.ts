@@ -1,33 +1,64 @@
 /**
  * A drawing can show the layers of its external references otherwise than their own files do: frozen, say,
- * or in grey. That outlasts a reload, and is saved with the drawing.
+ * or in grey. Each setting that is the drawing's own outlasts a reload, and is saved with the drawing; all
+ * others follow the file.
  */
 import { sameColor } from '../model/colors.ts'
+import { makeLayer } from '../model/document.ts'
 import type { Document, Layer } from '../model/types.ts'
 
-const isRestyled = ({ asReferred, ...layer }: Layer): boolean =>
-  !asReferred ||
-  !sameColor(layer.color, asReferred.color) ||
-  (
-    [
-      'linetype',
-      'lineweight',
-      'visible',
-      'frozen',
-      'locked',
-      'plot',
-      'alpha',
-      'description',
-    ] as const
-  ).some((setting) => layer[setting] !== asReferred[setting])
+const SETTINGS = [
+  'color',
+  'linetype',
+  'lineweight',
+  'visible',
+  'frozen',
+  'locked',
+  'plot',
+  'alpha',
+  'description',
+] as const
 
-/** Remembers the layers of a reference that is about to be unloaded. */
-export function keepLooks(doc: Document, reference: string): void {
-  for (const layer of doc.layers.values()) {
-    if (layer.xrefDep !== reference) continue
-    doc.referenceLayers ??= new Map()
-    doc.referenceLayers.set(layer.name, layer)
-  }
+type Setting = (typeof SETTINGS)[number]
+type Look = Partial<Pick<Layer, Setting>>
+
+const lookOf = (layer: Layer, settings: readonly Setting[] = SETTINGS): Look =>
+  Object.fromEntries(settings.map((setting) => [setting, layer[setting]]))
+
+/** What the drawing itself has set. All of it, when nobody knows how the file of the reference looked. */
+function ownSettings({ asReferred, ...layer }: Layer): readonly Setting[] {
+  if (!asReferred) return SETTINGS
+  return SETTINGS.filter((setting) => {
+    if (!(setting in asReferred)) return true
+    const { color } = asReferred
+    if (setting === 'color' && color !== undefined) return !sameColor(layer.color, color)
+    return layer[setting] !== asReferred[setting]
+  })
+}
+
+/** The names of the drawing's own settings as a file keeps them; null when all are. */
+export function ownSettingsText(layer: Layer, hasLinetype: (name: string) => boolean) {
+  // A linetype that came with the reference is not saved, and comes with it again.
+  const own = ownSettings(layer).filter(
+    (setting) => setting !== 'linetype' || hasLinetype(layer.linetype),
+  )
+  return own.length === SETTINGS.length ? null : own.join(' ')
+}
+
+/** The layer as read, when only these settings are the drawing's own. */
+export function withOwnSettings(layer: Layer, text: string): Layer {
+  const own = new Set(text.split(' '))
+  const referred = SETTINGS.filter((setting) => !own.has(setting))
+  return { ...layer, asReferred: lookOf(layer, referred) }
+}
+
+/** A layer of which the drawing has set nothing. */
+export const asInReference = (layer: Layer): Layer => ({ ...layer, asReferred: lookOf(layer) })
+
+/** Remembers a layer of a reference that is about to be unloaded. */
+export function keepLook(doc: Document, layer: Layer): void {
+  doc.referenceLayers ??= new Map()
+  doc.referenceLayers.set(layer.name, layer)
 }
 
 /** The layer of a reference's file as this drawing shows it. */
@@ -36,9 +67,16 @@ export function layerHere(doc: Document, reference: string, layer: Layer): Layer
   const name = `${reference}|${layer.name}`
   // Other programs name what a reference refers to without the reference itself.
   const known = kept?.get(name) ?? (layer.name.includes('|') ? kept?.get(layer.name) : undefined)
-  const look = known && isRestyled(known) ? known : layer
-  const linetype = linetypes.has(look.linetype.toUpperCase()) ? look.linetype : layer.linetype
-  return { ...look, linetype, name, xrefDep: reference, asReferred: layer }
+  const own = known ? lookOf(known, ownSettings(known)) : {}
+  if (own.linetype && !linetypes.has(own.linetype.toUpperCase())) delete own.linetype
+  return { ...layer, ...own, name, xrefDep: reference, asReferred: lookOf(layer) }
+}
+
+/** A layer that undo brought back, when its file was loaded anew since: the drawing's own settings stay. */
+export function withNewLook(layer: Layer, latest: Layer): Layer {
+  if (layer.asReferred === latest.asReferred) return layer
+  const own = lookOf(layer, ownSettings(layer))
+  return makeLayer({ ...latest, ...latest.asReferred, ...own })
 }
 
 /** The layers of references that the drawing's file has to tell of. */
@@ -49,5 +87,5 @@ export function restyledLayers({ layers, referenceLayers, blocks }: Document): L
   }
   const loaded = [...layers.values()].filter(({ xrefDep }) => xrefDep !== undefined)
   const unloaded = [...(referenceLayers?.values() ?? [])].filter(isUnloaded)
-  return [...loaded, ...unloaded].filter(isRestyled)
+  return [...loaded, ...unloaded].filter((layer) => ownSettings(layer).length > 0)
 }

@@ -1,11 +1,27 @@
 import { expect, test } from 'vitest'
 import { parseDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
-import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
-import { makeInsert, makeLine } from '../model/entities.ts'
+import { makeViewport } from '../layouts/viewports.ts'
+import {
+  addBlock,
+  addEntity,
+  addLayer,
+  addLinetype,
+  addTextStyle,
+  newDocument,
+} from '../model/document.ts'
+import { makeInsert, makeLine, makeText } from '../model/entities.ts'
+import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
-import { attachXref, listXrefs, loadXref, uniqueXrefName, unloadXref } from './records.ts'
+import {
+  attachXref,
+  listXrefs,
+  loadXref,
+  matchContent,
+  uniqueXrefName,
+  unloadXref,
+} from './records.ts'
 
 const o = { x: 0, y: 0 }
 const line = (layer = '0') => makeLine(o, { x: 1, y: 1 }, { layer })
@@ -88,6 +104,73 @@ test('a layer of a reference stays as the drawing shows it, through a reload and
   const following = parseDxf(followed)
   loadXref(following, 'House', source)
   expect(following.layers.get('House|Walls')).toMatchObject({ color: 3, frozen: true })
+})
+
+test('linetypes and text styles come with a reference, and are never saved', () => {
+  const doc = site()
+  addLinetype(doc, { name: 'DOTS', pattern: [0, -1] })
+  const source = house()
+  addLinetype(source, { name: 'HIDDEN', pattern: [3, -1] })
+  addTextStyle(source, { name: 'STANDARD', font: 'Courier' })
+  source.layers.get('Walls')!.linetype = 'HIDDEN'
+  addEntity(source, { ...line(), linetype: 'HIDDEN' })
+  addEntity(source, { ...line(), linetype: 'DOTS' })
+  addEntity(source, makeText(o, 1, 'A'))
+  const { entities } = loadXref(doc, 'House', source)
+  const [dashed, dotted, text] = entities.slice(-3)
+  expect([dashed.linetype, dotted.linetype]).toEqual(['HOUSE|HIDDEN', 'DOTS'])
+  expect(doc.layers.get('House|Walls')).toMatchObject({ linetype: 'HOUSE|HIDDEN' })
+  expect(doc.linetypes.get('HOUSE|HIDDEN')).toMatchObject({ pattern: [3, -1], xrefDep: 'House' })
+  expect(text.type === 'TEXT' && doc.textStyles.get(text.style)?.font).toBe('Courier')
+
+  new Session(doc).transact('Freeze', (tx) => tx.layer('House|Walls', { frozen: true }))
+  const written = writeDxf(doc)
+  expect(written).not.toMatch(/HIDDEN|Courier/)
+  const read = parseDxf(written)
+  loadXref(read, 'House', source)
+  expect(read.layers.get('House|Walls')).toMatchObject({ linetype: 'HOUSE|HIDDEN', frozen: true })
+  unloadXref(doc, 'House')
+  expect([doc.linetypes.size, doc.textStyles.size]).toEqual([2, 1])
+})
+
+test('a frozen layer of a reference follows its file in all else', () => {
+  const doc = site()
+  const source = house()
+  addLayer(source, { name: 'Doors', color: 4 })
+  loadXref(doc, 'House', source)
+  const session = new Session(doc)
+  session.transact('Thaw', (tx) => tx.layer('House|Walls', { frozen: false }))
+  addLayer(source, { name: 'Walls', color: 5, frozen: true })
+  const window = makeViewport(o, { x: 9, y: 9 })
+  window.frozen = ['House|Doors']
+  doc.layouts = [{ ...newLayout('Sheet', 1), entities: [window] }]
+  const read = parseDxf(writeDxf(doc))
+  addLayer(source, { name: 'Doors', color: 6 })
+  for (const drawing of [doc, read]) {
+    loadXref(drawing, 'House', source)
+    expect(drawing.layers.get('House|Walls')).toMatchObject({ color: 5, frozen: false })
+    expect(drawing.layers.get('House|Doors')).toMatchObject({ color: 6 })
+  }
+  // What is undone while the file is newer, or while it isn't loaded, is undone all the same.
+  session.undo()
+  matchContent(doc)
+  expect(doc.layers.get('House|Walls')).toMatchObject({ color: 5, frozen: true })
+  session.redo()
+  unloadXref(doc, 'House')
+  session.undo()
+  matchContent(doc)
+  expect([...doc.layers.keys()]).toEqual(['0'])
+  loadXref(doc, 'House', source)
+  expect(doc.layers.get('House|Walls')).toMatchObject({ color: 5, frozen: true })
+})
+
+test('a layer that something of the drawing lies on stays when the reference is unloaded', () => {
+  const doc = site()
+  loadXref(doc, 'House', house())
+  addEntity(doc, line('House|Walls'))
+  unloadXref(doc, 'House')
+  matchContent(doc)
+  expect(doc.layers.get('House|Walls')).toMatchObject({ color: 3 })
 })
 
 test('attaching is undone at once', () => {

@@ -1,21 +1,14 @@
 /**
  * External references: blocks that stand for another drawing file. While one is loaded its block holds
- * that drawing's model, and the layers and blocks that came with it are named "<reference>|<name>". None
+ * that drawing's model, and the layers, styles and blocks that came with it are named "<reference>|<name>". None
  * of that is saved but how the drawing shows the layers, and loading it is no change of the drawing.
  */
 import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type {
-  Block,
-  Document,
-  Entity,
-  ExternalReference,
-  LackingReference,
-  Layer,
-} from '../model/types.ts'
-import { withLayerNames } from '../objects/proxyNames.ts'
-import { keepLooks, layerHere } from './layerLooks.ts'
+import type { Block, Document, ExternalReference, LackingReference, Layer } from '../model/types.ts'
+import { type Content, ReferenceCopier, TABLES } from './content.ts'
+import { keepLook, layerHere, withNewLook } from './layerLooks.ts'
 
 export { type PathRules, xrefCandidates } from './candidates.ts'
 
@@ -32,16 +25,8 @@ export interface XrefRow {
   inserts: number
 }
 
-interface Content {
-  layers: Map<string, Layer>
-  blocks: Map<string, Block>
-}
-
 /** What was last loaded with each reference, beside the entities in its block. */
 const contents = new WeakMap<ExternalReference, Content>()
-
-/** Entities copied between two pauses. */
-const COPY_TICK = 5000
 
 const isXref = (block: Block | undefined): block is XrefBlock => block?.xref !== undefined
 
@@ -85,14 +70,51 @@ export function unloadXref(
 ): boolean {
   const block = doc.blocks.get(name)
   if (!isXref(block)) return false
-  keepLooks(doc, name)
-  for (const table of [doc.layers, doc.blocks]) {
-    for (const [key, { xrefDep }] of table) if (xrefDep === name) table.delete(key)
-  }
+  takeOut(doc, (dependent) => dependent !== name)
   block.entities.length = 0
   block.xref.status = status
   delete block.xref.lacking
   return true
+}
+
+/**
+ * Takes out what came with references, but for what `stays`. Layers that something of the drawing's own lies
+ * on remain, and how the others looked is remembered. True when something went.
+ */
+function takeOut(
+  doc: Document,
+  stays: (reference: string, table: keyof Content, key: string) => boolean,
+): boolean {
+  let used: Set<string> | null = null
+  let changed = false
+  for (const table of TABLES) {
+    const records = doc[table]
+    for (const [key, record] of records ?? []) {
+      const { xrefDep } = record
+      if (xrefDep === undefined || stays(xrefDep, table, key)) continue
+      if (table === 'layers') {
+        keepLook(doc, record as Layer)
+        used ??= layersInUse(doc)
+        if (used.has(key)) continue
+      }
+      records?.delete(key)
+      changed = true
+    }
+  }
+  return changed
+}
+
+/** The layers that the drawing's own objects lie on. */
+function layersInUse(doc: Document): Set<string> {
+  const used = new Set<string>()
+  const blocks = [...doc.blocks.values()].filter((block) => !isXref(block) && !block.xrefDep)
+  for (const { entities } of [doc, ...blocks, ...(doc.layouts ?? [])]) {
+    for (const entity of entities) {
+      used.add(entity.layer)
+      if (entity.type === 'INSERT') for (const { layer } of entity.attribs ?? []) used.add(layer)
+    }
+  }
+  return used
 }
 
 /** Puts the model of another drawing into the block, in place of what was loaded before. */
@@ -114,13 +136,13 @@ export function* loadXrefSteps(
 ): Steps<XrefBlock> {
   const block = doc.blocks.get(name)
   if (!isXref(block)) throw new Error(`"${name}" is not an external reference`)
-  const styles = sameMlineStyles(source, doc)
-  const model = yield* copySteps(source.entities, name, styles)
+  const copier = new ReferenceCopier(name, source)
+  const model = yield* copier.entities(source.entities)
   const blocks: Block[] = []
   for (const inner of source.blocks.values()) {
     // What a nested reference holds is here only when it was made a plain block before.
     if (inner.xref) continue
-    const entities = yield* copySteps(inner.entities, name, styles)
+    const entities = yield* copier.entities(inner.entities)
     const { effectiveName } = inner
     blocks.push({
       name: `${name}|${inner.name}`,
@@ -132,10 +154,26 @@ export function* loadXrefSteps(
   }
 
   unloadXref(doc, name)
-  const content: Content = { layers: new Map(), blocks: new Map() }
+  const { linetypes, textStyles, mlineStyles } = copier
+  const content: Content = {
+    linetypes,
+    textStyles,
+    mlineStyles,
+    layers: new Map(),
+    blocks: new Map(),
+  }
+  putAll(linetypes, doc.linetypes)
+  putAll(textStyles, doc.textStyles)
+  if (mlineStyles.size) {
+    doc.mlineStyles ??= new Map()
+    putAll(mlineStyles, doc.mlineStyles)
+  }
   for (const layer of source.layers.values()) {
     if (layer.name === '0') continue
-    const added = addLayer(doc, layerHere(doc, name, layer))
+    const added = addLayer(
+      doc,
+      layerHere(doc, name, { ...layer, linetype: copier.linetype(layer.linetype) }),
+    )
     content.layers.set(added.name, added)
   }
   for (const inner of blocks) {
@@ -148,6 +186,10 @@ export function* loadXrefSteps(
   if (resolvedPath) block.xref.resolved = resolvedPath
   noteLacking(block.xref, lackingIn(source))
   return block
+}
+
+function putAll<Value>(source: ReadonlyMap<string, Value>, target: Map<string, Value>): void {
+  for (const [key, value] of source) target.set(key, value)
 }
 
 export function noteLacking(xref: ExternalReference, lacking: LackingReference[]): void {
@@ -164,78 +206,41 @@ export function lackingIn(source: Document): LackingReference[] {
   })
 }
 
-/** Styles are those of the drawing itself, found by their names; a multiline names its own by a handle of its file. */
-function sameMlineStyles(source: Document, doc: Document): ReadonlyMap<string, string> {
-  const byName = new Map<string, string>()
-  for (const [handle, style] of doc.mlineStyles ?? []) byName.set(style.name.toLowerCase(), handle)
-  const same = new Map<string, string>()
-  for (const [handle, style] of source.mlineStyles ?? []) {
-    same.set(handle, byName.get(style.name.toLowerCase()) ?? '')
-  }
-  return same
-}
-
-function* copySteps(
-  entities: readonly Entity[],
-  name: string,
-  mlineStyles: ReadonlyMap<string, string>,
-): Steps<Entity[]> {
-  const copies: Entity[] = []
-  for (const entity of entities) {
-    const copy = copyInto(name, entity)
-    if (copy.type === 'MLINE') copy.styleH = mlineStyles.get(copy.styleH) ?? ''
-    copies.push(copy)
-    if (copies.length % COPY_TICK === 0) yield
-  }
-  return copies
-}
-
-/** Entities are values, so all that isn't renamed can be shared with the original. */
-function copyInto(name: string, entity: Entity): Entity {
-  const copy = { ...entity }
-  const layerOf = (layer: string) => (!layer || layer === '0' ? '0' : `${name}|${layer}`)
-  copy.layer = layerOf(entity.layer)
-  if (copy.type === 'PROXY') Object.assign(copy, withLayerNames(copy, layerOf))
-  // Also when there is no such block: the drawing's own block of that name is another one.
-  if ((copy.type === 'INSERT' || copy.type === 'DIMENSION') && copy.block) {
-    copy.block = `${name}|${copy.block}`
-  }
-  if (copy.type === 'INSERT' && copy.attribs) {
-    copy.attribs = copy.attribs.map((attribute) => copyInto(name, attribute) as typeof attribute)
-  }
-  return copy
-}
-
 /**
- * Undo and redo exchange references, and know nothing of what was loaded since: this gives each the
- * layers and blocks that came with it, and takes out those of references that are gone or unloaded. True
- * when there was something to do.
+ * Undo and redo exchange references and layers, and know nothing of what was loaded since: this gives each
+ * reference what came with it, and takes out that of references that are gone or unloaded. True when there was
+ * something to do.
  */
 export function matchContent(doc: Document): boolean {
-  let changed = false
   const holders = new Map<string, Content>()
   for (const { name, xref } of ownXrefs(doc)) {
     const content = xref.status === 'loaded' && contents.get(xref)
     if (content) holders.set(name, content)
   }
-  for (const table of ['layers', 'blocks'] as const) {
-    for (const [name, { xrefDep }] of doc[table]) {
-      if (xrefDep === undefined || holders.get(xrefDep)?.[table].has(name)) continue
-      doc[table].delete(name)
-      changed = true
+  let changed = takeOut(doc, (name, table, key) => holders.get(name)?.[table].has(key) === true)
+  for (const content of holders.values()) {
+    for (const table of ['linetypes', 'textStyles', 'mlineStyles', 'blocks'] as const) {
+      if (!content[table].size) continue
+      if (table === 'mlineStyles') doc.mlineStyles ??= new Map()
+      if (putMissing<unknown>(content[table], doc[table] as Map<string, unknown>)) changed = true
     }
-  }
-  for (const { layers, blocks } of holders.values()) {
-    for (const [name, layer] of layers) {
-      if (doc.layers.has(name)) continue
+    for (const [name, latest] of content.layers) {
+      const shown = doc.layers.get(name)
+      const layer = shown ? withNewLook(shown, latest) : latest
+      if (layer === shown) continue
       doc.layers.set(name, layer)
       changed = true
     }
-    for (const [name, block] of blocks) {
-      if (doc.blocks.get(name) === block) continue
-      doc.blocks.set(name, block)
-      changed = true
-    }
+  }
+  return changed
+}
+
+function putMissing<Value>(source: ReadonlyMap<string, Value>, target: Map<string, Value>) {
+  let changed = false
+  for (const [key, value] of source) {
+    if (target.get(key) === value) continue
+    target.set(key, value)
+    changed = true
   }
   return changed
 }
@@ -264,9 +269,16 @@ export function attachXref(
   resolvedPath?: string | null,
 ): Block {
   const scratch = newDocument()
-  scratch.mlineStyles = tx.doc.mlineStyles
   addBlock(scratch, name).xref = { path, status: 'pending' }
   const block = loadXref(scratch, name, source, resolvedPath)
+  const { root } = tx
+  if (scratch.mlineStyles && !root.mlineStyles) tx.set(root, 'mlineStyles', new Map())
+  for (const table of ['linetypes', 'textStyles', 'mlineStyles'] as const) {
+    const target = root[table] as Map<string, unknown>
+    for (const [key, record] of scratch[table] ?? []) {
+      if (record.xrefDep) tx.set(target, key, record)
+    }
+  }
   for (const layer of scratch.layers.values()) if (layer.xrefDep) tx.layer(layer.name, layer)
   for (const inner of scratch.blocks.values()) if (inner.xrefDep) tx.block(inner.name, inner)
   tx.block(name, block)

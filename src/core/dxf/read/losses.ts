@@ -3,9 +3,9 @@ import type { Entity } from '../../model/types.ts'
 import type { Loss } from '../losses.ts'
 import { Rec } from '../records.ts'
 import { EMBEDDED, ownPart, textColumns } from './entities/texts.ts'
-import { DYNAMIC_NAME, type ReadContext, XDATA_APPS } from './readContext.ts'
+import { DYNAMIC_NAME, OWN_SETTINGS, type ReadContext, XDATA_APPS } from './readContext.ts'
 
-const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME]
+const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS]
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|gradientcolor)/i

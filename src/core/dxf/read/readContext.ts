@@ -23,6 +23,9 @@ export const XDATA_APPS: readonly string[] = ['KELVANE_MARKUP']
  */
 export const DYNAMIC_NAME = 'QUILLMERE_DYNAMIC_BLOCK'
 
+/** The same on a layer of an external reference: the settings in which the drawing shows it its own way. */
+export const OWN_SETTINGS = 'QUILLMERE_LAYER_SETTINGS'
+
 /** Messages beyond this many would never be shown. */
 const MOST_ERRORS = 20
 

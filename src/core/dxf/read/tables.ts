@@ -3,6 +3,7 @@ import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
 import type { Color, Document, RawPair } from '../../model/types.ts'
+import { withOwnSettings } from '../../xref/layerLooks.ts'
 import {
   decodeU,
   eachRecord,
@@ -20,7 +21,7 @@ import {
   ttfFace,
 } from './entities/commonProperties.ts'
 import { noteForeignData } from './losses.ts'
-import { DYNAMIC_NAME, normHandle, type ReadContext } from './readContext.ts'
+import { DYNAMIC_NAME, normHandle, OWN_SETTINGS, type ReadContext } from './readContext.ts'
 
 const XREF_DEPENDENT = 16
 const VERTICAL = 4
@@ -159,7 +160,8 @@ function readLayer(rec: Rec, name: string, context: ReadContext): void {
   if (!(flags & XREF_DEPENDENT)) doc.layers.set(name, layer)
   else if (keepsReferenceLayers(doc)) {
     doc.referenceLayers ??= new Map()
-    doc.referenceLayers.set(name, layer)
+    const [own] = xdataValues(rec, OWN_SETTINGS, 1000)
+    doc.referenceLayers.set(name, own === undefined ? layer : withOwnSettings(layer, own))
   }
 }
 

@@ -5,10 +5,11 @@ import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dime
 import { makeLayer } from '../../model/document.ts'
 import type { Block, Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
-import { DYNAMIC_NAME } from '../read/readContext.ts'
+import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
+import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
 import { type Out, snapLw } from './output.ts'
-import { colorWord, FIXED, hex, type Writing } from './writing.ts'
+import { BUILT_IN_LINETYPES, colorWord, FIXED, hex, type Writing } from './writing.ts'
 
 type TableName =
   'VPORT' | 'LTYPE' | 'LAYER' | 'STYLE' | 'VIEW' | 'UCS' | 'APPID' | 'DIMSTYLE' | 'BLOCK_RECORD'
@@ -227,7 +228,8 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
   for (const [name, handle] of writing.layerHandles) {
     record(writing, o, 'LAYER', name, handle)
     const { layers, referenceLayers } = writing.doc
-    const layer = layers.get(name) ?? referenceLayers?.get(name) ?? makeLayer({ name })
+    const layer =
+      layers.get(name) ?? referenceLayers?.get(name) ?? asInReference(makeLayer({ name }))
     layerBody(writing, o, layer)
   }
   o.p(0, 'ENDTAB')
@@ -249,6 +251,18 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
     writing.applications.add(TRANSPARENCY)
     o.p(1001, TRANSPARENCY)
     o.p(1071, ALPHA_GIVEN + layer.alpha)
+  }
+  if (referredFlag(layer.name)) {
+    const own = ownSettingsText(
+      layer,
+      (name) =>
+        BUILT_IN_LINETYPES.has(name.toUpperCase()) || writing.linetypes.has(name.toUpperCase()),
+    )
+    if (own !== null) {
+      writing.applications.add(OWN_SETTINGS)
+      o.p(1001, OWN_SETTINGS)
+      o.p(1000, own)
+    }
   }
   if (layer.description) {
     writing.applications.add(DESCRIPTION)

@@ -121,11 +121,15 @@ export class Writing {
     this.collectMlineStyles()
     this.mleaderDictionary = this.handle()
     this.mleaderStyle = this.handle()
+    // What came with external references comes with them again.
     for (const [name, linetype] of doc.linetypes) {
       const key = name.toUpperCase()
+      if (linetype.xrefDep !== undefined) continue
       if (!BUILT_IN_LINETYPES.has(key)) this.linetypes.set(key, linetype)
     }
-    for (const [name, style] of doc.textStyles) this.textStyles.set(name.toUpperCase(), style)
+    for (const [name, style] of doc.textStyles) {
+      if (style.xrefDep === undefined) this.textStyles.set(name.toUpperCase(), style)
+    }
     if (!this.textStyles.has('STANDARD')) this.textStyles.set('STANDARD', PLAIN_STYLE)
   }
 
@@ -143,6 +147,7 @@ export class Writing {
   private collectMlineStyles(): void {
     const fixed = new Set<number>(Object.values(FIXED))
     for (const [read, style] of this.doc.mlineStyles ?? []) {
+      if (style.xrefDep !== undefined) continue
       const key = normHandle(read)
       if (this.mlineStyles.has(key)) continue
       const value = /^[0-9A-F]+$/.test(key) ? Number.parseInt(key, 16) : 0
@@ -166,7 +171,9 @@ export class Writing {
   get places(): { layers: ReadonlyMap<string, number>; linetypes: ReadonlyMap<string, number> } {
     this.knownPlaces ??= {
       layers: placesOf(this.layerHandles),
-      linetypes: placesOf(this.doc.linetypes),
+      linetypes: placesOf(
+        new Map([...this.doc.linetypes].filter(([, { xrefDep }]) => xrefDep === undefined)),
+      ),
     }
     return this.knownPlaces
   }

@@ -12,6 +12,8 @@ import { type Effort, SHAPES } from './effort.ts'
 /** What finds visible entities by their boxes. */
 export interface EntityIndex {
   readonly doc: Document
+  /** The drawing without what its blocks hide. */
+  readonly shown: { readonly doc: Document }
   /** About the room that one entity has. */
   readonly cellSize: number
   query(box: Box): Entity[]
@@ -92,7 +94,7 @@ export class OutlinesNearby {
     const entities = index.query(box).filter((entity) => !collected.has(entity))
     if (!entities.length) return
     for (const entity of entities) collected.add(entity)
-    for (const outline of collect(index.doc, entities, view, walker)) {
+    for (const outline of collect(index.shown.doc, entities, view, walker)) {
       this.all.push(outline)
       const keys = this.cellsOf(outline.box, MOST_CELLS)
       if (!keys) this.large.push(outline)

@@ -1,10 +1,12 @@
 import * as fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
+import { addBlock, newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
   makeEllipse,
   makeHatch,
+  makeInsert,
   makeLine,
   makePolyline,
   makeSpline,
@@ -217,4 +219,29 @@ describe.each([
     for (const p of sample) expect(dist(p, nearestPoint(extended, p)!)).toBeLessThan(0.01)
     expect(extended.type === 'SPLINE' && extended.ctrl.slice(0, 4)).toEqual(wave.ctrl)
   })
+})
+
+test.each([
+  ['placed', {}, 10 + Math.sqrt(75)],
+  ['turned and scaled', { rot: 90, sx: 2, sy: 2 }, 10 + Math.sqrt(375)],
+  [
+    'cut off there',
+    {
+      clip: {
+        pts: [
+          { x: -20, y: -20 },
+          { x: 0, y: 20 },
+        ],
+      },
+    },
+    10 - Math.sqrt(75),
+  ],
+])('TRIM meets the arc itself in a block that is %s', (_name, placing, x) => {
+  const doc = newDocument()
+  addBlock(doc, 'RING').entities.push(makeCircle({ x: 0, y: 0 }, 10))
+  const insert = Object.assign(makeInsert('RING', { x: 10, y: 5 }), placing)
+  if (insert.clip) Object.assign(insert.clip, { inverted: false, showFrame: false })
+  const line = makeLine({ x: 0, y: 0 }, { x: 100, y: 0 })
+  const [left] = trimEntity(line, [insert], { x: 99, y: 0 }, doc)!.replace
+  expect(left.type === 'LINE' && left.p2.x).toBeCloseTo(x, 9)
 })

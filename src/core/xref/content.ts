@@ -1,0 +1,133 @@
+/**
+ * What a reference brings along: copies of another drawing's tables and entities under names of their own,
+ * "<reference>|<name>", so that they look as in that drawing whatever this one has under the same name.
+ */
+import type { Steps } from '../model/steps.ts'
+import type {
+  Block,
+  Document,
+  Entity,
+  Layer,
+  Linetype,
+  MLineStyle,
+  TextStyle,
+} from '../model/types.ts'
+import { withLayerNames } from '../objects/proxyNames.ts'
+
+/** By their names in the drawing that holds the reference. */
+export interface Content {
+  linetypes: Map<string, Linetype>
+  textStyles: Map<string, TextStyle>
+  /** By handles made up for them. */
+  mlineStyles: Map<string, MLineStyle>
+  layers: Map<string, Layer>
+  blocks: Map<string, Block>
+}
+
+/** Layers name linetypes, which therefore come first. */
+export const TABLES = ['linetypes', 'textStyles', 'mlineStyles', 'layers', 'blocks'] as const
+
+/** Entities copied between two pauses. */
+const COPY_TICK = 5000
+const COMMON_LINETYPE = /^(continuous|bylayer|byblock)$/i
+
+export class ReferenceCopier {
+  readonly linetypes = new Map<string, Linetype>()
+  readonly textStyles = new Map<string, TextStyle>()
+  readonly mlineStyles = new Map<string, MLineStyle>()
+  private readonly reference: string
+  private readonly linetypeNames = new Map<string, string>()
+  private readonly styleNames = new Map<string, string>()
+
+  constructor(reference: string, source: Document) {
+    this.reference = reference
+    const xrefDep = reference
+    for (const [key, linetype] of source.linetypes) {
+      if (COMMON_LINETYPE.test(key)) continue
+      const name = this.own(key).toUpperCase()
+      this.linetypeNames.set(key.toUpperCase(), name)
+      this.linetypes.set(name, { ...linetype, name, xrefDep })
+    }
+    for (const [key, style] of source.textStyles) {
+      const name = this.own(key).toUpperCase()
+      this.styleNames.set(key.toUpperCase(), name)
+      this.textStyles.set(name, { ...style, name, xrefDep })
+    }
+    for (const [handle, style] of source.mlineStyles ?? []) {
+      const elements = style.elements.map((element) => ({
+        ...element,
+        linetype: this.linetype(element.linetype),
+      }))
+      this.mlineStyles.set(this.own(handle), {
+        ...style,
+        name: this.own(style.name),
+        elements,
+        xrefDep,
+      })
+    }
+  }
+
+  private own(name: string): string {
+    return `${this.reference}|${name}`
+  }
+
+  /** What the other drawing lacks as well is looked for in this one. */
+  linetype(name: string): string {
+    if (!name || name === 'BYLAYER') return name
+    return this.linetypeNames.get(name.toUpperCase()) ?? name
+  }
+
+  private textStyle(name: string | undefined): string {
+    return this.styleNames.get((name || 'STANDARD').toUpperCase()) ?? name ?? ''
+  }
+
+  private layer(name: string): string {
+    return !name || name === '0' ? '0' : this.own(name)
+  }
+
+  *entities(entities: readonly Entity[]): Steps<Entity[]> {
+    const copies: Entity[] = []
+    for (const entity of entities) {
+      copies.push(this.entity(entity))
+      if (copies.length % COPY_TICK === 0) yield
+    }
+    return copies
+  }
+
+  /** Entities are values, so all that isn't renamed can be shared with the original. */
+  private entity<E extends Entity>(entity: E): E {
+    const copy: Entity = { ...entity }
+    copy.layer = this.layer(entity.layer)
+    copy.linetype = this.linetype(entity.linetype)
+    switch (copy.type) {
+      case 'TEXT':
+      case 'MTEXT':
+        copy.style = this.textStyle(copy.style)
+        break
+      case 'MLEADER':
+        copy.textStyle = this.textStyle(copy.textStyle)
+        break
+      case 'MLINE':
+        copy.styleH = this.own(copy.styleH)
+        break
+      case 'PROXY':
+        Object.assign(
+          copy,
+          withLayerNames(copy, (name) => this.layer(name)),
+          {
+            parts: copy.parts.map((part) => this.entity(part)),
+          },
+        )
+        break
+      // Also when there is no such block: the drawing's own block of that name is another one.
+      case 'DIMENSION':
+        if (copy.block) copy.block = this.own(copy.block)
+        break
+      case 'INSERT':
+        if (copy.block) copy.block = this.own(copy.block)
+        if (copy.attribs) copy.attribs = copy.attribs.map((attribute) => this.entity(attribute))
+        break
+    }
+    return copy as E
+  }
+}
