@@ -8,16 +8,15 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
-import { type Child, el, message, modal, orCancel, progressToast, toast } from '../dialogs/kit.ts'
+import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
 import { openSavedSpace } from './layoutTabs.ts'
+import { loadChosen } from './opening/chosen.ts'
 import { roomBeside } from './opening/memory.ts'
-import { cancelled } from './opening/readerThread.ts'
 import {
   incompleteText,
   type LoadedDrawing,
-  loadDrawing,
   OPEN_FILTERS,
   type OpenError,
   objectsRead,
@@ -131,7 +130,8 @@ export class Documents {
   }
 
   /** Reads a drawing and builds what showing it needs, with progress and a way to cancel. */
-  private async prepare({ path, name, bytes }: OpenedFile) {
+  private async prepare(file: OpenedFile) {
+    const { path, name, bytes } = file
     const cancel = new AbortController()
     const { signal } = cancel
     const progress = progressToast('Reading…', () => cancel.abort())
@@ -140,8 +140,7 @@ export class Documents {
     const clock = conversionClock((text) => progress.text(text))
     let loaded: LoadedDrawing
     try {
-      loaded = await loadDrawing(api, name, bytes ?? null, {
-        path,
+      loaded = await loadChosen(api, file, {
         signal,
         willShow: true,
         room: roomBeside(this.tabs.map((tab) => tab.doc)),
@@ -154,10 +153,8 @@ export class Documents {
     }
     const { incomplete } = loaded.doc.header
     if (incomplete) {
-      const text = incompleteText(incomplete)
-      await confirmIncomplete(`${name}: ${text}`)
       loaded.notes.unshift(
-        `${text} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
+        `${incompleteText(incomplete)} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
       )
     }
     loaded.notes.push(...(await this.loadReferences(loaded, { path, name }, cancel)))
@@ -187,10 +184,13 @@ export class Documents {
       beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
     })
     const { missingXrefs, heldXrefs, excessXrefs, missingImages, heldImages } = unloaded
+    const { cutXrefs, deepXrefs } = unloaded
     return refNotes({
       xrefs: missingXrefs,
       heldXrefs,
       excessXrefs,
+      cutXrefs,
+      deepXrefs,
       images: missingImages,
       heldImages,
     })
@@ -243,11 +243,6 @@ function conversionClock(show: (text: string) => void) {
     ticking = setInterval(tick, 1000)
   }
   return { start, stop }
-}
-
-async function confirmIncomplete(text: string): Promise<void> {
-  const choice = await modal('Incomplete DXF file', el('p', { text }), orCancel('Open anyway'))
-  if (!choice) throw cancelled()
 }
 
 function limitations(name: string, { notes, warnings }: LoadedDrawing): Child {

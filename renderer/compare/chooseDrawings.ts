@@ -1,12 +1,14 @@
 /** The dialog of COMPARE: which drawings, how they lie on one another, and what counts as a change. */
 import { defaultClusterGap } from '../../src/core/compare/clusters.ts'
 import { defaultTolerance } from '../../src/core/compare/features.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { DocState, FileRecord } from '../app/docState.ts'
 import { extOf } from '../app/fileNames.ts'
+import { loadChosen } from '../app/opening/chosen.ts'
 import { roomBeside } from '../app/opening/memory.ts'
-import { loadPicked, OPEN_FILTERS, savePathIn } from '../app/opening/reading.ts'
+import { OPEN_FILTERS, savePathIn } from '../app/opening/reading.ts'
 import { ensureUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import {
@@ -217,7 +219,7 @@ async function readSource(app: App): Promise<CompareSource | null> {
     const { name, path } = file
     const progress = progressToast('Reading…', () => cancel.abort())
     try {
-      const { doc } = await loadPicked(api, file, {
+      const { doc } = await loadChosen(api, file, {
         signal: cancel.signal,
         room: roomBeside(app.tabs.map((tab) => tab.doc)),
         onProgress: (fraction) => progress.set(fraction),
@@ -225,7 +227,7 @@ async function readSource(app: App): Promise<CompareSource | null> {
       const format = extOf(name) === 'dwg' ? 'dwg' : 'dxf'
       return { label: name, doc, file: { path, name, format } }
     } catch (error) {
-      if (!cancel.signal.aborted) {
+      if (codeOf(error) !== 'CANCELLED') {
         await message('Cannot open this file', (error as Error).message)
       }
       return null

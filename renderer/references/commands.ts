@@ -1,8 +1,11 @@
 /** What the window does about external references beside loading them when a drawing opens. */
-import { matchContent } from '../../src/core/xref/records.ts'
+import type { ExternalReference } from '../../src/core/model/types.ts'
+import { matchContent, ownXrefs } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
-import { xrefPanel } from './xrefPanel.ts'
+import { toast } from '../dialogs/kit.ts'
+import { reloadReference } from './xrefActions.ts'
+import { showAgain, xrefPanel } from './xrefPanel.ts'
 
 export function referenceCommands(app: App): readonly Command[] {
   return [
@@ -16,11 +19,34 @@ export function referenceCommands(app: App): readonly Command[] {
   ]
 }
 
-/** Loading is no step of its own, so what is loaded has to be brought in line after an undo. */
+/**
+ * Loading is no step of its own, so what is loaded has to be brought in line after an undo. References that come
+ * in with a copy are loaded at once.
+ */
 export function followReferences(app: App): void {
   app.vp.on('change', ({ kind, structure }) => {
-    if (kind === 'do' || !structure || !matchContent(app.fileDoc)) return
-    app.vp.refreshStructure()
-    app.refreshPanels()
+    if (!structure) return
+    if (kind === 'do') void loadNewReferences(app)
+    else if (matchContent(app.fileDoc)) {
+      app.vp.refreshStructure()
+      app.refreshPanels()
+    }
   })
+}
+
+const isLoaded = ({ status }: ExternalReference): boolean => status === 'loaded'
+const beingLoaded = new WeakSet<ExternalReference>()
+
+async function loadNewReferences(app: App): Promise<void> {
+  const { active: tab, fileDoc: doc } = app
+  const { path } = app.file
+  // References are looked for from the drawing's folder.
+  if (!path) return
+  for (const { name, xref } of ownXrefs(doc)) {
+    if (xref.status !== 'pending' || beingLoaded.has(xref)) continue
+    beingLoaded.add(xref)
+    const message = await reloadReference({ doc, session: app.session, path }, name).catch(() => '')
+    showAgain(app, tab)
+    if (message && !isLoaded(xref)) toast(message, 4000)
+  }
 }

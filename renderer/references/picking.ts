@@ -3,7 +3,8 @@ import type { OpenedFile } from '../../src/api/contract.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { relativePath } from '../../src/core/xref/paths.ts'
 import { savePathIn } from '../app/fileNames.ts'
-import { loadPicked, OPEN_FILTERS } from '../app/opening/reading.ts'
+import { loadChosen } from '../app/opening/chosen.ts'
+import { OPEN_FILTERS } from '../app/opening/reading.ts'
 import { api } from '../bridge.ts'
 import { progressToast, toast } from '../dialogs/kit.ts'
 
@@ -24,11 +25,11 @@ export function writtenPath(drawing: string | null, { path, name }: OpenedFile):
   return path ? relativePath(drawing, path) : name
 }
 
-/** Reads a chosen file with progress and a way to cancel. */
+/** Reads a chosen file with progress and a way to cancel; asks about one that is incomplete. */
 export async function readChosen(file: OpenedFile, cancel: AbortController): Promise<Document> {
   const progress = progressToast(`Reading ${file.name}…`, () => cancel.abort())
   try {
-    const { doc } = await loadPicked(api, file, {
+    const { doc } = await loadChosen(api, file, {
       signal: cancel.signal,
       onProgress: (fraction) => progress.set(fraction),
     })

@@ -10,13 +10,19 @@ const LACKING: Record<LackingReference['status'], string> = {
   unreadable: 'could not be read as a drawing.',
   circular: 'leads back to a drawing that contains it, and is left out there.',
   deep: 'is nested too deeply to be shown.',
+  cut: 'is incomplete, and shown only in part. Reload shows the rest once the file is whole.',
 }
 
 export function remarksOn({ name, path, block }: XrefRow, drawing: string | null): string[] {
   const file = lastName(path)
   switch (block.xref.status) {
-    case 'notfound':
     case 'pending':
+      return [
+        drawing
+          ? `${name}: ${file} is not loaded yet. Reload shows it.`
+          : `${name}: ${file} is looked for once this drawing is saved. Then Reload shows it.`,
+      ]
+    case 'notfound':
       return [
         drawing
           ? `${name}: there is no ${file} at its path or beside this drawing, or it was not allowed. If it was moved, Browse… points to its new place.`
@@ -29,10 +35,11 @@ export function remarksOn({ name, path, block }: XrefRow, drawing: string | null
     case 'unreadable':
       return [`${name}: ${file} was found, but could not be read as a drawing.`]
     default:
-      return (block.xref.lacking ?? []).map(
-        ({ path: inner, status }) =>
-          `${name}: ${lastName(inner)}, which it refers to, ${LACKING[status]}`,
-      )
+      return (block.xref.lacking ?? []).map(({ path: inner, status }) => {
+        const which =
+          inner === path && status === 'cut' ? file : `${lastName(inner)}, which it refers to,`
+        return `${name}: ${which} ${LACKING[status]}`
+      })
   }
 }
 

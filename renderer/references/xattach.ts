@@ -91,7 +91,8 @@ export class XAttachTool extends Tool {
       const block = attachXref(tx, name, path, xdoc, file.path)
       if (block.xref) block.xref.version = version
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
-      return block.xref?.lacking !== undefined || hasPictures(xdoc)
+      const lacks = block.xref?.lacking?.some(({ status }) => status !== 'cut')
+      return lacks || hasPictures(xdoc)
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const size = sizeRemark(xdoc.units, shownUnits(h))

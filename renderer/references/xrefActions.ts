@@ -36,8 +36,14 @@ export interface ReferencingDrawing {
 /** Answers a message; an empty one when there is nothing to say, null when nothing was done. */
 export type XrefAction = (drawing: ReferencingDrawing, name: string) => Promise<string | null>
 
-export function xrefStatusLabel({ block, status }: XrefRow): string {
+const isInPart = ({ block }: XrefRow): boolean =>
+  block.xref.lacking?.some(({ status }) => status === 'cut') ?? false
+
+export function xrefStatusLabel(row: XrefRow): string {
+  const { block, status } = row
+  if (isInPart(row)) return 'Incomplete'
   if (block.xref.status === 'unreadable') return 'Unreadable'
+  if (block.xref.status === 'pending') return 'Not loaded'
   return block.xref.status === 'circular' ? 'Circular reference' : status
 }
 
@@ -51,8 +57,9 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
   const pictures = {
     imageRead: tracker.wrap((host: string, image: string) => api.imageRead(host, image)),
   }
-  const load = async () => {
+  const load = async (keepsWhole: boolean) => {
     const status = await loadOneXref(doc, name, read, files.parse, {
+      keepsWhole,
       chain: path ? [path] : [],
       depth: LEVELS,
       host: path,
@@ -60,7 +67,7 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
     if (status === 'loaded') await loadDrawingImages(pictures, doc, path, { retry: true })
     return status
   }
-  let status = await load()
+  let status = await load(true)
   let asked = 0
   // What the reference refers to may lie elsewhere as well, and is known only once it has loaded.
   for (let question = 0; question < MOST_QUESTIONS && path && !tracker.declined; question++) {
@@ -69,11 +76,14 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
     asked = tracker.refused.length
     if (!(await allowOutside(api, path, fresh))) break
     files.askAgain()
-    status = await load()
+    status = await load(status !== 'loaded')
   }
-  if (status === 'loaded') return `${name}: loaded`
-  if (tracker.refused.length) return `${name}: not loaded (outside the drawing folder)`
+  if (status === 'kept') {
+    return `${name}: the file is incomplete, as while it is being written. What was loaded before stays.`
+  }
   const row = listXrefs(doc).find((listed) => listed.name === name)
+  if (status === 'loaded') return `${name}: ${row && isInPart(row) ? 'loaded in part' : 'loaded'}`
+  if (tracker.refused.length) return `${name}: not loaded (outside the drawing folder)`
   return row ? `${name}: ${xrefStatusLabel(row)}` : ''
 }
 
@@ -84,8 +94,18 @@ export const unloadReference: XrefAction = async ({ doc }, name) => {
 
 export const browseReference: XrefAction = async ({ doc, session, path }, name) => {
   const file = await chooseDrawing(path)
+  if (!file) return null
+  const isItself = samePath(file.path, path)
+  let source: Document | null = null
+  let version: string | undefined
+  try {
+    version = (await fileVersionOf(api, file.path))?.version
+    if (!isItself) source = await readChosen(file, new AbortController())
+  } catch (error) {
+    if (codeOf(error) === 'CANCELLED') return null
+  }
   const before = doc.blocks.get(name)
-  if (!file || !before?.xref) return null
+  if (!before?.xref) return null
   // An undo brings the old record back; it must not claim content that has since been replaced.
   unloadXref(doc, name)
   const block: XrefBlock = {
@@ -94,21 +114,9 @@ export const browseReference: XrefAction = async ({ doc, session, path }, name) 
     xref: { ...before.xref, path: writtenPath(path, file) },
   }
   session.transact('Xref path', (tx) => tx.block(name, block))
-  /** False when the step was undone while the file was read. */
-  const isThere = () => doc.blocks.get(name)?.xref === block.xref
-  if (samePath(file.path, path)) {
-    unloadXref(doc, name, 'circular')
-    return ''
-  }
-  try {
-    const version = (await fileVersionOf(api, file.path))?.version
-    const source = await readChosen(file, new AbortController())
-    if (!isThere()) return ''
+  if (source) {
     await runSliced(loadXrefSteps(doc, name, source, file.path))
     block.xref.version = version
-  } catch (error) {
-    if (codeOf(error) === 'CANCELLED') return `${name}: not loaded`
-    if (isThere()) unloadXref(doc, name, 'unreadable')
-  }
+  } else unloadXref(doc, name, isItself ? 'circular' : 'unreadable')
   return ''
 }

@@ -21,7 +21,7 @@ const ACTIONS: readonly (readonly [label: string, run: XrefAction])[] = [
   ['Browse…', browseReference],
 ]
 const MOST_REMARKS = 50
-const ALARMING = new Set(['Not found', 'Unreadable', 'Circular reference'])
+const ALARMING = new Set(['Not found', 'Unreadable', 'Incomplete', 'Circular reference'])
 
 export async function xrefPanel(app: App): Promise<void> {
   const panel = new XrefPanel(app, app.active)
@@ -132,7 +132,7 @@ function firstOf(remarks: readonly string[]): string[] {
 }
 
 /** After a change that is no step. Another drawing may have come to the front while a file was read. */
-function showAgain(app: App, tab: DocState): void {
+export function showAgain(app: App, tab: DocState): void {
   if (app.active === tab) {
     app.vp.refreshStructure()
     app.refreshPanels()

@@ -194,7 +194,9 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   const units = shownUnits(app)
   const pasted = yield* pasteFragmentSteps(app.session, fragment, { ...options, units })
   app.vp.setSelection(pasted.entities.map(({ id }) => id))
-  const notes = pasteNotes(pasted, fragment.units, units)
+  // New references of a drawing that has a folder are being loaded.
+  const references = app.file.path ? [] : pasted.references
+  const notes = pasteNotes({ ...pasted, references }, fragment.units, units)
   const done = `${pasted.entities.length} object(s) pasted`
   if (!notes.length) {
     app.toast(done, 1500)

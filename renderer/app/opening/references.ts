@@ -3,7 +3,7 @@
  * folder are read only after the user agreed; the host makes sure of that.
  */
 import type { Api } from '../../../src/api/contract.ts'
-import type { Document } from '../../../src/core/model/types.ts'
+import type { Document, LackingReference } from '../../../src/core/model/types.ts'
 import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/loading.ts'
 import { lastName } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
@@ -32,6 +32,10 @@ export interface UnloadedReferences {
   heldXrefs: string[]
   /** Left out because the drawing refers to more than can be loaded. */
   excessXrefs: string[]
+  /** Of these there was only the beginning. */
+  cutXrefs: string[]
+  /** Left out because too many drawings lie between. */
+  deepXrefs: string[]
   missingImages: string[]
   heldImages: string[]
 }
@@ -99,9 +103,17 @@ export async function loadDrawingRefs(
     missingXrefs: missing,
     heldXrefs: held,
     excessXrefs: [...files.excess],
+    cutXrefs: lackingPaths(doc, 'cut'),
+    deepXrefs: lackingPaths(doc, 'deep'),
     missingImages: images.filter((path) => !isHeld(path)),
     heldImages: images.filter(isHeld),
   }
+}
+
+/** What references lack for this reason, each path once. */
+function lackingPaths(doc: Document, reason: LackingReference['status']): string[] {
+  const lacking = ownXrefs(doc).flatMap(({ xref }) => xref.lacking ?? [])
+  return [...new Set(lacking.flatMap(({ path, status }) => (status === reason ? [path] : [])))]
 }
 
 /** Asks whether these files may be read, and tells the host the answer before giving it. */
@@ -141,6 +153,8 @@ interface NotedReferences {
   xrefs: readonly string[]
   heldXrefs: readonly string[]
   excessXrefs: readonly string[]
+  cutXrefs?: readonly string[]
+  deepXrefs?: readonly string[]
   images: readonly string[]
   heldImages: readonly string[]
 }
@@ -150,6 +164,8 @@ export function refNotes({
   xrefs,
   heldXrefs,
   excessXrefs,
+  cutXrefs = [],
+  deepXrefs = [],
   images,
   heldImages,
 }: NotedReferences): string[] {
@@ -167,6 +183,15 @@ export function refNotes({
     excessXrefs,
     (count) =>
       `${counted(count, 'external reference')} not loaded everywhere (the drawing refers to more than can be loaded at once)`,
+  )
+  add(
+    cutXrefs,
+    (count) =>
+      `${counted(count, 'external reference')} shown only in part (the file is incomplete; Reload shows the rest once it is whole)`,
+  )
+  add(
+    deepXrefs,
+    (count) => `${counted(count, 'external reference')} not loaded (nested too deeply)`,
   )
   add(
     images,

@@ -1,5 +1,9 @@
 /** The list of a drawing's layer states, one of them selected: by a click, or with the arrow keys. */
-import { listLayerStates, stateMatches } from '../../../src/core/model/layerStates.ts'
+import {
+  hasReferredLayers,
+  listLayerStates,
+  stateMatches,
+} from '../../../src/core/model/layerStates.ts'
 import type { Document, LayerState } from '../../../src/core/model/types.ts'
 import { el } from '../kit.ts'
 
@@ -26,6 +30,9 @@ export class LayerStateList {
     if (!this.states.some(({ name }) => name === this.selected)) {
       this.selected = this.states[0]?.name ?? null
     }
+    const matches = hasReferredLayers(doc)
+      ? 'Matches the current layers, apart from those of external references'
+      : 'Matches the current layers'
     const rows = this.states.map((state, index) =>
       el(
         'div',
@@ -38,8 +45,7 @@ export class LayerStateList {
         },
         el('span', { class: 'name', text: state.name }),
         el('span', { class: 'description', text: state.description }),
-        stateMatches(doc, state) &&
-          el('span', { class: 'match', text: '✓', title: 'Matches the current layers' }),
+        stateMatches(doc, state) && el('span', { class: 'match', text: '✓', title: matches }),
       ),
     )
     const none = el('p', { class: 'note', text: 'No layer states saved in this drawing.' })

@@ -7,6 +7,7 @@ import {
   exportLas,
   frozenCurrent,
   getLayerState,
+  hasReferredLayers,
   importLayerStates,
   LS,
   LS_ALL,
@@ -184,6 +185,8 @@ class LayerStates {
     const { name, description } = typed
     if (!(await this.mayReplace(name, 'Replace it?')) || !this.isInFront()) return
     list.selected = saveLayerState(session, name, description, this.current).name
+    const leftOut = this.leftOut()
+    if (leftOut) toast(`Layer state ${name} saved.${leftOut}`, 4000)
   }
 
   /** True when the name is free, or the user gives up the state that has it. */
@@ -195,7 +198,14 @@ class LayerStates {
 
   private update(): void {
     const { name } = saveLayerState(this.session, this.selected, null, this.current)
-    toast(`Layer state ${name} updated.`, 2000)
+    const leftOut = this.leftOut()
+    toast(`Layer state ${name} updated.${leftOut}`, leftOut ? 4000 : 2000)
+  }
+
+  private leftOut(): string {
+    return hasReferredLayers(this.app.fileDoc)
+      ? ' The layers of external references are not part of it.'
+      : ''
   }
 
   private async rename(): Promise<void> {

@@ -69,6 +69,11 @@ function* ownLayers(doc: Document): Generator<Layer, void, void> {
   for (const layer of rootOf(doc).layers.values()) if (!layer.xrefDep) yield layer
 }
 
+/** Whether the drawing shows layers that no state holds. */
+export function hasReferredLayers(doc: Document): boolean {
+  return [...rootOf(doc).layers.values()].some(({ xrefDep }) => xrefDep !== undefined)
+}
+
 function snapshot(
   doc: Document,
   name: string,

@@ -570,8 +570,8 @@ export interface ExternalReference {
 
 export interface LackingReference {
   path: string
-  /** `pending`: a reload brings it; `deep`: too many drawings lie between. */
-  status: 'pending' | 'notfound' | 'unreadable' | 'circular' | 'deep'
+  /** `pending`: a reload brings it; `deep`: too many drawings lie between; `cut`: there is only the beginning. */
+  status: 'pending' | 'notfound' | 'unreadable' | 'circular' | 'deep' | 'cut'
 }
 
 export interface Block {

@@ -256,7 +256,9 @@ export class Builder implements ItemSink {
   ): void {
     if (!isSimilarity(matrix)) return
     const label = makeText(insert.p, 2.5, block.xref?.path || insert.block)
+    const first = this.items.length
     this.writeLabel(label, new Placement(matrix), missingStyle(layerName), rootId)
+    for (const item of this.items.slice(first)) if (item.kind === 'text') item.isLabel = true
   }
 
   private writeLabel(

@@ -24,6 +24,7 @@ export const Row = {
   text: 9,
   wipeout: 10,
   clipFrame: 11,
+  label: 12,
 } as const
 
 function rowOf(item: SceneItem): number {
@@ -34,6 +35,8 @@ function rowOf(item: SceneItem): number {
       return item.arrow ? Row.leader : Row.path
     case 'hatch':
       return !item.solid && item.lines?.length ? Row.pattern : Row.fill
+    case 'text':
+      return item.isLabel ? Row.label : Row.text
     default:
       return Row[item.kind]
   }

@@ -149,6 +149,8 @@ export interface TextItem extends ItemHead {
   lay?: MTextLayout
   /** The canvas layout, once made. */
   _lay?: MTextLayout
+  /** Names something missing, and stays readable on screen however far the view is away. */
+  isLabel?: boolean
 }
 
 export type SceneItem =

@@ -73,6 +73,7 @@ export function* symbolsFromDxfSteps(
   } catch (error) {
     throw refusal(`unreadable DXF (${error instanceof Error ? error.message : error})`)
   }
+  if (doc.header.incomplete?.section) throw refusal('incomplete file')
   const symbols = symbolsFromDoc(doc, file)
   if (!symbols.length) throw refusal('no objects in the file')
   return symbols

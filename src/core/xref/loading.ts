@@ -5,7 +5,7 @@
 import { runSliced } from '../model/steps.ts'
 import type { Document, Entity, ExternalReference, LackingReference } from '../model/types.ts'
 import { folderOf, joinRel, relativePath, samePath } from './paths.ts'
-import { lackingIn, loadXrefSteps, noteLacking, ownXrefs, unloadXref } from './records.ts'
+import { cutShort, lackingIn, loadXrefSteps, noteLacking, ownXrefs, unloadXref } from './records.ts'
 
 export interface FoundFile {
   path: string
@@ -20,8 +20,11 @@ export interface Refusal {
   declined: boolean
 }
 
-/** What came of loading a reference. */
-export type LoadStatus = Exclude<ExternalReference['status'], 'pending' | 'unloaded'>
+/**
+ * What came of loading a reference; `kept` when a file was cut short, as while somebody writes it, and what the
+ * reference showed before stays.
+ */
+export type LoadStatus = Exclude<ExternalReference['status'], 'pending' | 'unloaded'> | 'kept'
 
 export type ReadFile<Found> = (path: string) => Promise<Found | null>
 export type ParseDrawing<Found> = (bytes: Uint8Array, file: Found) => Promise<Document>
@@ -35,7 +38,11 @@ export interface XrefOptions {
   base?: string
   /** The drawing that was opened, for which the host looks for files. */
   host?: string | null
+  /** A reference that was whole isn't exchanged for a part of it. */
+  keepsWhole?: boolean
 }
+
+const isCut = ({ status }: LackingReference): boolean => status === 'cut'
 
 /** Loads the drawing's own references, one after another. */
 export async function loadXrefs<Found extends FoundFile>(
@@ -56,9 +63,9 @@ export async function loadOneXref<Found extends FoundFile>(
   name: string,
   read: ReadFile<Found>,
   parse: ParseDrawing<Found>,
-  { chain = [], depth = 2, base = '', host = null }: XrefOptions = {},
+  { chain = [], depth = 2, base = '', host = null, keepsWhole = false }: XrefOptions = {},
 ): Promise<LoadStatus> {
-  const failed = (status: LoadStatus): LoadStatus => {
+  const failed = (status: Exclude<LoadStatus, 'kept'>): LoadStatus => {
     unloadXref(doc, name, status)
     return status
   }
@@ -88,6 +95,10 @@ export async function loadOneXref<Found extends FoundFile>(
   } else {
     lacking = lackingIn(source).map(({ path }) => ({ path, status: 'deep' }))
   }
+  const shown = doc.blocks.get(name)?.xref
+  if (shown) lacking.unshift(...cutShort(source, shown))
+  const wasWhole = shown?.status === 'loaded' && !shown.lacking?.some(isCut)
+  if (keepsWhole && wasWhole && lacking.some(isCut)) return 'kept'
   const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path))
   xref.version = file.version
   noteLacking(xref, lacking)

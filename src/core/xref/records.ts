@@ -184,7 +184,7 @@ export function* loadXrefSteps(
   for (const entity of model) block.entities.push(entity)
   block.xref.status = 'loaded'
   if (resolvedPath) block.xref.resolved = resolvedPath
-  noteLacking(block.xref, lackingIn(source))
+  noteLacking(block.xref, [...cutShort(source, block.xref), ...lackingIn(source)])
   return block
 }
 
@@ -195,6 +195,11 @@ function putAll<Value>(source: ReadonlyMap<string, Value>, target: Map<string, V
 export function noteLacking(xref: ExternalReference, lacking: LackingReference[]): void {
   if (lacking.length) xref.lacking = lacking
   else delete xref.lacking
+}
+
+/** The file itself, when its end was missing. */
+export function cutShort({ header }: Document, { path }: { path: string }): LackingReference[] {
+  return header.incomplete ? [{ path, status: 'cut' }] : []
 }
 
 /** The references of a drawing without their content, and those that are missing further down. */

@@ -40,6 +40,8 @@ const STROKE_CHUNK = 16384
 /** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
 const DOT_CHUNK = 2048
 const TINY_TEXT_PX = 2
+/** How high the letters of a label are at least and at most. */
+const LABEL_PX = [12, 24] as const
 const TINT_SPACING_PX = 2
 
 /** What stays the same for a whole drawing. `view` is upright. */
@@ -242,6 +244,13 @@ class SortedItems {
       case Row.text:
         this.addText(look, item as TextItem)
         return
+      case Row.label: {
+        const { zoom } = this.frame.view
+        const [least, most] = LABEL_PX
+        const h = Math.min(most, Math.max(least, (item as TextItem).h * zoom)) / zoom
+        this.texts.push({ ...(item as TextItem), h })
+        return
+      }
     }
   }
 
