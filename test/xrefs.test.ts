@@ -11,7 +11,7 @@ const quillmere = sharedQuillmere()
 const hand = new Drafter(quillmere)
 
 /** A house of as many lines on the layer Walls, with a door; `refers` names a drawing inside it. */
-function house(lines: number, refers?: string): Uint8Array | string {
+function house(lines: number, refers?: string): string {
   const doc = newDocument()
   addLayer(doc, { name: 'Walls', color: 3 })
   for (let y = 0; y < lines; y++) {
@@ -143,4 +143,50 @@ test('a drawing that leads back to its host is told, and so is what a reference 
   await expect.poll(() => hand.toast()).toMatch(/^XATTACH: broken.dxf could not be read \(/)
   expect(await hand.steps()).toEqual(['Xref path'])
   await rm(at('broken.dxf'))
+})
+
+test('a half-written file never takes the place of a whole one, and a copied reference is loaded', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  const whole = house(3)
+  const half = whole.slice(0, whole.lastIndexOf('DOOR'))
+  const host = newDocument()
+  addBlock(host, 'HOUSE').xref = { path: 'house.dxf', status: 'pending' }
+  addEntity(host, makeInsert('HOUSE', { x: 0, y: 0 }))
+  await writeFile(at('host.dxf'), writeDxf(host))
+  await writeFile(at('house.dxf'), half)
+  const open = async (name: string) => {
+    dialogs.answerNext([at(name)])
+    await hand.page.evaluate(() => void app.open())
+  }
+  const notes = () =>
+    hand.page.$$eval('#dlg[open] li', (lines) => lines.map((li) => li.textContent))
+  const held = () => hand.page.evaluate(() => app.fileDoc.blocks.get('HOUSE')?.entities.length)
+  await open('host.dxf')
+  await expect.poll(notes).toEqual([expect.stringMatching(/shown only in part .*: house.dxf\.$/)])
+  await button('OK')
+  await hand.type('xr')
+  expect((await status())[0][1]).toBe('Incomplete')
+  await writeFile(at('house.dxf'), whole)
+  await button('Reload HOUSE')
+  await expect.poll(() => hand.toast()).toBe('HOUSE: loaded')
+  await writeFile(at('house.dxf'), half)
+  await button('Reload HOUSE')
+  await expect.poll(() => hand.toast()).toMatch('the file is incomplete')
+  dialogs.answerNext([at('house.dxf')])
+  await button('Browse… HOUSE')
+  await button('Cancel')
+  await expect.poll(status).toEqual([['HOUSE', 'Loaded', 'house.dxf', '1']])
+  expect([await held(), await hand.steps()]).toEqual([4, []])
+  await button('Close')
+
+  await writeFile(at('house.dxf'), whole)
+  await writeFile(at('other.dxf'), writeDxf(newDocument()))
+  await hand.page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
+  await hand.type('copyclip')
+  await hand.copied()
+  await open('other.dxf')
+  await expect.poll(() => hand.page.evaluate(() => app.file.name)).toBe('other.dxf')
+  await hand.type('pasteorig')
+  await expect.poll(held).toBe(4)
 })
