@@ -42,6 +42,8 @@ test('"@" counts from the last point given, whichever command that was for', asy
   await hand.draw()
   await hand.type('l', '10,10', '30,10', '', 'c', '@5,5', '2,5', 'rec')
   await hand.click([5, 5], [9, 8])
+  await hand.type('z')
+  await hand.click([-5, -5], [60, 40])
   await hand.type('po', '@1,1', 'dli', '10,10', '30,10', '@0,5')
   const dimension = await hand.page.evaluate(() => {
     const last = app.doc.entities.at(-1)

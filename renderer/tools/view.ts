@@ -21,6 +21,8 @@ class ZoomTool extends Tool {
   private mode: 'window' | 'object' | null = null
   /** The first corner of the window. */
   private a: Point | null = null
+  /** The last point of the drawing's own: what is zoomed to is none. */
+  private given: Point | null = null
 
   override get prompt(): string {
     if (this.mode === 'object') return 'ZOOM  select objects, then Enter'
@@ -38,6 +40,12 @@ class ZoomTool extends Tool {
     this.mode = null
     this.a = null
     this.gatherer.reset()
+    this.given = this.vp.givenPoint
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.vp.givenPoint = this.given
   }
 
   /** A step of its own on the way back through the views. */
