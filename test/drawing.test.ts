@@ -201,6 +201,28 @@ test('HATCH fills the region around the point', async () => {
   expect(await hand.steps()).toEqual(['Draw'])
 })
 
+test('HATCH finds an outline and its islands beyond the view', async () => {
+  const loops = () =>
+    hand.page.evaluate(() => {
+      const added = app.doc.entities.at(-1)
+      return added?.type === 'HATCH' ? added.loops.length : null
+    })
+  await hand.draw(() => [
+    entities.makeRect({ x: -2000, y: -1000 }, { x: 2000, y: 1000 }),
+    entities.makeCircle({ x: 1000, y: 0 }, 5),
+  ])
+  await hand.type('h')
+  await hand.click([10, 5])
+  expect(await loops()).toBe(2)
+  await hand.draw(() => [
+    entities.makeCircle({ x: 1000, y: 0 }, 1000),
+    entities.makeCircle({ x: 1000, y: 0 }, 5),
+  ])
+  await hand.type('h')
+  await hand.click([10, 5])
+  expect(await loops()).toBe(2)
+})
+
 test('POLYGON is drawn by clicks alone, by its radius or on an edge', async () => {
   await hand.draw()
   await hand.type('pol')

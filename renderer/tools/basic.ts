@@ -1,9 +1,16 @@
 /** PAN, POINT and ERASE, and what the tools share to read typed numbers and to write measured ones. */
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { findBoundary, findBoundaryNearby } from '../../src/core/geometry/boundary/boundary.ts'
-import { DEG, inTurn } from '../../src/core/geometry/matrix.ts'
+import {
+  boxOfLoop,
+  findBoundary,
+  findBoundaryNearby,
+} from '../../src/core/geometry/boundary/boundary.ts'
+import { Effort } from '../../src/core/geometry/boundary/effort.ts'
+import { boxInside, INF_BOX } from '../../src/core/geometry/boxes.ts'
+import { DEG, inTurn, unionBox } from '../../src/core/geometry/matrix.ts'
 import { angleOf } from '../../src/core/geometry/vectors.ts'
 import { makePoint } from '../../src/core/model/entities.ts'
+import { CodedError, codeOf } from '../../src/core/model/errors.ts'
 import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -67,9 +74,12 @@ export const basicTools: ToolFamily = {
   names: { pan: ['p'], point: ['po'], erase: ['e'] },
 }
 
+/** What a search beyond the view may spend: a few seconds at most. */
+const BEYOND_VIEW = 30_000_000
+
 /**
  * The smallest closed region around `p`, its outline first and then its islands; null when there is none.
- * With a viewport, only what it shows bounds a region.
+ * With a viewport, what it shows is searched first, and the rest only where the region may reach out of it.
  */
 export function findHatchBoundary(
   doc: Document,
@@ -78,9 +88,21 @@ export function findHatchBoundary(
 ): PolylineLoop[] | null {
   if (!vp?.view.width || !vp.view.height) return findBoundary(doc, p)
   const view = visibleWorldBox(vp.view)
-  return vp.index.doc === doc
-    ? findBoundaryNearby(vp.index, p, view)
-    : findBoundary(doc, p, { view })
+  const { index } = vp
+  if (index.doc !== doc) return findBoundary(doc, p, { view }) ?? findBoundary(doc, p)
+  const found = findBoundaryNearby(index, p, view)
+  // A region that reaches out of the view may have islands there.
+  const reach = found ? boxOfLoop(found[0].pts) : index.extentAround(INF_BOX)
+  if (!reach || boxInside(reach, view)) return found
+  try {
+    return findBoundaryNearby(index, p, unionBox(view, reach)!, new Effort(BEYOND_VIEW))
+  } catch (error) {
+    if (codeOf(error) !== 'TOO_MANY' || found) throw error
+    throw new CodedError(
+      'No closed boundary found in view, and too many objects around it to look further. Zoom out until the whole outline shows, and try again.',
+      'TOO_MANY',
+    )
+  }
 }
 
 /**

@@ -49,11 +49,15 @@ export function findBoundary(
 const MANY_OUTLINES = 2000
 
 /** Finds what `findBoundary` finds in a view, by looking only at what lies around the point. */
-export function findBoundaryNearby(index: EntityIndex, p: Point, view: Box): PolylineLoop[] | null {
+export function findBoundaryNearby(
+  index: EntityIndex,
+  p: Point,
+  view: Box,
+  effort = new Effort(),
+): PolylineLoop[] | null {
   const bounds = index.extentAround(view)
   const tolerances = bounds && tolerancesFor(bounds)
   if (!tolerances) return null
-  const effort = new Effort()
   const nearby = new OutlinesNearby(index, view, effort)
   const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances, effort)
   let found: PolylineLoop[] | null = null
@@ -146,7 +150,7 @@ function regionOf(
 }
 
 /** Large enough for arcs of up to half a circle. */
-function boxOfLoop(loop: readonly Vertex[]): Box {
+export function boxOfLoop(loop: readonly Vertex[]): Box {
   let box: Box | null = null
   loop.forEach((v, i) => {
     const reach = v.bulge ? dist(v, loop[(i + 1) % loop.length]) : 0
