@@ -214,11 +214,17 @@ test('styles are made, changed and chosen in the manager', async () => {
   expect(await hand.toast()).toBe(
     'Arrow size: "-1" is not a valid value; the style was not changed.',
   )
+  // As files have them; nobody touches these fields.
+  const foreign = { DIMSCALE: 0, DIMGAP: -0.625 }
+  await page.evaluate((foreign) => {
+    for (const style of app.doc.dimStyles?.values() ?? []) Object.assign(style, foreign)
+  }, foreign)
   await press('Modify…')
   await fill('Text height', '3,5')
   await fill('Prefix', 'L=')
   await press('OK')
   expect(await dimensions()).toEqual(['linear 0° L=30'])
+  expect(await page.evaluate(() => app.doc.dimStyles?.get('ISO-25'))).toMatchObject(foreign)
 
   for (const [name, refusal] of [
     ['iso-25', 'A dimension style named "iso-25" already exists.'],

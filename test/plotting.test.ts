@@ -104,6 +104,12 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
   const run = (id: string) => () => page.evaluate((id) => void app.commands.run(id), id)
   const svg = await saved('plan.svg', run('exportsvg'))
   expect(svg.toString()).toMatch(/width="104mm".*M0 0L100 0/s)
+  // Its units may be metres: lines are thin beside the drawing, not a quarter of a unit.
+  await page.evaluate(() => {
+    app.fileDoc.units = 0
+  })
+  const unitless = await saved('unitless.svg', run('exportsvg'))
+  expect(Number(/stroke-width="([\d.]+)"/.exec(unitless.toString())?.[1])).toBeLessThan(0.1)
   const png = await saved('plan.png', run('exportpng'))
   expect([png.toString('latin1', 1, 4), png.readUInt32BE(16)]).toEqual(['PNG', 3000])
 })

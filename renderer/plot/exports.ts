@@ -77,7 +77,9 @@ export function exportSvgBytes(
   const pictureAddress = (image: SceneImage) => pixelsAddress(pictureSource(doc, image))
   const units = unitsPerMm(doc)
   // A house is tens of metres wide at its true size, and lines of a quarter millimetre would be lost on it.
-  const unitsPerPenMm = Math.max(units, scene.bbox ? longerSide(scene.bbox) / PICTURE_WIDTH_MM : 0)
+  const bySize = scene.bbox ? longerSide(scene.bbox) / PICTURE_WIDTH_MM : 0
+  // Without units nobody knows the true size: a unit may be a metre.
+  const unitsPerPenMm = (doc.units ? Math.max(units, bySize) : bySize) || units
   const look = { pictureAddress, unitsPerMm: units, unitsPerPenMm }
   return exportSvg(doc, { ...options, ...look, scene })
 }

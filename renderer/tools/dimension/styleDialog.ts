@@ -98,6 +98,8 @@ export async function editStyleDialog(
   const style: DimensionStyle = { ...st }
   for (const [variable, label, isValid] of NUMS) {
     const typed = numbers.get(variable)!.value
+    // What a file says may be no value to choose here, and still means something.
+    if (typed === String(st[variable] ?? '')) continue
     const value = num(typed)
     if (value === null || !isValid(value)) {
       toast(`${label}: "${typed}" is not a valid value; the style was not changed.`)
