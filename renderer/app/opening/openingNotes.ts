@@ -1,5 +1,6 @@
 /** The sentences that tell what a drawing just opened shows only in part, or not at all. */
 import { lossCounts } from '../../../src/core/dxf/losses.ts'
+import { Unkept, writtenLists } from '../../../src/core/dxf/write/unwritable.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
@@ -89,10 +90,9 @@ export function* openingNotesSteps(
     hidden.set(`${name} (not drawn; saved back as read)`, count)
   }
   if (hidden.size) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
-  const losses = lossCounts(doc)
-  if (losses.size) notes.push(`Not kept when the drawing is saved: ${listed(losses)}.`)
-  const isOnLayout = (doc.layouts ?? []).some(({ entities }) => entities.some(isImage))
-  return { notes, hasImages: found.hasImages || isOnLayout }
+  const losses = [...found.unkept.counts, ...lossCounts(doc)]
+  if (losses.length) notes.push(`Not kept when the drawing is saved: ${listed(losses)}.`)
+  return { notes, hasImages: found.hasImages }
 }
 
 const isImage = (entity: Entity) => entity.type === 'IMAGE' && Boolean(entity.path)
@@ -108,6 +108,8 @@ interface PartlyShown {
   lost: Counts
   undrawnKept: Counts
   undrawn: Counts
+  /** What a save leaves out or changes of the others. */
+  unkept: Unkept
 }
 
 function* partlyShown(doc: Document): Steps<PartlyShown> {
@@ -121,9 +123,9 @@ function* partlyShown(doc: Document): Steps<PartlyShown> {
     lost: new Map(),
     undrawnKept: new Map(),
     undrawn: new Map(),
+    unkept: new Unkept(doc),
   }
-  const lists = [doc.entities, ...Array.from(doc.blocks.values(), ({ entities }) => entities)]
-  for (const entities of lists) {
+  for (const entities of writtenLists(doc)) {
     for (let i = 0; i < entities.length; i++) {
       if (i % ENTITIES_PER_STEP === 0) yield
       note(entities[i], doc, found)
@@ -133,6 +135,8 @@ function* partlyShown(doc: Document): Steps<PartlyShown> {
 }
 
 function note(entity: Entity, doc: Document, found: PartlyShown): void {
+  const isEmptyTable = entity.type === 'INSERT' && !!entity.table && !doc.blocks.has(entity.block)
+  if (entity.type !== 'PROXY' && !isEmptyTable) found.unkept.add(entity)
   switch (entity.type) {
     case 'OLE2FRAME':
       if ('error' in olePreviewOf(entity)) found.frames++
@@ -146,7 +150,7 @@ function note(entity: Entity, doc: Document, found: PartlyShown): void {
       break
     }
     case 'INSERT':
-      if (entity.table && !doc.blocks.has(entity.block)) found.emptyTables++
+      if (isEmptyTable) found.emptyTables++
       break
     case 'HATCH':
       found.hatches.push(entity)

@@ -9,8 +9,8 @@ import type {
   Point,
   SplineEntity,
 } from '../../model/types.ts'
+import { isSolid } from './changes.ts'
 import type { Out } from './output.ts'
-import type { Writing } from './writing.ts'
 
 const OUTSIDE = 1
 const POLYLINE = 2
@@ -61,21 +61,21 @@ export function splineBody(o: Out, spline: SplineEntity): void {
   if (fit.length && endTan) o.pt(13, endTan.x, endTan.y)
 }
 
-export function hatchBody(writing: Writing, o: Out, hatch: HatchEntity): void {
-  const isSolid = hatch.solid === true || (hatch.solid !== false && hatch.pattern === 'SOLID')
-  const lines = isSolid ? [] : linesOf(writing, hatch)
+export function hatchBody(o: Out, hatch: HatchEntity): void {
+  const isFilled = isSolid(hatch)
+  const lines = isFilled ? [] : linesOf(hatch)
   o.ready(
     '100\r\nAcDbHatch\r\n10\r\n0\r\n20\r\n0\r\n30\r\n0\r\n210\r\n0\r\n220\r\n0\r\n230\r\n1\r\n',
   )
-  o.p(2, isSolid ? 'SOLID' : hatch.pattern)
-  o.p(70, isSolid ? 1 : 0)
+  o.p(2, isFilled ? 'SOLID' : hatch.pattern)
+  o.p(70, isFilled ? 1 : 0)
   o.p(71, 0)
   hatchLoops(o, hatch.loops)
   o.p(75, hatch.islands ?? 0)
   // The pattern may have been changed to one that every program has.
-  const isOwn = !isSolid && hatch.patternType !== undefined && !hasPattern(hatch.pattern)
+  const isOwn = !isFilled && hatch.patternType !== undefined && !hasPattern(hatch.pattern)
   o.p(76, isOwn ? hatch.patternType! : 1)
-  if (!isSolid) {
+  if (!isFilled) {
     o.p(52, hatch.angle ?? 0)
     o.p(41, hatch.scale ?? 1)
     o.p(77, isOwn && hatch.crossed ? 1 : 0)
@@ -93,16 +93,9 @@ export function hatchBody(writing: Writing, o: Out, hatch: HatchEntity): void {
   o.ready('47\r\n1\r\n98\r\n0\r\n')
 }
 
-function linesOf(
-  writing: Writing,
-  { pattern, patLines, scale, angle }: HatchEntity,
-): PatternLine[] {
+function linesOf({ pattern, patLines, scale, angle }: HatchEntity): PatternLine[] {
   if (patLines?.length) return patLines
-  if (hasPattern(pattern)) return patternLines(pattern, scale ?? 1, angle ?? 0) ?? []
-  writing.note(
-    `Hatch pattern "${pattern}" has no pattern lines in this drawing; saved by name only.`,
-  )
-  return []
+  return patternLines(pattern, scale ?? 1, angle ?? 0) ?? []
 }
 
 /**

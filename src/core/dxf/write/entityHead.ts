@@ -1,8 +1,9 @@
 /** The groups that every entity record begins with. */
 import { decodeColor } from '../../model/colors.ts'
 import type { Entity } from '../../model/types.ts'
+import { BUILT_IN_LINETYPES } from './changes.ts'
 import { type Out, snapLw } from './output.ts'
-import { BUILT_IN_LINETYPES, colorWord, hex, type Writing } from './writing.ts'
+import { colorWord, hex, type Writing } from './writing.ts'
 
 const ALPHA_BY_BLOCK = 0x01000000
 const ALPHA_GIVEN = 0x02000000
@@ -48,7 +49,6 @@ function writeLinetype(writing: Writing, o: Out, name: string): void {
   const key = name.toUpperCase()
   const definition = writing.linetypes.get(key)
   if (definition || BUILT_IN_LINETYPES.has(key)) o.p(6, definition?.name ?? name)
-  else writing.undefinedLinetypes.add(name)
 }
 
 function writeColor(o: Out, entity: Entity): void {

@@ -19,6 +19,7 @@ import type {
 import { mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
 import { framedMLeaderParts } from '../../scene/mleaderFrame.ts'
+import { changesOf, isMLeaderGeometry, staysDimension } from './changes.ts'
 import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
 import { head } from './entityHead.ts'
 import {
@@ -26,12 +27,11 @@ import {
   imageRecord,
   mlineRecord,
   proxyRecord,
-  staysDimension,
   wipeoutRecord,
 } from './objectRecords.ts'
 import { type Out, STYLE_MARK, unwritable } from './output.ts'
 import { mtextBody, textBody, textRecordType } from './textRecords.ts'
-import { hex, NOTES, type Writing } from './writing.ts'
+import { hex, type Writing } from './writing.ts'
 
 /** The types whose extended data is written. */
 const XD_TYPES: ReadonlySet<EntityType> = new Set<EntityType>([
@@ -57,6 +57,7 @@ export function writeEntity(writing: Writing, o: Out, entity: Entity, owner: str
     writing.skip(key)
     return false
   }
+  changesOf(entity, writing, writing.changes.add)
   writeRecord(writing, o, entity, owner)
   if (entity.xdata && XD_TYPES.has(entity.type)) {
     for (const [application, pairs] of Object.entries(entity.xdata)) {
@@ -64,7 +65,8 @@ export function writeEntity(writing: Writing, o: Out, entity: Entity, owner: str
     }
   }
   const keepsVariables =
-    entity.type === 'LEADER' || (entity.type === 'DIMENSION' && staysDimension(writing, entity))
+    entity.type === 'LEADER' ||
+    (entity.type === 'DIMENSION' && staysDimension(entity, writing.options))
   if (keepsVariables && entity.dimOverrides) writeOverrides(writing, o, entity.dimOverrides)
   return true
 }
@@ -159,7 +161,7 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
       break
     case 'HATCH':
       head(writing, o, e, 'HATCH', owner)
-      hatchBody(writing, o, e)
+      hatchBody(o, e)
       break
     case 'DIMENSION':
       dimensionRecord(writing, o, e, owner)
@@ -271,7 +273,6 @@ function viewportRecord(writing: Writing, o: Out, viewport: ViewportEntity, owne
 
 function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: string): void {
   const { p, sx = 1, sy = 1, rot, cols = 1, rows = 1, attribs = [], clip } = insert
-  if (insert.table) writing.note(NOTES.table)
   const dictionary = clip && clip.pts.length >= 2 ? writing.handle() : null
   const handle = head(writing, o, insert, 'INSERT', owner, dictionary)
   if (dictionary !== null) writing.clippedInserts.push({ handle, dictionary, insert })
@@ -297,13 +298,12 @@ function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: str
 }
 
 function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: string): void {
-  if (writing.mleadersAsGeometry) {
+  if (isMLeaderGeometry(writing.options)) {
     const { layer, color, linetype, lineweight, alpha, invisible } = mleader
     const look = { layer, color, linetype, lineweight, alpha, invisible }
     for (const part of framedMLeaderParts(mleader, writing.doc)) {
       writeEntity(writing, o, { ...part, ...look }, owner)
     }
-    writing.note(NOTES.mleaders)
     return
   }
   head(writing, o, mleader, 'MULTILEADER', owner)

@@ -11,14 +11,10 @@ import type {
 import { imageTags } from '../../objects/image.ts'
 import { mlineTags } from '../../objects/mline.ts'
 import { renumberedPairs } from '../../objects/proxyNames.ts'
+import { staysDimension } from './changes.ts'
 import { head } from './entityHead.ts'
 import type { Out } from './output.ts'
-import { FIXED, hex, NOTES, type Writing } from './writing.ts'
-
-/** Whether a dimension is written as one; else as a reference to its block, which holds its geometry. */
-export function staysDimension(writing: Writing, dimension: DimensionEntity): boolean {
-  return !writing.options.dimensionsAsGeometry && !!(dimension.raw?.length || dimension.def)
-}
+import { FIXED, hex, type Writing } from './writing.ts'
 
 export function dimensionRecord(
   writing: Writing,
@@ -28,12 +24,11 @@ export function dimensionRecord(
 ): void {
   const { raw, def } = dimension
   const block = writing.blockName(dimension.block)
-  if (!staysDimension(writing, dimension)) {
+  if (!staysDimension(dimension, writing.options)) {
     head(writing, o, dimension, 'INSERT', owner)
     o.p(100, 'AcDbBlockReference')
     o.p(2, block)
     o.pt(10, 0, 0)
-    writing.note(writing.options.dimensionsAsGeometry ? NOTES.dimensions : NOTES.dimension)
     return
   }
   let type = 'DIMENSION'

@@ -1,9 +1,19 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { newDocument } from '../../model/document.ts'
-import { makeInsert, makeLine, makeText } from '../../model/entities.ts'
+import { makeDimension, makeHatch, makeInsert, makeLine, makeText } from '../../model/entities.ts'
 import type { ProxyEntity } from '../../model/types.ts'
-import { chunkEncoded, encode, num, Out, snapLw, unkeptObjects } from './output.ts'
+import { makeMLeader } from '../../objects/mleader.ts'
+import {
+  chunkEncoded,
+  encode,
+  num,
+  Out,
+  snapLw,
+  unkeptObjects,
+  type WriteOptions,
+} from './output.ts'
+import { writeDxf } from './writeDxf.ts'
 
 const written = (...values: (number | string)[]): string[] => {
   const o = new Out()
@@ -95,5 +105,43 @@ test('what a save leaves out is counted as the save will', () => {
     ['ACAD_PROXY_ENTITY', 1],
     missing,
     unread,
+  ])
+})
+
+test('what a save changes is counted before it, in the kinds that it tells of afterwards', () => {
+  const doc = newDocument()
+  const at = { x: 0, y: 0 }
+  doc.blocks.set('*T1', { name: '*T1', base: at, entities: [] })
+  const table = { ...makeInsert('*T1', at), table: { raw: [] } }
+  const loop = { closed: true, pts: [at, at, at].map((p) => ({ ...p, bulge: 0 })) }
+  doc.entities.push(
+    table,
+    makeLine(at, at, { linetype: 'GONE' }),
+    makeText(at, 1, '👷👷'),
+    makeHatch([loop], { solid: false, pattern: 'GONE' }),
+    makeDimension('*T1'),
+    makeMLeader(at, at, 'A'),
+  )
+  const kept = [
+    'table (saved as a block)',
+    'dimension without full source data (saved as plain geometry)',
+  ]
+  const told = (options: WriteOptions) => {
+    const counts = unkeptObjects(doc, options)
+    writeDxf(doc, options)
+    expect(doc.lastWriteReport?.notes).toHaveLength(counts.size)
+    return [...counts].map(([what, count]) => `${count} ${what}`)
+  }
+  const always = [
+    '1 hatch without the lines of its pattern (saved by name only)',
+    '1 object with a linetype that is not defined (saved as BYLAYER)',
+    '2 characters of rare scripts or emoji (saved as ?)',
+  ]
+  expect(told({})).toEqual([...kept.map((what) => `1 ${what}`), ...always])
+  expect(told({ dimensionsAsGeometry: true })).toEqual([
+    '1 table (saved as a block)',
+    '1 dimension (saved as plain geometry)',
+    '1 multileader (saved as plain geometry)',
+    ...always,
   ])
 })

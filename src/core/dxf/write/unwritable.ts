@@ -1,6 +1,7 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
 import type { Document, Entity, EntityType } from '../../model/types.ts'
 import { lossCounts } from '../losses.ts'
+import { Changes, changesOf, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 
 export interface WriteOptions {
   /** Dimensions, multileaders and proxies as plain geometry or not at all. */
@@ -100,19 +101,56 @@ export function keptOutTexts(counts: ReadonlyMap<string, number>): string[] {
   return [...shown].map(([what, count]) => `${count} ${what}`)
 }
 
-/** Everything a save with these options would leave out, counted by name. */
-export function unkeptObjects(doc: Document, options: WriteOptions = {}): Map<string, number> {
-  const counts = new Map<string, number>()
-  const count = (entities: readonly Entity[]) => {
-    for (const entity of entities) {
-      const key = unwritable(entity, doc, options)
-      if (key !== null) counts.set(key, (counts.get(key) ?? 0) + 1)
-      else if (entity.type === 'INSERT' && entity.attribs) count(entity.attribs)
+/** What a save with certain options would leave out or change, counted object by object. */
+export class Unkept {
+  private readonly doc: Document
+  private readonly target: { options: WriteOptions; linetypes: DefinedLinetypes }
+  private readonly leftOut = new Map<string, number>()
+  private readonly changes = new Changes()
+
+  constructor(doc: Document, options: WriteOptions = {}) {
+    this.doc = doc
+    this.target = { options, linetypes: definedLinetypes(doc.linetypes) }
+    for (const table of [doc.layers, doc.blocks, doc.textStyles, doc.linetypes]) {
+      for (const name of table.keys()) this.addText(name)
     }
   }
-  count(doc.entities)
-  for (const block of doc.blocks.values()) if (!block.xref && !block.xrefDep) count(block.entities)
-  for (const layout of doc.layouts ?? []) count(layout.entities)
-  for (const [key, count] of unreadCounts(doc)) counts.set(key, count)
-  return counts
+
+  add(entity: Entity): void {
+    const { doc, target, leftOut, changes } = this
+    const key = unwritable(entity, doc, target.options)
+    if (key !== null) {
+      leftOut.set(key, (leftOut.get(key) ?? 0) + 1)
+      return
+    }
+    changesOf(entity, target, changes.add)
+    const { type } = entity
+    if (type === 'TEXT' || type === 'MTEXT' || type === 'MLEADER' || type === 'DIMENSION') {
+      this.addText(entity.text)
+    } else if (type === 'INSERT') for (const attribute of entity.attribs ?? []) this.add(attribute)
+  }
+
+  private addText(text: string): void {
+    // Few texts have any, and a plain search is many times faster than a list of matches.
+    if (!/[\ud800-\udbff]/.test(text)) return
+    const lost = text.match(/[\u{10000}-\u{10FFFF}]/gu)
+    if (lost) this.changes.add('character', undefined, lost.length)
+  }
+
+  get counts(): Map<string, number> {
+    return new Map([...this.leftOut, ...this.changes.counts])
+  }
+}
+
+/** Everything a save with these options would leave out or change, counted by name. */
+export function unkeptObjects(doc: Document, options: WriteOptions = {}): Map<string, number> {
+  const unkept = new Unkept(doc, options)
+  for (const entities of writtenLists(doc)) for (const entity of entities) unkept.add(entity)
+  return new Map([...unkept.counts, ...unreadCounts(doc)])
+}
+
+/** The lists of entities that a save goes through. */
+export function writtenLists(doc: Document): Entity[][] {
+  const blocks = [...doc.blocks.values()].filter(({ xref, xrefDep }) => !xref && !xrefDep)
+  return [doc, ...blocks, ...(doc.layouts ?? [])].map(({ entities }) => entities)
 }

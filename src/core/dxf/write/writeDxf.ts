@@ -16,11 +16,10 @@ import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK, type WriteOptions } from './output.ts'
 import { tablesSection } from './tables.ts'
 import { unreadCounts } from './unwritable.ts'
-import { FIXED, hex, NOTES, Writing } from './writing.ts'
+import { FIXED, hex, Writing } from './writing.ts'
 
+export { TABLE_NOTE } from './changes.ts'
 export type { WriteOptions } from './output.ts'
-
-export const TABLE_NOTE: string = NOTES.table
 
 /** The file's bytes in pieces, which a file or a Blob takes as they are: no text of the whole file is made. */
 export type DxfPieces = Uint8Array<ArrayBuffer>[]
@@ -224,24 +223,8 @@ function renameBlocks(writing: Writing): void {
   }
 }
 
-const CHANGES_KIND: ReadonlySet<string> = new Set(Object.values(NOTES))
-
-function finishReport(writing: Writing): void {
-  const { report, undefinedLinetypes, tally, doc } = writing
+function finishReport({ doc, report, changes, tally }: Writing): void {
   for (const [what, count] of unreadCounts(doc)) report.skipped.set(what, count)
-  if (undefinedLinetypes.size) {
-    const names = [...undefinedLinetypes]
-    const rest = names.length > 5 ? ` and ${names.length - 5} more` : ''
-    writing.note(
-      `Linetypes not defined, written as BYLAYER: ${names.slice(0, 5).join(', ')}${rest}`,
-    )
-  }
-  const lost = tally.lostCharacters
-  if (lost) {
-    const [characters, were] = lost === 1 ? ['character', 'was'] : ['characters', 'were']
-    writing.note(`${lost} ${characters} outside the Basic Multilingual Plane ${were} saved as ?`)
-  }
-  // Only the first few notes are shown: what changes the kind of an object comes first.
-  const isFirst = (note: string) => CHANGES_KIND.has(note)
-  report.notes = [...report.notes.filter(isFirst), ...report.notes.filter((n) => !isFirst(n))]
+  if (tally.lostCharacters) changes.add('character', undefined, tally.lostCharacters)
+  report.notes = changes.notes
 }

@@ -9,13 +9,13 @@ import type {
   Entity,
   ImageDefinition,
   InsertEntity,
-  Linetype,
   MLineStyle,
   TextStyle,
   ViewportEntity,
   WriteReport,
 } from '../../model/types.ts'
 import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
+import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 import type { Tally, WriteOptions } from './output.ts'
 
 /** The handles that are always the same object. */
@@ -58,16 +58,6 @@ export interface MLineStyleUse {
   handle: number | null
 }
 
-export const NOTES = {
-  table:
-    'Tables are saved as blocks: their look is kept, but they are no longer editable as tables (edit cell text in AutoCAD).',
-  dimensions:
-    'Dimensions are saved as plain geometry in DWG files (they stay visible but are no longer editable as dimensions).',
-  dimension: 'A dimension without full source data was saved as plain geometry.',
-  mleaders:
-    'Multileaders are saved as plain geometry in DWG files (they stay visible but are no longer editable as multileaders).',
-} as const
-
 export class Writing {
   readonly doc: Document
   readonly options: WriteOptions
@@ -80,12 +70,11 @@ export class Writing {
     notes: [],
     renamedBlocks: new Map(),
   }
-  readonly mleadersAsGeometry: boolean
   /** Set while the entities of layouts are written. */
   isPaper = false
 
-  readonly linetypes = new Map<string, Linetype>()
-  readonly undefinedLinetypes = new Set<string>()
+  readonly changes = new Changes()
+  readonly linetypes: DefinedLinetypes
   readonly textStyles = new Map<string, TextStyle>()
   readonly applications = new Set<string>()
   /** Dimension styles that entities name: a file must define them. */
@@ -117,16 +106,11 @@ export class Writing {
     this.options = options
     // Hidden frames are a setting for wipeouts to come, too.
     this.hasWipeouts = doc.header.wipeoutFrame === 0
-    this.mleadersAsGeometry = !!(options.dimensionsAsGeometry || options.mleadersAsGeometry)
     this.collectMlineStyles()
     this.mleaderDictionary = this.handle()
     this.mleaderStyle = this.handle()
+    this.linetypes = definedLinetypes(doc.linetypes)
     // What came with external references comes with them again.
-    for (const [name, linetype] of doc.linetypes) {
-      const key = name.toUpperCase()
-      if (linetype.xrefDep !== undefined) continue
-      if (!BUILT_IN_LINETYPES.has(key)) this.linetypes.set(key, linetype)
-    }
     for (const [name, style] of doc.textStyles) {
       if (style.xrefDep === undefined) this.textStyles.set(name.toUpperCase(), style)
     }
@@ -211,14 +195,7 @@ export class Writing {
   skip(key: string): void {
     this.report.skipped.set(key, (this.report.skipped.get(key) ?? 0) + 1)
   }
-
-  /** Each note is given once. */
-  note(text: string): void {
-    if (!this.report.notes.includes(text)) this.report.notes.push(text)
-  }
 }
-
-export const BUILT_IN_LINETYPES: ReadonlySet<string> = new Set(['CONTINUOUS', 'BYLAYER', 'BYBLOCK'])
 
 const PLAIN_STYLE: TextStyle = {
   name: 'STANDARD',

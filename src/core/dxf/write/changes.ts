@@ -1,0 +1,169 @@
+/**
+ * What objects become in a file that can't hold them as they are. Nobody else decides on it: the writer tells
+ * it after a save, and the notes of an opened drawing and the question before a file is overwritten count by
+ * the same function, each in its own words of the one list.
+ */
+import { hasPattern } from '../../geometry/hatch/hatchPatterns.ts'
+import type { DimensionEntity, Entity, HatchEntity, Linetype } from '../../model/types.ts'
+import type { WriteOptions } from './unwritable.ts'
+
+interface Words {
+  /** For one of them and for several, after their number. */
+  counted: readonly [one: string, several: string]
+  /** Sentences for after the save; `names` are those of what was missing. */
+  notes(names: readonly string[], count: number): string[]
+}
+
+/** What changes the kind of an object comes first: after a save only the first few notes are shown. */
+const CHANGES = {
+  table: {
+    counted: ['table (saved as a block)', 'tables (saved as blocks)'],
+    notes: () => [
+      'Tables are saved as blocks: their look is kept, but they are no longer editable as tables (edit cell text in AutoCAD).',
+    ],
+  },
+  dwgDimension: {
+    counted: ['dimension (saved as plain geometry)', 'dimensions (saved as plain geometry)'],
+    notes: () => [
+      'Dimensions are saved as plain geometry in DWG files (they stay visible but are no longer editable as dimensions).',
+    ],
+  },
+  dimension: {
+    counted: [
+      'dimension without full source data (saved as plain geometry)',
+      'dimensions without full source data (saved as plain geometry)',
+    ],
+    notes: () => ['A dimension without full source data was saved as plain geometry.'],
+  },
+  mleader: {
+    counted: ['multileader (saved as plain geometry)', 'multileaders (saved as plain geometry)'],
+    notes: () => [
+      'Multileaders are saved as plain geometry in DWG files (they stay visible but are no longer editable as multileaders).',
+    ],
+  },
+  pattern: {
+    counted: [
+      'hatch without the lines of its pattern (saved by name only)',
+      'hatches without the lines of their patterns (saved by name only)',
+    ],
+    notes: (names) =>
+      names.map(
+        (name) =>
+          `Hatch pattern "${name}" has no pattern lines in this drawing; saved by name only.`,
+      ),
+  },
+  linetype: {
+    counted: [
+      'object with a linetype that is not defined (saved as BYLAYER)',
+      'objects with linetypes that are not defined (saved as BYLAYER)',
+    ],
+    notes: (names) => {
+      const rest = names.length > 5 ? ` and ${names.length - 5} more` : ''
+      return [`Linetypes not defined, written as BYLAYER: ${names.slice(0, 5).join(', ')}${rest}`]
+    },
+  },
+  character: {
+    counted: [
+      'character of a rare script or emoji (saved as ?)',
+      'characters of rare scripts or emoji (saved as ?)',
+    ],
+    notes: (_, count) => {
+      const [characters, were] = count === 1 ? ['character', 'was'] : ['characters', 'were']
+      return [`${count} ${characters} outside the Basic Multilingual Plane ${were} saved as ?`]
+    },
+  },
+} as const satisfies Record<string, Words>
+
+export type Change = keyof typeof CHANGES
+
+export const TABLE_NOTE: string = CHANGES.table.notes()[0]
+
+/** How often each change came, and the names that are missing. */
+export class Changes {
+  private readonly found = new Map<Change, { count: number; names: Set<string> }>()
+
+  readonly add = (change: Change, name?: string, count = 1): void => {
+    let found = this.found.get(change)
+    if (!found) {
+      found = { count: 0, names: new Set() }
+      this.found.set(change, found)
+    }
+    found.count += count
+    if (name !== undefined) found.names.add(name)
+  }
+
+  /** "<what>" with its number, as the losses of reading are counted. */
+  get counts(): [what: string, count: number][] {
+    return this.listed(({ counted }, { count }) => [[counted[count === 1 ? 0 : 1], count]])
+  }
+
+  get notes(): string[] {
+    return this.listed(({ notes }, { names, count }) => notes([...names], count))
+  }
+
+  private listed<Item>(
+    of: (words: Words, found: { count: number; names: Set<string> }) => Item[],
+  ): Item[] {
+    return Object.entries(CHANGES).flatMap(([change, words]) => {
+      const found = this.found.get(change as Change)
+      return found ? of(words, found) : []
+    })
+  }
+}
+
+/** The linetypes that a file defines, by their names in capitals. */
+export type DefinedLinetypes = ReadonlyMap<string, Linetype>
+
+export const BUILT_IN_LINETYPES: ReadonlySet<string> = new Set(['CONTINUOUS', 'BYLAYER', 'BYBLOCK'])
+
+export function definedLinetypes(linetypes: ReadonlyMap<string, Linetype>): Map<string, Linetype> {
+  const defined = new Map<string, Linetype>()
+  for (const [name, linetype] of linetypes) {
+    const key = name.toUpperCase()
+    // What came with external references comes with them again.
+    if (linetype.xrefDep === undefined && !BUILT_IN_LINETYPES.has(key)) defined.set(key, linetype)
+  }
+  return defined
+}
+
+/** Tells what an entity that is written loses by it. Its characters are counted where they are encoded. */
+export function changesOf(
+  entity: Entity,
+  { options, linetypes }: { options: WriteOptions; linetypes: DefinedLinetypes },
+  tell: Changes['add'],
+): void {
+  const { linetype } = entity
+  if (linetype && linetype !== 'BYLAYER') {
+    const key = linetype.toUpperCase()
+    if (!linetypes.has(key) && !BUILT_IN_LINETYPES.has(key)) tell('linetype', linetype)
+  }
+  switch (entity.type) {
+    case 'INSERT':
+      if (entity.table) tell('table')
+      break
+    case 'DIMENSION':
+      if (staysDimension(entity, options)) break
+      tell(options.dimensionsAsGeometry ? 'dwgDimension' : 'dimension')
+      break
+    case 'MLEADER':
+      if (isMLeaderGeometry(options)) tell('mleader')
+      break
+    case 'HATCH':
+      if (!isSolid(entity) && !entity.patLines?.length && !hasPattern(entity.pattern)) {
+        tell('pattern', entity.pattern)
+      }
+  }
+}
+
+/** Whether a dimension is written as one; else as a reference to its block, which holds its geometry. */
+export function staysDimension({ raw, def }: DimensionEntity, options: WriteOptions): boolean {
+  return !options.dimensionsAsGeometry && !!(raw?.length || def)
+}
+
+export function isMLeaderGeometry(options: WriteOptions): boolean {
+  return !!(options.dimensionsAsGeometry || options.mleadersAsGeometry)
+}
+
+export function isSolid({ solid, pattern }: HatchEntity): boolean {
+  return solid === true || (solid !== false && pattern === 'SOLID')
+}
