@@ -114,7 +114,7 @@ export class Changes {
 /** The linetypes that a file defines, by their names in capitals. */
 export type DefinedLinetypes = ReadonlyMap<string, Linetype>
 
-export const BUILT_IN_LINETYPES: ReadonlySet<string> = new Set(['CONTINUOUS', 'BYLAYER', 'BYBLOCK'])
+const BUILT_IN_LINETYPES: ReadonlySet<string> = new Set(['CONTINUOUS', 'BYLAYER', 'BYBLOCK'])
 
 export function definedLinetypes(linetypes: ReadonlyMap<string, Linetype>): Map<string, Linetype> {
   const defined = new Map<string, Linetype>()
@@ -126,6 +126,12 @@ export function definedLinetypes(linetypes: ReadonlyMap<string, Linetype>): Map<
   return defined
 }
 
+/** Whether a file with these linetypes can name this one. */
+export function isDefined(linetypes: DefinedLinetypes, name: string): boolean {
+  const key = name.toUpperCase()
+  return linetypes.has(key) || BUILT_IN_LINETYPES.has(key)
+}
+
 /** Tells what an entity that is written loses by it. Its characters are counted where they are encoded. */
 export function changesOf(
   entity: Entity,
@@ -133,9 +139,8 @@ export function changesOf(
   tell: Changes['add'],
 ): void {
   const { linetype } = entity
-  if (linetype && linetype !== 'BYLAYER') {
-    const key = linetype.toUpperCase()
-    if (!linetypes.has(key) && !BUILT_IN_LINETYPES.has(key)) tell('linetype', linetype)
+  if (linetype && linetype !== 'BYLAYER' && !isDefined(linetypes, linetype)) {
+    tell('linetype', linetype)
   }
   switch (entity.type) {
     case 'INSERT':

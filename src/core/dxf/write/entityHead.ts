@@ -1,7 +1,7 @@
 /** The groups that every entity record begins with. */
 import { decodeColor } from '../../model/colors.ts'
 import type { Entity } from '../../model/types.ts'
-import { BUILT_IN_LINETYPES } from './changes.ts'
+import { isDefined } from './changes.ts'
 import { type Out, snapLw } from './output.ts'
 import { colorWord, hex, type Writing } from './writing.ts'
 
@@ -45,10 +45,8 @@ export function head(
   return handle
 }
 
-function writeLinetype(writing: Writing, o: Out, name: string): void {
-  const key = name.toUpperCase()
-  const definition = writing.linetypes.get(key)
-  if (definition || BUILT_IN_LINETYPES.has(key)) o.p(6, definition?.name ?? name)
+function writeLinetype({ linetypes }: Writing, o: Out, name: string): void {
+  if (isDefined(linetypes, name)) o.p(6, linetypes.get(name.toUpperCase())?.name ?? name)
 }
 
 function writeColor(o: Out, entity: Entity): void {

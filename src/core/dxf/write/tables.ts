@@ -8,8 +8,9 @@ import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
 import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
+import { isDefined } from './changes.ts'
 import { type Out, snapLw } from './output.ts'
-import { BUILT_IN_LINETYPES, colorWord, FIXED, hex, type Writing } from './writing.ts'
+import { colorWord, FIXED, hex, type Writing } from './writing.ts'
 
 type TableName =
   'VPORT' | 'LTYPE' | 'LAYER' | 'STYLE' | 'VIEW' | 'UCS' | 'APPID' | 'DIMSTYLE' | 'BLOCK_RECORD'
@@ -253,11 +254,7 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
     o.p(1071, ALPHA_GIVEN + layer.alpha)
   }
   if (referredFlag(layer.name)) {
-    const own = ownSettingsText(
-      layer,
-      (name) =>
-        BUILT_IN_LINETYPES.has(name.toUpperCase()) || writing.linetypes.has(name.toUpperCase()),
-    )
+    const own = ownSettingsText(layer, (name) => isDefined(writing.linetypes, name))
     if (own !== null) {
       writing.applications.add(OWN_SETTINGS)
       o.p(1001, OWN_SETTINGS)
