@@ -30,6 +30,18 @@ const TEXTS = {
     'curved multileader (shown and saved straight)',
     'curved multileaders (shown and saved straight)',
   ],
+  leaderArrow: [
+    'arrowhead of a multileader (shown and saved as a filled arrow)',
+    'arrowheads of multileaders (shown and saved as filled arrows)',
+  ],
+  leaderLinetype: [
+    "multileader's own linetype (shown and saved in that of the object)",
+    "multileaders' own linetypes (shown and saved in those of the objects)",
+  ],
+  leaderLine: [
+    'leader line with a look of its own (shown and saved like the other lines)',
+    'leader lines with looks of their own (shown and saved like the other lines)',
+  ],
   linetype: [
     'linetype with letters or shapes (only its dashes are kept)',
     'linetypes with letters or shapes (only their dashes are kept)',

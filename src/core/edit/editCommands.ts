@@ -261,6 +261,14 @@ export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityP
       // Geometry is never changed in place, so the copy shares it.
       const copy = Object.assign({ ...entity }, values)
       if (copy.alpha === undefined) delete copy.alpha
+      if (copy.type === 'MLEADER') {
+        // What is chosen for the whole of it counts for its parts, too.
+        if ('color' in values) {
+          delete copy.lineColor
+          delete copy.textColor
+        }
+        if ('lineweight' in values) delete copy.lineLineweight
+      }
       tx.replace(copy)
       changed++
     }

@@ -48,6 +48,15 @@ export function matchProps(
     src,
     COMMON.filter((key) => settings[key]),
   )
+  if (copy.type === 'MLEADER') {
+    const parts: Partial<MLeaderEntity> = src.type === 'MLEADER' ? src : {}
+    if (settings.color) {
+      takeOrDrop<MLeaderEntity, 'lineColor'>(copy, parts, 'lineColor')
+      takeOrDrop<MLeaderEntity, 'textColor'>(copy, parts, 'textColor')
+    }
+    if (settings.lineweight)
+      takeOrDrop<MLeaderEntity, 'lineLineweight'>(copy, parts, 'lineLineweight')
+  }
   if (settings.text && isText(copy) && isText(src)) {
     take<TextEntity | MTextEntity, 'style' | 'height'>(copy, src, ['style', 'height'])
     if (copy.type === 'TEXT' && src.type === 'TEXT') {

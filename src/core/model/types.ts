@@ -370,6 +370,10 @@ export interface MLeaderEntity extends EntityHead {
   dogleg: boolean
   textFrame?: boolean
   textStyle?: string
+  /** Colours and lineweight that the text and the lines have for themselves. */
+  textColor?: Color
+  lineColor?: Color
+  lineLineweight?: number
   leaders: MLeaderBranch[]
 }
 

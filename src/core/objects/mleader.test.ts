@@ -19,6 +19,11 @@ const context = (...pairs: [number, string | number][]): RawPair[] =>
 test('a record reads back as written', () => {
   const mleader = makeMLeader({ x: 0, y: 0 }, { x: 10, y: 5 }, 'one\ntwo')
   Object.assign(mleader, { dogleg: false, textFrame: true, textRot: 90, scale: 3 })
+  Object.assign(mleader, {
+    textColor: { r: 255, g: 128, b: 0 },
+    lineColor: 5,
+    lineLineweight: 0.13,
+  })
   const tags = raw(mleaderTags(mleader, { style: '50', textStyle: '11' }, (text) => text))
   const { id, type, layer, color, linetype, lineweight, ltscale, ...fields } = mleader
   expect(mleaderFromTags(tags, style)).toEqual({
@@ -48,9 +53,29 @@ test.each([
     { arrowSize: 0.18 },
   ],
   ['unless overridden', [...context([140, 400]), ...raw([[90, 512]])], style, { arrowSize: 400 }],
+  [
+    'the style has the look of the lines',
+    [
+      ...context([90, -1023410174]),
+      ...raw([
+        [90, 512],
+        [91, -1023410175],
+        [171, 50],
+      ]),
+    ],
+    { ...style, lineColor: '-1073741824', lineLineweight: '13' },
+    { textColor: 2, lineColor: 256, lineLineweight: 0.13 },
+  ],
   ['text is decoded', context([13, 0], [23, 1]), null, { text: 'A°', textRot: 90 }],
 ])('%s', (_, tags, given, expected) => {
   expect(mleaderFromTags(tags, given)).toMatchObject(expected)
+})
+
+test('text and lines are shown in colours of their own', () => {
+  const mleader = makeMLeader({ x: 0, y: 0 }, { x: 10, y: 5 }, 'A')
+  const parts = mleaderParts({ ...mleader, textColor: 1, lineColor: 256, lineLineweight: 0.5 })
+  const line = { color: 256, lineweight: 0.5 }
+  expect(parts).toMatchObject([line, line, { color: 1, lineweight: -2 }])
 })
 
 test('neither text nor a leader line makes no multileader', () => {

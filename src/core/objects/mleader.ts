@@ -4,9 +4,11 @@
  */
 import { decodeU } from '../dxf/records.ts'
 import type { MLeaderFields } from '../geometry/parts/mleaders.ts'
+import { decodeColor } from '../model/colors.ts'
+import { BYLAYER } from '../model/document.ts'
 import { entityHead, type HeadOptions } from '../model/entities.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
-import type { MLeaderBranch, MLeaderEntity, Pair, Point, RawPair } from '../model/types.ts'
+import type { Color, MLeaderBranch, MLeaderEntity, Pair, Point, RawPair } from '../model/types.ts'
 
 export interface MLeaderStyle {
   name: string
@@ -14,12 +16,20 @@ export interface MLeaderStyle {
   textHeight: number
   landingGap: number
   doglegLen: number
+  /** As the record holds them. */
+  lineColor?: string
+  lineLineweight?: string
 }
 
 /** Colour words as these records hold them. */
 const BY_BLOCK_WORD = -1056964608
 const NO_COLOR_WORD = -939524096
+const LINE_COLOR_OVERRIDDEN = 0x2
+const LINEWEIGHT_OVERRIDDEN = 0x8
 const ARROW_SIZE_OVERRIDDEN = 0x200
+const TEXT_COLOR_OVERRIDDEN = 0x8000
+const BY_BLOCK = 0
+const WEIGHT_BY_BLOCK = -2
 
 export function mleaderStyleFromTags(tags: readonly RawPair[]): MLeaderStyle {
   const first = (code: number) => tags.find((pair) => pair[0] === code)?.[1]
@@ -30,7 +40,25 @@ export function mleaderStyleFromTags(tags: readonly RawPair[]): MLeaderStyle {
     textHeight: size(45, 4),
     landingGap: size(42, 2),
     doglegLen: size(43, 8),
+    lineColor: first(91),
+    lineLineweight: first(92),
   }
+}
+
+type Look = Pick<MLeaderFields, 'textColor' | 'lineColor' | 'lineLineweight'>
+
+type LookGroups = { [Key in keyof Look]: string | undefined }
+
+/** What the parts have for themselves, from the groups that hold it. */
+function lookFrom(read: LookGroups): Look {
+  const own: Look = {}
+  for (const key of ['textColor', 'lineColor'] as const) {
+    const color = decodeColor(read[key])
+    if (color !== null && color !== BY_BLOCK) own[key] = color
+  }
+  const weight = integerOf(read.lineLineweight ?? '', WEIGHT_BY_BLOCK)
+  if (weight !== WEIGHT_BY_BLOCK) own.lineLineweight = weight >= 0 ? weight / 100 : weight
+  return own
 }
 
 /** Reads a MULTILEADER record; null when it has neither a leader line nor text. */
@@ -60,6 +88,7 @@ export function mleaderFromTags(
   let overrides: number | null = null
   let contextStyleH: string | undefined
   let textStyleH: string | undefined
+  const look: LookGroups = {}
   let inContext = false
   let leader: MLeaderBranch | null = null
   let line: Point[] | null = null
@@ -110,6 +139,9 @@ export function mleaderFromTags(
       case 340:
         contextStyleH = value
         break
+      case 90:
+        look.textColor = value
+        break
       case 171:
         fields.textAttach = integerOf(value, 0) || 1
         break
@@ -120,6 +152,12 @@ export function mleaderFromTags(
     switch (code) {
       case 90:
         overrides = integerOf(value, 0) >>> 0
+        break
+      case 91:
+        look.lineColor = value
+        break
+      case 171:
+        look.lineLineweight = value
         break
       case 291:
         fields.dogleg = integerOf(value, 0) !== 0
@@ -158,6 +196,10 @@ export function mleaderFromTags(
     fields.arrowSize = style.arrowSize
     given.delete('arrowSize')
   }
+  if (overrides !== null && style) {
+    if (!(overrides & LINE_COLOR_OVERRIDDEN)) look.lineColor = style.lineColor
+    if (!(overrides & LINEWEIGHT_OVERRIDDEN)) look.lineLineweight = style.lineLineweight
+  }
   for (const size of ['textHeight', 'arrowSize', 'landingGap'] as const) {
     if (!given.has(size)) fields[size] *= fields.scale
   }
@@ -167,6 +209,7 @@ export function mleaderFromTags(
   if (!fields.leaders.length && !fields.text) return null
   const result: MLeaderFields & { textStyleH?: string } = {
     ...fields,
+    ...lookFrom(look),
     textP: textP ?? { ...fields.base },
   }
   const styleH = textStyleH ?? contextStyleH
@@ -237,6 +280,13 @@ const point = (code: number, x: number, y: number, z = 0): Pair[] => [
   [code + 20, z],
 ]
 
+/** A colour as these records hold it. */
+function colorWord(color: Color | undefined): number {
+  if (color === undefined || color === BY_BLOCK) return BY_BLOCK_WORD
+  if (typeof color === 'object') return (0xc2 << 24) | (color.r << 16) | (color.g << 8) | color.b
+  return color === BYLAYER ? 0xc0 << 24 : (0xc3 << 24) | color
+}
+
 const zeros = (...codes: number[]): Pair[] => codes.map((code) => [code, 0])
 
 /** The body of a MULTILEADER record. */
@@ -245,7 +295,12 @@ export function mleaderTags(
   handles: { style: string; textStyle: string },
   encode: (text: string) => string,
 ): Pair[] {
-  const { leaders, text } = mleader
+  const { leaders, text, lineColor, lineLineweight: weight = WEIGHT_BY_BLOCK, textColor } = mleader
+  const overrides =
+    ARROW_SIZE_OVERRIDDEN |
+    (lineColor === undefined ? 0 : LINE_COLOR_OVERRIDDEN) |
+    (weight === WEIGHT_BY_BLOCK ? 0 : LINEWEIGHT_OVERRIDDEN) |
+    (textColor === undefined ? 0 : TEXT_COLOR_OVERRIDDEN)
   return [
     [100, 'AcDbMLeader'],
     [270, 2],
@@ -269,10 +324,10 @@ export function mleaderTags(
     ...leaders.flatMap(branchTags),
     [301, '}'],
     [340, handles.style],
-    [90, ARROW_SIZE_OVERRIDDEN],
+    [90, overrides],
     [170, 1],
-    [91, BY_BLOCK_WORD],
-    [171, -2],
+    [91, colorWord(lineColor)],
+    [171, weight > 0 ? Math.round(weight * 100) : weight],
     [290, 1],
     [291, mleader.dogleg === false ? 0 : 1],
     [41, leaders[0]?.doglegLen ?? 8],
@@ -283,7 +338,7 @@ export function mleaderTags(
     [95, 1],
     [174, 1],
     [175, 0],
-    [92, BY_BLOCK_WORD],
+    [92, colorWord(textColor)],
     [292, mleader.textFrame ? 1 : 0],
     [93, BY_BLOCK_WORD],
     ...point(10, 1, 1, 1),
@@ -313,7 +368,7 @@ function contentTags(
     [44, 0],
     [45, 1],
     [170, 1],
-    [90, BY_BLOCK_WORD],
+    [90, colorWord(mleader.textColor)],
     [171, mleader.textAttach ?? 1],
     [172, 1],
     [91, NO_COLOR_WORD],

@@ -3,7 +3,13 @@ import type { Entity } from '../../model/types.ts'
 import type { Loss } from '../losses.ts'
 import { Rec } from '../records.ts'
 import { EMBEDDED, ownPart, textColumns } from './entities/texts.ts'
-import { DYNAMIC_NAME, OWN_SETTINGS, type ReadContext, XDATA_APPS } from './readContext.ts'
+import {
+  DYNAMIC_NAME,
+  normHandle,
+  OWN_SETTINGS,
+  type ReadContext,
+  XDATA_APPS,
+} from './readContext.ts'
 
 const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS]
 
@@ -63,7 +69,17 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
     if (rec.int(296) === 1) context.lose('leaderBlock')
     // The text has this group, too; that of the leader lines stands behind it.
     if (Number(rec.all(170).at(-1)) === SPLINE) context.lose('leaderCurve')
+    noteLeaderLook(rec, context)
   }
+}
+
+/** Each line has the groups of the whole as well; those of the whole stand behind them. */
+function noteLeaderLook(rec: Rec, context: ReadContext): void {
+  const linetype = normHandle(rec.all(341).at(-1))
+  if (linetype && context.dashedLinetypes.has(linetype)) context.lose('leaderLinetype')
+  const arrow = context.blockRecords.get(normHandle(rec.all(342).at(-1)))
+  if (arrow && !/^_?closedfilled$/i.test(arrow)) context.lose('leaderArrow')
+  if (rec.all(93).slice(0, -1).some(Number)) context.lose('leaderLine')
 }
 
 function noteTextLosses(whole: Rec, context: ReadContext): void {

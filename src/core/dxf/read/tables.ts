@@ -50,7 +50,6 @@ export function readTables(
   const found: TableFindings = { layerDictionary: null, views: [], dynamicBlocks: [] }
   const dimensionStyles: Rec[] = []
   const layerNames: string[] = []
-  const dashed = new Set<string>()
   let hasActiveView = false
   for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
@@ -91,7 +90,7 @@ export function readTables(
         if (name) readLayer(rec, context.layerAsDefined(name), context)
         break
       case 'LTYPE':
-        if (isDashed(name)) dashed.add(normHandle(rec.str(5)))
+        if (isDashed(name)) context.dashedLinetypes.add(normHandle(rec.str(5)))
         if (name && !/^by(layer|block)$/i.test(name)) {
           const pattern = rec.allNum(49).filter(Number.isFinite)
           addLinetype(doc, { name, description: rec.str(3), pattern })
@@ -106,7 +105,7 @@ export function readTables(
         break
     }
   }
-  if (dimensionStyles.length) readDimensionStyles(dimensionStyles, dashed, context)
+  if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
   context.layerNames = layerNames
   context.linetypeNames = [...doc.linetypes.keys()]
   return found
@@ -197,11 +196,7 @@ const LINETYPES = [345, 346, 347]
 const isDashed = (linetype: string) => !/^(by(layer|block)|continuous)?$/i.test(linetype)
 
 /** Read last: they name blocks and text styles by handle. */
-function readDimensionStyles(
-  records: readonly Rec[],
-  dashed: ReadonlySet<string>,
-  context: ReadContext,
-): void {
+function readDimensionStyles(records: readonly Rec[], context: ReadContext): void {
   const { doc } = context
   doc.dimStyles = new Map()
   doc.header.dimStyles = records.map((rec) => rec.str(2))
@@ -211,7 +206,11 @@ function readDimensionStyles(
       (variable, handle) => context.nameOfHandle(variable, handle) ?? '',
     )
     doc.dimStyles.set(style.name, style)
-    if (LINETYPES.some((code) => rec.has(code) && dashed.has(normHandle(rec.str(code)))))
+    if (
+      LINETYPES.some(
+        (code) => rec.has(code) && context.dashedLinetypes.has(normHandle(rec.str(code))),
+      )
+    )
       context.lose('styleLines')
   }
 }

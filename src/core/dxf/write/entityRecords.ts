@@ -299,9 +299,11 @@ function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: str
 
 function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: string): void {
   if (isMLeaderGeometry(writing.options)) {
-    const { layer, color, linetype, lineweight, alpha, invisible } = mleader
-    const look = { layer, color, linetype, lineweight, alpha, invisible }
+    const { layer, linetype, alpha, invisible } = mleader
     for (const part of framedMLeaderParts(mleader, writing.doc)) {
+      const color = part.color || mleader.color
+      const lineweight = part.lineweight === -2 ? mleader.lineweight : part.lineweight
+      const look = { layer, color, linetype, lineweight, alpha, invisible }
       writeEntity(writing, o, { ...part, ...look }, owner)
     }
     return

@@ -1,5 +1,5 @@
 /** The lines, arrowheads and text that a multileader is drawn as, and moved copies of it. */
-import { makeMText, makePolyline, makeSolid } from '../../model/entities.ts'
+import { type HeadOptions, makeMText, makePolyline, makeSolid } from '../../model/entities.ts'
 import type {
   EntityHead,
   Matrix,
@@ -20,6 +20,12 @@ export function mleaderParts(
   mleader: MLeaderFields,
 ): (PolylineEntity | SolidEntity | MTextEntity)[] {
   const parts: (PolylineEntity | SolidEntity | MTextEntity)[] = []
+  const { lineColor, lineLineweight, textColor } = mleader
+  const look = {
+    ...BY_OBJECT,
+    color: lineColor ?? BY_OBJECT.color,
+    lineweight: lineLineweight ?? BY_OBJECT.lineweight,
+  }
   for (const { last, dir, doglegLen, lines } of mleader.leaders) {
     for (const line of lines) {
       if (!line.length) continue
@@ -27,14 +33,16 @@ export function mleaderParts(
       if (mleader.dogleg !== false && doglegLen) {
         points.push({ x: last.x + dir.x * doglegLen, y: last.y + dir.y * doglegLen })
       }
-      parts.push(makePolyline(points, false, BY_OBJECT))
-      const arrow = mleader.arrow !== false && arrowhead(points[0], points[1], mleader.arrowSize)
+      parts.push(makePolyline(points, false, look))
+      const arrow =
+        mleader.arrow !== false && arrowhead(points[0], points[1], mleader.arrowSize, look)
       if (arrow) parts.push(arrow)
     }
   }
   if (mleader.text) {
     const text = makeMText(mleader.textP, mleader.textHeight, mleader.text, {
       ...BY_OBJECT,
+      color: textColor ?? BY_OBJECT.color,
       width: mleader.textWidth ?? 0,
       rot: mleader.textRot ?? 0,
       attach: mleader.textAttach ?? 1,
@@ -46,7 +54,7 @@ export function mleaderParts(
 }
 
 /** None when it would be longer than the segment it sits on. */
-function arrowhead(tip: Point, next: Point, size: number): SolidEntity | null {
+function arrowhead(tip: Point, next: Point, size: number, look: HeadOptions): SolidEntity | null {
   const length = Math.hypot(next.x - tip.x, next.y - tip.y)
   if (!(size > 0 && length >= size)) return null
   const x = (next.x - tip.x) / length
@@ -55,7 +63,7 @@ function arrowhead(tip: Point, next: Point, size: number): SolidEntity | null {
   const half = size / 6
   const left = { x: base.x - y * half, y: base.y + x * half }
   const right = { x: base.x + y * half, y: base.y - x * half }
-  return makeSolid([tip, left, tip, right], BY_OBJECT)
+  return makeSolid([tip, left, tip, right], look)
 }
 
 /**
