@@ -13,6 +13,7 @@ import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillm
 declare global {
   var app: App
   var closings: Promise<boolean[]>
+  var closedDrawing: WeakRef<object>
 }
 
 const line = (x: number) => ['0', 'LINE', '8', '0', '10', x, '20', 0, '11', x + 100, '21', 50]
@@ -413,4 +414,22 @@ test('a program that is told to end keeps copies before anybody answers its ques
   const copies = () => page.evaluate(async () => (await api.autosaveList?.())?.map((c) => c.name))
   await expect.poll(async () => (await copies())?.sort()).toEqual(['a.dxf', 'b.dxf'])
   expect(await question(page)).toContain('Save changes to')
+})
+
+test('a closed drawing leaves the memory, though Find has searched it', async () => {
+  const { page } = shared()
+  await open(shared(), 'closed.dxf')
+  await press(page, 'Control', 'F')
+  await page.keyboard.type('a')
+  await press(page, 'Escape')
+  await page.evaluate(async () => {
+    globalThis.closedDrawing = new WeakRef(app.fileDoc)
+    await app.closeTab()
+  })
+  const devtools = await page.createCDPSession()
+  const isHeld = async () => {
+    await devtools.send('HeapProfiler.collectGarbage')
+    return page.evaluate(() => globalThis.closedDrawing.deref() !== undefined)
+  }
+  await expect.poll(isHeld).toBe(false)
 })

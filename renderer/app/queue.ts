@@ -4,7 +4,9 @@ export class Queue {
 
   run<Result>(task: () => Result | Promise<Result>): Promise<Result> {
     const ended = this.last.then(task)
-    this.last = ended.catch(() => {})
+    // Only that it ended: its result may be a drawing, which is closed long before the next task comes.
+    const settled = () => {}
+    this.last = ended.then(settled, settled)
     return ended
   }
 }

@@ -52,6 +52,7 @@ export class FindPanel {
         label: 'Find and replace',
         title: 'Find and replace',
         closeTitle: 'Close (Esc)',
+        closed: () => this.forget(),
       },
       [
         el('label', { class: 'field' }, 'Find what', this.q),
@@ -112,7 +113,16 @@ export class FindPanel {
 
   close(): void {
     this.panel.hide()
+    this.forget()
     this.app.vp.canvas.focus()
+  }
+
+  /** Opening it searches anew; until then the drawing must be free to go. */
+  private forget(): void {
+    this.searched = null
+    this.results = []
+    this.cur = -1
+    this.renderList()
   }
 
   private key(event: KeyboardEvent): void {
