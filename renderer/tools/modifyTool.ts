@@ -82,7 +82,13 @@ export abstract class ModifyTool extends Tool {
 
   /** An undo that takes all the chosen objects away leads back to choosing. */
   protected get phase(): 'select' | 'go' {
-    return this.isGoing && this.chosen().length ? 'go' : 'select'
+    return this.isGoing && this.isAnyLeft() ? 'go' : 'select'
+  }
+
+  /** Asked in every frame: one that stands where it stood is enough to know. */
+  private isAnyLeft(): boolean {
+    const { finder, doc } = this.vp.scene
+    return this.ids.some((id) => finder.at(doc.entities, id)) || this.chosen().length > 0
   }
 
   /** Those of the chosen objects that are still in the drawing, in the order they were chosen. */
