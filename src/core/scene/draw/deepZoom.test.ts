@@ -98,3 +98,18 @@ test('overlapping tints run the same way round, whichever way they were drawn', 
   })
   expect(areas).toEqual([-1, -1])
 })
+
+test('of a boundary that runs through the picture thousands of times only the silhouette is filled', () => {
+  const ring = (count: number, turns: number) =>
+    Array.from({ length: count }, (_, i) => {
+      const angle = (TAU * turns * i) / count
+      return [i ? OP_L : OP_M, 300 * Math.cos(angle), 300 * Math.sin(angle)]
+    })
+      .flat()
+      .concat(OP_Z)
+  const pointsOf = (ops: number[]) => traced(view, (tracer) => tracer.fillPath(ops))
+  expect(pointsOf(ring(5000, 1))).toHaveLength(5001)
+  const silhouette = pointsOf(ring(5000, 2401))
+  expect(silhouette.length).toBeLessThan(400)
+  for (const [, x, y] of silhouette) expect(Math.hypot(x - 500, y - 500)).toBeCloseTo(300, -1)
+})

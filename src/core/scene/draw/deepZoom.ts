@@ -15,6 +15,7 @@ import {
 } from '../../geometry/outlines/pathOps.ts'
 import type { DisplayView } from '../../model/types.ts'
 import type { DrawingContext } from './drawingContext.ts'
+import { isTangled, silhouetteOf } from './tangledOutline.ts'
 
 export const GUARD_PX = 2048
 /** Above this radius in pixels an arc is drawn as chords. */
@@ -424,11 +425,26 @@ export class PathTracer {
     return pieces.reverse().map(([from, to]) => [to, from])
   }
 
-  /** Adds an outline to be filled; exact within the band around the screen. */
-  fillPath(ops: PathOps): void {
+  /** Adds the silhouette of an outline too tangled to be shown as it is; false for any other. */
+  traceIfTangled(ops: PathOps): boolean {
+    if (!this.isTangled(ops)) return false
+    this.traceClipped(silhouetteOf(ops, this.view))
+    return true
+  }
+
+  isTangled(ops: PathOps): boolean {
+    return isTangled(ops, this.view)
+  }
+
+  /**
+   * Adds an outline to be filled; exact within the band around the screen. False when only its silhouette
+   * can be shown, which is best filled faintly.
+   */
+  fillPath(ops: PathOps): boolean {
+    if (this.traceIfTangled(ops)) return false
     if (!this.far(ops)) {
       this.tracePath(ops)
-      return
+      return true
     }
     let from = 0
     while (from < ops.length) {
@@ -443,11 +459,12 @@ export class PathTracer {
       else this.traceClipped(this.screenRing(ring))
       from = to
     }
+    return true
   }
 
   /** Adds the one ring of an outline so that it runs the same way round as every other added like this. */
   traceLoopCcw(ops: PathOps): void {
-    const ring = this.screenRing(ops)
+    const ring = this.isTangled(ops) ? silhouetteOf(ops, this.view) : this.screenRing(ops)
     if (ringArea(ring) > 0) reverseRing(ring)
     this.traceClipped(ring)
   }

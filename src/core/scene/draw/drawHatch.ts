@@ -41,9 +41,9 @@ export function drawPatternHatch(
 
   canvas.save()
   canvas.beginPath()
-  tracer.fillPath(item.ops)
+  const isExact = tracer.fillPath(item.ops)
   canvas.clip('evenodd')
-  if (patternSpacing(item) * zoom < DENSE_PX) {
+  if (!isExact || patternSpacing(item) * zoom < DENSE_PX) {
     canvas.globalAlpha = denseOpacity
     canvas.fillRect(0, 0, view.width, view.height)
   } else {

@@ -369,10 +369,10 @@ function* drawFills(frame: Frame, fills: readonly (FillItem | HatchItem)[]): Ste
     if (item.kind === 'hatch' && !item.solid && item.lines?.length) {
       drawPatternHatch(canvas, tracer, view, item, opacity, faintness * opacity)
     } else {
-      const isFaint = item.kind === 'hatch' && !item.solid
-      canvas.globalAlpha = isFaint ? faintness * opacity : opacity
       canvas.beginPath()
-      tracer.fillPath(item.ops)
+      const isExact = tracer.fillPath(item.ops)
+      const isFaint = !isExact || (item.kind === 'hatch' && !item.solid)
+      canvas.globalAlpha = isFaint ? faintness * opacity : opacity
       canvas.fill('evenodd')
       if (item.kind === 'fill' && item.wide) {
         // Even a band narrower than a pixel leaves a visible line.
@@ -434,14 +434,23 @@ function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
     for (let from = 0; from < paths.length; from += STROKE_CHUNK) {
       const to = Math.min(paths.length, from + STROKE_CHUNK)
       canvas.beginPath()
+      /** Only thin solid lines are quick however often they cross. */
+      const thin: PathItem[] = []
       for (let i = from; i < to; i++) {
-        tracer.strokePath(paths[i].ops, period)
+        if ((width > 1 || period) && tracer.isTangled(paths[i].ops)) thin.push(paths[i])
+        else tracer.strokePath(paths[i].ops, period)
         if (++work % DRAW_TICK === 0) yield
       }
       canvas.strokeStyle = colour
       canvas.globalAlpha = opacity
       canvas.lineWidth = width
       canvas.setLineDash(dash)
+      canvas.stroke()
+      if (!thin.length) continue
+      canvas.lineWidth = 1
+      canvas.setLineDash([])
+      canvas.beginPath()
+      for (const { ops } of thin) tracer.strokePath(ops)
       canvas.stroke()
     }
   }

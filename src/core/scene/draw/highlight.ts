@@ -113,7 +113,7 @@ function traceOutline({ canvas, tracer, reach, view }: Frame, item: SceneItem): 
     const x = tracer.sx(bbox.minx) - 2
     const y = tracer.sy(bbox.maxy) - 2
     canvas.rect(x, y, tracer.sx(bbox.maxx) + 2 - x, tracer.sy(bbox.miny) + 2 - y)
-  } else {
+  } else if (!tracer.traceIfTangled(item.ops)) {
     tracer.strokePath(item.ops, PERIOD)
   }
 }
