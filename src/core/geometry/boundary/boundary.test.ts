@@ -153,3 +153,14 @@ describe('in a large drawing, looking only around the point finds', () => {
     expect(areas).toEqual(expected?.map((area) => expect.closeTo(area, 5)) ?? null)
   })
 })
+
+test('a small file with an array of a billion cells is refused at once', () => {
+  const doc = newDocument()
+  const cross = [makeLine({ x: 0, y: 0 }, { x: 1, y: 1 }), makeLine({ x: 0, y: 1 }, { x: 1, y: 0 })]
+  addBlock(doc, 'B', { x: 0, y: 0 }, cross)
+  const array = { ...makeInsert('B', { x: 0, y: 0 }), cols: 32767, rows: 32767, colSp: 1, rowSp: 1 }
+  addEntity(doc, array)
+  const started = performance.now()
+  expect(() => findBoundary(doc, { x: 5, y: 5.5 })).toThrow('Too many objects')
+  expect(performance.now() - started).toBeLessThan(5000)
+})

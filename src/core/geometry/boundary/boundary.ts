@@ -40,7 +40,7 @@ export function findBoundary(
   p: Point,
   { view = null, gapTol = 0, entities = doc.entities, effort = new Effort() }: BoundaryOptions = {},
 ): PolylineLoop[] | null {
-  const outlines = collect(doc, entities, view)
+  const outlines = collect(doc, entities, view, effort)
   const tolerances = tolerancesFor(boxOfOutlines(outlines), gapTol)
   return tolerances && regionAround(outlines, p, tolerances, effort)
 }

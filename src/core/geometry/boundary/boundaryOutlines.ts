@@ -11,6 +11,7 @@ import { type Primitive, toPrims } from '../intersect.ts'
 import { compose, growBox, IDENTITY, onSweep } from '../matrix.ts'
 import { transformEntity } from '../transform.ts'
 import { polar } from '../vectors.ts'
+import type { Effort } from './effort.ts'
 
 const MAX_DEPTH = 16
 
@@ -28,7 +29,8 @@ export const outlineWalker = () => new BlockWalker({ depth: MAX_DEPTH })
 export function collect(
   doc: Document,
   entities: readonly Entity[],
-  view: Box | null = null,
+  view: Box | null,
+  effort: Effort,
   walker = outlineWalker(),
 ): Outline[] {
   const outlines = new DistinctOutlines()
@@ -38,7 +40,9 @@ export function collect(
       prim.k === 'seg' ? Math.hypot(prim.b.x - prim.a.x, prim.b.y - prim.a.y) : prim.r * prim.sweep
     if (!(length > 0 && length < Infinity)) return
     const box = primBox(prim)
-    if (!view || boxesTouch(box, view)) outlines.add({ prim, box, length })
+    if (view && !boxesTouch(box, view)) return
+    effort.countOutline()
+    outlines.add({ prim, box, length })
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */

@@ -90,11 +90,11 @@ export class OutlinesNearby {
   }
 
   private collect(box: Box): void {
-    const { index, view, walker, collected } = this
+    const { index, view, effort, walker, collected } = this
     const entities = index.query(box).filter((entity) => !collected.has(entity))
     if (!entities.length) return
     for (const entity of entities) collected.add(entity)
-    for (const outline of collect(index.shown.doc, entities, view, walker)) {
+    for (const outline of collect(index.shown.doc, entities, view, effort, walker)) {
       this.all.push(outline)
       const keys = this.cellsOf(outline.box, MOST_CELLS)
       if (!keys) this.large.push(outline)
