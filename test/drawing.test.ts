@@ -44,6 +44,13 @@ test('"@" counts from the last point given, whichever command that was for', asy
   await hand.click([5, 5], [9, 8])
   await hand.type('z')
   await hand.click([-5, -5], [60, 40])
+  await hand.type('tr')
+  await hand.click([50, 0])
+  await hand.page.evaluate(() => {
+    const { active } = app
+    app.newDrawing()
+    app.switchTo(active!)
+  })
   await hand.type('po', '@1,1', 'dli', '10,10', '30,10', '@0,5')
   const dimension = await hand.page.evaluate(() => {
     const last = app.doc.entities.at(-1)

@@ -8,7 +8,7 @@
 import { type BlockEdit, discardBlockEdit } from '../../src/core/blocks/blockEditor.ts'
 import { MODEL, Spaces } from '../../src/core/layouts/spaces.ts'
 import type { Session } from '../../src/core/model/session.ts'
-import type { Box, DisplayView, Document, Layout, Point } from '../../src/core/model/types.ts'
+import type { Box, DisplayView, Document, Layout } from '../../src/core/model/types.ts'
 import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
 import type { ModelWindow } from '../layouts/modelWindow.ts'
@@ -23,7 +23,6 @@ export type SavedView = Required<Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>
 export interface Seen {
   view?: SavedView | null
   selection?: number[]
-  lastPoint?: Point | null
   scene?: Scene | null
   index?: SpatialIndex | null
 }
@@ -175,7 +174,6 @@ export function showPlace(
       view: fit ? null : seen.view,
       scene: kept.scene,
       index: kept.index,
-      lastPoint: changesTab ? seen.lastPoint : null,
       initialView,
       rot: place.kind === 'block' ? 0 : savedTwist(tab.doc),
     })
@@ -197,7 +195,6 @@ function leave(vp: Viewport, { doc, places }: DocState, changesTab: boolean): vo
   shown.seen = {
     view: viewOf(vp.view),
     selection: [...vp.selection],
-    lastPoint: vp.lastPoint,
   }
   if (shown.doc === doc) spaces.keepModel({ scene, index })
   // Another place of the same drawing may change what these show.

@@ -13,7 +13,7 @@ import { counted } from '../dialogs/counted.ts'
 import { currentWindow, paperPoint } from '../layouts/mspace.ts'
 import { freezeInWindows } from '../layouts/vpFreeze.ts'
 import type { ToolEvent } from '../viewport/types.ts'
-import { previewWindow, Tool, type ToolKey } from './tool.ts'
+import { PickTool, previewWindow, Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
 /** Corners nearer than this span nothing. */
@@ -97,7 +97,7 @@ const ALL = ['a', 'all', 'all viewports']
 const SELECT = ['s', 'select', 'select viewports']
 const CURRENT = ['', 'c', 'current', 'current viewport']
 
-class VplayerTool extends Tool {
+class VplayerTool extends PickTool {
   private step: 'option' | 'layers' | 'viewports' | 'select' = 'option'
   private mode: Mode = 'freeze'
   private names: string[] = []

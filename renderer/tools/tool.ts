@@ -145,6 +145,21 @@ export class Tool {
   }
 }
 
+/** Its clicks pick objects or a part of the view: "@" still counts from the point given before. */
+export class PickTool extends Tool {
+  private given: Point | null = null
+
+  override activate(): void {
+    super.activate()
+    this.given = this.vp.givenPoint
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.vp.givenPoint = this.given
+  }
+}
+
 /** The dashes in which previews are drawn. */
 export function previewStroke(ctx: CanvasRenderingContext2D, vp: Viewport): void {
   ctx.strokeStyle = vp.inkColor

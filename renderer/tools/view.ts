@@ -10,19 +10,17 @@ import {
 } from '../../src/core/view/viewCommands.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { Gatherer } from './gatherer.ts'
-import { previewWindow, Tool, type ToolKey } from './tool.ts'
+import { PickTool, previewWindow, Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
 /** Corners nearer than this on the screen, in pixels, span nothing. */
 const SAME_PX = 1e-9
 
-class ZoomTool extends Tool {
+class ZoomTool extends PickTool {
   private readonly gatherer = new Gatherer(this.vp)
   private mode: 'window' | 'object' | null = null
   /** The first corner of the window. */
   private a: Point | null = null
-  /** The last point of the drawing's own: what is zoomed to is none. */
-  private given: Point | null = null
 
   override get prompt(): string {
     if (this.mode === 'object') return 'ZOOM  select objects, then Enter'
@@ -40,12 +38,6 @@ class ZoomTool extends Tool {
     this.mode = null
     this.a = null
     this.gatherer.reset()
-    this.given = this.vp.givenPoint
-  }
-
-  override deactivate(): void {
-    super.deactivate()
-    this.vp.givenPoint = this.given
   }
 
   /** A step of its own on the way back through the views. */

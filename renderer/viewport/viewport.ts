@@ -83,7 +83,6 @@ export interface SessionOptions {
   selection?: Iterable<number>
   scene?: Scene | null
   index?: SpatialIndex | null
-  lastPoint?: Point | null
   /** The view that the file was saved with. */
   initialView?: Box | null
   rot?: number
@@ -170,8 +169,7 @@ export class Viewport {
 
   readonly listeners = new Map<keyof ViewportEvents, ((...args: never) => void)[]>()
   private from: Point | null = null
-  /** What "@" counts from while there is no last point: the latest one that any command was given here. */
-  givenPoint: Point | null = null
+  private readonly given = new WeakMap<Document, Point>()
   private readonly frames: Frames
   private readonly input: PointerInput
 
@@ -203,7 +201,7 @@ export class Viewport {
   // The session
 
   setSession(session: Session, options: SessionOptions = {}): void {
-    const { fit = true, view, selection = [], scene, index, lastPoint, initialView } = options
+    const { fit = true, view, selection = [], scene, index, initialView } = options
     if (this.session && this.session !== session) this.session.onChange = null
     this.session = session
     this.doc = session.doc
@@ -212,8 +210,7 @@ export class Viewport {
     this.scene = scene ?? buildScene(this.doc)
     this.useIndex(index ?? new SpatialIndex(this.doc))
     this.selection = new Set(selection)
-    this.givenPoint = null
-    this.lastPoint = lastPoint ?? null
+    this.lastPoint = null
     session.onChange = (change) => this.follow(change)
 
     const rot = (view ? view.rot : options.rot) || 0
@@ -503,6 +500,16 @@ export class Viewport {
     this.from = p
     if (p) this.givenPoint = p
     else this.clearTracking()
+  }
+
+  /** What "@" counts from while there is no last point: the latest one that any command was given here. */
+  get givenPoint(): Point | null {
+    return this.given.get(this.doc) ?? null
+  }
+
+  set givenPoint(p: Point | null) {
+    if (p) this.given.set(this.doc, p)
+    else this.given.delete(this.doc)
   }
 
   clearTracking(): void {

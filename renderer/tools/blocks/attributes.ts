@@ -10,7 +10,7 @@ import type { Entity, InsertEntity, Point, TextEntity } from '../../../src/core/
 import type { AppHost } from '../../app/host.ts'
 import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { Tool } from '../tool.ts'
+import { PickTool } from '../tool.ts'
 import { attribValuesDialog } from './attributeDialog.ts'
 
 type WithAttributes = InsertEntity & { attribs: TextEntity[] }
@@ -53,7 +53,7 @@ export function openAttributes(h: AppHost, event: MouseEvent): boolean {
   return true
 }
 
-export class AttEditTool extends Tool {
+export class AttEditTool extends PickTool {
   override get prompt(): string {
     return 'EATTEDIT  select a block with attributes'
   }
@@ -76,7 +76,7 @@ export class AttEditTool extends Tool {
   }
 }
 
-export class AttSyncTool extends Tool {
+export class AttSyncTool extends PickTool {
   override get prompt(): string {
     return 'ATTSYNC  select a block, or type its name (? = list)'
   }

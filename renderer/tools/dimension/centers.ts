@@ -14,11 +14,11 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Document, Entity, LineEntity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { Tool, type ToolKey } from '../tool.ts'
+import { PickTool, type ToolKey } from '../tool.ts'
 
 const markSize = (doc: Document) => dimCenOf(resolveDimStyle(doc, dimVarsOf(doc).style))
 
-export class MarkTool extends Tool {
+export class MarkTool extends PickTool {
   private readonly name: string
   private readonly label: string
   private readonly isExtended: boolean
@@ -86,7 +86,7 @@ export class MarkTool extends Tool {
   }
 }
 
-export class CenterlineTool extends Tool {
+export class CenterlineTool extends PickTool {
   private firstId: number | null = null
 
   /** As it is now: an undo may have changed it, or taken it away. */

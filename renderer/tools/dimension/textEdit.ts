@@ -8,7 +8,7 @@ import { promptDialog } from '../../dialogs/kit.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { dimTextEdit } from '../grips.ts'
-import { Tool } from '../tool.ts'
+import { PickTool } from '../tool.ts'
 
 /** Asks for the text; false when nothing was changed. */
 async function editDimensionText(h: AppHost, e: DimensionEntity): Promise<boolean> {
@@ -53,7 +53,7 @@ export function openDimensionText(h: AppHost, event: MouseEvent): boolean {
   return dimension !== null
 }
 
-export class DimTextEditTool extends Tool {
+export class DimTextEditTool extends PickTool {
   override get prompt(): string {
     return 'TEXTEDIT  select a dimension'
   }

@@ -17,7 +17,7 @@ import type { Block, Entity, EntityType, Point } from '../../../src/core/model/t
 import type { ToolEvent } from '../../viewport/types.ts'
 import { sizeOf } from '../basic.ts'
 import { orRefuse } from '../modify/kit.ts'
-import { Tool, type ToolKey } from '../tool.ts'
+import { PickTool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
 const CURVES: ReadonlySet<EntityType> = new Set([
@@ -32,7 +32,7 @@ const CURVES: ReadonlySet<EntityType> = new Set([
 /** What is asked of the chosen curve: the value may be asked again once a block is chosen. */
 type Question = 'value' | 'block' | 'align' | 'blockValue'
 
-abstract class PlaceTool extends Tool {
+abstract class PlaceTool extends PickTool {
   protected abstract readonly name: string
   protected abstract readonly verb: string
   protected abstract readonly label: string

@@ -13,7 +13,7 @@ import type { Document, Entity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt, num } from '../basic.ts'
-import { Tool, type ToolKey } from '../tool.ts'
+import { PickTool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
 
@@ -53,7 +53,7 @@ const QUESTIONS: Readonly<Record<Question, string>> = {
   angle: 'chamfer angle from the first line',
 }
 
-abstract class CornerTool extends Tool {
+abstract class CornerTool extends PickTool {
   abstract readonly name: string
   /** The options that ask for a value. */
   protected abstract readonly options: Readonly<Record<string, Question>>

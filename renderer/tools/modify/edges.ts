@@ -14,9 +14,9 @@ import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import { boxesTouch } from '../../../src/core/pick/spatialIndex.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt, num } from '../basic.ts'
-import { previewStroke, Tool, type ToolKey } from '../tool.ts'
+import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 
-export class OffsetTool extends Tool {
+export class OffsetTool extends PickTool {
   /** Kept from one run to the next. */
   private distance: number | null = null
   /** The object that waits for its side. */
@@ -102,7 +102,7 @@ export class OffsetTool extends Tool {
 }
 
 /** Every other object that can be seen is an edge, so none has to be chosen. */
-abstract class EdgeTool extends Tool {
+abstract class EdgeTool extends PickTool {
   protected abstract readonly refusal: string
   protected abstract readonly verb: string
 

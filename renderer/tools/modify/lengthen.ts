@@ -5,7 +5,7 @@ import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt, num } from '../basic.ts'
-import { Tool, type ToolKey } from '../tool.ts'
+import { PickTool, type ToolKey } from '../tool.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
 
 type Mode = NonNullable<LengthenOptions['mode']>
@@ -24,7 +24,7 @@ const OPTIONS = '[DElta/Percent/Total/DYnamic]'
 /** What Enter takes where a percentage is asked. */
 const WHOLE = 100
 
-export class LengthenTool extends Tool {
+export class LengthenTool extends PickTool {
   // Kept from one run to the next.
   private mode: Mode | null = null
   private value: number | null = null
