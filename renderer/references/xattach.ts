@@ -95,7 +95,11 @@ export class XAttachTool extends Tool {
       return lacks || hasPictures(xdoc)
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
-    const size = sizeRemark(xdoc.units, shownUnits(h))
+    const size = sizeRemark(
+      xdoc.units,
+      shownUnits(h),
+      h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing',
+    )
     const remarks = [more, size].filter(Boolean).join(' ')
     h.toast(`XATTACH: ${name} attached${remarks && `. ${remarks}`}`, size ? 9000 : undefined)
     this.cancel()
@@ -103,11 +107,11 @@ export class XAttachTool extends Tool {
 }
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */
-function sizeRemark(from: number, to: number): string {
+function sizeRemark(from: number, to: number, place: string): string {
   const scale = unitScale(from, to)
   if (scale === 1) return ''
   const factor = Number(scale.toPrecision(6))
-  return `It is drawn in ${unitsName(from)}, this drawing in ${unitsName(to)}: SCALE it by ${factor} to fit.`
+  return `It is drawn in ${unitsName(from)}, this ${place} in ${unitsName(to)}: SCALE it by ${factor} for its true size.`
 }
 
 const hasPictures = ({ entities, blocks }: Document): boolean =>
