@@ -208,7 +208,7 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
 }
 
 function pasteNotes(
-  { scale, renamed, references }: PasteResult,
+  { scale, renamed, references, notes: losses }: PasteResult,
   from: number,
   to: number,
 ): string[] {
@@ -223,7 +223,7 @@ function pasteNotes(
   }
   if (references.length)
     notes.push(`not loaded yet: ${references.join(', ')} (see External References)`)
-  return notes
+  return [...notes, ...losses]
 }
 
 export function unitsName(code: number): string {

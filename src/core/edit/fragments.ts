@@ -4,7 +4,7 @@
  */
 import { blockNamed } from '../dimension/blockNames.ts'
 import { arrowKey, DRAWN_ARROWS } from '../dimension/build.ts'
-import { anonBlockName } from '../dimension/dimension.ts'
+import { anonBlockName, dimRegenNotes } from '../dimension/dimension.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
@@ -17,7 +17,7 @@ import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point, PolylineEntity } from '../model/types.ts'
 import { withLayerNames } from '../objects/proxyNames.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
-import { pastedDimension } from './pastedDimensions.ts'
+import { type PastedDimension, pastedDimension } from './pastedDimensions.ts'
 
 export interface PasteOptions {
   /** Where the fragment's base point goes. */
@@ -37,6 +37,8 @@ export interface PasteResult {
   renamed: [from: string, to: string][]
   /** External references that are new to the drawing, and so not loaded yet. */
   references: string[]
+  /** What dimensions of other programs lose by being measured anew in other units. */
+  notes: string[]
   block: string | null
 }
 
@@ -188,8 +190,8 @@ export function* pasteFragmentSteps(
   const { placed, result } = s.transact(label, (tx) => {
     const paste = new Paste(tx, fragment)
     const placed = paste.place(moved, matrix)
-    const { renamed, references } = paste
-    const result: PasteResult = { entities: [], scale, renamed, references, block: null }
+    const { renamed, references, notes } = paste
+    const result: PasteResult = { entities: [], scale, renamed, references, notes, block: null }
     if (asBlock && placed.length) {
       result.block = freeName('A$C', paste.taken)
       tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
@@ -217,6 +219,7 @@ export function* pasteFragmentSteps(
 class Paste {
   readonly renamed: [from: string, to: string][] = []
   readonly references: string[] = []
+  notes: string[] = []
   /** The block names of both drawings, in lower case. */
   readonly taken: Set<string>
   private readonly tx: Tx
@@ -283,36 +286,54 @@ class Paste {
 
   /** Entities in the drawing's coordinates under the drawing's names, not yet in it. */
   place(moved: readonly Entity[], matrix: Matrix): Entity[] {
-    return moved.flatMap((entity) => {
-      const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
-      this.rename(entity)
-      if (!isRebuilt(entity)) return [entity]
-      try {
-        return [{ ...this.rebuilt(entity, picture, matrix), id: 0 }]
-      } catch {
-        return []
-      }
-    })
+    const { blocks } = this.tx.doc
+    const pictures: string[] = []
+    const redrawn: Entity[] = []
+    try {
+      const placed = moved.flatMap((entity): Entity[] => {
+        const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
+        this.rename(entity)
+        if (!isRebuilt(entity)) return [entity]
+        try {
+          const source = { ...entity, block: this.adopt(picture) }
+          pictures.push(source.block)
+          const { dimension, isRedrawn } = this.rebuilt(source, matrix)
+          if (isRedrawn) redrawn.push(source)
+          return [{ ...dimension, id: 0 }]
+        } catch {
+          return []
+        }
+      })
+      this.notes = dimRegenNotes(this.tx.doc, redrawn)
+      return placed
+    } finally {
+      for (const name of pictures) blocks.delete(name)
+    }
   }
 
-  /** The new block of the dimension goes through the journal, so that an undo takes it away. */
-  private rebuilt(dimension: DefinedDimension, picture: Block | null, matrix: Matrix): Entity {
-    const { tx, fragment } = this
-    const name = anonBlockName(tx.doc)
+  /** Lets the drawing have the picture of a dimension while the dimension is placed; answers its name. */
+  private adopt(picture: Block | null): string {
+    const { doc } = this.tx
+    const name = anonBlockName(doc)
     if (picture) {
       const copy: Block = { ...deepCopy(picture), name }
       for (const entity of copy.entities) this.rename(entity)
-      tx.doc.blocks.set(name, copy)
+      doc.blocks.set(name, copy)
     }
-    const source = { ...dimension, block: name }
-    const moved = pastedDimension(tx.doc, fragment, source, matrix)
-    tx.doc.blocks.delete(name)
-    const block = tx.doc.blocks.get(moved.block)
+    return name
+  }
+
+  /** The new block of the dimension goes through the journal, so that an undo takes it away. */
+  private rebuilt(source: DefinedDimension, matrix: Matrix): PastedDimension {
+    const { tx } = this
+    const pasted = pastedDimension(tx.doc, this.fragment, source, matrix)
+    const name = pasted.dimension.block
+    const block = tx.doc.blocks.get(name)
     if (block) {
-      tx.doc.blocks.delete(moved.block)
-      tx.block(moved.block, block)
+      tx.doc.blocks.delete(name)
+      tx.block(name, block)
     }
-    return moved
+    return pasted
   }
 }
 

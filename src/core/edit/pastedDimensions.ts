@@ -3,6 +3,7 @@
  * still looks as it did; in other units, only a plain number is measured anew.
  */
 import { shiftDimension, transformDimension } from '../dimension/dimension.ts'
+import { drawnStyle } from '../dimension/drawnStyle.ts'
 import { numberOf, textOf } from '../dimension/variables.ts'
 import { explode } from '../geometry/explode.ts'
 import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
@@ -23,6 +24,12 @@ const MOST_DECIMALS = 8
 /** Off in a style that has no such variable. */
 const SWITCHES = ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMSE1', 'DIMSE2', 'DIMSAH', 'DIMTSZ']
 
+export interface PastedDimension {
+  dimension: DimensionEntity
+  /** Its picture says it in the old units, so it has a new one. */
+  isRedrawn: boolean
+}
+
 /**
  * The dimension in its new place, under the names of `doc`, which holds its picture already. `source` is the
  * drawing that it comes from.
@@ -32,27 +39,33 @@ export function pastedDimension(
   source: Document,
   e: DimensionEntity,
   m: Matrix,
-): DimensionEntity {
+): PastedDimension {
   const scale = matScale(m)
-  const style = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
-  const isKept = scale === 1 || saysTheSame(e.def, style)
-  const wanted = scale === 1 ? style : inOtherUnits(style, scale, shownScale(doc, e, style))
+  const named = resolveDimStyle(source, e.style)
+  const style = drawnStyle(doc, e, named)
+  const wanted =
+    scale === 1
+      ? withDimOverrides(named, e.dimOverrides)
+      : inOtherUnits(style, scale, isAngle(e.def))
   const dimOverrides = { ...e.dimOverrides, ...differences(wanted, resolveDimStyle(doc, e.style)) }
   const copy = Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
-  if (isTranslation(m)) return shiftDimension(doc, copy, m)
-  const moved = transformDimension(doc, copy, m)
-  const picture = isKept ? explode(e, doc) : []
-  const block = doc.blocks.get(moved.block)
-  if (!block || !picture.length) return moved
+  if (isTranslation(m)) return { dimension: shiftDimension(doc, copy, m), isRedrawn: false }
+  const dimension = transformDimension(doc, copy, m)
+  const picture = explode(e, doc)
+  const block = doc.blocks.get(dimension.block)
+  if (!block || !picture.length || !saysTheSame(e.def, style)) return { dimension, isRedrawn: true }
   block.entities.length = 0
   for (const piece of picture) addEntity(doc, transformEntity(piece, m), block.entities)
-  if (e.p) moved.p = apply(m, e.p)
-  return moved
+  if (e.p) dimension.p = apply(m, e.p)
+  return { dimension, isRedrawn: false }
 }
+
+const isAngle = (def: DimensionDefinition | undefined): boolean =>
+  def?.kind === 'angular' || def?.kind === 'angular3'
 
 /** Whether the text stays right in other units: an angle, a fixed text, or a number that isn't plain. */
 function saysTheSame(def: DimensionDefinition | undefined, style: DimensionStyle): boolean {
-  if (def?.kind === 'angular' || def?.kind === 'angular3') return true
+  if (isAngle(def)) return true
   if (def?.text && !def.text.includes('<>')) return true
   return !isPlain(style)
 }
@@ -67,23 +80,15 @@ function isPlain(style: DimensionStyle): boolean {
   )
 }
 
-function inOtherUnits(style: DimensionStyle, scale: number, sizes: number): DimensionStyle {
-  const wanted: DimensionStyle = { ...style, DIMSCALE: sizes * scale }
+function inOtherUnits(style: DimensionStyle, scale: number, isAngle: boolean): DimensionStyle {
+  const wanted: DimensionStyle = { ...style, DIMSCALE: numberOf(style, 'DIMSCALE', 1) * scale }
+  if (isAngle) return wanted
   if (isPlain(style)) {
     // A metre takes three decimals more than the millimetres had.
     const more = Math.max(0, Math.ceil(-Math.log10(scale) - 1e-9))
     wanted.DIMDEC = Math.min(MOST_DECIMALS, numberOf(style, 'DIMDEC', 0) + more)
   } else wanted.DIMLFAC = (numberOf(style, 'DIMLFAC', 1) || 1) / scale
   return wanted
-}
-
-/** The scale of a dimension's sizes; a style may leave it to the picture. */
-function shownScale(doc: Document, e: DimensionEntity, style: DimensionStyle): number {
-  const own = numberOf(style, 'DIMSCALE', 1)
-  if (own > 0) return own
-  const text = doc.blocks.get(e.block)?.entities.find(({ type }) => type === 'MTEXT')
-  const height = numberOf(style, 'DIMTXT', 0)
-  return text?.type === 'MTEXT' && height > 0 ? text.height / height : 1
 }
 
 /** What the dimension must say for itself where its style says something else. */

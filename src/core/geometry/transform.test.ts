@@ -8,6 +8,7 @@ import {
   makeEllipse,
   makeHatch,
   makeInsert,
+  makeMText,
   makePoint,
   makePolyline,
   makeSpline,
@@ -148,6 +149,12 @@ test.each<[string, Entity, Matrix, object]>([
     makeText(point(0, 0), 1, 'a', { rot: 30 }),
     FLIP_Y,
     { rot: about(330) },
+  ],
+  [
+    'a text in which parts have heights of their own',
+    makeMText(point(0, 0), 2, '\\H3;A \\H2x;B \\\\H4;'),
+    scaling(10),
+    { height: 20, text: '\\H30;A \\H2x;B \\\\H4;' },
   ],
   [
     'an evenly placed block',
