@@ -5,13 +5,7 @@
 import { compose, IDENTITY, translation } from '../geometry/matrix.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Document, Entity, Matrix } from '../model/types.ts'
-import {
-  alignContextSteps,
-  bestTransformSteps,
-  QUARTER_TURNS,
-  type Realignment,
-  realignSteps,
-} from './alignment/alignment.ts'
+import { alignSteps, QUARTER_TURNS, type Realignment, realignSteps } from './alignment/alignment.ts'
 import { moveSteps, placed } from './alignment/moving.ts'
 import { isSanePlace, rotationOf } from './alignment/signatures.ts'
 import { clusterResultSteps, defaultClusterGap } from './clusters.ts'
@@ -75,7 +69,7 @@ export function* compareSteps(
   const [a, b] = [{ ...givenA }, { ...givenB }]
   const tol = Math.max(options.tol ?? 1e-6, SMALLEST_TOLERANCE)
   const shown = yield* shownSteps(a, b, options)
-  const { offset, ...alignment } = yield* alignSteps(shown, tol, options)
+  const { offset, ...alignment } = yield* placingSteps(shown, tol, options)
   const moving = moveSteps(a, shown.a, offset.m, alignment, tol)
   const { unmovable, realigned, boxes } = yield* phase(moving, 0.66, 0.7)
   const isComparable = ({ e }: Piece) =>
@@ -185,7 +179,7 @@ function* shownSteps(a: Document, b: Document, options: CompareOptions): Steps<S
   return shown
 }
 
-function* alignSteps(
+function* placingSteps(
   { a, b }: Shown,
   tol: number,
   options: CompareOptions,
@@ -197,9 +191,8 @@ function* alignSteps(
     return { offset, realigned: [], topM: new Map() }
   }
   const { rotations = QUARTER_TURNS, piecewise = true } = options
-  const context = yield* phase(alignContextSteps(a, b, tol), 0.16, 0.18)
-  const global = yield* phase(bestTransformSteps(context, a, rotations), 0.18, 0.42)
-  const { atVotes: _, ...offset } = global
+  const aligning = alignSteps(a, b, tol, rotations)
+  const { context, transform: offset } = yield* phase(aligning, 0.16, 0.42)
   if (!piecewise) return { offset, realigned: [], topM: new Map() }
   const realigning = realignSteps(context, a, offset.m, rotations)
   return { offset, ...(yield* phase(realigning, 0.42, 0.66)) }

@@ -37,9 +37,26 @@ test('what many objects agree on is found between others that lie a little aside
   expect(estimateTransform(drawing(mixed), later)).toMatchObject({ rot: 0, votes: 90 })
 })
 
-test('what is everywhere the same says nothing about a move', () => {
+test('objects far off do not hide what all others agree on', () => {
+  const stayed = makeText(at(4e7, -3e7), 2, 'Table')
+  const table = Array.from({ length: 40 }, (_, i) => makeLine(at(4e7, i), at(4e7 + i * i, 3 * i)))
+  const later = drawing([stayed, ...table, ...by([1, 0, 0, 1, 700, 90]).entities])
+  const found = estimateTransform(drawing([stayed, ...table, ...mixed]), later)
+  expect([found.dx, found.dy, found.votes]).toEqual([700, 90, 90])
+})
+
+test('a move that one object asks for is not believed when all others stay', () => {
+  const outline = Array.from({ length: 300 }, (_, i) => {
+    const point = (t: number) => at(13 * Math.cos(t / 48), 13 * Math.sin(t / 31))
+    return makeLine(point(i), point(i + 1))
+  })
+  const named = (x: number) => drawing([...outline, makeText(at(x, 0), 0.1, 'Here')])
+  expect(estimateTransform(named(0), named(5))).toMatchObject({ dx: 0, dy: 0, votes: 300 })
+})
+
+test('what is everywhere the same proposes no move, and stays where it is', () => {
   const hatching = drawing(Array.from({ length: 100 }, (_, i) => makeLine(at(i, 0), at(i, 50))))
-  expect(estimateOffset(hatching, hatching)).toEqual({ dx: 0, dy: 0, votes: 0, confidence: 0 })
+  expect(estimateOffset(hatching, hatching)).toEqual({ dx: 0, dy: 0, votes: 100, confidence: 1 })
 })
 
 test('picked points turn and move, and never scale', () => {

@@ -2,6 +2,7 @@
  * Finds how an earlier drawing lies on a later one: turned by one of a few angles and moved, never scaled. A
  * large block that was moved by itself gets an alignment of its own.
  */
+import { IDENTITY } from '../../geometry/matrix.ts'
 import { angleOf } from '../../geometry/vectors.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
@@ -10,12 +11,15 @@ import { expandEntities, type Piece } from '../pieces.ts'
 import {
   alignFeature,
   isSanePlace,
+  type Move,
+  placeOf,
   rotationOf,
+  SignatureIndex,
   Signatures,
   turnBy,
   wholeDegrees,
 } from './signatures.ts'
-import { NO_AGREEMENT, peakSteps, VoteRoom, type Votes, votesNearSteps } from './votes.ts'
+import { peaksSteps, VoteRoom, type Votes } from './votes.ts'
 
 /** A signature that more pairs share says nothing. */
 const MAX_KEY_PAIRS = 8192
@@ -33,7 +37,8 @@ export const MODEL_GROUP = '*Model_Space'
 /** What is known of both drawings before any rotation is tried. */
 export interface AlignContext {
   tol: number
-  diag: number
+  /** How far apart what agrees may lie: less than the tolerance in a drawing hardly larger than that. */
+  reach: number
   /** Lengths are compared in steps of this. */
   q: number
   longLine: number
@@ -41,6 +46,7 @@ export interface AlignContext {
   keys: Map<string, number>
   /** The signatures of the later drawing, and where each key stands among them. */
   fb: Signatures
+  index: SignatureIndex
   byKey: Map<number, number[]>
   room: VoteRoom
 }
@@ -68,44 +74,84 @@ export interface Realignment {
   topM: Map<Entity, Matrix>
 }
 
-function firstPoint(e: Entity): Point | undefined {
-  if ('p1' in e) return e.p1
-  if ('c' in e) return e.c
-  if ('p' in e && e.p) return e.p
-  return 'vertices' in e ? e.vertices[0] : undefined
+/** Of the objects at either end, this share may be strays. */
+const STRAYS = 0.02
+const SAMPLES = 20_000
+
+/** The diagonal of the box around the objects, but for a few far-off ones, which would make all lengths alike. */
+function* diagonalSteps(earlier: readonly Piece[], later: readonly Piece[]): Steps<number> {
+  const step = Math.max(1, Math.ceil((earlier.length + later.length) / SAMPLES))
+  const xs: number[] = []
+  const ys: number[] = []
+  for (const pieces of [earlier, later]) {
+    for (let i = 0; i < pieces.length; i += step) {
+      const place = placeOf(pieces[i].e)
+      if (!place || !isSanePlace(place.x, place.y)) continue
+      xs.push(place.x)
+      ys.push(place.y)
+    }
+    yield
+  }
+  const strays = Math.floor(xs.length * STRAYS)
+  const span = (places: number[]) => {
+    const sorted = Float64Array.from(places).sort()
+    const whole = sorted[sorted.length - 1] - sorted[0]
+    return sorted[sorted.length - 1 - strays] - sorted[strays] || whole
+  }
+  return (xs.length && Math.hypot(span(xs), span(ys))) || 1
 }
 
-export function* alignContextSteps(
+/** In a drawing as small as some thousand tolerances, objects must lie closer than that to be told apart. */
+const REACH_SHARE = 1e-4
+
+interface Aligned {
+  context: AlignContext
+  transform: Transform
+}
+
+/** How the earlier drawing lies on the later one, and what else can be asked of them. */
+export function* alignSteps(
   earlier: readonly Piece[],
   later: readonly Piece[],
   tol: number,
+  rotations: readonly number[],
+): Steps<Aligned> {
+  const diag = yield* diagonalSteps(earlier, later)
+  const reach = Math.min(tol, REACH_SHARE * diag)
+  const context = yield* phase(contextSteps(later, { tol, reach, diag }), 0, 0.1)
+  const { atVotes: _, ...transform } = yield* phase(
+    bestTransformSteps(context, earlier, rotations),
+    0.1,
+    reach < tol ? 0.5 : 1,
+  )
+  if (reach === tol || 2 * transform.votes >= earlier.length) return { context, transform }
+  // Drawn anew, everything may lie a little aside.
+  const roughly = yield* phase(contextSteps(later, { tol, reach: tol, diag }), 0.5, 0.6)
+  const seeking = bestTransformSteps(roughly, earlier, rotations, transform.m)
+  const { atVotes, ...rough } = yield* phase(seeking, 0.6, 1)
+  return rough.votes > atVotes ? { context: roughly, transform: rough } : { context, transform }
+}
+
+function* contextSteps(
+  later: readonly Piece[],
+  { tol, reach, diag }: Pick<AlignContext, 'tol' | 'reach'> & { diag: number },
 ): Steps<AlignContext> {
-  let [minx, miny, maxx, maxy] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const pieces of [earlier, later]) {
-    for (const [i, { e }] of pieces.entries()) {
-      if (i % 16_384 === 0) yield
-      const p = firstPoint(e)
-      if (!p || !isSanePlace(p.x, p.y)) continue
-      minx = Math.min(minx, p.x)
-      maxx = Math.max(maxx, p.x)
-      miny = Math.min(miny, p.y)
-      maxy = Math.max(maxy, p.y)
-    }
-  }
-  const diag = (maxx > -Infinity && Math.hypot(maxx - minx, maxy - miny)) || 1
-  const q = Math.max(tol, diag * 2e-5)
+  const q = Math.max(reach, diag * 2e-5)
   const longLine = diag * 0.02
   const keys = new Map<string, number>()
   const fb = yield* signaturesSteps(later, { q, longLine, keys })
   const byKey = new Map<number, number[]>()
   for (let i = 0; i < fb.length; i++) {
     if (i % 16_384 === 0) yield
+    if (!fb.w[i]) continue
     const key = fb.keyAt(i, 0)
     const known = byKey.get(key)
     if (known) known.push(i)
     else byKey.set(key, [i])
   }
-  return { tol, diag, q, longLine, keys, fb, byKey, room: new VoteRoom() }
+  const index = new SignatureIndex(fb, reach)
+  yield* index.fillSteps()
+  return { tol, reach, q, longLine, keys, fb, index, byKey, room: new VoteRoom() }
 }
 
 function* signaturesSteps(
@@ -127,15 +173,17 @@ interface KeyGroup {
   others: readonly number[]
 }
 
-/** The votes of the earlier drawing turned by `degrees`, the rarest signatures first. */
+/** The votes of every `step`th object of the earlier drawing turned by `degrees`, the rarest signatures first. */
 function* gatherVotesSteps(
   { fb, byKey, room }: AlignContext,
   fa: Signatures,
   degrees: number,
+  step: number,
 ): Steps<Votes> {
   const groups = new Map<number, KeyGroup>()
-  for (let i = 0; i < fa.length; i++) {
-    if (i % 16_384 === 0) yield
+  for (let i = 0; i < fa.length; i += step) {
+    if (i % (16_384 * step) === 0) yield
+    if (!fa.w[i]) continue
     const key = fa.keyAt(i, degrees)
     const group = groups.get(key)
     if (group) group.own.push(i)
@@ -162,11 +210,7 @@ function* gatherVotesSteps(
     if (total + pairs > MAX_VOTES) break
   }
   yield 0.3
-  const votes: Votes = {
-    ...room.listsFor(total),
-    n: fa.length,
-    voters: voting.reduce((sum, { own }) => sum + own.length, 0),
-  }
+  const votes: Votes = { ...room.listsFor(total), n: fa.length }
   const turn = turnBy(degrees)
   let vote = 0
   let paused = 0
@@ -208,36 +252,53 @@ interface BestTransform extends Transform {
   atVotes: number
 }
 
-/** The rotation and move that most objects of the earlier drawing agree on. */
-export function* bestTransformSteps(
+/** So many objects tell which of two moves is better. */
+const JUDGES = 20_000
+
+/**
+ * The rotation and move that puts most objects of the earlier drawing on their like in the later one. Votes only
+ * propose moves: those of few objects, or of none, may still leave more unchanged. What is the best of all
+ * must beat staying where `at`, or nothing, puts the drawing.
+ */
+function* bestTransformSteps(
   context: AlignContext,
   earlier: readonly Piece[],
   rotations: readonly number[],
-  at: Matrix | null = null,
+  at: Matrix = IDENTITY,
 ): Steps<BestTransform> {
-  const { tol, diag, fb } = context
+  const { reach, fb, index } = context
   const laterCount = fb.length
   const fa = yield* phase(signaturesSteps(earlier, context), 0, 0.1)
-  let best = { ...NO_AGREEMENT, degrees: 0 }
-  let atVotes = 0
+  const step = Math.max(1, Math.ceil(fa.length / JUDGES))
+  const still: Move = { degrees: rotationOf(at), dx: at[4], dy: at[5] }
+  let best = still
+  let agreeing = yield* index.agreeingSteps(fa, still, step)
+  let strongest = 0
   for (const [i, degrees] of rotations.entries()) {
     const progress = (share: number) => 0.1 + (0.9 * (i + share)) / rotations.length
-    const gathering = gatherVotesSteps(context, fa, degrees)
+    // What could still be better than a good move is seen in a part of the votes, too.
+    const every = 2 * agreeing * step > fa.length ? step : 1
+    const gathering = gatherVotesSteps(context, fa, degrees, every)
     const votes = yield* phase(gathering, progress(0), progress(0.4))
-    if (at && isSameRotation(degrees, rotationOf(at))) {
-      atVotes = (yield* votesNearSteps(votes, { x: at[4], y: at[5] }, tol, laterCount)).votes
+    const toReach = strongest / 2 / every
+    const seeking = peaksSteps(votes, { tol: reach, toReach })
+    for (const { dx, dy, votes: backing } of yield* phase(seeking, progress(0.4), progress(0.9))) {
+      strongest = Math.max(strongest, backing * every)
+      const move = { degrees, dx, dy }
+      const found = yield* index.agreeingSteps(fa, move, step)
+      if (found <= agreeing) continue
+      best = move
+      agreeing = found
     }
-    // Nobody could outvote what was found before.
-    if (votes.voters <= best.votes) continue
-    const seeking = peakSteps(votes, { extent: diag, tol, laterCount, toBeat: best.votes })
-    const peak = yield* phase(seeking, progress(0.4), progress(0.9))
-    if (peak.votes > best.votes) best = { ...peak, degrees }
   }
-  const { votes, confidence, degrees } = best
-  const [cos, sin] = turnBy(degrees)
+  const atVotes = yield* index.agreeingSteps(fa, still)
+  const votes = best === still ? atVotes : yield* index.agreeingSteps(fa, best)
+  const confidence = Math.min(1, votes / Math.max(1, Math.min(fa.length, laterCount)))
+  const { degrees } = best
   const isStill =
-    degrees % 360 === 0 && Math.max(Math.abs(best.dx), Math.abs(best.dy)) <= NO_MOVE * tol
+    degrees % 360 === 0 && Math.max(Math.abs(best.dx), Math.abs(best.dy)) <= NO_MOVE * reach
   const [dx, dy] = isStill ? [0, 0] : [best.dx, best.dy]
+  const [cos, sin] = turnBy(degrees)
   const m: Matrix = [cos, sin, 0 - sin, cos, dx, dy]
   return { m, rot: wholeDegrees(degrees), dx, dy, votes, confidence, atVotes }
 }
@@ -325,9 +386,7 @@ export function estimateTransform(
   { tol = 1, rotations = QUARTER_TURNS }: EstimateOptions = {},
 ): Transform {
   const earlier = expandEntities(a)
-  const context = drain(alignContextSteps(earlier, expandEntities(b), Math.max(tol, 1e-9)))
-  const { atVotes: _, ...transform } = drain(bestTransformSteps(context, earlier, rotations))
-  return transform
+  return drain(alignSteps(earlier, expandEntities(b), Math.max(tol, 1e-9), rotations)).transform
 }
 
 /** As `estimateTransform`, for drawings that weren't turned. */

@@ -1,5 +1,6 @@
 /** What tells an object apart wherever it was moved: two drawings are aligned by what has the same signature. */
 import { DEG, dist, inTurn, TAU } from '../../geometry/matrix.ts'
+import type { Steps } from '../../model/steps.ts'
 import type { Entity, Matrix, Point } from '../../model/types.ts'
 
 /** An object as it can be found again: by what it is, how it is turned, and where. */
@@ -12,7 +13,7 @@ export interface Signature {
   isLine?: boolean
   x: number
   y: number
-  /** What its vote counts: a long line says more than a short one. */
+  /** What its vote counts: a long line says more than a short one, and 0 is no vote. */
   w: number
 }
 
@@ -46,9 +47,42 @@ export function rotationOf(m: Matrix): number {
   return 360 - degrees < 1e-9 ? 0 : degrees
 }
 
-/** The signature of an entity, its lengths rounded to `q`; null for what can't be told apart. */
+/** Where an entity of any kind lies: a point that moves and turns with it. */
+export function placeOf(e: Entity): Point | undefined {
+  if ('p1' in e) return e.p1
+  if ('c' in e) return e.c
+  if ('p' in e) return e.p ?? undefined
+  if ('vertices' in e) return e.vertices[0]
+  if ('pts' in e) return e.pts[0]
+  switch (e.type) {
+    case 'SPLINE':
+      return e.ctrl[0] ?? e.fit[0]
+    case 'HATCH': {
+      const [loop] = e.loops
+      const edge = loop?.segs?.[0]
+      if (!edge) return loop?.pts?.[0]
+      if (edge.type === 'line') return edge.p1
+      return edge.type === 'spline' ? (edge.ctrl[0] ?? edge.fit[0]) : edge.c
+    }
+    case 'MLEADER':
+      return e.textP
+    case 'MLINE':
+      return e.start
+    case 'PROXY':
+      return e.parts[0] && placeOf(e.parts[0])
+  }
+}
+
+/**
+ * The signature of an entity, its lengths rounded to `q`. What can't be told from others of its kind has no
+ * vote; it still shows whether a move puts it where one of its kind lies.
+ */
 export function alignFeature(e: Entity, q: number, longLine: number): Signature | null {
   const bin = (length: number) => Math.round(length / q)
+  const ofItsKind = (): Signature | null => {
+    const place = placeOf(e)
+    return place ? { ...at(e.type, place), w: 0 } : null
+  }
   const at = (k: string, { x, y }: Point, turn: number | null = null): Signature => ({
     k,
     turn,
@@ -61,7 +95,10 @@ export function alignFeature(e: Entity, q: number, longLine: number): Signature 
       const dx = e.p2.x - e.p1.x
       const dy = e.p2.y - e.p1.y
       const length = Math.sqrt(dx * dx + dy * dy)
-      if (!(length >= q)) return null
+      if (!(length >= q)) {
+        const middle = { x: (e.p1.x + e.p2.x) / 2, y: (e.p1.y + e.p2.y) / 2 }
+        return { ...at(e.type, middle), w: 0 }
+      }
       return {
         k: `L|${bin(length)}`,
         turn: Math.atan2(dy, dx) / DEG,
@@ -96,7 +133,7 @@ export function alignFeature(e: Entity, q: number, longLine: number): Signature 
       return at(`P|${vertices.length}|${e.closed ? 1 : 0}|${bin(length)}`, middle)
     }
     default:
-      return null
+      return ofItsKind()
   }
 }
 
@@ -150,5 +187,90 @@ export class Signatures {
     if (kind === FULL_TURN) return this.what[at] * TURNS + wholeDegrees(turn)
     const angle = (((turn % 180) + 180) % 180) * DEG
     return this.what[at] * TURNS + Math.round((TAU / 2 - angle < 1e-9 ? 0 : angle) * 1000)
+  }
+}
+
+/** A turn, and the move after it. */
+export interface Move {
+  degrees: number
+  dx: number
+  dy: number
+}
+
+/** Where so many lie together, one more or less says nothing. */
+const MOST_LOOKS = 256
+
+/** Finds the signatures of a drawing by what they say and where they lie. */
+export class SignatureIndex {
+  private readonly signatures: Signatures
+  private readonly reach: number
+  private readonly cell: number
+  private readonly keys: Float64Array
+  private readonly first: Int32Array
+  private readonly next: Int32Array
+
+  constructor(signatures: Signatures, reach: number) {
+    const { length } = signatures
+    this.signatures = signatures
+    this.reach = reach
+    this.cell = 4 * reach
+    this.keys = new Float64Array(length)
+    this.next = new Int32Array(length)
+    this.first = new Int32Array(2 ** Math.ceil(Math.log2(length + 2))).fill(-1)
+  }
+
+  *fillSteps(): Steps<void> {
+    const { signatures, cell, keys, first, next } = this
+    for (let i = 0; i < signatures.length; i++) {
+      if (i % 16_384 === 0) yield
+      keys[i] = signatures.keyAt(i, 0)
+      const column = Math.floor(signatures.x[i] / cell)
+      const bucket = this.bucketOf(keys[i], column, Math.floor(signatures.y[i] / cell))
+      next[i] = first[bucket]
+      first[bucket] = i
+    }
+  }
+
+  /** How many of the others a move puts on their like, of every `step`th one. */
+  *agreeingSteps(others: Signatures, { degrees, dx, dy }: Move, step = 1): Steps<number> {
+    const [cos, sin] = turnBy(degrees)
+    let count = 0
+    for (let i = 0; i < others.length; i += step) {
+      if (i % (8192 * step) === 0) yield
+      const x = cos * others.x[i] - sin * others.y[i] + dx
+      const y = sin * others.x[i] + cos * others.y[i] + dy
+      if (this.has(others.keyAt(i, degrees), x, y)) count += 1
+    }
+    return count
+  }
+
+  private has(key: number, x: number, y: number): boolean {
+    const { cell, reach } = this
+    const lastColumn = Math.floor((x + reach) / cell)
+    const lastRow = Math.floor((y + reach) / cell)
+    const firstRow = Math.floor((y - reach) / cell)
+    for (let column = Math.floor((x - reach) / cell); ; column = lastColumn) {
+      if (this.hasInCell(key, column, firstRow, x, y)) return true
+      if (lastRow > firstRow && this.hasInCell(key, column, lastRow, x, y)) return true
+      if (!(column < lastColumn)) return false
+    }
+  }
+
+  private hasInCell(key: number, column: number, row: number, x: number, y: number): boolean {
+    const { signatures, reach, keys, first, next } = this
+    let looks = MOST_LOOKS
+    for (let i = first[this.bucketOf(key, column, row)]; i >= 0 && looks > 0; i = next[i]) {
+      looks -= 1
+      if (keys[i] !== key || !(Math.abs(signatures.x[i] - x) <= reach)) continue
+      if (Math.abs(signatures.y[i] - y) <= reach) return true
+    }
+    return false
+  }
+
+  private bucketOf(key: number, column: number, row: number): number {
+    let hash = Math.imul(column | 0, 0x9e3779b1) ^ Math.imul(row | 0, 0x85ebca6b)
+    hash ^= Math.imul(key | 0, 0xc2b2ae35)
+    hash ^= hash >>> 15
+    return (Math.imul(hash, 0x27d4eb2f) >>> 8) & (this.first.length - 1)
   }
 }

@@ -1,6 +1,7 @@
 /**
- * Each pair of objects with the same signature votes for the move that would put one on the other. The move
- * that most objects agree on is found from coarse to fine, because no fine count of all votes would fit.
+ * Each pair of objects with the same signature votes for the move that would put one on the other. Votes are
+ * counted by cells as small as the tolerance, however far apart they lie: in larger ones the votes of many
+ * chance pairs outweigh those that agree.
  */
 import type { Steps } from '../../model/steps.ts'
 import type { Box } from '../../model/types.ts'
@@ -9,8 +10,6 @@ import type { Box } from '../../model/types.ts'
 export interface Votes extends VoteLists {
   /** How many objects of the earlier drawing there are. */
   n: number
-  /** How many of them have a vote. */
-  voters: number
 }
 
 interface VoteLists {
@@ -55,29 +54,14 @@ export interface Agreement {
   dy: number
   /** How many objects of the earlier drawing agree. */
   votes: number
-  /** Their share, from 0 to 1. */
-  confidence: number
 }
 
-export const NO_AGREEMENT: Agreement = { dx: 0, dy: 0, votes: 0, confidence: 0 }
+const NO_AGREEMENT: Agreement = { dx: 0, dy: 0, votes: 0 }
 
+/** How many cells are looked into. */
 const PEAK_SEEDS = 8
-const FINER = 8
-const FIRST_CELLS = 64
 const MAX_CELLS = 2 ** 22
 const VOTES_PER_STEP = 65_536
-
-/** What the votes within `tol` of a place agree on. */
-export function* votesNearSteps(
-  votes: Votes,
-  place: Place,
-  tol: number,
-  laterCount: number,
-): Steps<Agreement> {
-  const near = new ChosenVotes(votes)
-  yield* near.narrowSteps(place, tol)
-  return near.agreement(laterCount)
-}
 
 interface Place {
   x: number
@@ -195,7 +179,7 @@ class ChosenVotes {
     }
   }
 
-  agreement(laterCount: number): Agreement {
+  agreement(): Agreement {
     const { votes, length } = this
     if (!length) return NO_AGREEMENT
     const chosen = this.chosen.subarray(0, length)
@@ -210,7 +194,6 @@ class ChosenVotes {
       dx: median(votes.vx, chosen),
       dy: median(votes.vy, chosen),
       votes: count,
-      confidence: Math.min(1, count / Math.max(1, Math.min(votes.n, laterCount))),
     }
   }
 }
@@ -236,45 +219,90 @@ function median(offsets: Float64Array, chosen: Int32Array): number {
   return sample.sort()[sample.length >> 1]
 }
 
-interface Peak {
-  /** The size of both drawings together. */
-  extent: number
+interface Peaks {
   tol: number
-  laterCount: number
-  /** A peak with no more votes is of no interest. */
-  toBeat: number
+  /** Moves that fewer objects agree on are of no interest. */
+  toReach: number
 }
 
-/** What most objects agree on. */
-export function* peakSteps(
-  votes: Votes,
-  { extent, tol, laterCount, toBeat }: Peak,
-): Steps<Agreement> {
-  if (!votes.vx.length) return NO_AGREEMENT
-  const coarse = yield* new ChosenVotes(votes).bestCellsSteps(extent / FIRST_CELLS, PEAK_SEEDS)
-  let peak = NO_AGREEMENT
-  for (const [seed, start] of coarse.centres.entries()) {
+/** The moves that most objects agree on, in no order. */
+export function* peaksSteps(votes: Votes, { tol, toReach }: Peaks): Steps<Agreement[]> {
+  const peaks: Agreement[] = []
+  let most = toReach
+  for (const [seed, start] of (yield* heaviestCellsSteps(votes, 2 * tol)).entries()) {
     yield seed / PEAK_SEEDS
-    // Each vote counts at least one.
-    if (start.score <= Math.max(toBeat, peak.votes)) break
+    // What agrees may lie where four cells meet.
+    if (4 * start.score < most) break
     const near = new ChosenVotes(votes)
-    let { cell } = coarse
-    let centre: Place = start
-    yield* near.narrowSteps(centre, 1.5 * cell)
-    while (cell > tol && cell < Infinity && near.length) {
-      const finer = yield* near.bestCellsSteps(Math.max(cell / FINER, tol), 1)
-      cell = finer.cell
-      centre = finer.centres[0]
-      yield* near.narrowSteps(centre, 1.5 * cell)
-    }
+    yield* near.narrowSteps(start, 3 * tol)
+    const around = yield* near.bestCellsSteps(tol, 1)
     // Other votes may draw the centre so far aside that the peak itself would be out of reach.
     const heaviest = yield* near.bestCellsSteps(tol, 1, weightAt)
-    for (const place of [centre, ...heaviest.centres]) {
+    let peak = NO_AGREEMENT
+    for (const place of [...around.centres, ...heaviest.centres]) {
       const close = near.copy()
       yield* close.narrowSteps(place, tol)
-      const found = close.agreement(laterCount)
+      const found = close.agreement()
       if (found.votes > peak.votes) peak = found
     }
+    most = Math.max(most, peak.votes / 2)
+    if (peak.votes >= most) peaks.push(peak)
   }
-  return peak
+  return peaks
+}
+
+/**
+ * The cells with the most votes, best first. Cells share counters by chance, which at worst brings in one that
+ * isn't among the best.
+ */
+function* heaviestCellsSteps(votes: Votes, cell: number): Steps<BestCell[]> {
+  const { vx, vy, vw } = votes
+  const { length } = vx
+  const weights = new Float32Array(Math.min(2 ** Math.ceil(Math.log2(2 * length + 2)), MAX_CELLS))
+  for (let from = 0; from < length; from += VOTES_PER_STEP) {
+    weigh(weights, votes, cell, from, Math.min(from + VOTES_PER_STEP, length))
+    yield
+  }
+  const heaviest: { counter: number; score: number }[] = []
+  for (let counter = 0; counter < weights.length; counter++) {
+    if (counter % (4 * VOTES_PER_STEP) === 0) yield
+    const score = weights[counter]
+    if (!score || (heaviest.length === PEAK_SEEDS && score <= heaviest[PEAK_SEEDS - 1].score))
+      continue
+    const place = heaviest.findIndex((other) => other.score < score)
+    heaviest.splice(place < 0 ? heaviest.length : place, 0, { counter, score })
+    if (heaviest.length > PEAK_SEEDS) heaviest.pop()
+  }
+  const least = heaviest.at(-1)?.score ?? 0
+  const cells = new Map<string, BestCell>()
+  for (let i = 0; i < length; i++) {
+    if (i % VOTES_PER_STEP === 0) yield
+    const column = Math.floor(vx[i] / cell)
+    const row = Math.floor(vy[i] / cell)
+    const counter = counterOf(column, row, weights.length)
+    if (weights[counter] < least || !heaviest.some((one) => one.counter === counter)) continue
+    const key = `${column},${row}`
+    const known = cells.get(key)
+    if (known) known.score += vw[i]
+    else cells.set(key, { score: vw[i], x: (column + 0.5) * cell, y: (row + 0.5) * cell })
+  }
+  return [...cells.values()].sort((a, b) => b.score - a.score).slice(0, PEAK_SEEDS)
+}
+
+function weigh(
+  weights: Float32Array,
+  { vx, vy, vw }: Votes,
+  cell: number,
+  from: number,
+  to: number,
+): void {
+  for (let i = from; i < to; i++) {
+    weights[counterOf(Math.floor(vx[i] / cell), Math.floor(vy[i] / cell), weights.length)] += vw[i]
+  }
+}
+
+function counterOf(column: number, row: number, counters: number): number {
+  let hash = Math.imul(column | 0, 0x9e3779b1) ^ Math.imul(row | 0, 0x85ebca6b)
+  hash ^= hash >>> 15
+  return (Math.imul(hash, 0x27d4eb2f) >>> 8) & (counters - 1)
 }
