@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { eraseEntities, explodeEntities, setEntityProps } from '../edit/editCommands.ts'
 import { moveEntities, rotateEntities } from '../edit/transformCommands.ts'
+import { splineFromFit } from '../geometry/curves/splineFromFit.ts'
 import { compose, rotation, translation } from '../geometry/matrix.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
@@ -9,11 +10,13 @@ import {
   makeHatch,
   makeInsert,
   makeLine,
+  makeMText,
+  makePolyline,
   makeRect,
   makeText,
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import type { Document, Entity, Matrix, Point } from '../model/types.ts'
+import type { Document, Entity, Matrix, Point, SplineEntity } from '../model/types.ts'
 import { placed } from './alignment/moving.ts'
 import { compareChangeRows } from './changeList.ts'
 import { type CompareOptions, compareDocs } from './compare.ts'
@@ -123,15 +126,71 @@ test('a drawing saved by a release without transparency is the same', () => {
   expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
 })
 
-test('the name of a style is the same in any letter case', () => {
-  const named = (style: string) => drawing(makeText(at(0, 0), 5, 'Room', { style }))
-  expect(summary(compareDocs(named('Notes'), named('NOTES')))).toEqual([
-    '+0',
-    '-0',
-    '~0',
-    'p0',
-    '=1',
-  ])
+const passing = [at(0, 0), at(30, 40), at(80, 20), at(120, 90)]
+const curve = splineFromFit(passing, false)
+const spline = (fields: Partial<SplineEntity>): Entity => ({
+  ...makeCircle(at(0, 0), 1),
+  ...{ type: 'SPLINE', degree: 3, ctrl: [], knots: [], weights: null, fit: [], closed: false },
+  ...(fields as object),
+})
+const controls = { ctrl: curve?.ctrl, knots: curve?.knots }
+const multiline = (styleH: string): Entity => ({
+  ...makeCircle(at(0, 0), 1),
+  ...{ type: 'MLINE', styleH, styleName: 'WALL', scale: 1, just: 0, flags: 1 },
+  ...{ start: at(0, 0), verts: [] },
+})
+const tag = (flags: number, prompt = 'Which?') =>
+  Object.assign(makeText(at(0, 0), 5, 'NO'), { attdef: { tag: 'NO', prompt, default: '', flags } })
+const cell = (text: string) => makeMText(at(50, 94), 6, text, { attach: 5, width: 90 })
+const table = (text: string) => {
+  const made = drawing(makeInsert('*T1', at(0, 0)))
+  addBlock(made, '*T1', at(0, 0), [makeLine(at(0, 80), at(100, 80)), cell(text)])
+  return made
+}
+const picture = drawing({
+  ...makeCircle(at(0, 0), 1),
+  ...{ type: 'PROXY', name: 'ACAD_TABLE' },
+  parts: [makePolyline([at(0, 80), at(100, 80)], false), makeText(at(41, 91), 6, 'Door')],
+} as Entity)
+
+test.each<[string, Document, Document, Document]>([
+  [
+    'the name of a style in other letters',
+    drawing(makeText(at(0, 0), 5, 'Room', { style: 'Notes' })),
+    drawing(makeText(at(0, 0), 5, 'Room', { style: 'NOTES' })),
+    drawing(makeText(at(0, 0), 5, 'Rooms', { style: 'NOTES' })),
+  ],
+  [
+    'a spline by the points that it passes through',
+    drawing(spline({ fit: passing })),
+    drawing(spline(controls)),
+    drawing(spline({ ...controls, ctrl: curve?.ctrl.with(2, at(60, 60)) })),
+  ],
+  [
+    'a spline without its directions at the ends',
+    drawing(spline({ fit: passing })),
+    drawing(spline({ ...controls, ctrl: curve?.ctrl.with(1, at(3, 30)), fit: passing })),
+    drawing(spline({ ...controls, ctrl: curve?.ctrl.with(1, at(3, 30)), fit: passing.slice(1) })),
+  ],
+  [
+    'the style of a multiline under another handle',
+    drawing(multiline('1A')),
+    drawing(multiline('2B')),
+    drawing({ ...multiline('1A'), scale: 2 } as Entity),
+  ],
+  [
+    'an attribute definition as invisible',
+    drawing(tag(1)),
+    drawing(tag(0)),
+    drawing(tag(0, 'Where?')),
+  ],
+  ['a table as a picture', picture, table('Door'), table('Gate')],
+])('%s is no change, another content is', (_, a, b, changed) => {
+  const differs = (later: Document) => {
+    const { added, removed, changed: pairs } = compareDocs(a, later, { tol: 1 })
+    return added.length + removed.length + pairs.length > 0
+  }
+  expect([differs(b), differs(changed)]).toEqual([false, true])
 })
 
 test('an object of another program is compared by its picture, not by what a file calls it', () => {

@@ -18,6 +18,7 @@ import {
   within,
 } from './features.ts'
 import { CompareGrid } from './grid.ts'
+import { otherForms } from './otherForms.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
 import { expandSteps, hiddenIn, MAX_PIECES, makePiece, type Piece } from './pieces.ts'
@@ -84,7 +85,8 @@ export function* compareSteps(
   // First come, first served would shift whole rows of objects shorter than the tolerance onto their neighbours.
   const twins: (Feature | null)[] = fa.map(() => null)
   yield* phase(equalSteps(fa, fb, EXACT_SHARE * tol, twins), 0.78, 0.81)
-  yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.831)
+  yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.825)
+  yield* phase(storedOtherwiseSteps([a, piecesA, fa], [b, piecesB, fb], tol, twins), 0.825, 0.831)
   const leftA = fa.filter(({ isTaken }) => !isTaken)
   const leftB = fb.filter(({ isTaken }) => !isTaken)
   yield
@@ -240,6 +242,35 @@ function* equalSteps(
     if (looked < 1024) continue
     looked = 0
     yield 0.3 + (0.7 * i) / earlier.length
+  }
+}
+
+/** Finds twins among what one file stores in another form than the other does. */
+function* storedOtherwiseSteps(
+  [a, piecesA, earlier]: readonly [Document, readonly Piece[], readonly Feature[]],
+  [b, piecesB, later]: readonly [Document, readonly Piece[], readonly Feature[]],
+  tol: number,
+  twins: (Feature | null)[],
+): Steps<void> {
+  const formsA = otherForms(a, piecesA, earlier)
+  const formsB = otherForms(b, piecesB, later)
+  yield
+  for (const [plain, full] of [
+    [formsA.plain, formsB.full],
+    [formsA.full, formsB.plain],
+  ]) {
+    const found: (Feature | null)[] = plain.map(() => null)
+    const forms = (side: typeof plain) => side.map(({ form }) => form)
+    if (plain.length && full.length) yield* equalSteps(forms(plain), forms(full), tol, found)
+    const places = new Map(full.map(({ form, at }) => [form, at]))
+    for (const [i, form] of found.entries()) {
+      if (!form) continue
+      const { at } = plain[i]
+      const twin = later[places.get(form) ?? 0]
+      twins[at] = twin
+      twin.isTaken = true
+      earlier[at].isTaken = true
+    }
   }
 }
 

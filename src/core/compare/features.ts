@@ -4,8 +4,9 @@
  */
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
+import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { BYLAYER, mmPerUnit } from '../model/document.ts'
-import type { Color, Document, Entity } from '../model/types.ts'
+import type { Color, Document, Entity, SplineEntity } from '../model/types.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
 import { layerOf } from './layers.ts'
@@ -109,7 +110,8 @@ export class KnownTexts {
 const NO_LENGTHS: number[] = []
 
 export function feature(e: Entity, doc: Document, hid = false, texts = new KnownTexts()): Feature {
-  const { pts, sc, identity, sized } = new Reading(e, texts.comparedFields(e))
+  const compared = asDrawn(e, doc)
+  const { pts, sc, identity, sized } = new Reading(compared, texts.comparedFields(compared))
   if (e.type === 'DIMENSION') {
     const box = boxOrNull(e, doc)
     if (finiteBox(box)) pts.push(box.minx, box.miny, box.maxx, box.maxy)
@@ -131,6 +133,39 @@ export function feature(e: Entity, doc: Document, hid = false, texts = new Known
     ax: pts[0] ?? 0,
     ay: pts[1] ?? 0,
     isTaken: false,
+  }
+}
+
+/** The entity with what it is drawn with in place of what its file says of that. */
+function asDrawn(e: Entity, doc: Document): Entity {
+  switch (e.type) {
+    case 'TEXT':
+    case 'MTEXT':
+      return doc.textStyles.has((e.style || 'STANDARD').toUpperCase())
+        ? e
+        : { ...e, style: 'STANDARD' }
+    case 'SPLINE':
+      return controlled(e)
+    default:
+      return e
+  }
+}
+
+/** A spline by its control points alone, whether its file has those or the points it passes through. */
+function controlled(e: SplineEntity): Entity {
+  const curve = nurbsOf(e)
+  if (!curve) return e
+  const { startTan: _, endTan: __, ...own } = e
+  const { p: degree, P, U } = curve
+  const [first, last] = [U[0], U[U.length - 1]]
+  const isWeighted = P.some(({ w }) => Math.abs(w / P[0].w - 1) > 1e-12)
+  return {
+    ...own,
+    degree,
+    ctrl: P.map(({ x, y, w }) => ({ x: x / w, y: y / w })),
+    knots: U.map((knot) => (knot - first) / (last - first)),
+    weights: isWeighted ? P.map(({ w }) => w / P[0].w) : null,
+    fit: [],
   }
 }
 
@@ -170,11 +205,12 @@ function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
   const layer = layerOf(doc, e.layer)
   const isByLayer = !linetype || /^bylayer$/i.test(linetype)
   const drawnLinetype = isByLayer ? layer?.linetype : linetype
+  const pattern = (drawnLinetype ?? '').toUpperCase()
   const drawnLineweight = lineweight === -1 ? layer?.lineweight : lineweight
   return [
     e.layer,
     (color === BYLAYER ? layer?.color : color) || 7,
-    (drawnLinetype ?? 'CONTINUOUS').toUpperCase().replace(/^BYBLOCK$/, 'CONTINUOUS'),
+    doc.linetypes.has(pattern) ? pattern : 'CONTINUOUS',
     drawnLineweight === -2 ? -3 : (drawnLineweight ?? -3),
     e.ltscale ?? 1,
     hid ? 1 : 0,

@@ -59,10 +59,15 @@ const OWN_KEYS: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
   MTEXT: new Set(['rot', 'widthFactor', 'oblique']),
   HATCH: new Set(['patternType', 'crossed']),
   INSERT: new Set(['sx', 'sy', 'rot']),
+  // The name of its style says the same in every file.
+  MLINE: new Set(['styleH']),
   DIMENSION: new Set(['block', 'raw', 'textRot']),
   // One file knows its class, another only that it has one.
   PROXY: new Set(['name', 'raw', 'names']),
 }
+
+/** What makes an attribute invisible: one file says it of its definition, too, which shows all the same. */
+const ATTRIBUTE_INVISIBLE = 1
 
 /** Moving and turning leave so much rounding in numbers and angles that were whole. */
 const ROUNDING = 1e-9
@@ -126,6 +131,10 @@ export class Reading {
       (member) => !(isPoint && (member === 'x' || member === 'y')) && !NESTED_SKIP_KEYS.has(member),
     )
     if (members.length > 1) members.sort()
-    for (const member of members) this.value(member, record[member], isLocal)
+    for (const member of members) {
+      const value = record[member]
+      const isFlags = key === 'attdef' && member === 'flags' && typeof value === 'number'
+      this.value(member, isFlags ? value & ~ATTRIBUTE_INVISIBLE : value, isLocal)
+    }
   }
 }

@@ -7,10 +7,16 @@ import { clipOn, clipPolygon } from '../geometry/clip/clipPolygon.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { apply } from '../geometry/matrix.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
-import { makePolyline } from '../model/entities.ts'
+import { makeLine, makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { DimensionEntity, Document, Entity, InsertEntity } from '../model/types.ts'
+import type {
+  DimensionEntity,
+  Document,
+  Entity,
+  InsertEntity,
+  ProxyEntity,
+} from '../model/types.ts'
 import { layerOf } from './layers.ts'
 
 export interface Piece {
@@ -27,12 +33,13 @@ export interface Piece {
   still: Entity | null
   /** The boundary of a clipped INSERT: compared like the rest, though the drawing needn't show it. */
   isClip: boolean
+  isInTable: boolean
 }
 
 const NOTHING_AROUND: readonly string[] = []
 
 export function makePiece(e: Entity, top = e, outer = NOTHING_AROUND): Piece {
-  return { e, top, outer, isHidden: false, group: -1, still: null, isClip: false }
+  return { e, top, outer, isHidden: false, group: -1, still: null, isClip: false, isInTable: false }
 }
 
 /** How many INSERTs may lie in one another; the next one is a piece as it is. */
@@ -52,7 +59,11 @@ export function* expandSteps(
   const expansion = new Expansion(doc, most)
   for (const [done, top] of entities.entries()) {
     if (isExpandable(top)) yield* expansion.expand(top, top, NOTHING_AROUND)
-    else expansion.add(makePiece(top))
+    else if (isTablePicture(top)) {
+      for (const part of top.parts.map(asInTable)) {
+        if (!isPointless(part)) expansion.add({ ...makePiece(part), isInTable: true })
+      }
+    } else expansion.add(makePiece(top))
     if (expansion.isPauseDue()) yield done / entities.length
   }
   return expansion.pieces
@@ -60,6 +71,26 @@ export function* expandSteps(
 
 export function expandEntities(doc: Document, entities?: readonly Entity[]): Piece[] {
   return drain(expandSteps(doc, entities))
+}
+
+/** Some converters keep only the picture that a drawing saved of a table, others the block that shows it. */
+const isTablePicture = (e: Entity): e is ProxyEntity =>
+  e.type === 'PROXY' && e.name === 'ACAD_TABLE'
+
+/** The block of a table has no name of its own, and another prefix once it was saved as a plain block. */
+const TABLE_BLOCK = /^\*[TU]\d/i
+
+/** Tables hold a hidden line without length, which their pictures hold, too. */
+const isPointless = (e: Entity): boolean =>
+  e.type === 'LINE' && e.p1.x === e.p2.x && e.p1.y === e.p2.y
+
+/** Pictures draw the lines of a table as polylines. */
+function asInTable(part: Entity): Entity {
+  if (part.type !== 'LWPOLYLINE' || part.vertices.length !== 2 || part.vertices[0].bulge)
+    return part
+  const [{ x, y }, end] = part.vertices
+  const { layer, color, linetype, lineweight, ltscale } = part
+  return makeLine({ x, y }, { x: end.x, y: end.y }, { layer, color, linetype, lineweight, ltscale })
 }
 
 type Expandable = InsertEntity | DimensionEntity
@@ -99,10 +130,15 @@ class Expansion {
       return
     }
     const outer = [...around, e.layer]
+    const isInTable = e.type === 'INSERT' && TABLE_BLOCK.test(e.block)
     for (const child of children) {
+      if (child.invisible && isPointless(child)) continue
       inherit(child, e, this.doc)
       if (isExpandable(child)) yield* this.expand(child, top, outer)
-      else this.add(makePiece(child, top, outer))
+      else
+        this.add(
+          isInTable ? { ...makePiece(child, top, outer), isInTable } : makePiece(child, top, outer),
+        )
       if (this.isPauseDue()) yield
     }
     if (e.type === 'INSERT' && clipOn(e))
