@@ -1,9 +1,9 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
-import { addEntity, newDocument } from '../src/core/model/document.ts'
-import { makeCircle, makeLine, makeText } from '../src/core/model/entities.ts'
+import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeCircle, makeInsert, makeLine, makeText } from '../src/core/model/entities.ts'
 import type { Entity } from '../src/core/model/types.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
@@ -145,4 +145,38 @@ test('while a compare runs its drawings stay open, and its Cancel comes back aft
     () => document.getElementById('toast')?.textContent === 'Compare cancelled.',
   )
   expect(await hand.page.evaluate(() => app.tabs.length)).toBe(tabs)
+})
+
+test('a reference whose file changed is named, also when it is not loaded for the compare', async () => {
+  const { dialogs, folder } = quillmere()
+  const paths: string[] = []
+  for (const [revision, end] of Object.entries({ before: 5, after: 6 })) {
+    const sheet = newDocument()
+    sheet.units = 6
+    await mkdir(join(folder, revision))
+    for (const [name, length] of Object.entries({ GROUND: end, SITE: 3 })) {
+      addBlock(sheet, name).xref = { path: `./${name}.dxf`, status: 'pending' }
+      addEntity(sheet, makeInsert(name, p(0, 0)))
+      const plan = newDocument()
+      addEntity(plan, makeLine(p(0, 0), p(length, 0)))
+      await writeFile(join(folder, revision, `${name}.dxf`), writeDxf(plan))
+    }
+    paths.push(join(folder, revision, `${revision}.dxf`))
+    await writeFile(paths[paths.length - 1], writeDxf(sheet))
+  }
+  dialogs.answerNext([paths[0]])
+  await hand.page.evaluate(() => app.open())
+  await hand.type('compare')
+  dialogs.answerNext([paths[1]])
+  await hand.page.click('#cmp-a + button')
+  await hand.page.waitForFunction(() =>
+    document
+      .querySelector<HTMLSelectElement>('#cmp-a')
+      ?.selectedOptions[0].text.startsWith('after'),
+  )
+  await button('Compare')
+  await result()
+  expect(await text('#compare-panel .counts')).toContain('What GROUND, SITE hold was not compared.')
+  expect(await hand.toast()).toMatch(/The files of these references differ: GROUND$/)
+  expect(await text('#compare-panel .position')).toBe('No differences but in references')
 })

@@ -27,7 +27,14 @@ import { savePathIn } from '../app/fileNames.ts'
 import { api } from '../bridge.ts'
 import { el, type StagePanel, select, stagePanel, toast } from '../dialogs/kit.ts'
 import { type CompareState, compares } from './compareState.ts'
-import { clusterText, offsetText, positionText, realignedLines } from './panelTexts.ts'
+import {
+  clusterText,
+  offsetText,
+  otherReferencesText,
+  positionText,
+  realignedLines,
+  referencesText,
+} from './panelTexts.ts'
 
 const CLUSTER_PAGE = 200
 const REGROUP = 'Group changes'
@@ -254,7 +261,7 @@ export class ComparePanel {
 
   private showPosition(): void {
     if (!this.state) return
-    this.position.textContent = positionText(this.state.r, this.current)
+    this.position.textContent = positionText(this.state, this.current)
     this.list.querySelector('[aria-selected=true]')?.setAttribute('aria-selected', 'false')
     if (this.current === null) return
     const row = this.list.children[this.current]
@@ -367,7 +374,7 @@ function clusterRow(cluster: Cluster, index: number): HTMLElement {
   )
 }
 
-function countLines({ r, nameA, nameB }: CompareState): HTMLElement[] {
+function countLines({ r, nameA, nameB, otherReferences }: CompareState): HTMLElement[] {
   const counts = [
     ['added', 'Added', r.added],
     ['removed', 'Removed', r.removed],
@@ -378,6 +385,8 @@ function countLines({ r, nameA, nameB }: CompareState): HTMLElement[] {
   const notCompared = [
     r.ignored && `${r.ignored} pieces on ignored layers not compared`,
     r.leftOut && `Objects of kinds that cannot be compared: ${r.leftOut}`,
+    r.references.length && referencesText(r.references),
+    otherReferences.length && otherReferencesText(otherReferences),
   ]
   return [
     el('p', { text: `A: ${nameA}  →  B: ${nameB}` }),

@@ -15,6 +15,8 @@ export interface CompareState {
   nameB: string
   /** The file of A: the change list is offered beside it. */
   pathA: string | null
+  /** The external references whose files differ. */
+  otherReferences: string[]
   align: Alignment
   view: CompareView
   showProps: boolean

@@ -50,10 +50,22 @@ export function clusterText({ added, removed, changed, moved, unbounded }: Clust
   return group + counts.filter(Boolean).join(', ')
 }
 
-export function positionText(r: CompareResult, current: number | null): string {
+export function referencesText(names: readonly string[]): string {
+  return `A reference is one piece. What ${names.join(', ')} ${names.length === 1 ? 'holds' : 'hold'} was not compared.`
+}
+
+export function otherReferencesText(names: readonly string[]): string {
+  return `The files of these references differ: ${names.join(', ')}`
+}
+
+export function positionText(
+  { r, otherReferences }: Pick<CompareState, 'r' | 'otherReferences'>,
+  current: number | null,
+): string {
   const { clusters, added, removed, changedGeometry, changedProps } = r
   if (clusters.length) return `${current === null ? '–' : current + 1} of ${clusters.length}`
   const differences = added.length + removed.length + changedGeometry.length
   if (differences) return `${differences} differences`
-  return changedProps.length ? `${changedProps.length} property-only changes` : 'No differences'
+  if (changedProps.length) return `${changedProps.length} property-only changes`
+  return otherReferences.length ? 'No differences but in references' : 'No differences'
 }

@@ -19,7 +19,9 @@ import { message, progressToast, toast } from '../dialogs/kit.ts'
 import { chooseDrawings } from './chooseDrawings.ts'
 import { applyShowProps } from './comparePanel.ts'
 import { type Alignment, type CompareState, compares } from './compareState.ts'
+import { otherReferencesText } from './panelTexts.ts'
 import { type PickedPoints, pickPoints } from './pickPoints.ts'
+import { differingReferences } from './references.ts'
 
 const CANCELLED = 'Compare was cancelled.'
 /** What an object takes while it is compared, and on the drawing of the result. */
@@ -45,6 +47,7 @@ async function runCompare(app: App): Promise<void> {
   const shown = await showComparison(app, a.doc, b.doc, a.label, b.label, {
     align,
     pathA: a.tab?.file.path ?? a.file.path,
+    pathB: b.tab?.file.path ?? b.file.path,
     opts: compareOptions(align, tol, points, extra),
   })
   if (shown && !shown.doc.units) shown.assumedUnits = units
@@ -71,6 +74,7 @@ function compareOptions(
 interface ComparisonOptions {
   align?: Alignment
   pathA?: string | null
+  pathB?: string | null
   opts?: CompareOptions
 }
 
@@ -84,6 +88,7 @@ async function showComparison(
   {
     align = 'auto',
     pathA = null,
+    pathB = null,
     opts = compareOptions('auto', defaultTolerance(b.units), null),
   }: ComparisonOptions = {},
 ): Promise<DocState | null> {
@@ -108,6 +113,11 @@ async function showComparison(
     const maxPieces = Math.min(roomBeside(drawings) / BYTES_PER_PIECE, MAX_PIECES)
     const comparing = compareSteps(before.doc, after.doc, { maxPieces, ...opts })
     const r = await runSliced(comparing, slices(0, 0.8))
+    const otherReferences = await differingReferences(
+      r.references,
+      { doc: before.doc, path: pathA },
+      { doc: after.doc, path: pathB },
+    )
     const date = new Date().toISOString().slice(0, 10)
     const building = buildCompareSteps(before.doc, after.doc, r, { nameA, nameB, date })
     const doc = await runSliced(building, slices(0.8, 0.9))
@@ -121,6 +131,7 @@ async function showComparison(
       nameA,
       nameB,
       pathA,
+      otherReferences,
       align,
       view: 'differences',
       showProps: compares.showProps,
@@ -141,7 +152,8 @@ async function showComparison(
       `${r.changedGeometry.length} changed`,
       `${r.changedProps.length} property-only (pieces)`,
     ]
-    toast(counts.join(', '), 3000)
+    const others = otherReferences.length ? `. ${otherReferencesText(otherReferences)}` : ''
+    toast(counts.join(', ') + others, others ? 8000 : 3000)
     return tab
   } catch (error) {
     endProgress()

@@ -49,7 +49,8 @@ export async function importFromFile(app: AppHost): Promise<void> {
 
     const known = new Set(allMarkups(tab.doc).map(({ uid }) => uid))
     const result = importMarkups(session, source, choice)
-    app.toast(importReport(result), 6000)
+    // Numbers to look up take longer to read.
+    app.toast(importReport(result), result.answeredOtherwise.length ? 15_000 : 6000)
     if (!result.imported) return
     const isNew = ({ uid }: Markup) => !known.has(uid)
     const { markupPanel } = app
@@ -141,8 +142,10 @@ async function importDialog(
 }
 
 function importReport(result: ImportResult): string {
-  const { imported, answered, numberCollisions } = result
-  const other = answered ? ` (${answered} of them answered differently there)` : ''
+  const { imported, answeredOtherwise, numberCollisions } = result
+  const other = answeredOtherwise.length
+    ? ` (answered differently there: ${answeredOtherwise.join(', ')})`
+    : ''
   const skipped = [
     result.skippedClosed && `${result.skippedClosed} closed`,
     result.skippedDuplicate && `${result.skippedDuplicate} already here${other}`,

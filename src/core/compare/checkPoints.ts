@@ -5,7 +5,7 @@ import { finiteBox } from '../geometry/boxes.ts'
 import { DEG, ellipsePoint, inTurn, TAU, unionBox } from '../geometry/matrix.ts'
 import type { Box, Document, Entity, Point, Vertex } from '../model/types.ts'
 
-/** How far along an endless line its direction is checked. */
+/** How far along an endless line, or an axis of a reference, its direction is checked. */
 const FAR = 1e6
 
 /** Adds the check points of an entity to a flat list. */
@@ -79,8 +79,9 @@ interface BlockSizes {
 
 const sizes = new WeakMap<Document, BlockSizes>()
 
-/** How far a block reaches from its base point, at least 1. */
+/** How far a block reaches from its base point, at least 1. What a reference holds may not be loaded. */
 function blockSize(doc: Document, name: string): number {
+  if (doc.blocks.get(name)?.xref) return FAR
   let own = sizes.get(doc)
   if (!own) {
     own = { known: new Map(), walker: new BlockWalker() }

@@ -96,8 +96,15 @@ export function* compareSteps(
   const groupA = new Map<Entity, number>()
   for (const { e, group } of piecesA) if (group >= 0) groupA.set(e, group)
   const clips = new Set<Entity>()
-  for (const pieces of [piecesA, piecesB]) {
-    for (const { e, isClip } of pieces) if (isClip) clips.add(e)
+  const references = new Set<string>()
+  for (const [doc, pieces] of [
+    [a, piecesA],
+    [b, piecesB],
+  ] as const) {
+    for (const { e, isClip } of pieces) {
+      if (isClip) clips.add(e)
+      if (e.type === 'INSERT' && doc.blocks.get(e.block)?.xref) references.add(e.block)
+    }
   }
   const movedPairs: ChangedPair[] = []
   const same: CompareResult['same'] = []
@@ -130,6 +137,7 @@ export function* compareSteps(
     clusters: [],
     ignored: shown.ignored,
     leftOut,
+    references: [...references],
     offset,
     realigned,
     topM: alignment.topM,

@@ -66,6 +66,8 @@ export interface CompareResult extends Changes {
   ignored: number
   /** Objects of kinds that have no picture here, or can't be moved onto the other drawing. */
   leftOut: number
+  /** The names of external references among the objects: each is one, whatever its file holds. */
+  references: string[]
   offset: Offset
   realigned: MovedGroup[]
   topM: ReadonlyMap<Entity, Matrix>

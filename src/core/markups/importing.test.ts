@@ -73,7 +73,7 @@ test('two reviewers are merged without losing or doubling a markup, wherever it 
     imported: 2,
     skippedClosed: 1,
     skippedDuplicate: 0,
-    answered: 0,
+    answeredOtherwise: [],
     skippedNoLayout: 1,
     numberCollisions: [3],
   })
@@ -83,7 +83,7 @@ test('two reviewers are merged without losing or doubling a markup, wherever it 
 
   setMarkupStatus(ours, listMarkups(shown)[0].uid, 'In progress')
   const again = importMarkups(ours, source)
-  expect(again).toMatchObject({ imported: 1, skippedDuplicate: 2, answered: 1 })
+  expect(again).toMatchObject({ imported: 1, skippedDuplicate: 2, answeredOtherwise: [8] })
   const ids = [model, shown].flatMap((doc) => doc.entities.map(({ id }) => id))
   expect(new Set(ids).size).toBe(ids.length)
   while (ours.undo());

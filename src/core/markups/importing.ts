@@ -112,9 +112,9 @@ export interface ImportOptions {
 export interface ImportResult {
   imported: number
   skippedClosed: number
-  /** Markups that the drawing has already; `answered` of them say something else there. */
+  /** Markups that the drawing has already, and the numbers here of those that say something else there. */
   skippedDuplicate: number
-  answered: number
+  answeredOtherwise: number[]
   skippedNoLayout: number
   /** Numbers that the drawing had already used. */
   numberCollisions: number[]
@@ -135,7 +135,7 @@ export function importMarkups(
     imported: 0,
     skippedClosed: 0,
     skippedDuplicate: 0,
-    answered: 0,
+    answeredOtherwise: [],
     skippedNoLayout: 0,
     numberCollisions: [],
   }
@@ -149,7 +149,7 @@ export function importMarkups(
         result.skippedClosed += 1
       } else if (known) {
         result.skippedDuplicate += 1
-        if (saying(known) !== saying(data)) result.answered += 1
+        if (saying(known) !== saying(data)) result.answeredOtherwise.push(known.no)
       } else if (!to) result.skippedNoLayout += 1
       else {
         for (const part of parts) added.push(placed(part, m))
