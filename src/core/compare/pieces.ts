@@ -5,7 +5,7 @@
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { clipOn, clipPolygon } from '../geometry/clip/clipPolygon.ts'
 import { explodeSteps } from '../geometry/explode.ts'
-import { apply } from '../geometry/matrix.ts'
+import { apply, dist } from '../geometry/matrix.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { makeLine, makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
@@ -80,9 +80,12 @@ const isTablePicture = (e: Entity): e is ProxyEntity =>
 /** The block of a table has no name of its own, and another prefix once it was saved as a plain block. */
 const TABLE_BLOCK = /^\*[TU]\d/i
 
+/** Moving leaves so much of a point. */
+const ROUNDING = 1e-9
+
 /** Tables hold a hidden line without length, which their pictures hold, too. */
 const isPointless = (e: Entity): boolean =>
-  e.type === 'LINE' && e.p1.x === e.p2.x && e.p1.y === e.p2.y
+  e.type === 'LINE' && dist(e.p1, e.p2) <= ROUNDING * (1 + Math.abs(e.p1.x) + Math.abs(e.p1.y))
 
 /** Pictures draw the lines of a table as polylines. */
 function asInTable(part: Entity): Entity {

@@ -54,6 +54,17 @@ test('a move that one object asks for is not believed when all others stay', () 
   expect(estimateTransform(named(0), named(5))).toMatchObject({ dx: 0, dy: 0, votes: 300 })
 })
 
+test('what two other drawings share by chance moves neither', () => {
+  const scattered = (seed: number) =>
+    drawing(
+      Array.from({ length: 300 }, (_, i) => {
+        const place = at((i * i * seed) % 997, (i * i * i + seed) % 991)
+        return makeCircle(place, 1 + (i % 40))
+      }),
+    )
+  expect(estimateTransform(scattered(7), scattered(13))).toMatchObject({ rot: 0, dx: 0, dy: 0 })
+})
+
 test('what is everywhere the same proposes no move, and stays where it is', () => {
   const hatching = drawing(Array.from({ length: 100 }, (_, i) => makeLine(at(i, 0), at(i, 50))))
   expect(estimateOffset(hatching, hatching)).toEqual({ dx: 0, dy: 0, votes: 100, confidence: 1 })

@@ -103,6 +103,8 @@ function* diagonalSteps(earlier: readonly Piece[], later: readonly Piece[]): Ste
 
 /** In a drawing as small as some thousand tolerances, objects must lie closer than that to be told apart. */
 const REACH_SHARE = 1e-4
+/** What was drawn anew may lie that far aside; with more, any two drawings would agree. */
+const ROUGH_SHARE = 1e-3
 
 interface Aligned {
   context: AlignContext
@@ -125,8 +127,8 @@ export function* alignSteps(
     reach < tol ? 0.5 : 1,
   )
   if (reach === tol || 2 * transform.votes >= earlier.length) return { context, transform }
-  // Drawn anew, everything may lie a little aside.
-  const roughly = yield* phase(contextSteps(later, { tol, reach: tol, diag }), 0.5, 0.6)
+  const further = Math.min(tol, ROUGH_SHARE * diag)
+  const roughly = yield* phase(contextSteps(later, { tol, reach: further, diag }), 0.5, 0.6)
   const seeking = bestTransformSteps(roughly, earlier, rotations, transform.m)
   const { atVotes, ...rough } = yield* phase(seeking, 0.6, 1)
   return rough.votes > atVotes ? { context: roughly, transform: rough } : { context, transform }
@@ -252,6 +254,9 @@ interface BestTransform extends Transform {
   atVotes: number
 }
 
+/** A move that puts so many objects on their like is no chance. */
+const CLEAR_SHARE = 0.1
+
 /** So many objects tell which of two moves is better. */
 const JUDGES = 20_000
 
@@ -273,6 +278,7 @@ function* bestTransformSteps(
   const still: Move = { degrees: rotationOf(at), dx: at[4], dy: at[5] }
   let best = still
   let agreeing = yield* index.agreeingSteps(fa, still, step)
+  let nextBest = 0
   let strongest = 0
   for (const [i, degrees] of rotations.entries()) {
     const progress = (share: number) => 0.1 + (0.9 * (i + share)) / rotations.length
@@ -286,11 +292,16 @@ function* bestTransformSteps(
       strongest = Math.max(strongest, backing * every)
       const move = { degrees, dx, dy }
       const found = yield* index.agreeingSteps(fa, move, step)
+      if (!isSameMove(move, best, 4 * reach))
+        nextBest = Math.max(nextBest, Math.min(found, agreeing))
       if (found <= agreeing) continue
       best = move
       agreeing = found
     }
   }
+  // Any two drawings have something that agrees by chance, as well in one place as in another.
+  const smaller = Math.min(fa.length, laterCount)
+  if (agreeing * step < CLEAR_SHARE * smaller && agreeing < 2 * nextBest) best = still
   const atVotes = yield* index.agreeingSteps(fa, still)
   const votes = best === still ? atVotes : yield* index.agreeingSteps(fa, best)
   const confidence = Math.min(1, votes / Math.max(1, Math.min(fa.length, laterCount)))
@@ -302,6 +313,9 @@ function* bestTransformSteps(
   const m: Matrix = [cos, sin, 0 - sin, cos, dx, dy]
   return { m, rot: wholeDegrees(degrees), dx, dy, votes, confidence, atVotes }
 }
+
+const isSameMove = (a: Move, b: Move, reach: number): boolean =>
+  isSameRotation(a.degrees, b.degrees) && Math.hypot(a.dx - b.dx, a.dy - b.dy) <= reach
 
 function isSameRotation(a: number, b: number): boolean {
   const apart = Math.abs(a - b) % 360
