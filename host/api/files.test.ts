@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -81,8 +81,20 @@ test.each([
 ])('a DXF named %s is saved as %s', async (chosen, name) => {
   dialogs.answerNext(at(chosen))
   const saved = await shell.request('saveFile', { bytes: bytes('new'), filters })
-  expect(saved).toEqual({ path: at(name), backup: null })
+  const warning = 'The file is named plan.dxf, because it is a DXF file.'
+  const isTold = chosen === 'plan.dwg'
+  expect(saved).toEqual({ path: at(name), backup: null, ...(isTold && { warning }) })
   expect(await readdir(folder)).toEqual([name])
+})
+
+test('a save dialog starts in the folder of a drawing, however long its path is', async () => {
+  const deep = join(folder, ...Array(8).fill('a'.repeat(200)))
+  await mkdir(deep, { recursive: true })
+  const defaultPath = join(deep, 'plan.dxf')
+  dialogs.answerNext(defaultPath)
+  const saved = await shell.request('saveFile', { bytes: bytes('new'), filters, defaultPath })
+  expect(saved).toMatchObject({ path: defaultPath })
+  expect(dialogs.shown.at(-1)?.options).toMatchObject({ path: defaultPath })
 })
 
 test('a name that only gets its extension from the program is checked before it replaces a file', async () => {

@@ -13,6 +13,7 @@ import {
   readGranted,
 } from './checks.ts'
 import { openDialogDir, saveDialogDefault } from './dialogFolders.ts'
+import { LONGEST_PATH } from './grants.ts'
 import type { Handlers } from './handlers.ts'
 import { askSaveTarget } from './saveTarget.ts'
 
@@ -80,7 +81,7 @@ export function fileHandlers({ shell, grants, documents, writes }: Services): Fi
       if (
         defaultPath !== undefined &&
         defaultPath !== null &&
-        (typeof defaultPath !== 'string' || defaultPath.length > 1024)
+        (typeof defaultPath !== 'string' || defaultPath.length > LONGEST_PATH)
       )
         throw new TypeError('invalid defaultPath')
       const chosen = await askSaveTarget(shell.dialogs, {
@@ -89,8 +90,9 @@ export function fileHandlers({ shell, grants, documents, writes }: Services): Fi
         protect: protect == null ? null : grants.grantedPath(protect),
       })
       if (!chosen) return null
-      const saved = await save(chosen, content, read)
-      return { ...saved, path: grants.grant(chosen) }
+      const saved = await save(chosen.path, content, read)
+      const warning = [chosen.warning, saved.warning].filter(Boolean).join(' ')
+      return { ...saved, path: grants.grant(chosen.path), ...(warning && { warning }) }
     },
 
     async writeFile(path, bytes, read) {

@@ -4,6 +4,9 @@
  */
 import { resolve } from 'node:path'
 
+/** As long as a path can be on Linux. */
+export const LONGEST_PATH = 4096
+
 export type Grants = ReturnType<typeof createGrants>
 
 /** One file spelled in two cases is one file on Windows. */
@@ -24,7 +27,7 @@ export function createGrants() {
 
     /** The resolved path, when the window may name it. */
     grantedPath(path: unknown): string {
-      if (typeof path !== 'string' || !path || path.length > 4096 || path.includes('\0'))
+      if (typeof path !== 'string' || !path || path.length > LONGEST_PATH || path.includes('\0'))
         throw new TypeError('invalid path')
       if (!granted.has(pathKey(path)))
         throw new Error('path was not opened or chosen in this session')

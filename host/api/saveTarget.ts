@@ -1,6 +1,6 @@
 /** Asks the user where to save until the answer is a name that may be written. */
 import { lstat, realpath } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, extname } from 'node:path'
 import type { FileFilter } from '../../src/api/contract.ts'
 import type { Dialogs } from '../shell/shell.ts'
 
@@ -12,11 +12,17 @@ interface Question {
   protect: string | null
 }
 
+interface Answer {
+  path: string
+  /** Said when the file has another name than the user gave it. */
+  warning?: string
+}
+
 /** Null when the user cancelled. */
 export async function askSaveTarget(
   dialogs: Dialogs,
   { path, filters, protect }: Question,
-): Promise<string | null> {
+): Promise<Answer | null> {
   for (let suggested = path; ; ) {
     const chosen = await dialogs.saveFile({ path: suggested, filters })
     if (!chosen) return null
@@ -28,15 +34,16 @@ export async function askSaveTarget(
       })
       continue
     }
+    const answer = { path: target, ...(isOtherKind(chosen, target) && { warning: named(target) }) }
     // The dialog itself has only asked about the name that it saw.
-    if (target === chosen || !(await exists(target))) return target
+    if (target === chosen || !(await exists(target))) return answer
     const replaces = await dialogs.confirm({
       title: 'Replace the file?',
       message: `The drawing would be saved as ${basename(target)}, and a file of that name already exists. Replace it?`,
       stay: 'Choose another name',
       proceed: 'Replace',
     })
-    if (replaces) return target
+    if (replaces) return answer
     suggested = target
   }
 }
@@ -49,6 +56,13 @@ function withExtension(path: string, filters: readonly FileFilter[]): string {
   if (!extensions.length || extensions.some(isRight)) return path
   return `${path.replace(/\.(dwg|dxf)?$/i, '')}.${extensions[0]}`
 }
+
+/** Who leaves the extension out expects to get it. */
+const isOtherKind = (chosen: string, target: string) =>
+  target !== chosen && /\.(dwg|dxf)$/i.test(chosen)
+
+const named = (target: string) =>
+  `The file is named ${basename(target)}, because it is a ${extname(target).slice(1).toUpperCase()} file.`
 
 const exists = (path: string) =>
   lstat(path).then(

@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path'
 import type { AutosaveEntry } from '../../src/api/contract.ts'
+import { LONGEST_PATH } from '../api/grants.ts'
 import { type Disk, durableWrite, realDisk } from './safeSave.ts'
 import { isRecord } from './stores.ts'
 
@@ -29,7 +30,7 @@ export function createAutosaveStore(options: Options) {
       if (!isRecord(stored) || !drawing.isFile()) return null
       return {
         id,
-        originalPath: textUpTo(1024, stored.originalPath),
+        originalPath: textUpTo(LONGEST_PATH, stored.originalPath),
         name: textUpTo(260, stored.name) ?? `${id}.dxf`,
         format: stored.format === 'dwg' ? 'dwg' : 'dxf',
         savedAt: textUpTo(64, stored.savedAt),
@@ -47,7 +48,7 @@ export function createAutosaveStore(options: Options) {
       if (!(bytes instanceof Uint8Array)) throw new TypeError('the copy must be a byte array')
       const given = isRecord(meta) ? meta : {}
       const description: Omit<AutosaveEntry, 'id'> = {
-        originalPath: textUpTo(1024, given.originalPath),
+        originalPath: textUpTo(LONGEST_PATH, given.originalPath),
         name: textUpTo(260, given.name) ?? 'Drawing.dxf',
         format: given.format === 'dwg' ? 'dwg' : 'dxf',
         savedAt: new Date(now()).toISOString(),

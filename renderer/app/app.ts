@@ -111,6 +111,7 @@ export class App implements AppHost {
   allowDwgSave = false
   theme: Theme = 'light'
   odaWrite = false
+  libreWrite = false
   /** The window is on its way out: nothing holds it any more. */
   closeConfirmed = false
   isRestarting = false
@@ -571,8 +572,10 @@ export class App implements AppHost {
     try {
       const { write } = await api.dwgAvailable()
       this.odaWrite = write?.oda === true
+      this.libreWrite = write?.libredwg === true
     } catch {
       this.odaWrite = false
+      this.libreWrite = false
     }
     return this.odaWrite
   }

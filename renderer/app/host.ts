@@ -190,6 +190,8 @@ export interface AppHost {
   converterLog(): Promise<unknown>
   /** Whether the ODA File Converter can write DWG, as last heard. */
   odaWrite: boolean
+  /** Whether LibreDWG can write DWG, which is the experimental way. */
+  libreWrite: boolean
   /** The user has allowed the experimental way of writing DWG. */
   allowDwgSave: boolean
   refreshDwgWrite(): Promise<boolean>

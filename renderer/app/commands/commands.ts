@@ -56,7 +56,7 @@ function fileCommands(app: App): readonly Command[] {
       id: 'saveasdwg',
       label: () => (app.odaWrite ? 'Save as DWG…' : 'Save as DWG… (experimental)'),
       run: () => app.saveAs('dwg'),
-      isOffered: () => app.allowDwgSave || app.odaWrite,
+      isOffered: () => app.odaWrite || (app.allowDwgSave && app.libreWrite),
     },
     { id: 'nexttab', keys: ['Ctrl+Tab'], run: () => app.cycleTab(1) },
     { id: 'previoustab', keys: ['Ctrl+Shift+Tab'], run: () => app.cycleTab(-1) },

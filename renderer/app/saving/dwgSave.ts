@@ -11,6 +11,8 @@ export const DWG_SAVE_PREF_LABEL =
   'Allow saving DWG (experimental — layouts may not display correctly in AutoCAD)'
 export const DWG_SAVE_DISABLED_TEXT =
   'Saving as DWG is experimental and is turned off: layouts and viewports may appear empty when the file is opened in AutoCAD. To turn it on, open Edit > Preferences… and tick “Allow saving DWG (experimental)”. To exchange or submit the drawing, use File > Save as DXF… instead.'
+export const DXF2DWG_NEEDED_TEXT =
+  'Without the ODA File Converter, saving as DWG needs dxf2dwg, a program of LibreDWG. It was not found on this computer.'
 export const ODA_SAVE_HINT = 'Install the free ODA File Converter for reliable DWG 2018 saving.'
 export const ODA_NEEDED_TEXT =
   'Saving back to DWG needs the ODA File Converter (free, optional). Without it, save a DXF copy — AutoCAD and DWG TrueView open DXF directly.'

@@ -13,6 +13,7 @@ import {
   ctrlSaveRoute,
   DWG_SAVE_DISABLED_TEXT,
   DWG_SAVE_VERSIONS,
+  DXF2DWG_NEEDED_TEXT,
   ODA_NEEDED_TEXT,
 } from './dwgSave.ts'
 import { lostReferences } from './lostReferences.ts'
@@ -128,11 +129,12 @@ export async function saveTabAs(
     const version = await chooseDwgVersion()
     return version !== null && writeDwg(app, tab, { version, path: null, isCopy })
   }
-  if (app.allowDwgSave) return writeExperimentalDwg(app, tab, isCopy)
-  const body = () => [DWG_SAVE_DISABLED_TEXT, ODA_NEEDED_TEXT].map((text) => el('p', { text }))
-  await modalWithOdaLink('Save as DWG is turned off', body, [
-    { label: 'OK', value: true, primary: true },
-  ])
+  if (app.allowDwgSave && app.libreWrite) return writeExperimentalDwg(app, tab, isCopy)
+  const [title, reason] = app.allowDwgSave
+    ? ['Save as DWG needs a converter', DXF2DWG_NEEDED_TEXT]
+    : ['Save as DWG is turned off', DWG_SAVE_DISABLED_TEXT]
+  const body = () => [reason, ODA_NEEDED_TEXT].map((text) => el('p', { text }))
+  await modalWithOdaLink(title, body, [{ label: 'OK', value: true, primary: true }])
   return false
 }
 
@@ -249,6 +251,8 @@ export async function saveBytes(
     defaultPath: savePathIn(file.path, fileName),
     filters: [{ name: label, extensions: [extension] }],
   })
-  if (saved) toast(`Exported ${extension.toUpperCase()}`, 2000)
+  const text = `Exported ${extension.toUpperCase()}`
+  if (saved?.warning) toast(`${text}. ${saved.warning}`, 10000)
+  else if (saved) toast(text, 2000)
   return saved !== null
 }

@@ -6,7 +6,11 @@ import {
   ZOOMFACTOR_MIN,
 } from '../../../src/core/view/zoomFactor.ts'
 import type { App } from '../../app/app.ts'
-import { DWG_SAVE_PREF_KEY, DWG_SAVE_PREF_LABEL } from '../../app/saving/dwgSave.ts'
+import {
+  DWG_SAVE_PREF_KEY,
+  DWG_SAVE_PREF_LABEL,
+  DXF2DWG_NEEDED_TEXT,
+} from '../../app/saving/dwgSave.ts'
 import { storeSetting } from '../../app/settings.ts'
 import {
   type Child,
@@ -28,6 +32,7 @@ const NOT_SAVED = 'Preferences not saved'
 export async function preferences(app: App): Promise<void> {
   // The list shows the stored interval, never the default in its place.
   await app.autosave.ready
+  await app.refreshDwgWrite()
   const general = generalRows(app)
   const converter = await converterRows()
   if (!converter) {
@@ -88,6 +93,7 @@ function generalRows(app: App) {
     rows: [
       el('label', null, zoomLabel, zoom),
       el('label', null, allowDwg, ` ${DWG_SAVE_PREF_LABEL}`),
+      !app.odaWrite && !app.libreWrite && el('p', { class: 'note', text: DXF2DWG_NEEDED_TEXT }),
       el('label', null, 'Autosave unsaved drawings (recovered after a crash): ', interval),
     ],
     apply() {

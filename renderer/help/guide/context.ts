@@ -147,6 +147,7 @@ const PLACES: Readonly<Record<string, Places>> = {
       'Save as DWG (experimental)',
       'The DWG does not match your drawing',
       'Save as DWG is turned off',
+      'Save as DWG needs a converter',
       'DWG saved*',
     ],
   },
