@@ -2,7 +2,13 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
-import { addBlock, addEntity, addLayer, newDocument } from '../src/core/model/document.ts'
+import {
+  addBlock,
+  addEntity,
+  addLayer,
+  addLinetype,
+  newDocument,
+} from '../src/core/model/document.ts'
 import { makeInsert, makeLine } from '../src/core/model/entities.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
@@ -143,6 +149,27 @@ test('a drawing that leads back to its host is told, and so is what a reference 
   await expect.poll(() => hand.toast()).toMatch(/^XATTACH: broken.dxf could not be read \(/)
   expect(await hand.steps()).toEqual(['Xref path'])
   await rm(at('broken.dxf'))
+})
+
+test('a reference whose dashes are scaled otherwise is told', async () => {
+  const { folder, dialogs } = quillmere()
+  await hand.draw()
+  const doc = newDocument()
+  doc.header.ltscale = 50
+  addLinetype(doc, { name: 'HIDDEN', pattern: [3, -1] })
+  addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 900, y: 0 }, { linetype: 'HIDDEN' }))
+  await writeFile(join(folder, 'dashed.dxf'), writeDxf(doc))
+  dialogs.answerNext([join(folder, 'dashed.dxf')])
+  await hand.type('xa')
+  await expect.poll(hand.prompt.bind(hand)).toContain('specify insertion point')
+  await hand.type('0,0')
+  expect(await hand.toast()).toContain('LTSCALE 50 shows its dashes as there.')
+  await hand.type('xr')
+  expect(await remarks()).toEqual([expect.stringContaining('LTSCALE 50')])
+  await button('Close')
+  await hand.type('ltscale', '50', 'xr')
+  expect(await remarks()).toEqual([])
+  await button('Close')
 })
 
 test('a half-written file never takes the place of a whole one, and a copied reference is loaded', async () => {

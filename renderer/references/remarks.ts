@@ -1,5 +1,5 @@
 /** What is wrong with a drawing's references, in plain words and with what helps. */
-import type { LackingReference } from '../../src/core/model/types.ts'
+import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
 import { lastName } from '../../src/core/xref/paths.ts'
 import type { XrefRow } from '../../src/core/xref/records.ts'
 import { api } from '../bridge.ts'
@@ -11,6 +11,13 @@ const LACKING: Record<LackingReference['status'], string> = {
   circular: 'leads back to a drawing that contains it, and is left out there.',
   deep: 'is nested too deeply to be shown.',
   cut: 'is incomplete, and shown only in part. Reload shows the rest once the file is whole.',
+}
+
+/** Dashes may be too short to be seen at another scale; empty when they look as in their own drawing. */
+export function dashRemark({ ltscale }: ExternalReference, { header }: Document): string {
+  const own = header.ltscale || 1
+  if (ltscale === undefined || ltscale === own) return ''
+  return `Its linetype scale is ${ltscale}, this drawing's is ${own}: LTSCALE ${ltscale} shows its dashes as there.`
 }
 
 export function remarksOn({ name, path, block }: XrefRow, drawing: string | null): string[] {

@@ -13,6 +13,7 @@ import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
 import { Tool } from '../tools/tool.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
+import { dashRemark } from './remarks.ts'
 
 export interface PickedDrawing {
   file: OpenedFile
@@ -87,12 +88,13 @@ export class XAttachTool extends Tool {
     if (!picked) return
     const { file, path, xdoc, version } = picked
     const name = uniqueXrefName(h.doc, file.name)
-    const isPartial = h.session.transact('Attach xref', (tx) => {
+    const { isPartial, dashes } = h.session.transact('Attach xref', (tx) => {
       const block = attachXref(tx, name, path, xdoc, file.path)
       if (block.xref) block.xref.version = version
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
       const lacks = block.xref?.lacking?.some(({ status }) => status !== 'cut')
-      return lacks || hasPictures(xdoc)
+      const dashes = block.xref ? dashRemark(block.xref, h.fileDoc) : ''
+      return { isPartial: lacks || hasPictures(xdoc), dashes }
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const size = sizeRemark(
@@ -100,8 +102,11 @@ export class XAttachTool extends Tool {
       shownUnits(h),
       h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing',
     )
-    const remarks = [more, size].filter(Boolean).join(' ')
-    h.toast(`XATTACH: ${name} attached${remarks && `. ${remarks}`}`, size ? 9000 : undefined)
+    const remarks = [more, size, dashes].filter(Boolean).join(' ')
+    h.toast(
+      `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
+      size || dashes ? 9000 : undefined,
+    )
     this.cancel()
   }
 }

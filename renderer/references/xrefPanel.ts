@@ -3,7 +3,7 @@ import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { el, modal, tableHead, toast } from '../dialogs/kit.ts'
-import { changeOf, remarksOn } from './remarks.ts'
+import { changeOf, dashRemark, remarksOn } from './remarks.ts'
 import {
   browseReference,
   type ReferencingDrawing,
@@ -55,9 +55,7 @@ class XrefPanel {
     const remarks = el(
       'ul',
       { class: 'remarks' },
-      firstOf(rows.flatMap((row) => remarksOn(row, this.drawing.path))).map((text) =>
-        el('li', { text }),
-      ),
+      firstOf(rows.flatMap((row) => this.remarksOn(row))).map((text) => el('li', { text })),
     )
     const headings = ['Name', 'Status', 'Path', 'Inserts', '']
     const table = el(
@@ -72,6 +70,13 @@ class XrefPanel {
     )
     this.body.replaceChildren(el('div', { class: 'listed' }, table), remarks)
     void this.addChanges(rows, remarks)
+  }
+
+  private remarksOn(row: XrefRow): string[] {
+    const { doc, path } = this.drawing
+    const { xref } = row.block
+    const dashes = xref.status === 'loaded' && dashRemark(xref, doc)
+    return [...remarksOn(row, path), ...(dashes ? [`${row.name}: ${dashes}`] : [])]
   }
 
   private async addChanges(rows: readonly XrefRow[], remarks: HTMLElement): Promise<void> {

@@ -568,6 +568,8 @@ export interface ExternalReference {
   /** The file that the content was last loaded from, and what it was like then. */
   resolved?: string
   version?: string
+  /** The linetype scale of that drawing, when it has dashes; those of the content follow this drawing's. */
+  ltscale?: number
   /** What the content in turn refers to and shows without; absent when it is complete. */
   lacking?: LackingReference[]
 }

@@ -73,6 +73,16 @@ describe('the snap under the pointer', () => {
   })
 })
 
+test('a line crosses a circle in a block on the circle itself', () => {
+  const doc = newDocument()
+  addBlock(doc, 'RING').entities.push(makeCircle(at(0, 0), 1000))
+  addEntity(doc, makeInsert('RING', at(0, 0)))
+  addEntity(doc, makeLine(at(0, 333), at(2000, 333)))
+  const x = Math.sqrt(1000 ** 2 - 333 ** 2)
+  const snap = findSnap(new SpatialIndex(doc), at(x + 1, 334), 20, only('int'))
+  expect(snap).toMatchObject({ x: expect.closeTo(x, 6), y: expect.closeTo(333, 6) })
+})
+
 test('among thousands of entities the nearest are looked at', () => {
   const lines = Array.from({ length: 5000 }, (_, i) => makeLine(at(i, 0), at(i, 1)))
   const index = indexOf(...lines)

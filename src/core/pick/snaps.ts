@@ -6,6 +6,8 @@
 import { around } from '../geometry/boxes.ts'
 import { clipOn, keepsPoint } from '../geometry/clip/clipPolygon.ts'
 import { insertCellClips } from '../geometry/clip/insertClips.ts'
+import { contentHits } from '../geometry/contentHits.ts'
+import { isComposite } from '../geometry/drawnContent.ts'
 import { explode } from '../geometry/explode.ts'
 import {
   curveHits,
@@ -19,7 +21,7 @@ import {
 } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
 import { plSegs, type SnapPoint, segPoint, snapPoints } from '../geometry/snapPoints.ts'
-import type { Box, Entity, InsertEntity, Point, PolylineEntity } from '../model/types.ts'
+import type { Box, Document, Entity, InsertEntity, Point, PolylineEntity } from '../model/types.ts'
 import {
   isLongPolyline,
   Kept,
@@ -282,12 +284,67 @@ function offerCrossings(
   tick: Tick,
 ): void {
   const count = Math.min(near.length, INT_CANDIDATES)
+  const before = best.found
+  let crossed: readonly [Entity, Entity] | null = null
   for (let i = 0; i < count; i++) {
     for (let j = i + 1; j < count; j++) {
       tick()
-      for (const q of crossings(index, near[i], near[j], tick)) best.offer(q, 'int', near[i].e.id)
+      for (const q of crossings(index, near[i], near[j], tick)) {
+        const { found } = best
+        best.offer(q, 'int', near[i].e.id)
+        if (best.found !== found) crossed = [near[i].e, near[j].e]
+      }
     }
   }
+  const { found } = best
+  if (found && found !== before && crossed?.some(isComposite)) {
+    Object.assign(found, exactCrossing(index, crossed, found, best.tol))
+  }
+}
+
+/** So many pairs of shapes are crossed anew for one snap. */
+const MOST_PAIRS = 400
+
+/** None for what is damaged. */
+function crossingsOrNone(a: Entity, b: Entity, doc: Document): readonly Point[] {
+  try {
+    return intersections(a, b, doc)
+  } catch {
+    return []
+  }
+}
+
+/** Blocks are crossed on their chords; the curves themselves cross a little beside that. */
+function exactCrossing(
+  index: SpatialIndex,
+  crossed: readonly [Entity, Entity],
+  { x, y }: Point,
+  tol: number,
+): Point {
+  const q = { x, y }
+  const { doc } = index.shown
+  const [first, second] = crossed.map((e) => {
+    if (!isComposite(e)) return [e]
+    const shapes: Entity[] = []
+    contentHits(e, doc, around(q, tol), (shape) => {
+      shapes.push(shape)
+      return []
+    })
+    return shapes
+  })
+  // Zoomed out so far, nobody sees the difference.
+  if (first.length * second.length > MOST_PAIRS) return q
+  let exact = q
+  let least = tol
+  for (const a of first) {
+    for (const b of second) {
+      for (const hit of crossingsOrNone(a, b, doc)) {
+        const away = dist(hit, q)
+        if (away < least) [exact, least] = [{ x: hit.x, y: hit.y }, away]
+      }
+    }
+  }
+  return exact
 }
 
 /** So many pairs of pieces are compared between two looks at the clock. */

@@ -184,6 +184,8 @@ export function* loadXrefSteps(
   for (const entity of model) block.entities.push(entity)
   block.xref.status = 'loaded'
   if (resolvedPath) block.xref.resolved = resolvedPath
+  const hasDashes = [...linetypes.values()].some(({ pattern }) => pattern.length > 0)
+  block.xref.ltscale = hasDashes ? source.header.ltscale || 1 : undefined
   noteLacking(block.xref, [...cutShort(source, block.xref), ...lackingIn(source)])
   return block
 }
