@@ -52,7 +52,9 @@ class MatchPropTool extends Tool {
     vp.setSelection([src.id])
     // A clipped window of a layout and its boundary are only ever selected together.
     const others = chosen.filter((id) => !vp.selection.has(id))
-    if (others.length) matchPropsEdit(this.h.session, src, others, this.settings)
+    if (!others.length) return
+    const notes = matchPropsEdit(this.h.session, src, others, this.settings)
+    if (notes.length) this.h.toast(notes.join(' '))
   }
 
   override text(typed: string): boolean {

@@ -117,9 +117,10 @@ export class Tool {
     const told = [...notes]
     if (failed.length) {
       const reasons = [...new Set(failed.map(reasonInWords))].join(', ')
-      told.unshift(`${verb}: ${failed.length} object(s) could not be processed (${reasons})`)
+      const refused = `${verb}: ${failed.length} object(s) could not be processed (${reasons})`
+      told.unshift(notes.length ? `${refused}.` : refused)
     }
-    if (told.length) this.h.toast(told.join('. '))
+    if (told.length) this.h.toast(told.join(' '))
   }
 
   protected line(ctx: CanvasRenderingContext2D, a: Point, b: Point): void {

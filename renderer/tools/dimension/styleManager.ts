@@ -50,7 +50,8 @@ export async function dimStyleManager(h: AppHost): Promise<string> {
     const title = action === 'new' ? 'New dimension style' : 'Modify dimension style'
     const style = await editStyleDialog(`${title}: ${name}`, base)
     if (!style || !isInFront()) continue
-    setDimStyle(session, name, style)
+    const notes = setDimStyle(session, name, style)
+    if (notes.length) toast(notes.join(' '), 6000)
     chosen = name
   }
   return dimVarsOf(doc).style

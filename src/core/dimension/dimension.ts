@@ -22,7 +22,7 @@ import { anonBlockName, blockNamed } from './blockNames.ts'
 import { buildDimension } from './build.ts'
 import { movedTags } from './codec.ts'
 import { ownVariables } from './drawnStyle.ts'
-import { turnsWithPicture } from './picture.ts'
+import { notePicture, turnsWithPicture } from './picture.ts'
 
 export { anonBlockName, retireBlockNames } from './blockNames.ts'
 export {
@@ -60,6 +60,7 @@ function buildInto(
   const block = existing ?? addBlock(doc, e.block)
   block.entities.length = 0
   for (const entity of build.entities) addEntity(doc, entity, block.entities)
+  notePicture(block)
   e.dimType = build.dimType
   e.p = { ...build.textMid }
   e.measurement = build.measurement

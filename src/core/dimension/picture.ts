@@ -38,7 +38,7 @@ export function turnsWithPicture(doc: Document, e: DimensionEntity, m: Matrix): 
     const inTurn = Math.atan2(Math.sin(angle), Math.cos(angle))
     return readable(inTurn) === inTurn
   }
-  return textsIn(doc, picture).every(isUpright) && !isDrawnHere(picture, built(doc, e))
+  return !isDrawnHere(doc, e, picture) && textsIn(doc, picture).every(isUpright)
 }
 
 function built(doc: Document, e: DimensionEntity): DimensionBuild | null {
@@ -54,7 +54,17 @@ const NO_SHAPE: ReadonlySet<string> = new Set(
   'id layer color linetype lineweight ltscale style parent'.split(' '),
 )
 
-function isDrawnHere(picture: Block, build: DimensionBuild | null): boolean {
+/** Pictures made in this run, by their first piece, as long as nobody changes them. */
+const made = new WeakMap<Block, Entity>()
+
+/** Called for each picture that was just drawn, which saves comparing it. */
+export function notePicture(picture: Block): void {
+  if (picture.entities.length) made.set(picture, picture.entities[0])
+}
+
+function isDrawnHere(doc: Document, e: DimensionEntity, picture: Block): boolean {
+  if (made.has(picture) && made.get(picture) === picture.entities[0]) return true
+  const build = built(doc, e)
   return (
     build !== null &&
     build.entities.length === picture.entities.length &&
@@ -119,12 +129,12 @@ export function dimRegenNotes(doc: Document, entities: Iterable<Entity>): string
 
 function addLosses(doc: Document, e: DimensionEntity, losses: Losses): void {
   const picture = blockNamed(doc, e.block)
-  const build = built(doc, e)
-  if (!e.raw && (!picture || isDrawnHere(picture, build))) return
+  if (!e.raw && (!picture || isDrawnHere(doc, e, picture))) return
   const style = drawnStyle(doc, e)
   if (losesArrows(doc, style)) losses.arrows = true
   if (e.dimType & TEXT_MOVED) losses.text = true
   for (const [change, isAsked] of UNDRAWN) if (isAsked(style)) losses.looks.add(change)
+  const build = built(doc, e)
   if (!picture || !build) return
   const texts = textsIn(doc, picture)
   if (!saySame(texts, build.text)) {

@@ -5,6 +5,7 @@
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import {
   dimRegenNote,
+  dimRegenNotes,
   rebuildDimension,
   shiftDimension,
   transformInDrawing,
@@ -303,16 +304,22 @@ export function setText(
   return true
 }
 
-/** Stores a dimension style and rebuilds the dimensions of the space shown that use it. */
-export function setDimStyle(s: Session, name: string, style: DimensionStyle): void {
+/**
+ * Stores a dimension style and rebuilds the dimensions of the space shown that use it. Answers what those
+ * that another program drew lose by that.
+ */
+export function setDimStyle(s: Session, name: string, style: DimensionStyle): string[] {
   const { doc } = s
   // Until now, each dimension brought its own.
   const getsScale = !(Number(resolveDimStyle(doc, name).DIMSCALE) > 0) && Number(style.DIMSCALE) > 0
+  const users = doc.entities.filter(
+    (e): e is DimensionEntity =>
+      e.type === 'DIMENSION' && !!e.def && e.style?.toUpperCase() === name.toUpperCase(),
+  )
+  const notes = dimRegenNotes(doc, users)
   s.transact('Dimension Style', (tx) => {
     tx.dimStyle(name, { ...style, name })
-    for (const entity of [...doc.entities]) {
-      if (entity.type !== 'DIMENSION' || !entity.def) continue
-      if (entity.style?.toUpperCase() !== name.toUpperCase()) continue
+    for (const entity of users) {
       try {
         tx.replace(rebuildDimension(doc, getsScale ? withoutScale(entity) : entity))
       } catch {
@@ -320,6 +327,7 @@ export function setDimStyle(s: Session, name: string, style: DimensionStyle): vo
       }
     }
   })
+  return notes
 }
 
 function withoutScale(e: DimensionEntity): DimensionEntity {

@@ -1,5 +1,5 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
-import { rebuildDimension } from '../dimension/dimension.ts'
+import { dimRegenNotes, rebuildDimension } from '../dimension/dimension.ts'
 import { copyEntity, getEntity, separate } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type {
@@ -116,14 +116,18 @@ function takeOrDrop<E extends object, Key extends keyof E>(
   else to[key] = value as E[Key]
 }
 
-/** Gives the objects the properties of `src`, as one undo step. */
+/**
+ * Gives the objects the properties of `src`, as one undo step. Answers what dimensions that another program
+ * drew lose by being drawn in another style.
+ */
 export function matchPropsEdit(
   s: Session,
   src: Entity,
   ids: Iterable<number>,
   settings?: MatchSettings,
-): void {
+): string[] {
   const { doc } = s
+  const restyled: Entity[] = []
   s.transact('Match properties', (tx) => {
     for (const id of ids) {
       const before = getEntity(doc, id)
@@ -131,7 +135,9 @@ export function matchPropsEdit(
       const after = matchProps(src, before, settings)
       const isRestyled =
         after.type === 'DIMENSION' && after.def && after.style !== (before as DimensionEntity).style
+      if (isRestyled) restyled.push(before)
       tx.replace(isRestyled ? rebuildDimension(doc, after as DimensionEntity) : after)
     }
   })
+  return dimRegenNotes(doc, restyled)
 }
