@@ -63,7 +63,9 @@ export function plotItem<Later>(
     plot.losses.objects++
     return undefined
   }
-  if (item.kind === 'text') return out.text(item)
+  if (item.kind === 'text') {
+    return out.text(item.isLabel ? { ...item, h: Math.max(item.h, 2 * plot.markers) } : item)
+  }
   if (item.kind === 'image') return out.picture(item)
   if (plotOutline(item, plot, out)) plot.losses.objects++
   return undefined
