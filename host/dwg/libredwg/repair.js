@@ -110,7 +110,7 @@ function repairLayer(text, groups, offLayers) {
   setNumber(text, color, offLayers.has(handle.value) ? -index : index)
 }
 
-/** Decimal places, the gap around the text and further sizes, the more telling first. Those of tolerances and of a second unit count where a style shows them. */
+/** Decimal places, the gap around the text and further sizes, the more telling first. */
 const SIZES_BY_DEFAULT = [271, 147, 42, 44, 141, 43, 41]
 
 /**
@@ -121,6 +121,7 @@ const SIZES_BY_DEFAULT = [271, 147, 42, 44, 141, 43, 41]
  */
 function repairDimensionStyle(text, groups) {
   const has = (/** @type {number} */ wanted) => groups.some(({ code }) => code === wanted)
+  // Those of a second unit and of tolerances count where the style shows them.
   const decimals = [...(has(170) ? [171, 274] : []), ...(has(71) || has(72) ? [272] : [])]
   const missing = [...decimals, ...SIZES_BY_DEFAULT].filter((size) => !has(size))
   const unused = groups.filter(({ code, value }) => code >= 341 && code <= 347 && value === '0')

@@ -5,7 +5,10 @@ import { num } from '../basic.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
-/** Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`; never one that measures 0. */
+/**
+ * Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`. It never takes the
+ * direction in which there is nothing to measure.
+ */
 function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
   const nothing = Math.max(SAME_POINT, roundOff(p1))
   if (Math.abs(p2.x - p1.x) <= nothing) return 90
