@@ -10,6 +10,7 @@ import { BrowserWindow } from './browserWindow.ts'
 import { openAddress, showInFileManager } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
 import type { Dialogs, PlainTextClipboard, Shell, WindowOptions } from './shell.ts'
+import { keepDialogAbove } from './xWindows.ts'
 
 /** Only what a program's window needs: no first-run pages, no services in the background. */
 const SWITCHES = [
@@ -42,8 +43,9 @@ const START_MS = 120_000
 /** A browser that has not closed by then hangs. */
 const CLOSE_MS = 5000
 
-/** A blank page until the secret of the page server is in the browser. */
-const BLANK = 'data:text/html,<title>Quillmere</title><body bgcolor="%23212830">'
+/** A blank page until the secret of the page server is in the browser, which gets none of its keys. */
+const BLANK =
+  'data:text/html,<title>Quillmere</title><script>onkeydown=()=>false</script><body bgcolor="%23212830">'
 
 export interface BrowserShellOptions {
   /** The browser's program file. */
@@ -135,15 +137,19 @@ export class BrowserShell implements Shell {
     })
   }
 
-  /** Native dialogs don't belong to the browser's window: it takes no input while one is open. */
+  /** Native dialogs are windows of other programs: ours takes no input while one is open, and stays below. */
   private attached(dialogs: Dialogs): Dialogs {
     const shown =
       <Options, Answer>(show: (options: Options) => Promise<Answer>) =>
       async (options: Options): Promise<Answer> => {
         const release = await this.window?.ignoreInput()
+        const answered = new AbortController()
+        const browser = this.browser?.process()?.pid
+        if (browser) void keepDialogAbove(browser, answered.signal)
         try {
           return await show(options)
         } finally {
+          answered.abort()
           await release?.()
         }
       }

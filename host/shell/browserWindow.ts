@@ -212,6 +212,7 @@ export class BrowserWindow implements ShellWindow {
     if (call.name !== SENDER) return
     const message: PageMessage = JSON.parse(call.payload)
     if (message.kind === 'moved') return void this.readPlace().catch(() => {})
+    if (message.kind === 'shown') return this.takeKeys()
     if (message.kind === 'closing') {
       await this.readPlace().catch(() => {})
       return this.sayThatItCloses()
@@ -343,8 +344,15 @@ export class BrowserWindow implements ShellWindow {
     }
     if (this.dialogsOpen++ === 0) await set(true)
     return async () => {
-      if (--this.dialogsOpen === 0) await set(false)
+      if (--this.dialogsOpen > 0) return
+      await set(false)
+      await this.takeKeys()
     }
+  }
+
+  /** The browser drops a focus that comes while the page takes no input or is still hidden. */
+  private async takeKeys(): Promise<void> {
+    if (this.dialogsOpen === 0) await this.page.bringToFront().catch(() => {})
   }
 
   // Closing

@@ -56,7 +56,7 @@ const zenityFilters = (filters: FileFilter[]) =>
 
 const zenityDialogs: Dialogs = {
   async openFiles({ title = 'Open', folder, filters, multiple }) {
-    const args = ['--file-selection', `--title=${title}`, ...zenityFilters(filters)]
+    const args = ['--file-selection', '--modal', `--title=${title}`, ...zenityFilters(filters)]
     if (folder) args.push(`--filename=${join(folder, '/')}`)
     // Two slashes never stand inside a path, and every path begins with one.
     if (multiple) args.push('--multiple', '--separator=//')
@@ -66,6 +66,7 @@ const zenityDialogs: Dialogs = {
   saveFile: ({ path, filters }) =>
     ask('zenity', [
       '--file-selection',
+      '--modal',
       '--save',
       '--confirm-overwrite',
       '--title=Save',
@@ -73,13 +74,14 @@ const zenityDialogs: Dialogs = {
       ...zenityFilters(filters),
     ]),
   openFolder: ({ title = 'Choose a folder' }) =>
-    ask('zenity', ['--file-selection', '--directory', `--title=${title}`]),
+    ask('zenity', ['--file-selection', '--modal', '--directory', `--title=${title}`]),
   async inform({ title, message }) {
     await ask('zenity', ['--info', '--no-markup', `--title=${title}`, `--text=${message}`])
   },
   async confirm({ title, message, stay, proceed }) {
     const answer = await ask('zenity', [
       '--question',
+      '--modal',
       '--no-markup',
       '--default-cancel',
       `--title=${title}`,

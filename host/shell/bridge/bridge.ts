@@ -3,6 +3,7 @@
  * host. Small messages go over the browser's own connection, byte arrays over the page server.
  */
 import type { HostEvents } from '../../../src/api/contract.ts'
+import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { nextTask } from '../../../src/core/model/steps.ts'
 import { type BridgeSetup, type HostMessage, type PageMessage, pack, putBack } from './messages.ts'
 
@@ -156,12 +157,15 @@ function watchWindow(tell: (message: PageMessage) => void): void {
     known = place()
     tell({ kind: 'moved' })
   }, 500)
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && !document.hasFocus()) tell({ kind: 'shown' })
+  })
   addEventListener('beforeunload', () => tell({ kind: 'closing' }), { capture: true })
 }
 
 /** Shortcuts that edit text, without and with Shift; all others with Ctrl or Command are the browser's. */
-const EDITING_KEYS = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter)$/
-const EDITING_KEYS_WITH_SHIFT = /^(Key[VZ]|Arrow.*|Home|End|Insert|Enter)$/
+const EDITING_KEYS = /^([ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter)$/
+const EDITING_KEYS_WITH_SHIFT = /^([VZ]|Arrow.*|Home|End|Insert|Enter)$/
 const TEXT_FIELDS =
   'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=range], [type=color])'
 const BROWSER_KEYS = /^F([135679]|12)$/
@@ -174,7 +178,7 @@ function keepBrowserOut(developerTools: boolean): void {
       if (developerTools && event.code === 'F12') return event.stopImmediatePropagation()
       const editing = event.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS
       const isShortcut = (event.ctrlKey || event.metaKey) && !event.altKey
-      if (BROWSER_KEYS.test(event.code) || (isShortcut && !editing.test(event.code)))
+      if (BROWSER_KEYS.test(event.code) || (isShortcut && !editing.test(shortcutKey(event))))
         event.preventDefault()
     },
     { capture: true },

@@ -2,6 +2,7 @@
  * The keys of the window: shortcuts run commands, Escape, Enter and Space go to the tool, and whatever
  * else is typed over the drawing starts a line on the command line.
  */
+import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import type { AppHost } from '../host.ts'
 
 /** These run even while a field is being typed in; its own editing keys stay its own. */
@@ -12,8 +13,9 @@ const TYPED_IN =
   'input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=button]), textarea, select, [contenteditable]'
 
 /** How a command writes its key, such as "Ctrl+Shift+C". */
-function shortcutOf({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string {
-  const name = key.length === 1 ? key.toUpperCase() : key
+function shortcutOf(event: KeyboardEvent): string {
+  const { ctrlKey, metaKey, shiftKey } = event
+  const name = shortcutKey(event)
   // A function key is the same with and without Shift.
   if (!ctrlKey && !metaKey) return /^F\d+$/.test(name) ? name : ''
   return `Ctrl+${shiftKey ? 'Shift+' : ''}${name}`
