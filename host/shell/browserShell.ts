@@ -5,7 +5,7 @@
  */
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Browser, launch, type Page } from 'puppeteer-core'
+import { type Browser, launch, type Page, type Target } from 'puppeteer-core'
 import { BrowserWindow } from './browserWindow.ts'
 import { openAddress, showInFileManager } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
@@ -98,9 +98,8 @@ export class BrowserShell implements Shell {
   /** Starts the browser; its first window is the program's. */
   protected async openPage(options: WindowOptions): Promise<Page> {
     this.browser = await this.launchBrowser(options)
-    const target = await this.browser.waitForTarget((found) => found.type() === 'page', {
-      timeout: START_MS,
-    })
+    const isOurs = (found: Target) => found.type() === 'page' && found.url().startsWith('data:')
+    const target = await this.browser.waitForTarget(isOurs, { timeout: START_MS })
     const page = await target.page()
     if (!page) throw new Error('the browser opened no window')
     return page

@@ -1,5 +1,5 @@
 /** The one window: its place on the screen, its confined page, and the messages between the two sides. */
-import type { CDPSession, Page, Protocol } from 'puppeteer-core'
+import type { CDPSession, Page, Protocol, Target } from 'puppeteer-core'
 import type { HostEvents } from '../../src/api/contract.ts'
 import { MAX_FILE_BYTES, OversizedBytes } from '../api/checks.ts'
 import {
@@ -145,11 +145,14 @@ export class BrowserWindow implements ShellWindow {
     await session.send('Browser.grantPermissions', { origin, permissions, browserContextId })
     await session.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
 
-    context.on('targetcreated', async (target) => {
+    const closeOther = async (target: Target) => {
       if (target.type() !== 'page' || target.url().startsWith('devtools:')) return
       const other = await target.page().catch(() => null)
       if (other && other !== page) await other.close().catch(() => {})
-    })
+    }
+    context.on('targetcreated', closeOther)
+    // A key pressed before the page was there to take it can have opened one.
+    for (const target of context.targets()) void closeOther(target)
 
     session.on('Fetch.requestPaused', ({ requestId, request }) => {
       const address = request.url.replace(/[?#].*$/s, '')
