@@ -1,4 +1,5 @@
 // Bundles the program: the host, the window's page with its workers, and the bridge between them.
+import { accessSync, constants, statSync } from 'node:fs'
 import { cp, mkdir, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -90,6 +91,30 @@ export async function build(folder = join(root, 'dist')) {
     cp(join(root, 'package.json'), join(folder, 'package.json')),
   ])
   if (later.size) await bundle({ ...page, entryPoints: [...later] })
+}
+
+/** Whether this user may build; a copy that serves several users belongs to one of them. */
+export function canBuild() {
+  try {
+    const folder = join(root, 'dist')
+    accessSync(statSync(folder, { throwIfNoEntry: false }) ? folder : root, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** True when nothing that the program is made of has changed since it was built. */
+export async function isUpToDate() {
+  const built = ['program.js', 'bridge.js', 'renderer/main.js', 'renderer/style.css'].map(
+    (file) => statSync(join(root, 'dist', file), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+  )
+  const sources = ['host', 'renderer', 'src'].map(async (folder) => {
+    const files = await readdir(join(root, folder), { recursive: true })
+    return files.map((file) => join(root, folder, file))
+  })
+  const files = [join(root, 'package.json'), ...(await Promise.all(sources)).flat()]
+  return files.every((file) => statSync(file).mtimeMs <= Math.min(...built))
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

@@ -113,16 +113,16 @@ export function setUp() {
 }
 
 /**
- * For a program that is needed for one thing only: true when it is there, after installing it where
- * that is possible.
+ * For programs that are needed for one thing only: installs those that are missing, where that is possible.
  *
- * @param {string} program
- * @param {string} name
+ * @param {string[]} programs
  */
-export function setUpOptional(program, name) {
+export function setUpOptional(...programs) {
+  const missing = programs.filter((program) => !findOnPath(program))
   // What apt recommends beside a small program is several times the program.
   const options = findOnPath('apt-get') ? ['--no-install-recommends'] : []
-  return Boolean(findOnPath(program) || (installPackages([name], options) && findOnPath(program)))
+  const names = missing.map((program) => program.toLowerCase())
+  if (missing.length) installPackages(names, options)
 }
 
 /**

@@ -11,9 +11,13 @@ await runCommand(async () => {
       !process.argv.includes('--headless')
     )
       throw new Error('Quillmere opens a window, so start it from a desktop session.')
-    if (!findOnPath('kdialog')) setUpOptional('zenity', 'zenity')
+    if (!findOnPath('kdialog')) setUpOptional('zenity')
   }
-  const { build } = await import('./build.js')
-  await build()
+  const { build, canBuild, isUpToDate } = await import('./build.js')
+  if (canBuild()) await build()
+  else if (!(await isUpToDate()))
+    throw new Error(
+      'Quillmere has changed since it was built, and its folder is not yours to write to. Have its owner run "npm run build".',
+    )
   await import(new URL('../dist/program.js', import.meta.url).href)
 })

@@ -7,6 +7,7 @@ import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { findOnPath } from '../host/shell/findBrowser.js'
+import { nativeDialogs } from '../host/shell/nativeDialogs.ts'
 import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 /**
@@ -121,33 +122,66 @@ test('a second start hands its drawings to the running window and ends', async (
   await page.waitForFunction('globalThis.handedOver === "plan.dxf"')
 })
 
-const display = findOnPath('Xvfb')
+const hasPrograms = (...names: string[]) => names.every((name) => findOnPath(name))
 
-test.skipIf(!display)('the window can be seen, and opens again where it was', async () => {
-  const server = spawn(display!, ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+/** A screen that nobody sees, for this test only. */
+async function startScreen() {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   onTestFinished(() => void server.kill())
   const [number] = await once(server.stdio[3] as Readable, 'data')
   vi.stubEnv('DISPLAY', `:${String(number).trim()}`)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const userData = await mkdtemp(join(tmpdir(), 'quillmere-seen-'))
-  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
+}
 
-  const place = () => [screenX, screenY, innerWidth, innerHeight]
-  const first = await openQuillmere({ userData, visible: true, ownBrowser: true })
-  expect((await first.page.evaluate(place)).slice(2)).toEqual([1400, 900])
-  await expect.poll(() => first.page.title()).toMatch(/^Untitled/)
-  const session = await first.page.createCDPSession()
-  const { windowId } = await session.send('Browser.getWindowForTarget')
-  const bounds = { left: 120, top: 80, width: 1000, height: 700 }
-  await session.send('Browser.setWindowBounds', { windowId, bounds })
-  await expect.poll(() => first.page.evaluate(place)).toEqual([120, 80, 1000, 700])
-  // The window looks twice a second where it is.
-  await new Promise((resolve) => setTimeout(resolve, 800))
-  await first.page.close({ runBeforeUnload: true })
-  await first.host.ended
+test.skipIf(!hasPrograms('Xvfb'))(
+  'the window can be seen, and opens again where it was',
+  async () => {
+    await startScreen()
+    const userData = await mkdtemp(join(tmpdir(), 'quillmere-seen-'))
+    onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
 
-  const second = await openQuillmere({ userData, visible: true, ownBrowser: true })
-  expect(await second.page.evaluate(place)).toEqual([120, 80, 1000, 700])
-})
+    const place = () => [screenX, screenY, innerWidth, innerHeight]
+    const first = await openQuillmere({ userData, visible: true, ownBrowser: true })
+    expect((await first.page.evaluate(place)).slice(2)).toEqual([1400, 900])
+    await expect.poll(() => first.page.title()).toMatch(/^Untitled/)
+    const session = await first.page.createCDPSession()
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    const bounds = { left: 120, top: 80, width: 1000, height: 700 }
+    await session.send('Browser.setWindowBounds', { windowId, bounds })
+    await expect.poll(() => first.page.evaluate(place)).toEqual([120, 80, 1000, 700])
+    // The window looks twice a second where it is.
+    await new Promise((resolve) => setTimeout(resolve, 800))
+    await first.page.close({ runBeforeUnload: true })
+    await first.host.ended
+
+    const second = await openQuillmere({ userData, visible: true, ownBrowser: true })
+    expect(await second.page.evaluate(place)).toEqual([120, 80, 1000, 700])
+  },
+)
+
+test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
+  'a file dialog stays above the window, and the keys reach the drawing again after it',
+  async () => {
+    await startScreen()
+    const manager = spawn('openbox', { stdio: 'ignore' })
+    onTestFinished(() => void manager.kill())
+    const hand = async (...steps: string[]) =>
+      (await promisify(execFile)('xdotool', steps)).stdout.trim()
+    const windowInFront = () => hand('getactivewindow', 'getwindowname').catch(() => '')
+
+    const answers = nativeDialogs()
+    const { page } = await openQuillmere({ visible: true, ownBrowser: true, answers })
+    await expect.poll(windowInFront).toMatch(/^Untitled/)
+    await hand('key', 'ctrl+s')
+    await expect.poll(windowInFront).toBe('Save')
+    const besideDialog = ['mousemove', '60', '500', 'click', '1', 'sleep', '0.5']
+    await expect.poll(() => hand(...besideDialog).then(windowInFront)).toBe('Save')
+    await hand('type', 'plan')
+    await hand('key', 'Return')
+    await expect.poll(windowInFront).toMatch(/^plan.dxf/)
+    await hand('type', 'circle')
+    await expect.poll(() => page.$eval('input#cmd', (box) => box.value)).toBe('circle')
+  },
+)

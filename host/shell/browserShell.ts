@@ -10,7 +10,7 @@ import { BrowserWindow } from './browserWindow.ts'
 import { openAddress, showInFileManager } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
 import type { Dialogs, PlainTextClipboard, Shell, WindowOptions } from './shell.ts'
-import { keepDialogAbove } from './xWindows.ts'
+import { displayAnswers, keepDialogAbove } from './xWindows.ts'
 
 /** Only what a program's window needs: no first-run pages, no services in the background. */
 const SWITCHES = [
@@ -97,7 +97,13 @@ export class BrowserShell implements Shell {
 
   /** Starts the browser; its first window is the program's. */
   protected async openPage(options: WindowOptions): Promise<Page> {
-    this.browser = await this.launchBrowser(options)
+    this.browser = await this.launchBrowser(options).catch(async (error) => {
+      const { DISPLAY } = process.env
+      if (this.options.headless || !DISPLAY || (await displayAnswers())) throw error
+      throw new Error(
+        `No window can be shown on the display "${DISPLAY}". Start Quillmere from a desktop session.`,
+      )
+    })
     const isOurs = (found: Target) => found.type() === 'page' && found.url().startsWith('data:')
     const target = await this.browser.waitForTarget(isOurs, { timeout: START_MS })
     const page = await target.page()

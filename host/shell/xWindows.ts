@@ -43,6 +43,13 @@ export async function keepDialogAbove(owner: number, signal: AbortSignal): Promi
   }
 }
 
+/** Whether the display that DISPLAY names is there and lets this user in. */
+export async function displayAnswers(): Promise<boolean> {
+  const display = await openDisplay().catch(() => null)
+  display?.close()
+  return display !== null
+}
+
 function parentOf(id: number | undefined): number {
   try {
     // The name of the program, in brackets, may hold anything.
