@@ -74,8 +74,8 @@ export const basicTools: ToolFamily = {
   names: { pan: ['p'], point: ['po'], erase: ['e'] },
 }
 
-/** What a search beyond the view may spend: a few seconds at most. */
-const BEYOND_VIEW = 30_000_000
+/** What a search beyond the view may spend, and the outlines it may collect: it gives up within a second. */
+const BEYOND_VIEW = { effort: 30_000_000, outlines: 50_000 }
 
 /**
  * The smallest closed region around `p`, its outline first and then its islands; null when there is none.
@@ -95,11 +95,12 @@ export function findHatchBoundary(
   const reach = found ? boxOfLoop(found[0].pts) : index.extentAround(INF_BOX)
   if (!reach || boxInside(reach, view)) return found
   try {
-    return findBoundaryNearby(index, p, unionBox(view, reach)!, new Effort(BEYOND_VIEW))
+    const effort = new Effort(BEYOND_VIEW.effort, BEYOND_VIEW.outlines)
+    return findBoundaryNearby(index, p, unionBox(view, reach)!, effort)
   } catch (error) {
-    if (codeOf(error) !== 'TOO_MANY' || found) throw error
+    if (codeOf(error) !== 'TOO_MANY') throw error
     throw new CodedError(
-      'No closed boundary found in view, and too many objects around it to look further. Zoom out until the whole outline shows, and try again.',
+      'The area reaches out of the view, where too many objects lie to look for its boundary. Zoom out until the whole outline shows, or hide other layers, and try again.',
       'TOO_MANY',
     )
   }

@@ -124,8 +124,8 @@ class DistinctOutlines {
 
   add(outline: Outline): void {
     const { minx, miny, maxx, maxy } = outline.box
-    // Different boxes may share a key: the shape decides.
-    const key = minx + 3 * miny + 5 * maxx + 7 * maxy
+    // Different boxes may share a key: the shape decides. With whole factors most of a grid would.
+    const key = minx + Math.SQRT2 * miny + Math.E * maxx + Math.PI * maxy
     const known = this.byBox.get(key)
     if (!known) this.byBox.set(key, outline)
     else if (Array.isArray(known)) {

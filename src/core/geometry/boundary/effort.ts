@@ -11,10 +11,11 @@ const MOST_OUTLINES = 250_000
 /** What a search for a region may still spend: a small file can stack outlines without end. */
 export class Effort {
   private left: number
-  private outlines = 0
+  private outlinesLeft: number
 
-  constructor(most = MOST) {
+  constructor(most = MOST, mostOutlines = MOST_OUTLINES) {
     this.left = most
+    this.outlinesLeft = mostOutlines
   }
 
   spend(effort: number): void {
@@ -24,7 +25,7 @@ export class Effort {
 
   /** Told of each outline as it is found, so that too many are refused before anything is done with them. */
   countOutline(): void {
-    if (++this.outlines > MOST_OUTLINES) throw tooMany()
+    if (--this.outlinesLeft < 0) throw tooMany()
   }
 }
 
