@@ -44,13 +44,18 @@ test('objects go to another drawing with what they need, by a base point, and in
 
 test('what is copied without a base point lands where the user clicks, in units that were only told', async () => {
   await hand.draw(() => [
-    entities.makeLine({ x: 2600010, y: 1200000 }, { x: 2600000, y: 1200005 }),
+    entities.makeLine(
+      { x: 2600010, y: 1200000 },
+      { x: 2600000, y: 1200005 },
+      { linetype: 'DASHED' },
+    ),
     // It has no corner.
     entities.makeXline('XLINE', { x: 0, y: 0 }, { x: 1, y: 0 })!,
   ])
   await hand.page.evaluate(() => {
     app.doc.units = 0
     app.active.assumedUnits = 1
+    app.doc.linetypes.set('DASHED', { name: 'DASHED', description: '', pattern: [0.5, -0.25] })
   })
   await keys('Control', 'a')
   await keys('Control', 'c')
@@ -59,7 +64,9 @@ test('what is copied without a base point lands where the user clicks, in units 
   await keys('Control', 'v')
   await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
   await hand.click([4, 7])
-  await expect.poll(message).toMatch('scaled ×25.4 from Inches to Millimetres')
+  await expect
+    .poll(message)
+    .toMatch(/scaled ×25.4 from Inches to Millimetres; linetype scale here is 1: LTSCALE 25.4 /)
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
 })
 

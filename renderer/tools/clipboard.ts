@@ -197,6 +197,8 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   // New references of a drawing that has a folder are being loaded.
   const references = app.file.path ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, units)
+  const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
+  if (dashes) notes.push(dashes)
   const done = `${pasted.entities.length} object(s) pasted`
   if (!notes.length) {
     app.toast(done, 1500)
@@ -224,6 +226,15 @@ function pasteNotes(
   if (references.length)
     notes.push(`not loaded yet: ${references.join(', ')} (see External References)`)
   return [...notes, ...losses]
+}
+
+/** Dashes may be too long or too short to be seen at another scale; null when they look as they did. */
+function dashNote(fragment: Document, scale: number, { header }: Document): string | null {
+  if (![...fragment.linetypes.values()].some(({ pattern }) => pattern.length > 0)) return null
+  const own = header.ltscale || 1
+  const wanted = Number(((fragment.header.ltscale || 1) * scale).toPrecision(6))
+  if (Math.abs(wanted - own) <= 1e-5 * own) return null
+  return `linetype scale here is ${own}: LTSCALE ${wanted} shows the dashes as they were`
 }
 
 export function unitsName(code: number): string {
