@@ -433,3 +433,24 @@ test('a closed drawing leaves the memory, though Find has searched it', async ()
   }
   await expect.poll(isHeld).toBe(false)
 })
+
+test('the current layer is that of the file, and goes back as the window has it', async () => {
+  const quillmere = await shared().renew()
+  const { page, folder, dialogs } = quillmere
+  const path = join(folder, 'layers.dxf')
+  const layers = ['0', 'WALLS', 'DOORS'].map(
+    (name) => `0\nLAYER\n2\n${name}\n70\n0\n62\n7\n6\nCONTINUOUS\n`,
+  )
+  await writeFile(
+    path,
+    `0\nSECTION\n2\nHEADER\n9\n$CLAYER\n8\nWALLS\n0\nENDSEC\n0\nSECTION\n2\nTABLES\n0\nTABLE\n2\nLAYER\n${layers.join('')}0\nENDTAB\n0\nENDSEC\n0\nSECTION\n2\nENTITIES\n0\nLINE\n8\n0\n10\n0\n20\n0\n11\n5\n21\n5\n0\nENDSEC\n0\nEOF\n`,
+  )
+  dialogs.answerNext([path])
+  await page.evaluate(() => app.open())
+  expect(await page.evaluate(() => app.state.layer)).toBe('WALLS')
+  await page.evaluate(() => {
+    app.state.layer = 'DOORS'
+    return app.save()
+  })
+  expect(await readFile(path, 'utf8')).toContain('$CLAYER\r\n8\r\nDOORS')
+})

@@ -53,8 +53,16 @@ test('a DWG opens as it was saved, and the second time without a conversion', as
   expect(again).toMatchObject({ cached: true, engine: 'libredwg', dwgSize: plan.length })
 })
 
+test('a DWG that was cut off says so, and names no other converter', async () => {
+  const { text } = await openDwg(plan.subarray(0, 400))
+  await expect.poll(text).toContain('plan.dwg: This DWG file was cut off.')
+  expect(await text()).not.toContain('Install the free ODA File Converter')
+})
+
 test('a DWG that no converter can read says what helps', async () => {
-  const { text, page } = await openDwg(plan.subarray(0, 400))
+  const { text, page } = await openDwg(
+    Buffer.concat([Buffer.from('AC1032'), plan.subarray(6, 400)]),
+  )
   await expect.poll(text).toContain('Install the free ODA File Converter')
   expect(await page.evaluate(() => app.tabs.map(({ file }) => file.name))).toEqual(['Untitled.dxf'])
 })

@@ -155,3 +155,25 @@ export function emptyBlocksWarning(
     ? `${sentence} The ODA File Converter was tried as well but could not convert this DWG (${odaError}).`
     : `${sentence} ${ODA_INSTALL}${preferencesHint}`
 }
+
+/** Smaller than any drawing's header. */
+const SMALLEST_DWG = 128
+const SECTIONS_AT = 0x15
+const SECTION_LENGTH = 9
+
+/** What is wrong with a DWG that no converter could mend; null when nothing can be told. */
+export function damageOf(bytes: Uint8Array): string | null {
+  const dwg = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
+  const release = dwg.toString('latin1', 0, 6)
+  if (!dwg.length) return 'is empty'
+  if (dwg.length < SMALLEST_DWG) return 'was cut off'
+  if (!/^(AC|MC0)/.test(release)) return 'holds no DWG drawing; it may be damaged'
+  // R13 to 2000 list where their sections lie.
+  if (!/^AC101[2-5]$/.test(release)) return null
+  const count = dwg.readUInt32LE(SECTIONS_AT)
+  for (let i = 0; i < Math.min(count, 6); i++) {
+    const at = SECTIONS_AT + 4 + i * SECTION_LENGTH
+    if (dwg.readUInt32LE(at + 1) + dwg.readUInt32LE(at + 5) > dwg.length) return 'was cut off'
+  }
+  return null
+}

@@ -52,7 +52,7 @@ function service({ mode = 'auto', libre = dxf(), oda, odaPath = '' }: Setup) {
   return { ...made, asked }
 }
 
-const small = new Uint8Array(10)
+const small = Buffer.from('AC1032'.padEnd(200))
 const partial = dxf(drawing('DOOR', 'TAG', '*U13'))
 const install = 'Install the free ODA File Converter and Quillmere will use it automatically.'
 const failed = new Error('exit code 1\nmore')
@@ -96,7 +96,7 @@ test.each<[string, Setup, Uint8Array, string]>([
   [
     'the size of what came out',
     { libre: dxf(DXF + ' '.repeat(MB - DXF.length)) },
-    new Uint8Array(3 * MB),
+    Buffer.from('AC1032'.padEnd(3 * MB)),
     `The built-in converter produced an incomplete drawing from this DWG: a 3.0 MB DWG file gave only 1.0 MB of drawing data. It was not opened, so that you do not work on a drawing with missing objects. ${install} [LibreDWG: produced an incomplete drawing (a 3.0 MB DWG file gave only 1.0 MB of drawing data)]`,
   ],
 ])('a failure of %s says what helps', async (_, setup, dwg, message) => {
@@ -176,3 +176,20 @@ test.each([
 ])('%i bytes that give %i bytes and %i errors: %s', (dwgBytes, dxfBytes, errorCount, reason) => {
   expect(implausibleConversion({ dwgBytes, dxfBytes, errorCount })).toBe(reason)
 })
+
+test.each([
+  ['', 'This DWG file is empty.'],
+  ['AC1015', 'This DWG file was cut off.'],
+  [
+    `AC1015${'\0'.repeat(15)}\x01\0\0\0\0\0\x01\0\0${'\0'.repeat(200)}`,
+    'This DWG file was cut off.',
+  ],
+  ['x'.repeat(200), 'This DWG file holds no DWG drawing'],
+  [`AC1.40${'\0'.repeat(200)}`, 'The built-in converter could not read this DWG. Install'],
+])(
+  'what is wrong with a damaged file is said in place of another converter (%#)',
+  async (dwg, text) => {
+    const { toDxf } = service({ libre: failed })
+    await expect(toDxf(Buffer.from(dwg, 'latin1'))).rejects.toThrow(text)
+  },
+)

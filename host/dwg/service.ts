@@ -14,6 +14,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import { type DwgBridge, TooLargeError } from './libre.ts'
 import { isSafeOdaPath, ODA_DWG_VERSIONS, type OdaBridge, odaVersion } from './oda.ts'
 import {
+  damageOf,
   emptyBlocksWarning,
   emptyReferencedBlocks,
   implausibleConversion,
@@ -22,7 +23,8 @@ import {
 } from './plausible.ts'
 import { cancelledError } from './processes.ts'
 
-const ODA_HINT = `The built-in converter could not read this DWG (AutoCAD 2018 format files from some programs are not fully supported). ${ODA_INSTALL}`
+const NOT_READ = 'The built-in converter could not read this DWG'
+const FORMAT_2018 = ' (AutoCAD 2018 format files from some programs are not fully supported)'
 const TOO_LARGE_HINT = `This DWG is too large for the built-in converter. ${ODA_INSTALL} LibreDWG’s own program dwg2dxf, once installed, is used as well.`
 const PREFERENCES_HINT = ' (Preferences > DWG converter must be Automatic or ODA File Converter.)'
 
@@ -172,6 +174,12 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
         const warning = emptyBlocksWarning(missing, odaError, preferencesHint)
         return { ...result, warnings: [...(result.warnings ?? []), warning] }
       }
+      const damage = failures.length ? damageOf(dwg) : null
+      if (damage)
+        throw new ConversionError(
+          `This DWG file ${damage}. Get it again from where it came from, or open its .bak copy.`,
+          false,
+        )
       if (oda.available)
         throw new ConversionError(
           `This DWG file could not be converted (${failures.join('; ')}).`,
@@ -186,7 +194,10 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
           true,
         )
       }
-      const hint = tooLarge ? TOO_LARGE_HINT : ODA_HINT
+      const is2018 = Buffer.from(dwg.subarray(0, 6)).toString('latin1') === 'AC1032'
+      const hint = tooLarge
+        ? TOO_LARGE_HINT
+        : `${NOT_READ}${is2018 ? FORMAT_2018 : ''}. ${ODA_INSTALL}`
       throw new ConversionError(`${hint}${preferencesHint} [${detail}]`, true)
     },
 

@@ -65,7 +65,9 @@ export interface DocState {
 let lastId = 0
 
 export function createDocState(doc: Document, file: FileRecord): DocState {
-  const layer = getLayer(doc, '0') ?? doc.layers.values().next().value
+  const current = getLayer(doc, doc.header.currentLayer ?? '0')
+  const own = current?.xrefDep === undefined ? current : null
+  const layer = own ?? getLayer(doc, '0') ?? doc.layers.values().next().value
   lastId += 1
   const session = new Session(doc)
   return {

@@ -124,5 +124,5 @@ export function shownSpace({ doc, places }: DocState): FileSpace {
 
 /** Before a save; no change of the drawing. */
 export function noteSavedSpace(tab: DocState): void {
-  Object.assign(tab.doc.header, shownSpace(tab))
+  Object.assign(tab.doc.header, shownSpace(tab), { currentLayer: tab.state.layer })
 }

@@ -166,6 +166,7 @@ class Autosave {
     const isInBlock = block && (block.session.dirty || block.session.draft?.())
     const doc = isInBlock ? withBlockEdit(tab.doc, block.edit) : tab.doc
     const snapshot = snapshotOf(withDraft(doc, block?.session ?? tab.session))
+    snapshot.doc.header.currentLayer = tab.state.layer
     const bytes = await dxfBytesAsync(snapshot.doc, { space: shownSpace(tab) }, { signal })
     const isWanted =
       !signal.aborted &&

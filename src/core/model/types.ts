@@ -704,6 +704,11 @@ export interface Header {
   pdmode?: number
   pdsize?: number
   currentLayer?: string
+  currentTextStyle?: string
+  /** The dimension variables as read: other programs set them apart from the current style. */
+  dimVariables?: Map<string, number>
+  /** What the current style said then; once it says something else, they go by it. */
+  dimVariablesStyle?: DimensionStyle
   /** Settings that only other programs go by, as the file has them. */
   settings?: Map<string, RawPair[]>
   /** The record that holds the drawing's title, author and the like. */

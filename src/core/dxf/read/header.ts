@@ -1,4 +1,5 @@
 /** The HEADER section: a variable's name, then its value in the very next pairs. */
+import { DIMVARS_OVERRIDE } from '../../model/dimensionStyles.ts'
 import type { Document, Header, Point, RawPair } from '../../model/types.ts'
 import { decodeU, type PairRange, type TokenStream } from '../records.ts'
 
@@ -24,6 +25,7 @@ export function readHeaderSection(tk: TokenStream, { from, to }: PairRange, doc:
 
 function readVariable(tk: TokenStream, i: number, name: string, doc: Document): void {
   const { header } = doc
+  if (name.startsWith('$DIM')) keepDimVariable(tk.val(i), name.slice(1), header)
   switch (name) {
     case '$ACADVER':
       header.version = tk.val(i)
@@ -89,9 +91,20 @@ function readVariable(tk: TokenStream, i: number, name: string, doc: Document): 
     case '$EXTMAX':
       setOrDrop(header, 'extmax', readPoint(tk, i))
       break
+    case '$TEXTSTYLE':
+      header.currentTextStyle = decodeU(tk.val(i))
+      break
     default:
       if (KEPT.has(name)) keepSetting(tk, i, name, header)
   }
+}
+
+function keepDimVariable(text: string, name: string, header: Header): void {
+  const kind = DIMVARS_OVERRIDE.get(name)?.kind
+  const value = Number(text)
+  if (!kind || kind === 's' || kind === 'h' || !text.trim() || !Number.isFinite(value)) return
+  header.dimVariables ??= new Map()
+  header.dimVariables.set(name, value)
 }
 
 function keepSetting(tk: TokenStream, i: number, name: string, header: Header): void {

@@ -2,6 +2,8 @@
  * Reads a DXF file into a document. The sections are read in the order in which they need each other,
  * whatever their order in the file.
  */
+
+import { currentDimStyle, resolveDimStyle } from '../../model/dimensionStyles.ts'
 import { newDocument } from '../../model/document.ts'
 import { CodedError } from '../../model/errors.ts'
 import { drain, type Steps } from '../../model/steps.ts'
@@ -107,6 +109,9 @@ function* parse(
   drawMovedPictures(context)
   completeOldStyles(tk, { header: parts('HEADER'), entities: parts('ENTITIES') }, context)
   drawMissingPictures(tk, parts('ENTITIES'), context)
+  if (doc.header.dimVariables) {
+    doc.header.dimVariablesStyle = { ...resolveDimStyle(doc, currentDimStyle(doc)) }
+  }
   nameDynamicBlocks(tables, context)
   if (!orderTables.length) onModelSpace?.(doc)
   for (const part of parts('ENTITIES')) yield* entityListSteps(tk, part, doc.entities, context)

@@ -42,7 +42,7 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
   one('$LTSCALE', 40, header.ltscale || 1)
   one('$PSLTSCALE', 70, header.psltscale === 0 ? 0 : 1)
   one('$TILEMODE', 70, (options.space ?? header).tilemode === 0 ? 0 : 1)
-  one('$TEXTSTYLE', 7, 'Standard')
+  one('$TEXTSTYLE', 7, writing.textStyleName(header.currentTextStyle))
   one(
     '$CLAYER',
     8,
@@ -74,14 +74,19 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
 
 const VARIABLE_CODES = { n: 40, i: 70, c: 70, s: 1, h: 1 }
 
+const isSameStyle = (one: DimensionStyle, other: DimensionStyle) =>
+  [...new Set([...Object.keys(one), ...Object.keys(other)])].every((key) => one[key] === other[key])
+
 /** Elsewhere new dimensions go by these, not by the style they name. */
 function dimensionVariables(writing: Writing, o: Out): void {
   const { doc } = writing
   const current = resolveDimStyle(doc, currentDimStyle(doc))
   const scale = Number(current.DIMSCALE) || doc.header.dimScale || 0
   const style: DimensionStyle = { ...current, DIMSCALE: scale }
+  const { dimVariables, dimVariablesStyle } = doc.header
+  const asRead = dimVariablesStyle && isSameStyle(current, dimVariablesStyle) ? dimVariables : null
   for (const [variable, { kind }] of DIMVARS_OVERRIDE) {
-    const value = style[variable]
+    const value = asRead?.get(variable) ?? style[variable]
     if (value === undefined) continue
     o.p(9, `$${variable}`)
     if (variable === 'DIMTXSTY') o.p(7, writing.textStyleName(String(value)))

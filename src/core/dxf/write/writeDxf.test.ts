@@ -480,3 +480,34 @@ test('the dimension style that a drawing was made with is the current one again'
   ensureDimStyle(doc).DIMSCALE = 50
   expect(currentStyle(parseDxf(writeDxf(doc)))).toEqual({ ...implied, DIMSCALE: 50 })
 })
+
+test('the header goes back as it was read, until the current style changes', () => {
+  const source = newDocument()
+  source.dimStyles = new Map([['ISO-25', { ...resolveDimStyle(source, 'ISO-25'), DIMAZIN: 3 }]])
+  source.textStyles.set('NOTES', { ...source.textStyles.get('STANDARD')!, name: 'NOTES' })
+  const header = (text: string, name: string) => text.split(`${name}\r\n`)[1].split('\r\n')[1]
+  const read = parseDxf(
+    writeDxf(source)
+      .replace('$DIMAZIN\r\n70\r\n3', '$DIMAZIN\r\n70\r\n0')
+      .replace(/(\$TEXTSTYLE\r\n7\r\n).*/, '$1NOTES'),
+  )
+  expect([header(writeDxf(read), '$TEXTSTYLE'), header(writeDxf(read), '$DIMAZIN')]).toEqual([
+    'NOTES',
+    '0',
+  ])
+  ensureDimStyle(read).DIMAZIN = 2
+  expect(header(writeDxf(read), '$DIMAZIN')).toBe('2')
+})
+
+test('the extents are those of what is written', () => {
+  const doc = newDocument()
+  addEntity(doc, makeLine(at(0, 0), at(4, 5)))
+  const solid: Entity = {
+    ...makeLine(at(0, 0), at(1, 1)),
+    type: 'PROXY',
+    name: '3DSOLID',
+    parts: [makeLine(at(0, 0), at(90, 90))],
+  }
+  addEntity(doc, solid)
+  expect(parseDxf(writeDxf(doc)).header.extmax).toMatchObject({ x: 4, y: 5 })
+})

@@ -15,7 +15,7 @@ import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK, type WriteOptions } from './output.ts'
 import { tablesSection } from './tables.ts'
-import { unreadCounts } from './unwritable.ts'
+import { unreadCounts, unwritable } from './unwritable.ts'
 import { FIXED, hex, Writing } from './writing.ts'
 
 export { TABLE_NOTE } from './changes.ts'
@@ -100,7 +100,7 @@ function* writeSteps(
   yield* writer.list(entities, doc.entities, FIXED.modelRecord)
   const sheets = planSheets(writing)
   yield* writer.sheets(blocks, entities, sheets)
-  const extents = yield* extentsSteps(doc)
+  const extents = yield* extentsSteps(writing)
 
   const o = new Out(writing.tally)
   headerSection(writing, o, extents)
@@ -124,8 +124,10 @@ const LONG_PIECE = 1 << 16
 const BOXES_PER_STEP = 64
 
 /** Pausing at every box would take longer than the boxes. */
-function* extentsSteps(doc: Document): Steps<Box | null> {
-  const boxes = docExtentsSteps(doc)
+function* extentsSteps({ doc, options, report }: Writing): Steps<Box | null> {
+  const isWritten = (entity: Entity) => unwritable(entity, doc, options) === null
+  const written = report.skipped.size ? { ...doc, entities: doc.entities.filter(isWritten) } : doc
+  const boxes = docExtentsSteps(written)
   for (let count = 1; ; count++) {
     const step = boxes.next()
     if (step.done) return step.value
