@@ -1,4 +1,5 @@
 /** The window of the help at the right edge: its head, and its body folded away while a control is shown. */
+import { shortcutKey } from '../../src/core/commandLine/shortcutKey.ts'
 import { el } from '../dialogs/element.ts'
 import { container, engine, OWN } from './engine.ts'
 
@@ -75,7 +76,8 @@ const EDITING = /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete)$/i
  */
 function keepKey(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey } = event
-  const isShortcut = /^F\d+$/.test(key) || ((ctrlKey || metaKey) && !EDITING.test(key))
+  const isShortcut =
+    /^F\d+$/.test(key) || ((ctrlKey || metaKey) && !EDITING.test(shortcutKey(event)))
   if (!isShortcut) event.stopPropagation()
 }
 

@@ -5,6 +5,7 @@
  * What is typed is never lost: leaving the drawing, a save or the end of the window take it in first, and
  * autosave copies hold it as it stands.
  */
+import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
 import type { Draft, Session } from '../../../src/core/model/session.ts'
@@ -359,7 +360,7 @@ export class MTextEditor {
     if (event.isComposing) return
     const { key } = event
     const isCommand = isShortcut(event)
-    const toggled = ({ b: 'bold', i: 'italic', u: 'u' } as const)[key.toLowerCase()]
+    const toggled = ({ b: 'bold', i: 'italic', u: 'u' } as const)[shortcutKey(event).toLowerCase()]
     if (key === 'Escape') this.close()
     else if (isCommand && key === 'Enter') this.commit()
     else if (isCommand && toggled) this.toggle(toggled)
@@ -368,9 +369,9 @@ export class MTextEditor {
   }
 
   private isUndoElsewhere(event: KeyboardEvent): boolean {
-    const key = event.key.toLowerCase()
-    if (!isShortcut(event) || (key !== 'z' && key !== 'y')) return false
-    return key === 'z' && !event.shiftKey ? !this.canUndo : !this.isTyped
+    const key = shortcutKey(event)
+    if (!isShortcut(event) || (key !== 'Z' && key !== 'Y')) return false
+    return key === 'Z' && !event.shiftKey ? !this.canUndo : !this.isTyped
   }
 
   private keyInTools(event: KeyboardEvent): void {
@@ -448,12 +449,12 @@ function isShortcut({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
 
 /** The window saves, and that takes the text in. */
 function isSave(event: KeyboardEvent): boolean {
-  return isShortcut(event) && !event.shiftKey && event.key.toLowerCase() === 's'
+  return isShortcut(event) && !event.shiftKey && shortcutKey(event) === 'S'
 }
 
 /** The window's shortcuts don't see these keys: the browser would save or print the page. */
 function isForBrowser(event: KeyboardEvent): boolean {
-  const { key } = event
+  const key = shortcutKey(event)
   return /^F\d+$/.test(key) || (isShortcut(event) && key.length === 1 && !EDITING_KEYS.test(key))
 }
 
