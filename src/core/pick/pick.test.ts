@@ -3,10 +3,12 @@ import { createDimension } from '../dimension/dimension.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeCircle,
+  makeHatch,
   makeInsert,
   makeLine,
   makeMText,
   makePolyline,
+  makeRect,
   makeText,
   makeXline,
 } from '../model/entities.ts'
@@ -74,6 +76,19 @@ describe('a pick', () => {
         [43.2, 0],
       ].map(found),
     ).toEqual([2, null, null])
+  })
+
+  test('finds the line on an area, not one under it', () => {
+    const thin = (y: number) => makeLine(at(0, y), at(20, y))
+    const band = (width: number) => ({ ...makePolyline([at(0, 0), at(20, 0)]), width })
+    const fill = makeHatch([{ pts: makeRect(at(0, 20), at(20, 30)).vertices, closed: true }])
+    const index = indexOf(thin(-3), thin(23), band(10), fill, thin(3), thin(27))
+    const found = (y: number) => pickEntity(index, at(10, y), 1)?.id
+    expect([3.5, 1.5, -3.5].map(found)).toEqual([5, 3, 3])
+    expect([26.5, 25, 23.5].map(found)).toEqual([6, 4, 4])
+    // Beside a narrow band, which is nearer.
+    const narrow = indexOf(band(0.4), thin(0.5))
+    expect(pickEntity(narrow, at(10, 0.15), 1)?.id).toBe(1)
   })
 
   test('finds a text where its attachment puts it', () => {

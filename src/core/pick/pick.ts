@@ -38,22 +38,42 @@ export function pickEntity(
   tol: number,
   { exclude, skipLocked }: PickOptions = {},
 ): Entity | null {
-  let picked = -1
-  let least = Infinity
-  for (const entry of index._query(around(p, tol))) {
-    if (index.reachDistance(entry, p) > least + EQUAL) continue
-    const entity = index.entityAt(entry)
-    if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) continue
-    const distance = distanceNear(index, entity, p, tol)
-    if (!(distance <= tol)) continue
-    if (picked >= 0 && distance >= least - EQUAL) {
-      const isEqual = distance <= least + EQUAL
-      if (!isEqual || index.orderOf(entry) < index.orderOf(picked)) continue
+  const entries = index._query(around(p, tol))
+  /** Among what is drawn over the entry `under`, if there is one. */
+  const nearest = (reach: number, under = -1): [entry: number, distance: number] => {
+    let picked = -1
+    let least = Infinity
+    for (const entry of entries) {
+      if (index.reachDistance(entry, p) > least + EQUAL) continue
+      if (under >= 0 && index.orderOf(entry) <= index.orderOf(under)) continue
+      const entity = index.entityAt(entry)
+      if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) continue
+      const distance = distanceNear(index, entity, p, tol)
+      if (!(distance <= reach)) continue
+      if (picked >= 0 && distance >= least - EQUAL) {
+        const isEqual = distance <= least + EQUAL
+        if (!isEqual || index.orderOf(entry) < index.orderOf(picked)) continue
+      }
+      picked = entry
+      least = distance
     }
-    picked = entry
-    least = distance
+    return [picked, least]
   }
-  return picked < 0 ? null : index.entityAt(picked)
+  const [picked, distance] = nearest(tol)
+  if (picked < 0) return null
+  const entity = index.entityAt(picked)
+  if (distance > 0 || !isFilled(entity)) return entity
+  // Within an area, a line on it would have to be hit exactly.
+  const [over] = nearest(Math.min(tol, distanceToOutline(index, entity, p, around(p, tol))), picked)
+  return over < 0 ? entity : index.entityAt(over)
+}
+
+function isFilled(e: Entity): boolean {
+  return e.type === 'SOLID' || (e.type === 'HATCH' && e.solid) || isWide(e)
+}
+
+function isWide(e: Entity): e is PolylineEntity & { width: number } {
+  return e.type === 'LWPOLYLINE' && e.width !== undefined && e.width > 0
 }
 
 /** The distance to an entity, as long as it is no more than `tol`; else that or anything larger. */
@@ -69,8 +89,8 @@ function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): nu
 }
 
 function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
-  if (e.type === 'LWPOLYLINE' && e.width && e.width > 0) {
-    const width = e.width
+  if (isWide(e)) {
+    const { width } = e
     const segments = segmentsNear(index, e, widened(near, bandReach(width)))
     return segments.reduce(
       (least, i) => Math.min(least, bandDistance(e, i, width / 2, p)),
@@ -78,6 +98,11 @@ function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): n
     )
   }
   if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
+  return distanceToOutline(index, e, p, near)
+}
+
+/** To the lines of the entity alone; that of a wide polyline runs along its middle. */
+function distanceToOutline(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
   const nearest = nearestOnPieces(piecesNear(index, e, near), p)
   return nearest ? dist(nearest, p) : Infinity
 }
