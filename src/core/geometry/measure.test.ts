@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { makeCircle, makeEllipse, makeLine, makePolyline } from '../model/entities.ts'
+import { makeCircle, makeEllipse, makeLine, makePolyline, makeRect } from '../model/entities.ts'
 import type { HatchLoop, Vertex } from '../model/types.ts'
 import {
   angleAt,
@@ -56,6 +56,19 @@ describe.each([
     expect(measure?.area).toBeCloseTo(area, 7)
     expect(measure?.loops).toBe(loops.length)
   })
+})
+
+test('the box of a text takes from a hatch what is filled under it', () => {
+  const box = (from: number, to: number, textBox?: true): HatchLoop => ({
+    pts: makeRect({ x: from, y: from }, { x: to, y: to }).vertices,
+    closed: true,
+    textBox,
+  })
+  const ring = [box(0, 10), box(3, 8)]
+  const areaWith = (...texts: HatchLoop[]) => hatchMeasure([...ring, ...texts])?.area
+  expect(areaWith(box(1, 2, true))).toBeCloseTo(74, 9)
+  expect(areaWith(box(4, 5, true))).toBeCloseTo(75, 9)
+  expect(areaWith(box(7, 9, true), box(9, 11, true))).toBeCloseTo(71, 9)
 })
 
 test('a hatch bounded by edges is measured exactly along its arcs', () => {

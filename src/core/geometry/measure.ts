@@ -3,6 +3,8 @@
  * perimeters of closed shapes with their arcs taken exactly.
  */
 import type { Box, Entity, HatchEntity, HatchLoop, Point } from '../model/types.ts'
+import { around, boxesTouch, widened } from './boxes.ts'
+import { area2, clipRingConvex } from './clip/clipPolygon.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
 import { hatchLoopVertices } from './tessellate.ts'
@@ -145,7 +147,7 @@ export function fillingLoops({ loops, islands }: HatchEntity): (loop: HatchLoop)
   return ({ level, textBox }) => level === 0 || textBox === true || (level === 1 && islands === 1)
 }
 
-/** A hatch by even-odd nesting. */
+/** A hatch by even-odd nesting, without what the boxes of its texts keep free. */
 export function hatchMeasure(loops: readonly HatchLoop[]): HatchMeasure | null {
   const measured: MeasuredLoop[] = []
   for (const loop of loops) {
@@ -167,22 +169,32 @@ export function hatchMeasure(loops: readonly HatchLoop[]): HatchMeasure | null {
   const farthest = Math.max(...Object.values(bounds).map(Math.abs))
   const tolerance = Math.max(1e-9 * size, 1e-14 * farthest, 1e-12)
 
-  const loopsNear = loopsByPlace(measured, tolerance)
+  const filling = measured.filter(({ isTextBox }) => !isTextBox)
+  const loopsNear = loopsByPlace(filling, tolerance)
   const result = { area: 0, perimeter: 0, loops: measured.length }
-  for (const loop of measured) {
-    const othersNear = (p: Point) => loopsNear(p).filter((other) => other !== loop)
+  const signs = new Map<MeasuredLoop, number>()
+  for (const loop of filling) {
+    const othersNear = (p: Point) => [...loopsNear(around(p, 0))].filter((other) => other !== loop)
     const point = pointOff(loop.polygon, othersNear, tolerance)
     const depth = othersNear(point).filter(({ polygon }) => pointInPoly(point, polygon)).length
-    if (depth % 2) result.area -= loop.area
-    else if (!loop.isTextBox) result.area += loop.area
-    result.perimeter += loop.perimeter
+    const sign = depth % 2 ? -1 : 1
+    signs.set(loop, sign)
+    result.area += sign * loop.area
+  }
+  for (const { isTextBox, polygon, box, perimeter } of measured) {
+    result.perimeter += perimeter
+    if (!isTextBox) continue
+    for (const loop of loopsNear(box)) {
+      const shared = Math.abs(area2(clipRingConvex(loop.polygon, polygon))) / 2
+      result.area -= signs.get(loop)! * shared
+    }
   }
   return result
 }
 
-type LoopsNear = (p: Point) => MeasuredLoop[]
+type LoopsNear = (place: Box) => Iterable<MeasuredLoop>
 
-/** Finds the loops whose box a point lies in: a hatch can have tens of thousands of them. */
+/** Finds the loops whose box touches another: a hatch can have tens of thousands of them. */
 function loopsByPlace(loops: readonly MeasuredLoop[], tolerance: number): LoopsNear {
   // In strips with as many loops each, however unevenly they lie.
   const perStrip = Math.ceil(Math.sqrt(loops.length))
@@ -197,18 +209,23 @@ function loopsByPlace(loops: readonly MeasuredLoop[], tolerance: number): LoopsN
     const last = stripAt(loop.box.maxy + tolerance)
     for (let i = stripAt(loop.box.miny - tolerance); i <= last; i++) strips[i].push(loop)
   }
-  return ({ x, y }) =>
-    strips[stripAt(y)].filter(
-      ({ box }) =>
-        x >= box.minx - tolerance &&
-        x <= box.maxx + tolerance &&
-        y >= box.miny - tolerance &&
-        y <= box.maxy + tolerance,
-    )
+  return (place) => {
+    const wanted = widened(place, tolerance)
+    const found = new Set<MeasuredLoop>()
+    const last = stripAt(place.maxy)
+    for (let i = stripAt(place.miny); i <= last; i++) {
+      for (const loop of strips[i]) if (boxesTouch(loop.box, wanted)) found.add(loop)
+    }
+    return found
+  }
 }
 
 /** A point of the outline that lies on no other loop, so that it tells inside from outside. */
-function pointOff(polygon: readonly Point[], othersNear: LoopsNear, tolerance: number): Point {
+function pointOff(
+  polygon: readonly Point[],
+  othersNear: (p: Point) => MeasuredLoop[],
+  tolerance: number,
+): Point {
   const isOnAny = (point: Point) =>
     othersNear(point).some((other) =>
       other.polygon.some(

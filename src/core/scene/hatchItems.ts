@@ -1,5 +1,5 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
-import { area2, clipRingConvex } from '../geometry/clip/clipPolygon.ts'
+import { cutOut } from '../geometry/clip/cutOut.ts'
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { DEG } from '../geometry/matrix.ts'
 import { fillingLoops } from '../geometry/measure.ts'
@@ -10,8 +10,6 @@ import type { HatchItem, ResolvedStyle } from './sceneItems.ts'
 
 /** An unknown pattern is drawn as this one, so that it still reads as a hatch. */
 const STAND_IN = 'ANSI31'
-/** Texts whose boxes overlap see what the others cleared, up to so many. */
-const MOST_CLEARED = 1000
 
 /** Null when no loop encloses anything. */
 export function hatchItem(
@@ -36,7 +34,7 @@ export function hatchItem(
   }
 }
 
-/** The loops to fill by even-odd nesting. */
+/** What to fill by the even-odd rule. */
 function ringsOf(e: HatchEntity): Point[][] {
   const filling: Point[][] = []
   const textBoxes: Point[][] = []
@@ -46,25 +44,8 @@ function ringsOf(e: HatchEntity): Point[][] {
       : hatchLoopPoints(loop)
     if (points.length >= 3) (loop.textBox ? textBoxes : filling).push(points)
   }
-  const clearing: Point[][] = []
-  for (const box of textBoxes) {
-    clearing.push(
-      ...clearedBy(box, clearing.length < MOST_CLEARED ? [...filling, ...clearing] : filling),
-    )
-  }
-  return [...filling, ...clearing]
-}
-
-/**
- * The box of a text keeps free what is filled, and only that: where nothing is, it would fill it. Filled a
- * second time, by the even-odd rule, the parts of the rings inside the box become free.
- */
-function clearedBy(box: Point[], rings: readonly Point[][]): Point[][] {
-  const whole = Math.abs(area2(box))
-  const parts = rings.map((ring) => clipRingConvex(ring, box)).filter(({ length }) => length >= 3)
-  const isWhole = (part: Point[]) => Math.abs(Math.abs(area2(part)) - whole) <= 1e-9 * whole
-  const crossing = parts.filter((part) => !isWhole(part))
-  return (parts.length - crossing.length) % 2 ? [...crossing, box] : crossing
+  // The box of a text keeps free what is filled; where nothing is, it would fill it.
+  return cutOut(filling, textBoxes)
 }
 
 function linesOf(e: HatchEntity): PatternLine[] {
