@@ -6,7 +6,7 @@ import {
   offsetCommand,
   trimCommand,
 } from '../../../src/core/edit/editCommands.ts'
-import { reasonInWords } from '../../../src/core/edit/refusals.ts'
+import { reasonInWords, wordsOf } from '../../../src/core/edit/refusals.ts'
 import { widened } from '../../../src/core/geometry/boxes.ts'
 import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
@@ -110,8 +110,9 @@ abstract class EdgeTool extends PickTool {
     const at = ev?.raw ?? p
     const entity = this.vp.pickLine(at)
     const [refused] = entity ? this.cut(entity, at).failed : []
-    if (refused)
-      this.h.toast(refused.why ? `Cannot ${this.verb} this object (${refused.why}).` : this.refusal)
+    if (!refused) return
+    const words = wordsOf(refused)
+    this.h.toast(words ? `Cannot ${this.verb} this object (${words}).` : this.refusal)
   }
 
   /** The objects that may be met, by their boxes: a large drawing has many that can't. */

@@ -38,6 +38,7 @@ import {
   trimCommand,
   viewportView,
 } from './editCommands.ts'
+import { reasonInWords } from './refusals.ts'
 
 const origin = { x: 0, y: 0 }
 const at = (x: number, y = 0) => ({ x, y })
@@ -125,7 +126,7 @@ describe('transforming', () => {
     const proxy = { ...entityHead('PROXY'), name: 'X', parts: [] } as ProxyEntity
     addEntities<Entity>(s, [proxy, makeLine(origin, at(1))])
     const outcome = moveEntities(s, [1, 2, 2, 99], 5, 0)
-    expect(outcome).toMatchObject({ done: 1, failed: [{ id: 1, reason: 'SHEAR' }], created: [] })
+    expect(outcome).toEqual({ done: 1, failed: [{ id: 1, reason: 'SHEAR' }], created: [] })
     expect(entity(2)).toMatchObject({ p1: at(5) })
     moveEntities(s, [1], 5, 0)
     expect(s.undoStack.length).toBe(2)
@@ -216,6 +217,16 @@ describe('exploding', () => {
     addEntities(s, [makePolyline([{ x: 0, y: 0, bulge: 1 }, at(2), at(1, 5)], true)])
     expect(explodeEntities(s, [1]).created.map(({ type }) => type)).toEqual(['ARC', 'LINE', 'LINE'])
   })
+})
+
+it('tells in words why a text or something closed is neither cut nor lengthened', () => {
+  const line = makeLine(at(3, -9), at(3, 9))
+  addEntities(s, [makeText(at(3), 1, 'M'), makePolyline([at(2), at(4), at(4, 2)], true), line])
+  const told = [trimCommand(s, 1, [3], at(3)), extendCommand(s, 2, [3], at(2))]
+  expect(told.map(({ failed }) => reasonInWords(failed[0]))).toEqual([
+    'not possible with texts',
+    'it is closed',
+  ])
 })
 
 it('cuts and lengthens lines, and says why not', () => {

@@ -11,8 +11,9 @@ import {
   transformInDrawing,
   turnsWithPicture,
 } from '../dimension/dimension.ts'
+import { extendEntity, isWithoutEnds } from '../geometry/edit/extend.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
-import { extendEntity, trimEntity } from '../geometry/edit/trim.ts'
+import { trimEntity } from '../geometry/edit/trim.ts'
 import { explode } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
@@ -21,6 +22,7 @@ import { separateMarkups } from '../markups/copies.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { headerValues } from '../model/journal.ts'
+import { notPossibleWith } from '../model/refusedKinds.ts'
 import type { Session } from '../model/session.ts'
 import type {
   DimensionEntity,
@@ -33,6 +35,7 @@ import type {
   Point,
   ViewportEntity,
 } from '../model/types.ts'
+import { withWords } from './refusals.ts'
 import { type EditFailure, type EditOutcome, failure } from './transformCommands.ts'
 
 export { compose } from '../geometry/matrix.ts'
@@ -212,7 +215,11 @@ export function trimCommand(
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
     const cut = trimEntity(entity, edges(s.doc, cutterIds, id), pick, shown)
-    if (!cut) return refused({ id, reason: 'NO_INTERSECTION' })
+    if (!cut) {
+      const none = { id, reason: 'NO_INTERSECTION' }
+      const isText = entity.type === 'TEXT' || entity.type === 'MTEXT'
+      return refused(isText ? withWords(none, notPossibleWith(entity.type)) : none)
+    }
     const [first, ...others] = cut.replace
     s.transact('Trim', (tx) => {
       if (first) tx.replace({ ...first, id })
@@ -237,7 +244,10 @@ export function extendCommand(
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
     const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick, shown)
-    if (!extended) return refused({ id, reason: 'NO_BOUNDARY' })
+    if (!extended) {
+      const none = { id, reason: 'NO_BOUNDARY' }
+      return refused(isWithoutEnds(entity) ? withWords(none, 'it is closed') : none)
+    }
     s.transact('Extend', (tx) => tx.replace({ ...extended, id }))
     return { done: 1, failed: [] }
   } catch (error) {

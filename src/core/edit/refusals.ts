@@ -1,5 +1,6 @@
 /** Why an edit was refused, in words that stand behind the name of the command. */
 import { CodedError } from '../model/errors.ts'
+import type { EditFailure } from './transformCommands.ts'
 
 /** What the edit commands answer by code alone. */
 const CODES: ReadonlyMap<string, string> = new Map([
@@ -8,12 +9,25 @@ const CODES: ReadonlyMap<string, string> = new Map([
   ['NO_BOUNDARY', 'nothing to extend to'],
 ])
 
+/** Beside the failures, which stay what callers know: an id and a reason. */
+const told = new WeakMap<EditFailure, string>()
+
+export function withWords(failure: EditFailure, words: string): EditFailure {
+  told.set(failure, words)
+  return failure
+}
+
+/** Null when nothing but the reason is known. */
+export function wordsOf(failure: EditFailure): string | null {
+  return told.get(failure) ?? null
+}
+
 export function refusalInWords(error: unknown): string {
   if (error instanceof CodedError && error.words) return error.words
   const message = String((error as Error | null)?.message || error)
   return message.replace(/^Not supported yet: /, '').replace(/\.$/, '')
 }
 
-export function reasonInWords({ reason, why }: { reason: string; why?: string }): string {
-  return why ?? CODES.get(reason) ?? reason
+export function reasonInWords(failure: EditFailure): string {
+  return wordsOf(failure) ?? CODES.get(failure.reason) ?? failure.reason
 }

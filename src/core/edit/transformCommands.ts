@@ -30,14 +30,12 @@ import { separateMarkups } from '../markups/copies.ts'
 import { getEntity } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Box, Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
-import { refusalInWords } from './refusals.ts'
+import { refusalInWords, withWords } from './refusals.ts'
 
 export interface EditFailure {
   id: number
   /** The code of what went wrong, else its message. */
   reason: string
-  /** The same in words, where an error told it. */
-  why?: string
 }
 
 export interface EditOutcome {
@@ -55,7 +53,7 @@ export interface TransformOptions {
 
 export function failure(id: number, error: unknown): EditFailure {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
-  return { id, reason: String(code || message || 'failed'), why: refusalInWords(error) }
+  return withWords({ id, reason: String(code || message || 'failed') }, refusalInWords(error))
 }
 
 interface Transformed {

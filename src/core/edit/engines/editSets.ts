@@ -129,7 +129,9 @@ export function carrierOf(e: Entity): EntityCarrier {
     return { k: 'line', e, p: e.p1, d: heading(minus(e.p2, e.p1)) }
   }
   if (e.type === 'ARC' || e.type === 'CIRCLE') return { k: 'arc', e, c: e.c, r: e.r }
-  throw unsupportedError(`fillet/chamfer of ${e.type}`, notPossibleWith(e.type))
+  const words =
+    e.type === 'LWPOLYLINE' ? 'polylines only with the Polyline option' : notPossibleWith(e.type)
+  throw unsupportedError(`fillet/chamfer of ${e.type}`, words)
 }
 
 /** The carrier moved to its left, or a circle grown, by `s`; null when the circle vanishes. */

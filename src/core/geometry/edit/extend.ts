@@ -63,6 +63,11 @@ export function extendEntity(
   return extended
 }
 
+export function isWithoutEnds(e: Entity): boolean {
+  if (e.type === 'LWPOLYLINE' || e.type === 'SPLINE') return e.closed
+  return e.type === 'CIRCLE' || (e.type === 'ELLIPSE' && ellipseFull(e))
+}
+
 function extend(e: Entity, pick: Point, crossings: Crossings): Entity | null {
   switch (e.type) {
     case 'LINE':
