@@ -73,7 +73,9 @@ export function strokeFitted(
       maxy = Math.max(maxy, y)
     }
   }
-  if (!Number.isFinite(maxx - minx + maxy - miny)) return false
+  // A point alone leaves no mark.
+  const isBlank = outlines.every(({ length }) => length < 2)
+  if (isBlank || !Number.isFinite(maxx - minx + maxy - miny)) return false
   const width = Math.max(maxx - minx, 1e-9)
   const height = Math.max(maxy - miny, 1e-9)
   const k = Math.min((w - 2 * margin) / width, (h - 2 * margin) / height)

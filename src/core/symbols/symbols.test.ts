@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
-import { makeCircle, makeInsert, makeLine, makeText } from '../model/entities.ts'
+import { makeCircle, makeInsert, makeLine, makePoint, makeText } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import { builtinSymbols } from './builtin.ts'
@@ -68,8 +68,8 @@ test('the blocks of a library are symbols, but for those inside others', () => {
   ])
 })
 
-test('a symbol of texts only has no picture', () => {
-  const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M')))
+test('a symbol of texts and points only has no picture', () => {
+  const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M'), makePoint(at(1))))
   const nothing = { clearRect() {} } as unknown as Parameters<typeof drawSymbolThumb>[0]
   expect(drawSymbolThumb(nothing, symbol, 64, 64)).toBe(false)
 })
