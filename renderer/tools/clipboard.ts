@@ -193,7 +193,7 @@ async function place(app: AppHost, fragment: Document, options: PasteOptions): P
 function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
   const units = shownUnits(app)
   const pasted = yield* pasteFragmentSteps(app.session, fragment, { ...options, units })
-  app.vp.setSelection(pasted.entities.map(({ id }) => id))
+  app.vp.selectWithinReach(pasted.entities.map(({ id }) => id))
   // New references of a drawing that has a folder are being loaded.
   const references = app.file.path ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, units)

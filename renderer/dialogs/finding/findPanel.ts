@@ -170,7 +170,8 @@ export class FindPanel {
       this.uncover(box)
     }
     vp.selectWithinReach([result.id])
-    if (result.isOutOfReach) toast(`${OUT_OF_REACH}: shown, but not selected.`, 3000)
+    // A locked attribute is found by its block, which may well be free.
+    if (result.isOutOfReach && !vp.selection.size) toast(`${OUT_OF_REACH}: not selected.`, 3000)
     this.renderList()
     this.list.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }
