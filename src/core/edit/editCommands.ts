@@ -2,6 +2,7 @@
  * The basic edit commands. Each looks its entities up in the space shown, takes the geometry from the
  * kernel, and makes all its changes as one labelled undo step.
  */
+
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import {
   dimRegenNote,
@@ -21,6 +22,7 @@ import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
+import { HEAD_PROPERTIES, type HeadOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
 import { notPossibleWith } from '../model/refusedKinds.ts'
 import type { Session } from '../model/session.ts'
@@ -69,8 +71,7 @@ export interface EditSet {
 /** What zooming and panning through a VIEWPORT change. */
 export type ViewportView = Pick<ViewportEntity, 'viewCenter' | 'viewHeight'>
 
-const PROPERTIES = ['layer', 'color', 'linetype', 'lineweight', 'ltscale', 'alpha'] as const
-export type EntityProps = Partial<Pick<EntityHead, (typeof PROPERTIES)[number]>>
+export type EntityProps = HeadOptions
 
 export function addEntities<E extends Entity>(
   s: Session,
@@ -259,7 +260,7 @@ export function extendCommand(
 export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityProps): number {
   const { doc } = s
   const values: EntityProps = {}
-  for (const key of PROPERTIES) {
+  for (const key of HEAD_PROPERTIES) {
     if (key in props) Object.assign(values, { [key]: props[key] })
   }
   return s.transact('Properties', (tx) => {

@@ -6,7 +6,7 @@ import { buildDimension } from '../dimension/build.ts'
 import { drawnStyle } from '../dimension/drawnStyle.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity } from '../model/document.ts'
-import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
+import { headOptions, makeArc, makeLine } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
@@ -54,7 +54,7 @@ export function* explodeSteps(e: Entity, doc: Document | null): Steps<Entity[]> 
     case 'MLINE':
       return mlineParts(e, doc?.mlineStyles?.get(e.styleH)).flatMap((part) =>
         part.type === 'LINE'
-          ? [makeLine(part.p1, part.p2, properties(e))]
+          ? [makeLine(part.p1, part.p2, headOptions(e))]
           : polylinePieces(part, e),
       )
     case 'INSERT': {
@@ -125,11 +125,6 @@ export function explode(e: Entity, doc: Document | null): Entity[] {
   return drain(explodeSteps(e, doc))
 }
 
-function properties(e: Entity): HeadOptions {
-  const { layer, color, linetype, lineweight, ltscale, alpha } = e
-  return { layer, color, linetype, lineweight, ltscale, alpha }
-}
-
 /** One LINE or ARC for each segment, with the properties of `source`. */
 function polylinePieces(
   { vertices, closed }: Pick<PolylineEntity, 'vertices' | 'closed'>,
@@ -144,9 +139,9 @@ function polylinePieces(
       const { c, r, a0, sweep } = bulgeToArc(from, to, from.bulge)
       const start = normAngle(sweep > 0 ? a0 : a0 + sweep) / DEG
       const end = normAngle(sweep > 0 ? a0 + sweep : a0) / DEG
-      pieces.push(makeArc(c, r, start, end, properties(source)))
+      pieces.push(makeArc(c, r, start, end, headOptions(source)))
     } else {
-      pieces.push(makeLine(from, to, properties(source)))
+      pieces.push(makeLine(from, to, headOptions(source)))
     }
   }
   return pieces

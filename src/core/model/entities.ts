@@ -27,9 +27,23 @@ import type {
 } from './types.ts'
 
 /** The properties that every entity may be made with. */
-export type HeadOptions = Partial<
-  Pick<EntityHead, 'layer' | 'color' | 'linetype' | 'lineweight' | 'ltscale' | 'alpha'>
->
+export const HEAD_PROPERTIES = [
+  'layer',
+  'color',
+  'linetype',
+  'lineweight',
+  'ltscale',
+  'alpha',
+] as const
+type HeadProperty = (typeof HEAD_PROPERTIES)[number]
+export type HeadOptions = Partial<Pick<EntityHead, HeadProperty>>
+
+/** Those of an entity, to make another one with. */
+export function headOptions(entity: Readonly<EntityHead>): HeadOptions {
+  const { layer, color, linetype, lineweight, ltscale, alpha } = entity
+  const options = { layer, color, linetype, lineweight, ltscale, alpha }
+  return options satisfies Record<HeadProperty, unknown>
+}
 /** The fields of one type that its factory takes as options. */
 type Options<E extends EntityHead, Keys extends keyof E> = HeadOptions & Partial<Pick<E, Keys>>
 

@@ -11,32 +11,36 @@ export interface WriteOptions {
   space?: { tilemode?: number; activeLayout?: string }
 }
 
-export const WRITTEN: ReadonlySet<string> = new Set<EntityType>([
-  'LINE',
-  'XLINE',
-  'RAY',
-  'CIRCLE',
-  'ARC',
-  'ELLIPSE',
-  'LWPOLYLINE',
-  'SPLINE',
-  'TEXT',
-  'MTEXT',
-  '3DFACE',
-  'OLE2FRAME',
-  'POINT',
-  'SOLID',
-  'INSERT',
-  'DIMENSION',
-  'MLEADER',
-  'LEADER',
-  'HATCH',
-  'IMAGE',
-  'WIPEOUT',
-  'MLINE',
-  'PROXY',
-  'VIEWPORT',
-])
+/** Every kind answers whether the writer knows it: one that it left out would be missing from saves. */
+const KINDS: Readonly<Record<EntityType, boolean>> = {
+  LINE: true,
+  XLINE: true,
+  RAY: true,
+  CIRCLE: true,
+  ARC: true,
+  ELLIPSE: true,
+  LWPOLYLINE: true,
+  SPLINE: true,
+  TEXT: true,
+  MTEXT: true,
+  '3DFACE': true,
+  OLE2FRAME: true,
+  POINT: true,
+  SOLID: true,
+  INSERT: true,
+  DIMENSION: true,
+  MLEADER: true,
+  LEADER: true,
+  HATCH: true,
+  IMAGE: true,
+  WIPEOUT: true,
+  MLINE: true,
+  PROXY: true,
+  VIEWPORT: true,
+}
+export const WRITTEN: ReadonlySet<string> = new Set(
+  Object.entries(KINDS).flatMap(([kind, isWritten]) => (isWritten ? kind : [])),
+)
 
 /** A block that an external reference brought is made again by that reference, never written. */
 function hasWrittenBlock(doc: Document, name: string): boolean {

@@ -8,7 +8,7 @@ import { ccwSweep, DEG, dist, normAngle } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, scaled, unit } from '../../geometry/vectors.ts'
 import { copyEntity, deepCopy } from '../../model/document.ts'
-import { entityHead } from '../../model/entities.ts'
+import { entityHead, headOptions } from '../../model/entities.ts'
 import { CodedError } from '../../model/errors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
@@ -84,15 +84,7 @@ export function like<Type extends Entity['type']>(
   type: Type,
   geometry: Omit<OfType<Type>, keyof EntityHead | 'type'>,
 ): OfType<Type> {
-  const { layer, color, linetype, lineweight, ltscale, alpha } = src
-  const head = entityHead(type, {
-    layer,
-    color: deepCopy(color),
-    linetype,
-    lineweight,
-    ltscale,
-    alpha,
-  })
+  const head = entityHead(type, deepCopy(headOptions(src)))
   return Object.assign(head, geometry) as unknown as OfType<Type>
 }
 
