@@ -32,6 +32,7 @@ import {
   NO_ANGLE,
   NO_LENGTH,
   offsetCurve,
+  POLYLINE_OPTION,
   pushTrim,
   type TrimToResult,
   tangentArc,
@@ -290,7 +291,10 @@ export function chamfer(
   size: ChamferSize,
   { trim = true }: CornerOptions = {},
 ): EditSet {
-  if (e1.type !== 'LINE' || e2.type !== 'LINE') throw unsupportedError('chamfer needs two lines')
+  if (e1.type !== 'LINE' || e2.type !== 'LINE') {
+    const isPolyline = e1.type === 'LWPOLYLINE' || e2.type === 'LWPOLYLINE'
+    throw unsupportedError('chamfer needs two lines', isPolyline ? POLYLINE_OPTION : null)
+  }
   const a = carrierOf(e1) as LineAndCarrier
   const b = carrierOf(e2) as LineAndCarrier
   const [X] = lineLine(a, b)

@@ -115,14 +115,16 @@ export type Carrier = LineCarrier | CircleCarrier
 /** A carrier that was taken from an entity. */
 export type EntityCarrier = Carrier & { e: LineEntity | ArcEntity | CircleEntity }
 
+/** How FILLET and CHAMFER take polylines. */
+export const POLYLINE_OPTION = 'polylines only with the Polyline option'
+
 export function carrierOf(e: Entity): EntityCarrier {
   if (e.type === 'LINE') {
     if (dist(e.p1, e.p2) <= NO_LENGTH) throw geometryError('zero-length line')
     return { k: 'line', e, p: e.p1, d: heading(minus(e.p2, e.p1)) }
   }
   if (e.type === 'ARC' || e.type === 'CIRCLE') return { k: 'arc', e, c: e.c, r: e.r }
-  const words =
-    e.type === 'LWPOLYLINE' ? 'polylines only with the Polyline option' : notPossibleWith(e.type)
+  const words = e.type === 'LWPOLYLINE' ? POLYLINE_OPTION : notPossibleWith(e.type)
   throw unsupportedError(`fillet/chamfer of ${e.type}`, words)
 }
 
