@@ -31,7 +31,6 @@ import type {
   DimensionStyle,
   Document,
   Entity,
-  EntityHead,
   Matrix,
   MTextEntity,
   Point,
