@@ -36,3 +36,15 @@ function importedBy(file: string): string[] {
     ([, path]) => relative(root, join(root, dirname(file), path)).replaceAll(sep, '/'),
   )
 }
+
+/** The kit of the dialogs is one on purpose: whoever builds a dialog needs most of it. */
+const COLLECTIONS = ['renderer/dialogs/kit.ts']
+
+test('each name is imported from the file that defines it', () => {
+  const passedOn = ['host', 'renderer', 'src']
+    .flatMap(sources)
+    .filter((file) =>
+      /^export (type )?(\{[^}]*\}|\*) from '/m.test(readFileSync(join(root, file), 'utf8')),
+    )
+  expect(passedOn).toEqual(COLLECTIONS)
+})

@@ -8,7 +8,8 @@ import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { newDocument } from '../src/core/model/document.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { dwgFile } from './harness/dwgFile.ts'
-import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
+import type { Quillmere } from './harness/launch.ts'
+import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App

@@ -4,7 +4,8 @@ import { expect, test, vi } from 'vitest'
 import { program, testFolder } from '../host/dwg/standIns.ts'
 import type { App } from '../renderer/app/app.ts'
 import { dwgFile } from './harness/dwgFile.ts'
-import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
+import type { Quillmere } from './harness/launch.ts'
+import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
   var app: App

@@ -8,7 +8,8 @@ import { addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeCircle, makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { Drafter } from './harness/drafter.ts'
-import { type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
+import type { Quillmere } from './harness/launch.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
 
 /** A red circle in the model, and two sheets; the second shows the circle in a window of 200 by 100. */
 function drawing(): string {

@@ -8,7 +8,8 @@ import { promisify } from 'node:util'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { findOnPath } from '../host/shell/findBrowser.js'
 import { nativeDialogs } from '../host/shell/nativeDialogs.ts'
-import { openQuillmere, type Quillmere, sharedQuillmere } from './harness/quillmere.ts'
+import type { Quillmere } from './harness/launch.ts'
+import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 /**
  * Unsaved work in a page that is not ready yet, as its guard shows it; the browser heeds it once the

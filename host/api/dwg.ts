@@ -2,12 +2,8 @@
 import type { DwgOpenResult } from '../../src/api/contract.ts'
 import { DWG_MODES } from '../../src/core/settings/settings.ts'
 import { DWG_OUT_VERSIONS } from '../dwg/libre.ts'
-import {
-  ODA_DOWNLOAD_URL,
-  ODA_DWG_VERSIONS,
-  odaPathProblem,
-  resolveOdaPathChange,
-} from '../dwg/oda.ts'
+import { ODA_DOWNLOAD_URL, ODA_DWG_VERSIONS } from '../dwg/oda.ts'
+import { odaPathProblem, resolveOdaPathChange } from '../dwg/odaSettings.ts'
 import type { Services } from '../services.ts'
 import { asBytes, plainObject } from './checks.ts'
 import type { Handlers } from './handlers.ts'

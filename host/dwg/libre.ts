@@ -16,8 +16,6 @@ import {
   runConverter,
 } from './processes.ts'
 
-export { STDERR_READ, stderrCollector } from './output.ts'
-
 export const DWG_OUT_VERSIONS: readonly string[] = ['r2000', 'r14']
 
 /** The exit code of our own dwg2dxf for a drawing that needs more memory than WebAssembly has. */

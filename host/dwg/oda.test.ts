@@ -1,14 +1,13 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
+import { createOdaBridge, odaTimeoutFor } from './oda.ts'
 import {
-  createOdaBridge,
   findOdaConverter,
   odaPathProblem,
-  odaTimeoutFor,
   odaVersion,
   resolveOdaPathChange,
-} from './oda.ts'
+} from './odaSettings.ts'
 import { createConverterRegistry } from './processes.ts'
 import { DXF, misbehaviour, program, testFolder } from './standIns.ts'
 

@@ -15,8 +15,6 @@ import {
   runConverter,
 } from './processes.ts'
 
-export * from './odaSettings.ts'
-
 const ODA_MAX_BYTES = MAX_FILE_BYTES
 /** The version of every DXF it writes here. */
 const ODA_OUT_VERSION = 'ACAD2018'

@@ -12,7 +12,8 @@ import type {
 } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import { type DwgBridge, TooLargeError } from './libre.ts'
-import { isSafeOdaPath, ODA_DWG_VERSIONS, type OdaBridge, odaVersion } from './oda.ts'
+import { ODA_DWG_VERSIONS, type OdaBridge } from './oda.ts'
+import { isSafeOdaPath, odaVersion } from './odaSettings.ts'
 import {
   damageOf,
   emptyBlocksWarning,

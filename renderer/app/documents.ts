@@ -11,18 +11,17 @@ import { counted } from '../dialogs/counted.ts'
 import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord } from './docState.ts'
+import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
 import { openSavedSpace } from './layoutTabs.ts'
 import { loadChosen } from './opening/chosen.ts'
+import { objectsRead } from './opening/conversion.ts'
 import { roomBeside } from './opening/memory.ts'
+import { incompleteText } from './opening/openingNotes.ts'
 import {
-  incompleteText,
   type LoadedDrawing,
-  OPEN_FILTERS,
   type OpenError,
-  objectsRead,
   type PreparedView,
   prepareView,
-  savePathIn,
 } from './opening/reading.ts'
 import { hasReferences, loadDrawingRefs, refNotes } from './opening/references.ts'
 import { showPlace } from './place.ts'

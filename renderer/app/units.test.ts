@@ -2,10 +2,9 @@ import { expect, test } from 'vitest'
 import {
   cleanUnitAnswers,
   rememberUnit,
-  shownUnits,
   UNIT_ANSWERS_MAX_CHARS,
-  unitKey,
-} from './units.ts'
+} from '../../src/core/settings/unitAnswers.ts'
+import { shownUnits, unitKey } from './units.ts'
 
 test('a file is known by its path, else by its name and size', () => {
   expect(unitKey({ path: 'C:/Work/Plan.DXF' })).toBe('p:c:\\work\\plan.dxf')

@@ -15,8 +15,6 @@ import type { AppHost } from './host.ts'
 import { readSetting, storeSetting } from './settings.ts'
 import { pathKey } from './tabs.ts'
 
-export * from '../../src/core/settings/unitAnswers.ts'
-
 /** The short names that the status bar shows. */
 export const UNIT_NAMES: Readonly<Record<number, string>> = {
   0: 'unitless',

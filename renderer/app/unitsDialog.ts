@@ -2,10 +2,10 @@
 import { setDrawingUnits } from '../../src/core/edit/editCommands.ts'
 import { INSUNITS, lengthPrecision, looksLikeMapMetres } from '../../src/core/geometry/measure.ts'
 import type { Box, Document } from '../../src/core/model/types.ts'
+import { ASSUMED_UNITS } from '../../src/core/settings/unitAnswers.ts'
 import { el, labelled, modal, orCancel, select } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
-import { ASSUMED_UNITS } from './units.ts'
 
 const METRES = 6
 const PRECISIONS = Array.from({ length: 9 }, (_, digits) => [digits, (0).toFixed(digits)] as const)

@@ -24,10 +24,6 @@ import {
 } from './layerTexts.ts'
 import { RowWindow } from './rowWindow.ts'
 
-export { colorMenu, layerPropsDialog } from './layerProps.ts'
-export { startRename } from './layerRename.ts'
-export * from './layerTexts.ts'
-
 const ROW_HEIGHT = 24
 
 interface LayersView {

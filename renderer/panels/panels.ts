@@ -1,4 +1,5 @@
 /** Puts the panels and the layer list into the window and keeps them in step with the drawing. */
+import type { SideMode } from '../../src/core/settings/sidePanel.ts'
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
@@ -7,7 +8,6 @@ import type { LayerCombo } from './layerCombo.ts'
 import { renderLayers } from './layers.ts'
 import { renderProperties } from './properties.ts'
 import { initSidePanel, revealSection } from './sidePanel.ts'
-import type { SideMode } from './sideSettings.ts'
 
 export function initPanels(app: AppHost, combo: LayerCombo): void {
   let window = currentWindow(app)

@@ -21,8 +21,6 @@ import { describe, fieldNumber, measuresOf } from './entityFacts.ts'
 import { linetypeNames } from './layerProps.ts'
 import { type ChoiceLine, type PropertyLine, PropertyLines } from './propertyLines.ts'
 
-export { describe } from './entityFacts.ts'
-
 type Common = Pick<EntityHead, 'layer' | 'color' | 'linetype' | 'lineweight' | 'alpha'>
 type Property = keyof Common
 

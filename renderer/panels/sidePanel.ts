@@ -2,10 +2,6 @@
  * The column at the right edge of the window. It shows its sections beside the drawing, or shrinks to a
  * rail of icons (or to nothing) and then opens one section at a time over the drawing.
  */
-import type { AppHost } from '../app/host.ts'
-import { applySetting, firstSetting, readSetting, storeSetting } from '../app/settings.ts'
-import { iconSvg } from '../chrome/icons.ts'
-import { el } from '../dialogs/kit.ts'
 import {
   isSideMode,
   SIDE_SECTIONS,
@@ -13,10 +9,12 @@ import {
   type SideMode,
   type SideSection,
   sideModeFrom,
-  sideWidthClamp,
-} from './sideSettings.ts'
-
-export * from './sideSettings.ts'
+} from '../../src/core/settings/sidePanel.ts'
+import type { AppHost } from '../app/host.ts'
+import { applySetting, firstSetting, readSetting, storeSetting } from '../app/settings.ts'
+import { iconSvg } from '../chrome/icons.ts'
+import { el } from '../dialogs/kit.ts'
+import { sideWidthClamp } from './sideSettings.ts'
 
 const RAIL: Record<SideSection, readonly [label: string, icon: string]> = {
   layers: ['Layers', 'layers'],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { sideFoldedFrom, sideModeFrom, sideWidthClamp } from './sideSettings.ts'
+import { sideFoldedFrom, sideModeFrom } from '../../src/core/settings/sidePanel.ts'
+import { sideWidthClamp } from './sideSettings.ts'
 
 test.each([
   ['hidden', false, 'hidden'],

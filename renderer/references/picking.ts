@@ -2,9 +2,8 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { relativePath } from '../../src/core/xref/paths.ts'
-import { savePathIn } from '../app/fileNames.ts'
+import { OPEN_FILTERS, savePathIn } from '../app/fileNames.ts'
 import { loadChosen } from '../app/opening/chosen.ts'
-import { OPEN_FILTERS } from '../app/opening/reading.ts'
 import { api } from '../bridge.ts'
 import { progressToast, toast } from '../dialogs/kit.ts'
 

@@ -6,6 +6,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import { loadOneXref, refusalTracker } from '../../src/core/xref/loading.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
 import {
   listXrefs,
@@ -14,15 +15,9 @@ import {
   type XrefBlock,
   type XrefRow,
 } from '../../src/core/xref/records.ts'
-import {
-  allowOutside,
-  LEVELS,
-  loadDrawingImages,
-  loadOneXref,
-  MOST_QUESTIONS,
-  refusalTracker,
-  XrefFiles,
-} from '../app/opening/references.ts'
+import { loadDrawingImages } from '../app/opening/images.ts'
+import { allowOutside, LEVELS, MOST_QUESTIONS } from '../app/opening/references.ts'
+import { XrefFiles } from '../app/opening/xrefFiles.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'

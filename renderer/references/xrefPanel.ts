@@ -13,8 +13,6 @@ import {
   xrefStatusLabel,
 } from './xrefActions.ts'
 
-export { xrefStatusLabel } from './xrefActions.ts'
-
 const ACTIONS: readonly (readonly [label: string, run: XrefAction])[] = [
   ['Reload', reloadReference],
   ['Unload', unloadReference],

@@ -18,8 +18,6 @@ import { ModifyTool } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
-export { num } from '../dialogs/numberField.ts'
-
 class PanTool extends Tool {
   override get prompt(): string {
     return 'PAN  drag to move the view (Esc or Enter: back to Select)'

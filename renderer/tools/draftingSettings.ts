@@ -5,7 +5,7 @@ import {
   parseAngles,
   type SnapKind,
   snapGlyph,
-} from '../../src/core/pick/snaps.ts'
+} from '../../src/core/pick/snapModes.ts'
 import type { GridStyle } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
 import { el, modal, orCancel, select } from '../dialogs/kit.ts'

@@ -3,9 +3,9 @@
  * keys and typed text. A tool lives as long as the window and is used again and again: what belongs to
  * one run is set up in `activate`.
  */
-
-import { addEntities, type EditOutcome } from '../../src/core/edit/editCommands.ts'
+import { addEntities } from '../../src/core/edit/editCommands.ts'
 import { reasonInWords } from '../../src/core/edit/refusals.ts'
+import type { EditOutcome } from '../../src/core/edit/transformCommands.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'
 import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'

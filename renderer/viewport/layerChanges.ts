@@ -1,5 +1,6 @@
 /** Tells after which steps only some entities look different, or only layers, and not perhaps every block. */
-import type { ChangeInfo, Operation, Session } from '../../src/core/model/session.ts'
+import type { Operation } from '../../src/core/model/journal.ts'
+import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
 import type { Document, Entity, Layer } from '../../src/core/model/types.ts'
 
 const KEEPS_BOXES: ReadonlySet<Operation['k']> = new Set([

@@ -4,12 +4,8 @@
  */
 import type { Point } from '../../src/core/model/types.ts'
 import { type GripPick, keptGripsOf } from '../../src/core/pick/grips.ts'
-import {
-  type GlyphItem,
-  OSNAP_LABEL,
-  type SnapResult,
-  snapGlyph,
-} from '../../src/core/pick/snaps.ts'
+import { type GlyphItem, OSNAP_LABEL, snapGlyph } from '../../src/core/pick/snapModes.ts'
+import type { SnapResult } from '../../src/core/pick/snaps.ts'
 import { type ExtensionPath, trackLabel } from '../../src/core/pick/tracking.ts'
 import { screenAngle } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from './viewport.ts'

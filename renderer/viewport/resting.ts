@@ -1,6 +1,7 @@
 /** A pointer that rests on something acquires it: a point to track from, or a direction to run parallel to. */
 import type { Point } from '../../src/core/model/types.ts'
-import { directionAt, type SnapResult } from '../../src/core/pick/snaps.ts'
+import type { SnapResult } from '../../src/core/pick/snaps.ts'
+import { directionAt } from '../../src/core/pick/specialSnaps.ts'
 import {
   ACQUIRE_KINDS,
   type AcquiredPoint,

@@ -1,6 +1,6 @@
 /** What the viewport hands to tools and shares with whoever sets its switches. */
 import type { DisplayView, Point } from '../../src/core/model/types.ts'
-import type { SnapKind } from '../../src/core/pick/snaps.ts'
+import type { SnapKind } from '../../src/core/pick/snapModes.ts'
 import type { Viewport } from './viewport.ts'
 
 /** A pointer event as a tool receives it: plain data that may be kept. */

@@ -2,7 +2,7 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-import { boxBetween, longerSide } from '../../src/core/geometry/boxes.ts'
+import { boxBetween, boxesTouch, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
@@ -25,7 +25,7 @@ import {
 } from '../../src/core/pick/pick.ts'
 import { DEFAULT_KINDS } from '../../src/core/pick/snapModes.ts'
 import type { SnapResult } from '../../src/core/pick/snaps.ts'
-import { boxesTouch, isLocked, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
+import { isLocked, SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { type AcquiredPoint, pruneAcquired } from '../../src/core/pick/tracking.ts'
 import {
   fitView,
@@ -44,7 +44,8 @@ import {
   updateScene,
 } from '../../src/core/scene/scene.ts'
 import type { Gesture } from '../../src/core/view/frameCache.ts'
-import { type PastView, ZOOMFACTOR_DEFAULT } from '../../src/core/view/viewCommands.ts'
+import type { PastView } from '../../src/core/view/viewCommands.ts'
+import { ZOOMFACTOR_DEFAULT } from '../../src/core/view/zoomFactor.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'
 import { changesOnlyLayers, keepsOthers } from './layerChanges.ts'
@@ -54,9 +55,6 @@ import { PointerInput } from './pointer.ts'
 import { type Resolved, resolvePoint } from './resolvePoint.ts'
 import './textMeasure.ts'
 import type { Painter, ViewportSettings } from './types.ts'
-
-export { PROGRESSIVE_ITEMS } from './modelPicture.ts'
-export { glyphPath } from './overlays.ts'
 
 /** Reach of object snaps and of picking, in pixels. */
 const SNAP_PX = 12

@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import type { App } from '../../renderer/app/app.ts'
 import type * as Entities from '../../src/core/model/entities.ts'
 import type { Entity, Point } from '../../src/core/model/types.ts'
-import type { Quillmere } from './quillmere.ts'
+import type { Quillmere } from './launch.ts'
 
 declare global {
   var app: App

@@ -2,8 +2,6 @@
 import { afterEach, beforeAll, inject, onTestFinished } from 'vitest'
 import { type LaunchOptions, launch, type Quillmere } from './launch.ts'
 
-export type { Quillmere } from './launch.ts'
-
 interface TestOptions extends Omit<LaunchOptions, 'browser' | 'parent'> {
   /** Starts a browser as the program does for its user, which takes long. */
   ownBrowser?: boolean

@@ -1,10 +1,7 @@
 /** What the program does with files that it takes something from, without a window. */
 import { deflateSync, inflateSync } from 'node:zlib'
-import {
-  parsePat,
-  patternLines,
-  setLoadedPatterns,
-} from '../../src/core/geometry/hatch/hatchPatterns.ts'
+import { patternLines, setLoadedPatterns } from '../../src/core/geometry/hatch/hatchPatterns.ts'
+import { parsePat } from '../../src/core/geometry/hatch/patFile.ts'
 import { alignForImport, importMarkups } from '../../src/core/markups/importing.ts'
 import {
   exportLas,

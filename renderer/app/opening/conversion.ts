@@ -1,5 +1,4 @@
 /** What is kept about how a drawing came from a DWG, and how the window tells it. */
-
 import type { DwgConversion } from '../../../src/api/contract.ts'
 import type { Document } from '../../../src/core/model/types.ts'
 import { counted } from '../../dialogs/counted.ts'

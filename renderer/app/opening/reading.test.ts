@@ -1,16 +1,10 @@
 import { expect, test } from 'vitest'
 import { addEntity, newDocument } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
+import { baseName, extOf, plotPdfName, savePathIn } from '../fileNames.ts'
 import { dxfBytesOf } from '../saving/writing.ts'
 import { LARGE_FILE } from './memory.ts'
-import {
-  baseName,
-  extOf,
-  loadDrawing,
-  type OpeningApi,
-  plotPdfName,
-  savePathIn,
-} from './reading.ts'
+import { loadDrawing, type OpeningApi } from './reading.ts'
 
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 

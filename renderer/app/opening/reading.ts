@@ -23,18 +23,6 @@ import { type OpeningNotes, openingNotesSteps } from './openingNotes.ts'
 import { cancelled, type ReadingOptions, readDxfAsync, unlessCancelled } from './readerThread.ts'
 import { takeViewAhead } from './viewAhead.ts'
 
-export { baseName, extOf, OPEN_FILTERS, plotPdfName, savePathIn } from '../fileNames.ts'
-export {
-  type ConversionRecord,
-  conversionSummary,
-  EMPTY_DWG_MIN,
-  isEmptyConversion,
-  ODA_HINT_MARK,
-  objectsRead,
-} from './conversion.ts'
-export { incompleteText } from './openingNotes.ts'
-export { readDxfAsync } from './readerThread.ts'
-
 export interface LoadedDrawing extends OpeningNotes {
   doc: Document
   format: 'dxf' | 'dwg'

@@ -14,11 +14,6 @@ import { cancelled, unlessCancelled } from './readerThread.ts'
 import type { LoadedDrawing } from './reading.ts'
 import { type ReferenceApi, type ReferenceOptions, XrefFiles } from './xrefFiles.ts'
 
-export * from '../../../src/core/xref/loading.ts'
-export { joinRel, relativePath, samePath } from '../../../src/core/xref/paths.ts'
-export { bitmapRgba, loadDrawingImages } from './images.ts'
-export { type ReferenceApi, type ReferenceOptions, XrefFiles } from './xrefFiles.ts'
-
 /** A drawing's references, theirs, and theirs again. */
 export const LEVELS = 3
 export const MOST_QUESTIONS = 3

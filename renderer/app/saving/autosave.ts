@@ -10,6 +10,8 @@ import {
   AUTOSAVE_DEFAULT,
   AUTOSAVE_KEY,
   autosaveMinutesFrom,
+} from '../../../src/core/autosave/interval.ts'
+import {
   dueTabs,
   newAutosaveId,
   recoveryFile,
@@ -27,8 +29,6 @@ import { shownSpace } from '../layoutTabs.ts'
 import { readSetting, storeSetting } from '../settings.ts'
 import { fileRow } from './fileRows.ts'
 import { dxfBytesAsync } from './writing.ts'
-
-export * from '../../../src/core/autosave/rules.ts'
 
 /** What autosave needs of the window. */
 export interface AutosaveHost {

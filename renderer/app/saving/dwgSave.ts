@@ -2,8 +2,6 @@
 import type { DwgAvailability } from '../../../src/api/contract.ts'
 import { baseName } from '../fileNames.ts'
 
-export * from '../../../src/core/dwg/saveRules.ts'
-
 export const DWG_SAVE_PREF_KEY = 'dwg.allowSave'
 export const DWG_SAVE_VERSION_KEY = 'dwg.saveVersion'
 

@@ -1,17 +1,18 @@
 /** What the user is asked before and told after a save. */
+import { DWG_SAVE_VERSIONS } from '../../../src/core/dwg/saveRules.ts'
 import { api } from '../../bridge.ts'
 import { type Child, type DialogButton, el, modal, orCancel, select } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
 import { readSetting, storeSetting } from '../settings.ts'
 import {
   DWG_SAVE_VERSION_KEY,
-  DWG_SAVE_VERSIONS,
   dwgOriginSaveText,
   ODA_GET_LABEL,
   ODA_NEEDED_TEXT,
   ODA_SAVE_HINT,
 } from './dwgSave.ts'
-import { type Verification, verificationMessage } from './writing.ts'
+import { verificationMessage } from './savedTexts.ts'
+import type { Verification } from './writing.ts'
 
 const paragraph = (text: string) => el('p', { text })
 

@@ -1,5 +1,5 @@
 /** What the user reads after a save: what was written, what was left out, and whether a DWG matches. */
-import { keptOutTexts } from '../../../src/core/dxf/write/output.ts'
+import { keptOutTexts } from '../../../src/core/dxf/write/unwritable.ts'
 import { lastPart } from '../fileNames.ts'
 import type { SavedFile, Verification } from './writing.ts'
 

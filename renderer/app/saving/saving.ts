@@ -2,6 +2,7 @@
  * Where a save writes to and what it changes on its tab. A save belongs to the tab and the state it began
  * with: the user may draw on, or look at another drawing, while a long conversion runs.
  */
+import { ctrlSaveRoute, DWG_SAVE_VERSIONS } from '../../../src/core/dwg/saveRules.ts'
 import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
@@ -9,14 +10,9 @@ import type { DocState, FileRecord } from '../docState.ts'
 import { baseName, copyName, lastPart, savePathIn } from '../fileNames.ts'
 import { noteSavedSpace } from '../layoutTabs.ts'
 import { findTabByPath } from '../tabs.ts'
-import {
-  ctrlSaveRoute,
-  DWG_SAVE_DISABLED_TEXT,
-  DWG_SAVE_VERSIONS,
-  DXF2DWG_NEEDED_TEXT,
-  ODA_NEEDED_TEXT,
-} from './dwgSave.ts'
+import { DWG_SAVE_DISABLED_TEXT, DXF2DWG_NEEDED_TEXT, ODA_NEEDED_TEXT } from './dwgSave.ts'
 import { lostReferences } from './lostReferences.ts'
+import { savedToast, verificationMessage } from './savedTexts.ts'
 import {
   chooseDwgVersion,
   confirmDifferences,
@@ -26,15 +22,7 @@ import {
   confirmOverwrite,
   modalWithOdaLink,
 } from './saveQuestions.ts'
-import {
-  blobOf,
-  droppedBySave,
-  type SavedFile,
-  saveDwg,
-  saveDxf,
-  savedToast,
-  verificationMessage,
-} from './writing.ts'
+import { blobOf, droppedBySave, type SavedFile, saveDwg, saveDxf } from './writing.ts'
 
 /** Saves one tab; false when it was cancelled or failed. */
 export type TabSave = (app: App, tab: DocState) => Promise<boolean>

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { readDxf } from '../../../src/core/dxf/read/readDxf.ts'
-import { eraseEntities, moveEntities } from '../../../src/core/edit/editCommands.ts'
+import { eraseEntities } from '../../../src/core/edit/editCommands.ts'
+import { moveEntities } from '../../../src/core/edit/transformCommands.ts'
 import { renameLayer } from '../../../src/core/layers/editing.ts'
 import { addEntity, addLayer, newDocument } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
 import { Session } from '../../../src/core/model/session.ts'
 import type { WriteReport } from '../../../src/core/model/types.ts'
-import { saveDwg, saveDxf, savedToast } from './writing.ts'
+import { savedToast } from './savedTexts.ts'
+import { saveDwg, saveDxf } from './writing.ts'
 
 /** A host that hands back as DWG what it was given as DXF, and remembers what was written. */
 function host(change: () => void = () => {}) {

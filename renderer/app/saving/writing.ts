@@ -5,12 +5,12 @@
 import type { Api, Content, FileVersion, SaveResult } from '../../../src/api/contract.ts'
 import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
 import { compareDocuments } from '../../../src/core/dxf/readBack.ts'
-import { keptOutTexts, unkeptObjects } from '../../../src/core/dxf/write/output.ts'
 import {
+  keptOutTexts,
+  unkeptObjects,
   type WriteOptions,
-  writeDxfPieces,
-  writeDxfPiecesAsync,
-} from '../../../src/core/dxf/write/writeDxf.ts'
+} from '../../../src/core/dxf/write/unwritable.ts'
+import { writeDxfPieces, writeDxfPiecesAsync } from '../../../src/core/dxf/write/writeDxf.ts'
 import { mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { nextTask } from '../../../src/core/model/steps.ts'
@@ -18,9 +18,6 @@ import type { Document, WriteReport } from '../../../src/core/model/types.ts'
 import { baseName, savePathIn } from '../fileNames.ts'
 import { converterOf, type DwgConverter } from '../opening/conversion.ts'
 import { readDxfAsync } from '../opening/readerThread.ts'
-
-export { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
-export { savedToast, verificationMessage } from './savedTexts.ts'
 
 export interface SavedFile {
   /** Null when the file went out as a download. */

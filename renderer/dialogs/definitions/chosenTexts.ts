@@ -1,6 +1,6 @@
 /** Text files that the user picks to take definitions from. */
 import type { FileFilter } from '../../../src/api/contract.ts'
-import { decodeDxfBytes } from '../../../src/core/dxf/records.ts'
+import { decodeDxfBytes } from '../../../src/core/dxf/encoding.ts'
 import { api } from '../../bridge.ts'
 
 export interface ChosenText {

@@ -3,12 +3,11 @@
  * the paths of their files.
  */
 import {
-  type LoadedPattern,
   loadedPatterns,
-  parsePat,
   setLoadedPatterns,
 } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import { mergePatterns } from '../../../src/core/geometry/hatch/keptPatterns.ts'
+import { type LoadedPattern, parsePat } from '../../../src/core/geometry/hatch/patFile.ts'
 import type { App } from '../../app/app.ts'
 import { readSetting, storeSetting } from '../../app/settings.ts'
 import { counted, el, message, modal, tableHead, toast } from '../kit.ts'

@@ -3,13 +3,13 @@
  * whatever space that may be.
  */
 import {
-  type FindOptions,
   type FindResult,
   type FindResults,
   findInDocument,
   replaceInDocument,
   resultAfterReplacing,
 } from '../../../src/core/edit/findReplace.ts'
+import type { FindOptions } from '../../../src/core/edit/textTokens.ts'
 import { longerSide, widened } from '../../../src/core/geometry/boxes.ts'
 import { MODEL } from '../../../src/core/layouts/spaces.ts'
 import { rootOf } from '../../../src/core/model/document.ts'

@@ -5,7 +5,7 @@ import {
   ATT_PRESET,
   ATT_VERIFY,
   makeAttdef,
-} from '../../../src/core/blocks/blocks.ts'
+} from '../../../src/core/blocks/attributes.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { el, modal, num, numberField, orCancel } from '../../dialogs/kit.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'

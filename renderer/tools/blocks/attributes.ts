@@ -1,10 +1,7 @@
 /** EATTEDIT and ATTSYNC: the attributes of placed blocks, one by one or all of a block. */
-import {
-  attdefsOf,
-  attSync,
-  blocksWithAttdefs,
-  findBlockName,
-} from '../../../src/core/blocks/blocks.ts'
+import { attdefsOf } from '../../../src/core/blocks/attributes.ts'
+import { attSync } from '../../../src/core/blocks/attSync.ts'
+import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
 import { copyEntity, getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, InsertEntity, Point, TextEntity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'

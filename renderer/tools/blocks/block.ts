@@ -1,10 +1,6 @@
 /** BLOCK: makes a block definition of chosen objects. */
-import {
-  blockNameError,
-  makeBlock,
-  reachesBlock,
-  selfReference,
-} from '../../../src/core/blocks/blocks.ts'
+import { blockNameError, makeBlock } from '../../../src/core/blocks/blocks.ts'
+import { reachesBlock, selfReference } from '../../../src/core/blocks/nesting.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { el, modal, num, numberField } from '../../dialogs/kit.ts'
 import { orRefuse } from '../modify/kit.ts'

@@ -4,8 +4,8 @@ import {
   ATT_PRESET,
   attdefsOf,
   instantiate,
-  placeableBlocks,
-} from '../../../src/core/blocks/blocks.ts'
+} from '../../../src/core/blocks/attributes.ts'
+import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { addEntities, explodedPieces } from '../../../src/core/edit/editCommands.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { explode } from '../../../src/core/geometry/explode.ts'

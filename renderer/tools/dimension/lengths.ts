@@ -1,7 +1,7 @@
 /** DIMLINEAR, DIMALIGNED and DIMORDINATE: distances between points, and from the origin. */
 import { dist, mid, roundOff } from '../../../src/core/geometry/matrix.ts'
 import type { DimensionDefinition, Point } from '../../../src/core/model/types.ts'
-import { num } from '../basic.ts'
+import { num } from '../../dialogs/numberField.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 

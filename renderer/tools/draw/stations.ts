@@ -1,9 +1,6 @@
 /** DIVIDE and MEASUREPOINTS: points or blocks at even distances along a curve. */
-import {
-  insertableBlocks,
-  placeableBlocks,
-  selfReference,
-} from '../../../src/core/blocks/blocks.ts'
+import { insertableBlocks, placeableBlocks } from '../../../src/core/blocks/blocks.ts'
+import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { addEntities } from '../../../src/core/edit/editCommands.ts'
 import {
   DIVIDE_MAX,

@@ -1,5 +1,5 @@
 /** ALIGN: objects are moved, turned and scaled until one or two of their points lie where they should. */
-import { transformEntities } from '../../../src/core/edit/editCommands.ts'
+import { transformEntities } from '../../../src/core/edit/transformCommands.ts'
 import { alignTransform } from '../../../src/core/geometry/align.ts'
 import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import { ModifyTool } from '../modifyTool.ts'

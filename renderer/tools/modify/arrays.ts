@@ -1,5 +1,5 @@
 /** ARRAYRECT, ARRAYPOLAR and ARRAYPATH: copies of chosen objects, previewed while their numbers are typed. */
-import { dimRegenNotes, turnsWithPicture } from '../../../src/core/dimension/dimension.ts'
+import { dimRegenNotes, turnsWithPicture } from '../../../src/core/dimension/picture.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   arrayPath,

@@ -1,11 +1,11 @@
 /** MOVE, COPY, ROTATE, SCALE, MIRROR and EXPLODE: commands on objects that are chosen first. */
+import { explodeEntities } from '../../../src/core/edit/editCommands.ts'
 import {
-  explodeEntities,
   mirrorEntities,
   moveEntities,
   rotateEntities,
   scaleEntities,
-} from '../../../src/core/edit/editCommands.ts'
+} from '../../../src/core/edit/transformCommands.ts'
 import { clipOn } from '../../../src/core/geometry/clip/clipPolygon.ts'
 import {
   DEG,
@@ -19,7 +19,8 @@ import {
 import { angleOf } from '../../../src/core/geometry/vectors.ts'
 import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { degreesOf, fmt, num } from '../basic.ts'
+import { num } from '../../dialogs/numberField.ts'
+import { degreesOf, fmt } from '../basic.ts'
 import { ghost } from '../ghost.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'

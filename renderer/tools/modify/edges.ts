@@ -1,5 +1,4 @@
 /** OFFSET, TRIM and EXTEND: each click takes one object, without choosing first. */
-
 import {
   type CutOutcome,
   extendCommand,
@@ -7,13 +6,13 @@ import {
   trimCommand,
 } from '../../../src/core/edit/editCommands.ts'
 import { reasonInWords, wordsOf } from '../../../src/core/edit/refusals.ts'
-import { widened } from '../../../src/core/geometry/boxes.ts'
+import { boxesTouch, widened } from '../../../src/core/geometry/boxes.ts'
 import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
-import { boxesTouch } from '../../../src/core/pick/spatialIndex.ts'
+import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, num } from '../basic.ts'
+import { fmt } from '../basic.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 
 export class OffsetTool extends PickTool {

@@ -1,5 +1,4 @@
 /** What the modify commands share: applying what an engine worked out, previewing it, asking for values. */
-
 import { applyEditSet, type EditSet } from '../../../src/core/edit/editCommands.ts'
 import { refusalInWords } from '../../../src/core/edit/refusals.ts'
 import { boxOrNull } from '../../../src/core/geometry/bounds.ts'

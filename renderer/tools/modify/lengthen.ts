@@ -3,8 +3,9 @@ import { type LengthenOptions, lengthen } from '../../../src/core/edit/engines/l
 import { ccwSweep, DEG, dist } from '../../../src/core/geometry/matrix.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
+import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, num } from '../basic.ts'
+import { fmt } from '../basic.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
 

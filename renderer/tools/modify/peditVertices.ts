@@ -9,7 +9,7 @@ import {
 } from '../../../src/core/edit/engines/polylines.ts'
 import type { Point, PolylineEntity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { num } from '../basic.ts'
+import { num } from '../../dialogs/numberField.ts'
 
 type State = 'vertex' | 'insert' | 'move' | 'startWidth' | 'endWidth'
 type Step = 'n' | 'p'

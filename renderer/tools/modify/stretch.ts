@@ -1,5 +1,5 @@
 /** STRETCH: moves what a crossing window holds, and of the objects that reach out of it the part inside. */
-import { dimRegenNotes } from '../../../src/core/dimension/dimension.ts'
+import { dimRegenNotes } from '../../../src/core/dimension/picture.ts'
 import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import {
   leftBehind,

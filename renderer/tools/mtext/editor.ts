@@ -10,20 +10,21 @@ import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
 import type { Draft, Session } from '../../../src/core/model/session.ts'
 import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
+import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
 import {
-  DEFAULT_PROPS,
   type EditedText,
   insertLines,
   insertMText,
+  toggleMText,
+} from '../../../src/core/text/mtextEditing.ts'
+import {
+  DEFAULT_PROPS,
   isRawRun,
   isStackRun,
   type MTextModel,
-  parseMText,
   type Run,
   type RunProps,
-  serializeMText,
-  toggleMText,
-} from '../../../src/core/text/mtext.ts'
+} from '../../../src/core/text/mtextModel.ts'
 import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core/text/mtextTree.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el } from '../../dialogs/kit.ts'

@@ -14,18 +14,18 @@ import { faceOf } from '../../../src/core/scene/styles.ts'
 import { markStrokeRuns } from '../../../src/core/scene/textItems.ts'
 import { textAdvance } from '../../../src/core/text/metrics.ts'
 import {
-  isRawRun,
-  isStackRun,
-  type MTextModel,
-  type RunProps,
-} from '../../../src/core/text/mtext.ts'
-import {
   ASCENT,
   BELOW_LAST_BASELINE,
   LINE_PITCH,
   STROKE_ASCENT,
   STROKE_LINE_PITCH,
 } from '../../../src/core/text/mtextLayout.ts'
+import {
+  isRawRun,
+  isStackRun,
+  type MTextModel,
+  type RunProps,
+} from '../../../src/core/text/mtextModel.ts'
 import { codePoints } from '../../../src/core/text/plainText.ts'
 import { strokeAdvance } from '../../../src/core/text/strokeFont.ts'
 

@@ -4,10 +4,10 @@ import {
   formatMText,
   insertMText,
   listMText,
-  type RunProps,
   stackMText,
   unstackMText,
-} from '../../../src/core/text/mtext.ts'
+} from '../../../src/core/text/mtextEditing.ts'
+import type { RunProps } from '../../../src/core/text/mtextModel.ts'
 import { el, numberField, numberIn, select } from '../../dialogs/kit.ts'
 import { ACI_CHOICES } from '../../dialogs/properties.ts'
 import type { MTextEditor } from './editor.ts'

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { newDocument } from '../model/document.ts'
 import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import { autosaveMinutesFrom, dueTabs, recoveredName, unsavedState } from './rules.ts'
+import { autosaveMinutesFrom } from './interval.ts'
+import { dueTabs, recoveredName, unsavedState } from './rules.ts'
 
 const draw = (session: Session) =>
   session.transact('line', (tx) => tx.add(makeLine({ x: 0, y: 0 }, { x: 1, y: 0 })))

@@ -2,8 +2,6 @@
 import type { Session } from '../model/session.ts'
 import type { Document, Entity } from '../model/types.ts'
 
-export * from './interval.ts'
-
 const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 
 export function newAutosaveId(random: () => number = Math.random): string {

@@ -3,6 +3,7 @@ import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { InsertEntity } from '../model/types.ts'
+import { instantiate, makeAttdef } from './attributes.ts'
 import {
   blockEditError,
   discardBlockEdit,
@@ -12,7 +13,7 @@ import {
   setBlockBase,
   withBlockEdit,
 } from './blockEditor.ts'
-import { instantiate, makeAttdef, placeableBlocks } from './blocks.ts'
+import { placeableBlocks } from './blocks.ts'
 
 const origin = { x: 0, y: 0 }
 const line = () => makeLine(origin, { x: 10, y: 0 })

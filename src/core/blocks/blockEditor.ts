@@ -9,7 +9,10 @@ import { documentView } from '../model/documentView.ts'
 import { CodedError } from '../model/errors.ts'
 import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
-import { attdefsOf, attSyncTx, insertableBlocks, reachesBlock, selfReference } from './blocks.ts'
+import { attdefsOf } from './attributes.ts'
+import { attSyncTx } from './attSync.ts'
+import { insertableBlocks } from './blocks.ts'
+import { reachesBlock, selfReference } from './nesting.ts'
 
 export interface BlockEditState {
   name: string

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
-import { records, tokenizeDxf } from '../dxf/records.ts'
+import { records } from '../dxf/records.ts'
+import { tokenizeDxf } from '../dxf/tokens.ts'
 import { explode } from '../geometry/explode.ts'
 import { compose, dist, rotation, scaling } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
@@ -12,18 +13,14 @@ import type { Entity, InsertEntity, TextEntity } from '../model/types.ts'
 import {
   ATT_CONSTANT,
   ATT_INVISIBLE,
-  attSync,
   blockContentView,
-  blockNameError,
-  blocksWithAttdefs,
   buildAttribute,
-  insertableBlocks,
   instantiate,
   makeAttdef,
-  makeBlock,
-  syncAttribs,
   withAttribValues,
-} from './blocks.ts'
+} from './attributes.ts'
+import { attSync, syncAttribs } from './attSync.ts'
+import { blockNameError, blocksWithAttdefs, insertableBlocks, makeBlock } from './blocks.ts'
 
 const origin = { x: 0, y: 0 }
 const tag = (name: string, flags = 0) => makeAttdef(origin, 2.5, name, { default: '-', flags })

@@ -8,11 +8,6 @@ import type { Block, Document, Entity, InsertEntity, Point } from '../model/type
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
 
-export { insertMatrix } from '../geometry/insertMatrix.ts'
-export * from './attributes.ts'
-export { attSync, attSyncTx, syncAttribs } from './attSync.ts'
-export { blocksLeadingTo, reachesBlock, selfReference } from './nesting.ts'
-
 /** Why a new block can't have this name, or null. */
 export function blockNameError(doc: Document, proposed: string): string | null {
   const name = proposed.trim()

@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import type { DimensionDefinition, Entity, LineEntity, Point } from '../model/types.ts'
-import { arrowEntities, baselineDimension, buildDimension, continueDimension } from './build.ts'
+import { arrowEntities } from './arrows.ts'
+import { buildDimension } from './build.ts'
+import { baselineDimension, continueDimension } from './chain.ts'
 
 const iso = defaultDimStyle('ISO-25')
 const standard = defaultDimStyle('Standard')

@@ -12,9 +12,6 @@ import { drawJogged, drawLinear, drawOrdinate, drawRadius } from './straight.ts'
 import { BELOW } from './text.ts'
 import { textOf } from './variables.ts'
 
-export { arrowEntities, arrowKey, type BlockLookup, DRAWN_ARROWS } from './arrows.ts'
-export { baselineDimension, continueDimension } from './chain.ts'
-
 export interface DimensionBuild {
   /** A length times DIMLFAC, or an angle in radians. */
   measurement: number

@@ -2,7 +2,7 @@
  * A dimension's own DXF groups: reading a definition out of them, writing them from a definition, and
  * putting the groups of a newer file into the order that an R2000 reader expects.
  */
-import { decodeU } from '../dxf/records.ts'
+import { decodeU } from '../dxf/encoding.ts'
 import {
   apply,
   dist,

@@ -13,20 +13,17 @@ import type {
   Point,
   RawPair,
 } from '../model/types.ts'
+import { anonBlockName, retireBlockNames } from './blockNames.ts'
 import { buildDimension } from './build.ts'
+import { dimDefFromTags, dimensionTags, r2000DimensionTags } from './codec.ts'
 import {
-  anonBlockName,
   createDimension,
-  dimDefFromTags,
-  dimensionTags,
-  dimRegenNote,
-  r2000DimensionTags,
   rebuildDimension,
   regenerateDimension,
-  retireBlockNames,
   transformDimension,
   transformInDrawing,
 } from './dimension.ts'
+import { dimRegenNote } from './picture.ts'
 
 const iso = defaultDimStyle('ISO-25')
 

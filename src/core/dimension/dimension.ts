@@ -24,16 +24,6 @@ import { movedTags } from './codec.ts'
 import { ownVariables } from './drawnStyle.ts'
 import { notePicture, turnsWithPicture } from './picture.ts'
 
-export { anonBlockName, retireBlockNames } from './blockNames.ts'
-export {
-  DIM_TYPE,
-  dimDefFromTags,
-  dimensionTags,
-  dimTypeBits,
-  r2000DimensionTags,
-} from './codec.ts'
-export { dimRegenNote, dimRegenNotes, turnsWithPicture } from './picture.ts'
-
 function styleOf(doc: Document, e: DimensionEntity): DimensionStyle {
   return resolveDimStyle(doc, e.style)
 }

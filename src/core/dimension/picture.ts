@@ -14,8 +14,9 @@ import type {
   Matrix,
 } from '../model/types.ts'
 import { mtextPlain } from '../text/mtext.ts'
+import { arrowKey, DRAWN_ARROWS } from './arrows.ts'
 import { blockNamed } from './blockNames.ts'
-import { arrowKey, buildDimension, type DimensionBuild, DRAWN_ARROWS } from './build.ts'
+import { buildDimension, type DimensionBuild } from './build.ts'
 import { drawnStyle } from './drawnStyle.ts'
 import { type PictureText, saidBy, saySame, textsIn } from './pictureTexts.ts'
 import { readable } from './sketch.ts'

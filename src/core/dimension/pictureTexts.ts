@@ -2,7 +2,8 @@
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import type { Block, Document, MTextEntity, TextEntity } from '../model/types.ts'
-import { mtextPlain, textPlain } from '../text/mtext.ts'
+import { mtextPlain } from '../text/mtext.ts'
+import { textPlain } from '../text/plainText.ts'
 import { blockNamed } from './blockNames.ts'
 
 export type PictureText = TextEntity | MTextEntity

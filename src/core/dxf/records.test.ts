@@ -1,6 +1,8 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { decodeDxfBytes, type Rec, records, sections, tokenizeDxf } from './records.ts'
+import { decodeDxfBytes } from './encoding.ts'
+import { type Rec, records, sections } from './records.ts'
+import { tokenizeDxf } from './tokens.ts'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 const singleBytes = (text: string) => Uint8Array.from(text, (c) => c.charCodeAt(0))

@@ -6,9 +6,6 @@ import type { RawPair } from '../model/types.ts'
 import { decodeU } from './encoding.ts'
 import { isStringCode, type TokenStream } from './tokens.ts'
 
-export { CODEPAGE_LABEL, decodeDxfBytes, decodeU, dxfDecoder, isUtf8 } from './encoding.ts'
-export { isStringCode, type TokenizeOptions, TokenStream, tokenizeDxf } from './tokens.ts'
-
 /** Pair indexes: the first one, and the one past the last. */
 export interface PairRange {
   from: number

@@ -1,10 +1,11 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { instantiate, makeAttdef, makeBlock } from '../blocks/blocks.ts'
+import { instantiate, makeAttdef } from '../blocks/attributes.ts'
+import { makeBlock } from '../blocks/blocks.ts'
 import { createDimension } from '../dimension/dimension.ts'
 import { deleteLayer, layerRenameError, renameLayer, setLayerProps } from '../layers/editing.ts'
 import { makeViewport } from '../layouts/viewports.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
-import { addBlock, addLayer, deepCopy, newDocument } from '../model/document.ts'
+import { addBlock, addLayer, cloneEntity, deepCopy, newDocument } from '../model/document.ts'
 import {
   entityHead,
   makeCircle,
@@ -21,16 +22,11 @@ import type { Document, Entity, EntityOf, ProxyEntity, ViewportEntity } from '..
 import {
   addEntities,
   applyEditSet,
-  cloneEntity,
   eraseEntities,
   explodeEntities,
   extendCommand,
-  mirrorEntities,
-  moveEntities,
   offsetCommand,
   recordViewportView,
-  rotateEntities,
-  scaleEntities,
   setDimStyle,
   setDrawingUnits,
   setEntityProps,
@@ -39,6 +35,7 @@ import {
   viewportView,
 } from './editCommands.ts'
 import { reasonInWords } from './refusals.ts'
+import { mirrorEntities, moveEntities, rotateEntities, scaleEntities } from './transformCommands.ts'
 
 const origin = { x: 0, y: 0 }
 const at = (x: number, y = 0) => ({ x, y })

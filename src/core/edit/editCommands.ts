@@ -2,16 +2,9 @@
  * The basic edit commands. Each looks its entities up in the space shown, takes the geometry from the
  * kernel, and makes all its changes as one labelled undo step.
  */
-
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
-import {
-  dimRegenNote,
-  dimRegenNotes,
-  rebuildDimension,
-  shiftDimension,
-  transformInDrawing,
-  turnsWithPicture,
-} from '../dimension/dimension.ts'
+import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
+import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { extendEntity, isWithoutEnds } from '../geometry/edit/extend.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
 import { trimEntity } from '../geometry/edit/trim.ts'
@@ -38,19 +31,6 @@ import type {
 } from '../model/types.ts'
 import { withWords } from './refusals.ts'
 import { type EditFailure, type EditOutcome, failure } from './transformCommands.ts'
-
-export { compose } from '../geometry/matrix.ts'
-export { cloneEntity } from '../model/document.ts'
-export {
-  type EditFailure,
-  type EditOutcome,
-  mirrorEntities,
-  moveEntities,
-  rotateEntities,
-  scaleEntities,
-  type TransformOptions,
-  transformEntities,
-} from './transformCommands.ts'
 
 /** The result of a modify engine: what to change, remove and add. */
 export interface EditSet {

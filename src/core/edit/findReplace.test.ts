@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { ATT_CONSTANT, ATT_INVISIBLE, instantiate, makeAttdef } from '../blocks/blocks.ts'
+import { ATT_CONSTANT, ATT_INVISIBLE, instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeDimension, makeInsert, makeMText, makeText } from '../model/entities.ts'
 import { newLayout } from '../model/layouts.ts'
@@ -7,14 +7,11 @@ import { Session } from '../model/session.ts'
 import type { Document, Entity } from '../model/types.ts'
 import {
   BLOCK_HIT_CAP,
-  displayText,
   findInDocument,
-  findInText,
   replaceInDocument,
-  replaceInRaw,
   resultAfterReplacing,
-  textTokens,
 } from './findReplace.ts'
+import { displayText, findInText, replaceInRaw, textTokens } from './textTokens.ts'
 
 const origin = { x: 0, y: 0 }
 const text = (content: string) => makeText(origin, 1, content)

@@ -14,16 +14,6 @@ import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.
 import { isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 
-export {
-  displayText,
-  type FindOptions,
-  findInText,
-  type Match,
-  replaceInRaw,
-  type Token,
-  textTokens,
-} from './textTokens.ts'
-
 /** How many results of text inside blocks one search lists. */
 export const BLOCK_HIT_CAP = 2000
 const MAX_DEPTH = 8

@@ -2,9 +2,9 @@
  * Copying between drawings: a fragment is a small drawing of its own that holds the copied entities and
  * every named thing they need. It travels as DXF text, so other programs can take it too.
  */
-import { blockNamed } from '../dimension/blockNames.ts'
-import { arrowKey, DRAWN_ARROWS } from '../dimension/build.ts'
-import { anonBlockName, dimRegenNotes } from '../dimension/dimension.ts'
+import { arrowKey, DRAWN_ARROWS } from '../dimension/arrows.ts'
+import { anonBlockName, blockNamed } from '../dimension/blockNames.ts'
+import { dimRegenNotes } from '../dimension/picture.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'

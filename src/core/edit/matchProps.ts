@@ -1,5 +1,6 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
-import { dimRegenNotes, rebuildDimension } from '../dimension/dimension.ts'
+import { rebuildDimension } from '../dimension/dimension.ts'
+import { dimRegenNotes } from '../dimension/picture.ts'
 import { copyEntity, getEntity, separate } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type {

@@ -14,7 +14,8 @@ import { type ChangeInfo, Session } from '../model/session.ts'
 import type { Document, Entity, PolylineEntity, ProxyEntity } from '../model/types.ts'
 import { SpatialIndex } from '../pick/spatialIndex.ts'
 import { buildScene, updateScene, visibleItems } from '../scene/scene.ts'
-import { moveEntities, setEntityProps } from './editCommands.ts'
+import { setEntityProps } from './editCommands.ts'
+import { moveEntities } from './transformCommands.ts'
 
 const at = (x: number, y = 0) => ({ x, y })
 

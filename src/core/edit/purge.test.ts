@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { makeAttdef } from '../blocks/blocks.ts'
+import { makeAttdef } from '../blocks/attributes.ts'
 import {
   addBlock,
   addEntity,

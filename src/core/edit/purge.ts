@@ -2,7 +2,7 @@
  * PURGE: finds the blocks, layers, linetypes and styles that nothing refers to, and removes them. What
  * goes is planned first, so that a person can see and choose.
  */
-import { retireBlockNames } from '../dimension/dimension.ts'
+import { retireBlockNames } from '../dimension/blockNames.ts'
 import { ARROW_VARIABLES, currentDimStyle } from '../model/dimensionStyles.ts'
 import type { Session } from '../model/session.ts'
 import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'

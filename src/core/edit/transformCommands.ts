@@ -2,12 +2,8 @@
  * Moving, copying, turning, scaling and mirroring entities, each as one undo step. A clipped VIEWPORT
  * and its boundary go together.
  */
-
-import {
-  dimRegenNotes,
-  measuresAlikeElsewhere,
-  transformInDrawing,
-} from '../dimension/dimension.ts'
+import { measuresAlikeElsewhere, transformInDrawing } from '../dimension/dimension.ts'
+import { dimRegenNotes } from '../dimension/picture.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { finiteBox, longerSide } from '../geometry/boxes.ts'
 import {

@@ -6,13 +6,9 @@ import type { Box, Document, EllipseEntity, Entity, EntityType, Point } from '..
 import { bboxOf } from './bounds.ts'
 import { around, boxBetween, INF_BOX } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
-import {
-  type CurveAdaptor,
-  curveCurveHits,
-  curveOfNurbs,
-  mayReach,
-  nurbsOf,
-} from './curves/nurbs.ts'
+import { nurbsOf } from './curves/nurbs.ts'
+import { type CurveAdaptor, curveOfNurbs } from './curves/nurbsCurve.ts'
+import { curveCurveHits, mayReach } from './curves/nurbsHits.ts'
 import { isComposite } from './drawnContent.ts'
 import {
   boxOfPoints,
@@ -37,21 +33,6 @@ import {
 } from './primitives.ts'
 import { ellipseRange, tessellate } from './tessellate.ts'
 import { polar } from './vectors.ts'
-
-export {
-  type ArcPrimitive,
-  arcArcIntersect,
-  onArc,
-  type Primitive,
-  primIntersections,
-  primsIntersections,
-  type SegmentHit,
-  type SegmentPrimitive,
-  segArcIntersect,
-  segmentPrim,
-  segSegIntersect,
-  toPrims,
-} from './primitives.ts'
 
 /** The types whose primitives are exact and have ends. */
 export const EXACT_PRIMS: ReadonlySet<EntityType> = new Set(['LINE', 'ARC', 'CIRCLE', 'LWPOLYLINE'])

@@ -6,7 +6,9 @@
 import type { Point, PolylineEntity, SplineEntity, Vertex } from '../model/types.ts'
 import { around, boxBetween, boxDist } from './boxes.ts'
 import { BoxRuns } from './boxRuns.ts'
-import { domain, isClosed, nearestParam, nurbsOf, slice, splineEntity } from './curves/nurbs.ts'
+import { nurbsOf, splineEntity } from './curves/nurbs.ts'
+import { domain, isClosed, slice } from './curves/nurbsCurve.ts'
+import { nearestParam } from './curves/nurbsHits.ts'
 import {
   arcToBulge,
   bulgeToArc,

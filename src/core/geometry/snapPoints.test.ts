@@ -8,15 +8,8 @@ import {
   makeSpline,
 } from '../model/entities.ts'
 import type { Entity } from '../model/types.ts'
-import {
-  ellipseParam,
-  plParams,
-  plSegAt,
-  plSegs,
-  plSlice,
-  segParam,
-  snapPoints,
-} from './snapPoints.ts'
+import { ellipseParam, plParams, plSegAt, plSegs, plSlice, segParam } from './polylineParams.ts'
+import { snapPoints } from './snapPoints.ts'
 
 const point = (x: number, y: number) => ({ x, y })
 const rectangle = makeRect(point(0, 0), point(4, 2))

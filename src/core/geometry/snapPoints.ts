@@ -4,21 +4,6 @@ import { ccwSweep, DEG, ellipsePoint, mid, onSweep, STRAIGHT_BULGE } from './mat
 import { plSegs, segPoint } from './polylineParams.ts'
 import { polar } from './vectors.ts'
 
-export {
-  ellipseFull,
-  ellipseParam,
-  type PolylineSegment,
-  plParams,
-  plSegAt,
-  plSegs,
-  plSlice,
-  segParam,
-  segPoint,
-  splineParam,
-  splinePiece,
-  wrapPi,
-} from './polylineParams.ts'
-
 export type SnapKind = 'end' | 'mid' | 'cen' | 'quad' | 'node' | 'ins'
 
 export interface SnapPoint extends Point {

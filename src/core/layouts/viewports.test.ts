@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import { records, tokenizeDxf } from '../dxf/records.ts'
+import { records } from '../dxf/records.ts'
+import { tokenizeDxf } from '../dxf/tokens.ts'
 import { makeCircle, makePolyline } from '../model/entities.ts'
 import { newLayout } from '../model/layouts.ts'
 import type { Entity, ViewportEntity } from '../model/types.ts'

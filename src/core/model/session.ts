@@ -29,8 +29,6 @@ import {
 } from './journal.ts'
 import type { Block, DimensionStyle, Document, Entity, Layer, Point } from './types.ts'
 
-export type { HeaderValues, Operation } from './journal.ts'
-
 export const UNDO_LIMIT = 500
 
 /** An object that is being written: it becomes a step once it is done, or nothing. */

@@ -2,7 +2,7 @@
  * Multileaders: leader lines that run from arrow tips to a landing and on along a short dogleg, with a
  * text beyond it. All sizes are final drawing units; the scale of the object is already in them.
  */
-import { decodeU } from '../dxf/records.ts'
+import { decodeU } from '../dxf/encoding.ts'
 import type { MLeaderFields } from '../geometry/parts/mleaders.ts'
 import { decodeColor } from '../model/colors.ts'
 import { BYLAYER } from '../model/document.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { decodeDib } from './bitmaps.ts'
 import { readCfb } from './compoundFile.ts'
 import {
-  decodeDib,
   oleBytes,
   oleDataWithCorners,
   oleFrameCorners,

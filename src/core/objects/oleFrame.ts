@@ -16,8 +16,6 @@ import {
 import { type CompoundFile, isCfb, readCfb } from './compoundFile.ts'
 import { hexBytes } from './hexBytes.ts'
 
-export { decodeDib }
-
 export type OlePreview = PlacedBitmap | { error: string }
 
 const HEADER_SIZE = 128

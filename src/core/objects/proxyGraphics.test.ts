@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RawPair } from '../model/types.ts'
-import { Bits, lwpolylinePoints, parseProxyGraphics, proxyGraphicsBytes } from './proxyGraphics.ts'
+import { Bits } from './bits.ts'
+import { lwpolylinePoints, parseProxyGraphics, proxyGraphicsBytes } from './proxyGraphics.ts'
 
 type Field = ['i' | 'd', ...number[]]
 const ints = (...values: number[]): Field => ['i', ...values]

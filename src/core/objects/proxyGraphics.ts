@@ -19,8 +19,6 @@ import type {
 import { Bits } from './bits.ts'
 import { hexBytes } from './hexBytes.ts'
 
-export { Bits }
-
 export type ProxyPart = PolylineEntity | CircleEntity | ArcEntity | TextEntity
 
 export interface ProxyGraphicsOptions {

@@ -2,7 +2,8 @@
  * Edits by grips as undo steps: reshaping one object or several, and moving, turning, scaling or
  * mirroring all that are selected about one grip.
  */
-import { dimRegenNote, rebuildDimension } from '../dimension/dimension.ts'
+import { rebuildDimension } from '../dimension/dimension.ts'
+import { dimRegenNote } from '../dimension/picture.ts'
 import { type EditOutcome, transformEntities } from '../edit/transformCommands.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import {

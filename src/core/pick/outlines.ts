@@ -4,14 +4,9 @@
  * 50000 vertices or a large block is taken apart once and not on every pointer move.
  */
 import { boxesTouch } from '../geometry/boxes.ts'
-import {
-  EXACT_PRIMS,
-  nearestOnPrimitive,
-  type Primitive,
-  segmentPrim,
-  toPrims,
-} from '../geometry/intersect.ts'
+import { EXACT_PRIMS, nearestOnPrimitive } from '../geometry/intersect.ts'
 import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
+import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
 import type { ShownContent } from './shownContent.ts'

@@ -2,7 +2,7 @@
  * Where entities made of others show text. Their outline holds none, but people click on what they read:
  * the number of a dimension, the tag of a room.
  */
-import { blockContentView } from '../blocks/blocks.ts'
+import { blockContentView } from '../blocks/attributes.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { finiteOrNull } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'

@@ -9,16 +9,10 @@ import {
   makePolyline,
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
-import {
-  cleanModes,
-  directionAt,
-  findSnap,
-  geometricCenter,
-  parseAngles,
-  type SnapKind,
-  tangentPoints,
-} from './snaps.ts'
+import { cleanModes, parseAngles, type SnapKind } from './snapModes.ts'
+import { findSnap } from './snaps.ts'
 import { SpatialIndex } from './spatialIndex.ts'
+import { directionAt, geometricCenter, tangentPoints } from './specialSnaps.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 const only = (...kinds: SnapKind[]) => ({ kinds: new Set(kinds), budgetMs: 1e6 })

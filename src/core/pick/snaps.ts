@@ -15,12 +15,12 @@ import {
   exactCurve,
   intersections,
   nearestPoint,
-  type Primitive,
-  primsIntersections,
   SMOOTH,
 } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
-import { plSegs, type SnapPoint, segPoint, snapPoints } from '../geometry/snapPoints.ts'
+import { plSegs, segPoint } from '../geometry/polylineParams.ts'
+import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
+import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
 import type { Box, Document, Entity, InsertEntity, Point, PolylineEntity } from '../model/types.ts'
 import {
   isLongPolyline,
@@ -35,9 +35,6 @@ import { SNAP_KINDS, type SnapKind } from './snapModes.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 import { geometricCenter, parallelPoint, perpendicularFeet, tangentPoints } from './specialSnaps.ts'
 import type { ExtensionPath } from './tracking.ts'
-
-export * from './snapModes.ts'
-export { directionAt, geometricCenter, parallelPoint, tangentPoints } from './specialSnaps.ts'
 
 const SNAP_CANDIDATES = 150
 const SNAP_BUDGET_MS = 8

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { bboxOf } from '../geometry/bounds.ts'
+import { INF_BOX } from '../geometry/boxes.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeCircle,
@@ -11,7 +12,7 @@ import {
 } from '../model/entities.ts'
 import { drain } from '../model/steps.ts'
 import type { Document, Entity, Point } from '../model/types.ts'
-import { INF_BOX, SpatialIndex } from './spatialIndex.ts'
+import { SpatialIndex } from './spatialIndex.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 const box = (minx: number, miny: number, maxx: number, maxy: number) => ({ minx, miny, maxx, maxy })

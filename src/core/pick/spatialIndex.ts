@@ -29,9 +29,6 @@ import { BOX_CHUNK, insertBoxSteps } from './insertBox.ts'
 import { ShownContent } from './shownContent.ts'
 import { TextBounds } from './shownTexts.ts'
 
-export * from '../geometry/boxes.ts'
-export { MAX_CELLS_AXIS } from './indexGrid.ts'
-
 /** An entry that covers more cells goes to the oversize list. */
 const OVERSIZE_CELLS = 256
 /** Deeper nesting adds no leaves. */

@@ -2,12 +2,12 @@
  * Exact points where no object snap lies: on lines through acquired points, on the extension of lines and
  * arcs, and at polar or right angles from the last point. Angles are degrees counter-clockwise.
  */
-
 import { ccwSweep, DEG, dist, inTurn, normAngle, TAU } from '../geometry/matrix.ts'
 import { segArcIntersect } from '../geometry/primitives.ts'
 import { polar } from '../geometry/vectors.ts'
 import type { Entity, Point } from '../model/types.ts'
-import type { SnapKind, SnapResult, TrackingLine } from './snaps.ts'
+import type { SnapKind } from './snapModes.ts'
+import type { SnapResult, TrackingLine } from './snaps.ts'
 
 /** Where a line or arc goes on beyond one of its ends, `from`. */
 export type ExtensionPath =

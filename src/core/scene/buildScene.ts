@@ -2,7 +2,7 @@
  * Turns entities into scene items: walks into INSERTs, dimensions and the parts of composite entities,
  * leaves out what is hidden, resolves each style, and places every leaf in world coordinates.
  */
-import { blockContentView } from '../blocks/blocks.ts'
+import { blockContentView } from '../blocks/attributes.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { hasFiniteSize } from '../geometry/boxes.ts'
 import { clipOn, type WorldClip, worldClip } from '../geometry/clip/clipPolygon.ts'

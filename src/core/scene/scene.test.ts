@@ -23,12 +23,11 @@ import {
   buildScene,
   buildSceneSteps,
   entityLookup,
-  type PathItem,
   type Scene,
-  type SceneItem,
   updateScene,
   visibleItems,
 } from './scene.ts'
+import type { PathItem, SceneItem } from './sceneItems.ts'
 
 const at = (x: number, y: number) => ({ x, y })
 

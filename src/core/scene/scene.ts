@@ -17,8 +17,6 @@ import { isCheaperAnew } from './rebuilding.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
-export * from './sceneItems.ts'
-
 /** From so many items on, a build also lays the grid, in steps, so that the first frame needn't. */
 const GRID_AHEAD = 20000
 const GRID_TICK = 2000

@@ -14,10 +14,8 @@ import type {
   PatternLine,
   Point,
 } from '../model/types.ts'
-import type { MTextModel } from '../text/mtext.ts'
 import type { MTextLayout } from '../text/mtextLayout.ts'
-
-export type { ResolvedColor } from '../model/colors.ts'
+import type { MTextModel } from '../text/mtextModel.ts'
 
 /** What an item is drawn and plotted with, after ByLayer and ByBlock are worked out. Never changed once built. */
 export interface ResolvedStyle {

@@ -26,14 +26,7 @@ import {
   textCorners,
   textFrame,
 } from '../text/metrics.ts'
-import {
-  isRawRun,
-  isStackRun,
-  type MTextModel,
-  parseMText,
-  type RunProps,
-  shownText,
-} from '../text/mtext.ts'
+import { parseMText, shownText } from '../text/mtext.ts'
 import {
   type LaidOutGlyph,
   type LaidOutRule,
@@ -42,6 +35,7 @@ import {
   type TextBlock,
   withGlyphs,
 } from '../text/mtextLayout.ts'
+import { isRawRun, isStackRun, type MTextModel, type RunProps } from '../text/mtextModel.ts'
 import {
   gdtModel,
   isGdtFont,

@@ -6,8 +6,6 @@ import { CellFormats, type CellStyle } from './cellFormats.ts'
 import { xmlText as escaped, SheetNames } from './sheetNames.ts'
 import { type ZipEntry, zipStored } from './zip.ts'
 
-export { crc32, zipStored } from './zip.ts'
-
 export interface TextRun {
   text: string
   /** RRGGBB, with or without "#". */

@@ -1,23 +1,16 @@
 import fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
+import { mtextPlain, parseMText, serializeMText } from './mtext.ts'
 import {
-  DEFAULT_PROPS,
-  editableText,
   formatMText,
   insertMText,
   listMText,
-  type MTextModel,
-  mbcsChar,
-  mtextPlain,
-  parseMText,
-  type RunProps,
-  serializeMText,
   stackMText,
-  storedText,
-  textPlain,
   toggleMText,
   unstackMText,
-} from './mtext.ts'
+} from './mtextEditing.ts'
+import { DEFAULT_PROPS, type MTextModel, type RunProps } from './mtextModel.ts'
+import { editableText, mbcsChar, storedText, textPlain } from './plainText.ts'
 
 const props = (changes: Partial<RunProps> = {}): RunProps => ({ ...DEFAULT_PROPS, ...changes })
 const runsOf = (raw: string, height = 1) => parseMText(raw, { height }).paras.flatMap((p) => p.runs)

@@ -16,10 +16,6 @@ import {
 } from './mtextModel.ts'
 import { numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
 
-export * from './mtextEditing.ts'
-export * from './mtextModel.ts'
-export { editableText, mbcsChar, storedText, textPlain } from './plainText.ts'
-
 /** Reads MTEXT content; `height` is the height of text before any height code. Never fails. */
 export function parseMText(
   raw: string | null | undefined,

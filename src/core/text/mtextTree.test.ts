@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_PROPS, serializeMText } from './mtext.ts'
+import { serializeMText } from './mtext.ts'
+import { DEFAULT_PROPS } from './mtextModel.ts'
 import { domPointAt, readEditor, type TreeItem } from './mtextTree.ts'
 
 interface FakeItem extends TreeItem {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { parseZoomFactor, parseZoomInput, ViewHistory, wheelScale } from './viewCommands.ts'
+import { parseZoomInput, ViewHistory, wheelScale } from './viewCommands.ts'
+import { parseZoomFactor } from './zoomFactor.ts'
 
 const view = (zoom: number) => ({ cx: 0, cy: 0, zoom })
 

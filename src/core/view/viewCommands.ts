@@ -8,8 +8,6 @@ import type { Box, DisplayView, Entity } from '../model/types.ts'
 import type { SpatialIndex } from '../pick/spatialIndex.ts'
 import { parseZoomFactor, ZOOMFACTOR_DEFAULT } from './zoomFactor.ts'
 
-export * from './zoomFactor.ts'
-
 const VIEW_HISTORY_LIMIT = 10
 /** View changes closer together than this, in milliseconds, are one gesture. */
 const VIEW_GESTURE_MS = 400

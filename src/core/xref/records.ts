@@ -10,8 +10,6 @@ import type { Block, Document, ExternalReference, LackingReference, Layer } from
 import { type Content, ReferenceCopier, TABLES } from './content.ts'
 import { keepLook, layerHere, withNewLook } from './layerLooks.ts'
 
-export { type PathRules, xrefCandidates } from './candidates.ts'
-
 export interface XrefBlock extends Block {
   xref: ExternalReference
 }

@@ -1,7 +1,8 @@
 /** The BLOCKS section: ordinary blocks, external references, and the blocks that hold a layout's entities. */
 import { addBlock } from '../../model/document.ts'
 import type { Block, Point } from '../../model/types.ts'
-import { type PairRange, Rec, recordEnd, type TokenStream } from '../records.ts'
+import { type PairRange, Rec, recordEnd } from '../records.ts'
+import type { TokenStream } from '../tokens.ts'
 import { readEntityList } from './entities/entityLoop.ts'
 import { pointAt } from './entities/points.ts'
 import type { ReadContext } from './readContext.ts'

@@ -2,7 +2,8 @@
  * How much memory the entities of a file will take, told from its pairs before any of them is made. Measured
  * on drawings of many lines, of long polylines and of a mix: the estimate comes out a little above.
  */
-import type { PairRange, TokenStream } from '../records.ts'
+import type { PairRange } from '../records.ts'
+import type { TokenStream } from '../tokens.ts'
 
 /** An entity with what the scene and the index note of it, in bytes. */
 const ENTITY = 70

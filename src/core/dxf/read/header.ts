@@ -1,7 +1,9 @@
 /** The HEADER section: a variable's name, then its value in the very next pairs. */
 import { DIMVARS_OVERRIDE } from '../../model/dimensionStyles.ts'
 import type { Document, Header, Point, RawPair } from '../../model/types.ts'
-import { decodeU, type PairRange, type TokenStream } from '../records.ts'
+import { decodeU } from '../encoding.ts'
+import type { PairRange } from '../records.ts'
+import type { TokenStream } from '../tokens.ts'
 
 /**
  * What R2000 knows and other programs go by, all numbers. The limits of paper are not among them: each layout

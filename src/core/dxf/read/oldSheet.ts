@@ -3,7 +3,8 @@
  * inches or millimetres.
  */
 import type { Box, Layout, PageSetup, Point } from '../../model/types.ts'
-import type { PairRange, TokenStream } from '../records.ts'
+import type { PairRange } from '../records.ts'
+import type { TokenStream } from '../tokens.ts'
 
 /** No sheet in inches is as long, and none in millimetres as short. */
 const LONGEST_IN_INCHES = 100

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { paperRects } from '../../model/layouts.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
-import { unkeptObjects } from '../write/output.ts'
+import { unkeptObjects } from '../write/unwritable.ts'
 import { writeDxf } from '../write/writeDxf.ts'
 import { parseDxf, readDxf } from './readDxf.ts'
 

@@ -2,7 +2,6 @@
  * Reads a DXF file into a document. The sections are read in the order in which they need each other,
  * whatever their order in the file.
  */
-
 import { currentDimStyle, resolveDimStyle } from '../../model/dimensionStyles.ts'
 import { newDocument } from '../../model/document.ts'
 import { CodedError } from '../../model/errors.ts'
@@ -11,7 +10,8 @@ import type { Document } from '../../model/types.ts'
 import { viewFromDxf, viewKey } from '../../model/views.ts'
 import { mtextPlain } from '../../text/mtext.ts'
 import { utf8Decoder } from '../encoding.ts'
-import { type Sections, sections, type TokenStream, tokenizeDxf } from '../records.ts'
+import { type Sections, sections } from '../records.ts'
+import { type TokenStream, tokenizeDxf } from '../tokens.ts'
 import { nameDynamicBlocks, readBlocks } from './blockDefinitions.ts'
 import { applyDrawOrder } from './drawOrder.ts'
 import { entityListSteps } from './entities/entityLoop.ts'
@@ -24,9 +24,6 @@ import { assembleLayouts, readDefinitions } from './objects.ts'
 import { completeOldStyles } from './oldDimensionStyles.ts'
 import { ReadContext } from './readContext.ts'
 import { decodedTags, readTables } from './tables.ts'
-
-export { decodeDxfBytes } from '../records.ts'
-export { normHandle, XDATA_APPS } from './readContext.ts'
 
 export interface ReadOptions {
   /** Gets the share of the work that is done, 0 to 1. */

@@ -4,14 +4,9 @@ import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
 import type { Color, Document, RawPair } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
-import {
-  decodeU,
-  eachRecord,
-  isStringCode,
-  type PairRange,
-  type Rec,
-  type TokenStream,
-} from '../records.ts'
+import { decodeU } from '../encoding.ts'
+import { eachRecord, type PairRange, type Rec } from '../records.ts'
+import { isStringCode, type TokenStream } from '../tokens.ts'
 import { readActiveView } from './drawOrder.ts'
 import {
   normLt,

@@ -2,7 +2,8 @@
 import { decodeColor } from '../../model/colors.ts'
 import type { Entity } from '../../model/types.ts'
 import { isDefined } from './changes.ts'
-import { type Out, snapLw } from './output.ts'
+import { snapLw } from './numberText.ts'
+import type { Out } from './output.ts'
 import { colorWord, hex, type Writing } from './writing.ts'
 
 const ALPHA_BY_BLOCK = 0x01000000

@@ -29,8 +29,9 @@ import {
   proxyRecord,
   wipeoutRecord,
 } from './objectRecords.ts'
-import { type Out, STYLE_MARK, unwritable } from './output.ts'
+import { type Out, STYLE_MARK } from './output.ts'
 import { mtextBody, textBody, textRecordType } from './textRecords.ts'
+import { unwritable } from './unwritable.ts'
 import { hex, type Writing } from './writing.ts'
 
 /** The types whose extended data is written. */

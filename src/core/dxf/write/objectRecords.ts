@@ -1,5 +1,5 @@
 /** Records of entities that refer to objects of their own: dimensions, pictures, multilines and proxies. */
-import { dimensionTags, r2000DimensionTags } from '../../dimension/dimension.ts'
+import { dimensionTags, r2000DimensionTags } from '../../dimension/codec.ts'
 import type {
   DimensionEntity,
   ImageEntity,

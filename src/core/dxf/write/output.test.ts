@@ -4,15 +4,9 @@ import { newDocument } from '../../model/document.ts'
 import { makeDimension, makeHatch, makeInsert, makeLine, makeText } from '../../model/entities.ts'
 import type { ProxyEntity } from '../../model/types.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
-import {
-  chunkEncoded,
-  encode,
-  num,
-  Out,
-  snapLw,
-  unkeptObjects,
-  type WriteOptions,
-} from './output.ts'
+import { chunkEncoded, encode, num, snapLw } from './numberText.ts'
+import { Out } from './output.ts'
+import { unkeptObjects, type WriteOptions } from './unwritable.ts'
 import { writeDxf } from './writeDxf.ts'
 
 const written = (...values: (number | string)[]): string[] => {

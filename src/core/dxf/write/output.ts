@@ -6,15 +6,6 @@
 import type { Pair } from '../../model/types.ts'
 import { encode, num, type Tally } from './numberText.ts'
 
-export { chunkEncoded, encode, num, snapLw, type Tally } from './numberText.ts'
-export {
-  keptOutTexts,
-  unkeptObjects,
-  unwritable,
-  WRITTEN,
-  type WriteOptions,
-} from './unwritable.ts'
-
 const FIRST_BUFFER = 1 << 14
 const LARGEST_BUFFER = 1 << 20
 const CR = 13

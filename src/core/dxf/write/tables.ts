@@ -9,7 +9,8 @@ import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
 import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
 import { isDefined } from './changes.ts'
-import { type Out, snapLw } from './output.ts'
+import { snapLw } from './numberText.ts'
+import type { Out } from './output.ts'
 import { colorWord, FIXED, hex, type Writing } from './writing.ts'
 
 type TableName =

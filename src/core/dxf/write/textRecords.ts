@@ -2,7 +2,8 @@
 import { DEG } from '../../geometry/matrix.ts'
 import type { MTextEntity, TextEntity } from '../../model/types.ts'
 import { textFrame } from '../../text/metrics.ts'
-import { chunkEncoded, type Out } from './output.ts'
+import { chunkEncoded } from './numberText.ts'
+import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
 
 const ALIGNED = 3

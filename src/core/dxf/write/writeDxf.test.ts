@@ -28,7 +28,8 @@ import { imageFromTags } from '../../objects/image.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
 import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
 import { parseDxf } from '../read/readDxf.ts'
-import { TABLE_NOTE, writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
+import { TABLE_NOTE } from './changes.ts'
+import { writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 

@@ -13,13 +13,10 @@ import { restyledLayers } from '../../xref/layerLooks.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
-import { Out, STYLE_MARK, type WriteOptions } from './output.ts'
+import { Out, STYLE_MARK } from './output.ts'
 import { tablesSection } from './tables.ts'
-import { unreadCounts, unwritable } from './unwritable.ts'
+import { unreadCounts, unwritable, type WriteOptions } from './unwritable.ts'
 import { FIXED, hex, Writing } from './writing.ts'
-
-export { TABLE_NOTE } from './changes.ts'
-export type { WriteOptions } from './output.ts'
 
 /** The file's bytes in pieces, which a file or a Blob takes as they are: no text of the whole file is made. */
 export type DxfPieces = Uint8Array<ArrayBuffer>[]

@@ -16,7 +16,8 @@ import type {
 } from '../../model/types.ts'
 import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
-import type { Tally, WriteOptions } from './output.ts'
+import type { Tally } from './numberText.ts'
+import type { WriteOptions } from './unwritable.ts'
 
 /** The handles that are always the same object. */
 export const FIXED = {

@@ -8,14 +8,8 @@ import { apply, compose, DEG, rotation, translation } from '../../geometry/matri
 import { tessellate } from '../../geometry/tessellate.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
-import {
-  type EditSet,
-  emptySet,
-  geometryError,
-  NO_LENGTH,
-  placed,
-  unsupportedError,
-} from './editSets.ts'
+import type { EditSet } from '../editCommands.ts'
+import { emptySet, geometryError, NO_LENGTH, placed, unsupportedError } from './editSets.ts'
 import { vertsOf } from './polylineVertices.ts'
 
 export interface RectangularArray {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { makeArc, makeCircle, makeLine, makePolyline, makeSpline } from '../../model/entities.ts'
 import type { Entity, Point } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import { breakAt, breakAtPoint, breakBetween } from './breaking.ts'
-import type { EditSet } from './editSets.ts'
 import { join } from './joining.ts'
 import { shown, shownSet } from './shown.ts'
 

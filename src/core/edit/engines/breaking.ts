@@ -2,7 +2,9 @@
  * BREAK: an object is cut in two at a point, or loses the part between two points. Whatever can be broken
  * is seen as a stretch of parameters out of which pieces are copied.
  */
-import { domain, isClosed, nearestParam, nurbsOf } from '../../geometry/curves/nurbs.ts'
+import { nurbsOf } from '../../geometry/curves/nurbs.ts'
+import { domain, isClosed } from '../../geometry/curves/nurbsCurve.ts'
+import { nearestParam } from '../../geometry/curves/nurbsHits.ts'
 import { ccwSweep, DEG, normAngle, TAU } from '../../geometry/matrix.ts'
 import {
   ellipseFull,
@@ -22,9 +24,9 @@ import type {
   PolylineEntity,
   SplineEntity,
 } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import {
   clone,
-  type EditSet,
   emptySet,
   geometryError,
   like,

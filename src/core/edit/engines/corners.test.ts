@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { makeArc, makeCircle, makeLine, makePolyline } from '../../model/entities.ts'
 import type { LineEntity, Point } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import { chamfer, chamferPolyline, fillet, filletPolyline } from './corners.ts'
-import type { EditSet } from './editSets.ts'
 import { shownSet } from './shown.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })

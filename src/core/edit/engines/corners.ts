@@ -16,11 +16,11 @@ import {
 import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
 import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import {
   carrierOf,
   clone,
   type EditDraft,
-  type EditSet,
   type EntityCarrier,
   emptySet,
   foot,

@@ -23,8 +23,6 @@ import type {
 } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 
-export type { EditSet } from '../editCommands.ts'
-
 /** An edit set being made. */
 export interface EditDraft extends EditSet {
   change: Entity[]

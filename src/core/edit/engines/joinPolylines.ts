@@ -1,7 +1,8 @@
 /** The Join of PEDIT: lines, arcs and open polylines become part of the polyline whose ends they touch. */
 import type { Entity, PolylineEntity } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import { LoosePieces } from './chains.ts'
-import { clone, type EditSet, emptySet, geometryError, NO_LENGTH } from './editSets.ts'
+import { clone, emptySet, geometryError, NO_LENGTH } from './editSets.ts'
 import { asPolyline } from './polylines.ts'
 import { toPolylineEntity, vertsOf } from './polylineVertices.ts'
 

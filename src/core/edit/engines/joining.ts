@@ -14,10 +14,10 @@ import type {
   PolylineEntity,
   Vertex,
 } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import { LoosePieces } from './chains.ts'
 import {
   clone,
-  type EditSet,
   geometryError,
   heading,
   like,

@@ -3,9 +3,9 @@ import { ccwSweep, DEG, dist, normAngle, TAU } from '../../geometry/matrix.ts'
 import { along, angleOf, dot, minus, polar } from '../../geometry/vectors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { ArcEntity, Entity, LineEntity, Point } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import {
   clone,
-  type EditSet,
   emptySet,
   geometryError,
   heading,

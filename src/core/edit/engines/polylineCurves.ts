@@ -8,7 +8,8 @@ import { clampedKnots, dist, mid, roundOff } from '../../geometry/matrix.ts'
 import { cross, dot, minus, plus, scaled } from '../../geometry/vectors.ts'
 import { codeOf } from '../../model/errors.ts'
 import type { Entity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
-import { clone, type EditSet, emptySet, geometryError, heading, NO_ANGLE } from './editSets.ts'
+import type { EditSet } from '../editCommands.ts'
+import { clone, emptySet, geometryError, heading, NO_ANGLE } from './editSets.ts'
 import { asPolyline, dropFrame, endVertex } from './polylines.ts'
 
 type CurveKind = NonNullable<PolylineEntity['frameKind']>

@@ -3,7 +3,8 @@ import { arcToBulge, ccwSweep, DEG, dist, roundOff } from '../../geometry/matrix
 import { polar } from '../../geometry/vectors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { ArcEntity, Entity, PolylineEntity, Vertex } from '../../model/types.ts'
-import { clone, type EditSet, emptySet, NO_LENGTH, unsupportedError } from './editSets.ts'
+import type { EditSet } from '../editCommands.ts'
+import { clone, emptySet, NO_LENGTH, unsupportedError } from './editSets.ts'
 
 /** The vertices that draw a LINE, ARC or LWPOLYLINE; new records each time. */
 export function vertsOf(e: Entity): Vertex[] {

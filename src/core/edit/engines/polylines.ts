@@ -1,6 +1,7 @@
 /** The simple edits of PEDIT: closing, widths, and the vertices one by one. */
 import type { Entity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
-import { clone, type EditSet, emptySet, geometryError, unsupportedError } from './editSets.ts'
+import type { EditSet } from '../editCommands.ts'
+import { clone, emptySet, geometryError, unsupportedError } from './editSets.ts'
 
 export function asPolyline(e: Entity): PolylineEntity {
   if (e.type !== 'LWPOLYLINE') throw unsupportedError('not a polyline')

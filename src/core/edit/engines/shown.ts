@@ -1,6 +1,6 @@
 /** Results of the engines as short texts that tests can be read by. */
 import type { Entity, Point, Vertex } from '../../model/types.ts'
-import type { EditSet } from './editSets.ts'
+import type { EditSet } from '../editCommands.ts'
 
 const round = (n: number) => Number(n.toFixed(3)) + 0
 const at = ({ x, y }: Point) => `${round(x)},${round(y)}`

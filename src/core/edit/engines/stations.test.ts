@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeAttdef } from '../../blocks/blocks.ts'
+import { makeAttdef } from '../../blocks/attributes.ts'
 import {
   makeArc,
   makeCircle,

@@ -1,12 +1,13 @@
 /** DIVIDE and MEASUREPOINTS: places at even distances along a curve, and the points or blocks put there. */
-import { instantiate } from '../../blocks/blocks.ts'
+import { instantiate } from '../../blocks/attributes.ts'
 import {
   byLength,
   type CurveByLength,
   directionOf,
   polylineByLength,
 } from '../../geometry/curves/arcLength.ts'
-import { curveOfNurbs, derivsAt, isClosed, nurbsOf } from '../../geometry/curves/nurbs.ts'
+import { nurbsOf } from '../../geometry/curves/nurbs.ts'
+import { curveOfNurbs, derivsAt, isClosed } from '../../geometry/curves/nurbsCurve.ts'
 import {
   ccwSweep,
   DEG,

@@ -21,9 +21,9 @@ import {
 import { tessellate } from '../../geometry/tessellate.ts'
 import { minus, plus, polar } from '../../geometry/vectors.ts'
 import type { ArcEntity, Box, DimensionEntity, Document, Entity, Point } from '../../model/types.ts'
+import type { EditSet } from '../editCommands.ts'
 import {
   clone,
-  type EditSet,
   emptySet,
   geometryError,
   NO_LENGTH,

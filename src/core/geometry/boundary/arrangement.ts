@@ -3,8 +3,8 @@
  * both ways: half-edge 2k runs along edge k, 2k + 1 back, each with its face on the left.
  */
 import type { Box, Point, Vertex } from '../../model/types.ts'
-import type { ArcPrimitive, Primitive, SegmentPrimitive } from '../intersect.ts'
 import { arcToBulge, type CircularArc, dist, mid, normAngle, roundOff, TAU } from '../matrix.ts'
+import type { ArcPrimitive, Primitive, SegmentPrimitive } from '../primitives.ts'
 import { polar } from '../vectors.ts'
 import type { Outline } from './boundaryOutlines.ts'
 import { type Effort, SHAPES } from './effort.ts'

@@ -3,7 +3,7 @@ import type { Point, PolylineEntity } from '../../model/types.ts'
 import { EPS } from '../matrix.ts'
 import { type PolylineSegment, plSegs, segPoint } from '../polylineParams.ts'
 import { unit } from '../vectors.ts'
-import type { CurveAdaptor } from './nurbs.ts'
+import type { CurveAdaptor } from './nurbsCurve.ts'
 
 export interface CurveByLength {
   len: number

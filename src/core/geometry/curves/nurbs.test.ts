@@ -2,22 +2,20 @@ import { describe, expect, test } from 'vitest'
 import { makeSpline } from '../../model/entities.ts'
 import type { Point } from '../../model/types.ts'
 import { dist } from '../matrix.ts'
+import { nurbsOf, splineEntity } from './nurbs.ts'
 import {
-  curveCurveHits,
   curveOfNurbs,
   derivsAt,
   domain,
   isClosed,
   joinCurves,
   type NurbsCurve,
-  nearestParam,
-  nurbsOf,
-  offsetNurbs,
   pointAt,
   slice,
-  splineEntity,
   subCurve,
-} from './nurbs.ts'
+} from './nurbsCurve.ts'
+import { offsetNurbs } from './nurbsFit.ts'
+import { curveCurveHits, nearestParam } from './nurbsHits.ts'
 
 const WAVE = [
   [0, 0],

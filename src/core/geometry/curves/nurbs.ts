@@ -8,23 +8,6 @@ import { clampedKnots } from '../matrix.ts'
 import { MAX_DEGREE, type NurbsCurve } from './nurbsCurve.ts'
 import { fitNurbs } from './nurbsFit.ts'
 
-export { clampedKnots } from '../matrix.ts'
-export {
-  type CurveAdaptor,
-  curveOfNurbs,
-  derivsAt,
-  domain,
-  isClosed,
-  joinCurves,
-  lineNurbs,
-  type NurbsCurve,
-  pointAt,
-  slice,
-  subCurve,
-} from './nurbsCurve.ts'
-export { interpolateCubic, offsetNurbs } from './nurbsFit.ts'
-export { type CurveHit, curveCurveHits, mayReach, nearestParam } from './nurbsHits.ts'
-
 /** What a SPLINE and a spline edge of a hatch have in common. */
 export type SplineShape = Pick<SplineEntity, 'degree' | 'ctrl' | 'knots' | 'weights' | 'fit'> &
   Partial<Pick<SplineEntity, 'closed' | 'startTan' | 'endTan'>>

@@ -12,16 +12,15 @@ import type {
   PolylineEntity,
   SplineEntity,
 } from '../../model/types.ts'
+import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
 import {
   derivsAt,
   domain,
   isClosed,
   joinCurves,
   lineNurbs,
-  nurbsOf,
-  splineEntity,
   subCurve,
-} from '../curves/nurbs.ts'
+} from '../curves/nurbsCurve.ts'
 import { crossingsWith } from '../intersect.ts'
 import {
   arcToBulge,

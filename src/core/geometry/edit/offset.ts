@@ -14,22 +14,16 @@ import type {
   SplineEntity,
   Vertex,
 } from '../../model/types.ts'
-import {
-  derivsAt,
-  isClosed,
-  nearestParam,
-  nurbsOf,
-  offsetNurbs,
-  splineEntity,
-} from '../curves/nurbs.ts'
+import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
+import { derivsAt, isClosed } from '../curves/nurbsCurve.ts'
+import { offsetNurbs } from '../curves/nurbsFit.ts'
+import { nearestParam } from '../curves/nurbsHits.ts'
 import { distToSegment, pointInPoly } from '../intersect.ts'
 import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
 import { ellipseRange, tessellate } from '../tessellate.ts'
 import { offsetPolyline } from './offsetPolyline.ts'
 import { unsupported } from './unsupported.ts'
-
-export { unsupported }
 
 /** The properties that a new entity of another type takes over. */
 const PROPS = ['layer', 'color', 'linetype', 'lineweight', 'ltscale'] as const

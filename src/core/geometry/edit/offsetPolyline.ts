@@ -3,10 +3,11 @@
  * where they meet; what would run backwards after that has vanished between its neighbours and goes.
  */
 import type { Point, PolylineEntity, Vertex } from '../../model/types.ts'
-import { arcArcIntersect, pointInPoly, segArcIntersect, segSegIntersect } from '../intersect.ts'
+import { pointInPoly } from '../intersect.ts'
 import { arcToBulge, type CircularArc, dist, EPS, mid, roundOff, TAU } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
 import { type PolylineSegment, plSegs, segParam, segPoint, wrapPi } from '../polylineParams.ts'
+import { arcArcIntersect, segArcIntersect, segSegIntersect } from '../primitives.ts'
 import { polylinePoints } from '../tessellate.ts'
 import { polar } from '../vectors.ts'
 import { unsupported } from './unsupported.ts'

@@ -14,16 +14,12 @@ import {
   makeXline,
 } from '../../model/entities.ts'
 import type { Entity, Point } from '../../model/types.ts'
-import {
-  intersections,
-  nearestOnPrimitive,
-  nearestPoint,
-  type Primitive,
-  toPrims,
-} from '../intersect.ts'
+import { intersections, nearestOnPrimitive, nearestPoint } from '../intersect.ts'
 import { dist } from '../matrix.ts'
+import { type Primitive, toPrims } from '../primitives.ts'
 import { tessellate } from '../tessellate.ts'
-import { extendEntity, trimEntity } from './trim.ts'
+import { extendEntity } from './extend.ts'
+import { trimEntity } from './trim.ts'
 
 describe.each([
   ['at the origin', { x: 0, y: 0 }],

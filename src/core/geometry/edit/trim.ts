@@ -17,22 +17,13 @@ import type {
   SplineEntity,
   XlineEntity,
 } from '../../model/types.ts'
-import {
-  curveOfNurbs,
-  derivsAt,
-  domain,
-  isClosed,
-  nearestParam,
-  nurbsOf,
-  slice,
-  splineEntity,
-} from '../curves/nurbs.ts'
+import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
+import { curveOfNurbs, derivsAt, domain, isClosed, slice } from '../curves/nurbsCurve.ts'
+import { nearestParam } from '../curves/nurbsHits.ts'
 import { crossingsWith, splineHits } from '../intersect.ts'
 import { ccwSweep, DEG, dist, EPS, ellipseAxes, normAngle, roundOff, TAU } from '../matrix.ts'
 import { ellipseFull, ellipseParam, plParams, plSegs, plSlice } from '../polylineParams.ts'
 import { unsupported } from './unsupported.ts'
-
-export { extendEntity } from './extend.ts'
 
 export interface TrimResult {
   /** The first piece takes the place of the entity and has its id; the others are new. */

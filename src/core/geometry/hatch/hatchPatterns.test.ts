@@ -1,13 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
 import { addEntity, newDocument } from '../../model/document.ts'
 import { makeHatch } from '../../model/entities.ts'
-import {
-  hasPattern,
-  parsePat,
-  patternLines,
-  setLoadedPatterns,
-  unknownPatterns,
-} from './hatchPatterns.ts'
+import { hasPattern, patternLines, setLoadedPatterns, unknownPatterns } from './hatchPatterns.ts'
+import { parsePat } from './patFile.ts'
 
 afterEach(() => setLoadedPatterns(null))
 

@@ -6,15 +6,6 @@ import type { Document, Entity, PatternLine, Point } from '../../model/types.ts'
 import { DEG } from '../matrix.ts'
 import type { LoadedPattern, PatternFamily } from './patFile.ts'
 
-export {
-  type LoadedPattern,
-  PAT_LIMITS,
-  type PatError,
-  type PatLimits,
-  type PatternFamily,
-  parsePat,
-} from './patFile.ts'
-
 export const PATTERN_NAMES: readonly string[] = [
   'SOLID',
   'LINE',

@@ -15,10 +15,6 @@ import { drawHighlight } from './highlight.ts'
 import { luminance } from './strokeLook.ts'
 import { wipeoutLevels } from './wipeoutLevels.ts'
 
-export { infiniteItem } from '../infiniteItem.ts'
-export { MAX_HATCH_DASHES } from './drawHatch.ts'
-export { dashFor, luminance, rgbCss } from './strokeLook.ts'
-
 export interface DrawingOptions {
   /** Also the colour of wipeouts, and what tells whether automatic colours are white or black. */
   background?: string

@@ -22,7 +22,8 @@ import type {
 } from '../../model/types.ts'
 import type { Scene } from '../scene.ts'
 import type { DrawingContext } from './drawingContext.ts'
-import { type DrawingOptions, drawScene, rgbCss } from './drawScene.ts'
+import { type DrawingOptions, drawScene } from './drawScene.ts'
+import { rgbCss } from './strokeLook.ts'
 
 export const PAPER_COLOUR = '#ffffff'
 export const PAPER_SURROUND = '#8a8f96'

@@ -1,7 +1,8 @@
 /** How a resolved style looks on a canvas: its colour there, its width in pixels and its dashes. */
+import type { ResolvedColor } from '../../model/colors.ts'
 import type { Document } from '../../model/types.ts'
 import { linetypeDashes, sum } from '../drawn/dashes.ts'
-import type { ResolvedColor, ResolvedStyle } from '../sceneItems.ts'
+import type { ResolvedStyle } from '../sceneItems.ts'
 
 /** Brightness from 0 to 1 of a colour written as six hexadecimal digits; any other form counts as dark. */
 export function luminance(colour: string): number {

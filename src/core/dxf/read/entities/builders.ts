@@ -31,12 +31,6 @@ import { ownVariables } from './dimensions.ts'
 import { ellipseToPlan } from './planProjection.ts'
 import { pointAt, pointsAt } from './points.ts'
 
-export { readDimension } from './dimensions.ts'
-export { buildHatch } from './hatch.ts'
-export { buildInsert, buildTable } from './inserts.ts'
-export { buildLwpolyline, buildPolyline, buildSpline } from './polylines.ts'
-export { buildMText, buildText, ownPart, textGenFlags, textPart } from './texts.ts'
-
 export function buildLine(rec: Rec, o: CommonProperties): LineEntity {
   return {
     id: 0,

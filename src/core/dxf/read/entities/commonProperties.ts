@@ -2,7 +2,9 @@
 import { aciToRgb, decodeColor } from '../../../model/colors.ts'
 import { BYLAYER } from '../../../model/document.ts'
 import type { Color, RawPair, TextStyle, TrueColor } from '../../../model/types.ts'
-import { decodeU, isStringCode, type Rec } from '../../records.ts'
+import { decodeU } from '../../encoding.ts'
+import type { Rec } from '../../records.ts'
+import { isStringCode } from '../../tokens.ts'
 import { type ReadContext, XDATA_APPS } from '../readContext.ts'
 
 export interface CommonProperties {

@@ -2,12 +2,13 @@
  * Dimensions. Their own groups are kept as read, so that a dimension nobody touched is saved as it
  * came; the definition made from them lets it be built again.
  */
-import { dimDefFromTags } from '../../../dimension/dimension.ts'
+import { dimDefFromTags } from '../../../dimension/codec.ts'
 import { textsIn } from '../../../dimension/pictureTexts.ts'
 import { dimOverridesFromXData } from '../../../model/dimensionStyles.ts'
 import { makeDimension } from '../../../model/entities.ts'
 import type { DimensionEntity, DimensionOverrides, RawPair } from '../../../model/types.ts'
-import { decodeU, type Rec } from '../../records.ts'
+import { decodeU } from '../../encoding.ts'
+import type { Rec } from '../../records.ts'
 import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { pictureKey, WAY_CODES } from './movedPictures.ts'

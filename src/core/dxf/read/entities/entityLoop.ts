@@ -2,12 +2,13 @@
  * Turns the entity records of one list into entities. What can't be shown is counted, and a record
  * that fails never stops the ones after it.
  */
-import { buildAttribute, linkAttribs } from '../../../blocks/blocks.ts'
+import { buildAttribute, linkAttribs } from '../../../blocks/attributes.ts'
 import { readViewport } from '../../../layouts/viewports.ts'
 import { addEntity } from '../../../model/document.ts'
 import { drain, type Steps } from '../../../model/steps.ts'
 import type { Entity, EntityType, TextEntity } from '../../../model/types.ts'
-import { type PairRange, Rec, recordEnd, type TokenStream } from '../../records.ts'
+import { type PairRange, Rec, recordEnd } from '../../records.ts'
+import type { TokenStream } from '../../tokens.ts'
 import { isSideView, noteEntityLosses } from '../losses.ts'
 import { normHandle, type ReadContext } from '../readContext.ts'
 import {
@@ -15,24 +16,16 @@ import {
   buildCircle,
   buildEllipse,
   buildFace,
-  buildHatch,
-  buildInsert,
   buildLeader,
   buildLine,
-  buildLwpolyline,
-  buildMText,
   buildPoint,
-  buildPolyline,
   buildSolid,
-  buildSpline,
-  buildTable,
-  buildText,
   buildXline,
-  ownPart,
-  readDimension,
-  textPart,
 } from './builders.ts'
 import { type CommonProperties, common, readXData } from './commonProperties.ts'
+import { readDimension } from './dimensions.ts'
+import { buildHatch } from './hatch.ts'
+import { buildInsert, buildTable } from './inserts.ts'
 import {
   buildImage,
   buildMleader,
@@ -41,7 +34,9 @@ import {
   buildWipeout,
 } from './objectEntities.ts'
 import { OCS_ELEVATION, ocsToPlan } from './planProjection.ts'
+import { buildLwpolyline, buildPolyline, buildSpline } from './polylines.ts'
 import { proxyEntity } from './proxyEntity.ts'
+import { buildMText, buildText, ownPart, textPart } from './texts.ts'
 
 /** Progress is reported once for this many records. */
 const RECORDS_PER_TICK = 4096

@@ -11,7 +11,9 @@ import type {
   Point,
   Vertex,
 } from '../../../model/types.ts'
-import { decodeU, type Rec, type TokenStream } from '../../records.ts'
+import { decodeU } from '../../encoding.ts'
+import type { Rec } from '../../records.ts'
+import type { TokenStream } from '../../tokens.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { coordinate } from './points.ts'
 

@@ -2,9 +2,11 @@
  * A dimension is shown by a block of its own. Some programs write none: the dimension is then drawn from
  * the points that it measures.
  */
-import { anonBlockName, applyBuild, retireBlockNames } from '../../../dimension/dimension.ts'
+import { anonBlockName, retireBlockNames } from '../../../dimension/blockNames.ts'
+import { applyBuild } from '../../../dimension/dimension.ts'
 import { resolveDimStyle } from '../../../model/dimensionStyles.ts'
-import { type PairRange, Rec, recordEnd, type TokenStream } from '../../records.ts'
+import { type PairRange, Rec, recordEnd } from '../../records.ts'
+import type { TokenStream } from '../../tokens.ts'
 import type { ReadContext } from '../readContext.ts'
 import { common } from './commonProperties.ts'
 import { readDimension } from './dimensions.ts'

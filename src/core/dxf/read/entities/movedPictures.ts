@@ -3,11 +3,12 @@
  * moved and copied a dimension without drawing it again. Each place gets a picture of its own, so that
  * nobody else needs to know.
  */
-import { anonBlockName, retireBlockNames } from '../../../dimension/dimension.ts'
+import { anonBlockName, retireBlockNames } from '../../../dimension/blockNames.ts'
 import { translation } from '../../../geometry/matrix.ts'
 import { transformEntity } from '../../../geometry/transform.ts'
 import { addBlock, addEntity } from '../../../model/document.ts'
-import { type PairRange, Rec, recordEnd, type TokenStream } from '../../records.ts'
+import { type PairRange, Rec, recordEnd } from '../../records.ts'
+import type { TokenStream } from '../../tokens.ts'
 import type { ReadContext } from '../readContext.ts'
 import { pointAt } from './points.ts'
 
