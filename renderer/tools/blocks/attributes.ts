@@ -1,8 +1,8 @@
 /** EATTEDIT and ATTSYNC: the attributes of placed blocks, one by one or all of a block. */
-import { attdefsOf } from '../../../src/core/blocks/attributes.ts'
+import { attdefsOf, withAttribTexts } from '../../../src/core/blocks/attributes.ts'
 import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
-import { copyEntity, getEntity } from '../../../src/core/model/document.ts'
+import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, InsertEntity, Point, TextEntity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { counted } from '../../dialogs/counted.ts'
@@ -32,11 +32,8 @@ async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   const texts = await h.answerHere(attribValuesDialog(title, asked, current))
   const now = texts && getEntity(h.doc, insert.id)
   if (!texts || !hasAttributes(now)) return true
-  const changed = copyEntity(now)
-  changed.attribs.forEach((attribute, place) => {
-    attribute.text = texts.get(String(place)) ?? attribute.text
-  })
-  if (changed.attribs.some(({ text }, place) => text !== now.attribs[place].text)) {
+  const changed = withAttribTexts(now, (_, place) => texts.get(String(place)))
+  if (changed.attribs?.some(({ text }, place) => text !== now.attribs[place].text)) {
     h.session.transact('Edit attributes', (tx) => tx.replace(changed))
   }
   return true

@@ -130,10 +130,17 @@ export function newAttributes(
 
 /** A copy of the INSERT with new texts for the tags given. */
 export function withAttribValues(insert: InsertEntity, values: AttributeValues): InsertEntity {
+  return withAttribTexts(insert, ({ attrib }) => values.get(attrib?.tag ?? ''))
+}
+
+/** A tag can occur twice: then the place tells the attributes apart. Those without an answer keep their text. */
+export function withAttribTexts(
+  insert: InsertEntity,
+  textOf: (attribute: TextEntity, place: number) => string | number | undefined,
+): InsertEntity {
   const changed = copyEntity(insert)
-  for (const attribute of changed.attribs ?? []) {
-    const value = values.get(attribute.attrib?.tag ?? '')
-    if (value !== undefined) attribute.text = String(value)
+  for (const [place, attribute] of (changed.attribs ?? []).entries()) {
+    attribute.text = String(textOf(attribute, place) ?? attribute.text)
   }
   return changed
 }

@@ -120,17 +120,18 @@ function growByShape(box: Box, e: Entity, m: Matrix): boolean {
       includePlaced(box, e.p2, m)
       return true
     case 'CIRCLE':
-      growByConic(box, m, e.c, e.r, 0, 0, e.r, 0, TAU)
+      growByConic(box, m, circular(e.c, e.r, 0, TAU))
       return true
     case 'ARC': {
       const a0 = e.a0 * DEG
-      growByConic(box, m, e.c, e.r, 0, 0, e.r, a0, ccwSweep(a0, e.a1 * DEG))
+      growByConic(box, m, circular(e.c, e.r, a0, ccwSweep(a0, e.a1 * DEG)))
       return true
     }
     case 'ELLIPSE': {
       const { c, major, ratio } = e
       const { a0, sweep } = ellipseRange(e)
-      growByConic(box, m, c, major.x, major.y, -major.y * ratio, major.x * ratio, a0, sweep)
+      const minor = { x: -major.y * ratio, y: major.x * ratio }
+      growByConic(box, m, { c, u: major, v: minor, a0, sweep })
       return true
     }
     case 'LWPOLYLINE': {
@@ -146,7 +147,7 @@ function growByShape(box: Box, e: Entity, m: Matrix): boolean {
         if (!(dist(from, to) > EPS)) continue
         const { c, r, a0, sweep } = bulgeToArc(from, to, from.bulge)
         const start = sweep > 0 ? a0 : a0 + sweep
-        growByExtremes(box, m, c, r, 0, 0, r, start, Math.abs(sweep))
+        growByExtremes(box, m, circular(c, r, start, Math.abs(sweep)))
       }
       return true
     }
@@ -159,47 +160,41 @@ function includePlaced(box: Box, p: Point, m: Matrix): void {
   include(box, m[0] * p.x + m[2] * p.y + m[4], m[1] * p.x + m[3] * p.y + m[5])
 }
 
-/** The curve c + u cos t + v sin t from `a0` over `sweep`, placed by `m`. */
-function growByConic(
-  box: Box,
-  m: Matrix,
-  c: Point,
-  ux: number,
-  uy: number,
-  vx: number,
-  vy: number,
-  a0: number,
-  sweep: number,
-): void {
+/** The curve c + u cos t + v sin t from `a0` over `sweep`. */
+interface Conic {
+  c: Point
+  u: Point
+  v: Point
+  a0: number
+  sweep: number
+}
+
+function circular(c: Point, r: number, a0: number, sweep: number): Conic {
+  return { c, u: { x: r, y: 0 }, v: { x: 0, y: r }, a0, sweep }
+}
+
+/** For a curve placed by `m`. */
+function growByConic(box: Box, m: Matrix, conic: Conic): void {
+  const { c, u, v, a0, sweep } = conic
   if (sweep < TAU) {
     for (const t of [a0, a0 + sweep]) {
       const co = Math.cos(t)
       const si = Math.sin(t)
-      includePlaced(box, { x: c.x + ux * co + vx * si, y: c.y + uy * co + vy * si }, m)
+      includePlaced(box, { x: c.x + u.x * co + v.x * si, y: c.y + u.y * co + v.y * si }, m)
     }
   }
-  growByExtremes(box, m, c, ux, uy, vx, vy, a0, sweep)
+  growByExtremes(box, m, conic)
 }
 
 /** The outermost points of such a curve, where they lie on its sweep. */
-function growByExtremes(
-  box: Box,
-  m: Matrix,
-  c: Point,
-  ux: number,
-  uy: number,
-  vx: number,
-  vy: number,
-  a0: number,
-  sweep: number,
-): void {
+function growByExtremes(box: Box, m: Matrix, { c, u, v, a0, sweep }: Conic): void {
   const whole = sweep >= TAU
   for (let axis = 0; axis < 2; axis++) {
-    const u = m[axis] * ux + m[axis + 2] * uy
-    const v = m[axis] * vx + m[axis + 2] * vy
+    const along = m[axis] * u.x + m[axis + 2] * u.y
+    const across = m[axis] * v.x + m[axis + 2] * v.y
     const centre = m[axis] * c.x + m[axis + 2] * c.y + m[axis + 4]
-    const reach = Math.sqrt(u * u + v * v)
-    const highest = whole ? 0 : Math.atan2(v, u)
+    const reach = Math.sqrt(along * along + across * across)
+    const highest = whole ? 0 : Math.atan2(across, along)
     const high = whole || onSweep(highest, a0, sweep) ? centre + reach : Number.NaN
     const low = whole || onSweep(highest + Math.PI, a0, sweep) ? centre - reach : Number.NaN
     if (axis === 0) {

@@ -52,8 +52,12 @@ test('text between two points is fitted by height or by width', () => {
 test('only one line that the stroke font covers takes its metrics', () => {
   const isStroke = (text: string, ui = false) =>
     textFrame({ ...makeText(at(0, 0), 1, text, { style: 'strokes' }), ui }, doc).stroke
-  expect([isStroke('A%%d'), isStroke('É'), isStroke('a%%010b'), isStroke('A', true)]) //
-    .toEqual([true, false, false, false])
+  expect([isStroke('A%%d'), isStroke('É'), isStroke('a%%010b'), isStroke('A', true)]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
 })
 
 test('a slanted text justified to its top right has that corner on its point', () => {

@@ -101,8 +101,12 @@ describe('plain readings', () => {
   })
 
   test('multibyte characters decode strictly', () => {
-    expect([mbcsChar('1', '82A0'), mbcsChar(5, 'C4E3'), mbcsChar(1, 'FFFF'), mbcsChar(4, '82A0')]) //
-      .toEqual(['あ', '你', null, null])
+    expect([
+      mbcsChar('1', '82A0'),
+      mbcsChar(5, 'C4E3'),
+      mbcsChar(1, 'FFFF'),
+      mbcsChar(4, '82A0'),
+    ]).toEqual(['あ', '你', null, null])
   })
 
   test('the Properties box shows paragraphs as lines, and an escaped backslash as it is', () => {
@@ -162,10 +166,12 @@ describe('editing', () => {
 
   test('typed text takes the properties before it, at the head of a paragraph the defaults', () => {
     const model = parseMText('{\\C1;a}\\P{\\C1;b}', { height: 2 })
-    expect(serializeMText(insertMText(model, 1, 1, 'x').model, { height: 2 })) //
-      .toBe('{\\C1;ax}\\P{\\C1;b}')
-    expect(serializeMText(insertMText(model, 2, 2, 'x').model, { height: 2 })) //
-      .toBe('{\\C1;a}\\Px{\\C1;b}')
+    expect(serializeMText(insertMText(model, 1, 1, 'x').model, { height: 2 })).toBe(
+      '{\\C1;ax}\\P{\\C1;b}',
+    )
+    expect(serializeMText(insertMText(model, 2, 2, 'x').model, { height: 2 })).toBe(
+      '{\\C1;a}\\Px{\\C1;b}',
+    )
   })
 
   test('a fraction is stacked and unstacked in place', () => {

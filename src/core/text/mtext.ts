@@ -434,7 +434,7 @@ export function paragraphsOf(typed: string): string {
 }
 
 /** A text with nothing in it that MTEXT would take for a code. */
-export function escapedText(text: string): string {
+function escapedText(text: string): string {
   return text
     .replace(/[\\{}]/g, '\\$&')
     .replace(/\^(?=[JIM ]|$)/g, '^ ')

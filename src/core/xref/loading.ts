@@ -120,7 +120,7 @@ function findPicturesFrom(folder: string, source: Document): void {
 }
 
 /** Notes which files the host held back until the user agrees to them. */
-export class RefusalTracker {
+class RefusalTracker {
   /** Each once, in the order in which they were first refused. */
   readonly refused: string[] = []
   declined = false
@@ -160,7 +160,7 @@ export class RefusalTracker {
 export const refusalTracker = (): RefusalTracker => new RefusalTracker()
 
 /** Remembers for each path whether its latest read found a file. */
-export class ReadLog {
+class ReadLog {
   private readonly found = new Map<string, boolean>()
 
   wrap<Found>(read: ReadFile<Found>): ReadFile<Found> {

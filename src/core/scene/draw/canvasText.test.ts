@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { mtextFont } from './canvasText.ts'
 
 test('a font name from a drawing can not end its quotes', () => {
-  expect(mtextFont({ font: 'A"B\\\n;', bold: true }, 20, 'Arial')) //
-    .toBe('bold 20px "AB;", Arial, "Segoe UI", sans-serif')
+  expect(mtextFont({ font: 'A"B\\\n;', bold: true }, 20, 'Arial')).toBe(
+    'bold 20px "AB;", Arial, "Segoe UI", sans-serif',
+  )
   expect(mtextFont({ font: null, italic: true }, 8, '"')).toContain('italic 8px "Arial"')
 })
