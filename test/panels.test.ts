@@ -194,8 +194,11 @@ test('collapsed, the side panel opens a section over the drawing, and stays coll
   expect(await width()).toBe(wide + 300)
   await page.focus('#layers input')
   await page.keyboard.press('Escape')
-  expect(await page.evaluate(() => [app.sideFly, document.activeElement?.id])).toEqual([null, 'cv'])
+  expect(await page.evaluate(() => [app.sidePanel.fly, document.activeElement?.id])).toEqual([
+    null,
+    'cv',
+  ])
   await expect.poll(() => page.evaluate(() => api.settingsGet('side.mode'))).toBe('collapsed')
   await page.reload()
-  expect(await page.evaluate(() => app.sideMode)).toBe('collapsed')
+  expect(await page.evaluate(() => app.sidePanel.mode)).toBe('collapsed')
 })

@@ -213,9 +213,12 @@ test('the panel moves between its places and finds back', async () => {
     await page.click(`.pop-up ::-p-aria([name="${label}"])`)
   }
   await page.evaluate(() => app.symbolsPanel.setDock('side'))
-  await page.evaluate(() => app.foldSideSection('symbols', true))
+  await page.evaluate(() => app.sidePanel.foldSideSection('symbols', true))
   await page.evaluate(() => app.commands.run('symbols-right'))
-  expect([await place(), await page.evaluate(() => app.sideFolded)]).toEqual(['right 280', []])
+  expect([await place(), await page.evaluate(() => app.sidePanel.folded)]).toEqual([
+    'right 280',
+    [],
+  ])
   const grip = await page.$('.symbols-column .grip')
   const { x = 0, y = 0 } = (await grip?.boundingBox()) ?? {}
   await page.mouse.move(x + 2, y + 100)

@@ -8,7 +8,6 @@ import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { getLayer } from '../../src/core/model/document.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { PlotSettings } from '../../src/core/plot/plotSettings.ts'
-import type { SideMode, SideSection } from '../../src/core/settings/sidePanel.ts'
 import { ViewHistory } from '../../src/core/view/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
@@ -39,7 +38,7 @@ import { MarkupPanel } from '../markups/panel.ts'
 import { DEFAULT_AUTHOR } from '../markups/reviewer.ts'
 import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
-import { foldSideSection, setSideMode } from '../panels/sidePanel.ts'
+import { SidePanel } from '../panels/sidePanel.ts'
 import { plotCommands } from '../plot/commands.ts'
 import type { LoadedTable } from '../plot/styleTables.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
@@ -102,11 +101,6 @@ export class App implements AppHost {
   markupAuthorAsked = false
   markupStartNo: number | null = null
   layerCols = false
-  sideMode: SideMode = 'expanded'
-  sideShown = true
-  sideFly: SideSection | null = null
-  sideFolded: SideSection[] = []
-  sideWidth = 0
   toolId: string | null = null
   allowDwgSave = false
   theme: Theme = 'light'
@@ -138,6 +132,7 @@ export class App implements AppHost {
   readonly layerCombo = initLayerCombo(this)
   readonly symbolPalette = initSymbolPalette(this)
   readonly toolPanel = new ToolPanel(this)
+  readonly sidePanel = new SidePanel(this)
   symbolsPanel!: SymbolsPanel
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
@@ -493,18 +488,6 @@ export class App implements AppHost {
 
   setLayerCols(shown: boolean, save = true): void {
     setLayerCols(this, shown, save)
-  }
-
-  setSideMode(mode: SideMode, save = true): void {
-    setSideMode(this, mode, save)
-  }
-
-  setSidePanel(shown: boolean, save = true): void {
-    setSideMode(this, shown ? 'expanded' : 'collapsed', save)
-  }
-
-  foldSideSection(key: SideSection, folded?: boolean): void {
-    foldSideSection(this, key, folded)
   }
 
   // Drawings

@@ -6,10 +6,10 @@ import type { OpenedFile } from '../../src/api/contract.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { GripPick } from '../../src/core/pick/grips.ts'
-import type { SideMode, SideSection } from '../../src/core/settings/sidePanel.ts'
 import type { ViewHistory } from '../../src/core/view/viewCommands.ts'
 import type { SettingSwitch, Theme } from '../chrome/statusBar.ts'
 import type { MarkupPanel } from '../markups/panel.ts'
+import type { SidePanel } from '../panels/sidePanel.ts'
 import type { SymbolsPanel } from '../symbols/panel.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -73,20 +73,7 @@ export interface AppHost {
   clip: string | null
   clipLocal: boolean
 
-  // The side panel; renderer/panels/sidePanel.ts shows these fields.
-  sideMode: SideMode
-  /** True while it is expanded. */
-  sideShown: boolean
-  /** The section open over the drawing. */
-  sideFly: SideSection | null
-  sideFolded: SideSection[]
-  sideWidth: number
-  setSideMode(mode: SideMode, save?: boolean): void
-  /** Expands the side panel, or collapses it to its icons. */
-  setSidePanel(shown: boolean, save?: boolean): void
-  /** Without `folded` it becomes what it isn't. */
-  foldSideSection(key: SideSection, folded?: boolean): void
-
+  readonly sidePanel: SidePanel
   readonly symbolsPanel: SymbolsPanel
 
   /** What menus, keys and the command line run; modules add theirs. */

@@ -7,7 +7,6 @@ import { currentWindow } from '../layouts/mspace.ts'
 import type { LayerCombo } from './layerCombo.ts'
 import { renderLayers } from './layers.ts'
 import { renderProperties } from './properties.ts'
-import { initSidePanel, revealSection } from './sidePanel.ts'
 
 export function initPanels(app: AppHost, combo: LayerCombo): void {
   let window = currentWindow(app)
@@ -19,17 +18,20 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     renderProperties(app, selected)
     combo.refresh(selected)
   })
-  initSidePanel(app)
   for (const id of ['work', 'status']) leaveFields(app, document.getElementById(id)!)
   applySetting('layers.columns', (shown) => app.setLayerCols(shown, false))
 
   app.commands.add(
-    { id: 'layers', keys: ['Ctrl+3'], run: () => app.setSidePanel(!app.sideShown) },
-    { id: 'layer', names: ['la', 'layer'], run: () => revealSection(app, 'layers') },
+    {
+      id: 'layers',
+      keys: ['Ctrl+3'],
+      run: () => app.sidePanel.setSidePanel(!app.sidePanel.isShown),
+    },
+    { id: 'layer', names: ['la', 'layer'], run: () => app.sidePanel.revealSection('layers') },
     {
       id: 'properties',
       names: ['pr', 'properties', 'ch', 'mo'],
-      run: () => revealSection(app, 'props'),
+      run: () => app.sidePanel.revealSection('props'),
     },
     sideModeCommand(app, 'Expanded', 'Ctrl+3'),
     sideModeCommand(app, 'Collapsed'),
@@ -47,8 +49,8 @@ function sideModeCommand(
     id: `sidepanel-${mode}`,
     label: `Side panel: ${label}`,
     hint,
-    run: () => app.setSideMode(mode),
-    isOn: () => app.sideMode === mode,
+    run: () => app.sidePanel.setSideMode(mode),
+    isOn: () => app.sidePanel.mode === mode,
   }
 }
 

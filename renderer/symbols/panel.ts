@@ -6,7 +6,6 @@ import { applySetting, storeSetting } from '../app/settings.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { choosing, counted, el, num, numberField } from '../dialogs/kit.ts'
-import { revealSection } from '../panels/sidePanel.ts'
 import { fillSources, filterSymbols, lazyThumbs, SYMBOL_GRID_MAX, symbolCell } from './cells.ts'
 import { menuButton } from './menuButton.ts'
 import { pickSymbol } from './pick.ts'
@@ -266,7 +265,7 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
           places.show()
           return
         }
-        revealSection(app, 'symbols')
+        app.sidePanel.revealSection('symbols')
         grid.scrollIntoView({ block: 'nearest' })
         focus()
       },

@@ -18,7 +18,7 @@ import { firstSetting, readSetting, storeSetting } from '../app/settings.ts'
 import { iconSvg } from '../chrome/icons.ts'
 import { choosing, el, followDrag } from '../dialogs/kit.ts'
 import { leaveFields } from '../panels/panels.ts'
-import { applySide, closeSideFly, revealSection, unmarkHead } from '../panels/sidePanel.ts'
+import { unmarkHead } from '../panels/sidePanel.ts'
 import { menuButton } from './menuButton.ts'
 
 const VIEWS: readonly (readonly [view: SymbolView, label: string, title: string])[] = [
@@ -183,10 +183,10 @@ export class SymbolPlaces {
     if (isHome(dock)) this.lastDock = dock
     if (dock !== 'hidden') this.lastShown = dock
     if (dock !== 'side') {
-      if (before === 'side' && app.sideFolded.includes('symbols')) {
-        app.foldSideSection('symbols', false)
+      if (before === 'side' && app.sidePanel.folded.includes('symbols')) {
+        app.sidePanel.foldSideSection('symbols', false)
       }
-      if (app.sideFly === 'symbols') closeSideFly(app)
+      if (app.sidePanel.fly === 'symbols') app.sidePanel.closeSideFly()
       unmarkHead(panel)
     }
 
@@ -198,7 +198,7 @@ export class SymbolPlaces {
     if (dock === 'float') this.placeWindow()
 
     this.showControls()
-    if (before === 'side' || dock === 'side') applySide(app)
+    if (before === 'side' || dock === 'side') app.sidePanel.applySide()
     if (!save) return
     storeSetting('symbols.dock', dock)
     if ((dock === 'float') !== (before === 'float')) {
@@ -226,7 +226,7 @@ export class SymbolPlaces {
   show(): void {
     if (this.dock === 'hidden') this.setDock(this.lastShown)
     if (this.isFolded && (this.dock === 'left' || this.dock === 'right')) this.setFolded(false)
-    if (this.dock === 'side') revealSection(this.app, 'symbols')
+    if (this.dock === 'side') this.app.sidePanel.revealSection('symbols')
     this.focus()
   }
 
