@@ -16,6 +16,8 @@ import { numberOf } from './variables.ts'
 
 type Shown = Pick<DimensionEntity, 'block' | 'style' | 'dimOverrides'>
 
+export const hasScale = (style: DimensionStyle): boolean => numberOf(style, 'DIMSCALE', 1) > 0
+
 export function drawnStyle(
   doc: Document,
   e: Shown,
@@ -31,9 +33,27 @@ export function ownVariables(
   style: DimensionStyle,
 ): DimensionOverrides | undefined {
   const merged = withDimOverrides(style, e.dimOverrides)
-  if (numberOf(merged, 'DIMSCALE', 1) > 0) return e.dimOverrides
+  if (hasScale(merged)) return e.dimOverrides
   const scale = scaleOfText(doc, e, merged) || rootOf(doc).header.dimScale
   return scale ? { ...e.dimOverrides, DIMSCALE: scale } : e.dimOverrides
+}
+
+export function withoutScale(e: DimensionEntity): DimensionEntity {
+  if (!e.dimOverrides) return e
+  const { DIMSCALE: _scale, ...dimOverrides } = e.dimOverrides
+  return { ...e, dimOverrides }
+}
+
+/** The dimension with the scale that `model` has for itself, or none. */
+export function scaledLike(
+  doc: Document,
+  e: DimensionEntity,
+  model: DimensionEntity,
+): DimensionEntity {
+  const scale = ownVariables(doc, model, resolveDimStyle(doc, model.style))?.DIMSCALE
+  const scaled = withoutScale(e)
+  if (scale === undefined) return scaled
+  return { ...scaled, dimOverrides: { ...scaled.dimOverrides, DIMSCALE: scale } }
 }
 
 function scaleOfText(doc: Document, { block }: Shown, style: DimensionStyle): number {

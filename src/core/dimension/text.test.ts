@@ -23,6 +23,8 @@ test.each([
   [0.25, { DIMZIN: 12, DIMDSEP: 44 }, ',25'],
   [12.5, { DIMDEC: 4 }, '12.5000'],
   [0.125, {}, '0.13'],
+  // measured between points with rounding of their own
+  [0.124999999998, {}, '0.13'],
   [-0.001, {}, '0.00'],
   [-3, {}, '-3.00'],
   [10.13, { DIMRND: 0.25 }, '10.25'],

@@ -39,10 +39,18 @@ export function fmtDecimal(
   return value < 0 && !isZero ? `-${text}` : text
 }
 
+/**
+ * The value without the rounding of the points that it was measured between: half a digit is rounded up,
+ * wherever the dimension lies and however it is turned.
+ */
+const settled = (value: number): number => Number(value.toFixed(MOST_DECIMALS))
+
 /** To the style's increment for lengths, where it has one. */
 function rounded(value: number, style: DimensionStyle): number {
   const increment = numberOf(style, 'DIMRND', 0)
-  return increment > 0 ? Math.round(value / increment) * increment : value
+  // Scientific form shows more digits of a very small value.
+  const measured = numberOf(style, 'DIMLUNIT', 2) === 1 ? value : settled(value)
+  return increment > 0 ? Math.round(measured / increment) * increment : measured
 }
 
 /** A length, already scaled by DIMLFAC, as the style writes it. */
@@ -136,7 +144,7 @@ export function formatAngle(radians: number, style: DimensionStyle): string {
   const zeros = numberOf(style, 'DIMAZIN', 0)
   const suppressed = (zeros & 1 ? NO_LEADING_ZERO : 0) | (zeros & 2 ? NO_TRAILING_ZEROS : 0)
   const write = (value: number) =>
-    fmtDecimal(value, decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
+    fmtDecimal(settled(value), decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
   const degrees = (radians * 180) / Math.PI
   switch (numberOf(style, 'DIMAUNIT', 0)) {
     case 1: {

@@ -4,6 +4,7 @@
  */
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
+import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { extendEntity, isWithoutEnds } from '../geometry/edit/extend.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
@@ -301,29 +302,25 @@ export function setText(
 export function setDimStyle(s: Session, name: string, style: DimensionStyle): string[] {
   const { doc } = s
   // Until now, each dimension brought its own.
-  const getsScale = !(Number(resolveDimStyle(doc, name).DIMSCALE) > 0) && Number(style.DIMSCALE) > 0
+  const getsScale = !hasScale(resolveDimStyle(doc, name)) && hasScale(style)
   const users = doc.entities.filter(
     (e): e is DimensionEntity =>
       e.type === 'DIMENSION' && !!e.def && e.style?.toUpperCase() === name.toUpperCase(),
   )
   const notes = dimRegenNotes(doc, users)
+  // The old pictures show their scale only beside the old style.
+  const scaled = users.map((e) => (getsScale ? withoutScale(e) : scaledLike(doc, e, e)))
   s.transact('Dimension Style', (tx) => {
     tx.dimStyle(name, { ...style, name })
-    for (const entity of users) {
+    for (const entity of scaled) {
       try {
-        tx.replace(rebuildDimension(doc, getsScale ? withoutScale(entity) : entity))
+        tx.replace(rebuildDimension(doc, entity))
       } catch {
         // A definition that can't be built keeps the block it has, and the style is still stored.
       }
     }
   })
   return notes
-}
-
-function withoutScale(e: DimensionEntity): DimensionEntity {
-  if (!e.dimOverrides) return e
-  const { DIMSCALE: _scale, ...dimOverrides } = e.dimOverrides
-  return { ...e, dimOverrides }
 }
 
 /** Labels the drawing's units; no geometry is scaled. False when nothing changes. */

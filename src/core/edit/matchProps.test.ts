@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
+import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { newDocument } from '../model/document.ts'
 import { makeHatch, makeLine, makePolyline, makeText } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { DimensionEntity } from '../model/types.ts'
+import { setDimStyle } from './editCommands.ts'
 import { defaultMatchSettings, matchProps, matchPropsEdit } from './matchProps.ts'
 
 const at = (x: number, y: number) => ({ x, y })
@@ -43,4 +45,25 @@ test('a dimension takes the look of its new style, and undo gives the old one ba
   expect(changed.block).not.toBe(target.block)
   s.undo()
   expect(doc.entities[0]).toBe(target)
+})
+
+test('dimensions of a style without a scale keep theirs under a new text height, and give it to others', () => {
+  const doc = newDocument()
+  const def = { kind: 'aligned', p1: at(0, 0), p2: at(9000, 0), at: at(50, 300) } as const
+  createDimension(doc, def, 'Sheets').dimOverrides = { DIMSCALE: 65 }
+  const plain = createDimension(doc, def)
+  const style = { ...resolveDimStyle(doc, 'Sheets'), DIMTXT: 2, DIMSCALE: 0 }
+  const s = new Session(doc)
+  const heights = () =>
+    doc.entities.map((e) =>
+      doc.blocks.get((e as DimensionEntity).block)?.entities.flatMap((piece) => {
+        return piece.type === 'MTEXT' ? [piece.height] : []
+      }),
+    )
+  setDimStyle(s, 'Sheets', style)
+  // From now on, only its picture tells the scale.
+  delete (doc.entities[0] as DimensionEntity).dimOverrides
+  setDimStyle(s, 'Sheets', { ...style, DIMTXT: 4 })
+  matchPropsEdit(s, doc.entities[0], [plain.id])
+  expect(heights()).toEqual([[260], [260]])
 })

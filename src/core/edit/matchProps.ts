@@ -1,6 +1,8 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
 import { rebuildDimension } from '../dimension/dimension.ts'
+import { hasScale, scaledLike } from '../dimension/drawnStyle.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
+import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { copyEntity, getEntity, separate } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import type {
@@ -135,9 +137,19 @@ export function matchPropsEdit(
       if (!before) continue
       const after = matchProps(src, before, settings)
       const isRestyled =
-        after.type === 'DIMENSION' && after.def && after.style !== (before as DimensionEntity).style
-      if (isRestyled) restyled.push(before)
-      tx.replace(isRestyled ? rebuildDimension(doc, after as DimensionEntity) : after)
+        after.type === 'DIMENSION' &&
+        after.def &&
+        before.type === 'DIMENSION' &&
+        src.type === 'DIMENSION' &&
+        after.style !== before.style
+      if (!isRestyled) {
+        tx.replace(after)
+        continue
+      }
+      restyled.push(before)
+      // A style without a scale leaves it to each dimension.
+      const areScaled = [before, src].every((e) => hasScale(resolveDimStyle(doc, e.style)))
+      tx.replace(rebuildDimension(doc, areScaled ? after : scaledLike(doc, after, src)))
     }
   })
   return dimRegenNotes(doc, restyled)
