@@ -244,11 +244,11 @@ test('an undo may take away what is being worked through', async () => {
 
   // A window of the command fills the one of the layout, wherever on the canvas that is.
   await hand.type('Z', 'W', '900,900', '920,910')
-  const shown = await page.evaluate(() => app.vp.mspace?.vp)
+  const shown = await page.evaluate(() => app.vp.mspace?.sheetWindow)
   expect(shown?.viewCenter).toEqual({ x: 910, y: 905 })
   expect(shown?.viewHeight).toBeCloseTo(10 / 0.92, 6)
   await hand.type('Z', '2X')
-  expect(await page.evaluate(() => app.vp.mspace?.vp.viewCenter.x)).toBeCloseTo(910, 6)
+  expect(await page.evaluate(() => app.vp.mspace?.sheetWindow.viewCenter.x)).toBeCloseTo(910, 6)
   await hand.undo()
 
   await hand.type('PS')

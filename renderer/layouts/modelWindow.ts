@@ -32,7 +32,7 @@ import type { ModelSpace, Viewport } from '../viewport/viewport.ts'
 const FIT_MARGIN = 0.02
 
 export class ModelWindow implements ModelSpace {
-  vp: ViewportEntity
+  sheetWindow: ViewportEntity
   paperView: DisplayView
   paperScene: Scene
   readonly layout: Layout
@@ -49,11 +49,15 @@ export class ModelWindow implements ModelSpace {
   constructor(
     canvas: Viewport,
     session: Session,
-    { vp, layout, sheet }: { vp: ViewportEntity; layout: Layout; sheet: Document },
+    {
+      sheetWindow,
+      layout,
+      sheet,
+    }: { sheetWindow: ViewportEntity; layout: Layout; sheet: Document },
     changed: () => void,
   ) {
     const { mspace, view, scene } = canvas
-    this.vp = vp
+    this.sheetWindow = sheetWindow
     this.layout = layout
     this.sheet = sheet
     this.canvas = canvas
@@ -61,32 +65,32 @@ export class ModelWindow implements ModelSpace {
     this.changed = changed
     this.paperView = mspace?.paperView ?? { ...view }
     this.paperScene = mspace?.paperScene ?? scene
-    this.start = viewportView(vp)
+    this.start = viewportView(sheetWindow)
   }
 
   /** The view of the model that the sheet gives through the window. */
   get view(): DisplayView {
     const { width, height } = this.canvas.view
-    return modelViewThrough({ ...this.paperView, width, height }, this.vp)
+    return modelViewThrough({ ...this.paperView, width, height }, this.sheetWindow)
   }
 
   hides({ layer }: Entity): boolean {
-    return vpFrozen(this.vp, layer)
+    return vpFrozen(this.sheetWindow, layer)
   }
 
   /** Takes over the view of the canvas. */
   followView(): void {
-    const { vp, paperView, canvas } = this
+    const { sheetWindow, paperView, canvas } = this
     const { cx, cy, zoom } = canvas.view
     const given = this.view
     if (cx === given.cx && cy === given.cy && zoom === given.zoom) return
-    if (vp.locked) {
-      const centre = viewportToPaper(vp, { x: cx, y: cy })
-      const paperZoom = zoom * viewportScale(vp)
+    if (sheetWindow.locked) {
+      const centre = viewportToPaper(sheetWindow, { x: cx, y: cy })
+      const paperZoom = zoom * viewportScale(sheetWindow)
       this.paperView = { ...paperView, cx: centre.x, cy: centre.y, zoom: paperZoom }
       return
     }
-    Object.assign(vp, viewportFromModelView(paperView, vp, canvas.view))
+    Object.assign(sheetWindow, viewportFromModelView(paperView, sheetWindow, canvas.view))
     this.notePending()
   }
 
@@ -98,21 +102,21 @@ export class ModelWindow implements ModelSpace {
 
   get middle(): Point | null {
     const { width, height } = this.canvas.view
-    if (this.vp.locked) return null
-    return worldToScreen({ ...this.paperView, width, height }, this.vp.c)
+    if (this.sheetWindow.locked) return null
+    return worldToScreen({ ...this.paperView, width, height }, this.sheetWindow.c)
   }
 
   zoomExtents(): void {
-    const bbox = this.canvas.modelScene?.(this.vp.frozen).bbox
+    const bbox = this.canvas.modelScene?.(this.sheetWindow.frozen).bbox
     if (bbox) this.zoomBox(bbox, FIT_MARGIN)
   }
 
   zoomBox(box: Box, margin: number): boolean {
-    const { vp } = this
-    if (vp.locked) return false
-    const { cx, cy, zoom } = fitView(box, vp.width, vp.height, margin)
-    vp.viewCenter = { x: cx, y: cy }
-    vp.viewHeight = vp.height / zoom
+    const { sheetWindow } = this
+    if (sheetWindow.locked) return false
+    const { cx, cy, zoom } = fitView(box, sheetWindow.width, sheetWindow.height, margin)
+    sheetWindow.viewCenter = { x: cx, y: cy }
+    sheetWindow.viewHeight = sheetWindow.height / zoom
     this.notePending()
     this.show()
     return true
@@ -120,18 +124,18 @@ export class ModelWindow implements ModelSpace {
 
   /** Makes what was zoomed and panned one undo step; false when there is nothing to record. */
   commit(): boolean {
-    const isRecorded = recordViewportView(this.session, this.vp, this.start, this.sheet)
-    this.start = viewportView(this.vp)
+    const isRecorded = recordViewportView(this.session, this.sheetWindow, this.start, this.sheet)
+    this.start = viewportView(this.sheetWindow)
     return isRecorded
   }
 
   /** Sets the scale as a step of its own. */
   setHeight(viewHeight: number): boolean {
     this.commit()
-    const { vp, session, sheet } = this
-    if (vp.viewHeight === viewHeight) return false
-    session.transactIn(sheet, 'Viewport scale', (tx) => tx.props(vp, { viewHeight }))
-    this.start = viewportView(vp)
+    const { sheetWindow, session, sheet } = this
+    if (sheetWindow.viewHeight === viewHeight) return false
+    session.transactIn(sheet, 'Viewport scale', (tx) => tx.props(sheetWindow, { viewHeight }))
+    this.start = viewportView(sheetWindow)
     this.show()
     return true
   }
@@ -142,16 +146,16 @@ export class ModelWindow implements ModelSpace {
     else if (doc === this.sheet) updateScene(this.paperScene, ids, moved)
     if (kind === 'do') return true
     // An undo may have put another object in its place.
-    const vp = this.layout.entities.find(({ id }) => id === this.vp.id)
-    if (vp?.type !== 'VIEWPORT' || !canEnter(vp)) return false
+    const sheetWindow = this.layout.entities.find(({ id }) => id === this.sheetWindow.id)
+    if (sheetWindow?.type !== 'VIEWPORT' || !canEnter(sheetWindow)) return false
     const { viewCenter, viewHeight } = this.start
     const isSame =
-      vp.viewHeight === viewHeight &&
-      vp.viewCenter.x === viewCenter.x &&
-      vp.viewCenter.y === viewCenter.y
-    if (vp === this.vp && isSame) return true
-    this.vp = vp
-    this.start = viewportView(vp)
+      sheetWindow.viewHeight === viewHeight &&
+      sheetWindow.viewCenter.x === viewCenter.x &&
+      sheetWindow.viewCenter.y === viewCenter.y
+    if (sheetWindow === this.sheetWindow && isSame) return true
+    this.sheetWindow = sheetWindow
+    this.start = viewportView(sheetWindow)
     this.show()
     return true
   }

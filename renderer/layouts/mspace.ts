@@ -42,7 +42,7 @@ function enterMspace(app: App, window: ViewportEntity): boolean {
   }
   const base = places.of(layout)
   const { session, doc } = places.model
-  const at = { vp: window, layout, sheet: base.doc }
+  const at = { sheetWindow: window, layout, sheet: base.doc }
   const mspace = new ModelWindow(vp, session, at, () => app.updateTitle())
   const { cx, cy, zoom } = mspace.view
   const place: Place = {
@@ -52,7 +52,7 @@ function enterMspace(app: App, window: ViewportEntity): boolean {
     layout,
     mspace,
     get key() {
-      return `${layout.name}\n${mspace.vp.id}`
+      return `${layout.name}\n${mspace.sheetWindow.id}`
     },
     base,
     seen: { view: { cx, cy, zoom, rot: 0 } },
@@ -109,7 +109,7 @@ export function layoutDoubleClick(app: App, event: MouseEvent): boolean {
   if (!layout) return false
   const window = viewportAt(layout.entities, paperPointOf(vp, event))
   if (!window) return exitMspace(app)
-  if (window === mspace?.vp) return false
+  if (window === mspace?.sheetWindow) return false
   enterMspace(app, window)
   return true
 }
@@ -122,7 +122,7 @@ function vplock(app: App): void {
     return
   }
   if (vp.mspace) {
-    const { vp: window } = vp.mspace
+    const { sheetWindow: window } = vp.mspace
     window.locked = !window.locked
     session.viewTouched = true
     app.updateTitle()
@@ -165,7 +165,7 @@ function isOnBorder({ c, width, height }: ViewportEntity, p: Point, tolerance: n
 /** The window that scales and frozen layers are set for: the one entered, or the only one selected. */
 export function currentWindow({ vp }: AppHost): ViewportEntity | null {
   if (!vp.layout) return null
-  if (vp.mspace) return vp.mspace.vp
+  if (vp.mspace) return vp.mspace.sheetWindow
   // A clipped window is always selected together with its boundary.
   if (!vp.selection.size || vp.selection.size > 2) return null
   const selected = vp.selectedEntities()

@@ -24,7 +24,7 @@ function setViewportHeight(app: AppHost, window: ViewportEntity, viewHeight: num
     return false
   }
   const mspace = app.active?.places.shown.mspace
-  if (mspace?.vp === window) return mspace.setHeight(viewHeight)
+  if (mspace?.sheetWindow === window) return mspace.setHeight(viewHeight)
   if (window.viewHeight === viewHeight) return false
   return app.session.transact('Viewport scale', (tx) =>
     tx.replace({ ...copyEntity(window), viewHeight }),
@@ -45,7 +45,7 @@ function setViewportScale(
 /** ZOOM nXP. */
 export function zoomPaperScale(app: AppHost, k: number): void {
   const { mspace } = app.vp
-  if (mspace) setViewportHeight(app, mspace.vp, mspace.vp.height / k)
+  if (mspace) setViewportHeight(app, mspace.sheetWindow, mspace.sheetWindow.height / k)
   else app.toast('nXP works inside a layout viewport (MS).')
 }
 

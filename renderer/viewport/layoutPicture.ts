@@ -67,14 +67,14 @@ export class LayoutPicture {
       ...frameKey({ scene, settings, selection, dpr, pxWidth, pxHeight }),
       layout,
       sheet: JSON.stringify([sheet, printable]),
-      activeVp: mspace?.vp ?? null,
+      activeVp: mspace?.sheetWindow ?? null,
       grid: this.gridKey(),
       msView: '',
     }
     layoutViewports(scene).forEach((window, i) => {
       const { c, width, height, viewCenter, viewHeight, twist, frozen = [] } = window
       const seen = JSON.stringify([viewCenter.x, viewCenter.y, viewHeight])
-      const isActive = window === mspace?.vp
+      const isActive = window === mspace?.sheetWindow
       if (isActive) key.msView = seen
       const model = this.modelScene(frozen)
       const place = [c.x, c.y, width, height, isActive ? '' : seen, twist || 0, frozen]
@@ -112,7 +112,7 @@ export class LayoutPicture {
       highlightColor: HIGHLIGHT_ON_PAPER,
       highlight: mspace ? null : selection,
       modelHighlight: mspace ? selection : null,
-      activeVp: mspace?.vp ?? null,
+      activeVp: mspace?.sheetWindow ?? null,
       modelGrid: settings.grid && mspace ? grid(settings.gridSpacing) : null,
       paperGrid: settings.grid && !mspace ? grid(vp.gridSnapSpacing()) : null,
     }
@@ -167,11 +167,11 @@ export class LayoutPicture {
     const { ctx, dpr, mspace } = vp
     const drawn = last.cached?.modelView
     if (!mspace || !drawn) return false
-    if (viewportClipRing(mspace.vp, mspace.paperScene.doc.entities)) return false
+    if (viewportClipRing(mspace.sheetWindow, mspace.paperScene.doc.entities)) return false
     ctx.setTransform(1, 0, 0, 1, 0, 0)
     last.bitmap.drawOn(ctx)
 
-    const { c, width, height } = mspace.vp
+    const { c, width, height } = mspace.sheetWindow
     const { zoom } = paper
     const x = (c.x - width / 2 - paper.cx) * zoom + paper.width / 2 + FRAME_PX
     const y = paper.height / 2 - (c.y + height / 2 - paper.cy) * zoom + FRAME_PX

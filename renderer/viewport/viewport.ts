@@ -91,7 +91,7 @@ export interface SessionOptions {
 
 /** The model worked on through a window of a layout. */
 export interface ModelSpace {
-  vp: ViewportEntity
+  sheetWindow: ViewportEntity
   paperView: DisplayView
   paperScene: Scene
   zoomExtents(): void
@@ -252,7 +252,7 @@ export class Viewport {
 
   private useIndex(index: SpatialIndex): void {
     const { mspace } = this
-    index.frozenHere = mspace && (() => mspace.vp.frozen)
+    index.frozenHere = mspace && (() => mspace.sheetWindow.frozen)
     this.index = index
   }
 

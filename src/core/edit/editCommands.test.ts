@@ -340,16 +340,22 @@ describe('layers', () => {
 })
 
 it('records a zoom through a VIEWPORT as one step of its layout', () => {
-  const vp = { ...makeViewport(origin, at(20, 10)), id: 1 } as EntityOf<'VIEWPORT'>
-  const layout = Object.create(doc, { modelDoc: { value: doc }, entities: { value: [vp] } })
-  const before = viewportView(vp)
+  const sheetWindow = { ...makeViewport(origin, at(20, 10)), id: 1 } as EntityOf<'VIEWPORT'>
+  const layout = Object.create(doc, {
+    modelDoc: { value: doc },
+    entities: { value: [sheetWindow] },
+  })
+  const before = viewportView(sheetWindow)
   s.viewPending = true
-  expect([recordViewportView(s, vp, before, layout), s.viewPending]).toEqual([false, false])
-  vp.viewCenter = at(7)
-  expect(recordViewportView(s, vp, before, layout)).toBe(true)
-  expect([vp.viewCenter, s.doc, s.undoStack[0].doc]).toEqual([at(7), doc, layout])
+  expect([recordViewportView(s, sheetWindow, before, layout), s.viewPending]).toEqual([
+    false,
+    false,
+  ])
+  sheetWindow.viewCenter = at(7)
+  expect(recordViewportView(s, sheetWindow, before, layout)).toBe(true)
+  expect([sheetWindow.viewCenter, s.doc, s.undoStack[0].doc]).toEqual([at(7), doc, layout])
   s.undo()
-  expect(viewportView(vp)).toEqual(before)
+  expect(viewportView(sheetWindow)).toEqual(before)
 })
 
 it('changes the units only when they differ', () => {

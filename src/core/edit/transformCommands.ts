@@ -60,8 +60,8 @@ interface Transformed {
 
 function transformed(doc: Document, entity: Entity, m: Matrix): Transformed {
   if (entity.type === 'VIEWPORT') {
-    const { vp, ring } = transformViewport(entity, m)
-    return { entity: vp, ring }
+    const { sheetWindow, ring } = transformViewport(entity, m)
+    return { entity: sheetWindow, ring }
   }
   return { entity: transformInDrawing(doc, entity, m), ring: null }
 }
@@ -107,8 +107,8 @@ export function transformEntities(
     if (!isTranslation(m)) outcome.notes = dimRegenNotes(doc, rebuilt)
     relinkClipCopies(copies)
     separateMarkups(doc, [copies.map(([, entity]) => entity)])
-    for (const [vp, ring] of viewports) {
-      const added = clipTransformed(tx, vp, ring)
+    for (const [sheetWindow, ring] of viewports) {
+      const added = clipTransformed(tx, sheetWindow, ring)
       if (added) outcome.created.push(added)
     }
     return outcome
@@ -164,15 +164,15 @@ function moveTogether(tx: Tx, ids: ReadonlySet<number>, m: Matrix): number[] {
 }
 
 /** Brings a VIEWPORT and its boundary together again; one turned off the axes gets a boundary. */
-function clipTransformed(tx: Tx, vp: ViewportEntity, ring: Point[] | null): Entity | null {
-  const boundary = viewportClipEntity(vp, tx.doc.entities)
+function clipTransformed(tx: Tx, sheetWindow: ViewportEntity, ring: Point[] | null): Entity | null {
+  const boundary = viewportClipEntity(sheetWindow, tx.doc.entities)
   if (boundary) {
-    if (tx.ids.has(boundary.id)) fitViewportToBoundary(vp, boundary)
+    if (tx.ids.has(boundary.id)) fitViewportToBoundary(sheetWindow, boundary)
     return null
   }
   if (!ring) return null
-  const added = tx.add(viewportBoundary(vp, ring))
-  vp.clipId = added.id
+  const added = tx.add(viewportBoundary(sheetWindow, ring))
+  sheetWindow.clipId = added.id
   return added
 }
 

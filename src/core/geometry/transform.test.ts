@@ -235,7 +235,7 @@ test('what an entity can not represent is refused', () => {
 })
 
 test('a viewport keeps an upright frame and shows the model at the same scale', () => {
-  const vp = {
+  const sheetWindow = {
     ...makePoint(point(0, 0)),
     type: 'VIEWPORT',
     c: point(0, 0),
@@ -244,18 +244,23 @@ test('a viewport keeps an upright frame and shows the model at the same scale', 
     viewHeight: 20,
     twist: 0,
   } as unknown as ViewportEntity
-  expect(transformViewport(vp, scaling(2, 1))).toMatchObject({
-    vp: { width: 8, height: 2, viewHeight: 20 },
+  expect(transformViewport(sheetWindow, scaling(2, 1))).toMatchObject({
+    sheetWindow: { width: 8, height: 2, viewHeight: 20 },
     ring: null,
   })
-  expect(transformViewport(vp, rotation(Math.PI / 2))).toMatchObject({
-    vp: { width: about(2), height: about(4), viewHeight: about(40), twist: about(Math.PI / 2) },
+  expect(transformViewport(sheetWindow, rotation(Math.PI / 2))).toMatchObject({
+    sheetWindow: {
+      width: about(2),
+      height: about(4),
+      viewHeight: about(40),
+      twist: about(Math.PI / 2),
+    },
     ring: null,
   })
-  const { vp: leaning, ring } = transformViewport(vp, rotation(45 * DEG))
+  const { sheetWindow: leaning, ring } = transformViewport(sheetWindow, rotation(45 * DEG))
   expect([leaning.width, leaning.twist]).toEqual([about(6 * Math.SQRT1_2), about(Math.PI / 4)])
   expect(ring).toHaveLength(4)
-  expect(() => transformEntity(vp, rotation(45 * DEG))).toThrow(shear)
+  expect(() => transformEntity(sheetWindow, rotation(45 * DEG))).toThrow(shear)
 })
 
 test('copies share nothing with their source and leave out what they are told to', () => {

@@ -95,10 +95,10 @@ export function transformEntity(e: Entity, m: Matrix): Entity {
     case 'OLE2FRAME':
       return transformOleFrame(e, m)
     case 'VIEWPORT': {
-      const { vp, ring } = transformViewport(e, m)
+      const { sheetWindow, ring } = transformViewport(e, m)
       if (ring)
         refuse('A viewport turned off the axes needs a clip boundary (use ROTATE / MIRROR).')
-      return vp
+      return sheetWindow
     }
     case 'MLEADER':
       return changed(e, transformMLeader(e, m))
@@ -162,35 +162,35 @@ function transformOleFrame(e: OleFrameEntity, m: Matrix): OleFrameEntity {
 export function transformViewport(
   e: ViewportEntity,
   m: Matrix,
-): { vp: ViewportEntity; ring: Point[] | null } {
+): { sheetWindow: ViewportEntity; ring: Point[] | null } {
   const axes = axesUnder(m)
   const mirrored = det(m) < 0
   const c = apply(m, e.c)
   if (axes === 'kept') {
     const halfTurn = !mirrored && m[0] < 0
-    const vp = changed(e, {
+    const sheetWindow = changed(e, {
       c,
       width: e.width * Math.abs(m[0]),
       height: e.height * Math.abs(m[3]),
       twist: twisted(e.twist, halfTurn ? Math.PI : 0),
     })
-    return { vp, ring: null }
+    return { sheetWindow, ring: null }
   }
   if (!isSimilarity(m)) refuse('Transform would shear this viewport.')
   const quarter = axes === 'swapped'
   const width = (quarter ? 0 : Math.abs(m[0])) * e.width + Math.abs(m[2]) * e.height
   const height = Math.abs(m[1]) * e.width + (quarter ? 0 : Math.abs(m[3])) * e.height
-  const vp = changed(e, {
+  const sheetWindow = changed(e, {
     c,
     width,
     height,
     viewHeight: e.height > 0 ? (e.viewHeight * height) / (e.height * matScale(m)) : e.viewHeight,
     twist: twisted(e.twist, mirrored ? 0 : linearAngle(m)),
   })
-  if (quarter) return { vp, ring: null }
+  if (quarter) return { sheetWindow, ring: null }
   const corner = (x: number, y: number): Point =>
     apply(m, { x: e.c.x + (x * e.width) / 2, y: e.c.y + (y * e.height) / 2 })
-  return { vp, ring: [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)] }
+  return { sheetWindow, ring: [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)] }
 }
 
 function twisted(twist: number | undefined, by: number): number {

@@ -65,17 +65,23 @@ export function setVpFreeze(
   doc: Document = s.doc,
 ): number {
   const changes = viewports
-    .map((vp) => [vp, freeze ? withFrozen(vp, names) : withThawed(vp, names)] as const)
-    .filter(([vp, frozen]) => frozen.length !== vp.frozen.length)
+    .map(
+      (sheetWindow) =>
+        [
+          sheetWindow,
+          freeze ? withFrozen(sheetWindow, names) : withThawed(sheetWindow, names),
+        ] as const,
+    )
+    .filter(([sheetWindow, frozen]) => frozen.length !== sheetWindow.frozen.length)
   if (!changes.length) return 0
   s.transactIn(doc, freeze ? 'Viewport freeze' : 'Viewport thaw', (tx) => {
-    for (const [vp, frozen] of changes) tx.props(vp, { frozen })
+    for (const [sheetWindow, frozen] of changes) tx.props(sheetWindow, { frozen })
   })
   return changes.length
 }
 
-function withFrozen(vp: ViewportEntity, names: readonly string[]): string[] {
-  return [...vp.frozen, ...names.filter((name) => !vpFrozen(vp, name))]
+function withFrozen(sheetWindow: ViewportEntity, names: readonly string[]): string[] {
+  return [...sheetWindow.frozen, ...names.filter((name) => !vpFrozen(sheetWindow, name))]
 }
 
 function withThawed({ frozen }: ViewportEntity, names: readonly string[]): string[] {

@@ -30,8 +30,8 @@ const viewport = (props: Partial<ViewportEntity> = {}): ViewportEntity => ({
   ...makeViewport(a, b),
   ...props,
 })
-const tags = (vp: ViewportEntity, clip: string | null = null) =>
-  new Map(viewportTags(vp, (name) => (name === 'A' ? '1A' : null), clip))
+const tags = (sheetWindow: ViewportEntity, clip: string | null = null) =>
+  new Map(viewportTags(sheetWindow, (name) => (name === 'A' ? '1A' : null), clip))
 
 function read(...pairs: (readonly [number, string | number])[]): ViewportEntity {
   const text = [[0, 'VIEWPORT'], ...pairs].map((pair) => pair.join('\n')).join('\n')
@@ -51,11 +51,11 @@ describe('a record', () => {
       [331, '1A'],
       [331, '9'],
     ]
-    const vp = read(...(pairs as [number, string | number][]))
-    expect(vp.viewCenter.x).toBeCloseTo(15.660254, 6)
-    expect(vp.viewCenter.y).toBeCloseTo(5.464101, 5)
-    expect(vp).toMatchObject({ on: true, frozen: ['A'], clipHandle: null })
-    const written = tags({ ...vp, frozen: ['B', 'A'] })
+    const sheetWindow = read(...(pairs as [number, string | number][]))
+    expect(sheetWindow.viewCenter.x).toBeCloseTo(15.660254, 6)
+    expect(sheetWindow.viewCenter.y).toBeCloseTo(5.464101, 5)
+    expect(sheetWindow).toMatchObject({ on: true, frozen: ['A'], clipHandle: null })
+    const written = tags({ ...sheetWindow, frozen: ['B', 'A'] })
     expect(written.get(12)).toBeCloseTo(10, 12)
     expect(written.get(22)).toBeCloseTo(4, 12)
     expect(written.get(331)).toBe('1A')
@@ -97,8 +97,12 @@ it('knows the view of the paper by what it shows, then by its ID', () => {
 })
 
 it('fits a box, and prints at the scale of its units', () => {
-  const vp = makeViewport(b, a, { minx: 0, miny: 0, maxx: 1000, maxy: 300 })
-  expect([vp.viewHeight, viewportScale(vp), vp.viewCenter]).toEqual([525, 5.25, { x: 500, y: 150 }])
+  const sheetWindow = makeViewport(b, a, { minx: 0, miny: 0, maxx: 1000, maxy: 300 })
+  expect([sheetWindow.viewHeight, viewportScale(sheetWindow), sheetWindow.viewCenter]).toEqual([
+    525,
+    5.25,
+    { x: 500, y: 150 },
+  ])
   const view = { height: 100, viewHeight: 500 }
   expect(viewportPrintScale(view, { units: 1 }, 4)).toBe(5)
   expect(viewportPrintScale(view, { units: 1 }, 6)).toBe(5000)
@@ -110,10 +114,10 @@ it('fits a box, and prints at the scale of its units', () => {
 })
 
 it('takes on the view of the model seen through it', () => {
-  const vp = viewport({ viewCenter: { x: 7, y: 8 }, viewHeight: 300 })
+  const sheetWindow = viewport({ viewCenter: { x: 7, y: 8 }, viewHeight: 300 })
   const paper = { cx: 90, cy: 40, zoom: 2, width: 800, height: 600 }
-  const model = modelViewThrough(paper, vp)
-  const { viewHeight, viewCenter } = viewportFromModelView(paper, vp, model)
+  const model = modelViewThrough(paper, sheetWindow)
+  const { viewHeight, viewCenter } = viewportFromModelView(paper, sheetWindow, model)
   expect(viewHeight).toBeCloseTo(300, 9)
   expect(viewCenter.x).toBeCloseTo(7, 9)
   expect(viewCenter.y).toBeCloseTo(8, 9)
@@ -150,11 +154,15 @@ describe('a clipped one', () => {
   })
 
   it('shows each model point where it was after taking on a new boundary', () => {
-    const vp = viewport({ twist: 0.5, viewCenter: { x: 7, y: 8 }, viewHeight: 300 })
-    const before = paperToModel(vp, { x: 20, y: 30 })
-    fitViewportToBoundary(vp, makePolyline([a, { x: 60, y: 0 }, { x: 10, y: 80 }], true))
-    expect([vp.c, vp.width, vp.height]).toEqual([{ x: 30, y: 40 }, 60, 80])
-    const after = paperToModel(vp, { x: 20, y: 30 })
+    const sheetWindow = viewport({ twist: 0.5, viewCenter: { x: 7, y: 8 }, viewHeight: 300 })
+    const before = paperToModel(sheetWindow, { x: 20, y: 30 })
+    fitViewportToBoundary(sheetWindow, makePolyline([a, { x: 60, y: 0 }, { x: 10, y: 80 }], true))
+    expect([sheetWindow.c, sheetWindow.width, sheetWindow.height]).toEqual([
+      { x: 30, y: 40 },
+      60,
+      80,
+    ])
+    const after = paperToModel(sheetWindow, { x: 20, y: 30 })
     expect(after.x).toBeCloseTo(before.x, 9)
     expect(after.y).toBeCloseTo(before.y, 9)
   })

@@ -94,18 +94,18 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
 
 /** The record's body; `clipHandle` is the handle written for the clip boundary. */
 export function viewportTags(
-  vp: ViewportEntity,
+  sheetWindow: ViewportEntity,
   layerHandle: (name: string) => string | null | undefined,
   clipHandle: string | null = null,
 ): Pair[] {
-  const { c, target = { x: 0, y: 0 }, twist = 0 } = vp
+  const { c, target = { x: 0, y: 0 }, twist = 0 } = sheetWindow
   const view = applyVec(rotation(twist), {
-    x: vp.viewCenter.x - target.x,
-    y: vp.viewCenter.y - target.y,
+    x: sheetWindow.viewCenter.x - target.x,
+    y: sheetWindow.viewCenter.y - target.y,
   })
-  const flags = (vp.flags ?? NEW_FLAGS) & ~(VP_LOCKED | VP_OFF | VP_CLIP)
+  const flags = (sheetWindow.flags ?? NEW_FLAGS) & ~(VP_LOCKED | VP_OFF | VP_CLIP)
   const frozen: Pair[] = []
-  for (const name of vp.frozen ?? []) {
+  for (const name of sheetWindow.frozen ?? []) {
     const handle = layerHandle(name)
     if (handle) frozen.push([331, handle])
   }
@@ -114,10 +114,10 @@ export function viewportTags(
     [10, c.x],
     [20, c.y],
     [30, 0],
-    [40, vp.width],
-    [41, vp.height],
-    [68, vp.on === false ? 0 : vp.status || 1],
-    [69, vp.paper ? 1 : vp.vpId > 1 ? vp.vpId : 2],
+    [40, sheetWindow.width],
+    [41, sheetWindow.height],
+    [68, sheetWindow.on === false ? 0 : sheetWindow.status || 1],
+    [69, sheetWindow.paper ? 1 : sheetWindow.vpId > 1 ? sheetWindow.vpId : 2],
     [12, view.x],
     [22, view.y],
     [13, 0],
@@ -135,7 +135,7 @@ export function viewportTags(
     [42, 50],
     [43, 0],
     [44, 0],
-    [45, vp.viewHeight],
+    [45, sheetWindow.viewHeight],
     [50, 0],
     [51, twist / DEG],
     [72, 1000],
@@ -143,8 +143,8 @@ export function viewportTags(
     [
       90,
       flags |
-        (vp.locked ? VP_LOCKED : 0) |
-        (vp.on === false ? VP_OFF : 0) |
+        (sheetWindow.locked ? VP_LOCKED : 0) |
+        (sheetWindow.on === false ? VP_OFF : 0) |
         (clipHandle ? VP_CLIP : 0),
     ],
     ...(clipHandle ? [[340, clipHandle] as const] : []),
@@ -177,26 +177,26 @@ function viewportsOf(entities: readonly Entity[]): ViewportEntity[] {
 export function markPaperViewport(entities: readonly Entity[]): ViewportEntity | null {
   const viewports = viewportsOf(entities)
   const selfViewing = viewports.filter(viewsItself)
-  const first = (list: ViewportEntity[]) => list.find((vp) => vp.vpId === 1)
+  const first = (list: ViewportEntity[]) => list.find((sheetWindow) => sheetWindow.vpId === 1)
   const paper = first(selfViewing) ?? selfViewing[0] ?? first(viewports) ?? null
-  for (const vp of viewports) vp.paper = vp === paper
+  for (const sheetWindow of viewports) sheetWindow.paper = sheetWindow === paper
   return paper
 }
 
-function viewsItself(vp: ViewportEntity): boolean {
-  const tolerance = 1e-6 * Math.max(1, Math.abs(vp.height))
+function viewsItself(sheetWindow: ViewportEntity): boolean {
+  const tolerance = 1e-6 * Math.max(1, Math.abs(sheetWindow.height))
   const near = (a: number, b: number) => Math.abs(a - b) <= tolerance
   return (
-    !vp.twist &&
-    vp.height > 0 &&
-    near(vp.viewHeight, vp.height) &&
-    near(vp.viewCenter.x, vp.c.x) &&
-    near(vp.viewCenter.y, vp.c.y)
+    !sheetWindow.twist &&
+    sheetWindow.height > 0 &&
+    near(sheetWindow.viewHeight, sheetWindow.height) &&
+    near(sheetWindow.viewCenter.x, sheetWindow.c.x) &&
+    near(sheetWindow.viewCenter.y, sheetWindow.c.y)
   )
 }
 
-export function isPaperViewport(vp: ViewportEntity): boolean {
-  return vp.paper ?? vp.vpId === 1
+export function isPaperViewport(sheetWindow: ViewportEntity): boolean {
+  return sheetWindow.paper ?? sheetWindow.vpId === 1
 }
 
 /**
@@ -205,13 +205,18 @@ export function isPaperViewport(vp: ViewportEntity): boolean {
  */
 export function makePaperViewport(layout: Layout): ViewportEntity {
   const { minx, miny, maxx, maxy } = paperRects(layout).sheet
-  const vp = makeViewport({ x: minx, y: miny }, { x: maxx, y: maxy }, null, 1)
-  return { ...vp, viewCenter: { ...vp.c }, viewHeight: vp.height, paper: true }
+  const sheetWindow = makeViewport({ x: minx, y: miny }, { x: maxx, y: maxy }, null, 1)
+  return {
+    ...sheetWindow,
+    viewCenter: { ...sheetWindow.c },
+    viewHeight: sheetWindow.height,
+    paper: true,
+  }
 }
 
 /** Every window of a layout on the model, also those that are off. */
 export function modelViewports(entities: readonly Entity[]): ViewportEntity[] {
-  return viewportsOf(entities).filter((vp) => !isPaperViewport(vp))
+  return viewportsOf(entities).filter((sheetWindow) => !isPaperViewport(sheetWindow))
 }
 
 /** A VIEWPORT between two paper corners that shows all of `fit`. */
@@ -240,10 +245,11 @@ export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 
 }
 
 /** Model units in one paper unit. */
-export function viewportScale(vp: Pick<ViewportEntity, 'height' | 'viewHeight'>): number {
+export function viewportScale(sheetWindow: Pick<ViewportEntity, 'height' | 'viewHeight'>): number {
   // Damaged files have a view without a height.
-  const shown = vp.viewHeight > 0 && vp.viewHeight < Infinity ? vp.viewHeight : 1
-  return vp.height > 0 ? shown / vp.height : 1
+  const shown =
+    sheetWindow.viewHeight > 0 && sheetWindow.viewHeight < Infinity ? sheetWindow.viewHeight : 1
+  return sheetWindow.height > 0 ? shown / sheetWindow.height : 1
 }
 
 /** Paper millimetres in one layout unit as VIEWPORT scales count them: without the plot scale. */
@@ -258,59 +264,68 @@ export function sheetUnits(plot: Pick<PageSetup, 'units'>): number {
 
 /** The N of the printed 1:N. */
 export function viewportPrintScale(
-  vp: Pick<ViewportEntity, 'height' | 'viewHeight'>,
+  sheetWindow: Pick<ViewportEntity, 'height' | 'viewHeight'>,
   plot: Pick<PageSetup, 'units'>,
   units: number,
 ): number {
-  return (viewportScale(vp) * mmPerUnit(units)) / layoutMmPerUnit(plot)
+  return (viewportScale(sheetWindow) * mmPerUnit(units)) / layoutMmPerUnit(plot)
 }
 
 export function viewHeightForScale(
-  vp: Pick<ViewportEntity, 'height'>,
+  sheetWindow: Pick<ViewportEntity, 'height'>,
   scale: number,
   plot: Pick<PageSetup, 'units'>,
   units: number,
 ): number {
-  return (vp.height * scale * layoutMmPerUnit(plot)) / mmPerUnit(units)
+  return (sheetWindow.height * scale * layoutMmPerUnit(plot)) / mmPerUnit(units)
 }
 
-export function paperToModel(vp: ViewportEntity, p: Point): Point {
-  const scale = viewportScale(vp)
-  const onPaper = { x: (p.x - vp.c.x) * scale, y: (p.y - vp.c.y) * scale }
-  return plus(vp.viewCenter, applyVec(rotation(-(vp.twist || 0)), onPaper))
+export function paperToModel(sheetWindow: ViewportEntity, p: Point): Point {
+  const scale = viewportScale(sheetWindow)
+  const onPaper = { x: (p.x - sheetWindow.c.x) * scale, y: (p.y - sheetWindow.c.y) * scale }
+  return plus(sheetWindow.viewCenter, applyVec(rotation(-(sheetWindow.twist || 0)), onPaper))
 }
 
 /** The view of the model that a view of the paper gives through the VIEWPORT, untwisted. */
-export function modelViewThrough<View extends DisplayView>(paper: View, vp: ViewportEntity): View {
-  const centre = paperToModel(vp, { x: paper.cx, y: paper.cy })
-  return { ...paper, cx: centre.x, cy: centre.y, zoom: paper.zoom / viewportScale(vp) }
+export function modelViewThrough<View extends DisplayView>(
+  paper: View,
+  sheetWindow: ViewportEntity,
+): View {
+  const centre = paperToModel(sheetWindow, { x: paper.cx, y: paper.cy })
+  return { ...paper, cx: centre.x, cy: centre.y, zoom: paper.zoom / viewportScale(sheetWindow) }
 }
 
 /** What the VIEWPORT must show for the model to appear as in `model`. */
 export function viewportFromModelView(
   paper: DisplayView,
-  vp: ViewportEntity,
+  sheetWindow: ViewportEntity,
   model: DisplayView,
 ): Pick<ViewportEntity, 'viewHeight' | 'viewCenter'> {
   const scale = paper.zoom / model.zoom
   return {
-    viewHeight: scale * vp.height,
+    viewHeight: scale * sheetWindow.height,
     viewCenter: {
-      x: model.cx + (vp.c.x - paper.cx) * scale,
-      y: model.cy + (vp.c.y - paper.cy) * scale,
+      x: model.cx + (sheetWindow.c.x - paper.cx) * scale,
+      y: model.cy + (sheetWindow.c.y - paper.cy) * scale,
     },
   }
 }
 
-export function viewportClipEntity(vp: ViewportEntity, entities: readonly Entity[]): Entity | null {
-  if (!vp.clipId) return null
-  const boundary = entities.find((entity) => entity.id === vp.clipId)
+export function viewportClipEntity(
+  sheetWindow: ViewportEntity,
+  entities: readonly Entity[],
+): Entity | null {
+  if (!sheetWindow.clipId) return null
+  const boundary = entities.find((entity) => entity.id === sheetWindow.clipId)
   return boundary && CLIP_TYPES.has(boundary.type) ? boundary : null
 }
 
 /** The clip boundary in paper points; null for a rectangular VIEWPORT. */
-export function viewportClipRing(vp: ViewportEntity, entities: readonly Entity[]): Point[] | null {
-  const boundary = viewportClipEntity(vp, entities)
+export function viewportClipRing(
+  sheetWindow: ViewportEntity,
+  entities: readonly Entity[],
+): Point[] | null {
+  const boundary = viewportClipEntity(sheetWindow, entities)
   const ring = boundary && tessellate(boundary, null, 0)[0]
   return ring && ring.length >= 3 ? ring : null
 }
@@ -318,10 +333,10 @@ export function viewportClipRing(vp: ViewportEntity, entities: readonly Entity[]
 /** The ids with those of clip boundaries and their VIEWPORTs, which are always edited together. */
 export function withClipPartners(entities: readonly Entity[], ids: Iterable<number>): Set<number> {
   const widened = new Set(ids)
-  const clipped = viewportsOf(entities).filter((vp) => vp.clipId)
-  const pairs = clipped.filter((vp) => viewportClipEntity(vp, entities))
-  for (const vp of pairs) if (widened.has(vp.id)) widened.add(vp.clipId!)
-  for (const vp of pairs) if (widened.has(vp.clipId!)) widened.add(vp.id)
+  const clipped = viewportsOf(entities).filter((sheetWindow) => sheetWindow.clipId)
+  const pairs = clipped.filter((sheetWindow) => viewportClipEntity(sheetWindow, entities))
+  for (const sheetWindow of pairs) if (widened.has(sheetWindow.id)) widened.add(sheetWindow.clipId!)
+  for (const sheetWindow of pairs) if (widened.has(sheetWindow.clipId!)) widened.add(sheetWindow.id)
   return widened
 }
 
@@ -340,22 +355,28 @@ export function relinkClipCopies(
 }
 
 /** Gives the VIEWPORT the box of its boundary; what it shows stays where it is on the paper. */
-export function fitViewportToBoundary(vp: ViewportEntity, boundary: Entity): ViewportEntity {
+export function fitViewportToBoundary(
+  sheetWindow: ViewportEntity,
+  boundary: Entity,
+): ViewportEntity {
   const box = boxOfPoints(tessellate(boundary, null, 0)[0] ?? [])
-  if (!box) return vp
-  const scale = viewportScale(vp)
+  if (!box) return sheetWindow
+  const scale = viewportScale(sheetWindow)
   const centre = { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
-  vp.viewCenter = paperToModel(vp, centre)
-  vp.c = centre
-  vp.width = box.maxx - box.minx
-  vp.height = box.maxy - box.miny
-  vp.viewHeight = scale * vp.height
-  return vp
+  sheetWindow.viewCenter = paperToModel(sheetWindow, centre)
+  sheetWindow.c = centre
+  sheetWindow.width = box.maxx - box.minx
+  sheetWindow.height = box.maxy - box.miny
+  sheetWindow.viewHeight = scale * sheetWindow.height
+  return sheetWindow
 }
 
 /** A boundary for the VIEWPORT through the points of `ring`. */
-export function viewportBoundary(vp: ViewportEntity, ring: readonly Point[]): PolylineEntity {
-  const { layer, color, linetype, lineweight } = vp
+export function viewportBoundary(
+  sheetWindow: ViewportEntity,
+  ring: readonly Point[],
+): PolylineEntity {
+  const { layer, color, linetype, lineweight } = sheetWindow
   const corners = ring.map(({ x, y }) => ({ x, y }))
   return makePolyline(corners, true, { layer, color, linetype, lineweight })
 }
@@ -363,12 +384,17 @@ export function viewportBoundary(vp: ViewportEntity, ring: readonly Point[]): Po
 /** The topmost window on the model that holds the paper point. */
 export function viewportAt(entities: readonly Entity[], p: Point): ViewportEntity | null {
   for (let i = entities.length - 1; i >= 0; i--) {
-    const vp = entities[i]
-    if (vp.type !== 'VIEWPORT' || isPaperViewport(vp) || vp.on === false) continue
-    if (!(vp.width > 0 && vp.height > 0)) continue
-    if (Math.abs(p.x - vp.c.x) > vp.width / 2 || Math.abs(p.y - vp.c.y) > vp.height / 2) continue
-    const ring = viewportClipRing(vp, entities)
-    if (!ring || insidePoly(p.x, p.y, ring)) return vp
+    const sheetWindow = entities[i]
+    if (sheetWindow.type !== 'VIEWPORT' || isPaperViewport(sheetWindow) || sheetWindow.on === false)
+      continue
+    if (!(sheetWindow.width > 0 && sheetWindow.height > 0)) continue
+    if (
+      Math.abs(p.x - sheetWindow.c.x) > sheetWindow.width / 2 ||
+      Math.abs(p.y - sheetWindow.c.y) > sheetWindow.height / 2
+    )
+      continue
+    const ring = viewportClipRing(sheetWindow, entities)
+    if (!ring || insidePoly(p.x, p.y, ring)) return sheetWindow
   }
   return null
 }

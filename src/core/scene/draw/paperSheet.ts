@@ -62,17 +62,17 @@ export function layoutExtents({ doc, bbox }: Pick<Scene, 'doc' | 'bbox'>): Box |
 }
 
 /** Paper units for each unit of the model. */
-function scaleOf(vp: ViewportEntity): number {
-  return 1 / viewportScale(vp)
+function scaleOf(sheetWindow: ViewportEntity): number {
+  return 1 / viewportScale(sheetWindow)
 }
 
-export function viewportToPaper(vp: ViewportEntity, p: Point): Point {
-  const scale = scaleOf(vp)
-  const c = Math.cos(vp.twist || 0) * scale
-  const s = Math.sin(vp.twist || 0) * scale
-  const dx = p.x - vp.viewCenter.x
-  const dy = p.y - vp.viewCenter.y
-  return { x: vp.c.x + dx * c - dy * s, y: vp.c.y + dx * s + dy * c }
+export function viewportToPaper(sheetWindow: ViewportEntity, p: Point): Point {
+  const scale = scaleOf(sheetWindow)
+  const c = Math.cos(sheetWindow.twist || 0) * scale
+  const s = Math.sin(sheetWindow.twist || 0) * scale
+  const dx = p.x - sheetWindow.viewCenter.x
+  const dy = p.y - sheetWindow.viewCenter.y
+  return { x: sheetWindow.c.x + dx * c - dy * s, y: sheetWindow.c.y + dx * s + dy * c }
 }
 
 /** The document with these layers frozen too; all else is shared with the one given. */
@@ -114,9 +114,9 @@ export function drawSheetWithModel(
   sheet.drawPaper(rects)
   const { header, entities } = paperScene.doc
   const ltZoom = header.psltscale === 0 ? undefined : view.zoom
-  for (const vp of layoutViewports(paperScene)) {
-    const ring = viewportClipRing(vp, entities)
-    sheet.drawModel(vp, ring, ltZoom, () => modelScene(vp.frozen ?? []))
+  for (const sheetWindow of layoutViewports(paperScene)) {
+    const ring = viewportClipRing(sheetWindow, entities)
+    sheet.drawModel(sheetWindow, ring, ltZoom, () => modelScene(sheetWindow.frozen ?? []))
   }
 }
 
@@ -134,8 +134,8 @@ export function drawSheetContent(
     noClear: true,
   })
   const { doc } = paperScene
-  for (const vp of layoutViewports(paperScene)) {
-    sheet.drawFrame(vp, viewportClipRing(vp, doc.entities), doc)
+  for (const sheetWindow of layoutViewports(paperScene)) {
+    sheet.drawFrame(sheetWindow, viewportClipRing(sheetWindow, doc.entities), doc)
   }
 }
 
@@ -213,35 +213,35 @@ class Sheet {
 
   /** Draws what can be seen of the model through a viewport, in a square that turns with it. */
   drawModel(
-    vp: ViewportEntity,
+    sheetWindow: ViewportEntity,
     ring: readonly Point[] | null,
     ltZoom: number | undefined,
     modelScene: () => Scene,
   ): void {
     const { canvas, view, options } = this
-    const hw = (vp.width * view.zoom) / 2
-    const hh = (vp.height * view.zoom) / 2
-    const left = Math.max(0, this.x(vp.c.x) - hw)
-    const top = Math.max(0, this.y(vp.c.y) - hh)
-    const right = Math.min(view.width, this.x(vp.c.x) + hw)
-    const bottom = Math.min(view.height, this.y(vp.c.y) + hh)
+    const hw = (sheetWindow.width * view.zoom) / 2
+    const hh = (sheetWindow.height * view.zoom) / 2
+    const left = Math.max(0, this.x(sheetWindow.c.x) - hw)
+    const top = Math.max(0, this.y(sheetWindow.c.y) - hh)
+    const right = Math.min(view.width, this.x(sheetWindow.c.x) + hw)
+    const bottom = Math.min(view.height, this.y(sheetWindow.c.y) + hh)
     if (!(left < right && top < bottom)) return
 
     const middleX = (left + right) / 2
     const middleY = (top + bottom) / 2
     const side = Math.hypot(right - left, bottom - top) + 2
-    const middle = paperToModel(vp, {
+    const middle = paperToModel(sheetWindow, {
       x: view.cx + (middleX - view.width / 2) / view.zoom,
       y: view.cy + (view.height / 2 - middleY) / view.zoom,
     })
     const model: DisplayView = {
       cx: middle.x,
       cy: middle.y,
-      zoom: scaleOf(vp) * view.zoom,
+      zoom: scaleOf(sheetWindow) * view.zoom,
       width: side,
       height: side,
     }
-    const isActive = vp === options.activeVp
+    const isActive = sheetWindow === options.activeVp
 
     canvas.save()
     this.useScreenPixels()
@@ -253,7 +253,7 @@ class Sheet {
       canvas.clip()
     }
     canvas.translate(middleX, middleY)
-    canvas.rotate(-(vp.twist || 0))
+    canvas.rotate(-(sheetWindow.twist || 0))
     canvas.translate(-side / 2, -side / 2)
     const placed = canvas.getTransform()
     drawScene(canvas, modelScene(), model, {
@@ -268,14 +268,14 @@ class Sheet {
     canvas.restore()
   }
 
-  drawFrame(vp: ViewportEntity, ring: readonly Point[] | null, doc: Document): void {
+  drawFrame(sheetWindow: ViewportEntity, ring: readonly Point[] | null, doc: Document): void {
     const { canvas, options } = this
-    const isActive = vp === options.activeVp
-    const isSelected = options.highlight?.has(vp.id) ?? false
-    const layer = doc.layers.get(vp.layer || '0')
+    const isActive = sheetWindow === options.activeVp
+    const isSelected = options.highlight?.has(sheetWindow.id) ?? false
+    const layer = doc.layers.get(sheetWindow.layer || '0')
     const isHidden = !!ring || !!layer?.frozen || layer?.visible === false
     if (isHidden && !isActive && !isSelected) return
-    const own = resolveColor(vp, layer)
+    const own = resolveColor(sheetWindow, layer)
     this.useScreenPixels()
     canvas.globalAlpha = 1
     if (isSelected) canvas.strokeStyle = options.highlightColor ?? SELECTED_COLOUR
@@ -285,7 +285,7 @@ class Sheet {
     if (ring) {
       this.tracePolygon(ring)
     } else {
-      const { c, width, height } = vp
+      const { c, width, height } = sheetWindow
       canvas.beginPath()
       canvas.rect(
         ...this.onScreen({
