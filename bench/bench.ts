@@ -29,6 +29,16 @@ interface Row {
 type Rows = Map<string, Row>
 
 const SIZES = [10_000, 100_000, 1_000_000]
+const EDITS: readonly Stages.Edit[] = [
+  'move',
+  'copy',
+  'rotate',
+  'scale',
+  'mirror',
+  'explode',
+  'colour',
+  'layer',
+]
 
 /** Megabytes that the page holds once its garbage is gone. */
 async function memory(page: Page): Promise<number> {
@@ -96,10 +106,15 @@ async function measure(entities: number): Promise<Rows> {
       rows.set('compare with a revision', comparing.whole)
       rows.set('compare, longest hold', comparing.held)
     }
-    before = await memory(page)
-    const { edit, undo } = await page.evaluate(() => stages.editAll())
-    await withMemory('move everything', edit)
-    rows.set('undo that', undo)
+    for (const name of EDITS) {
+      before = await memory(page)
+      const { edit, undo } = await page.evaluate((wanted) => stages.editAll(wanted), name)
+      const what = name === 'layer' ? 'switch a layer off' : `${name} everything`
+      await withMemory(what, edit.whole)
+      rows.set(`${what}, longest hold`, edit.held)
+      rows.set(`undo ${what}`, undo.whole)
+      rows.set(`undo ${what}, longest hold`, undo.held)
+    }
     const { whole, held: heldBySave } = await page.evaluate(() => stages.save())
     rows.set('save', whole)
     rows.set('save, longest hold', heldBySave)

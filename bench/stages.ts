@@ -5,11 +5,11 @@
 import type { App } from '../renderer/app/app.ts'
 import { READING_SHARE, readDxfAsync } from '../renderer/app/opening/readerThread.ts'
 import '../renderer/viewport/textMeasure.ts'
+import type { Viewport } from '../renderer/viewport/viewport.ts'
 import { compareSteps } from '../src/core/compare/compare.ts'
 import { buildCompareSteps } from '../src/core/compare/drawing/compareDrawing.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { setEntityProps } from '../src/core/edit/editCommands.ts'
-import { moveEntities } from '../src/core/edit/transformCommands.ts'
 import { codeOf } from '../src/core/model/errors.ts'
 import type { Steps } from '../src/core/model/steps.ts'
 import type { Document } from '../src/core/model/types.ts'
@@ -215,13 +215,56 @@ export function editOne(): Measured {
   return { time: time / edits }
 }
 
-/** Everything moved in one step, and that taken back. */
-export function editAll(): { edit: Measured; undo: Measured } {
-  const { session, vp } = app
-  const ids = vp.doc.entities.map(({ id }) => id)
-  const edit = elapsed(() => moveEntities(session, ids, 10, 5))
-  const undo = elapsed(() => session.undo())
-  return { edit: { time: edit }, undo: { time: undo } }
+/** Edits of everything selected, as a hand types them. */
+const EDITS = {
+  move: ['move', '0,0', '10,5'],
+  copy: ['copy', '0,0', '10,5'],
+  rotate: ['rotate', '0,0', '30'],
+  scale: ['scale', '0,0', '2'],
+  mirror: ['mirror', '0,0', '10,5'],
+  explode: ['explode'],
+} as const
+
+export type Edit = keyof typeof EDITS | 'colour' | 'layer'
+
+interface Edited {
+  whole: Measured
+  held: Measured
+}
+
+/** Everything changed in one step, and that taken back: each until the picture shows it. */
+export async function editAll(name: Edit): Promise<{ edit: Edited; undo: Edited }> {
+  const { session, doc } = app
+  const ids = doc.entities.map(({ id }) => id)
+  const [layer] = [...doc.layers.keys()].slice(-1)
+  const edit = await untilShown(() => {
+    if (name === 'colour') setEntityProps(session, ids, { color: 3 })
+    else if (name === 'layer')
+      session.transact('Layer', (tx) => tx.layer(layer, { visible: false }))
+    else {
+      app.vp.selection = new Set(ids)
+      for (const line of EDITS[name]) app.submit(line)
+    }
+  })
+  app.setTool('select')
+  return { edit, undo: await untilShown(() => app.undo()) }
+}
+
+async function untilShown(change: () => void): Promise<Edited> {
+  const holds = watchHolds()
+  // Only tasks that begin from now on are watched.
+  await new Promise((resolve) => setTimeout(resolve))
+  const started = performance.now()
+  change()
+  while (!isSettled()) await new Promise((resolve) => setTimeout(resolve, 5))
+  const time = performance.now() - started
+  return { whole: { time }, held: { time: await holds.longest() } }
+}
+
+/** What is running is private to the window, but a measurement may look. */
+function isSettled(): boolean {
+  const { longEdits, vp } = app as unknown as { longEdits: { current: unknown }; vp: Viewport }
+  return !longEdits.current && vp.isDrawn
 }
 
 /** Beside writing the same bytes to the same place. */
