@@ -64,6 +64,7 @@ import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
 import type { AppHost, ObjectDefaults, SettleReason, ToolContract } from './host.ts'
 import { initSpaces } from './layoutTabs.ts'
+import { LongEdits, showBuilding } from './longEdits.ts'
 import { converterLog } from './opening/converterLog.ts'
 import { type HandOver, hasChanges } from './place.ts'
 import { Queue } from './queue.ts'
@@ -87,6 +88,7 @@ export class App implements AppHost {
   readonly commands = new Commands()
   readonly handOvers: AppHost['handOvers'] = new Set()
   readonly settlers: AppHost['settlers'] = new Set()
+  readonly longEdits = new LongEdits(this)
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -188,18 +190,23 @@ export class App implements AppHost {
     const { vp } = this
     vp.on('selection', () => {
       this.refreshPrompt()
-      this.refreshPanels(true)
+      if (!vp.isBuilding) this.refreshPanels(true)
       this.refreshStatus()
     })
-    vp.on('change', ({ kind }) => {
+    vp.on('change', ({ kind, structure }) => {
       // The layer for new objects may have come with the step that is taken back.
       if (kind !== 'do' && !getLayer(this.fileDoc, this.state.layer)) this.state.layer = '0'
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
-      this.refreshPanels()
+      if (structure || !vp.isBuilding) this.refreshPanels()
       this.refreshStatus()
       this.updateTitle()
     })
+    vp.on('building', (share) => {
+      // Looking at very many changed objects takes long, too.
+      if (share === null) this.refreshPanels()
+    })
+    showBuilding(vp)
     vp.on('view', () => {
       this.viewHistory.observe(this.viewHistoryKey, vp.view, performance.now())
     })

@@ -18,6 +18,7 @@ import type { HistoryView } from './commands/history.ts'
 import type { Commands } from './commands/registry.ts'
 import type { CurrentProperties, DocState, FileRecord } from './docState.ts'
 import type { InstallOptions, ShowOptions } from './documents.ts'
+import type { LongEdits } from './longEdits.ts'
 import type { HandOver } from './place.ts'
 
 /** Settings of new objects that belong to the window, not to one drawing. */
@@ -97,6 +98,7 @@ export interface AppHost {
   answerHere<Answer>(question: Promise<Answer>): Promise<Answer | null>
   /** Whoever holds work that is no undo step yet makes it one when told so here. */
   readonly handOvers: Set<(why: HandOver) => void>
+  readonly longEdits: LongEdits
   /**
    * What must be settled with the user before a drawing is saved or closed; one that answers false keeps
    * things as they are.

@@ -31,7 +31,7 @@ export function initSpaces(app: App): HTMLElement {
   })
   vp.on('change', (change) => {
     const { spaces, shown } = app.active.places
-    spaces.follow(change, vp.scene)
+    spaces.follow(change, vp.entities)
     const isUsable = shown.mspace?.follow(change) ?? true
     if (change.kind !== 'do') syncSpace(app)
     if (!isUsable && app.active.places.shown === shown) exitMspace(app)

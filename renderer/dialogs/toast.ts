@@ -43,6 +43,8 @@ export function toast(text: string, ms = 4500): void {
   }, ms)
 }
 
+export const isToastShown = (): boolean => area().classList.contains('shown')
+
 export interface ProgressToast {
   /** Shows how much is done, from 0 to 1. */
   set(fraction: number): void
@@ -53,13 +55,13 @@ export interface ProgressToast {
   close(): void
 }
 
-/** Shows work that goes on, with a button to cancel it, until the next message takes its place. */
-export function progressToast(text: string, onCancel: () => void): ProgressToast {
+/** Shows work that goes on, with a button when it can be cancelled, until the next message takes its place. */
+export function progressToast(text: string, onCancel?: () => void): ProgressToast {
   const label = el('span', { text })
-  const cancel = el('button', { type: 'button', text: 'Cancel', onclick: () => onCancel() })
+  const cancel = onCancel && el('button', { type: 'button', text: 'Cancel', onclick: onCancel })
   const show = () => {
     const shown = shownArea()
-    shown.replaceChildren(label, cancel)
+    shown.replaceChildren(label, ...(cancel ? [cancel] : []))
     shown.classList.add('shown', 'busy')
     clearTimeout(hiding)
   }

@@ -84,7 +84,7 @@ export class MarkupPanel {
   private concerns({ ids, moved, structure, doc }: ChangeInfo): boolean {
     const { vp } = this.app
     if (structure || moved || doc !== vp.doc || ids.length > FEW) return true
-    const entity = entityLookup(vp.scene)
+    const entity = entityLookup(vp.entities)
     return ids.some((id) => {
       const changed = entity(id)
       return this.listed.has(id) || (changed !== null && markupData(changed) !== null)

@@ -20,7 +20,7 @@ export function ghost(
 ): (ctx: CanvasRenderingContext2D) => void {
   return (ctx) => {
     previewStroke(ctx, vp)
-    const find = entityLookup(vp.scene)
+    const find = entityLookup(vp.entities)
     let seen = 0
     let budget = GHOST_POINTS
     ctx.beginPath()

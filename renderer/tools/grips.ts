@@ -45,7 +45,7 @@ export function drawStretched(
   picks: Iterable<GripPick>,
   d: Point,
 ): void {
-  const find = entityLookup(vp.scene)
+  const find = entityLookup(vp.entities)
   previewStroke(ctx, vp)
   ctx.beginPath()
   for (const [id, grips] of gripsByEntity(picks)) {

@@ -1,6 +1,9 @@
 /** Choosing objects by click and window, and the base of the commands that act on chosen objects. */
+import { type TransformedAhead, transformedAhead } from '../../src/core/edit/transformCommands.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
-import type { Entity, Point } from '../../src/core/model/types.ts'
+import type { Steps } from '../../src/core/model/steps.ts'
+import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
+import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { findEntities } from '../../src/core/scene/scene.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -59,7 +62,7 @@ export class Selector {
 
 /** The entities of these ids that an undo has left in the drawing shown, in the order of the ids. */
 export function stillThere(vp: Viewport, ids: readonly number[]): Entity[] {
-  const found = findEntities(vp.scene, ids)
+  const found = findEntities(vp.entities, ids)
   return ids.flatMap((id) => found.get(id) ?? [])
 }
 
@@ -87,7 +90,7 @@ export abstract class ModifyTool extends Tool {
 
   /** Asked in every frame: one that stands where it stood is enough to know. */
   private isAnyLeft(): boolean {
-    const { finder, doc } = this.vp.scene
+    const { finder, doc } = this.vp.entities
     return this.ids.some((id) => finder.at(doc.entities, id)) || this.chosen().length > 0
   }
 
@@ -148,6 +151,22 @@ export abstract class ModifyTool extends Tool {
     this.isGoing = true
     this.begin()
     this.h.refreshPrompt()
+  }
+
+  /** Has `edit` transform the chosen objects: see `whenReady`. */
+  protected transform(m: Matrix, edit: (ready?: TransformedAhead) => void): void {
+    const { doc } = this.h
+    this.whenReady(() => transformedAhead(doc, new Set(this.ids), m), edit)
+  }
+
+  /**
+   * Has `edit` change the chosen objects: at once, or, when they are very many, as soon as what becomes of
+   * them is worked out.
+   */
+  protected whenReady<Ahead>(ahead: () => Steps<Ahead>, edit: (ready?: Ahead) => void): void {
+    const { h, ids, name } = this
+    if (ids.length <= LONG) edit()
+    else h.longEdits.run(name, ahead, edit, () => this.cancel())
   }
 
   /** The command has done its work. */

@@ -256,7 +256,7 @@ class SelectTool extends Tool {
   /** An undo or a deletion may take away what is being edited. */
   private dropLostGrips(): void {
     if (!this.hot && !this.multi.length) return
-    const find = entityLookup(this.vp.scene)
+    const find = entityLookup(this.vp.entities)
     const isThere = ({ id, i, base }: GripPick): boolean => {
       const entity = find(id)
       const grip = entity && keptGripsOf(entity)[i]

@@ -39,14 +39,20 @@ export class Frames {
   render(): void {
     if (this.requested !== null) cancelAnimationFrame(this.requested)
     this.requested = null
-    if (!this.vp.scene) return
-    if (this.vp.layout) {
+    const { vp } = this
+    if (vp.isBuilding) {
+      // The last picture stays until there is one of the drawing as it is now.
+      if (!vp.layout) this.model.drawLast()
+      return
+    }
+    if (!vp.scene) return
+    if (vp.layout) {
       this.model.forget()
       this.sheet.draw()
     } else {
       this.model.draw()
     }
-    drawOverlays(this.vp)
+    drawOverlays(vp)
   }
 
   invalidate(): void {

@@ -21,12 +21,15 @@ import {
   sameView,
 } from '../../src/core/view/frameCache.ts'
 import { Bitmap, type LastFrame } from './bitmap.ts'
+import { drawPointer } from './overlays.ts'
 import { OVERHANG, RegionPainter } from './regionPainter.ts'
 import type { Viewport } from './viewport.ts'
 
 /** Scenes of so many items are drawn in slices. */
 export const PROGRESSIVE_ITEMS = 50000
 export const PROGRESSIVE_SLICE_MS = 25
+/** Of a smaller scene so many outlined objects are: dashes take a canvas far longer than lines. */
+const PROGRESSIVE_SELECTED = 5000
 
 /** How long a frame may draw the parts that are missing: little while the hand moves the picture. */
 const MOVING_MS = 4
@@ -107,6 +110,14 @@ export class ModelPicture {
     }
   }
 
+  /** Shows the last picture where it lies in the view now, and where the pointer is. */
+  drawLast(): void {
+    const { vp, last } = this
+    this.drawUnderlay()
+    if (last.cached) last.bitmap.drawOn(vp.ctx, placeFrame(last.cached.view, vp.view), vp.dpr)
+    drawPointer(vp)
+  }
+
   private key(): FrameKey {
     const { scene, settings, selection, dpr, canvas } = this.vp
     const { width: pxWidth, height: pxHeight } = canvas
@@ -130,7 +141,8 @@ export class ModelPicture {
   private renew(key: FrameKey, under: Placement | undefined): void {
     if (this.repair(key)) return
     this.regions.forget()
-    if (this.vp.scene.count >= PROGRESSIVE_ITEMS) {
+    const { scene, selection } = this.vp
+    if (scene.count >= PROGRESSIVE_ITEMS || selection.size >= PROGRESSIVE_SELECTED) {
       this.start(key, under ?? this.outdated(key))
       return
     }
@@ -181,7 +193,7 @@ export class ModelPicture {
   private async goOn(progress: Progress): Promise<void> {
     for (;;) {
       await nextTask()
-      if (this.progress !== progress) return
+      if (this.progress !== progress || this.vp.isBuilding) return
       // The scene was patched, say: the next frame begins anew.
       if (!sameKey(progress.key, this.key())) return
       const isDone = this.drawSlice(progress)

@@ -74,7 +74,7 @@ export function drawOverlays(vp: Viewport): void {
   drawTrackingPoints(vp)
   if (vp.snapMarker) drawSnapMarker(vp, vp.snapMarker)
   else if (vp.gridMarker) drawGridMarker(vp, vp.gridMarker)
-  if (vp.showCross && !vp.busy && !vp.panTool) drawCrosshair(vp)
+  drawPointer(vp)
   ctx.restore()
 }
 
@@ -204,9 +204,14 @@ function drawGridMarker(vp: Viewport, p: Point): void {
   ctx.strokeRect(Math.round(at.x) - 2.5, Math.round(at.y) - 2.5, 5, 5)
 }
 
-function drawCrosshair(vp: Viewport): void {
-  const { ctx } = vp
+/** The crosshair, unless the pointer shows in another way. */
+export function drawPointer(vp: Viewport): void {
+  if (!vp.showCross || vp.busy || vp.panTool) return
+  const { ctx, dpr } = vp
   const { x, y } = vp.toScreen(vp.cursor)
+  ctx.setTransform(dpr, 0, 0, dpr, 0, 0)
+  ctx.globalAlpha = 1
+  ctx.setLineDash([])
   ctx.strokeStyle = vp.crossColor
   ctx.lineWidth = 1
   ctx.beginPath()

@@ -114,6 +114,14 @@ export class PointerInput {
     const { x, y } = this.place(event)
     this.latest = event
     vp.showCross = true
+    if (vp.isBuilding) {
+      // Nothing is there yet to snap to. The tool hears of the pointer once there is.
+      vp.rawCursor = vp.toWorld(x, y)
+      vp.cursor = vp.rawCursor
+      vp.emit('cursor', vp.cursor)
+      vp.requestRender()
+      return
+    }
     const { p, raw, marker, grid } = vp.resolve(x, y, { snap })
     vp.cursor = p
     vp.rawCursor = raw

@@ -5,8 +5,10 @@
 import { boxBetween, boxesTouch, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
+import type { Moved } from '../../src/core/model/journal.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
+import { drain, type Steps } from '../../src/core/model/steps.ts'
 import type {
   Box,
   DisplayView,
@@ -16,6 +18,7 @@ import type {
   Point,
   ViewportEntity,
 } from '../../src/core/model/types.ts'
+import { asPart, UnfinishedWork } from '../../src/core/model/unfinishedWork.ts'
 import type { GripPick } from '../../src/core/pick/grips.ts'
 import {
   type PickOptions,
@@ -36,8 +39,10 @@ import {
 } from '../../src/core/scene/displayView.ts'
 import { GRID_DEFAULTS } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { DrawingOptions } from '../../src/core/scene/draw/drawScene.ts'
+import { isLongPatch, LONG } from '../../src/core/scene/rebuilding.ts'
 import {
   buildScene,
+  buildSceneSteps,
   entityLookup,
   findEntities,
   type Scene,
@@ -62,6 +67,15 @@ export const PICK_PX = 6
 export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
 /** Left free on every side of what is fitted. */
 const FIT_MARGIN = 0.04
+/** More entities than this are looked for by going through all. */
+const FEW = 1000
+/** How much of the time for building goes into the scene, about. */
+const SCENE_SHARE = 0.6
+
+interface Shown {
+  scene: Scene
+  index: SpatialIndex
+}
 
 export interface ViewportEvents {
   view: []
@@ -69,6 +83,8 @@ export interface ViewportEvents {
   doc: []
   change: [change: ChangeInfo]
   structure: []
+  /** The share of the picture that is built after a large change; null when it is done. */
+  building: [share: number | null]
   cursor: [point: Point | null]
 }
 
@@ -112,8 +128,9 @@ export class Viewport {
   // What is shown. There is nothing here before the first `setSession`.
   session!: Session
   doc!: Document
-  scene!: Scene
-  index!: SpatialIndex
+  private shownScene!: Scene
+  private shownIndex!: SpatialIndex
+  private building: UnfinishedWork<Shown> | null = null
   selection = new Set<number>()
   layout: Layout | null = null
   /** The model as seen through a layout's windows, without the layers of these names. */
@@ -179,6 +196,26 @@ export class Viewport {
     document.fonts.addEventListener('loadingdone', () => this.invalidate())
   }
 
+  get scene(): Scene {
+    this.building?.finish()
+    return this.shownScene
+  }
+
+  get index(): SpatialIndex {
+    this.building?.finish()
+    return this.shownIndex
+  }
+
+  /** What finds the entities of the drawing by their ids: there at any time, unlike a scene that fits them. */
+  get entities(): Pick<Scene, 'doc' | 'finder'> {
+    return this.shownScene
+  }
+
+  /** The picture is that of the drawing before its last change. */
+  get isBuilding(): boolean {
+    return this.building !== null
+  }
+
   // Events
 
   on<Name extends keyof ViewportEvents>(name: Name, listener: Listener<Name>): () => void {
@@ -200,16 +237,21 @@ export class Viewport {
 
   setSession(session: Session, options: SessionOptions = {}): void {
     const { fit = true, view, selection = [], scene, index, initialView } = options
-    if (this.session && this.session !== session) this.session.onChange = null
+    this.stopBuilding()
+    if (this.session && this.session !== session) {
+      this.session.onChange = null
+      this.session.onBegin = null
+    }
     this.session = session
     this.doc = session.doc
     this.layout = options.layout ?? null
     this.mspace = options.mspace ?? null
-    this.scene = scene ?? buildScene(this.doc)
+    this.shownScene = scene ?? buildScene(this.doc)
     this.useIndex(index ?? new SpatialIndex(this.doc))
     this.selection = new Set(selection)
     this.lastPoint = null
     session.onChange = (change) => this.follow(change)
+    session.onBegin = () => this.building?.restart()
 
     const rot = (view ? view.rot : options.rot) || 0
     this.view = turned(this.view, this.isModel ? rot : 0)
@@ -232,10 +274,10 @@ export class Viewport {
     if (structure && !keepsOthers(this.session, change)) {
       // Layers and blocks are shared: a step made in another space shows here too.
       this.rebuild(changesOnlyLayers(this.session, change))
+    } else if (this.building) {
+      this.building.restart()
     } else if (doc === this.doc) {
-      const patch = () => updateScene(this.scene, ids, moved)
-      this.frames.change(this.scene, moved ? null : ids, patch)
-      this.index.update(ids, moved)
+      this.patch(ids, moved)
     }
     const lost = structure ? this.withdrawnSelection() : this.lostSelection(ids)
     for (const id of lost) this.selection.delete(id)
@@ -244,22 +286,81 @@ export class Viewport {
     if (lost.length) this.emit('selection', this.selection)
   }
 
+  private patch(ids: readonly number[], moved: Moved | null): void {
+    const { scene, index } = this
+    if (isLongPatch(ids.length, scene.finder.length, this.doc.entities.length)) {
+      this.build(true, scene)
+      return
+    }
+    this.frames.change(scene, moved ? null : ids, () => updateScene(scene, ids, moved))
+    index.update(ids, moved)
+  }
+
   private rebuild(keepsBoxes: boolean): void {
-    this.scene = buildScene(this.doc)
-    if (keepsBoxes) this.index.rebuild()
-    else this.useIndex(new SpatialIndex(this.doc))
+    // Boxes that an unfinished build would have measured anew still have to be.
+    const wasBuilding = this.stopBuilding()
+    const keeps = keepsBoxes && !wasBuilding
+    if (Math.max(this.shownScene.count, this.doc.entities.length) >= LONG) this.build(keeps, null)
+    else this.install(drain(this.buildSteps(keeps)), null)
+  }
+
+  /** Has the scene and the index built in steps, beside which the window lives on. */
+  private build(keepsBoxes: boolean, renewed: Scene | null): void {
+    this.input.resting.end()
+    this.snapMarker = null
+    this.building = new UnfinishedWork(
+      () => this.buildSteps(keepsBoxes),
+      (shown) => {
+        this.building = null
+        this.install(shown, renewed)
+        this.emit('building', null)
+        this.requestRender()
+        // Not at once: whoever asked for the picture is in the middle of something.
+        setTimeout(() => this.renewPointer())
+      },
+    )
+    void this.building.run((share) => this.emit('building', share))
+  }
+
+  private *buildSteps(keepsBoxes: boolean): Steps<Shown> {
+    const scene = yield* asPart(buildSceneSteps(this.doc), 0, SCENE_SHARE)
+    const index = keepsBoxes ? this.shownIndex : new SpatialIndex(this.doc, { deferred: true })
+    yield* asPart(index.rebuildSteps(), SCENE_SHARE, 1)
+    return { scene, index }
+  }
+
+  /** A scene that is only renewed lets the last picture stay until its own is drawn. */
+  private install({ scene, index }: Shown, renewed: Scene | null): void {
+    if (renewed) this.frames.change(renewed, null, () => renewed.takeOver(scene))
+    else this.shownScene = scene
+    this.useIndex(index)
+  }
+
+  /** True when something was being built. */
+  private stopBuilding(): boolean {
+    const { building } = this
+    building?.stop()
+    this.building = null
+    if (building) this.emit('building', null)
+    return building !== null
   }
 
   private useIndex(index: SpatialIndex): void {
     const { mspace } = this
     index.frozenHere = mspace && (() => mspace.sheetWindow.frozen)
-    this.index = index
+    this.shownIndex = index
   }
 
-  private lostSelection(ids: Iterable<number>): number[] {
-    const { selection, scene, doc } = this
-    const missed = [...ids].filter((id) => selection.has(id) && !scene.finder.at(doc.entities, id))
-    const found = findEntities(scene, missed)
+  private lostSelection(ids: readonly number[]): number[] {
+    const { selection, entities, doc } = this
+    const { finder } = entities
+    const missed = [...ids].filter((id) => selection.has(id) && !finder.at(doc.entities, id))
+    if (missed.length > FEW) {
+      const lost = new Set(missed)
+      for (const { id } of doc.entities) lost.delete(id)
+      return [...lost]
+    }
+    const found = findEntities(entities, missed)
     return missed.filter((id) => !found.has(id))
   }
 
@@ -352,8 +453,8 @@ export class Viewport {
   }
 
   zoomBy(factor: number, sx = this.middle.x, sy = this.middle.y): void {
-    const { view, layout, mspace, scene } = this
-    const sheetOrDrawing = layout ? paperRects(layout).sheet : (scene?.bbox ?? null)
+    const { view, layout, mspace, shownScene } = this
+    const sheetOrDrawing = layout ? paperRects(layout).sheet : (shownScene?.bbox ?? null)
     const limits = zoomLimits(mspace ? null : sheetOrDrawing, view.width, view.height)
     const zoomed = zoomAt(view, sx, sy, factor, limits)
     if (zoomed !== view) this.show(zoomed)
@@ -401,7 +502,7 @@ export class Viewport {
 
   /** For whoever shows objects that a search or a list led to: what is hidden or locked isn't selected. */
   selectWithinReach(ids: Iterable<number>): void {
-    const entity = entityLookup(this.scene)
+    const entity = entityLookup(this.entities)
     this.setSelection(
       [...ids].filter((id) => {
         const found = entity(id)
@@ -420,17 +521,17 @@ export class Viewport {
   }
 
   private isSelectable(entity: Entity): boolean {
-    const { doc, index } = this
-    return index.sees(entity) && !isLocked(doc, entity)
+    const { doc, shownIndex } = this
+    return shownIndex.sees(entity) && !isLocked(doc, entity)
   }
 
   selectedEntities(): Entity[] {
-    const entity = entityLookup(this.scene)
+    const entity = entityLookup(this.entities)
     return [...this.selection].map(entity).filter((found) => found !== null)
   }
 
   pick(p: Point, options: PickOptions = {}): Entity | null {
-    if (!this.index) return null
+    if (!this.shownIndex) return null
     return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
   }
 
@@ -519,8 +620,8 @@ export class Viewport {
   /** Forgets tracking points and directions whose entity is gone. */
   dropLostTracking(): void {
     const { parallel, acquired } = this
-    if (!this.scene || (!parallel && !acquired.length)) return
-    const entity = entityLookup(this.scene)
+    if (!this.shownScene || (!parallel && !acquired.length)) return
+    const entity = entityLookup(this.entities)
     if (parallel && !entity(parallel.id)) this.parallel = null
     this.acquired = pruneAcquired(acquired, (id) => entity(id) !== null)
   }
@@ -551,7 +652,7 @@ export class Viewport {
 
   /** True while nothing of the picture waits to be drawn. */
   get isDrawn(): boolean {
-    return this.frames.isDrawn
+    return !this.building && this.frames.isDrawn
   }
 
   requestRender(): void {

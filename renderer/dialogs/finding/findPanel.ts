@@ -163,7 +163,7 @@ export class FindPanel {
     this.cur = index
     this.showSpace(result.space)
     const { vp } = this.app
-    const entity = entityLookup(vp.scene)(result.id)
+    const entity = entityLookup(vp.entities)(result.id)
     const box = entity && vp.index.bboxOf(entity)
     if (box) {
       vp.zoomBox(withSurroundings(box))

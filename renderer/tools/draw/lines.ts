@@ -52,7 +52,7 @@ class LineTool extends PointsTool {
 
   /** The segments that are in the drawing. */
   private drawn(): Segment[] {
-    const entity = entityLookup(this.vp.scene)
+    const entity = entityLookup(this.vp.entities)
     return this.segments.filter(({ id }) => entity(id))
   }
 

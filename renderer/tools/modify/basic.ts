@@ -1,5 +1,5 @@
 /** MOVE, COPY, ROTATE, SCALE, MIRROR and EXPLODE: commands on objects that are chosen first. */
-import { explodeEntities } from '../../../src/core/edit/editCommands.ts'
+import { explodeEntities, type Pieces, piecesAhead } from '../../../src/core/edit/editCommands.ts'
 import {
   mirrorEntities,
   moveEntities,
@@ -84,12 +84,14 @@ class MoveTool extends BasePointTool {
   }
 
   protected next(base: Point, p: Point): void {
-    const { session } = this.h
     const { copy } = this
-    this.report(moveEntities(session, this.ids, p.x - base.x, p.y - base.y, { copy }), this.name)
-    // Each further copy is measured from the same base.
-    if (copy) this.vp.lastPoint = base
-    else this.done()
+    const [dx, dy] = [p.x - base.x, p.y - base.y]
+    this.transform(translation(dx, dy), (ready) => {
+      this.report(moveEntities(this.h.session, this.ids, dx, dy, { copy, ready }), this.name)
+      // Each further copy is measured from the same base.
+      if (copy) this.vp.lastPoint = base
+      else this.done()
+    })
   }
 
   override key(ev: ToolKey): boolean {
@@ -124,8 +126,10 @@ class RotateTool extends BasePointTool {
   }
 
   private rotate(base: Point, angle: number): void {
-    this.report(rotateEntities(this.h.session, this.ids, base, angle), 'Rotate')
-    this.done()
+    this.transform(rotation(angle, base.x, base.y), (ready) => {
+      this.report(rotateEntities(this.h.session, this.ids, base, angle, { ready }), 'Rotate')
+      this.done()
+    })
   }
 
   protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
@@ -172,10 +176,14 @@ class ScaleTool extends BasePointTool {
   }
 
   private scale(base: Point, factor: number): void {
-    if (factor > 0 && factor < Infinity) {
-      this.report(scaleEntities(this.h.session, this.ids, base, factor), 'Scale')
+    if (!(factor > 0 && factor < Infinity)) {
+      this.done()
+      return
     }
-    this.done()
+    this.transform(scaling(factor, factor, base.x, base.y), (ready) => {
+      this.report(scaleEntities(this.h.session, this.ids, base, factor, { ready }), 'Scale')
+      this.done()
+    })
   }
 
   protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
@@ -209,8 +217,11 @@ class MirrorTool extends BasePointTool {
   protected next(base: Point, p: Point): void {
     if (dist(base, p) <= SAME_PLACE) return
     const { deleteSource } = this
-    this.report(mirrorEntities(this.h.session, this.ids, base, p, { deleteSource }), 'Mirror')
-    this.done()
+    this.transform(mirrorLine(base, p), (ready) => {
+      const options = { deleteSource, ready }
+      this.report(mirrorEntities(this.h.session, this.ids, base, p, options), 'Mirror')
+      this.done()
+    })
   }
 
   protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
@@ -235,9 +246,18 @@ class ExplodeTool extends ModifyTool {
   }
 
   protected begin(): void {
+    const { doc } = this.h
+    this.whenReady(
+      () => piecesAhead(doc, this.ids),
+      (pieces) => this.explode(pieces),
+    )
+  }
+
+  private explode(pieces: Pieces | undefined): void {
     const clipped = this.chosen().filter((e) => e.type === 'INSERT' && clipOn(e))
-    const { failed } = explodeEntities(this.h.session, this.ids)
-    const whole = clipped.filter(({ id }) => !failed.some((failure) => failure.id === id)).length
+    const { failed } = explodeEntities(this.h.session, this.ids, pieces)
+    const left = new Set(failed.map(({ id }) => id))
+    const whole = clipped.filter(({ id }) => !left.has(id)).length
     const counts = new Map<string, number>()
     for (const { reason } of failed) {
       const why = WHOLE[reason] ?? 'only blocks, dimensions and polylines'

@@ -72,7 +72,7 @@ export function drawSet(vp: Viewport, ctx: CanvasRenderingContext2D, set: EditSe
 
 /** Each entity with the one in the drawing that it comes from. */
 function* shownOf(vp: Viewport, set: EditSet): Generator<[Entity, Entity | null]> {
-  const inDrawing = entityLookup(vp.scene)
+  const inDrawing = entityLookup(vp.entities)
   for (const entity of set.change) yield [entity, inDrawing(entity.id)]
   if (!set.copies) for (const entity of set.add) yield [entity, null]
   for (const item of set.copies ?? []) for (const [source, copy] of item) yield [copy, source]

@@ -20,6 +20,7 @@ import { HEAD_PROPERTIES, type HeadOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
 import { notPossibleWith } from '../model/refusedKinds.ts'
 import type { Session } from '../model/session.ts'
+import { drain, type Steps } from '../model/steps.ts'
 import type {
   DimensionEntity,
   DimensionStyle,
@@ -65,32 +66,50 @@ export function eraseEntities(s: Session, ids: Iterable<number>): number {
   return s.transact('Erase', (tx) => tx.remove(ids).length)
 }
 
-/** Replaces blocks, dimensions and polylines by their pieces; `done` counts the pieces. */
-export function explodeEntities(s: Session, ids: Iterable<number>): EditOutcome {
-  const { doc } = s
-  const failed: EditFailure[] = []
-  const exploded = new Set<number>()
-  const groups: Entity[][] = []
-  for (const id of new Set(ids)) {
+export interface Pieces {
+  exploded: Set<number>
+  /** What each of them is made of. */
+  groups: Entity[][]
+  failed: EditFailure[]
+}
+
+const EXPLODED_PER_STEP = 16
+
+/** Works out ahead what exploding entities will leave; none of them changes. */
+export function* piecesAhead(doc: Document, ids: Iterable<number>): Steps<Pieces> {
+  const pieces: Pieces = { exploded: new Set(), groups: [], failed: [] }
+  const wanted = new Set(ids)
+  let seen = 0
+  for (const id of wanted) {
+    if (seen++ % EXPLODED_PER_STEP === 0) yield seen / wanted.size
     const entity = getEntity(doc, id)
     if (!entity) continue
     try {
       if (!canExplode(doc, entity)) {
         const isXref = entity.type === 'INSERT' && doc.blocks.get(entity.block)?.xref
-        failed.push({ id, reason: isXref ? 'XREF' : 'NOT_EXPLODABLE' })
+        pieces.failed.push({ id, reason: isXref ? 'XREF' : 'NOT_EXPLODABLE' })
       } else {
-        groups.push(explodedPieces(entity, doc))
-        exploded.add(id)
+        pieces.groups.push(explodedPieces(entity, doc))
+        pieces.exploded.add(id)
       }
     } catch (error) {
-      failed.push(failure(id, error))
+      pieces.failed.push(failure(id, error))
     }
   }
+  return pieces
+}
+
+/** Replaces blocks, dimensions and polylines by their pieces; `done` counts the pieces. */
+export function explodeEntities(
+  s: Session,
+  ids: Iterable<number>,
+  { exploded, groups, failed }: Pieces = drain(piecesAhead(s.doc, ids)),
+): EditOutcome {
   const created = groups.flat()
   s.transact('Explode', (tx) => {
     tx.remove(exploded)
     for (const piece of created) tx.add(piece)
-    separateMarkups(doc, groups)
+    separateMarkups(s.doc, groups)
   })
   return { done: created.length, failed, created }
 }

@@ -25,6 +25,7 @@ import {
 import { separateMarkups } from '../markups/copies.ts'
 import { getEntity } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
+import type { Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
 import { refusalInWords, withWords } from './refusals.ts'
 
@@ -45,7 +46,11 @@ export interface EditOutcome {
 export interface TransformOptions {
   copy?: boolean
   label?: string
+  ready?: TransformedAhead
 }
+
+/** What entities are about to become, each at the place in the drawing order of the one it is made of. */
+export type TransformedAhead = readonly (Entity | undefined)[]
 
 export function failure(id: number, error: unknown): EditFailure {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
@@ -70,7 +75,7 @@ export function transformEntities(
   s: Session,
   ids: Iterable<number>,
   m: Matrix,
-  { copy = false, label = 'Transform' }: TransformOptions = {},
+  { copy = false, label = 'Transform', ready }: TransformOptions = {},
 ): EditOutcome {
   const { doc } = s
   const wanted = copy ? new Set(ids) : withClipPartners(doc.entities, ids)
@@ -80,8 +85,22 @@ export function transformEntities(
     const rebuilt: Entity[] = []
     const viewports: [ViewportEntity, ring: Point[] | null][] = []
     const isMove = !copy && canMoveTogether(doc, wanted, m)
-    const left = isMove ? moveTogether(tx, wanted, m) : wanted
-    if (isMove) outcome.done = tx.moved?.entities.length ?? 0
+    const put = (source: Entity, entity: Entity): void => {
+      // One that keeps its picture is still written as it was read.
+      if (entity.type === 'DIMENSION' && !entity.raw) rebuilt.push(source)
+      if (copy) {
+        entity.id = 0
+        tx.add(entity)
+        copies.push([source, entity])
+        outcome.created.push(entity)
+      } else tx.replace(entity)
+      outcome.done++
+    }
+    let left: Iterable<number> = wanted
+    if (isMove) {
+      left = moveTogether(tx, wanted, m, ready)
+      outcome.done = tx.moved?.entities.length ?? 0
+    } else if (ready) left = putReady(doc, wanted, ready, put)
     for (const id of left) {
       const source = getEntity(doc, id)
       if (!source) continue
@@ -93,16 +112,8 @@ export function transformEntities(
         continue
       }
       const { entity, ring } = result
-      // One that keeps its picture is still written as it was read.
-      if (entity.type === 'DIMENSION' && !entity.raw) rebuilt.push(source)
-      if (copy) {
-        entity.id = 0
-        tx.add(entity)
-        copies.push([source, entity])
-        outcome.created.push(entity)
-      } else tx.replace(entity)
+      put(source, entity)
       if (entity.type === 'VIEWPORT') viewports.push([entity, ring])
-      outcome.done++
     }
     if (!isTranslation(m)) outcome.notes = dimRegenNotes(doc, rebuilt)
     relinkClipCopies(copies)
@@ -113,6 +124,64 @@ export function transformEntities(
     }
     return outcome
   })
+}
+
+/** Puts what is ready into the drawing, and answers the ids of the others. */
+function putReady(
+  { entities }: Document,
+  ids: ReadonlySet<number>,
+  ready: TransformedAhead,
+  put: (source: Entity, entity: Entity) => void,
+): number[] {
+  const others: number[] = []
+  // Copies are added behind these.
+  for (let place = 0; place < ready.length; place++) {
+    const source = entities[place]
+    const entity = ready[place]
+    if (entity) put(source, entity)
+    else if (ids.has(source.id)) others.push(source.id)
+  }
+  return others
+}
+
+const TRANSFORMED_PER_STEP = 64
+
+/** Works out ahead what transforming very many entities will make of them; the drawing stays as it is. */
+export function* transformedAhead(
+  doc: Document,
+  ids: ReadonlySet<number>,
+  m: Matrix,
+): Steps<TransformedAhead> {
+  const { entities } = doc
+  const ready: (Entity | undefined)[] = []
+  /** A transformed dimension has a block of its own in the drawing. */
+  const pictures: string[] = []
+  let isWhole = false
+  try {
+    for (let i = 0; i < entities.length; i++) {
+      if (i % TRANSFORMED_PER_STEP === 0) yield i / entities.length
+      const entity = entities[i]
+      const made = ids.has(entity.id) ? transformedAlone(doc, entity, m) : undefined
+      ready.push(made)
+      if (made?.type !== 'DIMENSION' || entity.type !== 'DIMENSION') continue
+      if (made.block !== entity.block) pictures.push(made.block)
+    }
+    isWhole = true
+    return ready
+  } finally {
+    if (!isWhole) for (const name of pictures) doc.blocks.delete(name)
+  }
+}
+
+/** Undefined for what needs more than itself, or fails: that is tried again, and told. */
+function transformedAlone(doc: Document, entity: Entity, m: Matrix): Entity | undefined {
+  // It goes with its boundary.
+  if (entity.type === 'VIEWPORT') return undefined
+  try {
+    return transformInDrawing(doc, entity, m)
+  } catch {
+    return undefined
+  }
 }
 
 /** From here on, and from a tenth of the drawing on, entities are moved as one. */
@@ -137,7 +206,12 @@ function canMoveTogether(doc: Document, ids: ReadonlySet<number>, m: Matrix): bo
 }
 
 /** Moves as one what needs nothing more than that, and answers the ids of the others. */
-function moveTogether(tx: Tx, ids: ReadonlySet<number>, m: Matrix): number[] {
+function moveTogether(
+  tx: Tx,
+  ids: ReadonlySet<number>,
+  m: Matrix,
+  ready: TransformOptions['ready'],
+): number[] {
   const { doc } = tx
   const { entities } = doc
   const others: number[] = []
@@ -150,7 +224,7 @@ function moveTogether(tx: Tx, ids: ReadonlySet<number>, m: Matrix): number[] {
       entity.type === 'DIMENSION' ? measuresAlikeElsewhere(entity) : entity.type !== 'VIEWPORT'
     if (isMerelyMoved) {
       try {
-        moved.push(transformInDrawing(doc, entity, m))
+        moved.push(ready?.[index] ?? transformInDrawing(doc, entity, m))
         indexes.push(index)
         return
       } catch {
@@ -215,7 +289,11 @@ export function mirrorEntities(
   ids: Iterable<number>,
   p1: Point,
   p2: Point,
-  { deleteSource = false }: { deleteSource?: boolean } = {},
+  {
+    deleteSource = false,
+    ready,
+  }: Pick<TransformOptions, 'ready'> & { deleteSource?: boolean } = {},
 ): EditOutcome {
-  return transformEntities(s, ids, mirrorLine(p1, p2), { copy: !deleteSource, label: 'Mirror' })
+  const options = { copy: !deleteSource, label: 'Mirror', ready }
+  return transformEntities(s, ids, mirrorLine(p1, p2), options)
 }

@@ -86,7 +86,7 @@ export class Spaces {
   }
 
   /** Brings what is kept of the model up to date; `shown` is the scene that already is. */
-  follow({ doc, ids, moved, structure }: ChangeInfo, shown: Scene): void {
+  follow({ doc, ids, moved, structure }: ChangeInfo, shown: object): void {
     if (structure) {
       this.forgetModel()
     } else if (doc === this.doc) {

@@ -68,6 +68,8 @@ export class Session {
   undoStack: UndoStep[] = []
   redoStack: UndoStep[] = []
   onChange: ((change: ChangeInfo) => void) | null = null
+  /** Called right before anything changes. */
+  onBegin: (() => void) | null = null
   stepSeq = 0
   /** The top step at the last save; 0 when there was none, -1 when no state here is the saved one. */
   savedStep = 0
@@ -139,6 +141,7 @@ export class Session {
 
   private record<Result>(label: string, change: (tx: Tx) => Result, shared: Tx | null): Result {
     const { doc } = this
+    this.onBegin?.()
     const tx = new Tx(this, shared)
     const sharedBefore = shared?.ops.length ?? 0
     let result: Result
@@ -168,6 +171,7 @@ export class Session {
   undo(): boolean {
     const step = this.undoStack.pop()
     if (!step) return false
+    this.onBegin?.()
     const touched = new Touched()
     undoOperations(step.doc ?? this.doc, step.ops, touched)
     this.redoStack.push(step)
@@ -178,6 +182,7 @@ export class Session {
   redo(): boolean {
     const step = this.redoStack.pop()
     if (!step) return false
+    this.onBegin?.()
     const touched = new Touched()
     redoOperations(step.doc ?? this.doc, step.ops, touched)
     this.undoStack.push(step)

@@ -11,3 +11,12 @@ export function isCheaperAnew(touched: number, before: number, now: number): boo
   const erased = Math.max(0, before - now)
   return touched > FEWEST && 2 * (touched - erased) + erased / 2 >= now
 }
+
+/** Entities that take longer than a hand notices. */
+export const LONG = 50_000
+
+/** Whether bringing so many up to date is better done in steps. */
+export function isLongPatch(touched: number, before: number, now: number): boolean {
+  const erased = Math.max(0, before - now)
+  return touched - erased / 2 > LONG || (now > LONG && isCheaperAnew(touched, before, now))
+}

@@ -383,15 +383,17 @@ function boxOfItems(items: readonly SceneItem[], placeholders: boolean): Box | n
   return minx <= maxx ? { minx, miny, maxx, maxy } : null
 }
 
+type Entities = Pick<Scene, 'doc' | 'finder'>
+
 /** The top-level entities of the scene's document that have these ids. Many are found at the cost of one. */
-export function findEntities(scene: Scene, ids: Iterable<number>): Map<number, Entity> {
+export function findEntities(scene: Entities, ids: Iterable<number>): Map<number, Entity> {
   return scene.finder.find(scene.doc.entities, ids)
 }
 
 /** Finds top-level entities of the scene's document by their ids. */
-export function entityLookup(scene: Scene): (id: number) => Entity | null {
-  const { finder, doc } = scene
-  return (id) => finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
+export function entityLookup(scene: Entities): (id: number) => Entity | null {
+  const { doc } = scene
+  return (id) => scene.finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
 }
 
 /**

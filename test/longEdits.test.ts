@@ -1,0 +1,141 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { App } from '../renderer/app/app.ts'
+import type * as Scenes from '../src/core/scene/scene.ts'
+import { Drafter } from './harness/drafter.ts'
+import { sharedQuillmere } from './harness/quillmere.ts'
+import { Chance } from './shake/random.ts'
+
+declare global {
+  var app: App
+  var scenes: typeof Scenes
+}
+
+const quillmere = sharedQuillmere()
+const hand = new Drafter(quillmere)
+
+/** More than are edited at once. */
+const COUNT = 60_000
+
+beforeEach(async () => {
+  await quillmere().addModule('src/core/scene/scene.ts', 'scenes')
+  await hand.draw(() =>
+    Array.from({ length: 60_000 }, (_, i) => {
+      const p = { x: i % 300, y: Math.floor(i / 300) }
+      return entities.makeLine(p, { x: p.x + 0.5, y: p.y })
+    }),
+  )
+  await hand.page.evaluate(() => {
+    app.session.undoStack = []
+  })
+})
+
+const prompt = () => hand.prompt()
+const steps = () => hand.steps()
+const isBuilding = () => hand.page.evaluate(() => app.vp.isBuilding)
+
+/** What is seen and found, beside what a new picture of the same drawing shows; the first objects. */
+const state = () =>
+  hand.page.evaluate(() => {
+    const { vp, doc } = app
+    const shown = (scene: typeof vp.scene) =>
+      scene.items
+        .map(({ id, bbox }) => `${id} ${bbox?.minx.toFixed(6)} ${bbox?.maxy.toFixed(6)}`)
+        .sort()
+        .join()
+    const far = { minx: -1e6, miny: -1e6, maxx: 1e6, maxy: 1e6 }
+    const found = new Set(vp.index.query(far))
+    return {
+      count: doc.entities.length,
+      isShown: shown(vp.scene) === shown(scenes.buildScene(doc)),
+      isFound: doc.entities.every((e) => found.delete(e) === vp.index.isVisible(e)) && !found.size,
+    }
+  })
+
+async function startRotating(): Promise<void> {
+  await hand.page.evaluate(() => app.selectAll())
+  await hand.type('ro', '0,0')
+  await hand.page.keyboard.type('90')
+  // The next slice begins when this is over.
+  await hand.page.keyboard.press('Enter')
+}
+
+test('an edit of very many objects can be cancelled until it is made, and is then one step', async () => {
+  await hand.page.evaluate(() => app.selectAll())
+  await hand.type('ro', '0,0')
+  const toast = await hand.page.evaluate(() => {
+    app.submit('90')
+    const text = document.getElementById('toast')?.textContent
+    document.querySelector<HTMLElement>('#toast button')?.click()
+    return text
+  })
+  expect(toast).toBe('ROTATE…Cancel')
+  expect(await hand.toast()).toBe('ROTATE was cancelled. Nothing has changed.')
+  expect(await steps()).toEqual([])
+  expect(await state()).toEqual({ count: COUNT, isShown: true, isFound: true })
+
+  await startRotating()
+  await expect.poll(steps).toEqual(['Rotate'])
+  await expect.poll(isBuilding).toBe(false)
+  expect(await prompt()).toContain('Select objects')
+  expect(await state()).toEqual({ count: COUNT, isShown: true, isFound: true })
+})
+
+test('whatever is done while a large edit is worked out and shown finds the drawing whole', async () => {
+  const { page } = hand
+  const { dialogs } = quillmere()
+  const chance = new Chance(7)
+  const press = async (key: 'z' | 'y') => {
+    await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+  }
+  const acts: Record<string, () => Promise<unknown>> = {
+    undo: () => press('z'),
+    redo: () => press('y'),
+    escape: () => hand.press('Escape'),
+    click: () => page.mouse.click(400 + 50 * chance.next(), 300),
+    line: () => hand.type('l', '0,0', '5,5', ''),
+    copy: async () => {
+      await page.evaluate(() => app.selectAll())
+      await hand.type('co', '0,0', '0,300', '')
+    },
+    rotate: startRotating,
+    layer: () =>
+      page.evaluate(() => {
+        const { visible } = app.doc.layers.get('0')!
+        app.session.transact('Layer', (tx) => tx.layer('0', { visible: !visible }))
+        app.session.undo()
+      }),
+    tab: () =>
+      page.evaluate(async () => {
+        const { active } = app
+        const other = app.newDrawing()
+        await new Promise(requestAnimationFrame)
+        app.switchTo(active)
+        await app.closeTab(other)
+      }),
+    save: async () => {
+      dialogs.answerNext(null)
+      await page.evaluate(() => app.save())
+    },
+  }
+  const names = Object.keys(acts)
+  for (let run = 0; run < 8; run++) {
+    const done: string[] = []
+    for (let i = 0; i < 5; i++) {
+      const name = names[Math.floor(chance.next() * names.length)]
+      done.push(name)
+      await acts[name]()
+      if (chance.next() < 0.5)
+        await new Promise((resolve) => setTimeout(resolve, 60 * chance.next()))
+    }
+    await hand.press('Escape', 'Escape')
+    const { isShown, isFound } = await state()
+    expect({ done, isShown, isFound }).toEqual({ done, isShown: true, isFound: true })
+    // Copies of copies would only take longer.
+    await page.evaluate(() => {
+      while (app.session.undo());
+    })
+    expect(await state()).toEqual({ count: COUNT, isShown: true, isFound: true })
+  }
+})
