@@ -215,7 +215,7 @@ test('a drawing that finishes loading while a question is open does not take its
   await expect.poll(() => question(page)).toBe('Save changes to a.dxf?')
   const bytes = [...new TextEncoder().encode(drawing(0, 10, 20))]
   await page.evaluate(async (content) => {
-    await app.loadFile({ path: null, name: 'b.dxf', bytes: new Uint8Array(content) })
+    await app.openFromFile({ path: null, name: 'b.dxf', bytes: new Uint8Array(content) })
   }, bytes)
   expect(await tabs(page)).toEqual(['a.dxf 2 unsaved', '[b.dxf 3]'])
   await answer(page, 'Save')

@@ -81,7 +81,7 @@ test.each([
     Object.assign(doc.header, { tilemode: 0, activeLayout: 'Sheet' })
     await hand.page.evaluate(async (text) => {
       const bytes = new TextEncoder().encode(text)
-      await app.loadFile({ path: null, name: 'sheet.dxf', bytes })
+      await app.openFromFile({ path: null, name: 'sheet.dxf', bytes })
     }, writeDxf(doc))
     const distance = async (from: string, to: string) => {
       await hand.type(from)

@@ -140,10 +140,11 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   expect(redLines(await saved('part.pdf', () => button('Save')))).toEqual([[40]])
 
   // As a new start finds it: all but the window is remembered.
-  await page.evaluate(() => {
-    app.plotSettings = null
-    app.styleTables = null
+  await page.evaluate(async () => {
+    for (const tab of app.tabs) await app.autosave.discard(tab)
+    app.closeConfirmed = true
   })
+  await page.reload()
   await hand.type('pdf')
   await dialog('Window: not picked yet')
   const chosen = await page.$$eval('#dlg :is(select, [inputmode])', (all) =>

@@ -7,7 +7,6 @@ import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { getLayer } from '../../src/core/model/document.ts'
 import type { Document } from '../../src/core/model/types.ts'
-import type { PlotSettings } from '../../src/core/plot/plotSettings.ts'
 import { ViewHistory } from '../../src/core/view/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
@@ -40,7 +39,6 @@ import { initLayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { SidePanel } from '../panels/sidePanel.ts'
 import { plotCommands } from '../plot/commands.ts'
-import type { LoadedTable } from '../plot/styleTables.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
 import { initSymbolPalette } from '../symbols/palette.ts'
 import { initSymbolsPanel, type SymbolsPanel } from '../symbols/panel.ts'
@@ -95,8 +93,6 @@ export class App implements AppHost {
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
   pendingEnter: AppHost['pendingEnter'] = null
-  clip: string | null = null
-  clipLocal = false
   isoSaved: Map<string, boolean> | null = null
   layerFilter = ''
   markupAuthor = DEFAULT_AUTHOR
@@ -114,9 +110,6 @@ export class App implements AppHost {
   /** Counts the runs of tools: going to another place begins one, too. */
   private runs = 0
   private version = ''
-  /** What the plot dialogs remember, and the pen tables loaded for them; null before the first of them. */
-  plotSettings: PlotSettings | null = null
-  styleTables: readonly LoadedTable[] | null = null
   private readonly closings = new Queue()
   private closingAll: Promise<boolean> | null = null
 
@@ -508,10 +501,6 @@ export class App implements AppHost {
   }
 
   openFromFile(file: OpenedFile): Promise<DocState | null> {
-    return this.documents.load(file)
-  }
-
-  loadFile(file: OpenedFile): Promise<DocState | null> {
     return this.documents.load(file)
   }
 

@@ -29,7 +29,7 @@ async function openDropped(app: AppHost, files: readonly File[]): Promise<void> 
   for (const file of drawings) {
     const known = await api.openDropped?.(file).catch(() => null)
     if (known?.path) await app.openFromFile(known)
-    else await app.loadFile({ path: null, name: file.name, bytes: await contentOf(file) })
+    else await app.openFromFile({ path: null, name: file.name, bytes: await contentOf(file) })
   }
 }
 

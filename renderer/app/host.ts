@@ -70,10 +70,6 @@ export interface AppHost {
   /** The number that the next markup gets, when the user has set one. */
   markupStartNo: number | null
 
-  /** The last fragment copied in this window, and whether it is newer than the system's clipboard. */
-  clip: string | null
-  clipLocal: boolean
-
   readonly sidePanel: SidePanel
   readonly symbolsPanel: SymbolsPanel
 
@@ -149,9 +145,8 @@ export interface AppHost {
   newDrawing(): DocState
   /** Lets the user choose drawings and opens them. */
   open(): Promise<void>
-  /** Opens a drawing handed over by the host; answers the tab that shows it. */
+  /** Opens a drawing, or shows it when it is open; null when that failed or was cancelled. */
   openFromFile(file: OpenedFile): Promise<DocState | null>
-  loadFile(file: OpenedFile): Promise<DocState | null>
   installDoc(doc: Document, file: FileRecord, options?: InstallOptions): DocState
   switchTo(tab: DocState, options?: ShowOptions): void
 

@@ -53,8 +53,8 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
   showFit()
   const isOffered = PLOT_AREAS.some(([code]) => code === plot.plotType)
   const area = select(PLOT_AREAS, isOffered ? plot.plotType : PLOT_AREAS[0][0], keep)
-  await loadedStyleTables(app)
-  const table = styleTableField(app, plot.styleSheet ?? '', { keepUnknown: true })
+  await loadedStyleTables()
+  const table = styleTableField(plot.styleSheet ?? '', { keepUnknown: true })
 
   const isAccepted = await app.answerHere(
     modal(

@@ -11,17 +11,19 @@ import {
   validCustomMm,
 } from '../../src/core/plot/papers.ts'
 import { type PlotSettings, plotSettingsToStore } from '../../src/core/plot/plotSettings.ts'
-import type { App } from '../app/app.ts'
 import { readSetting, storeSetting } from '../app/settings.ts'
 import { el, numberField, numberIn, select } from '../dialogs/kit.ts'
 
+/** What the plot dialogs remember; null before the first of them. */
+let remembered: PlotSettings | null = null
+
 /** The one record of the run. */
-export async function plotSettings(app: App): Promise<PlotSettings> {
-  if (!app.plotSettings) {
+export async function plotSettings(): Promise<PlotSettings> {
+  if (!remembered) {
     const stored = await readSetting('plot.settings')
-    app.plotSettings ??= stored
+    remembered ??= stored
   }
-  return app.plotSettings
+  return remembered
 }
 
 export function storePlotSettings(settings: PlotSettings): void {

@@ -38,8 +38,8 @@ export async function plotLayoutDialog(app: App, mode: PlotMode): Promise<void> 
   const tab = app.active
   const { layout } = tab.places
   if (!layout) return
-  const record = await plotSettings(app)
-  await loadedStyleTables(app)
+  const record = await plotSettings()
+  await loadedStyleTables()
   const form = layoutForm(app, layout, record)
   const title = mode === 'print' ? `Print ${layout.name}` : `Plot ${layout.name} to PDF`
   for (;;) {
@@ -97,7 +97,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
   const shownScale = scale.value
   const readout = el('p', { class: 'readout', role: 'status' })
   const pair = monoRows(record, isCompare)
-  const table = styleTableField(app, isCompare ? '' : record.styleTable, {
+  const table = styleTableField(isCompare ? '' : record.styleTable, {
     mono: pair,
     sheet: plot.styleSheet,
   })

@@ -43,8 +43,8 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   const tab = app.active
   const place = tab.places.shown
   if (place.layout) return plotLayoutDialog(app, mode)
-  const record = await plotSettings(app)
-  await loadedStyleTables(app)
+  const record = await plotSettings()
+  await loadedStyleTables()
   // Whoever went on to another drawing while picking a window isn't stopped there.
   while (app.active.places.shown === place) {
     const form = modelForm(app, record)
@@ -141,7 +141,7 @@ function modelForm(app: App, record: PlotSettings) {
   const shownScale = scale.value
   const centre = checkBox('Centre the plot', record.centre)
   const pair = monoRows(record, isCompare)
-  const table = styleTableField(app, isCompare ? '' : record.styleTable, { mono: pair })
+  const table = styleTableField(isCompare ? '' : record.styleTable, { mono: pair })
   const look = lookRows(record)
 
   const body = plotForm(

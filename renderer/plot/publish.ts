@@ -43,8 +43,8 @@ interface SheetRow {
 }
 
 export async function publishDialog(app: App): Promise<void> {
-  const record = await plotSettings(app)
-  await loadedStyleTables(app)
+  const record = await plotSettings()
+  await loadedStyleTables()
   const form = publishForm(app, record)
   for (;;) {
     const isAccepted = await app.answerHere(modal('Publish to PDF', form.body, orCancel('Publish')))
@@ -87,11 +87,11 @@ function publishForm(app: App, record: PlotSettings) {
   ] as const
   const area = select(areas, record.publishArea, () => {})
   const pair = monoRows(record, isCompare)
-  const table = styleTableField(app, isCompare ? '' : record.styleTable, { mono: pair })
+  const table = styleTableField(isCompare ? '' : record.styleTable, { mono: pair })
   const look = lookRows(record)
 
   const sheetOf = ({ tab, layout, label }: SheetRow): PdfSheet => {
-    const own = layout && styleTableFor(app, layout.plot.styleSheet)
+    const own = layout && styleTableFor(layout.plot.styleSheet)
     return {
       doc: tab.doc,
       layout,

@@ -1,6 +1,5 @@
 /** The "Plot style table" choice of the dialogs that plot or set up a sheet. */
 import { BUILTIN_TABLES, type PlotStyleTable } from '../../src/core/plot/plotStyleTable.ts'
-import type { App } from '../app/app.ts'
 import { el } from '../dialogs/kit.ts'
 import type { MonoPair } from './controls.ts'
 import {
@@ -34,7 +33,6 @@ const LOAD = 'load'
 
 /** The loaded tables must have been read. */
 export function styleTableField(
-  app: App,
   initial: string,
   { mono, sheet = '', keepUnknown = false }: FieldOptions = {},
 ): StyleTableField {
@@ -50,11 +48,11 @@ export function styleTableField(
   const note = el('p', { class: 'note', text: 'The plot style table sets the colours.' })
 
   const fill = (wanted: string) => {
-    const offered = styleTableName(app, wanted)
+    const offered = styleTableName(wanted)
     const isUnknown = keepUnknown && wanted !== '' && !offered
     value = offered ?? (isUnknown ? wanted : '')
     const option = (name: string) => el('option', { value: name, text: name })
-    const own = ownTableNames(app)
+    const own = ownTableNames()
     list.replaceChildren(
       el('option', { value: '', text: 'None' }),
       ...[...BUILTIN_TABLES.keys()].map(option),
@@ -67,7 +65,7 @@ export function styleTableField(
   }
   const update = () => {
     note.hidden = !mono || !value
-    sheetLine.hidden = !sheet || styleTableName(app, sheet) !== null
+    sheetLine.hidden = !sheet || styleTableName(sheet) !== null
     status.hidden = !status.textContent
     mono?.overrule(value !== '')
   }
@@ -81,7 +79,7 @@ export function styleTableField(
   }
   const load = async () => {
     const before = value
-    const result = await loadCtbFile(app).catch(
+    const result = await loadCtbFile().catch(
       (error: Error): LoadResult => ({ error: error.message }),
     )
     const name = result && 'name' in result ? result.name : null
@@ -89,12 +87,12 @@ export function styleTableField(
     fill(name ?? before)
   }
 
-  fill(sheet && styleTableName(app, sheet) ? sheet : initial)
+  fill(sheet && styleTableName(sheet) ? sheet : initial)
   const first = value
   return {
     rows: [el('label', null, 'Plot style table ', list), status, sheetLine, note],
     value: () => value,
-    table: () => styleTableFor(app, value),
+    table: () => styleTableFor(value),
     changed: () => value !== first,
   }
 }

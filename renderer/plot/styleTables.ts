@@ -9,7 +9,6 @@ import {
   validStyleTableName,
 } from '../../src/core/plot/styleTables/kept.ts'
 import { parsePlotStyleTable } from '../../src/core/plot/styleTables/read.ts'
-import type { App } from '../app/app.ts'
 import { readSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
 
@@ -20,13 +19,16 @@ export interface LoadedTable extends KeptTable {
 const FILTER = { name: 'Plot style tables (*.ctb)', extensions: ['ctb', 'stb'] }
 const NAMED_TABLES = 'Named plot style tables (.stb) are not supported yet.'
 
+/** Those loaded from files; null until they are first asked for. */
+let styleTables: readonly LoadedTable[] | null = null
+
 /** Reads them at the first call of a run. Ask for them before anything below is used. */
-export async function loadedStyleTables(app: App): Promise<readonly LoadedTable[]> {
-  if (!app.styleTables) {
+export async function loadedStyleTables(): Promise<readonly LoadedTable[]> {
+  if (!styleTables) {
     const kept = await readSetting('plot.styleTables')
-    app.styleTables ??= kept.flatMap(usable)
+    styleTables ??= kept.flatMap(usable)
   }
-  return app.styleTables
+  return styleTables
 }
 
 function usable({ name, data }: KeptTable): LoadedTable[] {
@@ -40,19 +42,19 @@ function usable({ name, data }: KeptTable): LoadedTable[] {
 }
 
 /** The loaded tables that don't stand in the place of one that is built in. */
-export function ownTableNames({ styleTables }: App): string[] {
+export function ownTableNames(): string[] {
   const names = (styleTables ?? []).map(({ name }) => name)
   return names.filter((name) => !findStyleTableName([...BUILTIN_TABLES.keys()], name))
 }
 
 /** The name as it is offered, whatever its capitals. */
-export function styleTableName(app: App, name: string | null | undefined): string | null {
-  return findStyleTableName([...BUILTIN_TABLES.keys(), ...ownTableNames(app)], name)
+export function styleTableName(name: string | null | undefined): string | null {
+  return findStyleTableName([...BUILTIN_TABLES.keys(), ...ownTableNames()], name)
 }
 
 /** Null for none, and for one that isn't there. */
-export function styleTableFor(app: App, name: string | null | undefined): PlotStyleTable | null {
-  const loaded = app.styleTables ?? []
+export function styleTableFor(name: string | null | undefined): PlotStyleTable | null {
+  const loaded = styleTables ?? []
   const names = loaded.map((each) => each.name)
   const own = findStyleTableName(names, name)
   if (own) return loaded[names.indexOf(own)].table
@@ -62,8 +64,8 @@ export function styleTableFor(app: App, name: string | null | undefined): PlotSt
 export type LoadResult = { name: string; note: string; error?: undefined } | { error: string }
 
 /** Null when the user cancelled; else the table's name with what to tell about it, or why there is none. */
-export async function loadCtbFile(app: App): Promise<LoadResult | null> {
-  await loadedStyleTables(app)
+export async function loadCtbFile(): Promise<LoadResult | null> {
+  await loadedStyleTables()
   const [file] = await api.openFiles({ filters: [FILTER], multiple: false })
   if (!file) return null
   if (/\.stb$/i.test(file.name)) return { error: NAMED_TABLES }
@@ -77,7 +79,7 @@ export async function loadCtbFile(app: App): Promise<LoadResult | null> {
   }
   if (table.kind !== 'ctb') return { error: `${file.name}: ${NAMED_TABLES}` }
   const name = tableName(file.name)
-  return { name, note: await keep(app, { name, data: base64(bytes), table }) }
+  return { name, note: await keep({ name, data: base64(bytes), table }) }
 }
 
 /** The host leaves the reading of larger files to the window. */
@@ -102,9 +104,9 @@ function base64(bytes: Uint8Array): string {
 }
 
 /** Adds a table to those of this run and, if it has room there, to the settings. */
-async function keep(app: App, added: LoadedTable): Promise<string> {
+async function keep(added: LoadedTable): Promise<string> {
   const { name, data } = added
-  const run = app.styleTables ?? []
+  const run = styleTables ?? []
   // One without room in the settings stays until the program is closed, and takes none from the others.
   const { list, dropped, stored } = addStyleTable(
     run.filter((each) => isKeepable(each)).map(({ name, data }) => ({ name, data })),
@@ -113,7 +115,7 @@ async function keep(app: App, added: LoadedTable): Promise<string> {
   const others = run.filter(
     (each) => !findStyleTableName([name], each.name) && !dropped.includes(each.name),
   )
-  app.styleTables = [...others, added]
+  styleTables = [...others, added]
   const untilClosed = 'it can be used until the program is closed.'
   if (!stored) {
     const size = Math.round(data.length / 1024)

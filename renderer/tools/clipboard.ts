@@ -31,6 +31,11 @@ type PasteMode = 'clip' | 'block' | 'orig'
 const copies = new Queue()
 const systemWrites = new Queue()
 
+/** The last fragment copied in this window. */
+let clip: string | null = null
+/** The system's clipboard hasn't got it. */
+let clipLocal = false
+
 /** Splitting up a text of so many characters would hold the window; a thread does it. */
 const LONG_TEXT = 1_000_000
 
@@ -108,9 +113,9 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
   const missing = keptOut.size ? `. Not copied: ${keptOutTexts(keptOut).join(', ')}` : ''
   const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
   const text = await copies.run(async () => {
-    app.clip = await runSliced(fragmentDxfSteps(doc, ids, base, units))
-    app.clipLocal = true
-    return app.clip
+    clip = await runSliced(fragmentDxfSteps(doc, ids, base, units))
+    clipLocal = true
+    return clip
   })
   const done = () => app.toast(`${count} object(s) copied${missing}`, missing ? 4000 : 1500)
   if (!api.clipboardWriteDxf) {
@@ -123,7 +128,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
       return
     }
     // Something else may have been copied since.
-    if (app.clip === text) app.clipLocal = false
+    if (clip === text) clipLocal = false
   } catch {
     // The window's own copy is pasted then.
   }
@@ -132,7 +137,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
 
 async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
   await copies.run(() => {})
-  const { text, isSystem } = await clipboardText(app)
+  const { text, isSystem } = await clipboardText()
   const fragment = await fragmentIn(text)
   if (!fragment) {
     app.toast(
@@ -153,7 +158,7 @@ async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> 
   })
 }
 
-async function clipboardText({ clip, clipLocal }: AppHost) {
+async function clipboardText() {
   const own = { text: clip, isSystem: false }
   if ((clipLocal && clip) || !api.clipboardReadDxf) return own
   try {

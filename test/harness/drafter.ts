@@ -153,7 +153,7 @@ export class Drafter {
   async copied(): Promise<string> {
     await expect.poll(() => this.toast()).toMatch('copied')
     await this.page.evaluate(() => {
-      app.clipLocal = true
+      api.clipboardReadDxf = () => Promise.reject()
     })
     return this.toast()
   }

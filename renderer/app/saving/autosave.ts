@@ -34,7 +34,7 @@ import { dxfBytesAsync } from './writing.ts'
 export interface AutosaveHost {
   readonly tabs: readonly DocState[]
   /** Opens a file and gives its tab; null when it could not be opened. */
-  loadFile(file: { path: null; name: string; bytes: Uint8Array }): Promise<DocState | null>
+  openFromFile(file: { path: null; name: string; bytes: Uint8Array }): Promise<DocState | null>
   updateTitle(): void
   /** Adds a message to the command history. */
   log(text: string): void
@@ -218,7 +218,7 @@ class Autosave {
       toast(`Could not recover ${entry.name}: ${(error as Error).message}`, 5000)
       return
     }
-    const tab = await this.app.loadFile({ ...recoveryFile(entry, bytes), path: null })
+    const tab = await this.app.openFromFile({ ...recoveryFile(entry, bytes), path: null })
     if (!tab) return
     tab.recoveredFrom = { path: entry.originalPath ?? null, name: entry.name }
     tab.autosaveId = entry.id
