@@ -3,6 +3,7 @@
  * 16 to 17 wide, details lie 3 apart. Each shows what its command does to the drawing, with one accent at
  * most. Dotted is what was there before, a line of reference, or a markup.
  */
+import type { AppCommandId, ToolId } from '../../src/core/toolPanel/commands.ts'
 
 const stroke = (...shapes: string[]) => `<path d="${shapes.join('')}"/>`
 const accent = (...shapes: string[]) => `<path class="accent" d="${shapes.join('')}"/>`
@@ -59,7 +60,8 @@ const PADLOCK = box(5, 11, 14, 9.5)
 
 const copies = around(5, 6.8, 12.5, (x, y) => circle(x, y, 2))
 
-export const DRAWINGS: Readonly<Record<string, string>> = {
+/** Every button has one; the others are named by what they show. */
+export const DRAWINGS: Readonly<Record<ToolId | AppCommandId, string> & Record<string, string>> = {
   // Selecting
   select: stroke('M4.5 4.5l15.5 6-6.4 3.1-3.1 6.4z'),
   pan: stroke(

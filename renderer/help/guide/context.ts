@@ -1,10 +1,47 @@
 /** Which page F1 opens over a control or in a dialog. */
+import {
+  TOOL_BUTTONS,
+  type ToolGroupKey,
+  type ToolId,
+} from '../../../src/core/toolPanel/commands.ts'
+import type { SettingSwitch } from '../../chrome/statusBar.ts'
+
+/** The page on the tools of each group; for null, the one on the tool panel itself opens. */
+const GROUP_PAGES: Readonly<Record<ToolGroupKey, string | null>> = {
+  select: null,
+  draw: 'draw-lines-shapes',
+  modify: 'modify-objects',
+  block: 'blocks',
+  annotate: 'dimensions',
+  inquiry: 'measure',
+  markup: null,
+}
+
+/** Tools that another page explains than the rest of their group. */
+const TOOL_PAGES: Readonly<Partial<Record<ToolId, string>>> = {
+  text: 'text-mtext',
+  hatch: 'hatch',
+  arrayrect: 'arrays',
+  arraypolar: 'arrays',
+  arraypath: 'arrays',
+  attdef: 'attributes',
+  eattedit: 'attributes',
+}
+
+/** The switches of the status bar. */
+export const SWITCH_PAGES: Readonly<Record<Exclude<SettingSwitch, 'dark'>, string>> = {
+  snap: 'object-snaps',
+  ortho: 'drafting-aids',
+  polar: 'drafting-aids',
+  otrack: 'drafting-aids',
+  grid: 'drafting-aids',
+  gridSnap: 'drafting-aids',
+  lineweights: 'display-options',
+  transparency: 'display-options',
+}
+
 interface Places {
-  /** Buttons of the tool panel. */
-  tools?: string
-  /** Switches of the status bar. */
-  switches?: string
-  /** Selectors of anything else. */
+  /** Selectors of controls. */
   elements?: readonly string[]
   /** Dialogs by their titles; "*" stands for any end. */
   dialogs?: readonly string[]
@@ -12,18 +49,16 @@ interface Places {
 
 const PLACES: Readonly<Record<string, Places>> = {
   arrays: {
-    tools: 'arrayrect arraypolar arraypath',
     dialogs: ['Rectangular array', 'Polar array', 'Path array'],
   },
   attributes: {
-    tools: 'attdef eattedit',
     dialogs: ['Attribute definition', 'Attributes — *', 'Edit attributes — *'],
   },
   'block-editor': {
     elements: ['save', 'base', 'close'].map((name) => `#beditbar button[data-bedit="${name}"]`),
     dialogs: ['Edit block definition', 'Block editor'],
   },
-  blocks: { tools: 'block insert', dialogs: ['Block definition', 'Insert'] },
+  blocks: { dialogs: ['Block definition', 'Insert'] },
   'command-line': { elements: ['#cmd', '#prompt'] },
   'compare-drawings': {
     elements: ['#compare-panel'],
@@ -31,8 +66,6 @@ const PLACES: Readonly<Record<string, Places>> = {
   },
   'customize-toolbars': { elements: ['#tools', '#qat', '#side'], dialogs: ['Customize tools'] },
   dimensions: {
-    tools:
-      'dimlinear dimaligned dimangular dimarc dimradius dimjogged dimdiameter dimcenter mleader dimcontinue dimbaseline',
     elements: ['#dimstyle'],
     dialogs: [
       'Multileader text',
@@ -42,16 +75,11 @@ const PLACES: Readonly<Record<string, Places>> = {
       'Dimension text override *',
     ],
   },
-  'display-options': { switches: 'lineweights transparency', elements: ['#theme-btn'] },
-  'drafting-aids': { switches: 'grid ortho polar otrack gridSnap' },
-  'draw-lines-shapes': {
-    tools: 'line pline rect polygon circle arc ellipse spline donut xline ray point divide',
-  },
+  'display-options': { elements: ['#theme-btn'] },
   'dwg-converter': { elements: ['#conv'], dialogs: ['Converter log'] },
   'export-svg-png': { dialogs: ['SVG *', 'PNG *', 'Export failed'] },
   'find-replace': { elements: ['#find-panel'] },
   hatch: {
-    tools: 'hatch',
     elements: ['.tgroup[data-extra="hatch"]'],
     dialogs: ['Load hatch patterns', 'Hatch patterns'],
   },
@@ -94,14 +122,10 @@ const PLACES: Readonly<Record<string, Places>> = {
       'Could not save the list',
     ],
   },
-  measure: { tools: 'measure area', elements: ['#measure-panel'], dialogs: ['LIST'] },
-  'modify-objects': {
-    tools:
-      'move copy rotate scale align mirror offset trim extend explode erase fillet chamfer break breakatpoint join pedit lengthen stretch',
-  },
+  measure: { elements: ['#measure-panel'], dialogs: ['LIST'] },
   'named-views': { dialogs: ['New view', 'Named views: Model', 'Named views*', 'Rename view*'] },
   'navigate-zoom-pan': { elements: ['#zoombar'] },
-  'object-snaps': { switches: 'snap', dialogs: ['Drafting Settings'] },
+  'object-snaps': { dialogs: ['Drafting Settings'] },
   'open-and-units/dwg-conversion-and-progress': {
     dialogs: ['Cannot open this file', 'Could not open the file'],
   },
@@ -162,19 +186,25 @@ const PLACES: Readonly<Record<string, Places>> = {
       'File not available',
     ],
   },
-  'text-mtext': { tools: 'text', dialogs: ['Add text'] },
+  'text-mtext': { dialogs: ['Add text'] },
   'xrefs-images': { dialogs: ['External References', 'Files outside the drawing folder'] },
 }
 
-function keysOf({ tools, switches, elements = [], dialogs = [] }: Places): readonly string[] {
-  return [
-    ...(tools?.split(' ') ?? []).map((name) => `#tools button[data-tool="${name}"]`),
-    ...(switches?.split(' ') ?? []).map((name) => `#status button[data-key="${name}"]`),
-    ...elements,
-    ...dialogs.map((title) => `dialog:${title}`),
-  ]
-}
-
-export const CONTEXT: Readonly<Record<string, string>> = Object.fromEntries(
-  Object.entries(PLACES).flatMap(([page, places]) => keysOf(places).map((key) => [key, page])),
+const toolPages = TOOL_BUTTONS.flatMap(({ key, tools }) =>
+  tools.flatMap(([id]) => {
+    const page = TOOL_PAGES[id] ?? GROUP_PAGES[key]
+    return page ? [[`#tools button[data-tool="${id}"]`, page] as const] : []
+  }),
 )
+const switchPages = Object.entries(SWITCH_PAGES).map(
+  ([key, page]) => [`#status button[data-key="${key}"]`, page] as const,
+)
+const otherPages = Object.entries(PLACES).flatMap(([page, { elements = [], dialogs = [] }]) =>
+  [...elements, ...dialogs.map((title) => `dialog:${title}`)].map((key) => [key, page] as const),
+)
+
+export const CONTEXT: Readonly<Record<string, string>> = Object.fromEntries([
+  ...toolPages,
+  ...switchPages,
+  ...otherPages,
+])

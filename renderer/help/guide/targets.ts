@@ -1,14 +1,10 @@
 /** The controls that pages and tours can show. */
+import { TOOL_BUTTONS } from '../../../src/core/toolPanel/commands.ts'
+import { SWITCH_PAGES } from './context.ts'
+
 const words = (text: string) => text.trim().split(/\s+/)
 
-const TOOLS = words(`
-  line pline rect polygon circle arc ellipse spline donut xline ray point divide text hatch
-  dimlinear dimaligned dimangular dimarc dimradius dimjogged dimdiameter dimcenter mleader dimcontinue
-  dimbaseline move copy rotate scale align mirror offset trim extend explode erase fillet chamfer break
-  breakatpoint join pedit lengthen stretch arrayrect arraypolar arraypath block insert attdef eattedit
-  measure area`)
-
-const SWITCHES = words('grid lineweights transparency snap ortho polar otrack gridSnap')
+const toolIds = TOOL_BUTTONS.flatMap(({ tools }) => tools.map(([id]) => id))
 
 const ELEMENTS = words(`
   units cmd menubar qat prompt spacebar status conv tabbar z-fit theme-btn tools vpscale dimstyle
@@ -19,9 +15,8 @@ const named = (kind: string, names: readonly string[], selector: (name: string) 
   Object.fromEntries(names.map((name) => [`${kind}:${name}`, selector(name)]))
 
 export const TARGETS: Readonly<Record<string, string>> = {
-  ...named('tool', TOOLS, (name) => `#tools button[data-tool="${name}"]`),
-  ...named('tool', ['mkc', 'mkr', 'mkt'], (name) => `button[data-tool="${name}"]`),
-  ...named('status', SWITCHES, (name) => `#status button[data-key="${name}"]`),
+  ...named('tool', toolIds, (name) => `#tools button[data-tool="${name}"]`),
+  ...named('status', Object.keys(SWITCH_PAGES), (name) => `#status button[data-key="${name}"]`),
   ...named('el', ELEMENTS, (name) => `#${name}`),
   'panel:tools': '#tools',
   'panel:side': '#side',

@@ -15,7 +15,7 @@ export interface ToolGroup {
   tools: readonly ToolButton[]
 }
 
-export const TOOL_BUTTONS: readonly ToolGroup[] = [
+export const TOOL_BUTTONS = [
   {
     key: 'select',
     label: 'Select',
@@ -124,10 +124,14 @@ export const TOOL_BUTTONS: readonly ToolGroup[] = [
       ['mkt', 'Markup note', 'MKT'],
     ],
   },
-]
+] as const satisfies readonly ToolGroup[]
+
+/** A tool that has a button, as opposed to one that is only typed. */
+export type ToolId = (typeof TOOL_BUTTONS)[number]['tools'][number][0]
+export type ToolGroupKey = (typeof TOOL_BUTTONS)[number]['key']
 
 /** What the Quick Access row offers beside tools, with the keys that do the same. */
-export const APP_COMMANDS: Readonly<Record<string, readonly [label: string, shortcut: string]>> = {
+export const APP_COMMANDS = {
   new: ['New', 'Ctrl+N'],
   open: ['Open', 'Ctrl+O'],
   save: ['Save', 'Ctrl+S'],
@@ -135,10 +139,11 @@ export const APP_COMMANDS: Readonly<Record<string, readonly [label: string, shor
   redo: ['Redo', 'Ctrl+Y'],
   zoomfit: ['Zoom extents', 'Z, E'],
   layers: ['Layers panel', ''],
-}
+} as const satisfies Readonly<Record<string, readonly [label: string, shortcut: string]>>
+export type AppCommandId = keyof typeof APP_COMMANDS
 
 /** The Quick Access row of a new user, with a separator between the runs. */
-export const QUICK_ACCESS: readonly (readonly string[])[] = [
+export const QUICK_ACCESS: readonly (readonly (ToolId | AppCommandId)[])[] = [
   ['new', 'open', 'save', 'undo', 'redo'],
   ['select', 'pan', 'zoomfit'],
   ['line', 'pline', 'circle', 'text'],
@@ -150,7 +155,7 @@ export const QUICK_ACCESS: readonly (readonly string[])[] = [
 ]
 
 /** Less common tools have no button at first, so that the panel fits a small screen. */
-export const DEFAULT_HIDDEN: readonly string[] = [
+export const DEFAULT_HIDDEN: readonly ToolId[] = [
   'donut',
   'xline',
   'ray',
@@ -161,10 +166,12 @@ export const DEFAULT_HIDDEN: readonly string[] = [
   'dimjogged',
 ]
 
-const BUTTONS = new Map(TOOL_BUTTONS.flatMap(({ tools }) => tools.map((tool) => [tool[0], tool])))
+const BUTTONS = new Map<string, ToolButton>(
+  TOOL_BUTTONS.flatMap(({ tools }) => tools.map((tool) => [tool[0], tool])),
+)
 
 export const isTool = (id: string) => BUTTONS.has(id)
-export const isAppCommand = (id: string) => Object.hasOwn(APP_COMMANDS, id)
+export const isAppCommand = (id: string): id is AppCommandId => Object.hasOwn(APP_COMMANDS, id)
 export const isCommand = (id: string) => isTool(id) || isAppCommand(id)
 
 export function toolButton(id: string): ToolButton | undefined {

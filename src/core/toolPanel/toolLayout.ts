@@ -57,7 +57,7 @@ export function defaultLayout(): ToolLayout {
     groupOrder: [...GROUP_KEYS],
     order: Object.fromEntries(TOOL_BUTTONS.map(({ key, tools }) => [key, tools.map(([id]) => id)])),
     hidden: [...DEFAULT_HIDDEN],
-    quick: QUICK_ACCESS.flatMap((run, index) => (index ? [SEP, ...run] : run)),
+    quick: QUICK_ACCESS.flatMap<string>((run, index) => (index ? [SEP, ...run] : run)),
     quickRow: true,
   }
 }
