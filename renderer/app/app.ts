@@ -7,6 +7,7 @@ import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { getLayer } from '../../src/core/model/document.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { ViewHistory } from '../../src/core/view/viewCommands.ts'
 import { api } from '../bridge.ts'
 import { buildMenuBar } from '../chrome/menuBar.ts'
@@ -181,22 +182,23 @@ export class App implements AppHost {
 
   private followViewport(): void {
     const { vp } = this
+    /** What panels say of very many changed objects can wait until these are shown. */
+    const isTooMuch = () => vp.isBuilding && vp.selection.size > LONG
     vp.on('selection', () => {
       this.refreshPrompt()
-      if (!vp.isBuilding) this.refreshPanels(true)
+      if (!isTooMuch()) this.refreshPanels(true)
       this.refreshStatus()
     })
-    vp.on('change', ({ kind, structure }) => {
+    vp.on('change', ({ kind }) => {
       // The layer for new objects may have come with the step that is taken back.
       if (kind !== 'do' && !getLayer(this.fileDoc, this.state.layer)) this.state.layer = '0'
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
-      if (structure || !vp.isBuilding) this.refreshPanels()
+      if (!isTooMuch()) this.refreshPanels()
       this.refreshStatus()
       this.updateTitle()
     })
     vp.on('building', (share) => {
-      // Looking at very many changed objects takes long, too.
       if (share === null) this.refreshPanels()
     })
     showBuilding(vp)

@@ -82,16 +82,23 @@ export class LongEdits {
   }
 }
 
+/** What takes no longer needs no progress. */
+const UNNOTICED_MS = 300
+
 /** Shows how far the picture of a large change is. What was just said about the change comes first. */
 export function showBuilding(vp: Viewport): void {
   let progress: ProgressToast | null = null
+  let began: number | null = null
   vp.on('building', (share) => {
     if (share === null) {
       progress?.close()
       progress = null
+      began = null
       return
     }
-    if (!progress && !isToastShown()) progress = progressToast('Preparing drawing…')
+    began ??= performance.now()
+    const isLong = performance.now() - began > UNNOTICED_MS
+    if (!progress && isLong && !isToastShown()) progress = progressToast('Preparing drawing…')
     progress?.set(share)
   })
 }

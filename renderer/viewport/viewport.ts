@@ -67,7 +67,7 @@ export const PICK_PX = 6
 export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
 /** Left free on every side of what is fitted. */
 const FIT_MARGIN = 0.04
-/** More entities than this are looked for by going through all. */
+/** More changed entities than this are looked for by going through all. */
 const FEW = 1000
 /** How much of the time for building goes into the scene, about. */
 const SCENE_SHARE = 0.6
@@ -353,13 +353,16 @@ export class Viewport {
 
   private lostSelection(ids: readonly number[]): number[] {
     const { selection, entities, doc } = this
-    const { finder } = entities
-    const missed = [...ids].filter((id) => selection.has(id) && !finder.at(doc.entities, id))
-    if (missed.length > FEW) {
-      const lost = new Set(missed)
+    if (ids.length > FEW) {
+      const isLeft = ({ id }: Entity) => selection.has(id)
+      if (doc.entities.reduce((left, e) => left + Number(isLeft(e)), 0) === selection.size)
+        return []
+      const lost = new Set(selection)
       for (const { id } of doc.entities) lost.delete(id)
       return [...lost]
     }
+    const { finder } = entities
+    const missed = ids.filter((id) => selection.has(id) && !finder.at(doc.entities, id))
     const found = findEntities(entities, missed)
     return missed.filter((id) => !found.has(id))
   }

@@ -254,7 +254,9 @@ class ExplodeTool extends ModifyTool {
   }
 
   private explode(pieces: Pieces | undefined): void {
-    const clipped = this.chosen().filter((e) => e.type === 'INSERT' && clipOn(e))
+    const clips = this.h.doc.entities.filter((e) => e.type === 'INSERT' && clipOn(e))
+    const chosen = new Set(clips.length ? this.ids : [])
+    const clipped = clips.filter(({ id }) => chosen.has(id))
     const { failed } = explodeEntities(this.h.session, this.ids, pieces)
     const left = new Set(failed.map(({ id }) => id))
     const whole = clipped.filter(({ id }) => !left.has(id)).length
