@@ -51,6 +51,15 @@ const state = () =>
     }
   })
 
+/** Until nothing goes on and nothing waits any more. */
+const idle = () =>
+  hand.page.evaluate(async () => {
+    for (let calm = 0; calm < 3; calm++) {
+      await new Promise((resolve) => setTimeout(resolve, 10))
+      if (app.longEdits.isRunning || app.vp.isBuilding) calm = 0
+    }
+  })
+
 async function startRotating(): Promise<void> {
   await hand.page.evaluate(() => app.selectAll())
   await hand.type('ro', '0,0')
@@ -78,6 +87,20 @@ test('an edit of very many objects can be cancelled until it is made, and is the
   await expect.poll(isBuilding).toBe(false)
   expect(await prompt()).toContain('Select objects')
   expect(await state()).toEqual({ count: COUNT, isShown: true, isFound: true })
+})
+
+test('what is typed and clicked beside a large edit waits for it and is then done in its order', async () => {
+  await startRotating()
+  await hand.type('l', '1000,0', '@30,40')
+  await hand.click([12, 14])
+  await hand.press('Enter')
+  await hand.type('c', '0,0', '5')
+  await expect.poll(steps).toEqual(['Rotate', 'Draw', 'Draw', 'Draw'])
+  expect((await hand.objects()).slice(COUNT)).toEqual([
+    'LINE 1000,0 1030,40',
+    'LINE 1030,40 12,14',
+    'CIRCLE 0,0 r5',
+  ])
 })
 
 test('whatever is done while a large edit is worked out and shown finds the drawing whole', async () => {
@@ -130,6 +153,7 @@ test('whatever is done while a large edit is worked out and shown finds the draw
         await new Promise((resolve) => setTimeout(resolve, 60 * chance.next()))
     }
     await hand.press('Escape', 'Escape')
+    await idle()
     const { isShown, isFound } = await state()
     expect({ done, isShown, isFound }).toEqual({ done, isShown: true, isFound: true })
     // Copies of copies would only take longer.

@@ -61,6 +61,7 @@ import type { DocState, FileRecord } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
 import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
+import { HeldInput } from './heldInput.ts'
 import type { AppHost, ObjectDefaults, SettleReason, ToolContract } from './host.ts'
 import { initSpaces } from './layoutTabs.ts'
 import { LongEdits, showBuilding } from './longEdits.ts'
@@ -202,9 +203,33 @@ export class App implements AppHost {
       if (share === null) this.refreshPanels()
     })
     showBuilding(vp)
+    this.holdInput()
     vp.on('view', () => {
       this.viewHistory.observe(this.viewHistoryKey, vp.view, performance.now())
     })
+  }
+
+  private holdInput(): void {
+    const { vp, longEdits } = this
+    const held = new HeldInput({
+      canvas: vp.canvas,
+      box: element<HTMLInputElement>('cmd'),
+      isBusy: () => longEdits.isRunning || vp.isBuilding,
+      finish() {
+        longEdits.finish()
+        vp.finishBuilding()
+      },
+    })
+    const release = () => setTimeout(() => held.release())
+    longEdits.onEnd = (isMade) => {
+      // Who cancels wants an end of all that was to come.
+      if (!isMade) held.drop()
+      release()
+    }
+    vp.on('building', (share) => {
+      if (share === null) release()
+    })
+    vp.on('doc', () => held.drop())
   }
 
   /** While something is unsaved, the window asks before it closes. */

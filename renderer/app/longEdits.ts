@@ -1,7 +1,7 @@
 /**
  * Edits of so many objects that working them out takes a while. That is done in steps, with progress and a way
- * to cancel; nothing in the drawing changes before the whole edit is made in one piece. Whatever the user
- * does meanwhile, and whoever leaves or saves the drawing, first has the edit finished.
+ * to cancel; nothing in the drawing changes before the whole edit is made in one piece. Whoever leaves or saves
+ * the drawing first has the edit finished; what the hand does meanwhile waits (`heldInput.ts`).
  */
 import { drain, type Steps } from '../../src/core/model/steps.ts'
 import { UnfinishedWork } from '../../src/core/model/unfinishedWork.ts'
@@ -16,6 +16,8 @@ interface LongEdit {
 }
 
 export class LongEdits {
+  /** Told when one was made, or cancelled. */
+  onEnd: ((isMade: boolean) => void) | null = null
   private current: LongEdit | null = null
 
   private readonly app: Pick<AppHost, 'handOvers' | 'session'>
@@ -24,7 +26,10 @@ export class LongEdits {
     this.app = app
     app.handOvers.add(() => this.finish())
     addEventListener('keydown', (event) => this.onKey(event), { capture: true })
-    addEventListener('pointerdown', (event) => this.onPress(event), { capture: true })
+  }
+
+  get isRunning(): boolean {
+    return this.current !== null
   }
 
   /** `ahead` works out in steps what `edit` then needs to make the edit. */
@@ -42,13 +47,14 @@ export class LongEdits {
       progress.close()
       // Something that the user didn't do may have changed the drawing, such as a reference that arrived.
       edit(session.topStep === topStep ? ready : drain(ahead()))
+      this.onEnd?.(true)
     })
     const progress = progressToast(`${name}…`, () => this.cancel())
     this.current = { work, name, cancelled }
     void work.run((share) => progress.set(share))
   }
 
-  private finish(): void {
+  finish(): void {
     this.current?.work.finish()
   }
 
@@ -59,26 +65,14 @@ export class LongEdits {
     this.current = null
     toast(`${current.name} was cancelled. Nothing has changed.`, 2500)
     current.cancelled()
+    this.onEnd?.(false)
   }
 
   private onKey(event: KeyboardEvent): void {
-    if (!this.current) return
-    const { key, ctrlKey, metaKey } = event
-    if (key === 'Escape') {
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      this.cancel()
-      return
-    }
-    const isModifier = ['Shift', 'Control', 'Alt', 'Meta'].includes(key)
-    // What is typed only gathers in the command line until Enter.
-    const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey
-    if (!isModifier && !isText) this.finish()
-  }
-
-  private onPress({ target, button }: PointerEvent): void {
-    // The middle button moves the view.
-    if (button !== 1 && !(target as Element).closest('#toast')) this.finish()
+    if (!this.current || event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    this.cancel()
   }
 }
 

@@ -211,6 +211,10 @@ export class Viewport {
     return this.shownScene
   }
 
+  finishBuilding(): void {
+    this.building?.finish()
+  }
+
   /** The picture is that of the drawing before its last change. */
   get isBuilding(): boolean {
     return this.building !== null
