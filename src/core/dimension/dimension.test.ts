@@ -329,6 +329,11 @@ describe('a dimension in a drawing', () => {
     expect(dimRegenNote(doc, { ...read, dimOverrides: { DIMBLK: 'Mine' } })).toBe(
       "Dimension regenerated with Kelvane's arrow/text placement.",
     )
+    const slanted: RawPair[] = [[52, '30.0']]
+    const short = { G290: { x: 1070, v: '1' } }
+    expect(dimRegenNote(doc, { ...e, raw: slanted, dimOverrides: short })).toBe(
+      'Regenerated dimensions have longer extension lines and lose the slant of their extension lines.',
+    )
     regenerateDimension(doc, read)
     expect(dimRegenNote(doc, read)).toBeNull()
   })

@@ -82,21 +82,35 @@ function isSame(a: unknown, b: unknown): boolean {
   return Object.entries(a).every(([key, value]) => NO_SHAPE.has(key) || isSame(value, other[key]))
 }
 
-/** What becomes of looks that these variables ask for and that are not drawn here. */
-const UNDRAWN: readonly (readonly [change: string, isAsked: (style: DimensionStyle) => boolean])[] =
+type Asks = (style: DimensionStyle, e: DimensionEntity) => boolean
+
+/** What becomes of looks that a dimension asks for and that are not drawn here. */
+const UNDRAWN: readonly (readonly [change: string, isAsked: Asks])[] = [
   [
-    [
-      'show lines that were hidden',
-      (style) => HIDDEN_LINES.some((variable) => numberOf(style, variable, 0) !== 0),
-    ],
-    [
-      'lose their line weights',
-      (style) => LINE_WEIGHTS.some((variable) => numberOf(style, variable, -1) > 0),
-    ],
-    ['lose the frame around their text', (style) => numberOf(style, 'DIMGAP', 0) < 0],
-  ]
+    'show lines that were hidden',
+    (style) => HIDDEN_LINES.some((variable) => numberOf(style, variable, 0) !== 0),
+  ],
+  ['have longer extension lines', hasShortLines],
+  [
+    'lose the slant of their extension lines',
+    (_style, { raw }) => !!raw?.some(([code, value]) => code === SLANT && Number(value)),
+  ],
+  [
+    'lose their line weights',
+    (style) => LINE_WEIGHTS.some((variable) => numberOf(style, variable, -1) > 0),
+  ],
+  ['lose the frame around their text', (style) => numberOf(style, 'DIMGAP', 0) < 0],
+]
+/** The group with the direction of extension lines that aren't square to the dimension line. */
+const SLANT = 52
 const HIDDEN_LINES = ['DIMSE1', 'DIMSE2', 'DIMSD1', 'DIMSD2']
 const LINE_WEIGHTS = ['DIMLWD', 'DIMLWE']
+
+/** Extension lines of a fixed length stop short of what is measured; the variable has no name here. */
+function hasShortLines(style: DimensionStyle, { dimOverrides }: DimensionEntity): boolean {
+  const own = dimOverrides?.G290
+  return typeof own === 'object' ? Number(own.v) !== 0 : numberOf(style, 'G290', 0) !== 0
+}
 
 interface Losses {
   arrows: boolean
@@ -134,7 +148,7 @@ function addLosses(doc: Document, e: DimensionEntity, losses: Losses): void {
   const style = drawnStyle(doc, e)
   if (losesArrows(doc, style)) losses.arrows = true
   if (e.dimType & TEXT_MOVED) losses.text = true
-  for (const [change, isAsked] of UNDRAWN) if (isAsked(style)) losses.looks.add(change)
+  for (const [change, isAsked] of UNDRAWN) if (isAsked(style, e)) losses.looks.add(change)
   const build = built(doc, e)
   if (!picture || !build) return
   const texts = textsIn(doc, picture)
