@@ -209,13 +209,14 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
     app.toast(done, 1500)
     return
   }
-  const text = `${done} - ${notes.join('; ')}`
+  const losses = pasted.notes.length ? `. ${pasted.notes.join(' ')}` : ''
+  const text = `${done} - ${notes.join('; ')}${losses}`
   app.toast(text, 4000)
   app.log(text)
 }
 
 function pasteNotes(
-  { scale, renamed, references, notes: losses }: PasteResult,
+  { scale, renamed, references }: PasteResult,
   from: number,
   to: number,
 ): string[] {
@@ -230,7 +231,7 @@ function pasteNotes(
   }
   if (references.length)
     notes.push(`not loaded yet: ${references.join(', ')} (see External References)`)
-  return [...notes, ...losses]
+  return notes
 }
 
 /** Dashes may be too long or too short to be seen at another scale; null when they look as they did. */

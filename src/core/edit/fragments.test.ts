@@ -166,8 +166,9 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
     doc.units = 4
     // The style of this name says something else here.
     doc.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMTXT: 1, DIMLFAC: 7 }]])
-    const [dimension] = pasteFragment(new Session(doc), copied(source))
-      .entities as DimensionEntity[]
+    const { entities, notes } = pasteFragment(new Session(doc), copied(source))
+    expect(notes).toEqual([])
+    const [dimension] = entities as DimensionEntity[]
     const shown = (e: DimensionEntity) =>
       doc.blocks
         .get(e.block)

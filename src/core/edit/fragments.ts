@@ -298,13 +298,14 @@ class Paste {
           const source = { ...entity, block: this.adopt(picture) }
           pictures.push(source.block)
           const { dimension, isRedrawn } = this.rebuilt(source, matrix)
-          if (isRedrawn) redrawn.push(source)
+          if (isRedrawn) redrawn.push({ ...entity, block: picture?.name ?? entity.block })
           return [{ ...dimension, id: 0 }]
         } catch {
           return []
         }
       })
-      this.notes = dimRegenNotes(this.tx.doc, redrawn)
+      // What they said, they said in the styles of their own drawing.
+      this.notes = dimRegenNotes(this.fragment, redrawn)
       return placed
     } finally {
       for (const name of pictures) blocks.delete(name)
