@@ -36,7 +36,7 @@ import { initVpScale, zoomPaperScale } from '../layouts/vpScale.ts'
 import { markupCommands } from '../markups/commands.ts'
 import { MarkupPanel } from '../markups/panel.ts'
 import { DEFAULT_AUTHOR } from '../markups/reviewer.ts'
-import { initLayerCombo } from '../panels/layerCombo.ts'
+import { LayerCombo } from '../panels/layerCombo.ts'
 import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { SidePanel } from '../panels/sidePanel.ts'
 import { plotCommands } from '../plot/commands.ts'
@@ -126,7 +126,7 @@ export class App implements AppHost {
   readonly historyView = new HistoryView(this.history, this.vp.canvas)
   readonly markupPanel = new MarkupPanel(this)
   readonly comparePanel = new ComparePanel(this)
-  readonly layerCombo = initLayerCombo(this)
+  readonly layerCombo = new LayerCombo(this)
   readonly symbolPalette = initSymbolPalette(this)
   readonly toolPanel = new ToolPanel(this)
   readonly sidePanel = new SidePanel(this)

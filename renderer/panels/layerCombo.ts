@@ -18,75 +18,122 @@ import { RowWindow } from './rowWindow.ts'
 const ROW_H = 22
 const LIST_WIDTH = 300
 
-export interface LayerCombo {
-  el: HTMLElement
-  /** `selected` saves looking the objects up again. */
-  refresh(selected?: readonly Entity[]): void
-  close(): void
-}
-
-export function initLayerCombo(app: AppHost): LayerCombo {
-  let active = 0
+export class LayerCombo {
+  /** To be placed in the row. */
+  readonly el: HTMLElement
+  /** The row that the keyboard is on. */
+  private active = 0
   /** The layer that the head names; null when the objects lie on several. */
-  let shown: string | null = null
-  let watching: AbortController | null = null
+  private shown: string | null = null
+  /** What the head shows: it is built again only for something else. */
+  private headState = ''
+  /** Ends what the open list listens to; null while it is closed. */
+  private watching: AbortController | null = null
 
-  const head = el('button', {
+  private readonly app: AppHost
+  private readonly head = el('button', {
     type: 'button',
     class: 'head',
     'aria-haspopup': 'listbox',
     'aria-expanded': 'false',
-    onclick: () => (watching ? close() : open()),
+    onclick: () => (this.watching ? this.close() : this.open()),
     onkeydown: (event: KeyboardEvent) => {
-      if (watching || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
+      if (this.watching || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
       event.preventDefault()
       event.stopPropagation()
-      open()
+      this.open()
     },
   })
-  const filter = el('input', {
+  private readonly filter = el('input', {
     type: 'text',
     placeholder: 'Filter layers',
     'aria-label': 'Filter layers by name',
     oninput: () => {
-      build(shown)
-      box.scrollTop = 0
+      this.build(this.shown)
+      this.box.scrollTop = 0
     },
-    onkeydown: filterKey,
+    onkeydown: (event: KeyboardEvent) => this.filterKey(event),
   })
-  const box = el('div', { class: 'layer-options', role: 'listbox', 'aria-label': 'Layers' })
-  const list = el(
+  private readonly box = el('div', {
+    class: 'layer-options',
+    role: 'listbox',
+    'aria-label': 'Layers',
+  })
+  private readonly list = el(
     'div',
     {
       class: 'layer-pop pop-up',
       style: `width: ${LIST_WIDTH}px`,
       // Typing goes on after a click on a switch or a name.
-      onmousedown: (event: Event) => event.target !== filter && event.preventDefault(),
+      onmousedown: (event: Event) => event.target !== this.filter && event.preventDefault(),
     },
-    filter,
-    box,
+    this.filter,
+    this.box,
   )
-  const rows = new RowWindow<Layer>(box, {
+  private readonly rows = new RowWindow<Layer>(this.box, {
     height: ROW_H,
-    build: optionRow,
-    stateOf: (layer, index) => JSON.stringify([layer, layer.name === shown, index === active]),
+    build: (layer, index) => this.optionRow(layer, index),
+    stateOf: (layer, index) =>
+      JSON.stringify([layer, layer.name === this.shown, index === this.active]),
   })
 
-  function shownLayer(entities: readonly Entity[]): string | null {
-    if (!entities.length) return app.state.layer
+  constructor(app: AppHost) {
+    this.app = app
+    this.el = el('div', { class: 'layer-combo' }, this.head)
+  }
+
+  /** `selected` saves looking the objects up again. */
+  refresh(selected: readonly Entity[] = this.app.vp.selectedEntities()): void {
+    this.showHead(selected)
+    if (this.watching) this.build(this.rows.items[this.active]?.name ?? this.shown)
+  }
+
+  close(): void {
+    this.watching?.abort()
+    this.watching = null
+    this.list.remove()
+    this.head.ariaExpanded = 'false'
+  }
+
+  private open(): void {
+    if (this.watching) return
+    this.watching = new AbortController()
+    const { head, filter, box, list } = this
+    const { signal } = this.watching
+    filter.value = ''
+    const { left, bottom } = head.getBoundingClientRect()
+    list.style.left = `${Math.max(4, Math.min(left, innerWidth - LIST_WIDTH - 20))}px`
+    list.style.top = `${bottom + 2}px`
+    const height = Math.min(18 * ROW_H, innerHeight - bottom - 60)
+    box.style.maxHeight = `${Math.max(4 * ROW_H, height)}px`
+    head.ariaExpanded = 'true'
+    document.body.append(list)
+    this.build(this.shown)
+    box.scrollTop = this.active * ROW_H - box.clientHeight / 2
+    filter.focus()
+    const pressed = ({ target }: Event) => {
+      if (!list.contains(target as Node) && !head.contains(target as Node)) this.close()
+    }
+    addEventListener('pointerdown', pressed, { capture: true, signal })
+    addEventListener('blur', () => this.close(), { signal })
+  }
+
+  private shownLayer(entities: readonly Entity[]): string | null {
+    if (!entities.length) return this.app.state.layer
     const [{ layer }] = entities
     return entities.every((entity) => entity.layer === layer) ? layer : null
   }
 
-  let headState = ''
-  function showHead(selected: readonly Entity[]): void {
-    shown = shownLayer(selected)
-    const layer = shown === null ? undefined : app.fileDoc.layers.get(shown)
+  private showHead(selected: readonly Entity[]): void {
+    const { head } = this
+    const shown = this.shownLayer(selected)
+    this.shown = shown
+    const layer = shown === null ? undefined : this.app.fileDoc.layers.get(shown)
     const text = shown ?? '(varies)'
     // Asked after every change of the drawing, most of which change nothing here.
     const state = JSON.stringify([layer, text, selected.length > 0])
-    if (state === headState) return
-    headState = state
+    if (state === this.headState) return
+    this.headState = state
     head.replaceChildren(
       ...(layer ? FLAGS.map((flag) => flagIcon(flag, layer)) : []),
       el('span', {
@@ -101,106 +148,74 @@ export function initLayerCombo(app: AppHost): LayerCombo {
       : `Current layer: ${text}\nPick a layer to make it current`
   }
 
-  function optionRow(layer: Layer, index: number): HTMLElement {
+  private optionRow(layer: Layer, index: number): HTMLElement {
     const { name } = layer
-    const isCurrent = name === shown
+    const isActive = index === this.active
+    const isCurrent = name === this.shown
     return el(
       'div',
       {
-        class: ['row', index === active && 'active', isCurrent && 'is-current']
-          .filter(Boolean)
-          .join(' '),
+        class: ['row', isActive && 'active', isCurrent && 'is-current'].filter(Boolean).join(' '),
         role: 'option',
-        'aria-selected': String(index === active),
+        'aria-selected': String(isActive),
       },
-      FLAGS.map((flag) => flagButton(app, flag, layer)),
+      FLAGS.map((flag) => flagButton(this.app, flag, layer)),
       el('span', { class: 'swatch', style: `--swatch: ${layerCss(layer)}` }),
-      el('span', { class: 'name', text: name, title: name, onclick: () => pick(name) }),
+      el('span', { class: 'name', text: name, title: name, onclick: () => this.pick(name) }),
     )
   }
 
   /** Lists the layers that match the filter, with this one active when it is among them. */
-  function build(name: string | null): void {
-    const wanted = filter.value.trim()
-    const layers = sortedLayers(app.fileDoc)
+  private build(name: string | null): void {
+    const wanted = this.filter.value.trim()
+    const layers = sortedLayers(this.app.fileDoc)
     const listed = wanted ? layers.filter((layer) => layerMatches(layer, wanted)) : layers
-    active = Math.max(
+    this.active = Math.max(
       0,
       listed.findIndex((layer) => layer.name === name),
     )
-    rows.show(listed, `No layer matches "${wanted}".`)
+    this.show(listed)
   }
 
-  function open(): void {
-    if (watching) return
-    watching = new AbortController()
-    const { signal } = watching
-    filter.value = ''
-    const { left, bottom } = head.getBoundingClientRect()
-    list.style.left = `${Math.max(4, Math.min(left, innerWidth - LIST_WIDTH - 20))}px`
-    list.style.top = `${bottom + 2}px`
-    const height = Math.min(18 * ROW_H, innerHeight - bottom - 60)
-    box.style.maxHeight = `${Math.max(4 * ROW_H, height)}px`
-    head.ariaExpanded = 'true'
-    document.body.append(list)
-    build(shown)
-    box.scrollTop = active * ROW_H - box.clientHeight / 2
-    filter.focus()
-    const pressed = ({ target }: Event) => {
-      if (!list.contains(target as Node) && !head.contains(target as Node)) close()
-    }
-    addEventListener('pointerdown', pressed, { capture: true, signal })
-    addEventListener('blur', close, { signal })
+  private show(layers: readonly Layer[]): void {
+    this.rows.show(layers, `No layer matches "${this.filter.value.trim()}".`)
   }
 
-  function close(): void {
-    watching?.abort()
-    watching = null
-    list.remove()
-    head.ariaExpanded = 'false'
-  }
-
-  function pick(name: string): void {
-    close()
-    head.focus()
+  private pick(name: string): void {
+    const { app } = this
+    this.close()
+    this.head.focus()
     if (app.vp.selection.size) applyProps(app, { layer: name })
     else layerOps.makeCurrent(app, name)
   }
 
-  function move(by: number): void {
-    active = Math.min(Math.max(active + by, 0), Math.max(0, rows.items.length - 1))
-    rows.show(rows.items, `No layer matches "${filter.value.trim()}".`)
-    rows.reveal(active)
+  private move(by: number): void {
+    const { rows } = this
+    this.active = Math.min(Math.max(this.active + by, 0), Math.max(0, rows.items.length - 1))
+    this.show(rows.items)
+    rows.reveal(this.active)
   }
 
-  function filterKey(event: KeyboardEvent): void {
+  private filterKey(event: KeyboardEvent): void {
     event.stopPropagation()
     if (event.isComposing) return
+    const { rows } = this
     const keys: Record<string, () => void> = {
-      ArrowDown: () => move(1),
-      ArrowUp: () => move(-1),
-      PageDown: () => move(rows.page),
-      PageUp: () => move(-rows.page),
+      ArrowDown: () => this.move(1),
+      ArrowUp: () => this.move(-1),
+      PageDown: () => this.move(rows.page),
+      PageUp: () => this.move(-rows.page),
       Enter: () => {
-        const layer = rows.items[active]
-        if (layer) pick(layer.name)
+        const layer = rows.items[this.active]
+        if (layer) this.pick(layer.name)
       },
       Escape: () => {
-        close()
-        head.focus()
+        this.close()
+        this.head.focus()
       },
     }
     if (!Object.hasOwn(keys, event.key)) return
     event.preventDefault()
     keys[event.key]()
-  }
-
-  return {
-    el: el('div', { class: 'layer-combo' }, head),
-    refresh(selected = app.vp.selectedEntities()) {
-      showHead(selected)
-      if (watching) build(rows.items[active]?.name ?? shown)
-    },
-    close,
   }
 }
