@@ -41,7 +41,7 @@ import { initPanels, setLayerCols } from '../panels/panels.ts'
 import { SidePanel } from '../panels/sidePanel.ts'
 import { plotCommands } from '../plot/commands.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
-import { initSymbolPalette } from '../symbols/palette.ts'
+import { SymbolPalette } from '../symbols/palette.ts'
 import { initSymbolsPanel, type SymbolsPanel } from '../symbols/panel.ts'
 import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
@@ -127,7 +127,7 @@ export class App implements AppHost {
   readonly markupPanel = new MarkupPanel(this)
   readonly comparePanel = new ComparePanel(this)
   readonly layerCombo = new LayerCombo(this)
-  readonly symbolPalette = initSymbolPalette(this)
+  readonly symbolPalette = new SymbolPalette(this)
   readonly toolPanel = new ToolPanel(this)
   readonly sidePanel = new SidePanel(this)
   symbolsPanel!: SymbolsPanel

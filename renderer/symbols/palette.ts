@@ -20,22 +20,20 @@ const WIDTH = 340
 /** Cells whose edges differ by less lie in one row. */
 const SAME_ROW = 2
 
-export interface SymbolPalette {
-  readonly el: HTMLElement
-  close(refocus?: boolean): void
-}
-
-export function initSymbolPalette(app: AppHost): SymbolPalette {
-  let sources: readonly SourceEntry[] = [BUILTIN_SOURCE]
-  let source = BUILTIN_SOURCE
-  let items: readonly SymbolItem[] = []
+export class SymbolPalette {
+  private sources: readonly SourceEntry[] = [BUILTIN_SOURCE]
+  private source = BUILTIN_SOURCE
+  private items: readonly SymbolItem[] = []
   /** Count listings and openings, so that what comes too late changes nothing. */
-  let listings = 0
-  let openings = 0
-  let watching: AbortController | null = null
-  let thumbs: { grid: LazyThumbs; recent: LazyThumbs } | null = null
+  private listings = 0
+  private openings = 0
+  /** Ends what the open palette listens to; null while it is closed. */
+  private watching: AbortController | null = null
+  private thumbs: { grid: LazyThumbs; recent: LazyThumbs } | null = null
 
-  const head = el(
+  private readonly app: AppHost
+  /** What opens it, to be placed in the row. */
+  readonly el = el(
     'button',
     {
       id: 'sym-combo',
@@ -44,63 +42,78 @@ export function initSymbolPalette(app: AppHost): SymbolPalette {
       title: 'Insert a symbol',
       'aria-haspopup': 'dialog',
       'aria-expanded': 'false',
-      onclick: () => (watching ? close() : void open()),
+      onclick: () => (this.watching ? this.close() : void this.open()),
       onkeydown: (event: KeyboardEvent) => {
-        if (watching || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
+        if (this.watching || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
         event.preventDefault()
         event.stopPropagation()
-        void open()
+        void this.open()
       },
     },
     'Symbols ',
     el('span', { 'aria-hidden': 'true', text: '▾' }),
   )
-  const sourceList = el('select', {
+  private readonly sourceList = el('select', {
     'aria-label': 'Symbol source',
-    onchange: () =>
-      void showSource(sources.find(({ id }) => id === sourceList.value) ?? BUILTIN_SOURCE),
+    onchange: () => {
+      const chosen = this.sources.find(({ id }) => id === this.sourceList.value)
+      void this.showSource(chosen ?? BUILTIN_SOURCE)
+    },
   })
-  const search = el('input', {
+  private readonly search = el('input', {
     type: 'text',
     placeholder: 'Search symbols',
     'aria-label': 'Search symbols by name',
     spellcheck: 'false',
-    oninput: fillGrid,
+    oninput: () => this.fillGrid(),
   })
-  const recentRow = el('div', { class: 'row', role: 'group', 'aria-label': 'Recent symbols' })
-  const recent = el(
+  private readonly recentRow = el('div', {
+    class: 'row',
+    role: 'group',
+    'aria-label': 'Recent symbols',
+  })
+  private readonly recent = el(
     'div',
     { class: 'recent', hidden: true },
     el('span', { text: 'Recent' }),
-    recentRow,
+    this.recentRow,
   )
-  const grid = el('div', { class: 'symbol-grid', role: 'group', 'aria-label': 'Symbols' })
-  const status = el('p', { class: 'note', role: 'status' })
-  const palette = el(
+  private readonly grid = el('div', {
+    class: 'symbol-grid',
+    role: 'group',
+    'aria-label': 'Symbols',
+  })
+  private readonly status = el('p', { class: 'note', role: 'status' })
+  private readonly palette = el(
     'div',
     {
       id: 'sym-palette',
       class: 'pop-up',
       role: 'dialog',
       'aria-label': 'Insert a symbol',
-      onkeydown: keyDown,
+      onkeydown: (event: KeyboardEvent) => this.keyDown(event),
     },
-    el('div', { class: 'line' }, sourceList, search),
-    recent,
-    grid,
-    status,
+    el('div', { class: 'line' }, this.sourceList, this.search),
+    this.recent,
+    this.grid,
+    this.status,
   )
 
-  async function open(): Promise<void> {
-    const { src } = app.symbolsPanel
-    openings += 1
-    const opening = openings
-    thumbs ??= { grid: lazyThumbs(src, grid), recent: lazyThumbs(src, palette) }
+  constructor(app: AppHost) {
+    this.app = app
+  }
+
+  private async open(): Promise<void> {
+    const { el: head, palette, grid, search } = this
+    const { src } = this.app.symbolsPanel
+    this.openings += 1
+    const opening = this.openings
+    this.thumbs ??= { grid: lazyThumbs(src, grid), recent: lazyThumbs(src, palette) }
     search.value = ''
     // Until the list is there anew, what was typed finds what it held before.
-    if (items.length) fillGrid()
-    watching = new AbortController()
-    const { signal } = watching
+    if (this.items.length) this.fillGrid()
+    this.watching = new AbortController()
+    const { signal } = this.watching
     const { left, bottom } = head.getBoundingClientRect()
     palette.style.left = `${Math.max(4, Math.min(left, innerWidth - WIDTH - 4))}px`
     palette.style.top = `${bottom + 2}px`
@@ -109,65 +122,66 @@ export function initSymbolPalette(app: AppHost): SymbolPalette {
     document.body.append(palette)
     search.focus()
     const pressed = ({ target }: Event) => {
-      if (!palette.contains(target as Node) && !head.contains(target as Node)) close()
+      if (!palette.contains(target as Node) && !head.contains(target as Node)) this.close()
     }
     addEventListener('pointerdown', pressed, { capture: true, signal })
-    addEventListener('blur', () => close(), { signal })
+    addEventListener('blur', () => this.close(), { signal })
 
     const found = await src.listSources().catch(() => [BUILTIN_SOURCE])
-    if (opening !== openings) return
-    sources = found
-    const chosen = fillSources(sourceList, sources, source.id)
-    void showRecent(opening)
-    await showSource(chosen)
+    if (opening !== this.openings) return
+    this.sources = found
+    const chosen = fillSources(this.sourceList, found, this.source.id)
+    void this.showRecent(opening)
+    await this.showSource(chosen)
   }
 
-  function close(refocus = false): void {
-    if (!watching) return
-    watching.abort()
-    watching = null
-    listings += 1
-    openings += 1
-    palette.remove()
-    head.ariaExpanded = 'false'
-    if (refocus) head.focus()
+  close(refocus = false): void {
+    if (!this.watching) return
+    this.watching.abort()
+    this.watching = null
+    this.listings += 1
+    this.openings += 1
+    this.palette.remove()
+    this.el.ariaExpanded = 'false'
+    if (refocus) this.el.focus()
   }
 
-  async function showSource(wanted: SourceEntry): Promise<void> {
-    listings += 1
-    const listing = listings
-    source = wanted
-    sourceList.value = wanted.id
-    status.textContent = 'Loading…'
-    const found = await itemsOf(wanted, (error) => app.toast(`Symbols: ${error.message}`))
-    if (listing !== listings) return
-    items = found
-    fillGrid()
+  private async showSource(wanted: SourceEntry): Promise<void> {
+    this.listings += 1
+    const listing = this.listings
+    this.source = wanted
+    this.sourceList.value = wanted.id
+    this.status.textContent = 'Loading…'
+    const found = await this.itemsOf(wanted, (error) => this.app.toast(`Symbols: ${error.message}`))
+    if (listing !== this.listings) return
+    this.items = found
+    this.fillGrid()
   }
 
-  async function itemsOf(
+  private async itemsOf(
     from: SourceEntry,
     failed: (error: Error) => void = () => {},
   ): Promise<readonly SymbolItem[]> {
     try {
-      return (await app.symbolsPanel.src.listSymbols(from)).items
+      return (await this.app.symbolsPanel.src.listSymbols(from)).items
     } catch (error) {
       failed(error as Error)
       return []
     }
   }
 
-  function cellFor(from: SourceEntry, item: SymbolItem): HTMLElement {
+  private cellFor(from: SourceEntry, item: SymbolItem): HTMLElement {
     return symbolCell(from, item, () => {
-      close()
-      void pickSymbol(app, app.symbolsPanel.src, from, item)
+      this.close()
+      void pickSymbol(this.app, this.app.symbolsPanel.src, from, item)
     })
   }
 
-  function fillGrid(): void {
+  private fillGrid(): void {
+    const { items, source, grid, thumbs, search } = this
     thumbs?.grid.reset()
     const matching = filterSymbols(items, '', search.value)
-    const cells = matching.slice(0, SYMBOL_GRID_MAX).map((item) => cellFor(source, item))
+    const cells = matching.slice(0, SYMBOL_GRID_MAX).map((item) => this.cellFor(source, item))
     const nothing = items.length
       ? `No symbol matches "${search.value.trim()}".`
       : 'No symbols here.'
@@ -175,60 +189,60 @@ export function initSymbolPalette(app: AppHost): SymbolPalette {
     grid.scrollTop = 0
     for (const cell of cells) thumbs?.grid.observe(cell)
     const { length } = matching
-    status.textContent =
+    this.status.textContent =
       length > SYMBOL_GRID_MAX
         ? `First 500 of ${length} shown, refine the search`
         : counted(length, 'symbol')
   }
 
   /** The latest symbols, without those whose folder or file has gone. */
-  async function showRecent(opening: number): Promise<void> {
+  private async showRecent(opening: number): Promise<void> {
     const listed = new Map<string, Promise<readonly SymbolItem[]>>()
     const cells: HTMLElement[] = []
     for (const { sourceId, file } of await readSetting('symbols.recent')) {
-      const from = sources.find(({ id }) => id === sourceId)
+      const from = this.sources.find(({ id }) => id === sourceId)
       if (!from) continue
-      const found = listed.get(sourceId) ?? itemsOf(from)
+      const found = listed.get(sourceId) ?? this.itemsOf(from)
       listed.set(sourceId, found)
       const item = (await found).find(({ key }) => key === file)
-      if (item) cells.push(cellFor(from, item))
+      if (item) cells.push(this.cellFor(from, item))
     }
-    if (opening !== openings) return
-    thumbs?.recent.reset()
-    recentRow.replaceChildren(...cells)
-    recent.hidden = cells.length === 0
-    for (const cell of cells) thumbs?.recent.observe(cell)
+    if (opening !== this.openings) return
+    this.thumbs?.recent.reset()
+    this.recentRow.replaceChildren(...cells)
+    this.recent.hidden = cells.length === 0
+    for (const cell of cells) this.thumbs?.recent.observe(cell)
   }
 
-  const cells = () => [
-    ...palette.querySelectorAll<HTMLElement>('.recent:not([hidden]) button, .symbol-grid button'),
-  ]
+  private get cells(): HTMLElement[] {
+    const shown = '.recent:not([hidden]) button, .symbol-grid button'
+    return [...this.palette.querySelectorAll<HTMLElement>(shown)]
+  }
 
-  function keyDown(event: KeyboardEvent): void {
+  private keyDown(event: KeyboardEvent): void {
     event.stopPropagation()
     if (event.isComposing) return
     const target = event.target as HTMLElement
-    const act = target === search ? searchKey(event.key) : cellKey(event.key, target)
+    const act = target === this.search ? this.searchKey(event.key) : this.cellKey(event.key, target)
     if (!act) return
     event.preventDefault()
     act()
   }
 
-  function searchKey(key: string): (() => void) | null {
-    if (key === 'Escape') return () => close(true)
-    if (key === 'Enter') return () => grid.querySelector('button')?.click()
-    return key === 'ArrowDown' ? () => cells()[0]?.focus() : null
+  private searchKey(key: string): (() => void) | null {
+    if (key === 'Escape') return () => this.close(true)
+    if (key === 'Enter') return () => this.grid.querySelector('button')?.click()
+    return key === 'ArrowDown' ? () => this.cells[0]?.focus() : null
   }
 
-  function cellKey(key: string, target: HTMLElement): (() => void) | null {
-    if (key === 'Escape') return () => close(true)
+  private cellKey(key: string, target: HTMLElement): (() => void) | null {
+    if (key === 'Escape') return () => this.close(true)
     if (!target.matches('.symbol-cell')) return null
     if (key === 'Enter') return () => target.click()
     if (!key.startsWith('Arrow')) return null
-    return () => (nextCell(cells(), target, key) ?? (key === 'ArrowUp' ? search : null))?.focus()
+    const above = key === 'ArrowUp' ? this.search : null
+    return () => (nextCell(this.cells, target, key) ?? above)?.focus()
   }
-
-  return { el: head, close }
 }
 
 /** The cell that an arrow key leads to from this one; null where there is none. */
