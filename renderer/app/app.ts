@@ -42,7 +42,7 @@ import { SidePanel } from '../panels/sidePanel.ts'
 import { plotCommands } from '../plot/commands.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
 import { SymbolPalette } from '../symbols/palette.ts'
-import { initSymbolsPanel, type SymbolsPanel } from '../symbols/panel.ts'
+import { SymbolsPanel, symbolsPanelCommands } from '../symbols/panel.ts'
 import { clipboardCommands } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { initMeasureResults } from '../tools/measure/results.ts'
@@ -130,7 +130,7 @@ export class App implements AppHost {
   readonly symbolPalette = new SymbolPalette(this)
   readonly toolPanel = new ToolPanel(this)
   readonly sidePanel = new SidePanel(this)
-  symbolsPanel!: SymbolsPanel
+  readonly symbolsPanel = new SymbolsPanel(this)
 
   /** Brings the window to life. Whatever is added to it starts here, in its place. */
   start(): void {
@@ -148,10 +148,10 @@ export class App implements AppHost {
       ...compareCommands(this),
       ...helpCommands(this),
       ...plotCommands(this),
+      ...symbolsPanelCommands(this),
     )
     initStatusBar(this, element('status'))
     initPanels(this, this.layerCombo)
-    this.symbolsPanel = initSymbolsPanel(this)
     initDrafting(this)
     // Once every command is there.
     buildMenuBar(element('menubar'), appMenus(this))

@@ -1,6 +1,7 @@
 /** The Symbols panel: the symbols of one source at a time, to be picked and placed. */
 import { DOCK_LABELS, SYMBOL_DOCKS, type SymbolDock } from '../../src/core/settings/symbolsPanel.ts'
 import { type LibrarySymbol, symbolScale } from '../../src/core/symbols/symbol.ts'
+import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
 import { shownUnits } from '../app/units.ts'
@@ -10,122 +11,165 @@ import { fillSources, filterSymbols, lazyThumbs, SYMBOL_GRID_MAX, symbolCell } f
 import { menuButton } from './menuButton.ts'
 import { pickSymbol } from './pick.ts'
 import { SymbolPlaces } from './places.ts'
-import {
-  BUILTIN_SOURCE,
-  createSymbolSource,
-  type SourceEntry,
-  type SymbolItems,
-  type SymbolSource,
-} from './source.ts'
-
-/** What the rest of the window may ask of the panel. */
-export interface SymbolsPanel {
-  readonly src: SymbolSource
-  /** N of a sheet at 1:N. */
-  readonly drawingScale: number
-  readonly dock: SymbolDock
-  readonly floating: boolean
-  /** The scale at which a symbol comes into the drawing shown. */
-  scaleOf(symbol: LibrarySymbol): number
-  setDock(dock: SymbolDock, save?: boolean): void
-  show(): void
-  focus(): void
-}
+import { BUILTIN_SOURCE, createSymbolSource, type SourceEntry, type SymbolItems } from './source.ts'
 
 /** Values of the category list that are no folder: a path never begins with a slash. */
 const ALL = '/all'
 const TOP = '/top'
 
-export function initSymbolsPanel(app: AppHost): SymbolsPanel {
-  const src = createSymbolSource(api)
-  let sources: readonly SourceEntry[] = [BUILTIN_SOURCE]
-  let source = BUILTIN_SOURCE
-  let listed: SymbolItems = { items: [], truncated: false }
-  let listings = 0
-  const scales = { 'symbols.scale': 1, 'symbols.drawingScale': 1 }
-  const say = (error: unknown) => app.toast(`Symbols: ${(error as Error).message}`)
+/** The scales at which symbols are placed, by their settings. */
+type ScaleKey = 'symbols.scale' | 'symbols.drawingScale'
 
-  const sourceList = el('select', {
+export class SymbolsPanel {
+  readonly src = createSymbolSource(api)
+  private sources: readonly SourceEntry[] = [BUILTIN_SOURCE]
+  private source = BUILTIN_SOURCE
+  private listed: SymbolItems = { items: [], truncated: false }
+  /** Counts listings, so that what comes too late changes nothing. */
+  private listings = 0
+  private readonly scales: Record<ScaleKey, number> = {
+    'symbols.scale': 1,
+    'symbols.drawingScale': 1,
+  }
+
+  private readonly app: AppHost
+  private readonly places: SymbolPlaces
+  private readonly sourceList = el('select', {
     id: 'sym-source',
     'aria-label': 'Symbol source',
     onchange: () => {
-      const chosen = sources.find(({ id }) => id === sourceList.value)
-      if (chosen) void showSource(chosen)
+      const chosen = this.sources.find(({ id }) => id === this.sourceList.value)
+      if (chosen) void this.showSource(chosen)
     },
   })
-  const folders = menuButton({ title: 'Symbol folders: add or remove', width: 160 }, () => [
-    el('button', {
-      type: 'button',
-      role: 'menuitem',
-      text: 'Add folder…',
-      title: 'Add a folder of DXF/DWG symbols',
-      onclick: choosing(() => void addFolder()),
-    }),
-    el('button', {
-      type: 'button',
-      role: 'menuitem',
-      text: 'Remove folder',
-      title: 'Remove this folder from the list (the files stay)',
-      disabled: source.kind === 'builtin',
-      onclick: choosing(() => void removeFolder()),
-    }),
-  ])
-  const categories = el('select', { id: 'sym-cat', 'aria-label': 'Category', onchange: fillGrid })
-  const search = el('input', {
+  private readonly categories = el('select', {
+    id: 'sym-cat',
+    'aria-label': 'Category',
+    onchange: () => this.fillGrid(),
+  })
+  private readonly search = el('input', {
     id: 'sym-search',
     type: 'text',
     placeholder: 'Search symbols',
     'aria-label': 'Search symbols by name',
     spellcheck: 'false',
-    oninput: fillGrid,
+    oninput: () => this.fillGrid(),
     onkeydown: (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || !search.value) return
+      if (event.key !== 'Escape' || !this.search.value) return
       event.stopPropagation()
-      search.value = ''
-      fillGrid()
+      this.search.value = ''
+      this.fillGrid()
     },
   })
-  const grid = el('div', {
+  private readonly grid = el('div', {
     id: 'sym-grid',
     class: 'symbol-grid',
     role: 'group',
     'aria-label': 'Symbols',
   })
-  const status = el('p', { class: 'note', role: 'status' })
-  const count = el('button', {
-    id: 'sym-count',
-    type: 'button',
-    text: 'Count…',
-    title: 'Count the symbols in the selection or the current space (SYMCOUNT)',
-    onclick: () => app.commands.run('symcount'),
-  })
-  const header = el('header', null, el('h2', { text: 'Symbols' }))
-  const panel = document.getElementById('sym-panel') as HTMLElement
-  panel.append(
-    header,
-    el(
+  private readonly thumbs = lazyThumbs(this.src, this.grid)
+  private readonly status = el('p', { class: 'note', role: 'status' })
+
+  constructor(app: AppHost) {
+    this.app = app
+    const panel = document.getElementById('sym-panel') as HTMLElement
+    const header = el('header', null, el('h2', { text: 'Symbols' }))
+    panel.append(header, this.content())
+    this.places = new SymbolPlaces(app, panel, header, () => this.focus())
+    // At once, so that nothing below it moves when the folders are known.
+    void this.showSource(fillSources(this.sourceList, this.sources, this.source.id))
+    void this.src.listSources().then(
+      (found) => {
+        this.sources = found
+        fillSources(this.sourceList, found, this.source.id)
+      },
+      () => {},
+    )
+  }
+
+  /** N of a sheet at 1:N. */
+  get drawingScale(): number {
+    return this.scales['symbols.drawingScale']
+  }
+
+  get dock(): SymbolDock {
+    return this.places.dock
+  }
+
+  get floating(): boolean {
+    return this.dock === 'float'
+  }
+
+  /** The scale at which a symbol comes into the drawing shown. */
+  scaleOf(symbol: LibrarySymbol): number {
+    const { vp } = this.app
+    const scale = this.scales['symbols.scale']
+    // The sheet itself is at 1:1.
+    const drawingScale = vp.layout && !vp.mspace ? 1 : this.drawingScale
+    return symbolScale(symbol, shownUnits(this.app), { scale, drawingScale })
+  }
+
+  setDock(dock: SymbolDock, save?: boolean): void {
+    this.places.setDock(dock, save)
+  }
+
+  show(): void {
+    this.places.show()
+  }
+
+  focus(): void {
+    this.search.focus()
+  }
+
+  /** Shows it with its symbols in view, wherever it stands. */
+  reveal(): void {
+    if (this.dock !== 'side') {
+      this.show()
+      return
+    }
+    this.app.sidePanel.revealSection('symbols')
+    this.grid.scrollIntoView({ block: 'nearest' })
+    this.focus()
+  }
+
+  private content(): HTMLElement {
+    const folders = menuButton({ title: 'Symbol folders: add or remove', width: 160 }, () =>
+      this.folderMenu(),
+    )
+    const count = el('button', {
+      id: 'sym-count',
+      type: 'button',
+      text: 'Count…',
+      title: 'Count the symbols in the selection or the current space (SYMCOUNT)',
+      onclick: () => this.app.commands.run('symcount'),
+    })
+    return el(
       'div',
       { class: 'content' },
-      el('div', { class: 'line' }, sourceList, folders),
-      el('div', { class: 'line' }, categories, search),
-      grid,
+      el('div', { class: 'line' }, this.sourceList, folders),
+      el('div', { class: 'line' }, this.categories, this.search),
+      this.grid,
       el(
         'div',
         { class: 'line scales' },
-        scaleBox('symbols.scale', 'Symbol scale', 'Overall scale applied to every inserted symbol'),
-        scaleBox(
+        this.scaleBox(
+          'symbols.scale',
+          'Symbol scale',
+          'Overall scale applied to every inserted symbol',
+        ),
+        this.scaleBox(
           'symbols.drawingScale',
           'Drawing scale 1:',
           'Paper-size symbols (devices) are enlarged by N so they print at their size on a 1:N sheet',
         ),
         count,
       ),
-      status,
-    ),
-  )
-  const thumbs = lazyThumbs(src, grid)
+      this.status,
+    )
+  }
 
-  function scaleBox(key: keyof typeof scales, label: string, title: string): HTMLElement {
+  private scaleBox(key: ScaleKey, label: string, title: string): HTMLElement {
+    const { app, scales } = this
     const show = () => {
       box.value = String(scales[key])
     }
@@ -149,42 +193,71 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
     return el('label', { title }, label, box)
   }
 
-  async function loadSources(id: string): Promise<void> {
-    sources = await src.listSources().catch(() => [BUILTIN_SOURCE])
-    await showSource(fillSources(sourceList, sources, id))
+  // The sources
+
+  private folderMenu(): HTMLElement[] {
+    return [
+      el('button', {
+        type: 'button',
+        role: 'menuitem',
+        text: 'Add folder…',
+        title: 'Add a folder of DXF/DWG symbols',
+        onclick: choosing(() => void this.addFolder()),
+      }),
+      el('button', {
+        type: 'button',
+        role: 'menuitem',
+        text: 'Remove folder',
+        title: 'Remove this folder from the list (the files stay)',
+        disabled: this.source.kind === 'builtin',
+        onclick: choosing(() => void this.removeFolder()),
+      }),
+    ]
   }
 
-  async function showSource(wanted: SourceEntry): Promise<void> {
-    listings += 1
-    const listing = listings
-    source = wanted
-    status.textContent = 'Loading…'
-    const answer = await src.listSymbols(wanted).catch((error) => {
-      say(error)
-      return { items: [], truncated: false }
-    })
-    // The user may have chosen another one meanwhile.
-    if (listing !== listings) return
-    listed = answer
-    fillCategories()
-    fillGrid()
-  }
-
-  async function addFolder(): Promise<void> {
+  private async addFolder(): Promise<void> {
     try {
-      const added = await src.addFolder()
-      if (added) await loadSources(added.id)
+      const added = await this.src.addFolder()
+      if (added) await this.loadSources(added.id)
     } catch (error) {
-      say(error)
+      this.say(error)
     }
   }
 
-  async function removeFolder(): Promise<void> {
-    await src.removeFolder(source).catch(say)
-    await loadSources(BUILTIN_SOURCE.id)
+  private async removeFolder(): Promise<void> {
+    await this.src.removeFolder(this.source).catch((error) => this.say(error))
+    await this.loadSources(BUILTIN_SOURCE.id)
   }
 
-  function fillCategories(): void {
+  private async loadSources(id: string): Promise<void> {
+    this.sources = await this.src.listSources().catch(() => [BUILTIN_SOURCE])
+    await this.showSource(fillSources(this.sourceList, this.sources, id))
+  }
+
+  private async showSource(wanted: SourceEntry): Promise<void> {
+    this.listings += 1
+    const listing = this.listings
+    this.source = wanted
+    this.status.textContent = 'Loading…'
+    const answer = await this.src.listSymbols(wanted).catch((error) => {
+      this.say(error)
+      return { items: [], truncated: false }
+    })
+    // The user may have chosen another one meanwhile.
+    if (listing !== this.listings) return
+    this.listed = answer
+    this.fillCategories()
+    this.fillGrid()
+  }
+
+  private say(error: unknown): void {
+    this.app.toast(`Symbols: ${(error as Error).message}`)
+  }
+
+  // The symbols of the one shown
+
+  private fillCategories(): void {
+    const { categories, listed } = this
     const before = categories.value
     const names = [...new Set(listed.items.map(({ category }) => category))]
     names.sort((a, b) => a.localeCompare(b))
@@ -199,21 +272,21 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
     categories.value = options.some(([value]) => value === before) ? before : ALL
   }
 
-  function fillGrid(): void {
+  private fillGrid(): void {
+    const { app, src, source, grid, thumbs } = this
     thumbs.reset()
-    const { items, truncated } = listed
-    const { value } = categories
+    const { items, truncated } = this.listed
+    const { value } = this.categories
     const offered = value === TOP ? items.filter(({ category }) => !category) : items
     const isFolder = value !== ALL && value !== TOP
-    const matching = filterSymbols(offered, isFolder ? value : '', search.value)
-    const from = source
+    const matching = filterSymbols(offered, isFolder ? value : '', this.search.value)
     const cells = matching
       .slice(0, SYMBOL_GRID_MAX)
-      .map((item) => symbolCell(from, item, () => void pickSymbol(app, src, from, item)))
+      .map((item) => symbolCell(source, item, () => void pickSymbol(app, src, source, item)))
     grid.replaceChildren(...cells)
     grid.scrollTop = 0
     for (const cell of cells) thumbs.observe(cell)
-    status.textContent = [
+    this.status.textContent = [
       countText(matching.length, items.length),
       matching.length > SYMBOL_GRID_MAX && 'first 500 shown, refine the search',
       truncated && 'folder listing truncated (too many files)',
@@ -221,63 +294,18 @@ export function initSymbolsPanel(app: AppHost): SymbolsPanel {
       .filter(Boolean)
       .join(' — ')
   }
+}
 
-  const focus = () => search.focus()
-  const places = new SymbolPlaces(app, panel, header, focus)
-  // At once, so that nothing below it moves when the folders are known.
-  void showSource(fillSources(sourceList, sources, source.id))
-  void src.listSources().then(
-    (found) => {
-      sources = found
-      fillSources(sourceList, sources, source.id)
-    },
-    () => {},
-  )
-
-  const handle: SymbolsPanel = {
-    src,
-    get drawingScale() {
-      return scales['symbols.drawingScale']
-    },
-    get dock() {
-      return places.dock
-    },
-    get floating() {
-      return places.dock === 'float'
-    },
-    scaleOf(symbol) {
-      const { vp } = app
-      const scale = scales['symbols.scale']
-      // The sheet itself is at 1:1.
-      const drawingScale = vp.layout && !vp.mspace ? 1 : scales['symbols.drawingScale']
-      return symbolScale(symbol, shownUnits(app), { scale, drawingScale })
-    },
-    setDock: (dock, save) => places.setDock(dock, save),
-    show: () => places.show(),
-    focus,
-  }
-  app.commands.add(
-    {
-      id: 'symbols',
-      names: ['symbols'],
-      run: () => {
-        if (places.dock !== 'side') {
-          places.show()
-          return
-        }
-        app.sidePanel.revealSection('symbols')
-        grid.scrollIntoView({ block: 'nearest' })
-        focus()
-      },
-    },
+export function symbolsPanelCommands({ symbolsPanel }: AppHost): readonly Command[] {
+  return [
+    { id: 'symbols', names: ['symbols'], run: () => symbolsPanel.reveal() },
     ...SYMBOL_DOCKS.map((dock) => ({
       id: `symbols-${dock}`,
       label: `Symbols panel: ${DOCK_LABELS[dock]}`,
-      run: () => places.setDock(dock),
-      isOn: () => places.dock === dock,
+      run: () => symbolsPanel.setDock(dock),
+      isOn: () => symbolsPanel.dock === dock,
     })),
-  )
-  return handle
+  ]
 }
 
 function countText(matching: number, all: number): string {
