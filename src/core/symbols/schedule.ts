@@ -16,6 +16,29 @@ const TITLE = 'SYMBOL SCHEDULE'
 const MILLIMETRES = 4
 /** On paper, in millimetres. */
 const TEXT_HEIGHT = 2.5
+/** In text heights. */
+const ROW_HEIGHT = 2.4
+
+/** What a line of the schedule tells: of a symbol, or in the last one of them all. */
+type Line = Pick<CountRow, 'name' | 'count'>
+
+interface Column {
+  title: string
+  /** The least width, in text heights. */
+  least: number
+  /** Null where no text stands. */
+  value(line: Line): string | number | null
+}
+
+const COLUMNS: readonly Column[] = [
+  { title: 'Symbol', least: 1.6 * ROW_HEIGHT, value: () => null },
+  { title: 'Description', least: 12, value: ({ name }) => name },
+  { title: 'Qty', least: 5, value: ({ count }) => count },
+]
+/** The column of the pictures. */
+const PICTURES = 0
+/** The column that grows when the title is longer than the table. */
+const GROWING = 1
 
 /** The usual text height of a schedule, in drawing units. */
 export function scheduleTextHeight(units: number, drawingScale: number): number {
@@ -32,29 +55,27 @@ function scheduleEntities(
   layer = SCHEDULE_LAYER,
 ): Entity[] {
   const options = { layer }
-  const rowHeight = 2.4 * th
+  const rowHeight = ROW_HEIGHT * th
   const pad = 0.5 * th
   const titleHeight = Math.min(1.2 * th, 0.6 * rowHeight)
   const widthOf = (text: string | number, height = th) =>
     textFrame(makeText(at, height, String(text)), doc).w + 2 * pad
 
-  const symbolWidth = Math.max(1.6 * rowHeight, widthOf('Symbol'))
-  const countWidth = widest(
-    5 * th,
-    ['Qty', total, ...rows.map(({ count }) => count)].map((text) => widthOf(text)),
-  )
-  const nameWidth = Math.max(
-    widest(
-      12 * th,
-      ['Description', ...rows.map(({ name }) => name)].map((text) => widthOf(text)),
-    ),
-    widthOf(TITLE, titleHeight) - symbolWidth - countWidth,
-  )
-  const x0 = at.x
-  const x1 = x0 + symbolWidth
-  const x2 = x1 + nameWidth
-  const x3 = x2 + countWidth
-  const count = rows.length + 3
+  const lines: readonly Line[] = [...rows, { name: 'Total', count: total }]
+  const widths = COLUMNS.map(({ title, least, value }) => {
+    const texts = [title, ...lines.map(value)].filter((text) => text !== null)
+    return widest(
+      least * th,
+      texts.map((text) => widthOf(text)),
+    )
+  })
+  const tableWidth = widths.reduce((sum, width) => sum + width)
+  widths[GROWING] += Math.max(0, widthOf(TITLE, titleHeight) - tableWidth)
+  /** The left edge of each column, and the right one of the last. */
+  const edges = [at.x]
+  for (const width of widths) edges.push(edges[edges.length - 1] + width)
+  const [left, right] = [at.x, edges[edges.length - 1]]
+  const rowCount = lines.length + 2
   const top = (row: number) => at.y - row * rowHeight
 
   const line = (xa: number, ya: number, xb: number, yb: number) =>
@@ -67,27 +88,27 @@ function scheduleEntities(
       options,
     )
   const box = {
-    x: x0 + symbolWidth / 2,
-    width: Math.min(0.8 * rowHeight, 0.8 * symbolWidth),
+    x: edges[PICTURES] + widths[PICTURES] / 2,
+    width: Math.min(0.8 * rowHeight, 0.8 * widths[PICTURES]),
     height: 0.8 * rowHeight,
   }
   const picture = pictures(doc)
   return [
-    ...Array.from({ length: count + 1 }, (_, row) => line(x0, top(row), x3, top(row))),
-    ...[x0, x3].map((x) => line(x, top(0), x, top(count))),
-    ...[x1, x2].map((x) => line(x, top(1), x, top(count))),
-    text(TITLE, x0, 0, titleHeight),
-    text('Symbol', x0, 1),
-    text('Description', x1, 1),
-    text('Qty', x2, 1),
-    ...rows.flatMap((symbol, i) => {
+    ...Array.from({ length: rowCount + 1 }, (_, row) => line(left, top(row), right, top(row))),
+    ...[left, right].map((x) => line(x, top(0), x, top(rowCount))),
+    ...edges.slice(1, -1).map((x) => line(x, top(1), x, top(rowCount))),
+    text(TITLE, left, 0, titleHeight),
+    ...COLUMNS.map(({ title }, column) => text(title, edges[column], 1)),
+    ...lines.flatMap((told, i) => {
       const row = i + 2
-      const insert = picture(symbol, { ...box, y: (top(row) + top(row + 1)) / 2 }, layer)
-      const texts = [text(symbol.name, x1, row), text(symbol.count, x2, row)]
+      const texts = COLUMNS.flatMap(({ value }, column) => {
+        const content = value(told)
+        return content === null ? [] : [text(content, edges[column], row)]
+      })
+      const middle = (top(row) + top(row + 1)) / 2
+      const insert = i < rows.length ? picture(rows[i], { ...box, y: middle }, layer) : null
       return insert ? [...texts, insert] : texts
     }),
-    text('Total', x1, count - 1),
-    text(total, x2, count - 1),
   ]
 }
 
