@@ -132,11 +132,12 @@ export class MemoryDisk implements Disk {
 
   private look(path: string) {
     this.step()
-    const { content } = this.find(path)
+    const isFolder = [...this.names.keys()].some((name) => dirname(name) === path)
+    const content = isFolder ? '' : this.find(path).content
     return {
-      isFile: () => true,
+      isFile: () => !isFolder,
       isSymbolicLink: () => false,
-      mode: 0o100644,
+      mode: isFolder ? 0o40755 : 0o100644,
       uid: 0,
       gid: 0,
       mtimeMs: this.made,

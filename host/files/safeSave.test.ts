@@ -1,7 +1,7 @@
 import { promises as files } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Disk, saveDrawingFile } from './safeSave.ts'
 
 const text = (content: string) => new TextEncoder().encode(content)
@@ -280,4 +280,51 @@ test('windows that save one file at the same time lose none of their versions', 
   const versions = ['one', 'three', 'eleven', 'seventeen']
   await Promise.all(versions.map((version) => saveDrawingFile(at('plan.dxf'), text(version))))
   expect([...(await contents()).values()].sort()).toEqual([...versions, 'first'].sort())
+})
+
+test.each([
+  { lock: 'of a process that ended here', content: `${2 ** 30} ${hostname()}`, stays: false },
+  { lock: 'of somebody who alone may remove it', content: `${2 ** 30} ${hostname()}`, stays: true },
+  { lock: 'of another computer that went away', content: '1 elsewhere', stays: false },
+])('a lock $lock holds no save up for good', async ({ content, stays }) => {
+  const lock = at('.plan.dxf.lock')
+  await files.writeFile(lock, content)
+  const disk = troubled({
+    unlink: async (path) => {
+      if (stays && path === lock) throw fail('EPERM')
+      await files.unlink(path)
+    },
+  })
+  await saveDrawingFile(at('plan.dxf'), text('one'), disk)
+  expect(await files.readdir(folder)).toEqual([...(stays ? ['.plan.dxf.lock'] : []), 'plan.dxf'])
+  if (!content.includes('elsewhere')) expect(disk.waited.length).toBeLessThan(2)
+})
+
+test("saving over somebody else's drawing, where only they may remove its names, leaves none behind", async () => {
+  await files.writeFile(at('plan.dxf'), 'theirs')
+  const user = vi.spyOn(process, 'getuid').mockReturnValue(1002)
+  onTestFinished(() => user.mockRestore())
+  await files.chmod(folder, 0o1777)
+  const theirs = new Set([at('plan.dxf')])
+  const disk = troubled({
+    link: async (from, to) => {
+      if (theirs.has(String(from))) theirs.add(String(to))
+      await files.link(from, to)
+    },
+    rename: async (from, to) => {
+      if (theirs.has(String(to))) throw fail('EPERM')
+      await files.rename(from, to)
+    },
+    unlink: async (path) => {
+      if (theirs.has(String(path))) throw fail('EPERM')
+      await files.unlink(path)
+    },
+  })
+  await saveDrawingFile(at('plan.dxf'), text('mine'), disk)
+  expect(await contents()).toEqual(
+    new Map([
+      ['plan.dxf', 'mine'],
+      ['plan.dxf.bak', 'theirs'],
+    ]),
+  )
 })

@@ -8,6 +8,7 @@
 import { randomBytes } from 'node:crypto'
 import { constants, promises as realFiles, type Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
+import { hostname } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
@@ -19,6 +20,8 @@ const STALE_TEMP_MS = 600_000
 /** Whoever replaces a file holds its lock for a moment. One that stays this long was left by a crash. */
 const LOCK_MS = 30_000
 const LOCK_WAIT_MS = 50
+/** The mode of a folder, such as /tmp, where everybody removes only their own files. */
+const STICKY = 0o1000
 /** How often a file is copied anew because somebody goes on writing it. */
 const MOST_COPIES = 5
 
@@ -347,28 +350,53 @@ async function replaceFile(
 
 /**
  * Keeps other windows, of other hosts and computers too, from replacing the file at the same time: each
- * then sees what the one before it wrote.
+ * then sees what the one before it wrote. A lock that can't be had is no reason to refuse a save.
  */
 async function lock(target: string, disk: Disk): Promise<() => Promise<void>> {
   const { files, sleep } = disk
   const path = join(dirname(target), `.${tempStem(target)}.lock`)
+  const none = async () => {}
   let holder: number | undefined
   let waited = 0
   for (;;) {
     try {
-      await (await files.open(path, 'wx')).close()
+      const handle = await files.open(path, 'wx')
+      await handle.write(Buffer.from(LOCK_HOLDER)).catch(() => {})
+      await handle.close()
       return () => removeTemp(path, disk)
     } catch (error) {
       const isHeld = codeOf(error) === 'EEXIST' || isBusy(error)
-      if (!isHeld || waited > 2 * LOCK_MS) throw saveError(error, target)
+      if (!isHeld || waited > 2 * LOCK_MS) return none
     }
     const since = (await files.lstat(path).catch(() => null))?.mtimeMs
     if (since !== holder) waited = 0
     holder = since
-    const isLeft = waited >= LOCK_MS || Date.now() - (since ?? Infinity) > STALE_TEMP_MS
-    if (isLeft) await files.unlink(path).catch(() => {})
+    const isLeft =
+      waited >= LOCK_MS ||
+      Date.now() - (since ?? Infinity) > STALE_TEMP_MS ||
+      (await isOfEndedProcess(path, files))
+    if (isLeft) {
+      const refusal = await files.unlink(path).then(() => '', codeOf)
+      // Where everybody removes only their own files, somebody else's would stay for good.
+      if (refusal && refusal !== 'ENOENT') return none
+    }
     await sleep(LOCK_WAIT_MS)
     waited += LOCK_WAIT_MS
+  }
+}
+
+const LOCK_HOLDER = `${process.pid} ${hostname()}`
+
+/** Only processes of this computer can be asked for. */
+async function isOfEndedProcess(path: string, files: Files): Promise<boolean> {
+  const text = await files.readFile(path, 'utf8').catch(() => '')
+  const [, pid, computer] = /^(\d+) (.*)$/.exec(text) ?? []
+  if (computer !== hostname()) return false
+  try {
+    process.kill(Number(pid), 0)
+    return false
+  } catch (error) {
+    return codeOf(error) === 'ESRCH'
   }
 }
 
@@ -379,8 +407,10 @@ async function lock(target: string, disk: Disk): Promise<() => Promise<void>> {
 async function holdOn(target: string, known: string | null, files: Files): Promise<string | null> {
   const held = tempPathOf(target, 'prev')
   try {
-    await files.link(target, held)
-    return held
+    if (await mayRemove(target, files)) {
+      await files.link(target, held)
+      return held
+    }
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null
   }
@@ -391,6 +421,14 @@ async function holdOn(target: string, known: string | null, files: Files): Promi
     await files.copyFile(target, held)
     last = found.version
   }
+}
+
+/** False in a folder where everybody removes only their own files: a second name of this one would stay. */
+async function mayRemove(target: string, files: Files): Promise<boolean> {
+  const user = process.getuid?.() ?? 0
+  const folder = await files.stat(dirname(target))
+  if (!user || !(folder.mode & STICKY) || folder.uid === user) return true
+  return (await files.stat(target)).uid === user
 }
 
 /** What another program wrote gets a name that no later save uses again. */
