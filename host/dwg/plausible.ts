@@ -168,6 +168,8 @@ export function damageOf(bytes: Uint8Array): string | null {
   if (!dwg.length) return 'is empty'
   if (dwg.length < SMALLEST_DWG) return 'was cut off'
   if (!/^(AC|MC0)/.test(release)) return 'holds no DWG drawing; it may be damaged'
+  if (/^AC10(18|24|27|32)$/.test(release))
+    return pageMapAt(dwg) >= dwg.length ? 'was cut off' : null
   // R13 to 2000 list where their sections lie.
   if (!/^AC101[2-5]$/.test(release)) return null
   const count = dwg.readUInt32LE(SECTIONS_AT)
@@ -176,4 +178,22 @@ export function damageOf(bytes: Uint8Array): string | null {
     if (dwg.readUInt32LE(at + 1) + dwg.readUInt32LE(at + 5) > dwg.length) return 'was cut off'
   }
   return null
+}
+
+const MASKED_HEADER_AT = 0x80
+const MASKED_HEADER_LENGTH = 0x6c
+const PAGE_MAP_AT = 0x54
+const PAGES_AT = 0x100
+
+/** Release 2004 and those from 2010 on say in a masked header where their list of pages lies: near the end. */
+function pageMapAt(dwg: Buffer): number {
+  const header = Buffer.alloc(MASKED_HEADER_LENGTH)
+  dwg.copy(header, 0, MASKED_HEADER_AT)
+  let mask = 1
+  for (let i = 0; i < header.length; i++) {
+    mask = (Math.imul(mask, 0x343fd) + 0x269ec3) | 0
+    header[i] ^= (mask >> 16) & 0xff
+  }
+  if (!header.toString('latin1').startsWith('AcFssFcAJMB')) return 0
+  return Number(header.readBigUInt64LE(PAGE_MAP_AT)) + PAGES_AT
 }

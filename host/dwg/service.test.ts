@@ -177,8 +177,25 @@ test.each([
   expect(implausibleConversion({ dwgBytes, dxfBytes, errorCount })).toBe(reason)
 })
 
+/** A DWG of release 2018 with its list of pages at byte 456. */
+function pagedDwg(length: number): string {
+  const header = Buffer.alloc(0x6c)
+  header.write('AcFssFcAJMB')
+  header.writeUInt32LE(200, 0x54)
+  let mask = 1
+  const masked = header.map((byte) => {
+    mask = (Math.imul(mask, 0x343fd) + 0x269ec3) | 0
+    return byte ^ ((mask >> 16) & 0xff)
+  })
+  return Buffer.concat([Buffer.from('AC1032'.padEnd(0x80)), masked, Buffer.alloc(999)])
+    .subarray(0, length)
+    .toString('latin1')
+}
+
 test.each([
   ['', 'This DWG file is empty.'],
+  [pagedDwg(456), 'This DWG file was cut off.'],
+  [pagedDwg(457), 'The built-in converter could not read this DWG (AutoCAD 2018'],
   ['AC1015', 'This DWG file was cut off.'],
   [
     `AC1015${'\0'.repeat(15)}\x01\0\0\0\0\0\x01\0\0${'\0'.repeat(200)}`,
