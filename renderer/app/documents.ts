@@ -183,12 +183,13 @@ export class Documents {
       beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
     })
     const { missingXrefs, heldXrefs, excessXrefs, missingImages, heldImages } = unloaded
-    const { cutXrefs, deepXrefs } = unloaded
+    const { cutXrefs, unreadableXrefs, deepXrefs } = unloaded
     return refNotes({
       xrefs: missingXrefs,
       heldXrefs,
       excessXrefs,
       cutXrefs,
+      unreadableXrefs,
       deepXrefs,
       images: missingImages,
       heldImages,

@@ -6,7 +6,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
-import { loadOneXref, refusalTracker } from '../../src/core/xref/loading.ts'
+import { loadOneXref, refusalTracker, wholeNow } from '../../src/core/xref/loading.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
 import {
   listXrefs,
@@ -54,7 +54,7 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
   }
   const load = async (keepsWhole: boolean) => {
     const status = await loadOneXref(doc, name, read, files.parse, {
-      keepsWhole,
+      showsWhole: keepsWhole ? wholeNow(doc, name) : undefined,
       chain: path ? [path] : [],
       depth: LEVELS,
       host: path,
@@ -74,7 +74,7 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
     status = await load(status !== 'loaded')
   }
   if (status === 'kept') {
-    return `${name}: the file is incomplete, as while it is being written. What was loaded before stays.`
+    return `${name}: the file is incomplete or can't be read, as while it is being written. What was loaded before stays.`
   }
   const row = listXrefs(doc).find((listed) => listed.name === name)
   if (status === 'loaded') return `${name}: ${row && isInPart(row) ? 'loaded in part' : 'loaded'}`

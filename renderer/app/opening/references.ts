@@ -29,6 +29,8 @@ export interface UnloadedReferences {
   excessXrefs: string[]
   /** Of these there was only the beginning. */
   cutXrefs: string[]
+  /** Found, but no drawings; among them such as somebody is just writing. */
+  unreadableXrefs: string[]
   /** Left out because too many drawings lie between. */
   deepXrefs: string[]
   missingImages: string[]
@@ -99,6 +101,7 @@ export async function loadDrawingRefs(
     heldXrefs: held,
     excessXrefs: [...files.excess],
     cutXrefs: lackingPaths(doc, 'cut'),
+    unreadableXrefs: unreadablePaths(doc).filter((path) => !files.excess.has(path)),
     deepXrefs: lackingPaths(doc, 'deep'),
     missingImages: images.filter((path) => !isHeld(path)),
     heldImages: images.filter(isHeld),
@@ -109,6 +112,11 @@ export async function loadDrawingRefs(
 function lackingPaths(doc: Document, reason: LackingReference['status']): string[] {
   const lacking = ownXrefs(doc).flatMap(({ xref }) => xref.lacking ?? [])
   return [...new Set(lacking.flatMap(({ path, status }) => (status === reason ? [path] : [])))]
+}
+
+function unreadablePaths(doc: Document): string[] {
+  const own = ownXrefs(doc).filter(({ xref }) => xref.status === 'unreadable')
+  return [...new Set([...own.map(({ xref }) => xref.path), ...lackingPaths(doc, 'unreadable')])]
 }
 
 /** Asks whether these files may be read, and tells the host the answer before giving it. */
@@ -149,6 +157,7 @@ interface NotedReferences {
   heldXrefs: readonly string[]
   excessXrefs: readonly string[]
   cutXrefs?: readonly string[]
+  unreadableXrefs?: readonly string[]
   deepXrefs?: readonly string[]
   images: readonly string[]
   heldImages: readonly string[]
@@ -160,6 +169,7 @@ export function refNotes({
   heldXrefs,
   excessXrefs,
   cutXrefs = [],
+  unreadableXrefs = [],
   deepXrefs = [],
   images,
   heldImages,
@@ -183,6 +193,10 @@ export function refNotes({
     cutXrefs,
     (count) =>
       `${counted(count, 'external reference')} shown only in part (the file is incomplete; Reload shows the rest once it is whole)`,
+  )
+  add(
+    unreadableXrefs,
+    (count) => `${counted(count, 'external reference')} could not be read as a drawing`,
   )
   add(
     deepXrefs,

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeLine } from '../model/entities.ts'
 import type { Document } from '../model/types.ts'
-import { loadXrefs, xrefReads } from './loading.ts'
-import { joinRel, relativePath, samePath } from './paths.ts'
+import { loadOneXref, loadXrefs, wholeNow, xrefReads } from './loading.ts'
+import { joinRel, lastName, relativePath, samePath } from './paths.ts'
 
 function referringTo(...paths: string[]): Document {
   const doc = newDocument()
@@ -41,6 +41,43 @@ test('references are followed three files deep, each from its own folder and nev
   expect(held('b/b.dxf|../c.dxf|d.dxf')).toBe(1)
   expect(held('b/b.dxf|../a.dxf')).toBe(0)
   expect(log.unloaded(() => false).missing).toEqual(['gone.dxf'])
+})
+
+test('what was shown whole outlasts files that are cut short or unreadable, at any depth', async () => {
+  const files: Record<string, Document | null> = {}
+  const read = async (path: string) => ({ path, bytes: new Uint8Array(), file: lastName(path) })
+  const parse = async (_: Uint8Array, { file }: { file: string }) => {
+    const found = files[file]
+    if (!found) throw new Error('no drawing')
+    return structuredClone(found)
+  }
+  const doc = referringTo('b.dxf')
+  const reload = () =>
+    loadOneXref(doc, 'b.dxf', read, parse, { depth: 3, showsWhole: wholeNow(doc, 'b.dxf') })
+  const cut = referringTo()
+  cut.header.incomplete = { section: null, objects: 1 }
+
+  Object.assign(files, { 'b.dxf': referringTo('c.dxf'), 'c.dxf': cut })
+  expect(await reload()).toBe('loaded')
+  // What was there only in part may be exchanged for another part.
+  expect(await reload()).toBe('loaded')
+  files['c.dxf'] = referringTo()
+  expect(await reload()).toBe('loaded')
+  for (const [file, broken] of [
+    ['c.dxf', cut],
+    ['c.dxf', null],
+    ['b.dxf', cut],
+    ['b.dxf', null],
+  ] as const) {
+    const whole = files[file]
+    files[file] = broken
+    expect(await reload()).toBe('kept')
+    files[file] = whole
+  }
+  expect(doc.blocks.get('b.dxf|c.dxf')?.entities).toHaveLength(1)
+  // One that is new has shown nothing yet.
+  files['b.dxf'] = referringTo('c.dxf', 'new.dxf')
+  expect(await reload()).toBe('loaded')
 })
 
 test('a picture is looked for beside the drawing that holds it, however deep', async () => {

@@ -21,8 +21,8 @@ export interface Refusal {
 }
 
 /**
- * What came of loading a reference; `kept` when a file was cut short, as while somebody writes it, and what the
- * reference showed before stays.
+ * What came of loading a reference; `kept` when a file is cut short or can't be read, as while somebody writes it,
+ * and what the reference showed before stays.
  */
 export type LoadStatus = Exclude<ExternalReference['status'], 'pending' | 'unloaded'> | 'kept'
 
@@ -38,11 +38,17 @@ export interface XrefOptions {
   base?: string
   /** The drawing that was opened, for which the host looks for files. */
   host?: string | null
-  /** A reference that was whole isn't exchanged for a part of it. */
-  keepsWhole?: boolean
+  /** Whether a block of `doc` shows the whole file at this path: it isn't exchanged for a part of it. */
+  showsWhole?: (name: string, path: string) => boolean
 }
 
-const isCut = ({ status }: LackingReference): boolean => status === 'cut'
+/** The same for what the reference shows now, with all that it refers to. */
+export function wholeNow(doc: Document, reference: string): XrefOptions['showsWhole'] {
+  const lacking = doc.blocks.get(reference)?.xref?.lacking ?? []
+  return (name, path) =>
+    !!doc.blocks.get(name)?.entities.length &&
+    !lacking.some((lacks) => lacks.status === 'cut' && lacks.path === path)
+}
 
 /** Loads the drawing's own references, one after another. */
 export async function loadXrefs<Found extends FoundFile>(
@@ -63,33 +69,37 @@ export async function loadOneXref<Found extends FoundFile>(
   name: string,
   read: ReadFile<Found>,
   parse: ParseDrawing<Found>,
-  { chain = [], depth = 2, base = '', host = null, keepsWhole = false }: XrefOptions = {},
+  { chain = [], depth = 2, base = '', host = null, showsWhole }: XrefOptions = {},
 ): Promise<LoadStatus> {
   const failed = (status: Exclude<LoadStatus, 'kept'>): LoadStatus => {
     unloadXref(doc, name, status)
     return status
   }
+  const written = doc.blocks.get(name)?.xref?.path ?? ''
   let file: Found | null
   let source: Document
   try {
-    file = await read(joinRel(base, doc.blocks.get(name)?.xref?.path ?? ''))
+    file = await read(joinRel(base, written))
     if (!file) return failed('notfound')
     const { path } = file
     if (chain.some((above) => samePath(above, path))) return failed('circular')
     source = await parse(file.bytes, file)
   } catch {
-    return failed('unreadable')
+    return showsWhole?.(name, written) ? 'kept' : failed('unreadable')
   }
+  if (source.header.incomplete && showsWhole?.(name, written)) return 'kept'
   const folder = folderOf(relativePath(host, file.path))
   findPicturesFrom(folder, source)
   let lacking: LackingReference[]
   if (depth > 1) {
-    await loadXrefs(source, read, parse, {
+    const statuses = await loadXrefs(source, read, parse, {
       chain: [...chain, file.path],
       depth: depth - 1,
       base: folder,
       host,
+      showsWhole: showsWhole && ((inner, path) => showsWhole(`${name}|${inner}`, path)),
     })
+    if ([...statuses.values()].includes('kept')) return 'kept'
     lacking = lackingIn(source)
     for (const block of source.blocks.values()) delete block.xref
   } else {
@@ -97,8 +107,6 @@ export async function loadOneXref<Found extends FoundFile>(
   }
   const shown = doc.blocks.get(name)?.xref
   if (shown) lacking.unshift(...cutShort(source, shown))
-  const wasWhole = shown?.status === 'loaded' && !shown.lacking?.some(isCut)
-  if (keepsWhole && wasWhole && lacking.some(isCut)) return 'kept'
   const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path))
   xref.version = file.version
   noteLacking(xref, lacking)
