@@ -35,9 +35,8 @@ import { viewCommands } from '../layouts/namedViews.ts'
 import { initVpScale, zoomPaperScale } from '../layouts/vpScale.ts'
 import { markupCommands } from '../markups/commands.ts'
 import { MarkupPanel } from '../markups/panel.ts'
-import { DEFAULT_AUTHOR } from '../markups/reviewer.ts'
 import { LayerCombo } from '../panels/layerCombo.ts'
-import { initPanels, setLayerCols } from '../panels/panels.ts'
+import { initPanels } from '../panels/panels.ts'
 import { SidePanel } from '../panels/sidePanel.ts'
 import { plotCommands } from '../plot/commands.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
@@ -95,12 +94,6 @@ export class App implements AppHost {
   readonly viewHistory = new ViewHistory()
   lastTool = 'line'
   pendingEnter: AppHost['pendingEnter'] = null
-  isoSaved: Map<string, boolean> | null = null
-  layerFilter = ''
-  markupAuthor = DEFAULT_AUTHOR
-  markupAuthorAsked = false
-  markupStartNo: number | null = null
-  layerCols = false
   toolId: string | null = null
   allowDwgSave = false
   theme: Theme = 'light'
@@ -509,12 +502,6 @@ export class App implements AppHost {
     if (save) storeTheme(theme)
     // There is no drawing yet when the window starts.
     if (this.documents.active) this.refreshStatus()
-  }
-
-  // Panels
-
-  setLayerCols(shown: boolean, save = true): void {
-    setLayerCols(this, shown, save)
   }
 
   // Drawings

@@ -54,22 +54,7 @@ export interface AppHost {
   file: FileRecord
   newProps(): CurrentProperties
 
-  /** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */
-  isoSaved: Map<string, boolean> | null
-  /** The text that filters the Layers panel, for all drawings. */
-  layerFilter: string
-  /** Whether the Layers panel shows its further columns. */
-  layerCols: boolean
-  setLayerCols(shown: boolean, save?: boolean): void
-
   readonly markupPanel: MarkupPanel
-  /** Who reviews. */
-  markupAuthor: string
-  /** The reviewer was asked for a name in this run. */
-  markupAuthorAsked: boolean
-  /** The number that the next markup gets, when the user has set one. */
-  markupStartNo: number | null
-
   readonly sidePanel: SidePanel
   readonly symbolsPanel: SymbolsPanel
 

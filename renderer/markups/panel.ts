@@ -22,7 +22,7 @@ import { applySetting } from '../app/settings.ts'
 import { el, promptDialog, select } from '../dialogs/kit.ts'
 import { CODE_CHOICES, followUpDialog, STATUS_CHOICES } from './followUp.ts'
 import { exportCrs, exportCsv } from './lists.ts'
-import { askAuthor, authorOf } from './reviewer.ts'
+import { askAuthor, DEFAULT_AUTHOR } from './reviewer.ts'
 import { RoundMemory } from './roundMemory.ts'
 import { NO_MARKUPS } from './visibility.ts'
 
@@ -32,6 +32,12 @@ const FEW = 1000
 const statusOf = ({ status }: Markup) => status || 'Open'
 
 export class MarkupPanel {
+  /** Who reviews. */
+  markupAuthor = DEFAULT_AUTHOR
+  /** The reviewer was asked for a name in this run. */
+  markupAuthorAsked = false
+  /** The number that the next markup gets, when the user has set one. */
+  markupStartNo: number | null = null
   private readonly app: AppHost
   private readonly rounds: RoundMemory
   private readonly list = el('div', {
@@ -49,11 +55,7 @@ export class MarkupPanel {
       if (event.key === 'Escape') this.roundIn.value = this.round()
     },
   })
-  private readonly author = button(
-    'Author…',
-    '',
-    () => void askAuthor(this.app, authorOf(this.app)),
-  )
+  private readonly author = button('Author…', '', () => void askAuthor(this.app, this.markupAuthor))
   private readonly start = button('Start no.…', 'Number of the next new markup', () =>
     this.startNumber(),
   )
@@ -70,7 +72,7 @@ export class MarkupPanel {
     this.rounds = new RoundMemory(() => this.render())
     applySetting('markup.author', (author) => {
       if (!author) return
-      app.markupAuthor = author
+      this.markupAuthor = author
       this.render()
     })
     // Looking for markups takes a while in a large drawing: not for every line that is drawn.
@@ -132,9 +134,9 @@ export class MarkupPanel {
 
   render(): void {
     const { app, list, filter, roundIn } = this
-    this.author.title = `Reviewer: ${authorOf(app)} (click to change)`
+    this.author.title = `Reviewer: ${this.markupAuthor} (click to change)`
     this.start.textContent =
-      app.markupStartNo === null ? 'Start no.…' : `Start no. ${app.markupStartNo}…`
+      this.markupStartNo === null ? 'Start no.…' : `Start no. ${this.markupStartNo}…`
     if (!app.active) return
     if (document.activeElement !== roundIn) roundIn.value = this.round()
 
@@ -264,9 +266,9 @@ export class MarkupPanel {
   private async startNumber(): Promise<void> {
     const { app } = this
     const next = Math.max(0, ...listMarkups(app.doc).map(({ no }) => no)) + 1
-    const no = await this.askNumber('Number of the next markup', app.markupStartNo ?? next)
+    const no = await this.askNumber('Number of the next markup', this.markupStartNo ?? next)
     if (no === null) return
-    app.markupStartNo = no
+    this.markupStartNo = no
     this.render()
   }
 
@@ -278,14 +280,14 @@ export class MarkupPanel {
       return
     }
     const question = 'Renumber all markups in order, starting at'
-    const start = await this.askNumber(question, app.markupStartNo ?? 1)
+    const start = await this.askNumber(question, this.markupStartNo ?? 1)
     if (start === null) return
     if (app.session !== session || app.doc !== doc) {
       app.toast('Markups not renumbered: the drawing was switched.')
       return
     }
     renumberMarkups(session, start)
-    app.markupStartNo = null
+    this.markupStartNo = null
     this.render()
   }
 

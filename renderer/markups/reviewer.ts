@@ -5,10 +5,10 @@ import { promptDialog } from '../dialogs/kit.ts'
 
 export const DEFAULT_AUTHOR = 'Kelvane user'
 
-export const authorOf = (app: AppHost): string => app.markupAuthor || DEFAULT_AUTHOR
+export const authorOf = (app: AppHost): string => app.markupPanel.markupAuthor
 
 function setMarkupAuthor(app: AppHost, name: string): void {
-  app.markupAuthor = name
+  app.markupPanel.markupAuthor = name
   storeSetting('markup.author', name)
   app.markupPanel.render()
 }

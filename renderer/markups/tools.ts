@@ -62,8 +62,8 @@ abstract class MarkupTool extends Tool {
   ): Promise<void> {
     const { h } = this
     const { active, session, doc } = h
-    if (authorOf(h) === DEFAULT_AUTHOR && !h.markupAuthorAsked) {
-      h.markupAuthorAsked = true
+    if (authorOf(h) === DEFAULT_AUTHOR && !h.markupPanel.markupAuthorAsked) {
+      h.markupPanel.markupAuthorAsked = true
       await askAuthor(h, '')
     }
     let answer: { text: string; height: number } | null = { text: '', height: proposed }
@@ -82,7 +82,7 @@ abstract class MarkupTool extends Tool {
       }
       const rev = h.markupPanel.round()
       const { height } = answer
-      const no = h.markupStartNo ?? undefined
+      const no = h.markupPanel.markupStartNo ?? undefined
       try {
         addMarkup(session, kind, geometry, { comment, author: authorOf(h), rev, height, no })
       } catch (error) {
@@ -92,7 +92,7 @@ abstract class MarkupTool extends Tool {
       }
       if (!markupsShown(doc)) h.toast('Markups are hidden. View > Show markups shows them.')
       h.markupPanel.useRound(active, rev)
-      h.markupStartNo = null
+      h.markupPanel.markupStartNo = null
       h.markupPanel.render()
       return
     }

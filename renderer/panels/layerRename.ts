@@ -1,6 +1,7 @@
 /** Renaming a layer in its row of the Layers panel. */
 import { layerRenameError, renameLayer } from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
+import { renameSavedLayer } from '../app/commands/layerCommands.ts'
 import type { AppHost } from '../app/host.ts'
 import { el } from '../dialogs/kit.ts'
 
@@ -35,7 +36,7 @@ export function startRename(app: AppHost, row: HTMLElement, { name, xrefDep }: L
     // The focus finds the row again by the layer's name.
     row.dataset.layer = value
     renameLayer(session, name, value, { doc: fileDoc, current: app.state })
-    renameSaved(app, name, value)
+    renameSavedLayer(name, value)
     app.refreshPanels()
   }
   const field = el('input', {
@@ -56,13 +57,4 @@ export function startRename(app: AppHost, row: HTMLElement, { name, xrefDep }: L
   label.replaceWith(field)
   field.focus()
   field.select()
-}
-
-/** LAYUNISO finds the layer under its new name. */
-function renameSaved(app: AppHost, from: string, to: string): void {
-  const saved = app.isoSaved
-  const wasOn = saved?.get(from)
-  if (!saved || wasOn === undefined) return
-  saved.delete(from)
-  saved.set(to, wasOn)
 }

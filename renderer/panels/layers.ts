@@ -10,6 +10,7 @@ import {
 } from '../../src/core/layers/editing.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
+import { storeSetting } from '../app/settings.ts'
 import { el, popMenu, promptDialog } from '../dialogs/kit.ts'
 import { layerCss, layerMatches, layerOps, sortedLayers } from '../dialogs/properties.ts'
 import { frozenInWindow, layerVpButton } from '../layouts/vpFreeze.ts'
@@ -34,6 +35,10 @@ interface LayersView {
 }
 
 let view: LayersView | null = null
+/** The text that filters the list, for all drawings. */
+let layerFilter = ''
+/** Whether the further columns show. */
+let layerCols = false
 /** The row that the keyboard last was in. */
 let activeName = ''
 /** How many objects of the space shown each layer has; counted when first asked for. */
@@ -46,8 +51,8 @@ export function renderLayers(app: AppHost): void {
   const filter = layerFilterUi(app)
   const layers = sortedLayers(app.fileDoc)
   const shown = filter ? layers.filter((layer) => layerMatches(layer, filter)) : layers
-  columns.ariaPressed = String(app.layerCols)
-  rows.box.classList.toggle('columns', app.layerCols)
+  columns.ariaPressed = String(layerCols)
+  rows.box.classList.toggle('columns', layerCols)
 
   const place = focusedPlace(rows.box)
   rows.show(shown, `No layer matches "${filter}".`)
@@ -55,18 +60,25 @@ export function renderLayers(app: AppHost): void {
   markTabStop(app)
 }
 
+/** Shows or hides the further columns. */
+export function setLayerCols(app: AppHost, shown: boolean, save = true): void {
+  layerCols = shown
+  if (app.active) renderLayers(app)
+  if (save) storeSetting('layers.columns', shown)
+}
+
 /** Shows the filter, which all drawings share, and answers it without blanks around it. */
 function layerFilterUi(app: AppHost): string {
   view ??= buildPanel(app)
   const { filter, clear } = view
-  if (filter.value !== app.layerFilter) filter.value = app.layerFilter
-  clear.hidden = !app.layerFilter
-  return app.layerFilter.trim()
+  if (filter.value !== layerFilter) filter.value = layerFilter
+  clear.hidden = !layerFilter
+  return layerFilter.trim()
 }
 
 function buildPanel(app: AppHost): LayersView {
   const setFilter = (text: string) => {
-    app.layerFilter = text
+    layerFilter = text
     renderLayers(app)
   }
   const clearFilter = () => {
@@ -89,7 +101,7 @@ function buildPanel(app: AppHost): LayersView {
   const columns = button(
     'Columns',
     'Show or hide the Linetype, Lineweight and Transparency columns',
-    () => app.setLayerCols(!app.layerCols),
+    () => setLayerCols(app, !layerCols),
   )
   const box = el('div', { class: 'layer-list', role: 'group', 'aria-label': 'Layers' })
   const rows = new RowWindow<Layer>(box, {
@@ -100,7 +112,7 @@ function buildPanel(app: AppHost): LayersView {
         app.active?.id,
         layer,
         layer.name === app.state.layer,
-        app.layerCols,
+        layerCols,
         frozenInWindow(app, layer),
       ]),
   })
@@ -209,7 +221,7 @@ function layerRow(app: AppHost, layer: Layer): HTMLElement {
     flagButton(app, PLOT_FLAG, layer),
     swatch,
     label,
-    app.layerCols && [
+    layerCols && [
       cell(linetype, 'Linetype (click to change)'),
       cell(weight, 'Lineweight (click to change)'),
       cell(layerTransparencyText(layer.alpha), 'Transparency (click to change)'),

@@ -2,10 +2,10 @@
 import type { SideMode } from '../../src/core/settings/sidePanel.ts'
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
-import { applySetting, storeSetting } from '../app/settings.ts'
+import { applySetting } from '../app/settings.ts'
 import { currentWindow } from '../layouts/mspace.ts'
 import type { LayerCombo } from './layerCombo.ts'
-import { renderLayers } from './layers.ts'
+import { renderLayers, setLayerCols } from './layers.ts'
 import { renderProperties } from './properties.ts'
 
 export function initPanels(app: AppHost, combo: LayerCombo): void {
@@ -19,7 +19,7 @@ export function initPanels(app: AppHost, combo: LayerCombo): void {
     combo.refresh(selected)
   })
   for (const id of ['work', 'status']) leaveFields(app, document.getElementById(id)!)
-  applySetting('layers.columns', (shown) => app.setLayerCols(shown, false))
+  applySetting('layers.columns', (shown) => setLayerCols(app, shown, false))
 
   app.commands.add(
     {
@@ -96,11 +96,4 @@ function leaveClosedList(app: AppHost, list: HTMLSelectElement): void {
   }
   // Once the browser has opened it, if it does.
   requestAnimationFrame(() => list.matches(':open') && follow())
-}
-
-/** Shows or hides the columns of the Layers panel. */
-export function setLayerCols(app: AppHost, shown: boolean, save: boolean): void {
-  app.layerCols = shown
-  if (app.active) renderLayers(app)
-  if (save) storeSetting('layers.columns', shown)
 }

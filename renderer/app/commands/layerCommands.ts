@@ -10,6 +10,17 @@ import {
 import type { AppHost } from '../host.ts'
 import type { Command } from './registry.ts'
 
+/** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */
+let isoSaved: Map<string, boolean> | null = null
+
+/** LAYUNISO finds a renamed layer under its new name. */
+export function renameSavedLayer(from: string, to: string): void {
+  const wasOn = isoSaved?.get(from)
+  if (!isoSaved || wasOn === undefined) return
+  isoSaved.delete(from)
+  isoSaved.set(to, wasOn)
+}
+
 export function layerCommands(app: AppHost): readonly Command[] {
   /** Runs `act` on the selection, or tells that there is none. */
   const onSelection = (act: (ids: ReadonlySet<number>) => void) => () => {
@@ -18,12 +29,12 @@ export function layerCommands(app: AppHost): readonly Command[] {
   }
   const runs: Record<string, () => unknown> = {
     layiso: onSelection((ids) => {
-      app.isoSaved = layIsolate(app.session, ids)
+      isoSaved = layIsolate(app.session, ids)
       app.toast('Layers isolated (LAYUNISO restores)', 2500)
     }),
     layuniso: () => {
-      if (layUnisolate(app.session, app.isoSaved)) {
-        app.isoSaved = null
+      if (layUnisolate(app.session, isoSaved)) {
+        isoSaved = null
         app.toast('Layers restored', 1500)
       } else app.toast('Nothing isolated.')
     },
