@@ -23,46 +23,46 @@ export type SettingSwitch = {
   [Key in keyof ViewportSettings]: ViewportSettings[Key] extends boolean ? Key : never
 }[keyof ViewportSettings]
 
+/** One that has its button here; the dark drawing area is switched in a menu. */
+export type BarSwitch = Exclude<SettingSwitch, 'dark'>
+
 interface Toggle {
-  key: SettingSwitch
   label: string
   title: string
   shortcut?: string
   hasSettings?: boolean
 }
 
-const TOGGLES: readonly Toggle[] = [
-  {
-    key: 'snap',
+/** In their order in the bar. */
+const TOGGLES: Readonly<Record<BarSwitch, Toggle>> = {
+  snap: {
     label: 'SNAP',
     title: 'Object snap (F3); right-click: snap settings',
     shortcut: 'F3',
     hasSettings: true,
   },
-  { key: 'ortho', label: 'ORTHO', title: 'Ortho (F8)', shortcut: 'F8' },
-  {
-    key: 'polar',
+  ortho: { label: 'ORTHO', title: 'Ortho (F8)', shortcut: 'F8' },
+  polar: {
     label: 'POLAR',
     title: 'Polar tracking (F10); right-click: settings',
     shortcut: 'F10',
     hasSettings: true,
   },
-  { key: 'otrack', label: 'OTRACK', title: 'Object snap tracking (F11)', shortcut: 'F11' },
-  {
-    key: 'grid',
+  otrack: { label: 'OTRACK', title: 'Object snap tracking (F11)', shortcut: 'F11' },
+  grid: {
     label: 'GRID',
     title: 'Drawing grid (F7); settings: GRID command',
     shortcut: 'F7',
   },
-  {
-    key: 'gridSnap',
+  gridSnap: {
     label: 'GSNAP',
     title: 'Snap to grid (F9); settings: SNAP command',
     shortcut: 'F9',
   },
-  { key: 'lineweights', label: 'LWT', title: 'Show lineweights' },
-  { key: 'transparency', label: 'TPY', title: 'Show transparency' },
-]
+  lineweights: { label: 'LWT', title: 'Show lineweights' },
+  transparency: { label: 'TPY', title: 'Show transparency' },
+}
+const BAR_SWITCHES = Object.keys(TOGGLES) as BarSwitch[]
 
 export function toggle(app: App, key: SettingSwitch): void {
   const { settings } = app.vp
@@ -95,7 +95,7 @@ export function storeTheme(theme: Theme): void {
 
 export function initStatusBar(app: App, bar: HTMLElement): void {
   const cursor = el('span', { class: 'cursor' })
-  const toggles = TOGGLES.map((made) => [made, toggleButton(app, made)] as const)
+  const toggles = BAR_SWITCHES.map((key) => [key, toggleButton(app, key)] as const)
   const conversion = el('button', {
     type: 'button',
     id: 'conv',
@@ -135,7 +135,7 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
   })
   app.statusItems.add(() => {
     const { settings, selection: selected } = app.vp
-    for (const [{ key }, button] of toggles) {
+    for (const [key, button] of toggles) {
       light(button, settings[key])
       if (key === 'polar') {
         button.title = `Polar tracking ${settings.polarStep}° (F10); right-click: settings`
@@ -171,10 +171,9 @@ const MENU_LABELS: Partial<Record<SettingSwitch, readonly [label: string, ticks:
 }
 
 function toggleCommands(app: App): readonly Command[] {
-  const keys = new Map(TOGGLES.map(({ key, shortcut }) => [key, shortcut]))
-  return [...keys.keys(), 'dark' as const].map((key) => {
+  return [...BAR_SWITCHES, 'dark' as const].map((key) => {
     const [label, ticks] = MENU_LABELS[key] ?? []
-    const shortcut = keys.get(key)
+    const shortcut = key === 'dark' ? undefined : TOGGLES[key].shortcut
     return {
       id: `toggle-${key}`,
       label,
@@ -185,7 +184,8 @@ function toggleCommands(app: App): readonly Command[] {
   })
 }
 
-function toggleButton(app: App, { key, label, title, hasSettings }: Toggle): HTMLElement {
+function toggleButton(app: App, key: BarSwitch): HTMLElement {
+  const { label, title, hasSettings } = TOGGLES[key]
   const openSettings = (event: Event) => {
     event.preventDefault()
     void draftingSettings(app)

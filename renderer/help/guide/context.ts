@@ -4,7 +4,7 @@ import {
   type ToolGroupKey,
   type ToolId,
 } from '../../../src/core/toolPanel/commands.ts'
-import type { SettingSwitch } from '../../chrome/statusBar.ts'
+import type { BarSwitch } from '../../chrome/statusBar.ts'
 
 /** The page on the tools of each group; for null, the one on the tool panel itself opens. */
 const GROUP_PAGES: Readonly<Record<ToolGroupKey, string | null>> = {
@@ -29,7 +29,7 @@ const TOOL_PAGES: Readonly<Partial<Record<ToolId, string>>> = {
 }
 
 /** The switches of the status bar. */
-export const SWITCH_PAGES: Readonly<Record<Exclude<SettingSwitch, 'dark'>, string>> = {
+export const SWITCH_PAGES: Readonly<Record<BarSwitch, string>> = {
   snap: 'object-snaps',
   ortho: 'drafting-aids',
   polar: 'drafting-aids',
