@@ -51,7 +51,12 @@ export class LongEdits {
     })
     const progress = progressToast(`${name}…`, () => this.cancel())
     this.current = { work, name, cancelled }
-    void work.run((share) => progress.set(share))
+    void work
+      .run((share) => progress.set(share))
+      .catch((error) => {
+        if (this.current?.work === work) this.cancel()
+        throw error
+      })
   }
 
   finish(): void {

@@ -323,7 +323,14 @@ export class Viewport {
         setTimeout(() => this.renewPointer())
       },
     )
-    void this.building.run((share) => this.emit('building', share))
+    const { building } = this
+    void building
+      .run((share) => this.emit('building', share))
+      .catch((error) => {
+        // The window must not wait for ever for a picture that can't be built.
+        if (this.building === building) this.stopBuilding()
+        throw error
+      })
   }
 
   private *buildSteps(keepsBoxes: boolean): Steps<Shown> {

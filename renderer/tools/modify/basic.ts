@@ -258,7 +258,7 @@ class ExplodeTool extends ModifyTool {
     const chosen = new Set(clips.length ? this.ids : [])
     const clipped = clips.filter(({ id }) => chosen.has(id))
     const { failed } = explodeEntities(this.h.session, this.ids, pieces)
-    const left = new Set(failed.map(({ id }) => id))
+    const left = new Set(clipped.length ? failed.map(({ id }) => id) : [])
     const whole = clipped.filter(({ id }) => !left.has(id)).length
     const counts = new Map<string, number>()
     for (const { reason } of failed) {
