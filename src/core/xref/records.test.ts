@@ -164,13 +164,18 @@ test('a frozen layer of a reference follows its file in all else', () => {
   expect(doc.layers.get('House|Walls')).toMatchObject({ color: 5, frozen: true })
 })
 
-test('a layer that something of the drawing lies on stays when the reference is unloaded', () => {
+test('a layer that something of the drawing lies on stays with its dashes when the reference is unloaded', () => {
   const doc = site()
-  loadXref(doc, 'House', house())
+  const source = house()
+  addLinetype(source, { name: 'HIDDEN', pattern: [3, -1] })
+  addLinetype(source, { name: 'DOTS', pattern: [0, -1] })
+  source.layers.get('Walls')!.linetype = 'HIDDEN'
+  loadXref(doc, 'House', source)
   addEntity(doc, line('House|Walls'))
   unloadXref(doc, 'House')
   matchContent(doc)
-  expect(doc.layers.get('House|Walls')).toMatchObject({ color: 3 })
+  expect(doc.layers.get('House|Walls')).toMatchObject({ color: 3, linetype: 'HOUSE|HIDDEN' })
+  expect([...doc.linetypes.keys()]).toEqual(['CONTINUOUS', 'HOUSE|HIDDEN'])
 })
 
 test('attaching is undone at once', () => {

@@ -77,13 +77,14 @@ export function unloadXref(
 
 /**
  * Takes out what came with references, but for what `stays`. Layers that something of the drawing's own lies
- * on remain, and how the others looked is remembered. True when something went.
+ * on remain with their linetypes, and how the others looked is remembered. True when something went.
  */
 function takeOut(
   doc: Document,
   stays: (reference: string, table: keyof Content, key: string) => boolean,
 ): boolean {
-  let used: Set<string> | null = null
+  let known: InUse | null = null
+  const inUse = () => (known ??= layersInUse(doc))
   let changed = false
   for (const table of TABLES) {
     const records = doc[table]
@@ -92,9 +93,9 @@ function takeOut(
       if (xrefDep === undefined || stays(xrefDep, table, key)) continue
       if (table === 'layers') {
         keepLook(doc, record as Layer)
-        used ??= layersInUse(doc)
-        if (used.has(key)) continue
+        if (inUse().layers.has(key)) continue
       }
+      if (table === 'linetypes' && inUse().linetypes.has(key)) continue
       records?.delete(key)
       changed = true
     }
@@ -102,8 +103,13 @@ function takeOut(
   return changed
 }
 
-/** The layers that the drawing's own objects lie on. */
-function layersInUse(doc: Document): Set<string> {
+interface InUse {
+  layers: ReadonlySet<string>
+  linetypes: ReadonlySet<string>
+}
+
+/** The layers that the drawing's own objects lie on, and the linetypes of these layers. */
+function layersInUse(doc: Document): InUse {
   const used = new Set<string>()
   const blocks = [...doc.blocks.values()].filter((block) => !isXref(block) && !block.xrefDep)
   for (const { entities } of [doc, ...blocks, ...(doc.layouts ?? [])]) {
@@ -112,7 +118,8 @@ function layersInUse(doc: Document): Set<string> {
       if (entity.type === 'INSERT') for (const { layer } of entity.attribs ?? []) used.add(layer)
     }
   }
-  return used
+  const linetypes = Array.from(used, (name) => doc.layers.get(name)?.linetype.toUpperCase() ?? '')
+  return { layers: used, linetypes: new Set(linetypes) }
 }
 
 /** Puts the model of another drawing into the block, in place of what was loaded before. */
