@@ -101,12 +101,12 @@ export const browseReference: XrefAction = async ({ doc, session, path }, name) 
   }
   const before = doc.blocks.get(name)
   if (!before?.xref) return null
-  // An undo brings the old record back; it must not claim content that has since been replaced.
-  unloadXref(doc, name)
+  // The old record keeps its content, with which an undo brings it back.
+  const { lacking: _, ...xref } = before.xref
   const block: XrefBlock = {
     ...before,
     entities: [],
-    xref: { ...before.xref, path: writtenPath(path, file) },
+    xref: { ...xref, path: writtenPath(path, file), status: 'unloaded' },
   }
   session.transact('Xref path', (tx) => tx.block(name, block))
   if (source) {
