@@ -1,4 +1,8 @@
 import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeLine } from '../src/core/model/entities.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -68,6 +72,27 @@ test('what is copied without a base point lands where the user clicks, in units 
     .poll(message)
     .toMatch(/scaled ×25.4 from Inches to Millimetres; linetype scale here is 1: LTSCALE 25.4 /)
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
+})
+
+test('between the model and a sheet of one drawing a unit stays a unit', async () => {
+  const doc = newDocument()
+  doc.units = 6
+  addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }))
+  doc.layouts = [newLayout('Sheet', 1)]
+  await hand.page.evaluate(async (text) => {
+    const bytes = new TextEncoder().encode(text)
+    await app.openFromFile({ path: null, name: 'metres.dxf', bytes })
+  }, writeDxf(doc))
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  await hand.copied()
+  await hand.page.locator('#spacebar ::-p-text(Sheet)').click()
+  await expect.poll(() => hand.page.evaluate(() => app.vp.layout?.name)).toBe('Sheet')
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.type('30,40')
+  await expect.poll(message).toBe('1 object(s) pasted')
+  expect(await hand.objects()).toContain('LINE 30,40 50,40')
 })
 
 test('a command interrupted for a point goes on without taking the selection for its own', async () => {

@@ -33,6 +33,8 @@ const systemWrites = new Queue()
 
 /** The last fragment copied in this window. */
 let clip: string | null = null
+/** The drawing that it comes from, as long as that is open. */
+let clipSource: WeakRef<Document> | null = null
 /** The system's clipboard hasn't got it. */
 let clipLocal = false
 
@@ -103,7 +105,7 @@ function linesOf(e: DimensionEntity, doc: Document): Box | null {
 }
 
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
-  const { doc } = app
+  const { doc, fileDoc: source } = app
   const units = shownUnits(app)
   const wanted = new Set(ids)
   const keptOut = keptOutOfFragment(
@@ -114,6 +116,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
   const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
   const text = await copies.run(async () => {
     clip = await runSliced(fragmentDxfSteps(doc, ids, base, units))
+    clipSource = new WeakRef(source)
     clipLocal = true
     return clip
   })
@@ -139,6 +142,7 @@ async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> 
   await copies.run(() => {})
   const { text, isSystem } = await clipboardText()
   const fragment = await fragmentIn(text)
+  const source = text === clip ? clipSource : null
   if (!fragment) {
     app.toast(
       isSystem
@@ -148,13 +152,13 @@ async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> 
     return
   }
   if (mode === 'orig') {
-    await place(app, fragment, { orig: true })
+    await place(app, fragment, source, { orig: true })
     return
   }
   const asBlock = mode === 'block'
   const name = asBlock ? 'PASTEBLOCK' : 'PASTECLIP'
   pickPoint(app, `${name}  Specify insertion point:`, (at) => {
-    void place(app, fragment, { at, asBlock })
+    void place(app, fragment, source, { at, asBlock })
   })
 }
 
@@ -177,8 +181,16 @@ async function fragmentIn(text: string | null): Promise<Document | null> {
 }
 
 /** In slices until the user does something else: the rest is then done first. */
-async function place(app: AppHost, fragment: Document, options: PasteOptions): Promise<void> {
-  const steps = placeSteps(app, fragment, options)
+async function place(
+  app: AppHost,
+  fragment: Document,
+  source: WeakRef<Document> | null,
+  options: PasteOptions,
+): Promise<void> {
+  // Between the model and the sheets of one drawing a unit stays a unit.
+  const isAtHome = source?.deref() === app.fileDoc
+  const units = isAtHome ? fragment.units : shownUnits(app)
+  const steps = placeSteps(app, fragment, { ...options, units })
   const finish = () => drain(steps)
   const listening = new AbortController()
   const { signal } = listening
@@ -196,12 +208,11 @@ async function place(app: AppHost, fragment: Document, options: PasteOptions): P
 }
 
 function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
-  const units = shownUnits(app)
-  const pasted = yield* pasteFragmentSteps(app.session, fragment, { ...options, units })
+  const pasted = yield* pasteFragmentSteps(app.session, fragment, options)
   app.vp.selectWithinReach(pasted.entities.map(({ id }) => id))
   // New references of a drawing that has a folder are being loaded.
   const references = app.file.path ? [] : pasted.references
-  const notes = pasteNotes({ ...pasted, references }, fragment.units, units)
+  const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
   const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
   if (dashes) notes.push(dashes)
   const done = `${pasted.entities.length} object(s) pasted`
