@@ -84,7 +84,7 @@ export function undoOperations(doc: Document, ops: readonly Operation[], touched
     note(ops[i], touched, true)
     const deleted = deletedEntry(doc, ops[i])
     if (!deleted) {
-      undoOperation(doc, ops[i])
+      settle(doc, ops[i], 'before')
       continue
     }
     const entries = [deleted]
@@ -102,7 +102,7 @@ export function undoOperations(doc: Document, ops: readonly Operation[], touched
 export function redoOperations(doc: Document, ops: readonly Operation[], touched: Touched): void {
   for (const op of ops) {
     note(op, touched, false)
-    redoOperation(doc, op)
+    settle(doc, op, 'after')
   }
 }
 
@@ -145,80 +145,47 @@ function note(op: Operation, touched: Touched, isUndo: boolean): void {
   }
 }
 
-function undoOperation(doc: Document, op: Operation): void {
+/** Brings what the operation changed to how it was before it, or after it. */
+function settle(doc: Document, op: Operation, side: 'before' | 'after'): void {
+  const isUndo = side === 'before'
+  const other = isUndo ? 'after' : 'before'
   switch (op.k) {
     case 'add':
-      takeOut(doc.entities, op.e.id)
+      if (isUndo) takeOut(doc.entities, op.e.id)
+      else doc.entities.push(op.e)
       return
     case 'remove':
-      putBack(doc.entities, op.items)
+      if (isUndo) putBack(doc.entities, op.items)
+      else removeEntities(doc, new Set(op.items.map(({ e }) => e.id)))
       return
     case 'replace':
-      exchange(doc.entities, op.index, op.after.id, op.before)
+      exchange(doc.entities, op.index, op[other].id, op[side])
       return
     case 'move':
-      exchangeAll(doc.entities, op.indexes, op.before)
+      exchangeAll(doc.entities, op.indexes, op[side])
       return
     case 'block':
-      putEntry(doc.blocks, op.name, op.before)
+      putEntry(doc.blocks, op.name, op[side])
       return
     case 'dimstyle':
-      putEntry(dimStylesOf(doc), op.name, op.before)
+      putEntry(dimStylesOf(doc), op.name, op[side])
       return
-    case 'layer':
-      putEntry(doc.layers, op.name, op.before && { ...op.before })
+    case 'layer': {
+      const layer = op[side]
+      putEntry(doc.layers, op.name, layer && { ...layer })
       return
+    }
     case 'header':
-      writeHeader(op.target, op.before)
+      writeHeader(op.target, op[side])
       return
     case 'set':
-      putValue(op.obj, op.key, op.before, op.after)
+      putValue(op.obj, op.key, op[side], op[other])
       return
     case 'props':
-      Object.assign(op.obj, op.before)
+      Object.assign(op.obj, op[side])
       return
     case 'order':
-      overwrite(doc.entities, op.before)
-      return
-    default:
-      op satisfies never
-  }
-}
-
-function redoOperation(doc: Document, op: Operation): void {
-  switch (op.k) {
-    case 'add':
-      doc.entities.push(op.e)
-      return
-    case 'remove':
-      removeEntities(doc, new Set(op.items.map(({ e }) => e.id)))
-      return
-    case 'replace':
-      exchange(doc.entities, op.index, op.before.id, op.after)
-      return
-    case 'move':
-      exchangeAll(doc.entities, op.indexes, op.after)
-      return
-    case 'block':
-      putEntry(doc.blocks, op.name, op.after)
-      return
-    case 'dimstyle':
-      putEntry(dimStylesOf(doc), op.name, op.after)
-      return
-    case 'layer':
-      putEntry(doc.layers, op.name, op.after && { ...op.after })
-      return
-    case 'header':
-      writeHeader(op.target, op.after)
-      return
-    case 'set':
-      putValue(op.obj, op.key, op.after, op.before)
-      return
-    case 'props':
-      Object.assign(op.obj, op.after)
-      return
-    case 'order':
-      overwrite(doc.entities, op.after)
+      overwrite(doc.entities, op[side])
       return
     default:
       op satisfies never
