@@ -1,7 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import { createDimension, rebuildDimension } from '../dimension/dimension.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
-import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../model/document.ts'
+import {
+  addBlock,
+  addEntity,
+  addLayer,
+  addLinetype,
+  addTextStyle,
+  newDocument,
+} from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
 import { makeInsert, makeLine, makePolyline } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
@@ -76,6 +83,8 @@ test('an external reference is found from elsewhere, and stays the one it is in 
   const source = newDocument()
   const site = addBlock(source, 'SITE')
   site.xref = { path: 'site.dxf', status: 'loaded', resolved: '/a/site.dxf' }
+  addLayer(source, { name: 'SITE|Walls', xrefDep: 'SITE' })
+  addEntity(source, makeLine(at(0), at(1), { layer: 'SITE|Walls' }), site.entities)
   addEntity(source, makeInsert('SITE', at(0)))
   const fragment = copied(source)
   const session = new Session(source)
@@ -84,6 +93,21 @@ test('an external reference is found from elsewhere, and stays the one it is in 
   const other = newDocument()
   expect(pasteFragment(new Session(other), fragment).references).toEqual(['SITE'])
   expect(other.blocks.get('SITE')?.xref?.path).toBe('/a/site.dxf')
+  expect([...other.layers.keys()]).toEqual(['0'])
+})
+
+test('what lies on a layer of an external reference keeps its dashes elsewhere', () => {
+  const doc = newDocument()
+  doc.linetypes.set('R|HIDDEN', {
+    ...addLinetype(newDocument(), { name: 'R|HIDDEN', pattern: [3, -1] }),
+    xrefDep: 'R',
+  })
+  addLayer(doc, { name: 'R|Edges', linetype: 'R|HIDDEN', xrefDep: 'R' })
+  addEntity(doc, makeLine(at(0), at(9), { layer: 'R|Edges' }))
+  const target = newDocument()
+  pasteFragment(new Session(target), copied(doc))
+  expect(target.layers.get('R|Edges')?.linetype).toBe('R|HIDDEN')
+  expect(target.linetypes.get('R|HIDDEN')).toMatchObject({ pattern: [3, -1] })
 })
 
 test('the layers of the drawing stay as they are, in any letter case', () => {

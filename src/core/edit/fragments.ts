@@ -84,7 +84,10 @@ function* buildFragmentSteps(
   const needs = new Needs(doc)
   needs.visit(selected)
   needs.copyTables(fragment)
-  for (const [name, block] of needs.blocks) fragment.blocks.set(name, findable(deepCopy(block)))
+  for (const [name, block] of needs.blocks) {
+    const copy = deepCopy(block.xref ? { ...block, entities: [] } : block)
+    fragment.blocks.set(name, findable(copy))
+  }
   return fragment
 }
 

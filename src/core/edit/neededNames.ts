@@ -137,6 +137,8 @@ export class Needs {
     copyNamed(doc.layers, this.layers, target.layers)
     for (const { linetype } of target.layers.values()) this.addLinetype(linetype)
     copyNamed(doc.linetypes, this.linetypes, target.linetypes)
+    // Those of a layer that came with an external reference, which isn't there to bring them again.
+    for (const linetype of target.linetypes.values()) delete linetype.xrefDep
     copyNamed(doc.textStyles, this.textStyles, target.textStyles)
   }
 
@@ -164,7 +166,8 @@ export class Needs {
     const found = name ? this.sources.find(name) : null
     if (!found || this.blocks.has(found[0])) return
     this.blocks.set(found[0], found[1])
-    open.push(found[1].entities)
+    // What an external reference shows comes with its file.
+    if (!found[1].xref) open.push(found[1].entities)
   }
 }
 
