@@ -73,7 +73,7 @@ function saysTheSame(def: DimensionDefinition | undefined, style: DimensionStyle
 /** Whether the style shows the bare number of drawing units. */
 function isPlain(style: DimensionStyle): boolean {
   return (
-    [0, 1].includes(numberOf(style, 'DIMLFAC', 1)) &&
+    [0, 1].includes(Math.abs(numberOf(style, 'DIMLFAC', 1))) &&
     numberOf(style, 'DIMLUNIT', DECIMAL) <= DECIMAL &&
     ['', '<>'].includes(textOf(style, 'DIMPOST') ?? '') &&
     ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMRND'].every((variable) => !numberOf(style, variable, 0))
