@@ -46,7 +46,7 @@ test('each kind of dimension measures what was picked, and is the same after a s
   await hand.type('dli', '0,0', '30,20')
   await hand.click([35, 12])
   // The line would be horizontal here, and measure nothing.
-  await hand.type('dli', '0,0', '0,20', '3,40')
+  await hand.type('dli', '0,0', '0.00001,20', '3,40')
   await hand.type('dli', '0,0', '30,20', 'R', 'x', '45', '15,30')
   // A line instead of two points.
   await hand.type('dal', '')

@@ -5,12 +5,15 @@ import { num } from '../../dialogs/numberField.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
+/** Lines of other programs that are meant to be upright or level miss it by less than this part of their length. */
+const AS_GOOD_AS_SQUARE = 1e-6
+
 /**
  * Whether the dimension line is horizontal (0) or vertical (90) with the cursor at `c`. It never takes the
  * direction in which there is nothing to measure.
  */
 function linearAngleFor(p1: Point, p2: Point, c: Point): 0 | 90 {
-  const nothing = Math.max(SAME_POINT, roundOff(p1))
+  const nothing = Math.max(SAME_POINT, roundOff(p1), AS_GOOD_AS_SQUARE * dist(p1, p2))
   if (Math.abs(p2.x - p1.x) <= nothing) return 90
   if (Math.abs(p2.y - p1.y) <= nothing) return 0
   const isBetween = (value: number, a: number, b: number) =>
