@@ -133,6 +133,22 @@ test('a chain goes on from the last dimension that is still there', async () => 
   expect(heights).toEqual([-5, -8.75, -12.5])
 })
 
+test('a chain of a style without a scale has that of the dimension it goes on from', async () => {
+  await hand.draw()
+  await hand.type('dli', '0,0', '10,0', '5,-5')
+  const texts = await hand.page.evaluate(() => {
+    const [first] = app.doc.entities as DimensionEntity[]
+    app.doc.dimStyles!.get(first.style!)!.DIMSCALE = 0
+    first.dimOverrides = { DIMSCALE: 2 }
+    app.submit('dba')
+    app.submit('20,0')
+    const [, next] = app.doc.entities as DimensionEntity[]
+    const text = app.doc.blocks.get(next.block)?.entities.find((e) => e.type === 'MTEXT')
+    return [next.def?.kind === 'linear' && next.def.at.y, text?.type === 'MTEXT' && text.height]
+  })
+  expect(texts).toEqual([-12.5, 5])
+})
+
 test('what was picked and then undone is asked for again', async () => {
   await hand.draw()
   for (const [tool, question] of [

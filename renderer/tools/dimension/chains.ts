@@ -1,7 +1,12 @@
 /** DIMCONTINUE and DIMBASELINE: each point adds a dimension that goes on from another. */
 import { baselineDimension, continueDimension } from '../../../src/core/dimension/chain.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
-import type { DimensionDefinition, Entity, Point } from '../../../src/core/model/types.ts'
+import type {
+  DimensionDefinition,
+  DimensionEntity,
+  Entity,
+  Point,
+} from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool } from './dimTool.ts'
@@ -29,10 +34,15 @@ export class DimChainTool extends DimTool {
     this.chain = lastId === null ? [] : [lastId]
   }
 
-  private get base(): DimensionDefinition | null {
+  protected override get former(): DimensionEntity | null {
     const { doc } = this.vp
     const last = this.chain.findLast((id) => getEntity(doc, id))
-    return last === undefined ? null : baseOf(getEntity(doc, last))
+    const entity = last === undefined ? null : getEntity(doc, last)
+    return entity?.type === 'DIMENSION' ? entity : null
+  }
+
+  private get base(): DimensionDefinition | null {
+    return baseOf(this.former)
   }
 
   protected get question(): string {

@@ -2,9 +2,9 @@
 import { buildDimension, type DimensionBuild } from '../../../src/core/dimension/build.ts'
 import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
-import { drawnStyle } from '../../../src/core/dimension/drawnStyle.ts'
+import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
-import { ensureDimStyle } from '../../../src/core/model/dimensionStyles.ts'
+import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import type {
@@ -73,18 +73,30 @@ export abstract class DimTool extends Tool {
     return dimVarsOf(this.vp.doc)
   }
 
+  /** What a new dimension goes on from: it has its scale where the style has none. */
+  protected get former(): DimensionEntity | null {
+    return null
+  }
+
   protected get style(): DimensionStyle {
-    return drawnStyle(this.vp.doc, { block: '', style: this.vars.style })
+    return drawnStyle(this.vp.doc, this.template(this.vars.style))
+  }
+
+  private template(style: string): DimensionEntity {
+    const { former, vp } = this
+    const template = makeDimension('', this.props())
+    template.style = style
+    const isScaled = !former || hasScale(resolveDimStyle(vp.doc, style))
+    return isScaled ? template : scaledLike(vp.doc, template, former)
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {
     const { doc } = this.vp
     const style = ensureDimStyle(doc, this.vars.style)
-    const template = makeDimension('', this.props())
-    template.style = style.name
+    const template = this.template(style.name)
     const dimension = this.add(rebuildDimension(doc, template, def, style))
     this.vars.lastId = dimension.id
-    hintDimensionScale(this.h, style)
+    hintDimensionScale(this.h, drawnStyle(doc, template, style))
     return dimension
   }
 
