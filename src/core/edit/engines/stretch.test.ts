@@ -108,6 +108,12 @@ describe('a dimension', () => {
   test.each<[string, DimensionDefinition, StretchWindow, object]>([
     ['measures anew', across, window(90, -5, 110, 5), { dimText: '105', def: { p1: p(0, 0) } }],
     [
+      'has its line held at the second end, wherever that was clicked',
+      { ...across, at: p(10, 20) },
+      window(90, -5, 110, 30),
+      { def: { at: p(105, 20) } },
+    ],
+    [
       'follows its text',
       across,
       window(45, 15, 55, 30),

@@ -55,14 +55,17 @@ export function stretcher(
 ): (dx: number, dy: number, most?: number) => EditSet {
   const frame = new WindowFrame(window)
   const grabbed: { e: Entity; isWhole: boolean }[] = []
-  for (const e of entities) {
+  for (const entity of entities) {
+    const e = entity.type === 'DIMENSION' ? heldByItsEnd(entity) : entity
     const points = grips(e)
     const held = points.filter(frame.holds).length
     // What an ordinate measures from lies outside its picture.
     const isShown = e.type !== 'DIMENSION' || e.def?.kind !== 'ordinate'
     const isWhole = (held > 0 && held === points.length) || (isShown && frame.holdsEntity(e, doc))
     const text = e.type === 'DIMENSION' && lineOf(e) ? e.p : null
-    if (held || isWhole || (text && frame.holds(text))) grabbed.push({ e, isWhole })
+    if (held || isWhole || (text && frame.holds(text))) {
+      grabbed.push({ e: isWhole ? entity : e, isWhole })
+    }
   }
   return (dx, dy, most = grabbed.length) => {
     const matrix = translation(dx, dy)
@@ -161,6 +164,13 @@ function grips(e: Entity): readonly Point[] {
     default:
       return []
   }
+}
+
+/** The line of a straight dimension is held at its second end, as files have it, and not where it was clicked. */
+function heldByItsEnd(e: DimensionEntity): DimensionEntity {
+  const { def, defPoint } = e
+  const isStraight = def?.kind === 'linear' || def?.kind === 'aligned'
+  return isStraight && defPoint ? { ...e, def: { ...def, at: defPoint } } : e
 }
 
 /** A radius goes with its circle. The arcs of other kinds can't be told from some of their points. */
