@@ -12,6 +12,7 @@ import {
 import type { PageServer } from './pageServer.ts'
 import { printPdf } from './print.ts'
 import type { Bounds, ShellWindow, WindowOptions, WindowPlace } from './shell.ts'
+import { getsKeys } from './xWindows.ts'
 
 const SENDER = 'quillmereSend'
 const RECEIVER = 'quillmereHost'
@@ -215,7 +216,7 @@ export class BrowserWindow implements ShellWindow {
     if (call.name !== SENDER) return
     const message: PageMessage = JSON.parse(call.payload)
     if (message.kind === 'moved') return void this.readPlace().catch(() => {})
-    if (message.kind === 'shown') return this.takeKeys()
+    if (message.kind === 'shown') return this.shown()
     if (message.kind === 'closing') {
       await this.readPlace().catch(() => {})
       return this.sayThatItCloses()
@@ -351,6 +352,12 @@ export class BrowserWindow implements ShellWindow {
       await set(false)
       await this.takeKeys()
     }
+  }
+
+  /** Its desktop can have shown the window again behind the one that the user works in, which stays in front. */
+  private async shown(): Promise<void> {
+    const browser = this.page.browser().process()?.pid
+    if (browser && (await getsKeys(browser))) await this.takeKeys()
   }
 
   /** The browser drops a focus that comes while the page takes no input or is still hidden. */

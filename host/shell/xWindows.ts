@@ -1,6 +1,7 @@
 /**
- * Keeps dialogs of helper programs above the program's window, on desktops that speak the X11 protocol. The
- * dialog is told which window it belongs to; neither the helper programs nor the usual tools can do that.
+ * What the browser can't do with windows, on desktops that speak the X11 protocol. Dialogs of helper programs stay
+ * above the program's window: they are told which window they belong to, which neither these programs nor the
+ * usual tools can do.
  */
 import { readFileSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
@@ -41,6 +42,25 @@ export async function keepDialogAbove(owner: number, signal: AbortSignal): Promi
   } finally {
     display.close()
   }
+}
+
+/** Whether the keys go to the window of the process `owner`, now or in a moment; false where that can't be told. */
+export async function getsKeys(owner: number): Promise<boolean> {
+  const display = await openDisplay().catch(() => null)
+  if (!display) return false
+  try {
+    const processOf = await display.atom('_NET_WM_PID')
+    for (let looks = 0; looks < 10; looks++) {
+      const [id] = await display.numbers(await display.focused(), processOf, CARDINAL)
+      if (id === owner) return true
+      await sleep(LOOK_AGAIN_MS)
+    }
+  } catch {
+    // The display has gone, and the window with it.
+  } finally {
+    display.close()
+  }
+  return false
 }
 
 /** Whether the display that DISPLAY names is there and lets this user in. */
@@ -122,8 +142,12 @@ async function openDisplay(environment = process.env) {
     async setWindow(window: number, property: number, value: number): Promise<void> {
       send(18, 0, words(window, property, WINDOW, 32, 1, value))
       // Any question: its answer says that the display has taken in what came before.
+      await this.focused()
+    },
+    /** The window that gets the keys. */
+    async focused(): Promise<number> {
       send(43, 0, words())
-      await received()
+      return (await received())?.readUInt32LE(8) ?? 0
     },
     close: () => socket.destroy(),
   }

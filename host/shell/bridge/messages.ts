@@ -33,7 +33,7 @@ export type PageMessage =
   | { kind: 'request'; id: number; operation: string; args: unknown[]; attachments: Attachment[] }
   /** The window moved or changed its size. */
   | { kind: 'moved' }
-  /** The window is back from being minimised, and the keys don't reach it. */
+  /** The window can be seen again, and the keys don't reach it. */
   | { kind: 'shown' }
   /** The window begins to close. */
   | { kind: 'closing' }
