@@ -31,6 +31,7 @@ export async function askSaveTarget(
       await dialogs.inform({
         title: 'Choose another name',
         message: `${basename(target)} is the original file, which is kept as it is. Save the drawing under another name.`,
+        attached: true,
       })
       continue
     }

@@ -47,6 +47,8 @@ const CLOSE_MS = 5000
 const BLANK =
   'data:text/html,<title>Quillmere</title><script>onkeydown=()=>false</script><body bgcolor="%23212830">'
 
+type Notice = Parameters<Dialogs['inform']>[0]
+
 export interface BrowserShellOptions {
   /** The browser's program file. */
   program: string
@@ -158,12 +160,13 @@ export class BrowserShell implements Shell {
           await release?.()
         }
       }
+    const inform = shown((options: Notice) => dialogs.inform(options))
     return {
       openFiles: shown((options) => dialogs.openFiles(options)),
       saveFile: shown((options) => dialogs.saveFile(options)),
       openFolder: shown((options) => dialogs.openFolder(options)),
       confirm: shown((options) => dialogs.confirm(options)),
-      inform: (options) => dialogs.inform(options),
+      inform: (options) => (options.attached ? inform(options) : dialogs.inform(options)),
     }
   }
 

@@ -93,7 +93,8 @@ export interface Dialogs {
   /** `path` is the suggested folder and name. */
   saveFile(options: { path: string; filters: FileFilter[] }): Promise<string | null>
   openFolder(options: { title?: string }): Promise<string | null>
-  inform(options: { title: string; message: string }): Promise<void>
+  /** `attached` to the window, which waits until it is read, or on its own. */
+  inform(options: { title: string; message: string; attached?: boolean }): Promise<void>
   /** Warns and asks. True only when the user chose `proceed`; dismissing the box means `stay`. */
   confirm(options: {
     title: string

@@ -14,11 +14,15 @@ const CARDINAL = 6
 const WINDOW = 33
 const WM_TRANSIENT_FOR = 68
 
+/** Desktops heed this at once; what a program wishes for itself may have to wait. */
+const FOR_THE_USER = 2
+
 const LOOK_AGAIN_MS = 100
 
 /**
- * Waits for the window of a program that this one has started and puts it above that of the process `owner`,
- * until `signal` says that it is answered. Where that can't be done, the two stay as they are.
+ * Puts the dialog of a program that this one has started above the window of the process `owner`, and gives it the
+ * keys when they come to that window, until `signal` says that it is answered. Where that can't be done, the two
+ * stay as they are.
  */
 export async function keepDialogAbove(owner: number, signal: AbortSignal): Promise<void> {
   const display = await openDisplay().catch(() => null)
@@ -26,7 +30,11 @@ export async function keepDialogAbove(owner: number, signal: AbortSignal): Promi
   try {
     const windowList = await display.atom('_NET_CLIENT_LIST')
     const processOf = await display.atom('_NET_WM_PID')
-    while (!signal.aborted) {
+    const toFront = await display.atom('_NET_ACTIVE_WINDOW')
+    let parent = 0
+    for (; !signal.aborted; await sleep(LOOK_AGAIN_MS)) {
+      // Desktops give the keys to the window when a question of the dialog itself closes.
+      if (parent && (await display.focused()) !== parent) continue
       let below = 0
       let above = 0
       for (const window of await display.numbers(display.root, windowList, WINDOW)) {
@@ -34,8 +42,10 @@ export async function keepDialogAbove(owner: number, signal: AbortSignal): Promi
         if (id === owner) below ||= window
         else if (parentOf(id) === process.pid) above = window
       }
-      if (above && below) return await display.setWindow(above, WM_TRANSIENT_FOR, below)
-      await sleep(LOOK_AGAIN_MS)
+      if (!above || !below || signal.aborted) continue
+      if (parent) await display.ask(above, toFront, FOR_THE_USER)
+      else await display.setWindow(above, WM_TRANSIENT_FOR, below)
+      parent = below
     }
   } catch {
     // The display has gone, and the dialog with it.
@@ -142,6 +152,13 @@ async function openDisplay(environment = process.env) {
     async setWindow(window: number, property: number, value: number): Promise<void> {
       send(18, 0, words(window, property, WINDOW, 32, 1, value))
       // Any question: its answer says that the display has taken in what came before.
+      await this.focused()
+    },
+    /** Asks the desktop to do something with a window. */
+    async ask(window: number, message: number, value: number): Promise<void> {
+      const [clientMessage, toWindowManager] = [33 | (32 << 8), 0x180000]
+      const event = words(clientMessage, window, message, value, 0, 0, 0, 0)
+      send(25, 0, Buffer.concat([words(this.root, toWindowManager), event]))
       await this.focused()
     },
     /** The window that gets the keys. */
