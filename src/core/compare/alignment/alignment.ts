@@ -257,6 +257,11 @@ interface BestTransform extends Transform {
 /** A move that puts so many objects on their like is no chance. */
 const CLEAR_SHARE = 0.1
 
+/** So many may agree by chance where others don't. */
+const CHANCE = 8
+/** What agrees exactly lies as near as this share of the reach. */
+const EXACT_SHARE = 1e-3
+
 /** So many objects tell which of two moves is better. */
 const JUDGES = 20_000
 
@@ -294,14 +299,20 @@ function* bestTransformSteps(
       const found = yield* index.agreeingSteps(fa, move, step)
       if (!isSameMove(move, best, 4 * reach))
         nextBest = Math.max(nextBest, Math.min(found, agreeing))
-      if (found <= agreeing) continue
+      // In rows closer than the tolerance, a move a little aside puts as many on the neighbours of their like.
+      let closer = 0
+      if (isSameMove(move, best, 2 * reach)) {
+        closer = yield* index.agreeingSteps(fa, move, step, EXACT_SHARE * reach)
+        closer -= yield* index.agreeingSteps(fa, best, step, EXACT_SHARE * reach)
+      }
+      if (found + closer <= agreeing) continue
       best = move
       agreeing = found
     }
   }
   // Any two drawings have something that agrees by chance, as well in one place as in another.
   const smaller = Math.min(fa.length, laterCount)
-  if (agreeing * step < CLEAR_SHARE * smaller && agreeing < 2 * nextBest) best = still
+  if (agreeing * step < CLEAR_SHARE * smaller && agreeing < 2 * nextBest + CHANCE) best = still
   const atVotes = yield* index.agreeingSteps(fa, still)
   const votes = best === still ? atVotes : yield* index.agreeingSteps(fa, best)
   const confidence = Math.min(1, votes / Math.max(1, Math.min(fa.length, laterCount)))

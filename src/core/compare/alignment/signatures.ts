@@ -231,33 +231,45 @@ export class SignatureIndex {
     }
   }
 
-  /** How many of the others a move puts on their like, of every `step`th one. */
-  *agreeingSteps(others: Signatures, { degrees, dx, dy }: Move, step = 1): Steps<number> {
+  /** How many of the others a move puts on their like, of every `step`th one, and no farther than `reach` from it. */
+  *agreeingSteps(
+    others: Signatures,
+    { degrees, dx, dy }: Move,
+    step = 1,
+    reach = this.reach,
+  ): Steps<number> {
     const [cos, sin] = turnBy(degrees)
     let count = 0
     for (let i = 0; i < others.length; i += step) {
       if (i % (8192 * step) === 0) yield
       const x = cos * others.x[i] - sin * others.y[i] + dx
       const y = sin * others.x[i] + cos * others.y[i] + dy
-      if (this.has(others.keyAt(i, degrees), x, y)) count += 1
+      if (this.has(others.keyAt(i, degrees), x, y, reach)) count += 1
     }
     return count
   }
 
-  private has(key: number, x: number, y: number): boolean {
-    const { cell, reach } = this
+  private has(key: number, x: number, y: number, reach: number): boolean {
+    const { cell } = this
     const lastColumn = Math.floor((x + reach) / cell)
     const lastRow = Math.floor((y + reach) / cell)
     const firstRow = Math.floor((y - reach) / cell)
     for (let column = Math.floor((x - reach) / cell); ; column = lastColumn) {
-      if (this.hasInCell(key, column, firstRow, x, y)) return true
-      if (lastRow > firstRow && this.hasInCell(key, column, lastRow, x, y)) return true
+      if (this.hasInCell(key, column, firstRow, x, y, reach)) return true
+      if (lastRow > firstRow && this.hasInCell(key, column, lastRow, x, y, reach)) return true
       if (!(column < lastColumn)) return false
     }
   }
 
-  private hasInCell(key: number, column: number, row: number, x: number, y: number): boolean {
-    const { signatures, reach, keys, first, next } = this
+  private hasInCell(
+    key: number,
+    column: number,
+    row: number,
+    x: number,
+    y: number,
+    reach: number,
+  ): boolean {
+    const { signatures, keys, first, next } = this
     let looks = MOST_LOOKS
     for (let i = first[this.bucketOf(key, column, row)]; i >= 0 && looks > 0; i = next[i]) {
       looks -= 1
