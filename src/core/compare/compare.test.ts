@@ -141,10 +141,10 @@ const multiline = (styleH: string): Entity => ({
 })
 const tag = (flags: number, prompt = 'Which?') =>
   Object.assign(makeText(at(0, 0), 5, 'NO'), { attdef: { tag: 'NO', prompt, default: '', flags } })
-const cell = (text: string) => makeMText(at(50, 94), 6, text, { attach: 5, width: 90 })
-const table = (text: string) => {
+const cell = (text: string, x: number) => makeMText(at(x, 94), 6, text, { attach: 5, width: 90 })
+const table = (text: string, x = 50) => {
   const made = drawing(makeInsert('*T1', at(0, 0)))
-  addBlock(made, '*T1', at(0, 0), [makeLine(at(0, 80), at(100, 80)), cell(text)])
+  addBlock(made, '*T1', at(0, 0), [makeLine(at(0, 80), at(100, 80)), cell(text, x)])
   return made
 }
 const picture = drawing({
@@ -185,6 +185,7 @@ test.each<[string, Document, Document, Document]>([
     drawing(tag(0, 'Where?')),
   ],
   ['a table as a picture', picture, table('Door'), table('Gate')],
+  ['where a text starts in its cell', picture, table('Door'), table('Door', 150)],
 ])('%s is no change, another content is', (_, a, b, changed) => {
   const differs = (later: Document) => {
     const { added, removed, changed: pairs } = compareDocs(a, later, { tol: 1 })
@@ -253,6 +254,18 @@ test('a large block that moved by itself is one change, and what stayed is uncha
   expect([added, removed]).toEqual([[], []])
   expect(changed.every(({ why }) => why === 'moved with group')).toBe(true)
   expect(clusters).toMatchObject([{ moved: '*Model_Space', changed: 147 }])
+})
+
+test('of several equal large blocks, the one that is gone takes none of the others along', () => {
+  const doc = (...places: number[]) => {
+    const made = plan()
+    const lines = Array.from({ length: 250 }, (_, i) => makeLine(at(i, 0), at(i * 1.3, 9 * i)))
+    addBlock(made, 'STAIRS', at(0, 0), lines)
+    for (const x of places) addEntity(made, makeInsert('STAIRS', at(4_520_000 + x, 5_410_000)))
+    return made
+  }
+  const result = compareDocs(doc(0, 5000, 9000), doc(5000, 9000), { tol: 1, align: 'auto' })
+  expect(summary(result)).toEqual(['+0', '-250', '~0', 'p0', '=647'])
 })
 
 test.each<[string, Document, Document, CompareOptions, string[]]>([

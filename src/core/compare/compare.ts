@@ -18,7 +18,7 @@ import {
   within,
 } from './features.ts'
 import { CompareGrid } from './grid.ts'
-import { otherForms } from './otherForms.ts'
+import { mayMeet, otherForms } from './otherForms.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
 import { expandSteps, hiddenIn, MAX_PIECES, makePiece, type Piece } from './pieces.ts'
@@ -229,6 +229,7 @@ function* equalSteps(
   later: readonly Feature[],
   tol: number,
   twins: (Feature | null)[],
+  isEqual = within,
 ): Steps<void> {
   const grid = new CompareGrid<Feature>(2 * tol, later.length)
   for (const [i, g] of later.entries()) {
@@ -240,7 +241,7 @@ function* equalSteps(
     if (f.isTaken) continue
     grid.near(f.s, f.ax, f.ay, (g) => {
       looked += 1
-      if (f.props !== g.props || !within(f, g, tol)) return undefined
+      if (f.props !== g.props || !isEqual(f, g, tol)) return undefined
       twins[i] = g
       f.isTaken = true
       g.isTaken = true
@@ -269,12 +270,17 @@ function* storedOtherwiseSteps(
   ]) {
     const found: (Feature | null)[] = plain.map(() => null)
     const forms = (side: typeof plain) => side.map(({ form }) => form)
-    if (plain.length && full.length) yield* equalSteps(forms(plain), forms(full), tol, found)
-    const places = new Map(full.map(({ form, at }) => [form, at]))
+    const others = new Map([...plain, ...full].map((other) => [other.form, other]))
+    const isEqual: typeof within = (f, g) => {
+      const [a, b] = [others.get(f), others.get(g)]
+      return !!a && !!b && mayMeet(a, b, tol) && within(f, g, tol)
+    }
+    if (plain.length && full.length)
+      yield* equalSteps(forms(plain), forms(full), tol, found, isEqual)
     for (const [i, form] of found.entries()) {
       if (!form) continue
       const { at } = plain[i]
-      const twin = later[places.get(form) ?? 0]
+      const twin = later[others.get(form)?.at ?? 0]
       twins[at] = twin
       twin.isTaken = true
       earlier[at].isTaken = true

@@ -13,7 +13,16 @@ export interface OtherForm {
   /** Where the object stands in the lists of its drawing. */
   at: number
   form: Feature
+  /** For what stands in a table: where in its row it starts, or may start. */
+  span: Span
 }
+
+type Span = readonly [from: number, to: number]
+
+const ANYWHERE: Span = [-Infinity, Infinity]
+
+export const mayMeet = (a: OtherForm, b: OtherForm, tol: number): boolean =>
+  a.span[0] <= b.span[1] + tol && b.span[0] <= a.span[1] + tol
 
 interface OtherForms {
   plain: OtherForm[]
@@ -29,12 +38,14 @@ export function otherForms(
   const forms: OtherForms = { plain: [], full: [] }
   for (const [at, { hid, isTaken }] of features.entries()) {
     const form = isTaken ? null : formOf(pieces[at])
-    if (form) forms[form.isPlain ? 'plain' : 'full'].push({ at, form: feature(form.e, doc, hid) })
+    if (!form) continue
+    const { e, isPlain, span = ANYWHERE } = form
+    forms[isPlain ? 'plain' : 'full'].push({ at, span, form: feature(e, doc, hid) })
   }
   return forms
 }
 
-function formOf({ e, isInTable }: Piece): { e: Entity; isPlain: boolean } | null {
+function formOf({ e, isInTable }: Piece): { e: Entity; isPlain: boolean; span?: Span } | null {
   switch (e.type) {
     case 'SPLINE': {
       if (e.fit.length < 2) return null
@@ -42,18 +53,25 @@ function formOf({ e, isInTable }: Piece): { e: Entity; isPlain: boolean } | null
       const passing = { ...own, degree: 3, ctrl: [], knots: [], weights: null }
       return { e: passing, isPlain: !e.ctrl.length }
     }
-    case 'TEXT':
-      return isInTable ? { e: textInRow(e, e.text, 0), isPlain: true } : null
+    case 'TEXT': {
+      if (!isInTable) return null
+      const start = alongRow(e)
+      return { e: textInRow(e, e.text, 0), isPlain: true, span: [start, start] }
+    }
     case 'MTEXT': {
+      if (!isInTable) return null
       const row = Math.floor((e.attach - 1) / 3)
-      return isInTable
-        ? { e: textInRow(e, mtextPlain(e.text), (1 - row / 2) * e.height), isPlain: false }
-        : null
+      const start = alongRow(e) - (((e.attach - 1) % 3) / 2) * e.width
+      const span: Span = e.width > 0 ? [start, start + e.width] : ANYWHERE
+      return { e: textInRow(e, mtextPlain(e.text), (1 - row / 2) * e.height), isPlain: false, span }
     }
     default:
       return null
   }
 }
+
+const alongRow = ({ p, rot }: { p: Point; rot: number }): number =>
+  p.x * Math.cos(rot * DEG) + p.y * Math.sin(rot * DEG)
 
 /** The text with its baseline so far below its place. Where it starts in its cell depends on the font. */
 function textInRow(

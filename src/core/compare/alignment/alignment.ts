@@ -121,16 +121,18 @@ export function* alignSteps(
   const diag = yield* diagonalSteps(earlier, later)
   const reach = Math.min(tol, REACH_SHARE * diag)
   const context = yield* phase(contextSteps(later, { tol, reach, diag }), 0, 0.1)
+  const fa = yield* phase(signaturesSteps(earlier, context), 0.1, 0.15)
   const { atVotes: _, ...transform } = yield* phase(
-    bestTransformSteps(context, earlier, rotations),
-    0.1,
+    bestTransformSteps(context, fa, rotations),
+    0.15,
     reach < tol ? 0.5 : 1,
   )
   if (reach === tol || 2 * transform.votes >= earlier.length) return { context, transform }
   const further = Math.min(tol, ROUGH_SHARE * diag)
   const roughly = yield* phase(contextSteps(later, { tol, reach: further, diag }), 0.5, 0.6)
-  const seeking = bestTransformSteps(roughly, earlier, rotations, transform.m)
-  const { atVotes, ...rough } = yield* phase(seeking, 0.6, 1)
+  const roughA = yield* phase(signaturesSteps(earlier, roughly), 0.6, 0.65)
+  const seeking = bestTransformSteps(roughly, roughA, rotations, transform.m)
+  const { atVotes, ...rough } = yield* phase(seeking, 0.65, 1)
   return rough.votes > atVotes ? { context: roughly, transform: rough } : { context, transform }
 }
 
@@ -142,6 +144,14 @@ function* contextSteps(
   const longLine = diag * 0.02
   const keys = new Map<string, number>()
   const fb = yield* signaturesSteps(later, { q, longLine, keys })
+  const indexed = yield* indexedSteps(fb, reach)
+  return { tol, reach, q, longLine, keys, ...indexed, room: new VoteRoom() }
+}
+
+function* indexedSteps(
+  fb: Signatures,
+  reach: number,
+): Steps<Pick<AlignContext, 'fb' | 'byKey' | 'index'>> {
   const byKey = new Map<number, number[]>()
   for (let i = 0; i < fb.length; i++) {
     if (i % 16_384 === 0) yield
@@ -153,7 +163,7 @@ function* contextSteps(
   }
   const index = new SignatureIndex(fb, reach)
   yield* index.fillSteps()
-  return { tol, reach, q, longLine, keys, fb, index, byKey, room: new VoteRoom() }
+  return { fb, byKey, index }
 }
 
 function* signaturesSteps(
@@ -272,21 +282,20 @@ const JUDGES = 20_000
  */
 function* bestTransformSteps(
   context: AlignContext,
-  earlier: readonly Piece[],
+  fa: Signatures,
   rotations: readonly number[],
   at: Matrix = IDENTITY,
 ): Steps<BestTransform> {
   const { reach, fb, index } = context
   const laterCount = fb.length
-  const fa = yield* phase(signaturesSteps(earlier, context), 0, 0.1)
   const step = Math.max(1, Math.ceil(fa.length / JUDGES))
-  const still: Move = { degrees: rotationOf(at), dx: at[4], dy: at[5] }
+  const still = moveOf(at)
   let best = still
-  let agreeing = yield* index.agreeingSteps(fa, still, step)
+  let agreeing = yield* index.agreeingSteps(fa, still, { step })
   let nextBest = 0
   let strongest = 0
   for (const [i, degrees] of rotations.entries()) {
-    const progress = (share: number) => 0.1 + (0.9 * (i + share)) / rotations.length
+    const progress = (share: number) => (i + share) / rotations.length
     // What could still be better than a good move is seen in a part of the votes, too.
     const every = 2 * agreeing * step > fa.length ? step : 1
     const gathering = gatherVotesSteps(context, fa, degrees, every)
@@ -296,14 +305,15 @@ function* bestTransformSteps(
     for (const { dx, dy, votes: backing } of yield* phase(seeking, progress(0.4), progress(0.9))) {
       strongest = Math.max(strongest, backing * every)
       const move = { degrees, dx, dy }
-      const found = yield* index.agreeingSteps(fa, move, step)
+      const found = yield* index.agreeingSteps(fa, move, { step })
       if (!isSameMove(move, best, 4 * reach))
         nextBest = Math.max(nextBest, Math.min(found, agreeing))
       // In rows closer than the tolerance, a move a little aside puts as many on the neighbours of their like.
       let closer = 0
       if (isSameMove(move, best, 2 * reach)) {
-        closer = yield* index.agreeingSteps(fa, move, step, EXACT_SHARE * reach)
-        closer -= yield* index.agreeingSteps(fa, best, step, EXACT_SHARE * reach)
+        const exactly = { step, reach: EXACT_SHARE * reach }
+        closer = yield* index.agreeingSteps(fa, move, exactly)
+        closer -= yield* index.agreeingSteps(fa, best, exactly)
       }
       if (found + closer <= agreeing) continue
       best = move
@@ -324,6 +334,8 @@ function* bestTransformSteps(
   const m: Matrix = [cos, sin, 0 - sin, cos, dx, dy]
   return { m, rot: wholeDegrees(degrees), dx, dy, votes, confidence, atVotes }
 }
+
+const moveOf = (m: Matrix): Move => ({ degrees: rotationOf(m), dx: m[4], dy: m[5] })
 
 const isSameMove = (a: Move, b: Move, reach: number): boolean =>
   isSameRotation(a.degrees, b.degrees) && Math.hypot(a.dx - b.dx, a.dy - b.dy) <= reach
@@ -355,30 +367,53 @@ export function* realignSteps(
 
   const isLarge = new Set(large.map(([insert]) => insert))
   const others = earlier.filter(({ top }) => !isLarge.has(top))
+  const groups: AlignedGroup[] = []
+  const met = new Uint8Array(context.fb.length)
+  for (const [insert, pieces] of [...large, [null, others] as const]) {
+    const fa = yield* signaturesSteps(pieces, context)
+    const inPlace = yield* context.index.agreeingSteps(fa, moveOf(global), { met })
+    groups.push({ insert, pieces, fa, inPlace })
+  }
+  // What others stayed on is no place to move to: it would leave those without their like.
+  const free = { ...context, ...(yield* indexedSteps(context.fb.without(met), context.reach)) }
   const left: string[] = []
   let tried = 0
-  for (const [insert, pieces] of [...large, [null, others] as const]) {
+  for (const { insert, pieces, fa, inPlace } of groups) {
     const from = tried / earlier.length
     tried += pieces.length
-    const trying = bestTransformSteps(context, pieces, rotations, global)
-    const own = yield* phase(trying, from, tried / earlier.length)
-    const { atVotes, ...transform } = own
     const name = insert?.type === 'INSERT' ? insert.block : MODEL_GROUP
-    if (!isOwnAlignment(own, global, context.tol)) {
+    const fewestVotes = Math.max(MIN_REALIGN_VOTES, 2 * inPlace)
+    const own =
+      fa.length < fewestVotes
+        ? null
+        : yield* phase(
+            bestTransformSteps(free, fa, rotations, global),
+            from,
+            tried / earlier.length,
+          )
+    if (!own || own.votes < fewestVotes || !isElsewhere(own.m, global, context.tol)) {
       if (insert) left.push(name)
       continue
     }
+    const { atVotes: _, ...transform } = own
     result.realigned.push(insert ? { name, ...transform } : { name, ...transform, ref: left })
     for (const { top } of pieces) result.topM.set(top, own.m)
   }
   return result
 }
 
-function isOwnAlignment({ m, votes, atVotes }: BestTransform, global: Matrix, tol: number) {
-  const isElsewhere = Math.hypot(m[4] - global[4], m[5] - global[5]) > 2 * tol
-  if (!isElsewhere && isSameRotation(rotationOf(m), rotationOf(global))) return false
-  return votes >= Math.max(MIN_REALIGN_VOTES, 2 * atVotes)
+/** What may have an alignment of its own: a large block, or all that lies in none. */
+interface AlignedGroup {
+  insert: Entity | null
+  pieces: readonly Piece[]
+  fa: Signatures
+  /** How many of its objects are where the whole drawing puts them. */
+  inPlace: number
 }
+
+const isElsewhere = (m: Matrix, global: Matrix, tol: number): boolean =>
+  Math.hypot(m[4] - global[4], m[5] - global[5]) > 2 * tol ||
+  !isSameRotation(rotationOf(m), rotationOf(global))
 
 /**
  * The matrix that puts `a1` on `b1` and, with second points, turns the one direction onto the other. Their

@@ -179,6 +179,22 @@ export class Signatures {
     this.kind[at] = isLine ? LINE_TURN : turn === null ? NO_TURN : FULL_TURN
   }
 
+  /** Those that aren't marked. */
+  without(marks: Uint8Array): Signatures {
+    const left = new Signatures(this.length)
+    for (let i = 0; i < this.length; i++) {
+      if (marks[i]) continue
+      const at = left.length++
+      left.x[at] = this.x[i]
+      left.y[at] = this.y[i]
+      left.w[at] = this.w[i]
+      left.what[at] = this.what[i]
+      left.turn[at] = this.turn[i]
+      left.kind[at] = this.kind[i]
+    }
+    return left
+  }
+
   /** Equal for objects that would be the same after a turn by so many degrees. */
   keyAt(at: number, degrees: number): number {
     const kind = this.kind[at]
@@ -195,6 +211,15 @@ export interface Move {
   degrees: number
   dx: number
   dy: number
+}
+
+interface Agreeing {
+  /** Only every so many of the others are looked at. */
+  step?: number
+  /** How far from their like they may lie: no farther than the index was made for. */
+  reach?: number
+  /** Is marked where one of the others lies on its like. */
+  met?: Uint8Array
 }
 
 /** Where so many lie together, one more or less says nothing. */
@@ -231,12 +256,11 @@ export class SignatureIndex {
     }
   }
 
-  /** How many of the others a move puts on their like, of every `step`th one, and no farther than `reach` from it. */
+  /** How many of the others a move puts on their like. */
   *agreeingSteps(
     others: Signatures,
     { degrees, dx, dy }: Move,
-    step = 1,
-    reach = this.reach,
+    { step = 1, reach = this.reach, met }: Agreeing = {},
   ): Steps<number> {
     const [cos, sin] = turnBy(degrees)
     let count = 0
@@ -244,39 +268,43 @@ export class SignatureIndex {
       if (i % (8192 * step) === 0) yield
       const x = cos * others.x[i] - sin * others.y[i] + dx
       const y = sin * others.x[i] + cos * others.y[i] + dy
-      if (this.has(others.keyAt(i, degrees), x, y, reach)) count += 1
+      const found = this.find(others.keyAt(i, degrees), x, y, reach)
+      if (found < 0) continue
+      count += 1
+      if (met) met[found] = 1
     }
     return count
   }
 
-  private has(key: number, x: number, y: number, reach: number): boolean {
+  private find(key: number, x: number, y: number, reach: number): number {
     const { cell } = this
     const lastColumn = Math.floor((x + reach) / cell)
     const lastRow = Math.floor((y + reach) / cell)
     const firstRow = Math.floor((y - reach) / cell)
     for (let column = Math.floor((x - reach) / cell); ; column = lastColumn) {
-      if (this.hasInCell(key, column, firstRow, x, y, reach)) return true
-      if (lastRow > firstRow && this.hasInCell(key, column, lastRow, x, y, reach)) return true
-      if (!(column < lastColumn)) return false
+      let found = this.findInCell(key, column, firstRow, x, y, reach)
+      if (found < 0 && lastRow > firstRow)
+        found = this.findInCell(key, column, lastRow, x, y, reach)
+      if (found >= 0 || !(column < lastColumn)) return found
     }
   }
 
-  private hasInCell(
+  private findInCell(
     key: number,
     column: number,
     row: number,
     x: number,
     y: number,
     reach: number,
-  ): boolean {
+  ): number {
     const { signatures, keys, first, next } = this
     let looks = MOST_LOOKS
     for (let i = first[this.bucketOf(key, column, row)]; i >= 0 && looks > 0; i = next[i]) {
       looks -= 1
       if (keys[i] !== key || !(Math.abs(signatures.x[i] - x) <= reach)) continue
-      if (Math.abs(signatures.y[i] - y) <= reach) return true
+      if (Math.abs(signatures.y[i] - y) <= reach) return i
     }
-    return false
+    return -1
   }
 
   private bucketOf(key: number, column: number, row: number): number {
