@@ -55,11 +55,11 @@ test('a move that one object asks for is not believed when all others stay', () 
 })
 
 test('rows closer than the tolerance are laid on themselves, not on their neighbours', () => {
-  const rows = (dx: number) =>
-    Array.from({ length: 200 }, (_, i) => makeLine(at(0.8 * i + dx, 0), at(0.8 * i + dx, 500)))
-  const walls = (dx: number) => mixed.map((e) => placed(e, [1, 0, 0, 1, dx, 0]) as Entity)
-  const later = drawing([...walls(-0.4), ...rows(-0.4).toSpliced(50, 1)])
-  expect(estimateOffset(drawing([...mixed, ...rows(0)]), later).dx).toBeCloseTo(-0.4, 9)
+  const rows = Array.from({ length: 200 }, (_, i) => makeLine(at(0.8 * i, 0), at(0.8 * i, 500)))
+  const walls = by([1, 0, 0, 1, 20_000, 0]).entities
+  const later = [...walls, ...rows.toSpliced(50, 1)].map((e) => placed(e, [1, 0, 0, 1, -0.4, 0]))
+  const found = estimateOffset(drawing([...walls, ...rows]), drawing(later as Entity[]))
+  expect(found.dx).toBeCloseTo(-0.4, 9)
 })
 
 test('what two other drawings share by chance moves neither', () => {
