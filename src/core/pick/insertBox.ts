@@ -10,6 +10,12 @@ import type { Block, Box, Document, Entity, InsertEntity } from '../model/types.
 export const BOX_CHUNK = 2000
 const MAX_DEPTH = 64
 
+/** How much of large blocks is boxed for all INSERTs together: a few kilobytes can hold thousands of them. */
+export class BoxAllowance {
+  /** As much as a drawing shows of its blocks. */
+  pieces = 2 * MAX_PIECES
+}
+
 /** The blocks of a drawing, some of them reduced to the part that is being boxed. */
 class PartialBlocks extends Map<string, Block> {
   private readonly whole: ReadonlyMap<string, Block>
@@ -34,23 +40,32 @@ class PartialBlocks extends Map<string, Block> {
 
 /**
  * The same box as `bboxOf` gives, with pauses. Each part is the INSERT itself with a block that holds only
- * some of its entities; a nested block that is large is taken apart the same way.
+ * some of its entities; a nested block that is large is taken apart the same way. Without any allowance left it
+ * is the box of the first part.
  */
 export function* insertBoxSteps(
   insert: InsertEntity,
   doc: Document,
   leafCount: (block: string) => number,
+  allowance = new BoxAllowance(),
 ): Steps<Box | null> {
   const blocks = new PartialBlocks(doc.blocks)
   const view: Document = { ...doc, blocks }
   let box: Box | null = null
   let budget = MAX_PIECES
+  let isBegun = false
 
   function addPart(block: Block, name: string, entities: Entity[]): void {
     if (!entities.length) return
+    isBegun = true
     blocks.set(name, { ...block, entities })
     box = unionBox(box, bboxOf(insert, view))
     blocks.delete(name)
+  }
+
+  function spend(work: number): void {
+    budget -= work
+    allowance.pieces -= work
   }
 
   function* walk(name: string, depth: number): Steps<void> {
@@ -59,7 +74,7 @@ export function* insertBoxSteps(
     let part: Entity[] = []
     let work = 0
     for (const entity of block.entities) {
-      if (budget <= 0) return
+      if (budget <= 0 || (isBegun && allowance.pieces <= 0)) return
       const isNested = entity.type === 'INSERT' && !clipOn(entity)
       const leaves = isNested ? leafCount(entity.block) : 1
       if (isNested && leaves > BOX_CHUNK) {
@@ -72,13 +87,13 @@ export function* insertBoxSteps(
       work += Math.max(1, leaves)
       if (work < BOX_CHUNK) continue
       addPart(block, name, part)
-      budget -= work
+      spend(work)
       part = []
       work = 0
       yield
     }
     addPart(block, name, part)
-    budget -= work
+    spend(work)
   }
 
   yield* walk(insert.block, 0)

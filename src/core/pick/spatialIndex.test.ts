@@ -159,7 +159,7 @@ describe('INSERTs', () => {
     addBlock(doc, 'T15', at(0, 0), [makePoint(at(0, 0))])
     addBlock(doc, 'SELF', at(0, 0), [makePoint(at(0, 0)), makeInsert('SELF', at(1, 0))])
     addEntity(doc, makeInsert('N0', at(0, 0)))
-    addEntity(doc, makeInsert('T0', at(0, 0)))
+    for (let i = 0; i < 500; i++) addEntity(doc, makeInsert('T0', at(i, 0)))
     addEntity(doc, makeInsert('SELF', at(0, 0), { cols: 32767, rows: 32767, colSp: 1, rowSp: 1 }))
     const started = performance.now()
     expect(new SpatialIndex(doc).query(box(-1e9, -1e9, 1e9, 1e9)).length).toBeGreaterThan(0)

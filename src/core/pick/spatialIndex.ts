@@ -25,7 +25,7 @@ import { bandReach } from '../scene/outlines.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
-import { BOX_CHUNK, insertBoxSteps } from './insertBox.ts'
+import { BOX_CHUNK, BoxAllowance, insertBoxSteps } from './insertBox.ts'
 import { ShownContent } from './shownContent.ts'
 import { TextBounds } from './shownTexts.ts'
 
@@ -167,6 +167,7 @@ export class SpatialIndex {
     let count = 0
     const extent = new Extent()
     const known = new Uint8Array(this.entities.length + n)
+    const allowance = new BoxAllowance()
     for (let i = 0; i < n; i++) {
       const entity = entities[i]
       if (!entity) continue
@@ -174,7 +175,7 @@ export class SpatialIndex {
       if (i % PAUSE_AFTER === 0) yield fraction
       let entry = this.entryFor(entity)
       if (this.shows(entity)) {
-        if (entry < 0) entry = yield* this.addSteps(entity, fraction)
+        if (entry < 0) entry = yield* this.addSteps(entity, fraction, allowance)
         this.places[entry] = i
         if (!Number.isNaN(this.boxes[4 * entry])) {
           order[count++] = entry
@@ -228,6 +229,7 @@ export class SpatialIndex {
     }
     if (moved) this.move(moved)
     const wanted = new Set(ids)
+    const allowance = new BoxAllowance()
     const found = wanted.size <= FEW ? [...wanted].map((id) => this.likelyPlace(id)) : [-1]
     for (const id of wanted) {
       const entry = this.entryOf.get(id)
@@ -236,9 +238,10 @@ export class SpatialIndex {
       this.drop(entry)
     }
     if (!found.includes(-1)) {
-      for (const place of found.sort((a, b) => a - b)) this.addAt(place)
+      for (const place of found.sort((a, b) => a - b)) this.addAt(place, allowance)
     } else {
-      for (let i = 0; i < entities.length; i++) if (wanted.has(entities[i]?.id)) this.addAt(i)
+      for (let i = 0; i < entities.length; i++)
+        if (wanted.has(entities[i]?.id)) this.addAt(i, allowance)
     }
     if (this.placed > 4 * this.grid.laidFor + 1000) this.layAgain()
   }
@@ -427,12 +430,16 @@ export class SpatialIndex {
     return finiteOrNull(drawn ?? this.texts.of(e))
   }
 
-  private *addSteps(e: Entity, fraction: number): Generator<number, number, void> {
+  private *addSteps(
+    e: Entity,
+    fraction: number,
+    allowance: BoxAllowance,
+  ): Generator<number, number, void> {
     if (e.type !== 'INSERT' || clipOn(e) || this._leafCount(e.block) <= BOX_CHUNK) {
       return this.add(e, this.measuredBox(e))
     }
     try {
-      const steps = insertBoxSteps(e, this.doc, (name) => this._leafCount(name))
+      const steps = insertBoxSteps(e, this.doc, (name) => this._leafCount(name), allowance)
       for (;;) {
         const step = steps.next()
         if (step.done) return this.add(e, this.insertBox(e, step.value))
@@ -480,10 +487,13 @@ export class SpatialIndex {
     this.free.push(entry)
   }
 
-  private addAt(place: number): void {
+  private addAt(place: number, allowance: BoxAllowance): void {
     const entity = this.doc.entities[place]
     if (!this.shows(entity)) return
-    const entry = this.add(entity, this.measuredBox(entity))
+    const entry =
+      entity.type === 'INSERT'
+        ? drain(this.addSteps(entity, 0, allowance))
+        : this.add(entity, this.measuredBox(entity))
     this.places[entry] = place
     if (!Number.isNaN(this.boxes[4 * entry])) this.place(entry)
   }
