@@ -4,6 +4,7 @@
  */
 import { measuresAlikeElsewhere, transformInDrawing } from '../dimension/dimension.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
+import { BlockWalker } from '../geometry/blockWalker.ts'
 import { bboxOf } from '../geometry/bounds.ts'
 import { finiteBox, longerSide } from '../geometry/boxes.ts'
 import {
@@ -195,9 +196,10 @@ function canMoveTogether(doc: Document, ids: ReadonlySet<number>, m: Matrix): bo
   const { entities } = doc
   if (!isTranslation(m) || ids.size <= MANY || 10 * ids.size <= entities.length) return false
   let extent: Box | null = null
+  const walker = new BlockWalker()
   for (let i = 0; i < SAMPLES; i++) {
     const entity = entities[Math.floor((i * entities.length) / SAMPLES)]
-    const box = ids.has(entity.id) ? bboxOf(entity, doc) : null
+    const box = ids.has(entity.id) ? bboxOf(entity, doc, walker) : null
     if (finiteBox(box)) extent = unionBox(extent, box)
   }
   if (!extent) return false
