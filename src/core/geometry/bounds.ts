@@ -5,7 +5,7 @@
 import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, Matrix, MTextEntity, Point } from '../model/types.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
-import { BlockWalker } from './blockWalker.ts'
+import { BlockWalker, MAX_PIECES } from './blockWalker.ts'
 import { type ContentVisitor, visitContent } from './drawnContent.ts'
 import {
   boxOfPoints,
@@ -231,16 +231,20 @@ function mtextCorners(e: MTextEntity): Point[] {
   return [corner(0, 0), corner(w, 0), corner(w, -h), corner(0, -h)]
 }
 
+/** What lies in blocks is measured within a few seconds; sound drawings hold less. */
+const MOST_MEASURED = 10 * MAX_PIECES
+
 /**
  * The box of everything on layers that show. Pauses after every entity, not every few: a single INSERT
  * can bring a block of any size.
  */
 export function* docExtentsSteps(doc: Document): Steps<Box | null> {
   let extents: Box | null = null
+  const walker = new BlockWalker({ pieces: MOST_MEASURED })
   for (const entity of doc.entities) {
     const layer = doc.layers.get(entity.layer)
     if (layer && (layer.visible === false || layer.frozen)) continue
-    extents = unionBox(extents, bboxOf(entity, doc))
+    extents = unionBox(extents, bboxOf(entity, doc, walker))
     yield
   }
   return extents
