@@ -265,6 +265,7 @@ describe('a dimension in a drawing', () => {
     ['turned', rotation(0.7, 500000, 5400000)],
     ['turned by half', rotation(Math.PI, 3, 4)],
     ['mirrored', mirrorLine({ x: 0, y: 9 }, { x: 5, y: 0 })],
+    ['moved', translation(5, 7)],
   ])('an ordinate %s measures what it measured', (_how, matrix) => {
     const doc = newDocument()
     for (const xType of [true, false]) {

@@ -110,13 +110,8 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
 /** As `transformEntity`, but a dimension that can be built anew stays one. */
 export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
   if (e.type !== 'DIMENSION' || !e.def) return transformEntity(e, m)
-  const keepsPicture = isTranslation(m) ? measuresAlikeElsewhere(e) : turnsWithPicture(doc, e, m)
+  const keepsPicture = isTranslation(m) || turnsWithPicture(doc, e, m)
   return keepsPicture ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
-}
-
-/** Whether a moved dimension shows the same: an ordinate may measure from the origin of the drawing, which stays. */
-export function measuresAlikeElsewhere({ def }: DimensionEntity): boolean {
-  return !!def && (def.kind !== 'ordinate' || !!def.origin)
 }
 
 /**
@@ -124,9 +119,7 @@ export function measuresAlikeElsewhere({ def }: DimensionEntity): boolean {
  * groups are copied, too: another program may have drawn it in ways that are not known here.
  */
 export function shiftDimension(doc: Document, e: DimensionEntity, m: Matrix): DimensionEntity {
-  const measured: DimensionDefinition | undefined =
-    e.def?.kind === 'ordinate' ? { origin: { x: 0, y: 0 }, ...e.def } : e.def
-  const def = measured && movedDefinition(measured, m)
+  const def = e.def && movedDefinition(e.def, m)
   const picture = explode(e, doc)
   if (!picture.length) return rebuildDimension(doc, e, def)
   const copy = shiftedAsWritten(doc, e, def, m) ?? rebuildDimension(doc, e, def)
@@ -157,11 +150,12 @@ export function movedDefinition(def: DimensionDefinition, m: Matrix): DimensionD
   if (moved.kind === 'linear') {
     return { ...moved, angle: Number(turned(moved.angle ?? 0, m).toFixed(9)) % 360 }
   }
-  const isTurned = m[0] <= 0 || m[3] <= 0 || m[1] !== 0 || m[2] !== 0
-  if (moved.kind !== 'ordinate' || !isTurned) return moved
-  // What it measures from goes with the part. The axis that it measures along counts: under a mirror, the
-  // two of them don't turn alike.
+  if (moved.kind !== 'ordinate') return moved
+  // What it measures from goes with the part, as it does in a file.
   const origin = moved.origin ?? apply(m, { x: 0, y: 0 })
+  const isTurned = m[0] <= 0 || m[3] <= 0 || m[1] !== 0 || m[2] !== 0
+  if (!isTurned) return { ...moved, origin }
+  // The axis that it measures along counts: under a mirror, the two of them don't turn alike.
   const aside = moved.xType ? 0 : 90
   const direction = inTurn(turned((moved.direction ?? 0) + aside, m) - aside)
   return { ...moved, origin, direction: Number(direction.toFixed(12)) % 360 }

@@ -2,7 +2,7 @@
  * Moving, copying, turning, scaling and mirroring entities, each as one undo step. A clipped VIEWPORT
  * and its boundary go together.
  */
-import { measuresAlikeElsewhere, transformInDrawing } from '../dimension/dimension.ts'
+import { transformInDrawing } from '../dimension/dimension.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
 import { BlockWalker } from '../geometry/blockWalker.ts'
 import { bboxOf } from '../geometry/bounds.ts'
@@ -223,7 +223,7 @@ function moveTogether(
     if (!ids.has(entity.id)) return
     // A VIEWPORT goes with its boundary.
     const isMerelyMoved =
-      entity.type === 'DIMENSION' ? measuresAlikeElsewhere(entity) : entity.type !== 'VIEWPORT'
+      entity.type === 'DIMENSION' ? entity.def !== undefined : entity.type !== 'VIEWPORT'
     if (isMerelyMoved) {
       try {
         moved.push(ready?.[index] ?? transformInDrawing(doc, entity, m))
