@@ -2,6 +2,7 @@
  * A disk in memory that fails or loses power at a chosen step. As on a real one, content counts as
  * written only once it is flushed, and names only once their folder is.
  */
+import { constants } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import type { Disk } from './safeSave.ts'
 
@@ -87,7 +88,22 @@ export class MemoryDisk implements Disk {
     const set = (bytes: Buffer) => {
       if (node) node.content = bytes
     }
+    let position = 0
     return {
+      read: async (piece: Buffer) => {
+        this.step()
+        const bytesRead = content().copy(piece, 0, position)
+        position += bytesRead
+        return { bytesRead }
+      },
+      writeFile: async (bytes: Uint8Array) => {
+        const put = (part: Uint8Array) =>
+          set(Buffer.concat([content().subarray(0, position), part]))
+        if (!this.isOff) put(bytes.subarray(0, bytes.length / 2))
+        this.step()
+        put(bytes)
+        position += bytes.length
+      },
       readFile: async () => {
         this.step()
         return content()
@@ -165,7 +181,9 @@ export class MemoryDisk implements Disk {
       const { content } = this.find(path)
       return encoding ? content.toString() : content
     },
-    copyFile: async (from: string, to: string) => {
+    copyFile: async (from: string, to: string, mode = 0) => {
+      // It can't clone.
+      if (mode & constants.COPYFILE_FICLONE_FORCE) throw failure('ENOTSUP')
       const { content } = this.find(from)
       if (!this.isOff)
         this.names.set(to, { content: content.subarray(0, content.length / 2), flushed: null })

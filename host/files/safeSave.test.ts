@@ -272,6 +272,19 @@ test.each([
   expect(found.size).toBe(row.before ? 3 : 2)
 })
 
+test('a save ends when another program makes the file shorter while its backup is copied', async () => {
+  await files.writeFile(at('plan.dxf'), '')
+  await files.truncate(at('plan.dxf'), 2 ** 27)
+  const cut = async () => {
+    // The copy has begun once its name is there.
+    while ((await files.readdir(folder)).length < 2) await new Promise(setImmediate)
+    await files.writeFile(at('plan.dxf'), 'theirs')
+  }
+  await Promise.all([saveDrawingFile(at('plan.dxf'), text('mine')), cut()])
+  const kept = await Promise.all((await files.readdir(folder)).map((name) => read(at(name))))
+  expect(kept.sort()).toEqual(['mine', 'theirs'])
+})
+
 test('windows that save one file at the same time lose none of their versions', async () => {
   await files.writeFile(at('plan.dxf'), 'first')
   // A crash left this long ago.

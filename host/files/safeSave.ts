@@ -25,6 +25,8 @@ const STICKY = 0o1000
 /** How often a file is copied anew because somebody goes on writing it. */
 const MOST_COPIES = 5
 
+const COPIED_AT_ONCE = 1 << 20
+
 /** The longest file name that every common file system takes, in bytes of UTF-8. */
 const LONGEST_NAME = 255
 /** Room that a temporary name leaves for what stands around the file's own name. */
@@ -203,7 +205,7 @@ async function copyPrevious(
   await sweepStaleTemps(backup, files)
   const copy = tempPathOf(backup, 'tmp')
   try {
-    await files.copyFile(target, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    await copyContent(target, copy, files)
     await finishCopy(files, copy, target)
     if ((await versionOf(target, files))?.version === version) {
       return isForeign ? await giveKeptName(copy, backup, disk) : copy
@@ -418,7 +420,8 @@ async function holdOn(target: string, known: string | null, files: Files): Promi
   for (let copies = 0; ; copies++) {
     const found = await versionOf(target, files)
     if (!found || found.version === last || copies === MOST_COPIES) return copies ? held : null
-    await files.copyFile(target, held)
+    if (copies) await files.unlink(held)
+    await copyContent(target, held, files)
     last = found.version
   }
 }
@@ -632,6 +635,37 @@ async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> 
   }
   await handle.truncate(content.length)
   await handle.sync()
+}
+
+/**
+ * Copies a file that another program may be writing into. Where the disk can't clone it, it is read piece by
+ * piece: the plain `copyFile` never ends when the file gets shorter meanwhile.
+ */
+async function copyContent(from: string, to: string, files: Files): Promise<void> {
+  const isCloned = await files
+    .copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
+    .then(
+      () => true,
+      () => false,
+    )
+  if (isCloned) return
+  const { mode } = await files.stat(from)
+  const source = await files.open(from, 'r')
+  try {
+    const copy = await files.open(to, 'wx', mode & 0o777)
+    try {
+      const piece = Buffer.allocUnsafe(COPIED_AT_ONCE)
+      for (;;) {
+        const { bytesRead } = await source.read(piece, 0, piece.length)
+        if (!bytesRead) return
+        await copy.writeFile(piece.subarray(0, bytesRead))
+      }
+    } finally {
+      await copy.close()
+    }
+  } finally {
+    await source.close()
+  }
 }
 
 /** Makes a copy last, for the same people as its original. */
