@@ -113,16 +113,19 @@ export function setUp() {
 }
 
 /**
- * For programs that are needed for one thing only: installs those that are missing, where that is possible.
+ * For programs that are needed for one thing only: installs those that are missing, where that is possible, and
+ * gives those that are missing still.
  *
  * @param {string[]} programs
  */
 export function setUpOptional(...programs) {
-  const missing = programs.filter((program) => !findOnPath(program))
+  const absent = () => programs.filter((program) => !findOnPath(program))
+  const missing = absent()
   // What apt recommends beside a small program is several times the program.
   const options = findOnPath('apt-get') ? ['--no-install-recommends'] : []
   const names = missing.map((program) => program.toLowerCase())
   if (missing.length) installPackages(names, options)
+  return absent()
 }
 
 /**

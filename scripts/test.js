@@ -5,7 +5,10 @@ import { runCommand, setUp, setUpOptional } from './setup.js'
 
 await runCommand(async () => {
   setUp()
-  if (process.platform === 'linux') setUpOptional('Xvfb', 'openbox', 'xdotool', 'zenity')
+  if (process.platform === 'linux') {
+    const missing = setUpOptional('Xvfb', 'openbox', 'xdotool', 'zenity')
+    if (missing.length) console.log(`Skipping the tests that need ${missing.join(' and ')}.`)
+  }
   const { styleHolds, typesHold } = await import('./check.js')
   if (!typesHold()) throw new Error('The types do not hold.')
   if (!styleHolds()) throw new Error('The style does not hold; "npm run format" mends most of it.')
