@@ -103,6 +103,29 @@ test('what is typed and clicked beside a large edit waits for it and is then don
   ])
 })
 
+test('what waited for a large edit goes where the hand led by then: into a text, another drawing, a click', async () => {
+  const { page } = hand
+  await startRotating()
+  await page.keyboard.press('Space')
+  await hand.type('mt', '2,2', '30,10')
+  await page.keyboard.type('Two words')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('n')
+  await page.keyboard.up('Control')
+  await hand.type('l', '0,0', '5,5', '')
+  await expect.poll(steps).toEqual(['Draw'])
+  // Space is no longer held: a click is a point.
+  await hand.click([1, 1], [2, 1])
+  await expect.poll(steps).toEqual(['Draw', 'Draw'])
+  const [text, labels] = await page.evaluate(() => {
+    const { doc, session } = app.tabs[0]
+    return [doc.entities.at(-1), session.undoStack.map(({ label }) => label)]
+  })
+  expect(text).toMatchObject({ type: 'MTEXT', text: 'Two words' })
+  expect(labels).toEqual(['Rotate', 'Draw'])
+})
+
 test('whatever is done while a large edit is worked out and shown finds the drawing whole', async () => {
   const { page } = hand
   const { dialogs } = quillmere()

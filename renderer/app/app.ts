@@ -212,7 +212,9 @@ export class App implements AppHost {
         longEdits.finish()
         vp.finishBuilding()
       },
+      renewPointer: () => vp.renewPointer(),
     })
+    this.handOvers.add(() => held.settle())
     const release = () => setTimeout(() => held.release())
     longEdits.onEnd = (isMade) => {
       // Who cancels wants an end of all that was to come.
@@ -222,7 +224,6 @@ export class App implements AppHost {
     vp.on('building', (share) => {
       if (share === null) release()
     })
-    vp.on('doc', () => held.drop())
   }
 
   /** While something is unsaved, the window asks before it closes. */

@@ -113,6 +113,8 @@ export function holdsWindow(tabs: readonly DocState[]): boolean {
 
 /** Settles every drawing, then closes the window; false when it stays open. */
 export async function closeAll(app: App): Promise<boolean> {
+  // What isn't a change yet would not be asked about.
+  app.handOver('save')
   const settled = new Map<DocState, { choice: Settled; step: number }>()
   const isOpenQuestion = (tab: DocState) =>
     tab.saving || (hasChanges(tab) && settled.get(tab)?.step !== tab.session.topStep)

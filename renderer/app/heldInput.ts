@@ -1,11 +1,12 @@
 /**
  * What is typed or done on the canvas while a large edit is worked out or its picture built. It waits, and is then
- * done in its order, as if the hand had: the events themselves are sent again. Input anywhere else in the
- * window doesn't wait; whatever is held then comes first.
+ * done in its order, as if the hand had: the events themselves are sent again. Looking around doesn't wait as
+ * long as nothing else does. Input anywhere else in the window doesn't, either; whatever is held then comes first.
  */
 
 /** What a press, a drag or a turn of the wheel on the canvas consists of. */
 const ON_CANVAS = ['pointerdown', 'pointermove', 'pointerup', 'dblclick', 'wheel'] as const
+const MIDDLE = 1
 
 interface Wait {
   readonly canvas: HTMLElement
@@ -14,11 +15,14 @@ interface Wait {
   isBusy(): boolean
   /** Ends what input waits for, now. */
   finish(): void
+  /** Has the pointer mean what now lies under it. */
+  renewPointer(): void
 }
 
 export class HeldInput {
   private readonly held: Event[] = []
   private readonly wait: Wait
+  private isSending = false
 
   constructor(wait: Wait) {
     this.wait = wait
@@ -26,17 +30,38 @@ export class HeldInput {
     for (const type of ON_CANVAS) {
       addEventListener(type, (event) => this.onPointer(event), options)
     }
-    addEventListener('keydown', (event) => this.onKey(event), options)
+    for (const type of ['keydown', 'keyup'] as const) {
+      addEventListener(type, (event) => this.onKey(event), options)
+    }
+    // The canvas still shows the place that was clicked.
+    addEventListener('resize', () => this.settle())
   }
 
-  /** For when the place that it was meant for is no longer shown. */
+  /** For when the user wants an end of all that was to come. */
   drop(): void {
     this.held.length = 0
   }
 
+  /** Has done now what is held: it was meant for what is about to be left, saved or asked about. */
+  settle(): void {
+    while (this.held.length && !this.isSending) {
+      this.wait.finish()
+      this.release()
+    }
+  }
+
   /** Sends what is held again, until something of it has to be waited for. */
   release(): void {
-    while (this.held.length && !this.wait.isBusy()) sendAgain(this.held.shift()!, this.wait.box)
+    if (!this.held.length || this.isSending || this.wait.isBusy()) return
+    // Nothing typed before a question appeared is an answer to it.
+    if (document.querySelector('dialog[open]')) this.drop()
+    this.isSending = true
+    try {
+      this.wait.renewPointer()
+      while (this.held.length && !this.wait.isBusy()) sendAgain(this.held.shift()!)
+    } finally {
+      this.isSending = false
+    }
   }
 
   private get holds(): boolean {
@@ -46,15 +71,17 @@ export class HeldInput {
   private onPointer(event: Event): void {
     if (!event.isTrusted || !this.holds) return
     if (event.target === this.wait.canvas) {
-      // Until something is pressed, the crosshair follows the pointer.
-      if (event.type !== 'pointermove' || this.held.length) this.hold(event)
+      if (this.held.length || !looksAround(event as PointerEvent)) this.hold(event)
     } else if (event.type === 'pointerdown' && !(event.target as Element).closest('#toast')) {
-      this.letPass()
+      this.wait.finish()
+      this.settle()
     }
   }
 
   private onKey(event: KeyboardEvent): void {
     if (!event.isTrusted || event.isComposing || !this.holds) return
+    // The key was pressed before.
+    if (event.type === 'keyup' && !this.held.length) return
     const { canvas, box } = this.wait
     const isForDrawing = [canvas, box, document.body].includes(event.target as HTMLElement)
     if (!isForDrawing || document.querySelector('dialog[open]')) return
@@ -67,28 +94,29 @@ export class HeldInput {
     if (event.type === 'wheel') event.preventDefault()
     this.held.push(event)
   }
-
-  private letPass(): void {
-    do {
-      this.wait.finish()
-      this.release()
-    } while (this.holds)
-  }
 }
 
-function sendAgain(event: Event, box: HTMLInputElement): void {
+/** Moves the pointer or the view, and changes nothing else. */
+function looksAround({ type, button }: PointerEvent): boolean {
+  return type === 'wheel' || type === 'pointermove' || button === MIDDLE
+}
+
+/** What the browser does with keys that nobody takes. */
+const EDITING: Readonly<Record<string, string>> = {
+  Backspace: 'delete',
+  Delete: 'forwardDelete',
+  Enter: 'insertParagraph',
+}
+
+function sendAgain(event: Event): void {
   if (!(event instanceof KeyboardEvent)) {
     const Same = event.constructor as typeof PointerEvent
     event.target?.dispatchEvent(new Same(event.type, event))
     return
   }
-  const { key, ctrlKey, metaKey, altKey } = event
-  const isTaken = !document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event))
-  if (isTaken || ctrlKey || metaKey || altKey || document.activeElement !== box) return
-  // What the browser would have done.
-  const { selectionStart, selectionEnd } = box
-  const [from, to] = [selectionStart ?? 0, selectionEnd ?? 0]
-  if (key.length === 1) box.setRangeText(key, from, to, 'end')
-  else if (key === 'Backspace')
-    box.setRangeText('', from === to ? Math.max(0, from - 1) : from, to, 'end')
+  const { type, key, ctrlKey, metaKey, altKey } = event
+  const isTaken = !document.activeElement?.dispatchEvent(new KeyboardEvent(type, event))
+  if (isTaken || type === 'keyup' || ctrlKey || metaKey || altKey) return
+  if (key.length === 1) document.execCommand('insertText', false, key)
+  else if (Object.hasOwn(EDITING, key)) document.execCommand(EDITING[key])
 }

@@ -155,11 +155,12 @@ export function showPlace(
   wanted: Place,
   { fit = false, initialView = null }: ShowPlace = {},
 ): void {
-  const place = tab.places.block ?? wanted
   const { vp, documents } = app
+  // First: what the hand has done by now may lead to another place.
+  if (documents.active) app.handOver('leave')
+  const place = tab.places.block ?? wanted
   const before = documents.active
   const changesTab = before !== tab
-  if (before) app.handOver('leave')
   app.restartTool(() => {
     if (before && app.tabs.includes(before)) leave(vp, before, changesTab)
     const { seen } = place

@@ -180,7 +180,7 @@ export class PointerInput {
     if (event.button === MIDDLE || isHand) {
       this.panFrom = { x: event.clientX, y: event.clientY }
       vp.beginGesture('pan')
-      vp.canvas.setPointerCapture(event.pointerId)
+      this.capture(event)
       this.refreshCursor()
       return
     }
@@ -189,10 +189,18 @@ export class PointerInput {
       vp.tool?.rightClick?.(p, this.toolEvent(event, raw))
       vp.requestRender()
     } else if (event.button === LEFT) {
-      vp.canvas.setPointerCapture(event.pointerId)
+      this.capture(event)
       this.press = { ...this.place(event), moved: false }
       vp.tool?.down?.(p, this.toolEvent(event, raw))
       vp.requestRender()
+    }
+  }
+
+  private capture({ pointerId }: PointerEvent): void {
+    try {
+      this.vp.canvas.setPointerCapture(pointerId)
+    } catch {
+      // A touch that had to wait is over by now.
     }
   }
 
