@@ -36,10 +36,13 @@ function stateOf(doc: Document): State {
     ['the model', [...doc.entities]],
     ['the sheets', (doc.layouts ?? []).map(({ entities: _, ...sheet }) => JSON.stringify(sheet))],
   ])
-  for (const table of TABLES) state.set(table, [...(doc[table] ?? [])].map(textOf))
+  for (const table of TABLES) {
+    // What a reference brings comes and goes with its file.
+    const own = [...(doc[table] ?? [])].filter(([, entry]) => !('xrefDep' in entry))
+    state.set(table, own.map(textOf))
+  }
   for (const entry of doc.dimStyles ?? []) state.set(`style ${entry[0]}`, [textOf(entry)])
   for (const { name, entities } of doc.layouts ?? []) state.set(`layout ${name}`, [...entities])
-  // What a reference brings comes and goes with its file.
   const layers = [...doc.layers.values()].filter(({ xrefDep }) => xrefDep === undefined)
   // The panel of a comparison turns its layers on and off as part of looking.
   if (!doc.isCompare)
