@@ -16,7 +16,7 @@ import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
-import { HEAD_PROPERTIES, type HeadOptions } from '../model/entities.ts'
+import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
 import { notPossibleWith } from '../model/refusedKinds.ts'
 import type { Session } from '../model/session.ts'
@@ -258,10 +258,8 @@ export function extendCommand(
 /** An `alpha` given as undefined stands for ByLayer. Returns how many entities changed. */
 export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityProps): number {
   const { doc } = s
-  const values: EntityProps = {}
-  for (const key of HEAD_PROPERTIES) {
-    if (key in props) Object.assign(values, { [key]: props[key] })
-  }
+  const known = Object.entries(headOptions(props))
+  const values: EntityProps = Object.fromEntries(known.filter(([key]) => key in props))
   return s.transact('Properties', (tx) => {
     const { layer } = values
     if (layer !== undefined && !getLayer(doc, layer)) tx.layer(layer, {})

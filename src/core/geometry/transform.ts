@@ -3,6 +3,7 @@
  * with its source; what an entity can't represent is refused with the code "SHEAR".
  */
 import { separate } from '../model/document.ts'
+import { entityHead } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import type {
   ArcEntity,
@@ -10,6 +11,7 @@ import type {
   DimensionEntity,
   EllipseEntity,
   Entity,
+  EntityHead,
   HatchEdge,
   HatchEntity,
   HatchLoop,
@@ -228,26 +230,25 @@ function transformArc(e: ArcEntity, m: Matrix): ArcEntity | EllipseEntity {
   })
 }
 
+/** The common fields of an entity that goes on as one of another type. */
+function headOf<T extends Entity['type']>(e: Entity, type: T): EntityHead & { type: T } {
+  const head = entityHead(type, e)
+  head.id = e.id
+  if (e.invisible !== undefined) head.invisible = e.invisible
+  return head
+}
+
 /** The ELLIPSE that a circle or arc becomes where circles don't stay round. */
 function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matrix): EllipseEntity {
   const a0 = e.type === 'ARC' ? e.a0 * DEG : 0
   const sweep = e.type === 'ARC' ? ccwSweep(a0, e.a1 * DEG) : TAU
-  const ellipse: EllipseEntity = {
-    id: e.id,
-    type: 'ELLIPSE',
-    layer: e.layer,
-    color: e.color,
-    linetype: e.linetype,
-    lineweight: e.lineweight,
-    ltscale: e.ltscale,
+  const ellipse: EllipseEntity = Object.assign(headOf(e, 'ELLIPSE'), {
     c: e.c,
     major: { x: e.r, y: 0 },
     ratio: 1,
     a0,
     a1: a0 + sweep,
-  }
-  if (e.alpha !== undefined) ellipse.alpha = e.alpha
-  if (e.invisible !== undefined) ellipse.invisible = e.invisible
+  })
   if (e.xdata !== undefined) ellipse.xdata = e.xdata
   return transformEllipse(ellipse, m)
 }
@@ -473,14 +474,7 @@ function turnedPlacement(e: InsertEntity, m: Matrix): Partial<InsertEntity> {
 /** A dimension that can't be built anew becomes an INSERT of the block that shows it. */
 function placeDimensionBlock(e: DimensionEntity, m: Matrix): InsertEntity {
   const { rot, sx, sy } = decompose(m)
-  const insert: InsertEntity = {
-    id: e.id,
-    type: 'INSERT',
-    layer: e.layer,
-    color: e.color,
-    linetype: e.linetype,
-    lineweight: e.lineweight,
-    ltscale: e.ltscale,
+  return Object.assign(headOf(e, 'INSERT'), {
     block: e.block,
     p: { x: m[4], y: m[5] },
     sx,
@@ -490,8 +484,5 @@ function placeDimensionBlock(e: DimensionEntity, m: Matrix): InsertEntity {
     rows: 1,
     colSp: 0,
     rowSp: 0,
-  }
-  if (e.alpha !== undefined) insert.alpha = e.alpha
-  if (e.invisible !== undefined) insert.invisible = e.invisible
-  return insert
+  })
 }

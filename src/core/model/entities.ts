@@ -26,24 +26,19 @@ import type {
   XlineEntity,
 } from './types.ts'
 
+/** What says something of one entity only, and of no other that is made from it. */
+type OwnProperty = 'id' | 'invisible' | 'xdata' | 'parent'
 /** The properties that every entity may be made with. */
-export const HEAD_PROPERTIES = [
-  'layer',
-  'color',
-  'linetype',
-  'lineweight',
-  'ltscale',
-  'alpha',
-] as const
-type HeadProperty = (typeof HEAD_PROPERTIES)[number]
-export type HeadOptions = Partial<Pick<EntityHead, HeadProperty>>
+export type HeadProperties = Omit<EntityHead, OwnProperty>
+export type HeadOptions = Partial<HeadProperties>
 
 /** Those of an entity, to make another one with. */
-export function headOptions(entity: Readonly<EntityHead>): HeadOptions {
+export function headOptions(entity: Readonly<HeadOptions>): HeadOptions {
   const { layer, color, linetype, lineweight, ltscale, alpha } = entity
   const options = { layer, color, linetype, lineweight, ltscale, alpha }
-  return options satisfies Record<HeadProperty, unknown>
+  return options satisfies Record<keyof HeadProperties, unknown>
 }
+
 /** The fields of one type that its factory takes as options. */
 type Options<E extends EntityHead, Keys extends keyof E> = HeadOptions & Partial<Pick<E, Keys>>
 

@@ -29,6 +29,7 @@ import { makeMLeader } from '../../objects/mleader.ts'
 import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
 import { parseDxf } from '../read/readDxf.ts'
 import { TABLE_NOTE } from './changes.ts'
+import { WRITTEN } from './unwritable.ts'
 import { writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
@@ -272,6 +273,29 @@ test('every type of entity reads back as it was written', () => {
     saved.dimStyles,
   ])
   expect(again.mlineStyles?.get('1FF')).toEqual(doc.mlineStyles?.get('1FF'))
+})
+
+/** Whatever all entities have in common, each with a value that isn't the usual one. */
+const LOOK: Required<Omit<EntityHead, 'id' | 'parent' | 'xdata'>> = {
+  layer: 'Wände',
+  color: 3,
+  linetype: 'DASHED',
+  lineweight: 0.25,
+  ltscale: 2,
+  alpha: 127,
+  invisible: true,
+}
+
+test('every type of entity keeps what all have in common', () => {
+  const doc = everything()
+  const { invisible: _, ...options } = LOOK
+  expect(makePoint(at(0, 0), options)).toMatchObject(options)
+  const written = [doc, ...(doc.layouts ?? [])].flatMap(({ entities }) => entities)
+  expect(new Set(written.map(({ type }) => type))).toEqual(WRITTEN)
+  for (const entity of doc.entities) Object.assign(entity, LOOK)
+  for (const entity of parseDxf(writeDxf(doc)).entities) {
+    expect(entity, entity.type).toMatchObject(LOOK)
+  }
 })
 
 test('a sheet keeps its views, their clips and their frozen layers', () => {

@@ -2,12 +2,12 @@
  * OFFSET: the entity parallel to another at a distance, on the side of a point. Polylines are offset in
  * `offsetPolyline.ts`; ellipses, whose parallel is no ellipse, become polylines.
  */
-import { cloneEntity } from '../../model/document.ts'
+import { cloneEntity, deepCopy } from '../../model/document.ts'
+import { entityHead, headOptions } from '../../model/entities.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type {
   EllipseEntity,
   Entity,
-  EntityHead,
   LineEntity,
   Point,
   PolylineEntity,
@@ -25,16 +25,11 @@ import { ellipseRange, tessellate } from '../tessellate.ts'
 import { offsetPolyline } from './offsetPolyline.ts'
 import { unsupported } from './unsupported.ts'
 
-/** The properties that a new entity of another type takes over. */
-const PROPS = ['layer', 'color', 'linetype', 'lineweight', 'ltscale'] as const
-
+/** Looks like its source, but for its transparency. */
 function polylineLike(source: Entity, points: readonly Point[], closed: boolean): PolylineEntity {
-  const { layer, color, linetype, lineweight, ltscale }: Pick<EntityHead, (typeof PROPS)[number]> =
-    source
   const vertices: Vertex[] = points.map((p) => ({ x: p.x, y: p.y, bulge: 0 }))
-  const own = typeof color === 'object' ? { ...color } : color
-  const head = { id: 0, layer, color: own, linetype, lineweight, ltscale }
-  return { ...head, type: 'LWPOLYLINE', vertices, closed }
+  const { alpha: _alpha, ...look } = deepCopy(headOptions(source))
+  return Object.assign(entityHead('LWPOLYLINE', look), { vertices, closed })
 }
 
 /** `distance` is positive; of `side` only the side of the entity it lies on matters. */

@@ -1,19 +1,15 @@
 /** What every entity record says in the same groups: layer, colour, linetype, weight, transparency, extended data. */
 import { aciToRgb, decodeColor } from '../../../model/colors.ts'
 import { BYLAYER } from '../../../model/document.ts'
+import type { HeadProperties } from '../../../model/entities.ts'
 import type { Color, RawPair, TextStyle, TrueColor } from '../../../model/types.ts'
 import { decodeU } from '../../encoding.ts'
 import type { Rec } from '../../records.ts'
 import { isStringCode } from '../../tokens.ts'
 import { type ReadContext, XDATA_APPS } from '../readContext.ts'
 
-export interface CommonProperties {
-  layer: string
-  color: Color
-  linetype: string
-  lineweight: number
-  ltscale: number
-  alpha: number | undefined
+export type CommonProperties = {
+  [Property in keyof Required<HeadProperties>]: HeadProperties[Property]
 }
 
 /** One record for all entities: builders take what they need from it before the next one is read. */
