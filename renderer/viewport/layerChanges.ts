@@ -2,6 +2,7 @@
 import type { Operation } from '../../src/core/model/journal.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
 import type { Document, Entity, Layer } from '../../src/core/model/types.ts'
+import { blockShownBy, partsOf } from '../../src/core/objects/entityNames.ts'
 
 const KEEPS_BOXES: ReadonlySet<Operation['k']> = new Set([
   'add',
@@ -43,10 +44,9 @@ function isNamed(
   except: ReadonlySet<number>,
 ): boolean {
   const isMeant = (e: Entity): boolean => {
-    if (names.has(e.layer)) return true
-    if (e.type === 'PROXY') return e.parts.some(isMeant)
-    if (e.type !== 'INSERT') return e.type === 'DIMENSION' && names.has(e.block)
-    return names.has(e.block) || (e.attribs ?? []).some(isMeant)
+    const block = blockShownBy(e)
+    const isNamed = names.has(e.layer) || (block !== undefined && names.has(block))
+    return isNamed || partsOf(e).some(isMeant)
   }
   return (
     entities.some((e) => isMeant(e) && !except.has(e.id)) ||

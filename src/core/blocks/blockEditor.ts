@@ -8,7 +8,8 @@ import { copyEntity, rootOf } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
 import { CodedError } from '../model/errors.ts'
 import { Session } from '../model/session.ts'
-import type { Block, Document, Entity, Point } from '../model/types.ts'
+import type { Block, Document, Point } from '../model/types.ts'
+import { blockShownBy } from '../objects/entityNames.ts'
 import { attdefsOf } from './attributes.ts'
 import { attSyncTx } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
@@ -132,7 +133,7 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   })
   edit.block = block
   // An undo may bring this state back, whatever the block shows when the editor is left.
-  for (const shown of blocksShownBy(block.entities)) known.add(shown)
+  for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()
   return { synced }
 }
@@ -140,12 +141,6 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
 /** All that decides about the attributes of the references. */
 function attributeSignature(block: Block): string {
   return JSON.stringify([block.base, attdefsOf(block).map((attdef) => ({ ...attdef, id: 0 }))])
-}
-
-function* blocksShownBy(entities: readonly Entity[]): Generator<string> {
-  for (const entity of entities) {
-    if (entity.type === 'INSERT' || entity.type === 'DIMENSION') yield entity.block
-  }
 }
 
 /**
@@ -158,7 +153,7 @@ export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
   if (!left.length) return []
   const shown = new Set<string>()
   for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
-    for (const name of blocksShownBy(entities)) shown.add(name.toUpperCase())
+    for (const entity of entities) shown.add(blockShownBy(entity)?.toUpperCase() ?? '')
   }
   const removed = left.filter((name) => !shown.has(name.toUpperCase()))
   for (const name of removed) root.blocks.delete(name)

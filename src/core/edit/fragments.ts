@@ -15,7 +15,7 @@ import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point, PolylineEntity } from '../model/types.ts'
-import { withLayerNames } from '../objects/proxyNames.ts'
+import { type NewNames, rename } from '../objects/entityNames.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 import { type PastedDimension, pastedDimension } from './pastedDimensions.ts'
 
@@ -229,6 +229,12 @@ class Paste {
   private readonly fragment: Document
   private readonly layerNames: ReadonlyMap<string, string>
   private readonly blockNames = new Map<string, string>()
+  /** What the names of the fragment are in the drawing. */
+  private readonly names: NewNames = {
+    layer: (name) => this.layerNames.get(name) ?? name,
+    mlineStyle: (handle) => adoptMlineStyle(this.tx, this.fragment, handle),
+    block: (name) => this.blockNames.get(name) ?? name,
+  }
 
   constructor(tx: Tx, fragment: Document) {
     this.tx = tx
@@ -260,7 +266,7 @@ class Paste {
     for (const [key, block] of added) {
       const name = this.blockNames.get(key) ?? key
       const copy: Block = { ...deepCopy(block), name }
-      for (const entity of copy.entities) this.rename(entity)
+      for (const entity of copy.entities) rename(entity, this.names)
       tx.block(name, copy)
       if (copy.xref) this.references.push(name)
     }
@@ -274,19 +280,6 @@ class Paste {
     return free
   }
 
-  private rename(entity: Entity): void {
-    const layerOf = (layer: string) => this.layerNames.get(layer) ?? layer
-    entity.layer = layerOf(entity.layer)
-    if (entity.type === 'PROXY') Object.assign(entity, withLayerNames(entity, layerOf))
-    if (entity.type === 'MLINE') {
-      entity.styleH = adoptMlineStyle(this.tx, this.fragment, entity.styleH)
-    }
-    if (entity.type !== 'INSERT' && entity.type !== 'DIMENSION') return
-    entity.block = this.blockNames.get(entity.block) ?? entity.block
-    if (entity.type === 'INSERT')
-      for (const attribute of entity.attribs ?? []) this.rename(attribute)
-  }
-
   /** Entities in the drawing's coordinates under the drawing's names, not yet in it. */
   place(moved: readonly Entity[], matrix: Matrix): Entity[] {
     const { blocks } = this.tx.doc
@@ -295,7 +288,7 @@ class Paste {
     try {
       const placed = moved.flatMap((entity): Entity[] => {
         const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
-        this.rename(entity)
+        rename(entity, this.names)
         if (!isRebuilt(entity)) return [entity]
         try {
           const source = { ...entity, block: this.adopt(picture) }
@@ -321,7 +314,7 @@ class Paste {
     const name = anonBlockName(doc)
     if (picture) {
       const copy: Block = { ...deepCopy(picture), name }
-      for (const entity of copy.entities) this.rename(entity)
+      for (const entity of copy.entities) rename(entity, this.names)
       doc.blocks.set(name, copy)
     }
     return name

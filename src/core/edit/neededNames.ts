@@ -3,10 +3,10 @@
  * drawing takes these along, and never changes what the drawing has under the same name.
  */
 import { normHandle } from '../dxf/read/readContext.ts'
-import { ARROW_VARIABLES } from '../model/dimensionStyles.ts'
 import { deepCopy } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
 import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
+import { namesIn, namesInVariables, partsOf, type TellName } from '../objects/entityNames.ts'
 
 /** Looks names up exactly, else in the first entry that differs only in letter case. */
 export class NameFinder<Value> {
@@ -48,6 +48,8 @@ export class Needs {
   readonly blocks = new Map<string, Block>()
   private readonly doc: Document
   private readonly sources: NameFinder<Block>
+  /** Still to be looked through: a list, because blocks can be nested deeper than calls. */
+  private readonly open: (readonly Entity[])[] = []
 
   constructor(doc: Document) {
     this.doc = doc
@@ -55,66 +57,12 @@ export class Needs {
   }
 
   visit(entities: readonly Entity[]): void {
-    // A list of its own instead of recursion: blocks can be nested deeper than calls.
-    const open = [entities]
-    for (let list = open.pop(); list; list = open.pop()) {
+    this.open.push(entities)
+    for (let list = this.open.pop(); list; list = this.open.pop()) {
       for (const entity of list) {
-        this.visitOne(entity, open)
-        if (entity.type === 'INSERT') {
-          for (const attribute of entity.attribs ?? []) this.visitOne(attribute, open)
-        }
+        namesIn(entity, this.add)
+        for (const part of partsOf(entity)) namesIn(part, this.add)
       }
-    }
-  }
-
-  private visitOne(entity: Entity, open: (readonly Entity[])[]): void {
-    this.layers.add(entity.layer || '0')
-    this.addLinetype(entity.linetype)
-    switch (entity.type) {
-      case 'TEXT':
-      case 'MTEXT':
-        this.addTextStyle(entity.style)
-        break
-      case 'MLEADER':
-        this.addTextStyle(entity.textStyle)
-        break
-      case 'MLINE':
-        this.mlineStyles.add(entity.styleH)
-        break
-      case 'INSERT':
-        this.take(entity.block, open)
-        break
-      case 'PROXY':
-        open.push(entity.parts)
-        break
-      case 'LEADER':
-        if (entity.style) this.dimStyles.add(entity.style)
-        this.visitVariables(entity.dimOverrides ?? {}, open)
-        break
-      case 'DIMENSION':
-        if (entity.style) this.dimStyles.add(entity.style)
-        this.take(entity.block, open)
-        this.visitVariables(entity.dimOverrides ?? {}, open)
-        break
-      case 'LINE':
-      case 'XLINE':
-      case 'RAY':
-      case 'CIRCLE':
-      case 'ARC':
-      case 'ELLIPSE':
-      case 'LWPOLYLINE':
-      case 'SPLINE':
-      case 'POINT':
-      case 'SOLID':
-      case '3DFACE':
-      case 'HATCH':
-      case 'IMAGE':
-      case 'WIPEOUT':
-      case 'OLE2FRAME':
-      case 'VIEWPORT':
-        break
-      default:
-        entity satisfies never
     }
   }
 
@@ -124,9 +72,8 @@ export class Needs {
     const dimStyles = new Map<string, DimensionStyle>()
     copyNamed(doc.dimStyles, this.dimStyles, dimStyles)
     if (dimStyles.size) target.dimStyles = dimStyles
-    const arrowContents: (readonly Entity[])[] = []
-    for (const style of dimStyles.values()) this.visitVariables(style, arrowContents)
-    for (const entities of arrowContents) this.visit(entities)
+    for (const style of dimStyles.values()) namesInVariables(style, this.add)
+    this.visit([])
     for (const handle of this.mlineStyles) {
       const style = doc.mlineStyles?.get(handle)
       if (!style) continue
@@ -142,32 +89,23 @@ export class Needs {
     copyNamed(doc.textStyles, this.textStyles, target.textStyles)
   }
 
-  /** The text style and the arrow blocks that dimension variables name. */
-  private visitVariables(
-    variables: Readonly<Record<string, unknown>>,
-    open: (readonly Entity[])[],
-  ): void {
-    if (typeof variables.DIMTXSTY === 'string') this.addTextStyle(variables.DIMTXSTY)
-    for (const arrow of ARROW_VARIABLES) {
-      const name = variables[arrow]
-      if (typeof name === 'string') this.take(name, open)
-    }
+  private readonly add: TellName = (table, name) => {
+    if (!name) return
+    if (table === 'blocks') this.take(name)
+    else if (table === 'linetypes') this.addLinetype(name)
+    else this[table].add(table === 'textStyles' ? name.toUpperCase() : name)
   }
 
   private addLinetype(name: string): void {
     if (isOwnLinetype(name)) this.linetypes.add(name.toUpperCase())
   }
 
-  private addTextStyle(name: string | undefined): void {
-    if (name) this.textStyles.add(name.toUpperCase())
-  }
-
-  private take(name: string, open: (readonly Entity[])[]): void {
-    const found = name ? this.sources.find(name) : null
+  private take(name: string): void {
+    const found = this.sources.find(name)
     if (!found || this.blocks.has(found[0])) return
     this.blocks.set(found[0], found[1])
     // What an external reference shows comes with its file.
-    if (!found[1].xref) open.push(found[1].entities)
+    if (!found[1].xref) this.open.push(found[1].entities)
   }
 }
 

@@ -3,9 +3,16 @@
  * goes is planned first, so that a person can see and choose.
  */
 import { retireBlockNames } from '../dimension/blockNames.ts'
-import { ARROW_VARIABLES, currentDimStyle } from '../model/dimensionStyles.ts'
+import { currentDimStyle } from '../model/dimensionStyles.ts'
 import type { Session } from '../model/session.ts'
 import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
+import {
+  type NamedTable,
+  namesIn,
+  namesInVariables,
+  partsOf,
+  type TellName,
+} from '../objects/entityNames.ts'
 import { mtextPlain } from '../text/mtext.ts'
 
 export const KINDS = ['Blocks', 'Layers', 'Linetypes', 'Text styles', 'Dimension styles'] as const
@@ -29,7 +36,7 @@ export interface Cleanup {
 }
 
 /** Takes down one use of a name. */
-type Use = (kind: Kind, name: unknown) => void
+type Use = (kind: Kind, name: string | undefined) => void
 /** How often each name is in use, folded. */
 type Usage = Record<Kind, Map<string, number>>
 type Names = Record<Kind, string[]>
@@ -40,73 +47,31 @@ function perKind<Value>(make: (kind: Kind) => Value): Record<Kind, Value> {
   return Object.fromEntries(KINDS.map((kind) => [kind, make(kind)])) as Record<Kind, Value>
 }
 
-function* withParts(entities: readonly Entity[]): Generator<Entity, void, void> {
-  for (const entity of entities) {
-    yield entity
-    if (entity.type === 'INSERT') yield* entity.attribs ?? []
-    else if (entity.type === 'PROXY') yield* entity.parts
-  }
+const KIND_OF: Readonly<Record<NamedTable, Kind | null>> = {
+  blocks: 'Blocks',
+  layers: 'Layers',
+  linetypes: 'Linetypes',
+  textStyles: 'Text styles',
+  dimStyles: 'Dimension styles',
+  mlineStyles: null,
 }
 
-const STYLE_NAMES: readonly (readonly [Kind, readonly string[]])[] = [
-  ['Text styles', ['DIMTXSTY']],
-  ['Blocks', ARROW_VARIABLES],
-  ['Linetypes', ['DIMLTYPE', 'DIMLTEX1', 'DIMLTEX2']],
-]
+const telling =
+  (use: Use): TellName =>
+  (table, name) => {
+    const kind = KIND_OF[table]
+    if (kind) use(kind, name)
+  }
 
-function useVariables(variables: DimensionOverrides | undefined, use: Use): void {
-  if (!variables) return
-  for (const [kind, names] of STYLE_NAMES) for (const name of names) use(kind, variables[name])
+function useVariables(variables: DimensionOverrides, use: Use): void {
+  namesInVariables(variables, telling(use))
 }
 
 function useEntities(entities: readonly Entity[], use: Use): void {
-  for (const entity of withParts(entities)) {
-    use('Layers', entity.layer ?? '0')
-    use('Linetypes', entity.linetype)
-    switch (entity.type) {
-      case 'INSERT':
-        use('Blocks', entity.block)
-        break
-      case 'LEADER':
-        use('Dimension styles', entity.style)
-        useVariables(entity.dimOverrides, use)
-        break
-      case 'DIMENSION':
-        use('Blocks', entity.block)
-        use('Dimension styles', entity.style)
-        useVariables(entity.dimOverrides, use)
-        break
-      case 'TEXT':
-      case 'MTEXT':
-        use('Text styles', entity.style ?? 'STANDARD')
-        break
-      case 'MLEADER':
-        use('Text styles', entity.textStyle)
-        break
-      case 'VIEWPORT':
-        for (const layer of entity.frozen ?? []) use('Layers', layer)
-        break
-      case 'LINE':
-      case 'XLINE':
-      case 'RAY':
-      case 'CIRCLE':
-      case 'ARC':
-      case 'ELLIPSE':
-      case 'LWPOLYLINE':
-      case 'SPLINE':
-      case 'POINT':
-      case 'SOLID':
-      case '3DFACE':
-      case 'HATCH':
-      case 'MLINE':
-      case 'IMAGE':
-      case 'WIPEOUT':
-      case 'OLE2FRAME':
-      case 'PROXY':
-        break
-      default:
-        entity satisfies never
-    }
+  const tell = telling(use)
+  for (const entity of entities) {
+    namesIn(entity, tell)
+    for (const part of partsOf(entity)) namesIn(part, tell)
   }
 }
 
@@ -114,7 +79,7 @@ function useEntities(entities: readonly Entity[], use: Use): void {
 function usage(doc: Document): Usage {
   const used: Usage = perKind(() => new Map())
   const use: Use = (kind, name) => {
-    if (typeof name !== 'string' || !name) return
+    if (!name) return
     const key = fold(name)
     used[kind].set(key, (used[kind].get(key) ?? 0) + 1)
   }
@@ -215,7 +180,7 @@ export function planPurge(
   for (let from = 0; from < plan.length; ) {
     const freed: Names = perKind(() => [])
     const release: Use = (kind, name) => {
-      if (typeof name !== 'string' || !name) return
+      if (!name) return
       const key = fold(name)
       const left = (used[kind].get(key) ?? 0) - 1
       used[kind].set(key, left)

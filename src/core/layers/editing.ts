@@ -4,6 +4,7 @@ import { relabelInStates } from '../model/layerStates.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Entity, Layer } from '../model/types.ts'
+import { partsOf } from '../objects/entityNames.ts'
 import { withLayerNames } from '../objects/proxyNames.ts'
 
 export function setLayerProps(s: Session, name: string, props: Partial<Layer>): void {
@@ -109,9 +110,7 @@ export function deleteLayer(s: Session, name: string): boolean {
   const lists = entityLists(s.doc, root)
   for (const block of root.blocks.values()) lists.add(block.entities)
   const isOnLayer = (entity: Entity): boolean =>
-    entity.layer === name ||
-    (entity.type === 'INSERT' && !!entity.attribs?.some(isOnLayer)) ||
-    (entity.type === 'PROXY' && entity.parts.some(isOnLayer))
+    entity.layer === name || partsOf(entity).some(isOnLayer)
   for (const list of lists) if (list.some(isOnLayer)) return false
   s.transact('Delete layer', (tx) => tx.layer(name, null))
   return true

@@ -6,7 +6,7 @@ import { cloneEntity, newDocument } from '../model/document.ts'
 import type { HeadOptions } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, Point } from '../model/types.ts'
-import { withLayerNames } from '../objects/proxyNames.ts'
+import { blockShownBy, type NewNames, rename } from '../objects/entityNames.ts'
 import type { LibrarySymbol } from './symbol.ts'
 
 export interface InsertSymbolOptions extends HeadOptions {
@@ -48,6 +48,15 @@ class SymbolBlocks {
   private readonly nested: ReadonlyMap<string, Block>
   /** By the lower case of the name in the symbol. */
   private readonly chosen = new Map<string, string>()
+  /** What the names of the symbol are in the drawing. */
+  private readonly names: NewNames = {
+    layer: (name) => this.layerNames.get(name) ?? name,
+    mlineStyle: (handle) => {
+      const { source } = this.symbol
+      return source ? adoptMlineStyle(this.tx, source, handle) : handle
+    },
+    block: (name) => this.chosen.get(name.toLowerCase()) ?? name,
+  }
 
   constructor(tx: Tx, symbol: LibrarySymbol) {
     const { doc } = tx
@@ -84,8 +93,7 @@ class SymbolBlocks {
     within: ReadonlySet<string> = new Set(),
   ): void {
     for (const entity of entities) {
-      if (entity.type !== 'INSERT' && entity.type !== 'DIMENSION') continue
-      const folded = entity.block.toLowerCase()
+      const folded = blockShownBy(entity)?.toLowerCase() ?? ''
       const block = this.nested.get(folded)
       if (!block || this.chosen.has(folded) || within.has(folded)) continue
       this.defineShownBy(block.entities, new Set(within).add(folded))
@@ -94,7 +102,7 @@ class SymbolBlocks {
   }
 
   private put(wanted: string, { base, entities, ...rest }: Block): Block {
-    const copies = entities.map((entity) => this.renamed(cloneEntity(entity)))
+    const copies = entities.map((entity) => rename(cloneEntity(entity), this.names))
     const block = { ...rest, base: { x: base.x || 0, y: base.y || 0 }, entities: copies }
     const safe = safeName(wanted)
     for (let number = 1; ; number++) {
@@ -111,22 +119,6 @@ class SymbolBlocks {
       const isSame = isEqual([known?.base, known?.entities], [block.base, copies])
       if (known && isSame && !this.closed.has(folded)) return { ...known, name: existing }
     }
-  }
-
-  private renamed(entity: Entity): Entity {
-    const layerOf = (layer: string) => this.layerNames.get(layer) ?? layer
-    entity.layer = layerOf(entity.layer)
-    if (entity.type === 'PROXY') Object.assign(entity, withLayerNames(entity, layerOf))
-    const { source } = this.symbol
-    if (entity.type === 'MLINE' && source) {
-      entity.styleH = adoptMlineStyle(this.tx, source, entity.styleH)
-    }
-    if (entity.type === 'INSERT' || entity.type === 'DIMENSION') {
-      entity.block = this.chosen.get(entity.block.toLowerCase()) ?? entity.block
-    }
-    if (entity.type === 'INSERT')
-      for (const attribute of entity.attribs ?? []) this.renamed(attribute)
-    return entity
   }
 }
 

@@ -6,6 +6,7 @@ import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, Point } from '../model/types.ts'
+import { blockShownBy } from '../objects/entityNames.ts'
 import {
   cleanSymbolName,
   type LibrarySymbol,
@@ -151,11 +152,5 @@ class BlockSource {
 
 /** In lower case. The picture of a dimension is a block, too. */
 function shownBlocks(entities: readonly Entity[]): Set<string> {
-  const names = new Set<string>()
-  for (const entity of entities) {
-    if (entity.type === 'INSERT' || entity.type === 'DIMENSION') {
-      names.add(entity.block.toLowerCase())
-    }
-  }
-  return names
+  return new Set(entities.flatMap((entity) => blockShownBy(entity)?.toLowerCase() ?? []))
 }

@@ -12,7 +12,7 @@ import type {
   MLineStyle,
   TextStyle,
 } from '../model/types.ts'
-import { withLayerNames } from '../objects/proxyNames.ts'
+import { type NewNames, rename } from '../objects/entityNames.ts'
 
 /** By their names in the drawing that holds the reference. */
 export interface Content {
@@ -38,6 +38,14 @@ export class ReferenceCopier {
   private readonly reference: string
   private readonly linetypeNames = new Map<string, string>()
   private readonly styleNames = new Map<string, string>()
+  private readonly names: NewNames = {
+    layer: (name) => (!name || name === '0' ? '0' : this.own(name)),
+    linetype: (name) => this.linetype(name),
+    textStyle: (name) => this.styleNames.get((name || 'STANDARD').toUpperCase()) ?? name ?? '',
+    mlineStyle: (handle) => this.own(handle),
+    // Also when there is no such block: the drawing's own block of that name is another one.
+    block: (name) => name && this.own(name),
+  }
 
   constructor(reference: string, source: Document) {
     this.reference = reference
@@ -77,57 +85,13 @@ export class ReferenceCopier {
     return this.linetypeNames.get(name.toUpperCase()) ?? name
   }
 
-  private textStyle(name: string | undefined): string {
-    return this.styleNames.get((name || 'STANDARD').toUpperCase()) ?? name ?? ''
-  }
-
-  private layer(name: string): string {
-    return !name || name === '0' ? '0' : this.own(name)
-  }
-
   *entities(entities: readonly Entity[]): Steps<Entity[]> {
     const copies: Entity[] = []
     for (const entity of entities) {
-      copies.push(this.entity(entity))
+      // Entities are values, so all that isn't renamed can be shared with the original.
+      copies.push(rename({ ...entity }, this.names))
       if (copies.length % COPY_TICK === 0) yield
     }
     return copies
-  }
-
-  /** Entities are values, so all that isn't renamed can be shared with the original. */
-  private entity<E extends Entity>(entity: E): E {
-    const copy: Entity = { ...entity }
-    copy.layer = this.layer(entity.layer)
-    copy.linetype = this.linetype(entity.linetype)
-    switch (copy.type) {
-      case 'TEXT':
-      case 'MTEXT':
-        copy.style = this.textStyle(copy.style)
-        break
-      case 'MLEADER':
-        copy.textStyle = this.textStyle(copy.textStyle)
-        break
-      case 'MLINE':
-        copy.styleH = this.own(copy.styleH)
-        break
-      case 'PROXY':
-        Object.assign(
-          copy,
-          withLayerNames(copy, (name) => this.layer(name)),
-          {
-            parts: copy.parts.map((part) => this.entity(part)),
-          },
-        )
-        break
-      // Also when there is no such block: the drawing's own block of that name is another one.
-      case 'DIMENSION':
-        if (copy.block) copy.block = this.own(copy.block)
-        break
-      case 'INSERT':
-        if (copy.block) copy.block = this.own(copy.block)
-        if (copy.attribs) copy.attribs = copy.attribs.map((attribute) => this.entity(attribute))
-        break
-    }
-    return copy as E
   }
 }

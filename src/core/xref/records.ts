@@ -7,6 +7,7 @@ import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
 import type { Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, ExternalReference, LackingReference, Layer } from '../model/types.ts'
+import { partsOf } from '../objects/entityNames.ts'
 import { type Content, ReferenceCopier, TABLES } from './content.ts'
 import { keepLook, layerHere, withNewLook } from './layerLooks.ts'
 
@@ -115,7 +116,7 @@ function layersInUse(doc: Document): InUse {
   for (const { entities } of [doc, ...blocks, ...(doc.layouts ?? [])]) {
     for (const entity of entities) {
       used.add(entity.layer)
-      if (entity.type === 'INSERT') for (const { layer } of entity.attribs ?? []) used.add(layer)
+      for (const { layer } of partsOf(entity)) used.add(layer)
     }
   }
   const linetypes = Array.from(used, (name) => doc.layers.get(name)?.linetype.toUpperCase() ?? '')

@@ -2,6 +2,7 @@
 import { addBlock, addEntity, copyEntity } from '../../model/document.ts'
 import { freeName } from '../../model/names.ts'
 import type { Block, Document, Entity } from '../../model/types.ts'
+import { partsOf } from '../../objects/entityNames.ts'
 
 const ENTITIES_PER_STEP = 512
 
@@ -23,9 +24,8 @@ export class BlockCopies {
 
   /** Names the block that an entity draws as it is called here; it is copied with the next steps. */
   adopt(e: Entity): void {
-    if (e.type === 'INSERT' || e.type === 'DIMENSION') e.block = this.nameOf(e.block)
-    if (e.type === 'INSERT') for (const attribute of e.attribs ?? []) followHolder(attribute)
-    if (e.type === 'PROXY') for (const part of e.parts) followHolder(part)
+    if ('block' in e) e.block = this.nameOf(e.block)
+    for (const part of partsOf(e)) followHolder(part)
     leaveOutColours(e)
   }
 
