@@ -4,6 +4,7 @@
  * 50000 vertices or a large block is taken apart once and not on every pointer move.
  */
 import { boxesTouch } from '../geometry/boxes.ts'
+import { isComposite } from '../geometry/drawnContent.ts'
 import { EXACT_PRIMS, nearestOnPrimitive } from '../geometry/intersect.ts'
 import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
 import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
@@ -136,7 +137,7 @@ const outlines = new Kept<Outline>()
 const texts = new Kept<{ frames: Point[][]; boxes: Outline }>()
 
 function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outline {
-  return outlines.get(index, e, make, ({ count }) => count >= WORTH_KEEPING || holdsOthers(e))
+  return outlines.get(index, e, make, ({ count }) => count >= WORTH_KEEPING || isComposite(e))
 }
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
@@ -162,10 +163,6 @@ export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
 function spanOf(corners: readonly Point[]): number[] {
   const { minx, miny, maxx, maxy } = boxOfPoints(corners)!
   return [minx, miny, maxx, maxy]
-}
-
-export function holdsOthers(e: Entity): boolean {
-  return e.type === 'INSERT' || e.type === 'DIMENSION' || e.type === 'PROXY'
 }
 
 export function isLongPolyline(e: Entity): e is PolylineEntity {

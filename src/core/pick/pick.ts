@@ -3,6 +3,7 @@
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
 import { around, boxesTouch, boxInside, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
+import { isComposite } from '../geometry/drawnContent.ts'
 import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
@@ -12,7 +13,6 @@ import type { Box, Document, Entity, Point, PolylineEntity, XlineEntity } from '
 import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
 import {
-  holdsOthers,
   isLongPolyline,
   nearestOnPieces,
   piecesNear,
@@ -97,7 +97,7 @@ function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): n
       Infinity,
     )
   }
-  if (!isLongPolyline(e) && !holdsOthers(e)) return distanceToEntity(e, p, index.doc)
+  if (!isLongPolyline(e) && !isComposite(e)) return distanceToEntity(e, p, index.doc)
   return distanceToOutline(index, e, p, near)
 }
 

@@ -6,7 +6,7 @@ import { blockContentView } from '../blocks/attributes.ts'
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { finiteOrNull } from '../geometry/boxes.ts'
 import { clipOn } from '../geometry/clip/clipPolygon.ts'
-import { visitContent } from '../geometry/drawnContent.ts'
+import { isComposite, visitContent } from '../geometry/drawnContent.ts'
 import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/matrix.ts'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { makeInsert } from '../model/entities.ts'
@@ -18,7 +18,7 @@ import { mtextPlain } from '../text/mtext.ts'
 const ATT_INVISIBLE = 1
 
 export function holdsText(e: Entity): boolean {
-  return e.type === 'INSERT' || e.type === 'DIMENSION' || e.type === 'PROXY' || e.type === 'MLEADER'
+  return isComposite(e) || e.type === 'MLEADER'
 }
 
 /** The corners of each text that such an entity shows, the attributes of an INSERT among them. */

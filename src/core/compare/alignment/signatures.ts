@@ -70,6 +70,8 @@ export function placeOf(e: Entity): Point | undefined {
       return e.start
     case 'PROXY':
       return e.parts[0] && placeOf(e.parts[0])
+    default:
+      return e satisfies never
   }
 }
 

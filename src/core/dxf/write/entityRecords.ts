@@ -34,20 +34,33 @@ import { mtextBody, textBody, textRecordType } from './textRecords.ts'
 import { unwritable } from './unwritable.ts'
 import { hex, type Writing } from './writing.ts'
 
-/** The types whose extended data is written. */
-const XD_TYPES: ReadonlySet<EntityType> = new Set<EntityType>([
-  'LINE',
-  'CIRCLE',
-  'ARC',
-  'ELLIPSE',
-  'LWPOLYLINE',
-  'SPLINE',
-  'TEXT',
-  'MTEXT',
-  'POINT',
-  'LEADER',
-  'HATCH',
-])
+/** Whether the extended data of a type is written. */
+export const KEEPS_XDATA: Readonly<Record<EntityType, boolean>> = {
+  LINE: true,
+  CIRCLE: true,
+  ARC: true,
+  ELLIPSE: true,
+  LWPOLYLINE: true,
+  SPLINE: true,
+  TEXT: true,
+  MTEXT: true,
+  POINT: true,
+  LEADER: true,
+  HATCH: true,
+  XLINE: false,
+  RAY: false,
+  SOLID: false,
+  '3DFACE': false,
+  INSERT: false,
+  DIMENSION: false,
+  MLEADER: false,
+  MLINE: false,
+  IMAGE: false,
+  WIPEOUT: false,
+  OLE2FRAME: false,
+  VIEWPORT: false,
+  PROXY: false,
+}
 
 const FULL_TURN = 2 * Math.PI
 
@@ -60,7 +73,7 @@ export function writeEntity(writing: Writing, o: Out, entity: Entity, owner: str
   }
   changesOf(entity, writing, writing.changes.add)
   writeRecord(writing, o, entity, owner)
-  if (entity.xdata && XD_TYPES.has(entity.type)) {
+  if (entity.xdata && KEEPS_XDATA[entity.type]) {
     for (const [application, pairs] of Object.entries(entity.xdata)) {
       writeExtendedData(writing, o, application, pairs)
     }

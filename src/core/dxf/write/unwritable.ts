@@ -1,5 +1,5 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
-import type { Document, Entity, EntityType } from '../../model/types.ts'
+import type { Document, Entity } from '../../model/types.ts'
 import { lossCounts } from '../losses.ts'
 import { Changes, changesOf, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 
@@ -10,37 +10,6 @@ export interface WriteOptions {
   /** The space the file opens in; that of the drawing's header when absent. */
   space?: { tilemode?: number; activeLayout?: string }
 }
-
-/** Every kind answers whether the writer knows it: one that it left out would be missing from saves. */
-const KINDS: Readonly<Record<EntityType, boolean>> = {
-  LINE: true,
-  XLINE: true,
-  RAY: true,
-  CIRCLE: true,
-  ARC: true,
-  ELLIPSE: true,
-  LWPOLYLINE: true,
-  SPLINE: true,
-  TEXT: true,
-  MTEXT: true,
-  '3DFACE': true,
-  OLE2FRAME: true,
-  POINT: true,
-  SOLID: true,
-  INSERT: true,
-  DIMENSION: true,
-  MLEADER: true,
-  LEADER: true,
-  HATCH: true,
-  IMAGE: true,
-  WIPEOUT: true,
-  MLINE: true,
-  PROXY: true,
-  VIEWPORT: true,
-}
-export const WRITTEN: ReadonlySet<string> = new Set(
-  Object.entries(KINDS).flatMap(([kind, isWritten]) => (isWritten ? kind : [])),
-)
 
 /** A block that an external reference brought is made again by that reference, never written. */
 function hasWrittenBlock(doc: Document, name: string): boolean {
@@ -75,7 +44,7 @@ export function unwritable(
       return isKept && !options.dimensionsAsGeometry ? null : entity.name
     }
     default:
-      return WRITTEN.has(entity.type) ? null : (entity as Entity).type
+      return null
   }
 }
 

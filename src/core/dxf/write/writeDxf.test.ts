@@ -29,7 +29,7 @@ import { makeMLeader } from '../../objects/mleader.ts'
 import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
 import { parseDxf } from '../read/readDxf.ts'
 import { TABLE_NOTE } from './changes.ts'
-import { WRITTEN } from './unwritable.ts'
+import { KEEPS_XDATA } from './entityRecords.ts'
 import { writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
@@ -291,7 +291,7 @@ test('every type of entity keeps what all have in common', () => {
   const { invisible: _, ...options } = LOOK
   expect(makePoint(at(0, 0), options)).toMatchObject(options)
   const written = [doc, ...(doc.layouts ?? [])].flatMap(({ entities }) => entities)
-  expect(new Set(written.map(({ type }) => type))).toEqual(WRITTEN)
+  expect(new Set(written.map(({ type }) => type))).toEqual(new Set(Object.keys(KEEPS_XDATA)))
   for (const entity of doc.entities) Object.assign(entity, LOOK)
   for (const entity of parseDxf(writeDxf(doc)).entities) {
     expect(entity, entity.type).toMatchObject(LOOK)
