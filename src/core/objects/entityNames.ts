@@ -3,7 +3,7 @@
  * use, takes entities to another drawing or renames what they refer to asks here.
  */
 import { ARROW_VARIABLES } from '../model/dimensionStyles.ts'
-import type { Entity } from '../model/types.ts'
+import type { Entity, EntityOf } from '../model/types.ts'
 import { withLayerNames } from './proxyNames.ts'
 
 /** Multiline styles are named by their handles. */
@@ -11,6 +11,24 @@ export type NamedTable =
   'layers' | 'linetypes' | 'textStyles' | 'dimStyles' | 'mlineStyles' | 'blocks'
 /** Takes down one name that is in use; it may be missing or empty. */
 export type TellName = (table: NamedTable, name: string | undefined) => void
+
+/** Entities that name a layer and a linetype at most. */
+type NamelessType =
+  | 'LINE'
+  | 'XLINE'
+  | 'RAY'
+  | 'CIRCLE'
+  | 'ARC'
+  | 'ELLIPSE'
+  | 'LWPOLYLINE'
+  | 'SPLINE'
+  | 'POINT'
+  | 'SOLID'
+  | '3DFACE'
+  | 'HATCH'
+  | 'IMAGE'
+  | 'WIPEOUT'
+  | 'OLE2FRAME'
 
 const NONE: readonly Entity[] = []
 
@@ -75,25 +93,10 @@ export function namesIn(e: Entity, tell: TellName): void {
     case 'VIEWPORT':
       for (const layer of e.frozen ?? []) tell('layers', layer)
       return
-    case 'LINE':
-    case 'XLINE':
-    case 'RAY':
-    case 'CIRCLE':
-    case 'ARC':
-    case 'ELLIPSE':
-    case 'LWPOLYLINE':
-    case 'SPLINE':
-    case 'POINT':
-    case 'SOLID':
-    case '3DFACE':
-    case 'HATCH':
-    case 'IMAGE':
-    case 'WIPEOUT':
-    case 'OLE2FRAME':
     case 'PROXY':
       return
     default:
-      e satisfies never
+      e satisfies EntityOf<NamelessType>
   }
 }
 
@@ -136,24 +139,9 @@ export function rename<E extends Entity>(entity: E, names: NewNames): E {
     // Dimension styles, and the layers that a window on the model freezes, keep their names.
     case 'LEADER':
     case 'VIEWPORT':
-    case 'LINE':
-    case 'XLINE':
-    case 'RAY':
-    case 'CIRCLE':
-    case 'ARC':
-    case 'ELLIPSE':
-    case 'LWPOLYLINE':
-    case 'SPLINE':
-    case 'POINT':
-    case 'SOLID':
-    case '3DFACE':
-    case 'HATCH':
-    case 'IMAGE':
-    case 'WIPEOUT':
-    case 'OLE2FRAME':
       break
     default:
-      e satisfies never
+      e satisfies EntityOf<NamelessType>
   }
   return entity
 }
