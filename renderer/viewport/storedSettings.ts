@@ -7,6 +7,9 @@ type KeyFor<Value> = {
   [Key in SettingKey]: SettingValue<Key> extends Value ? Key : never
 }[SettingKey]
 
+/** These only last for the run, but for the last two, which are stored in forms of their own. */
+type NotAsTheyAre = 'ortho' | 'polar' | 'lineweights' | 'dark' | 'kinds'
+
 const STORED = {
   snap: 'osnap.on',
   polarStep: 'polar.step',
@@ -21,7 +24,7 @@ const STORED = {
   gridPaperSpacing: 'grid.paperSpacing',
   gridSnap: 'grid.snap',
 } as const satisfies {
-  [Name in keyof ViewportSettings]?: KeyFor<ViewportSettings[Name]>
+  [Name in Exclude<keyof ViewportSettings, NotAsTheyAre>]: KeyFor<ViewportSettings[Name]>
 }
 
 /** Applies each as it arrives, and then calls `changed`. */
