@@ -21,7 +21,7 @@ export type Handlers = {
 }
 
 /** Every operation the host offers. The page's `api` has exactly these. */
-export function createHandlers(services: Services): Partial<Handlers> {
+export function createHandlers(services: Services): Handlers {
   return {
     ...windowHandlers(services),
     ...fileHandlers(services),
