@@ -191,11 +191,11 @@ class MarkupNoteTool extends MarkupTool {
   }
 }
 
-export const markupTools: ToolFamily = {
+export const markupTools = {
   create: (host: AppHost) => ({
     mkc: new MarkupCircleTool(host),
     mkr: new MarkupRectTool(host),
     mkt: new MarkupNoteTool(host),
   }),
   names: { mkc: [], mkr: [], mkt: [] },
-}
+} satisfies ToolFamily

@@ -63,14 +63,14 @@ class EraseTool extends ModifyTool {
   }
 }
 
-export const basicTools: ToolFamily = {
+export const basicTools = {
   create: (host) => ({
     pan: new PanTool(host),
     point: new PointTool(host),
     erase: new EraseTool(host),
   }),
   names: { pan: ['p'], point: ['po'], erase: ['e'] },
-}
+} satisfies ToolFamily
 
 /** What a search beyond the view may spend, and the outlines it may collect: it gives up within a second. */
 const BEYOND_VIEW = { effort: 30_000_000, outlines: 50_000 }

@@ -140,7 +140,7 @@ class SnapTool extends GridTool {
   }
 }
 
-export const gridTools: ToolFamily = {
+export const gridTools = {
   create: (host) => ({ grid: new GridTool(host), gsnap: new SnapTool(host) }),
   names: { grid: [], gsnap: ['sn', 'snap'] },
-}
+} satisfies ToolFamily

@@ -93,11 +93,11 @@ class LtScaleTool extends Tool {
   }
 }
 
-export const inquiryTools: ToolFamily = {
+export const inquiryTools = {
   create: (host) => ({
     id: new IdTool(host),
     list: new ListTool(host),
     ltscale: new LtScaleTool(host),
   }),
   names: { id: [], list: ['li', 'ls'], ltscale: ['lts'] },
-}
+} satisfies ToolFamily

@@ -205,7 +205,7 @@ class VplayerTool extends PickTool {
   }
 }
 
-export const layoutTools: ToolFamily = {
+export const layoutTools = {
   create: (host) => ({ mview: new MviewTool(host), vplayer: new VplayerTool(host) }),
   names: { mview: ['mv'], vplayer: [] },
-}
+} satisfies ToolFamily

@@ -86,7 +86,7 @@ class MatchPropTool extends Tool {
   }
 }
 
-export const matchTools: ToolFamily = {
+export const matchTools = {
   create: (host) => ({ matchprop: new MatchPropTool(host) }),
   names: { matchprop: ['ma', 'painter'] },
-}
+} satisfies ToolFamily

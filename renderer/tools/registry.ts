@@ -1,4 +1,5 @@
 /** Every tool of the window by its id, and the names that start them on the command line. */
+import type { ToolId } from '../../src/core/toolPanel/commands.ts'
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { markupTools } from '../markups/tools.ts'
 import { basicTools } from './basic.ts'
@@ -27,7 +28,7 @@ import type { ToolFamily } from './toolFamily.ts'
 import { viewTools } from './view.ts'
 
 /** A family of tools joins here, and nowhere else. */
-const FAMILIES: readonly ToolFamily[] = [
+const FAMILIES = [
   selectTools,
   basicTools,
   matchTools,
@@ -52,10 +53,17 @@ const FAMILIES: readonly ToolFamily[] = [
   layoutTools,
   blockTools,
   markupTools,
-]
+] as const satisfies readonly ToolFamily[]
 
-export function createTools(host: AppHost): Record<string, ToolContract> {
-  return Object.assign({}, ...FAMILIES.map((family) => family.create(host)))
+type Created<Family> = Family extends { create(host: AppHost): infer Tools } ? keyof Tools : never
+type Tools = Record<Created<(typeof FAMILIES)[number]>, ToolContract>
+
+/** Each button of the tool panel has its tool: the compiler sees to it. */
+export function createTools(
+  host: AppHost,
+): Record<string, ToolContract> & Record<ToolId, ToolContract> {
+  const tools: Tools = Object.assign({}, ...FAMILIES.map((family) => family.create(host)))
+  return tools
 }
 
 /** The tools that can be typed, each with its names beside its own id, in lower case. */

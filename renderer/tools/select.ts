@@ -324,7 +324,7 @@ class SelectTool extends Tool {
   }
 }
 
-export const selectTools: ToolFamily = {
+export const selectTools = {
   create: (host) => ({ select: new SelectTool(host) }),
   names: { select: ['s'] },
-}
+} satisfies ToolFamily

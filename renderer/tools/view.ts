@@ -135,7 +135,7 @@ class ZoomFactorTool extends Tool {
   }
 }
 
-export const viewTools: ToolFamily = {
+export const viewTools = {
   create: (host) => ({ zoom: new ZoomTool(host), zoomfactor: new ZoomFactorTool(host) }),
   names: { zoom: ['z'], zoomfactor: [] },
-}
+} satisfies ToolFamily

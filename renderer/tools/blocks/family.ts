@@ -8,7 +8,7 @@ import { InsertTool } from './insert.ts'
 import { SymbolInsertTool } from './symbolInsert.ts'
 import { XclipTool } from './xclip.ts'
 
-export const blockTools: ToolFamily = {
+export const blockTools = {
   create: (host) => ({
     block: new BlockTool(host),
     attdef: new AttdefTool(host),
@@ -28,4 +28,4 @@ export const blockTools: ToolFamily = {
     xclip: ['xc'],
     xattach: ['xa'],
   },
-}
+} satisfies ToolFamily

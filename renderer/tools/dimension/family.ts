@@ -8,7 +8,7 @@ import { DimAlignedTool, DimLinearTool, DimOrdinateTool } from './lengths.ts'
 import { MLeaderTool } from './multileader.ts'
 import { DimTextEditTool } from './textEdit.ts'
 
-export const dimensionTools: ToolFamily = {
+export const dimensionTools = {
   create: (host) => ({
     dimlinear: new DimLinearTool(host),
     dimaligned: new DimAlignedTool(host),
@@ -43,4 +43,4 @@ export const dimensionTools: ToolFamily = {
     mleader: ['mld'],
     textedit: ['ed', 'ddedit'],
   },
-}
+} satisfies ToolFamily

@@ -278,7 +278,7 @@ class RayTool extends InfiniteTool {
   }
 }
 
-export const constructionLineTools: ToolFamily = {
+export const constructionLineTools = {
   create: (host) => ({ xline: new XlineTool(host), ray: new RayTool(host) }),
   names: { xline: ['xl'], ray: [] },
-}
+} satisfies ToolFamily

@@ -144,11 +144,11 @@ class EllipseTool extends PointsTool {
   }
 }
 
-export const curveTools: ToolFamily = {
+export const curveTools = {
   create: (host) => ({
     circle: new CircleTool(host),
     arc: new ArcTool(host),
     ellipse: new EllipseTool(host),
   }),
   names: { circle: ['c'], arc: ['a'], ellipse: ['el'] },
-}
+} satisfies ToolFamily

@@ -179,11 +179,11 @@ class RectTool extends PointsTool {
   }
 }
 
-export const lineTools: ToolFamily = {
+export const lineTools = {
   create: (host) => ({
     line: new LineTool(host),
     pline: new PolylineTool(host),
     rect: new RectTool(host),
   }),
   names: { line: ['l'], pline: ['pl', 'polyline'], rect: ['rec', 'rectangle'] },
-}
+} satisfies ToolFamily

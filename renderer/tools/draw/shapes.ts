@@ -247,11 +247,11 @@ class DonutTool extends RunTool {
   }
 }
 
-export const shapeTools: ToolFamily = {
+export const shapeTools = {
   create: (host) => ({
     polygon: new PolygonTool(host),
     spline: new SplineTool(host),
     donut: new DonutTool(host),
   }),
   names: { polygon: ['pol'], spline: ['spl'], donut: ['do'] },
-}
+} satisfies ToolFamily

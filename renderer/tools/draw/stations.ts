@@ -209,10 +209,10 @@ class MeasurePointsTool extends PlaceTool {
   }
 }
 
-export const stationTools: ToolFamily = {
+export const stationTools = {
   create: (host) => ({
     divide: new DivideTool(host),
     measurepoints: new MeasurePointsTool(host),
   }),
   names: { divide: ['div'], measurepoints: ['me'] },
-}
+} satisfies ToolFamily

@@ -74,7 +74,7 @@ class HatchTool extends Tool {
   }
 }
 
-export const textAndHatchTools: ToolFamily = {
+export const textAndHatchTools = {
   create: (host) => ({ text: new TextTool(host), hatch: new HatchTool(host) }),
   names: { text: ['t'], hatch: ['h'] },
-}
+} satisfies ToolFamily

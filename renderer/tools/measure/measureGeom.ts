@@ -499,10 +499,10 @@ class MeasureGeomTool implements ToolContract {
 
 const degrees = (angle: number) => `${formatNumber(angle, 4)}°`
 
-export const measureTools: ToolFamily = {
+export const measureTools = {
   create: (host) => ({
     measure: new MeasureGeomTool(host),
     area: new MeasureGeomTool(host, 'AREA'),
   }),
   names: { measure: ['mea', 'measuregeom', 'di', 'dist'], area: ['aa'] },
-}
+} satisfies ToolFamily

@@ -84,7 +84,7 @@ class AlignTool extends ModifyTool {
   }
 }
 
-export const alignTools: ToolFamily = {
+export const alignTools = {
   create: (host) => ({ align: new AlignTool(host) }),
   names: { align: ['al'] },
-}
+} satisfies ToolFamily

@@ -276,7 +276,7 @@ class ExplodeTool extends ModifyTool {
   }
 }
 
-export const modifyTools: ToolFamily = {
+export const modifyTools = {
   create: (host) => ({
     move: new MoveTool(host, false),
     copy: new MoveTool(host, true),
@@ -299,4 +299,4 @@ export const modifyTools: ToolFamily = {
     trim: ['tr'],
     extend: ['ex'],
   },
-}
+} satisfies ToolFamily

@@ -173,7 +173,7 @@ class ReverseTool extends ModifyTool {
   }
 }
 
-export const breakTools: ToolFamily = {
+export const breakTools = {
   create: (host) => ({
     break: new BreakTool(host),
     breakatpoint: new BreakAtPointTool(host),
@@ -181,4 +181,4 @@ export const breakTools: ToolFamily = {
     reverse: new ReverseTool(host),
   }),
   names: { break: ['br'], breakatpoint: [], join: ['j'], reverse: [] },
-}
+} satisfies ToolFamily

@@ -262,10 +262,10 @@ class ChamferTool extends CornerTool {
   }
 }
 
-export const cornerTools: ToolFamily = {
+export const cornerTools = {
   create: (host) => {
     const settings = new CornerSettings()
     return { fillet: new FilletTool(host, settings), chamfer: new ChamferTool(host, settings) }
   },
   names: { fillet: ['f'], chamfer: ['cha'] },
-}
+} satisfies ToolFamily

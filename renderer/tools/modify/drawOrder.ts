@@ -116,11 +116,11 @@ class OnceTool extends Tool {
 
 const told = (moved: number, what: string) => (moved ? `${moved} object(s) ${what}` : null)
 
-export const drawOrderTools: ToolFamily = {
+export const drawOrderTools = {
   create: (host) => ({
     draworder: new DrawOrderTool(host),
     texttofront: new OnceTool(host, 'TEXTTOFRONT', (s) => told(textToFront(s), 'brought to front')),
     hatchtoback: new OnceTool(host, 'HATCHTOBACK', (s) => told(hatchToBack(s), 'sent to back')),
   }),
   names: { draworder: ['dr'], texttofront: [], hatchtoback: [] },
-}
+} satisfies ToolFamily

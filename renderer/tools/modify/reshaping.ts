@@ -5,7 +5,7 @@ import { LengthenTool } from './lengthen.ts'
 import { PeditTool } from './pedit.ts'
 import { StretchTool } from './stretch.ts'
 
-export const reshapingTools: ToolFamily = {
+export const reshapingTools = {
   create: (host) => ({
     pedit: new PeditTool(host),
     lengthen: new LengthenTool(host),
@@ -22,4 +22,4 @@ export const reshapingTools: ToolFamily = {
     arraypolar: [],
     arraypath: [],
   },
-}
+} satisfies ToolFamily

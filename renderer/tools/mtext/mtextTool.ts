@@ -59,13 +59,13 @@ class MTextTool extends Tool {
   }
 }
 
-export const mtextTools: ToolFamily = {
+export const mtextTools = {
   create(host) {
     host.handOvers.add(commitMText)
     return { mtext: new MTextTool(host) }
   },
   names: { mtext: ['mt'] },
-}
+} satisfies ToolFamily
 
 export function openClickedMText(app: AppHost, event: MouseEvent): boolean {
   const { vp } = app
