@@ -6,6 +6,9 @@ import { generateDrawing } from '../bench/generateDrawing.ts'
 import type { App } from '../renderer/app/app.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { compareDocuments } from '../src/core/dxf/readBack.ts'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeCircle } from '../src/core/model/entities.ts'
 import { SpatialIndex } from '../src/core/pick/spatialIndex.ts'
 import { buildScene } from '../src/core/scene/scene.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
@@ -106,4 +109,21 @@ test('the last session is offered, and says which of its files are gone', async 
   await expect.poll(() => page.evaluate(open)).toEqual(['a.dxf', 'b.dxf', 'a.dxf'])
   const listed = () => page.$eval('#dlg', (dialog) => dialog.textContent)
   await expect.poll(listed).toContain(`gone.dxf${root}`)
+})
+
+test('the hint on map coordinates shows only over the drawing that it speaks of', async () => {
+  const { page, dialogs, folder } = shared()
+  const doc = newDocument()
+  doc.units = 4
+  addEntity(doc, makeCircle({ x: 500_000, y: 5_400_000 }, 100))
+  const path = join(folder, 'map.dxf')
+  await writeFile(path, writeDxf(doc))
+  dialogs.answerNext([path])
+  await page.evaluate(() => app.open())
+  const isShown = () => page.$eval('#units-hint', (hint) => hint.checkVisibility())
+  expect(await isShown()).toBe(true)
+  await page.evaluate(() => app.newDrawing())
+  expect(await isShown()).toBe(false)
+  await page.evaluate(() => app.cycleTab(-1))
+  expect(await isShown()).toBe(true)
 })

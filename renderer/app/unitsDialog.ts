@@ -73,22 +73,25 @@ export function unitsHint(app: App, tab: DocState): boolean {
   }
   const text =
     'This drawing says millimetres, but its coordinates look like metres (map/survey grid).'
-  document.getElementById('stage')?.append(
-    el(
-      'div',
-      { id: HINT_ID, class: 'notice', role: 'status' },
-      el('span', { text }),
-      el('button', { id: 'units-hint-open', type: 'button', text: 'Units…', onclick: open }),
-      el('button', {
-        type: 'button',
-        class: 'quiet',
-        text: '×',
-        title: 'Dismiss',
-        'aria-label': 'Dismiss',
-        onclick: removeHint,
-      }),
-    ),
+  const hint = el(
+    'div',
+    { id: HINT_ID, class: 'notice', role: 'status' },
+    el('span', { text }),
+    el('button', { id: 'units-hint-open', type: 'button', text: 'Units…', onclick: open }),
+    el('button', {
+      type: 'button',
+      class: 'quiet',
+      text: '×',
+      title: 'Dismiss',
+      'aria-label': 'Dismiss',
+      onclick: removeHint,
+    }),
   )
+  document.getElementById('stage')?.append(hint)
+  const stop = app.vp.on('doc', () => {
+    if (!hint.isConnected) stop()
+    hint.hidden = app.active !== tab
+  })
   return true
 }
 

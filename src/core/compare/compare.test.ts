@@ -126,6 +126,15 @@ test('a drawing saved by a release without transparency is the same', () => {
   expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
 })
 
+test('an answer to a review markup does not change its shape', () => {
+  const marked = (status: string): Entity => ({
+    ...makeCircle(at(0, 0), 5),
+    xdata: { KELVANE_MARKUP: [[1000, `status=${status}`]] },
+  })
+  const result = compareDocs(drawing(marked('Open')), drawing(marked('Closed')))
+  expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+})
+
 const passing = [at(0, 0), at(30, 40), at(80, 20), at(120, 90)]
 const curve = splineFromFit(passing, false)
 const spline = (fields: Partial<SplineEntity>): Entity => ({

@@ -13,6 +13,8 @@ const SKIP_KEYS = new Set([
   'linetype',
   'lineweight',
   'ltscale',
+  // What reviewers answered to a markup; its text says so.
+  'xdata',
 ])
 /** In records within an entity: what names them in their file, and their groups as they were read. */
 const NESTED_SKIP_KEYS = new Set(['id', 'handle', 'parent', 'raw'])

@@ -31,10 +31,12 @@ describe.each([
 
   const room = rect(0, 0, 10, 10)
   const pillar = circle(5, 5, 2)
+  const markup = { ...pillar, xdata: { KELVANE_MARKUP: [] } }
   test.each<[string, Entity[], Point, number[] | null]>([
     ['a circle, at its centre', [pillar], at(5, 5), [round(2)]],
     ['a small room', [rect(0, 0, 4, 4)], at(1, 1), [16]],
     ['a room with a pillar', [room, pillar], at(1, 1), [100, -round(2)]],
+    ['a room with a review markup', [room, markup], at(1, 1), [100]],
     ['the pillar', [room, pillar], at(5, 6.99), [round(2)]],
     ['a pillar with a core', [room, pillar, rect(4, 4, 6, 6)], at(5, 6.9), [round(2), -4]],
     ['only the outermost islands', [room, pillar, rect(4, 4, 6, 6)], at(1, 1), [100, -round(2)]],

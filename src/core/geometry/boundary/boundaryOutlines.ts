@@ -1,6 +1,6 @@
 /**
  * What bounds a region: the visible lines, arcs and curves of a drawing, also those inside blocks, as
- * segments and arcs. Text, fills and dimensions never do.
+ * segments and arcs. Text, fills and dimensions never do, nor what reviewers drew around something.
  */
 import { getLayer } from '../../model/document.ts'
 import type { Box, Document, Entity, InsertEntity, Matrix, Point } from '../../model/types.ts'
@@ -47,7 +47,8 @@ export function collect(
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
   const visit = (e: Entity, matrix: Matrix, layer: string | null): void => {
-    if (e.invisible) return
+    // Only review markups have extended data.
+    if (e.invisible || e.xdata) return
     const own = layer !== null && (!e.layer || e.layer === '0') ? layer : e.layer
     const found = getLayer(doc, own)
     if (found && (!found.visible || found.frozen)) return
