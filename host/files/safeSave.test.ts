@@ -313,6 +313,28 @@ test.each([
   if (!content.includes('elsewhere')) expect(disk.waited.length).toBeLessThan(2)
 })
 
+test('a lock that a crash left and another window took over is left to that window', async () => {
+  const lock = at('.plan.dxf.lock')
+  const holder = `${process.pid} ${hostname()}`
+  const seen: string[] = []
+  await files.writeFile(lock, '')
+  await files.utimes(lock, 0, 0)
+  const disk = troubled({
+    lstat: (async (path: string) => {
+      const found = await files.lstat(path)
+      if (path === lock && !found.mtimeMs) await files.writeFile(lock, holder)
+      return found
+    }) as typeof files.lstat,
+  })
+  disk.sleep = async () => {
+    seen.push(await read(lock))
+    await files.unlink(lock)
+  }
+  await saveDrawingFile(at('plan.dxf'), text('one'), disk)
+  expect(seen).toEqual([holder])
+  expect(await files.readdir(folder)).toEqual(['plan.dxf'])
+})
+
 test("saving over somebody else's drawing, where only they may remove its names, leaves none behind", async () => {
   await files.writeFile(at('plan.dxf'), 'theirs')
   const user = vi.spyOn(process, 'getuid').mockReturnValue(1002)

@@ -377,13 +377,37 @@ async function lock(target: string, disk: Disk): Promise<() => Promise<void>> {
       waited >= LOCK_MS ||
       Date.now() - (since ?? Infinity) > STALE_TEMP_MS ||
       (await isOfEndedProcess(path, files))
-    if (isLeft) {
-      const refusal = await files.unlink(path).then(() => '', codeOf)
-      // Where everybody removes only their own files, somebody else's would stay for good.
-      if (refusal && refusal !== 'ENOENT') return none
-    }
+    // Where everybody removes only their own files, somebody else's would stay for good.
+    if (isLeft && !(await removeLeftLock(path, since, disk))) return none
     await sleep(LOCK_WAIT_MS)
     waited += LOCK_WAIT_MS
+  }
+}
+
+/**
+ * Removes a lock that a crash left; false when it has to stay. Only one window at a time may, and looks once
+ * more: the others, who saw the same lock, would remove the one that somebody has taken since.
+ */
+async function removeLeftLock(
+  path: string,
+  since: number | undefined,
+  disk: Disk,
+): Promise<boolean> {
+  const { files } = disk
+  // Named as a temporary file, so that a later save removes it after a crash.
+  const turn = path.replace(/lock$/, '0-00000000.tmp')
+  try {
+    await (await files.open(turn, 'wx')).close()
+  } catch {
+    return true
+  }
+  try {
+    if ((await files.lstat(path)).mtimeMs === since) await files.unlink(path)
+    return true
+  } catch (error) {
+    return codeOf(error) === 'ENOENT'
+  } finally {
+    await removeTemp(turn, disk)
   }
 }
 
