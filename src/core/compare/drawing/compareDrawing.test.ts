@@ -4,6 +4,7 @@ import { writeDxf } from '../../dxf/write/writeDxf.ts'
 import { addBlock, addEntity, newDocument } from '../../model/document.ts'
 import { makeCircle, makeInsert, makeLine, makeMText, makeText } from '../../model/entities.ts'
 import type { Document, Entity, InsertEntity } from '../../model/types.ts'
+import { loadXref, matchContent } from '../../xref/records.ts'
 import { compareDocs } from '../compare.ts'
 import { buildCompareDoc } from './compareDrawing.ts'
 import { setCompareView } from './statusLayers.ts'
@@ -64,6 +65,25 @@ test('saved, the blocks keep apart under names that a file may have', () => {
   const again = readDxf(typeof written === 'string' ? new TextEncoder().encode(written) : written)
   expect(shown(again)[1]).toBe('COMPARE-REMOVED INSERT Door-A2')
   expect(again.blocks.get('Door-A2')?.entities).toHaveLength(2)
+})
+
+test('what is drawn in the styles of a reference keeps them through an undo and in its file', () => {
+  const site = newDocument()
+  site.textStyles.set('NOTES', {
+    name: 'NOTES',
+    font: 'Times',
+    height: 0,
+    widthFactor: 1,
+    oblique: 0,
+  })
+  addEntity(site, makeText(p(0, 0), 1, 'A', { style: 'NOTES' }))
+  const doc = newDocument()
+  addBlock(doc, 'SITE').xref = { path: 'site.dxf', status: 'pending' }
+  loadXref(doc, 'SITE', site)
+  addEntity(doc, makeInsert('SITE', p(0, 0)))
+  const compared = buildCompareDoc(doc, doc, compareDocs(doc, doc))
+  expect(matchContent(compared)).toBe(false)
+  expect(writeDxf(compared)).toContain('SITE|NOTES')
 })
 
 test('a view hides and colours layers, and another one brings them back', () => {

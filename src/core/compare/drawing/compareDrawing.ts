@@ -104,9 +104,16 @@ export function buildCompareDoc(
 
 /** What the objects of a drawing are drawn with; a name that is there already keeps its meaning. */
 function addTables(doc: Document, source: Document): void {
-  const missing = <Value>(from?: ReadonlyMap<string, Value>, to?: Map<string, Value>) => {
+  const missing = <Value extends object>(
+    from?: ReadonlyMap<string, Value>,
+    to?: Map<string, Value>,
+  ) => {
     const all = to ?? new Map<string, Value>()
-    for (const [name, value] of from ?? []) if (!all.has(name)) all.set(name, value)
+    for (const [name, value] of from ?? []) {
+      // The references themselves are plain blocks here, so nothing comes and goes with their files.
+      if (!all.has(name))
+        all.set(name, 'xrefDep' in value ? { ...value, xrefDep: undefined } : value)
+    }
     return all
   }
   missing(source.linetypes, doc.linetypes)
