@@ -134,7 +134,7 @@ test('a grip is dragged in a turned view, and two chosen with Shift go together'
   })
 })
 
-test('copies made by a grip are taken back at once, and a grip that undo takes away lets go', async () => {
+test('copies made by a grip are taken back at once, and a grip that undo or a frozen layer takes away lets go', async () => {
   const { page } = quillmere()
   await show(twoLines)
   await click(3, 0)
@@ -159,6 +159,13 @@ test('copies made by a grip are taken back at once, and a grip that undo takes a
     expect(await prompt()).toMatch(key === 'Enter' ? /^\*\* MOVE/ : /^\*\* STRETCH/)
   }
   await undo()
+  expect(await prompt()).toMatch(/^Select objects/)
+
+  await show(twoLines)
+  await click(3, 0)
+  await click(0, 0)
+  expect(await prompt()).toMatch(/^\*\* STRETCH/)
+  await type('layfrz')
   expect(await prompt()).toMatch(/^Select objects/)
 })
 

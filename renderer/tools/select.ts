@@ -58,6 +58,7 @@ class SelectTool extends Tool {
   constructor(host: AppHost) {
     super(host)
     this.vp.on('change', () => this.dropLostGrips())
+    this.vp.on('selection', () => this.dropLostGrips())
   }
 
   override get prompt(): string {
@@ -253,12 +254,12 @@ class SelectTool extends Tool {
     this.vp.requestRender()
   }
 
-  /** An undo or a deletion may take away what is being edited. */
+  /** An undo or a deletion may take away what is being edited, and a frozen layer hide it. */
   private dropLostGrips(): void {
     if (!this.hot && !this.multi.length) return
     const find = entityLookup(this.vp.entities)
     const isThere = ({ id, i, base }: GripPick): boolean => {
-      const entity = find(id)
+      const entity = this.vp.selection.has(id) ? find(id) : null
       const grip = entity && keptGripsOf(entity)[i]
       return grip?.x === base.x && grip.y === base.y
     }
