@@ -75,8 +75,9 @@ export class Needs {
     for (const style of dimStyles.values()) namesInVariables(style, this.add)
     this.visit([])
     for (const handle of this.mlineStyles) {
-      const style = doc.mlineStyles?.get(handle)
+      const style = deepCopy(doc.mlineStyles?.get(handle))
       if (!style) continue
+      delete style.xrefDep
       target.mlineStyles ??= new Map()
       target.mlineStyles.set(handle, style)
       for (const { linetype } of style.elements) this.addLinetype(linetype)
@@ -84,9 +85,11 @@ export class Needs {
     copyNamed(doc.layers, this.layers, target.layers)
     for (const { linetype } of target.layers.values()) this.addLinetype(linetype)
     copyNamed(doc.linetypes, this.linetypes, target.linetypes)
-    // Those of a layer that came with an external reference, which isn't there to bring them again.
-    for (const linetype of target.linetypes.values()) delete linetype.xrefDep
     copyNamed(doc.textStyles, this.textStyles, target.textStyles)
+    // An external reference that brought some isn't there to bring them again.
+    for (const table of [target.linetypes, target.textStyles]) {
+      for (const record of table.values()) delete record.xrefDep
+    }
   }
 
   private readonly add: TellName = (table, name) => {
