@@ -39,6 +39,7 @@ import {
 } from '../../src/core/scene/displayView.ts'
 import { GRID_DEFAULTS } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { DrawingOptions } from '../../src/core/scene/draw/drawScene.ts'
+import { IdIndex } from '../../src/core/scene/idIndex.ts'
 import { isLongPatch, LONG } from '../../src/core/scene/rebuilding.ts'
 import {
   buildScene,
@@ -365,12 +366,11 @@ export class Viewport {
   private lostSelection(ids: readonly number[]): number[] {
     const { selection, entities, doc } = this
     if (ids.length > FEW) {
-      const isLeft = ({ id }: Entity) => selection.has(id)
-      if (doc.entities.reduce((left, e) => left + Number(isLeft(e)), 0) === selection.size)
-        return []
-      const lost = new Set(selection)
-      for (const { id } of doc.entities) lost.delete(id)
-      return [...lost]
+      const left = new IdIndex()
+      doc.entities.forEach(({ id }, place) => {
+        left.set(id, place)
+      })
+      return [...selection].filter((id) => left.get(id) === undefined)
     }
     const { finder } = entities
     const missed = ids.filter((id) => selection.has(id) && !finder.at(doc.entities, id))

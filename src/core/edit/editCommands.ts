@@ -269,7 +269,7 @@ export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityP
       if (!entity) continue
       // Geometry is never changed in place, so the copy shares it.
       const copy = Object.assign({ ...entity }, values)
-      if (copy.alpha === undefined) delete copy.alpha
+      if ('alpha' in copy && copy.alpha === undefined) delete copy.alpha
       if (copy.type === 'MLEADER') {
         // What is chosen for the whole of it counts for its parts, too.
         if ('color' in values) {

@@ -65,9 +65,35 @@ export interface Moved {
   dy: number
 }
 
+/**
+ * Ids, each once, in the order in which they came. Those of very many entities rise or fall all the way: it takes
+ * no table to see that none of them is known.
+ */
+export class TouchedIds {
+  readonly list: number[] = []
+  private least = Infinity
+  private most = -Infinity
+  private table: Set<number> | null = null
+
+  add(id: number): void {
+    if (id === this.least || id === this.most) return
+    const isBetween = id > this.least && id < this.most
+    if (isBetween && this.has(id)) return
+    if (id < this.least) this.least = id
+    if (id > this.most) this.most = id
+    this.list.push(id)
+    this.table?.add(id)
+  }
+
+  has(id: number): boolean {
+    this.table ??= new Set(this.list)
+    return this.table.has(id)
+  }
+}
+
 /** What a replay touched: ids to patch and what moved as a whole, or a structure to build again. */
 export class Touched {
-  readonly ids = new Set<number>()
+  readonly ids = new TouchedIds()
   moved: Moved | null = null
   structure = false
 

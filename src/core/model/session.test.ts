@@ -195,10 +195,15 @@ describe('a change is announced', () => {
     ['linetype scale', (tx) => tx.header({ ltscale: 2 }), { structure: true }],
     ['a named view', (tx) => tx.set(tx.root, 'views', new Map(), false), { structure: false }],
     ['an added layer', (tx) => tx.layer('A', {}), { structure: true }],
+    [
+      'objects that change in any order, some of them twice',
+      (tx) => [2, 5, 1, 3, 5, 2, 4, 3].map((id) => tx.replace({ ...line(), id })),
+      { ids: [1, 2, 3, 4, 5], structure: false },
+    ],
     ['erasing', (tx) => tx.remove([2, 3, 99]), { ids: [2, 3], structure: false }],
   ]
   it.each(cases)('for %s, alike when done, undone and redone', (_, change, expected) => {
-    const session = drawing(3)
+    const session = drawing(5)
     const seen: ChangeInfo[] = []
     session.onChange = (info) => seen.push(info)
     session.transact('Edit', change)

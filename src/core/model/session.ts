@@ -163,7 +163,7 @@ export class Session {
     }
     if (tx.ops.length || changedShared) {
       const structure = tx.structure || changedShared
-      this.onChange?.({ ids: [...tx.ids], moved: tx.moved, structure, kind: 'do', label, doc })
+      this.onChange?.({ ids: tx.ids.list, moved: tx.moved, structure, kind: 'do', label, doc })
     }
     return result
   }
@@ -193,7 +193,7 @@ export class Session {
   private announce(step: UndoStep, kind: 'undo' | 'redo', touched: Touched): void {
     const { label, doc = this.doc } = step
     const { ids, moved, structure } = touched
-    this.onChange?.({ ids: [...ids], moved, structure, kind, label, doc })
+    this.onChange?.({ ids: ids.list, moved, structure, kind, label, doc })
   }
 
   /**
