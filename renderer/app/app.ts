@@ -105,6 +105,7 @@ export class App implements AppHost {
   /** Counts the runs of tools: going to another place begins one, too. */
   private runs = 0
   private version = ''
+  private panelsWait = false
   private readonly closings = new Queue()
   private closingAll: Promise<boolean> | null = null
 
@@ -176,11 +177,9 @@ export class App implements AppHost {
 
   private followViewport(): void {
     const { vp } = this
-    /** What panels say of very many changed objects can wait until these are shown. */
-    const isTooMuch = () => vp.isBuilding && vp.selection.size > LONG
     vp.on('selection', () => {
       this.refreshPrompt()
-      if (!isTooMuch()) this.refreshPanels(true)
+      this.followInPanels(true)
       this.refreshStatus()
     })
     vp.on('change', ({ kind }) => {
@@ -188,7 +187,7 @@ export class App implements AppHost {
       if (kind !== 'do' && !getLayer(this.fileDoc, this.state.layer)) this.state.layer = '0'
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
-      if (!isTooMuch()) this.refreshPanels()
+      this.followInPanels()
       this.refreshStatus()
       this.updateTitle()
     })
@@ -202,6 +201,13 @@ export class App implements AppHost {
     })
   }
 
+  /** What panels say of very many changed objects can wait until these are shown, or a panel is used. */
+  private followInPanels(selectionOnly = false): void {
+    const { vp } = this
+    if (vp.isBuilding && vp.selection.size > LONG) this.panelsWait = true
+    else this.refreshPanels(selectionOnly && !this.panelsWait)
+  }
+
   private holdInput(): void {
     const { vp, longEdits } = this
     const held = new HeldInput({
@@ -211,6 +217,10 @@ export class App implements AppHost {
       finish() {
         longEdits.finish()
         vp.finishBuilding()
+      },
+      catchUp: () => {
+        longEdits.finish()
+        if (this.panelsWait) this.refreshPanels()
       },
       renewPointer: () => vp.renewPointer(),
     })
@@ -418,6 +428,7 @@ export class App implements AppHost {
   }
 
   refreshPanels(selectionOnly = false): void {
+    this.panelsWait &&= selectionOnly
     for (const refresh of this.panels) refresh(selectionOnly)
   }
 

@@ -15,6 +15,8 @@ interface Wait {
   isBusy(): boolean
   /** Ends what input waits for, now. */
   finish(): void
+  /** For when something else in the window is used: what it goes by must be there, but not the picture. */
+  catchUp(): void
   /** Has the pointer mean what now lies under it. */
   renewPointer(): void
 }
@@ -27,12 +29,14 @@ export class HeldInput {
   constructor(wait: Wait) {
     this.wait = wait
     const options = { capture: true, passive: false }
+    // As late as can be: what closes when something else is used, such as a menu, hears of that at once.
     for (const type of ON_CANVAS) {
-      addEventListener(type, (event) => this.onPointer(event), options)
+      wait.canvas.addEventListener(type, (event) => this.onCanvas(event), options)
     }
     for (const type of ['keydown', 'keyup'] as const) {
-      addEventListener(type, (event) => this.onKey(event), options)
+      document.addEventListener(type, (event) => this.onKey(event), options)
     }
+    addEventListener('pointerdown', (event) => this.onPress(event), options)
     // The canvas still shows the place that was clicked.
     addEventListener('resize', () => this.settle())
   }
@@ -68,14 +72,15 @@ export class HeldInput {
     return this.held.length > 0 || this.wait.isBusy()
   }
 
-  private onPointer(event: Event): void {
+  private onCanvas(event: Event): void {
     if (!event.isTrusted || !this.holds) return
-    if (event.target === this.wait.canvas) {
-      if (this.held.length || !looksAround(event as PointerEvent)) this.hold(event)
-    } else if (event.type === 'pointerdown' && !(event.target as Element).closest('#toast')) {
-      this.wait.finish()
-      this.settle()
-    }
+    if (this.held.length || !looksAround(event as PointerEvent)) this.hold(event)
+  }
+
+  private onPress({ target }: PointerEvent): void {
+    if (!this.holds || target === this.wait.canvas || (target as Element).closest('#toast')) return
+    this.settle()
+    this.wait.catchUp()
   }
 
   private onKey(event: KeyboardEvent): void {
