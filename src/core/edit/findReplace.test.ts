@@ -84,6 +84,7 @@ describe('over a drawing', () => {
       makeAttdef(origin, 1, 'TAG', { default: 'oak' }),
       makeAttdef(origin, 1, 'HID', { default: 'oak', flags: ATT_INVISIBLE }),
       makeAttdef(origin, 1, 'FIX', { default: 'oak', flags: ATT_CONSTANT }),
+      { ...text('oak in another variant'), invisible: true },
     ])
     addBlock(doc, 'Outer', origin, [makeInsert('Door', origin), makeInsert('Outer', origin)])
     addEntity(doc, mtext('{oak} oak'))

@@ -114,7 +114,8 @@ class BlockSearch {
       for (const entity of block.entities) {
         // One more than can be listed is enough to say that some were left out.
         if (hits.length > BLOCK_HIT_CAP) break
-        const shown = blockContentView(entity)
+        // A dynamic block holds the texts of all its variants and shows one.
+        const shown = entity.invisible ? null : blockContentView(entity)
         if (shown) this.collect(hits, shown, ` in block ${name}`, depth)
       }
     }
