@@ -4,6 +4,7 @@
  */
 import {
   blockEditError,
+  countShapedReferences,
   editableBlocks,
   openBlockEdit,
   refusedInEditor,
@@ -145,7 +146,11 @@ function saveBlockEditor(app: App): boolean {
   places.spaces.forgetModel()
   const references = counted(synced, 'reference')
   const more = synced ? `; attributes updated in ${references}` : ''
-  app.toast(`Block "${edit.name}" saved${more}.`, 2500)
+  const shaped = countShapedReferences(app.fileDoc, edit.name)
+  const kept = shaped
+    ? ` ${counted(shaped, 'reference')} of this dynamic block ${shaped === 1 ? 'keeps its' : 'keep their'} present shape.`
+    : ''
+  app.toast(`Block "${edit.name}" saved${more}.${kept}`, kept ? 6000 : 2500)
   app.updateTitle()
   return true
 }

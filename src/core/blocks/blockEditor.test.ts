@@ -6,6 +6,7 @@ import type { InsertEntity } from '../model/types.ts'
 import { instantiate, makeAttdef } from './attributes.ts'
 import {
   blockEditError,
+  countShapedReferences,
   discardBlockEdit,
   editableBlocks,
   openBlockEdit,
@@ -42,6 +43,15 @@ it.each([
   if (message) expect(error).toContain(message)
   else expect(error).toBeNull()
   expect(editableBlocks(doc)).toEqual(['DOOR'])
+})
+
+it('counts the references that keep a shape of an edited dynamic block', () => {
+  const { doc } = editing()
+  addBlock(doc, '*U1').effectiveName = 'Door'
+  addBlock(doc, 'WALL', origin, [makeInsert('*U1', origin)])
+  addEntity(doc, makeInsert('*u1', origin))
+  expect(['DOOR', 'WALL'].map((name) => countShapedReferences(doc, name))).toEqual([2, 0])
+  expect(blockEditError(doc, '*U1')).toContain('a shape of the dynamic block "Door"')
 })
 
 describe('a working copy', () => {

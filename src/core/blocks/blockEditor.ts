@@ -71,7 +71,10 @@ export function blockEditError(doc: Document, name: string): string | null {
     return `"${name}" comes from an external reference. Edit it in the referenced drawing.`
   }
   if (/^[*$]/.test(name)) {
-    return `"${name}" is an anonymous block (made by a dimension, hatch or array) and cannot be edited.`
+    const madeBy = block.effectiveName
+      ? `a shape of the dynamic block "${block.effectiveName}"`
+      : 'made by a dimension, hatch or array'
+    return `"${name}" is an anonymous block (${madeBy}) and cannot be edited.`
   }
   return null
 }
@@ -136,6 +139,24 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()
   return { synced }
+}
+
+/**
+ * How many references show a shape that a dynamic block once had. It is a definition of its own, which no edit
+ * of the dynamic block changes.
+ */
+export function countShapedReferences(doc: Document, name: string): number {
+  const root = rootOf(doc)
+  const shapes = new Set<string>()
+  for (const [key, { effectiveName }] of root.blocks) {
+    if (effectiveName?.toUpperCase() === name.toUpperCase()) shapes.add(key.toUpperCase())
+  }
+  if (!shapes.size) return 0
+  let count = 0
+  for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
+    for (const e of entities) if (e.type === 'INSERT' && shapes.has(e.block.toUpperCase())) count++
+  }
+  return count
 }
 
 /** All that decides about the attributes of the references. */
