@@ -57,6 +57,10 @@ test('F1 explains what is under the pointer, and a dialog without closing it', a
   const article = () => page.$eval('#help-window article', (shown) => shown.textContent)
   const aboutLines = await article()
   await page.keyboard.press('Escape')
+  await page.hover('#qat [data-cmd="line"] svg')
+  await page.keyboard.press('F1')
+  expect(await article()).toBe(aboutLines)
+  await page.keyboard.press('Escape')
 
   await page.evaluate(() => void app.commands.run('purge'))
   await page.keyboard.press('F1')

@@ -14,7 +14,7 @@ const GROUP_PAGES: Readonly<Record<ToolGroupKey, string | null>> = {
   block: 'blocks',
   annotate: 'dimensions',
   inquiry: 'measure',
-  markup: null,
+  markup: 'markup-review',
 }
 
 /** Tools that another page explains than the rest of their group. */
@@ -193,7 +193,8 @@ const PLACES: Readonly<Record<string, Places>> = {
 const toolPages = TOOL_BUTTONS.flatMap(({ key, tools }) =>
   tools.flatMap(([id]) => {
     const page = TOOL_PAGES[id] ?? GROUP_PAGES[key]
-    return page ? [[`#tools button[data-tool="${id}"]`, page] as const] : []
+    const button = `#tools button[data-tool="${id}"], #qat button[data-cmd="${id}"]`
+    return page ? [[button, page] as const] : []
   }),
 )
 const switchPages = Object.entries(SWITCH_PAGES).map(
