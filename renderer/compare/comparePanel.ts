@@ -34,6 +34,7 @@ import {
   positionText,
   realignedLines,
   referencesText,
+  unitsText,
 } from './panelTexts.ts'
 
 const CLUSTER_PAGE = 200
@@ -374,7 +375,8 @@ function clusterRow(cluster: Cluster, index: number): HTMLElement {
   )
 }
 
-function countLines({ r, nameA, nameB, otherReferences }: CompareState): HTMLElement[] {
+function countLines(state: CompareState): HTMLElement[] {
+  const { r, nameA, nameB, otherReferences } = state
   const counts = [
     ['added', 'Added', r.added],
     ['removed', 'Removed', r.removed],
@@ -382,7 +384,8 @@ function countLines({ r, nameA, nameB, otherReferences }: CompareState): HTMLEle
     ['props', 'Changed (properties only)', r.changedProps],
     ['same', 'Unchanged', r.same],
   ] as const
-  const notCompared = [
+  const remarks = [
+    unitsText(state),
     r.ignored && `${r.ignored} pieces on ignored layers not compared`,
     r.leftOut && `Objects of kinds that cannot be compared: ${r.leftOut}`,
     r.references.length && referencesText(r.references),
@@ -394,7 +397,7 @@ function countLines({ r, nameA, nameB, otherReferences }: CompareState): HTMLEle
     ...counts.map(([status, label, list]) =>
       el('div', { class: 'count' }, el('i', { class: status }), `${label} ${list.length}`),
     ),
-    ...notCompared.flatMap((text) => (text ? [el('p', { text })] : [])),
+    ...remarks.flatMap((text) => (text ? [el('p', { text })] : [])),
   ]
 }
 

@@ -3,7 +3,7 @@ import { MODEL_GROUP } from '../../src/core/compare/alignment/alignment.ts'
 import { alignQuality } from '../../src/core/compare/clusters.ts'
 import type { Cluster, CompareResult } from '../../src/core/compare/result.ts'
 import { DEG } from '../../src/core/geometry/matrix.ts'
-import { formatNumber } from '../../src/core/geometry/measure.ts'
+import { formatNumber, unitLabel } from '../../src/core/geometry/measure.ts'
 import type { CompareState } from './compareState.ts'
 
 const STILL = 1e-9
@@ -48,6 +48,13 @@ export function clusterText({ added, removed, changed, moved, unbounded }: Clust
     changed && `~${changed} changed`,
   ]
   return group + counts.filter(Boolean).join(', ')
+}
+
+/** Nothing when both drawings have the same units, or one has none. */
+export function unitsText({ a, b }: Pick<CompareState, 'a' | 'b'>): string | null {
+  if (!a.units || !b.units || a.units === b.units) return null
+  const [unitsA, unitsB] = [a, b].map(({ units }) => unitLabel(units) || 'other units')
+  return `A is in ${unitsA}, B in ${unitsB}: their coordinates were compared as they are, not converted.`
 }
 
 export function referencesText(names: readonly string[]): string {
