@@ -28,6 +28,20 @@ test('MOVE chooses, asks for two points, and is undone in one step', async () =>
   expect(await tool()).toBe('select')
 })
 
+test('what is locked while a command waits for its points stays as it is', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeCircle({ x: 5, y: 5 }, 2, { layer: 'FIXED' }),
+  ])
+  await hand.click([5, 0], [7, 5])
+  await hand.type('m', '0,0')
+  await hand.page.evaluate(() =>
+    app.session.transact('Lock', (tx) => tx.layer('FIXED', { locked: true })),
+  )
+  await hand.type('@20,5')
+  expect(await hand.objects()).toEqual(['LINE 20,5 30,5', 'CIRCLE 5,5 r2'])
+})
+
 test('the prompt counts what is selected, however that came about', async () => {
   const { page } = hand
   const count = async () => /\d+ selected/.exec(await hand.prompt())?.[0]

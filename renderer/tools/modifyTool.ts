@@ -5,6 +5,7 @@ import type { Steps } from '../../src/core/model/steps.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { findEntities } from '../../src/core/scene/scene.ts'
+import type { AppHost } from '../app/host.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { Tool, type ToolKey } from './tool.ts'
@@ -78,12 +79,28 @@ export abstract class ModifyTool extends Tool {
   /** The command's name, in upper case. */
   abstract readonly name: string
 
+  constructor(host: AppHost) {
+    super(host)
+    this.vp.on('change', ({ structure }) => {
+      if (structure && this.vp.tool === this) this.dropWithdrawn()
+    })
+  }
+
+  /** What is on a layer that is hidden or locked by now would be changed unseen. */
+  private dropWithdrawn(): void {
+    const withdrawn = this.chosen().filter((entity) => !this.vp.isSelectable(entity))
+    if (!withdrawn.length) return
+    const lost = new Set(withdrawn.map(({ id }) => id))
+    this.ids = this.ids.filter((id) => !lost.has(id))
+    this.h.refreshPrompt()
+  }
+
   /** The objects are known. May finish the command at once with `done`. */
   protected abstract begin(): void
   /** Clears what the running command holds; with it, Escape goes back to choosing objects. */
   protected reset?(): void
 
-  /** An undo that takes all the chosen objects away leads back to choosing. */
+  /** An undo or a layer that takes all the chosen objects away leads back to choosing. */
   protected get phase(): 'select' | 'go' {
     return this.isGoing && this.isAnyLeft() ? 'go' : 'select'
   }

@@ -534,7 +534,7 @@ export class Viewport {
     return this.doc.entities.filter((entity) => this.isSelectable(entity))
   }
 
-  private isSelectable(entity: Entity): boolean {
+  isSelectable(entity: Entity): boolean {
     const { doc, shownIndex } = this
     return shownIndex.sees(entity) && !isLocked(doc, entity)
   }
