@@ -113,3 +113,11 @@ test('of a boundary that runs through the picture thousands of times only the si
   expect(silhouette.length).toBeLessThan(400)
   for (const [, x, y] of silhouette) expect(Math.hypot(x - 500, y - 500)).toBeCloseTo(300, -1)
 })
+
+test('a grille of hundreds of bars is filled bar by bar', () => {
+  const bars = Array.from({ length: 250 }, (_, i) => {
+    const [left, right] = [4 * i - 500, 4 * i - 498]
+    return [OP_M, left, -300, OP_L, right, -300, OP_L, right, 300, OP_L, left, 300, OP_Z]
+  }).flat()
+  expect(traced(view, (tracer) => tracer.fillPath(bars))).toHaveLength(250 * 5)
+})

@@ -7,10 +7,15 @@ import type { DisplayView } from '../../model/types.ts'
 
 /** Numbers in an outline; shorter ones are filled fast however they run. */
 const SHORT = 3000
-/** The share of the picture's pixels that an outline may cover by itself. */
-const MOST_COVERED = 0.25
+/** The share of the picture's pixels that an outline may cover by itself: more than that is one colour. */
+const MOST_COVERED = 1
+/** The share up to which one that crosses itself is filled fast enough, too. */
+const MOST_CROSSING = 0.25
 /** Pixels between the lines at which the silhouette is measured. */
 const STEP = 4
+
+/** The share of the edges whose change of places may be rounding. */
+const FEW_CHANGES = 0.02
 
 type Edge = (x0: number, y0: number, x1: number, y1: number) => void
 
@@ -20,10 +25,33 @@ export function isTangled(ops: PathOps, view: DisplayView): boolean {
   if (ops.length < SHORT) return false
   const { width, height } = view
   let covered = 0
+  let top = height
+  let bottom = 0
   forEdges(ops, view, (_x0, y0, _x1, y1) => {
-    covered += Math.abs(within(height, y1) - within(height, y0))
+    const from = within(height, y0)
+    const to = within(height, y1)
+    if (from === to) return
+    covered += Math.abs(to - from)
+    top = Math.min(top, from, to)
+    bottom = Math.max(bottom, from, to)
   })
-  return covered > MOST_COVERED * width * height
+  const share = covered / (width * height)
+  if (share > MOST_COVERED) return true
+  return share > MOST_CROSSING && crossesItself(ops, view, (top + bottom) / 2)
+}
+
+/** Whether edges change places on their way down from a line: those of bars side by side never do. */
+function crossesItself(ops: PathOps, view: DisplayView, line: number): boolean {
+  const passing: [above: number, below: number][] = []
+  forEdges(ops, view, (x0, y0, x1, y1) => {
+    if (Math.min(y0, y1) > line || Math.max(y0, y1) < line + STEP) return
+    const slope = (x1 - x0) / (y1 - y0)
+    const x = x0 + (line - y0) * slope
+    passing.push([x, x + STEP * slope])
+  })
+  passing.sort(([a], [b]) => a - b)
+  const changes = passing.filter(([, x], i) => i > 0 && x < passing[i - 1][1]).length
+  return changes > FEW_CHANGES * passing.length
 }
 
 /** What the outline reaches over, as a ring in pixels: x, y, x, y. */
