@@ -118,6 +118,16 @@ describe('a pick', () => {
     expect(pickEntity(fresh, at(50, 0), 0.1)).toBeNull()
   })
 
+  test('finds a reference that is missing by the path that it shows', () => {
+    const { doc } = indexOf()
+    addBlock(doc, 'PLAN').xref = { path: 'plans/ground.dwg', status: 'notfound' }
+    const plan = addEntity(doc, makeInsert('PLAN', at(100, 0), { sx: 9, sy: 9, rot: 90 }))
+    const index = new SpatialIndex(doc)
+    expect(pickEntity(index, at(110, 1), 0.1)).toBe(plan)
+    expect(pickEntity(index, at(99, 20), 0.1)).toBeNull()
+    expect(selectInBox(index, box(99, -2, 200, 9), false)).toEqual([plan.id])
+  })
+
   test('finds what is made of others by the text that it shows', () => {
     const { doc } = indexOf()
     const number = createDimension(doc, {

@@ -11,6 +11,7 @@ import { apply, boxOfPoints, cornersOf, IDENTITY, unionBox } from '../geometry/m
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
 import { makeInsert } from '../model/entities.ts'
 import type { Block, Box, Document, Entity, Matrix, Point } from '../model/types.ts'
+import { missingReferenceLabel } from '../scene/missingReference.ts'
 import { mtextCorners } from '../scene/textItems.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
 import { mtextPlain } from '../text/mtext.ts'
@@ -21,7 +22,10 @@ export function holdsText(e: Entity): boolean {
   return isComposite(e) || e.type === 'MLEADER'
 }
 
-/** The corners of each text that such an entity shows, the attributes of an INSERT among them. */
+/**
+ * The corners of each text that such an entity shows, the attributes of an INSERT among them, and the path that
+ * stands for a reference that isn't loaded.
+ */
 export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker()): Point[][] {
   const frames: Point[][] = []
   const add = (text: Entity, matrix: Matrix): void => {
@@ -30,6 +34,12 @@ export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker(
   }
   for (const attribute of (e.type === 'INSERT' && e.attribs) || []) {
     if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) add(attribute, IDENTITY)
+  }
+  const block = e.type === 'INSERT' && doc.blocks.get(e.block)
+  const label = block && missingReferenceLabel(e, block)
+  if (label) {
+    add(label, IDENTITY)
+    return frames
   }
   visitContent(e, IDENTITY, {
     doc,
@@ -75,7 +85,7 @@ export class TextBounds {
 
   private measured(e: Entity): Box | null {
     const block = e.type === 'INSERT' && !clipOn(e) && this.doc.blocks.get(e.block)
-    if (!block) return this.around(e)
+    if (!block || missingReferenceLabel(e, block)) return this.around(e)
     let box = e.attribs?.length ? this.around({ ...e, block: '' }) : null
     const texts = this.ofBlock(block)
     if (!texts) return box

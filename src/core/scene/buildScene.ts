@@ -13,7 +13,6 @@ import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
 import { mlineParts } from '../geometry/parts/mlines.ts'
 import { clipInfinite, leaderPoints, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
-import { makeText } from '../model/entities.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
   Block,
@@ -25,11 +24,13 @@ import type {
   MLeaderEntity,
   Point,
   PolylineEntity,
+  TextEntity,
   XlineEntity,
 } from '../model/types.ts'
 import { clipItem } from './clipItem.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
+import { missingReferenceLabel } from './missingReference.ts'
 import { framedMLeaderParts } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
 import { emitImage, emitOleFrame, emitWipeout, missingStyle } from './pictureItems.ts'
@@ -181,8 +182,9 @@ export class Builder implements ItemSink {
     if (isHidden(layer)) return
     const block = this.doc.blocks.get(insert.block)
     if (!block) return
-    if (block.xref && block.xref.status !== 'loaded') {
-      this.nameMissingReference(insert, block, matrix, name, rootId)
+    const label = missingReferenceLabel(insert, block)
+    if (label) {
+      this.nameMissingReference(label, matrix, name, rootId)
       return
     }
     if (this.walker.isHollow(insert, this.doc)) return
@@ -248,14 +250,12 @@ export class Builder implements ItemSink {
 
   /** An external reference that isn't loaded shows its path instead. */
   private nameMissingReference(
-    insert: InsertEntity,
-    block: Block,
+    label: TextEntity,
     matrix: Matrix,
     layerName: string,
     rootId: number,
   ): void {
     if (!isSimilarity(matrix)) return
-    const label = makeText(insert.p, 2.5, block.xref?.path || insert.block)
     const first = this.items.length
     this.writeLabel(label, new Placement(matrix), missingStyle(layerName), rootId)
     for (const item of this.items.slice(first)) if (item.kind === 'text') item.isLabel = true
