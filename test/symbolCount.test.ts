@@ -68,3 +68,19 @@ test('symbols are counted, exported and placed as a schedule that is not counted
     4, 1,
   ])
 })
+
+test('references whose symbols are not counted are named', async () => {
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    const o = { x: 0, y: 0 }
+    app.session.transact('Before', (tx) => {
+      const xref = { path: 'plan.dxf', status: 'notfound' } as const
+      tx.block('PLAN', { name: 'PLAN', base: o, entities: [], xref })
+      tx.add(entities.makeInsert('PLAN', o))
+    })
+  })
+  await hand.type('symcount')
+  await hand.page.waitForSelector('#dlg[open]')
+  expect(await shown()).toContain('Not counted: the symbols in external references (PLAN)')
+  await button('Close')
+})

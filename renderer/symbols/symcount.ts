@@ -1,6 +1,6 @@
 /** SYMCOUNT: how often each symbol stands in the selection or a space, exported or placed as a schedule. */
 import { MODEL } from '../../src/core/layouts/spaces.ts'
-import type { Entity } from '../../src/core/model/types.ts'
+import type { Document, Entity } from '../../src/core/model/types.ts'
 import { placeSchedule, scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
 import { isOnSchedule, SCHEDULE_LAYER } from '../../src/core/symbols/scheduleLayer.ts'
 import {
@@ -44,9 +44,18 @@ function countScope(app: App): CountScope {
   }
 }
 
+/** The external references whose symbols are left out. */
+function referencesIn({ entities }: CountScope, { blocks }: Document): string[] {
+  const names = entities.flatMap((e) =>
+    e.type === 'INSERT' && blocks.get(e.block)?.xref ? e.block : [],
+  )
+  return [...new Set(names)]
+}
+
 export async function symcountDialog(app: App): Promise<void> {
   const { fileDoc, file, vp } = app
   const scope = countScope(app)
+  const references = referencesIn(scope, fileDoc)
   const isPaper = vp.layout !== null && !vp.mspace
   const scale = isPaper ? 1 : app.symbolsPanel.drawingScale
   const usual = scheduleTextHeight(shownUnits(app), scale)
@@ -99,6 +108,10 @@ export async function symcountDialog(app: App): Promise<void> {
     'div',
     { class: 'symbol-count' },
     el('p', { text: `Counting: ${scope.label}` }),
+    references.length > 0 &&
+      el('p', {
+        text: `Not counted: the symbols in external references (${references.join(', ')})`,
+      }),
     el(
       'label',
       { title: 'Also count the symbols inside other symbols' },
