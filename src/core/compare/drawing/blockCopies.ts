@@ -75,8 +75,12 @@ function followHolder(part: Entity): void {
 /** A colour code, or any other one to be passed over. */
 const CODE = /\\(?:([Cc])\s*[+-]?[\d.]*;?|.)/gs
 
-/** Words that a text colours by itself would tell of a change just as well. */
+/** Words and lines that an object colours by itself would tell of a change just as well. */
 function leaveOutColours(e: Entity): void {
   if (e.type !== 'MTEXT' && e.type !== 'MLEADER') return
   e.text = e.text.replace(CODE, (code, colour) => (colour ? '' : code))
+  if (e.type !== 'MLEADER') return
+  delete e.textColor
+  delete e.lineColor
+  delete e.lineLineweight
 }

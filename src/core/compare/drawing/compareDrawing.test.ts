@@ -3,7 +3,8 @@ import { readDxf } from '../../dxf/read/readDxf.ts'
 import { writeDxf } from '../../dxf/write/writeDxf.ts'
 import { addBlock, addEntity, newDocument } from '../../model/document.ts'
 import { makeCircle, makeInsert, makeLine, makeMText, makeText } from '../../model/entities.ts'
-import type { Document, Entity, InsertEntity } from '../../model/types.ts'
+import type { Document, Entity, InsertEntity, MLeaderEntity } from '../../model/types.ts'
+import { makeMLeader } from '../../objects/mleader.ts'
 import { loadXref, matchContent } from '../../xref/records.ts'
 import { compareDocs } from '../compare.ts'
 import { buildCompareDoc } from './compareDrawing.ts'
@@ -58,6 +59,14 @@ test('a text in colours of its own shows only what became of it', () => {
   addEntity(doc, makeMText(p(0, 0), 1, String.raw`{\C1;red} \\C2 {\fArial|b1|c0;\c255;bold}`))
   const { entities } = buildCompareDoc(doc, doc, compareDocs(doc, doc))
   expect(entities[0]).toMatchObject({ text: String.raw`{red} \\C2 {\fArial|b1|c0;bold}` })
+})
+
+test('a multileader in colours of its own shows only what became of it', () => {
+  const doc = newDocument()
+  addEntity(doc, { ...makeMLeader(p(0, 0), p(5, 5), 'Kept'), lineColor: 1, textColor: 1 })
+  const { entities } = buildCompareDoc(doc, doc, compareDocs(doc, doc))
+  const [{ lineColor, textColor }] = entities as MLeaderEntity[]
+  expect([lineColor, textColor]).toEqual([undefined, undefined])
 })
 
 test('saved, the blocks keep apart under names that a file may have', () => {
