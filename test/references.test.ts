@@ -89,7 +89,7 @@ test('files elsewhere are read once the user agrees, and what is missing is told
   await save('library/detail.dxf', drawing())
   await save('library/house.dxf', drawing('detail.dxf'))
   await save('library/green.bmp', green())
-  await save('jobs/near.dxf', drawing('..\\library\\detail.dxf'))
+  await save('jobs/near.dxf', drawing('..\\library\\detail.dxf', 'lost.dxf'))
   await save('jobs/bomb.bmp', bomb())
   const plan = drawing('near.dxf', '..\\library\\house.dxf', 'gone.dxf', 'plan.dxf')
   addPicture(plan, '..\\library\\green.bmp', 20)
@@ -104,6 +104,7 @@ test('files elsewhere are read once the user agrees, and what is missing is told
   await expect.poll(text).toContain('Opened with limitations')
   expect(await page.$$eval('#dlg li', (lines) => lines.map((line) => line.textContent))).toEqual([
     '1 external reference not found (shown as its path in red): gone.dxf.',
+    '1 external reference of other references not found (left out there): lost.dxf.',
     'Raster images not found (shown as a red frame with the file name): bomb.bmp.',
   ])
   await answer('OK')

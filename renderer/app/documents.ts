@@ -183,9 +183,10 @@ export class Documents {
       beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
     })
     const { missingXrefs, heldXrefs, excessXrefs, missingImages, heldImages } = unloaded
-    const { cutXrefs, unreadableXrefs, deepXrefs } = unloaded
+    const { missingInnerXrefs, cutXrefs, unreadableXrefs, deepXrefs } = unloaded
     return refNotes({
       xrefs: missingXrefs,
+      innerXrefs: missingInnerXrefs,
       heldXrefs,
       excessXrefs,
       cutXrefs,

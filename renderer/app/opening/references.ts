@@ -24,6 +24,8 @@ const PATHS_SHOWN = 100
 /** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
 export interface UnloadedReferences {
   missingXrefs: string[]
+  /** Those that only other references name: nothing stands in their place. */
+  missingInnerXrefs: string[]
   heldXrefs: string[]
   /** Left out because the drawing refers to more than can be loaded. */
   excessXrefs: string[]
@@ -96,8 +98,10 @@ export async function loadDrawingRefs(
   noteFootprint(doc, footprintOf(files.docs))
   const isHeld = (path: string) => tracker.held(path)
   const { missing, held } = log.unloaded(isHeld)
+  const own = new Set(ownXrefs(doc).map(({ xref }) => xref.path))
   return {
-    missingXrefs: missing,
+    missingXrefs: missing.filter((path) => own.has(path)),
+    missingInnerXrefs: missing.filter((path) => !own.has(path)),
     heldXrefs: held,
     excessXrefs: [...files.excess],
     cutXrefs: lackingPaths(doc, 'cut'),
@@ -154,6 +158,7 @@ export async function allowOutside(
 
 interface NotedReferences {
   xrefs: readonly string[]
+  innerXrefs?: readonly string[]
   heldXrefs: readonly string[]
   excessXrefs: readonly string[]
   cutXrefs?: readonly string[]
@@ -166,6 +171,7 @@ interface NotedReferences {
 /** The lines of "Opened with limitations" about them. */
 export function refNotes({
   xrefs,
+  innerXrefs = [],
   heldXrefs,
   excessXrefs,
   cutXrefs = [],
@@ -183,6 +189,11 @@ export function refNotes({
     const shown = count === 1 ? 'its path' : 'their paths'
     return `${counted(count, 'external reference')} not found (shown as ${shown} in red)`
   })
+  add(
+    innerXrefs,
+    (count) =>
+      `${counted(count, 'external reference')} of other references not found (left out there)`,
+  )
   add(heldXrefs, (count) => `${counted(count, 'external reference')} ${held}`)
   add(
     excessXrefs,
