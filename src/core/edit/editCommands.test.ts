@@ -168,7 +168,8 @@ describe('transforming', () => {
 describe('exploding', () => {
   it('gives the pieces the properties of their source, and no link to it', () => {
     const parts = [makeLine(origin, at(1), { color: 0 }), makeLine(origin, at(1), { layer: 'B' })]
-    addBlock(doc, 'B', origin, parts)
+    const otherVariant = { ...makeCircle(origin, 1), invisible: true }
+    addBlock(doc, 'B', origin, [...parts, otherVariant])
     addEntities(s, [makeInsert('B', at(5), { layer: 'A', color: 3 })])
     const { done, created } = explodeEntities(s, [1, 1])
     expect([done, ids()]).toEqual([2, [2, 3]])

@@ -122,7 +122,10 @@ function canExplode(doc: Document, entity: Entity): boolean {
   return block !== undefined && !block.xref
 }
 
-/** What an entity is made of, as new entities that look as they did in it. */
+/**
+ * What an entity is made of, as new entities that look as they did in it. What a dynamic block hides stays
+ * behind: nobody could select or erase it afterwards.
+ */
 export function explodedPieces(entity: Entity, doc: Document): Entity[] {
   const dimensions = new Map<string, DimensionEntity>()
   if (entity.type === 'INSERT') {
@@ -130,7 +133,8 @@ export function explodedPieces(entity: Entity, doc: Document): Entity[] {
       if (e.type === 'DIMENSION') dimensions.set(e.block, e)
     }
   }
-  return explode(entity, doc).map((piece) => {
+  const shown = explode(entity, doc).filter((piece) => !piece.invisible)
+  return shown.map((piece) => {
     const dimension = piece.type === 'INSERT' && dimensions.get(piece.block)
     const whole = dimension && takenOut(doc, dimension, insertMatrix(piece))
     return ownPiece(whole || piece, entity)
