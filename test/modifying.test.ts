@@ -91,6 +91,18 @@ test('COPY measures every copy from the same base point', async () => {
   expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
 })
 
+test('copies of what a rectangle selects cover each other as their sources do', async () => {
+  await hand.draw(() => [
+    entities.makeCircle({ x: 30, y: 10 }, 5),
+    entities.makeCircle({ x: 24, y: 10 }, 5),
+    ...Array.from({ length: 30 }, (_, x) => entities.makeCircle({ x, y: -3 }, 1)),
+  ])
+  await hand.type('regen')
+  await hand.drag([15, 0], [40, 20])
+  await hand.type('co', '0,0', '0,20')
+  expect((await hand.objects()).slice(-2)).toEqual(['CIRCLE 30,30 r5', 'CIRCLE 24,30 r5'])
+})
+
 test.each([
   ['ROTATE by a typed angle', ['ro', '0,0', '90'], 'LINE 0,0 0,10', 'Rotate'],
   ['ROTATE towards a point', ['ro', '0,0', '0,-7'], 'LINE 0,0 0,-10', 'Rotate'],

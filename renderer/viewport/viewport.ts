@@ -5,6 +5,7 @@
 import { boxBetween, boxesTouch, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
+import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
 import type { Moved } from '../../src/core/model/journal.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
@@ -569,13 +570,17 @@ export class Viewport {
     return this.pick(this.toWorld(clientX - left, clientY - top))
   }
 
-  /** The ids in the screen rectangle between two points. */
+  /**
+   * The ids in the screen rectangle between two points, in the order in which they are drawn: what is copied
+   * or made a block of follows the order of the selection, and has to cover the same as before.
+   */
   box(a: Point, b: Point, crossing: boolean): number[] {
     const { rot, ...box } = this.window(a, b)
     const options = { skipLocked: true }
-    return rot
+    const found = rot
       ? selectInTurnedBox(this.index, box, rot, crossing, options)
       : selectInBox(this.index, box, crossing, options)
+    return inDrawOrder(this.index.doc.entities, found)
   }
 
   /** The screen rectangle between two points: a box in the frame turned by the twist of the view. */
