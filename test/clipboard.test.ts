@@ -110,6 +110,12 @@ test('a command interrupted for a point goes on without taking the selection for
   await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
   await hand.page.evaluate(() => app.newDrawing())
   expect(await hand.page.evaluate(() => [app.toolId, app.lastTool])).toEqual(['select', 'erase'])
+  await hand.page.evaluate(() => {
+    app.commands.run('pasteorig')
+    app.newDrawing()
+  })
+  await expect.poll(message).toMatch(/^Nothing was pasted/)
+  expect(await hand.objects()).toEqual([])
 })
 
 test('who does not wait for many objects pastes what was copied last, and takes all of it back', async () => {

@@ -45,7 +45,9 @@ async function loadNewReferences(app: App): Promise<void> {
   for (const { name, xref } of ownXrefs(doc)) {
     if (xref.status !== 'pending' || beingLoaded.has(xref)) continue
     beingLoaded.add(xref)
-    const message = await reloadReference({ doc, session: app.session, path }, name).catch(() => '')
+    const message = await reloadReference({ doc, session: app.session, path }, name).catch(
+      () => `${name}: could not be loaded`,
+    )
     showAgain(app, tab)
     if (message && !isLoaded(xref)) toast(message, 4000)
   }

@@ -139,6 +139,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
 }
 
 async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
+  const { doc } = app
   await copies.run(() => {})
   const { text, isSystem } = await clipboardText()
   const fragment = await fragmentIn(text)
@@ -149,6 +150,10 @@ async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> 
         ? 'Nothing to paste (the clipboard holds no drawing objects).'
         : 'The clipboard holds no drawing objects.',
     )
+    return
+  }
+  if (app.doc !== doc) {
+    app.toast('Nothing was pasted: another drawing or layout came to the front. Paste again here.')
     return
   }
   if (mode === 'orig') {
