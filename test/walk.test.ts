@@ -8,6 +8,7 @@ test('random events lose no edit and leave the window alive', async () => {
   const answers = new RandomDialogs(5)
   const quillmere = await openQuillmere({ answers })
   answers.folder = quillmere.folder
-  for (const drawing of writeMaterial(quillmere.folder, 100)) await openDrawing(quillmere, drawing)
-  await new Walk(quillmere, 5).run(200)
+  const drawings = writeMaterial(quillmere.folder, 100)
+  for (const drawing of drawings) await openDrawing(quillmere, drawing)
+  await new Walk(quillmere, 5, drawings).run(200)
 }, 120_000)

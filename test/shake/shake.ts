@@ -6,7 +6,7 @@
  *   npm run shake -- mangled [tries] [seed] [drawings...]   damaged files in the real window
  *   npm run shake -- reading [tries] [seed] [drawings...]   damaged files, many more, without a window
  */
-import { copyFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
@@ -26,7 +26,9 @@ async function walk(events = '3000', seed = '1', ...drawings: string[]): Promise
   const quillmere = await launch(appFolder, { answers })
   const { folder } = quillmere
   answers.folder = folder
-  const way = new Walk(quillmere, Number(seed))
+  const untouched = join(folder, 'untouched')
+  mkdirSync(untouched)
+  const way = new Walk(quillmere, Number(seed), [...writeMaterial(untouched, 150), ...drawings])
   try {
     for (const drawing of drawings) copyFileSync(drawing, join(folder, basename(drawing)))
     writeDamaged(folder, Number(seed))

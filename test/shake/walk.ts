@@ -2,12 +2,13 @@
  * A user without a plan: random clicks, keys, commands, undo, tab switches and saves as real events. The walk
  * stops at the first error of the page, lost edit or frozen window. The same seed takes the same way.
  */
-import { readdirSync } from 'node:fs'
-import { extname, join } from 'node:path'
+import { copyFileSync, readdirSync } from 'node:fs'
+import { basename, extname, join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import type { Dialogs } from '../../host/shell/shell.ts'
 import type { App } from '../../renderer/app/app.ts'
 import type { Quillmere } from '../harness/launch.ts'
+import { openDrawing } from './openDrawing.ts'
 import { Chance } from './random.ts'
 import type * as Witness from './witness.ts'
 
@@ -88,9 +89,13 @@ export class Walk {
   private tools: string[] = []
   private commands: string[] = []
   private answersDue = 0
+  /** Opened when only empty ones are left. */
+  private readonly drawings: readonly string[]
+  private opened = 0
 
-  constructor(quillmere: Quillmere, seed: number) {
+  constructor(quillmere: Quillmere, seed: number, drawings: readonly string[]) {
     this.quillmere = quillmere
+    this.drawings = drawings
     this.page = quillmere.page
     this.chance = new Chance(seed)
   }
@@ -156,6 +161,17 @@ export class Walk {
       throw new Error(`The picture was stale in ${stale.count} pixels: ${stale.places}`)
     }
     this.quillmere.checkErrors()
+    const isEmpty = () => app.tabs.every(({ doc }) => !doc.entities.length)
+    if (await page.evaluate(isEmpty)) await this.openAnother()
+  }
+
+  /** A copy with a name of its own: nothing that was saved before stands in its place. */
+  private async openAnother(): Promise<void> {
+    const drawing = this.chance.pick(this.drawings)
+    const copy = join(this.quillmere.folder, `${++this.opened}-${basename(drawing)}`)
+    copyFileSync(drawing, copy)
+    this.done.push(`open ${basename(copy)}`)
+    await openDrawing(this.quillmere, copy)
   }
 
   private async event(): Promise<void> {
