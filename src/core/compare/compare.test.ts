@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { parseDxf } from '../dxf/read/readDxf.ts'
+import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { eraseEntities, explodeEntities, setEntityProps } from '../edit/editCommands.ts'
 import { moveEntities, rotateEntities } from '../edit/transformCommands.ts'
 import { splineFromFit } from '../geometry/curves/splineFromFit.ts'
@@ -124,6 +126,16 @@ test('a drawing saved by a release without transparency is the same', () => {
   const line = makeLine(at(0, 0), at(9, 0))
   const result = compareDocs(saved(line), saved({ ...line, alpha: -2 }))
   expect(summary(result)).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+})
+
+test('a hatch is the same before and after its drawing is saved', () => {
+  const ring = { pts: makeRect(at(0, 0), at(90, 70)).vertices, closed: true }
+  const look = { solid: false, pattern: 'ANSI31', scale: 2.5, angle: 30 }
+  const drawn = drawing(makeHatch([ring], look))
+  const saved = parseDxf(writeDxf(drawn))
+  expect(summary(compareDocs(drawn, saved))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+  const denser = drawing(makeHatch([ring], { ...look, scale: 1 }))
+  expect(summary(compareDocs(denser, saved))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
 })
 
 test('an answer to a review markup does not change its shape', () => {

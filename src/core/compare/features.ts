@@ -5,8 +5,9 @@
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import { nurbsOf } from '../geometry/curves/nurbs.ts'
+import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { BYLAYER, mmPerUnit } from '../model/document.ts'
-import type { Color, Document, Entity, SplineEntity } from '../model/types.ts'
+import type { Color, Document, Entity, HatchEntity, SplineEntity } from '../model/types.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
 import { layerOf } from './layers.ts'
@@ -146,9 +147,18 @@ function asDrawn(e: Entity, doc: Document): Entity {
         : { ...e, style: 'STANDARD' }
     case 'SPLINE':
       return controlled(e)
+    case 'HATCH':
+      return lined(e)
     default:
       return e
   }
+}
+
+/** A hatch drawn here goes by the name of its pattern; once saved it has the lines, too. */
+function lined(e: HatchEntity): Entity {
+  if (e.solid || e.patLines?.length) return e
+  const patLines = patternLines(e.pattern, e.scale || 1, e.angle || 0)
+  return patLines ? { ...e, patLines } : e
 }
 
 /** A spline by its control points alone, whether its file has those or the points it passes through. */
