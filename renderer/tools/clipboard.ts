@@ -195,7 +195,7 @@ async function place(
   // Between the model and the sheets of one drawing a unit stays a unit.
   const isAtHome = source?.deref() === app.fileDoc
   const units = isAtHome ? fragment.units : shownUnits(app)
-  const steps = placeSteps(app, fragment, { ...options, units })
+  const steps = placeSteps(app, fragment, { ...options, units, drawing: app.file.path })
   const finish = () => drain(steps)
   const listening = new AbortController()
   const { signal } = listening

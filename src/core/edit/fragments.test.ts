@@ -94,6 +94,13 @@ test('an external reference is found from elsewhere, and stays the one it is in 
   expect(pasteFragment(new Session(other), fragment).references).toEqual(['SITE'])
   expect(other.blocks.get('SITE')?.xref?.path).toBe('/a/site.dxf')
   expect([...other.layers.keys()]).toEqual(['0'])
+
+  // In a drawing of the same project it can move along, and a second copy is the same.
+  const sheet = new Session(newDocument())
+  const drawing = '/a/sheets/plan.dxf'
+  expect(pasteFragment(sheet, fragment, { drawing }).references).toEqual(['SITE'])
+  expect(sheet.doc.blocks.get('SITE')?.xref?.path).toBe('../site.dxf')
+  expect(pasteFragment(sheet, fragment, { drawing })).toMatchObject({ references: [], renamed: [] })
 })
 
 test('what lies on a layer of an external reference keeps its dashes elsewhere', () => {

@@ -16,6 +16,7 @@ import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point, PolylineEntity } from '../model/types.ts'
 import { type NewNames, rename } from '../objects/entityNames.ts'
+import { relativePath } from '../xref/paths.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 import { type PastedDimension, pastedDimension } from './pastedDimensions.ts'
 
@@ -28,6 +29,8 @@ export interface PasteOptions {
   asBlock?: boolean
   /** The $INSUNITS code that lengths count in where it goes; that of the drawing when absent. */
   units?: number
+  /** The file that it goes to: references are written as seen from there, so that they can move together. */
+  drawing?: string | null
 }
 
 export interface PasteResult {
@@ -181,7 +184,7 @@ export function pasteFragment(
 export function* pasteFragmentSteps(
   s: Session,
   fragment: Document,
-  { at = null, orig = false, asBlock = false, units }: PasteOptions = {},
+  { at = null, orig = false, asBlock = false, units, drawing = null }: PasteOptions = {},
 ): Steps<PasteResult> {
   const { doc } = s
   const scale = unitScale(fragment.units ?? 0, units ?? rootOf(doc).units ?? 0)
@@ -191,7 +194,7 @@ export function* pasteFragmentSteps(
   const moved = yield* movedSteps(fragment.entities, matrix)
   const label = asBlock ? 'Paste as Block' : 'Paste'
   const { placed, result } = s.transact(label, (tx) => {
-    const paste = new Paste(tx, fragment)
+    const paste = new Paste(tx, fragment, drawing)
     const placed = paste.place(moved, matrix)
     const { renamed, references, notes } = paste
     const result: PasteResult = { entities: [], scale, renamed, references, notes, block: null }
@@ -227,6 +230,7 @@ class Paste {
   readonly taken: Set<string>
   private readonly tx: Tx
   private readonly fragment: Document
+  private readonly drawing: string | null
   private readonly layerNames: ReadonlyMap<string, string>
   private readonly blockNames = new Map<string, string>()
   /** What the names of the fragment are in the drawing. */
@@ -236,9 +240,10 @@ class Paste {
     block: (name) => this.blockNames.get(name) ?? name,
   }
 
-  constructor(tx: Tx, fragment: Document) {
+  constructor(tx: Tx, fragment: Document, drawing: string | null) {
     this.tx = tx
     this.fragment = fragment
+    this.drawing = drawing
     const { blocks } = tx.doc
     this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map((n) => n.toLowerCase()))
     this.layerNames = addMissingTables(tx, fragment)
@@ -252,7 +257,7 @@ class Paste {
     const added = [...fragment.blocks].filter(([name, block]) => {
       if (rebuilt.has(name.toUpperCase())) return false
       const known = existing.find(name)
-      const isSame = known !== null && (isArrow(name) || isSameReference(block, known[1]))
+      const isSame = known !== null && (isArrow(name) || this.isSameReference(block, known[1]))
       if (isSame) this.blockNames.set(name, known[0])
       return !isSame
     })
@@ -268,8 +273,17 @@ class Paste {
       const copy: Block = { ...deepCopy(block), name }
       for (const entity of copy.entities) rename(entity, this.names)
       tx.block(name, copy)
-      if (copy.xref) this.references.push(name)
+      if (!copy.xref) continue
+      copy.xref.path = relativePath(this.drawing, copy.xref.path)
+      this.references.push(name)
     }
+  }
+
+  /** Whether a copied external reference is the one that the drawing has. */
+  private isSameReference({ xref: copied }: Block, { xref }: Block): boolean {
+    if (!copied || !xref) return false
+    const paths = [copied.path, relativePath(this.drawing, copied.path)]
+    return paths.includes(xref.path) || copied.path === xref.resolved
   }
 
   /** A dimension block never takes a name that an undo could bring back. */
@@ -336,11 +350,6 @@ class Paste {
 
 /** Blocks that every program draws alike. */
 const isArrow = (name: string): boolean => name.startsWith('_') && DRAWN_ARROWS.has(arrowKey(name))
-
-/** Whether a copied external reference is the one that the drawing has. */
-function isSameReference({ xref: copied }: Block, { xref }: Block): boolean {
-  return !!copied && !!xref && [xref.path, xref.resolved].includes(copied.path)
-}
 
 type DefinedDimension = Entity & { type: 'DIMENSION' }
 
