@@ -10,9 +10,10 @@ import {
   newDocument,
 } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
-import { makeInsert, makeLine, makePolyline } from '../model/entities.ts'
+import { entityHead, makeInsert, makeLine, makePolyline } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { DimensionEntity, DimensionStyle, Document, Entity, Point } from '../model/types.ts'
+import { imageFromTags } from '../objects/image.ts'
 import { makeMLeader } from '../objects/mleader.ts'
 import { fragmentDxf, pasteFragment, readFragment, unitScale } from './fragments.ts'
 
@@ -101,6 +102,19 @@ test('an external reference is found from elsewhere, and stays the one it is in 
   expect(pasteFragment(sheet, fragment, { drawing }).references).toEqual(['SITE'])
   expect(sheet.doc.blocks.get('SITE')?.xref?.path).toBe('../site.dxf')
   expect(pasteFragment(sheet, fragment, { drawing })).toMatchObject({ references: [], renamed: [] })
+})
+
+test('a picture is found from another folder, and stays the one it is in its own drawing', () => {
+  const source = newDocument()
+  const path = '.\\photo.png'
+  const picture = { ...imageFromTags([]), path }
+  addEntity(source, { ...entityHead('IMAGE'), ...picture, def: null })
+  source.images = new Map([[path, { status: 'loaded', file: '/a/photo.png' }]])
+  const pastedInto = (doc: Document, drawing: string) =>
+    pasteFragment(new Session(doc), copied(source), { drawing }).entities
+  const elsewhere = pastedInto(newDocument(), '/a/sheets/plan.dxf')
+  expect(elsewhere).toMatchObject([{ path: '../photo.png', def: { path: '../photo.png' } }])
+  expect(pastedInto(source, '/a/site.dxf')).toMatchObject([{ path }])
 })
 
 test('what lies on a layer of an external reference keeps its dashes elsewhere', () => {

@@ -91,7 +91,20 @@ function* buildFragmentSteps(
     const copy = deepCopy(block.xref ? { ...block, entities: [] } : block)
     fragment.blocks.set(name, findable(copy))
   }
+  const { images } = rootOf(doc)
+  for (const { entities } of [fragment, ...fragment.blocks.values()]) {
+    for (const entity of entities) moveFile(entity, (path) => images?.get(path)?.file ?? path)
+  }
   return fragment
+}
+
+/** Lets a picture name its file in another way. */
+function moveFile(entity: Entity, written: (path: string) => string): void {
+  if (entity.type !== 'IMAGE') return
+  const path = written(entity.path)
+  if (path === entity.path) return
+  entity.path = path
+  if (entity.def) entity.def = { ...entity.def, path }
 }
 
 /** The path of an external reference may count from the drawing's folder, which says nothing elsewhere. */
@@ -271,12 +284,23 @@ class Paste {
     for (const [key, block] of added) {
       const name = this.blockNames.get(key) ?? key
       const copy: Block = { ...deepCopy(block), name }
-      for (const entity of copy.entities) rename(entity, this.names)
+      for (const entity of copy.entities) {
+        rename(entity, this.names)
+        moveFile(entity, this.picturePath)
+      }
       tx.block(name, copy)
       if (!copy.xref) continue
       copy.xref.path = relativePath(this.drawing, copy.xref.path)
       this.references.push(name)
     }
+  }
+
+  /** As the drawing writes it already, if it shows the same file. */
+  private readonly picturePath = (path: string): string => {
+    for (const [written, { file }] of rootOf(this.tx.doc).images ?? []) {
+      if (file === path) return written
+    }
+    return relativePath(this.drawing, path)
   }
 
   /** Whether a copied external reference is the one that the drawing has. */
@@ -303,6 +327,7 @@ class Paste {
       const placed = moved.flatMap((entity): Entity[] => {
         const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
         rename(entity, this.names)
+        moveFile(entity, this.picturePath)
         if (!isRebuilt(entity)) return [entity]
         try {
           const source = { ...entity, block: this.adopt(picture) }
