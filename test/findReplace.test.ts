@@ -107,6 +107,23 @@ test('a result on a layout is shown there, and beside the panel', async () => {
   await hand.press('Escape')
 })
 
+test('a text that no tag of an attribute can be is refused with the reason', async () => {
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    const attdef = { tag: 'ROOM_NO', prompt: '', default: '', flags: 0 }
+    const tag = { ...entities.makeText({ x: 0, y: 0 }, 1, 'ROOM_NO'), attdef }
+    app.doc.blocks.set('B', { name: 'B', base: { x: 0, y: 0 }, entities: [tag] })
+  })
+  await hand.type('bedit', '')
+  await find('_', ' ')
+  await press('Replace all')
+  const rule = 'the tag of an attribute can neither be empty nor hold blanks'
+  expect(await hand.toast()).toBe(`0 replaced. 1 left: ${rule}`)
+  expect(await texts()).toEqual(['ROOM_NO'])
+  await hand.press('Escape')
+  await hand.type('bclose')
+})
+
 test('the list is always that of the drawing in front', async () => {
   await hand.draw(() => [entities.makeText({ x: 0, y: 0 }, 1, 'Axis')])
   await find('axis', 'Row')

@@ -23,6 +23,7 @@ const MAX_ROWS = 500
 /** How much of a text shows around a match. */
 const BEFORE = 20
 const AFTER = 30
+const TAG_RULE = 'the tag of an attribute can neither be empty nor hold blanks'
 const OUT_OF_REACH = 'This text is hidden or on a locked layer'
 
 export class FindPanel {
@@ -230,7 +231,7 @@ export class FindPanel {
       toast(`${OUT_OF_REACH}: it can be found but not replaced.`, 3000)
       return
     }
-    this.replace([result])
+    if (!this.replace([result]) && this.leavesTags) toast(`Not replaced: ${TAG_RULE}.`, 3000)
     this.search()
     this.goTo(resultAfterReplacing(results, cur, this.results))
   }
@@ -242,14 +243,21 @@ export class FindPanel {
     const replaced = this.replace(null)
     const inBlocks = left.filter(({ inBlock }) => inBlock).length
     const inDimensions = left.length - inBlocks
+    const tags = this.results.length - left.length - outOfReach.length - replaced
     const notes = [
       inDimensions && `${inDimensions} in dimension text`,
       inBlocks && `${inBlocks} inside block definitions`,
       outOfReach.length && `${outOfReach.length} hidden or on locked layers`,
     ].filter(Boolean)
     const note = notes.length ? ` (${notes.join(', ')} not changed)` : ''
-    toast(`${replaced} replaced${note}`, 3000)
+    const rule = tags > 0 && this.leavesTags ? `. ${tags} left: ${TAG_RULE}` : ''
+    toast(`${replaced} replaced${note}${rule}`, 3000)
     this.search()
+  }
+
+  /** In a block the tags of its attributes are found, and not every text can be one. */
+  private get leavesTags(): boolean {
+    return this.app.doc.blockEdit !== undefined && this.q.value !== this.r.value
   }
 
   private replace(targets: readonly FindResult[] | null): number {
