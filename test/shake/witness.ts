@@ -207,7 +207,9 @@ export async function stalePixels(): Promise<{ count: number; places: string }> 
   const { vp } = app
   const { canvas, ctx } = vp
   const picture = async () => {
-    for (let frame = 0; frame < 10; frame++) {
+    vp.finishBuilding()
+    // That of very many objects is drawn over several frames.
+    for (let frame = 0; frame < 10 || !vp.isDrawn; frame++) {
       vp.render()
       await new Promise(requestAnimationFrame)
     }
