@@ -16,9 +16,11 @@ import { boxAround } from '../../src/core/geometry/bounds.ts'
 import { dimensionContent } from '../../src/core/geometry/explode.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
-import type { Box, DimensionEntity, Document, Point } from '../../src/core/model/types.ts'
+import type { Box, DimensionEntity, Document, Entity, Point } from '../../src/core/model/types.ts'
+import { refusalTracker } from '../../src/core/xref/loading.ts'
 import type { Command } from '../app/commands/registry.ts'
 import type { AppHost } from '../app/host.ts'
+import { loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
@@ -215,6 +217,7 @@ async function place(
 function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): Steps<void> {
   const pasted = yield* pasteFragmentSteps(app.session, fragment, options)
   app.vp.selectWithinReach(pasted.entities.map(({ id }) => id))
+  void showPictures(app, pasted.entities)
   // New references of a drawing that has a folder are being loaded.
   const references = app.file.path ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
@@ -229,6 +232,17 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   const text = `${done} - ${notes.join('; ')}${losses}`
   app.toast(text, 4000)
   app.log(text)
+}
+
+/** Loads the files of pictures that are new in the drawing. */
+async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<void> {
+  const { fileDoc: doc, file } = app
+  const isNew = (e: Entity) => e.type === 'IMAGE' && !doc.images?.has(e.path)
+  if (!file.path || !pasted.some(isNew)) return
+  // Whether files outside its folder may be read is asked when the drawing is opened again.
+  const imageRead = refusalTracker().wrap((host: string, path: string) => api.imageRead(host, path))
+  await loadDrawingImages({ imageRead }, doc, file.path, { retry: true })
+  if (app.fileDoc === doc) app.vp.refreshStructure()
 }
 
 function pasteNotes(
