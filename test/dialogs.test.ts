@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import type * as Kit from '../renderer/dialogs/kit.ts'
+import type { QuickShell } from './harness/quickShell.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
 declare global {
@@ -106,7 +107,9 @@ test('a report is copied as it stands', async () => {
   await page.waitForFunction(
     () => document.getElementById('toast')?.textContent === 'Copied to the clipboard.',
   )
-  expect(await host.services.shell.clipboard.readText()).toBe('LINE  1\n  <b>layer</b>')
+  const shell = host.services.shell as QuickShell
+  shell.usesSystemClipboard = true
+  expect(await shell.clipboard.readText()).toBe('LINE  1\n  <b>layer</b>')
   await press('Close')
 })
 

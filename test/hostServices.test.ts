@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { QuickShell } from './harness/quickShell.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 
 const PLAN = '0\nSECTION\n2\nENTITIES\n0\nLINE\n10\n0\n20\n0\n11\n9\n21\n9\n0\nENDSEC\n0\nEOF\n'
@@ -8,7 +9,9 @@ const PLAN = '0\nSECTION\n2\nENTITIES\n0\nLINE\n10\n0\n20\n0\n11\n9\n21\n9\n0\nE
 const quillmere = sharedQuillmere()
 
 test('a drawing fragment of any length goes over the clipboard unharmed, other text does not', async () => {
-  const { page } = quillmere()
+  const { page, host } = quillmere()
+  const shell = host.services.shell as QuickShell
+  shell.usesSystemClipboard = true
   const answers = await page.evaluate(async (start) => {
     const text = `${start}999\nMaßstab 1:50 図面\n`.repeat(5000)
     const refused = await api.clipboardWriteDxf('some prose')

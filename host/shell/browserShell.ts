@@ -84,7 +84,7 @@ export class BrowserShell implements Shell {
     return this.openedWindow().page
   }
 
-  private openedWindow(): BrowserWindow {
+  protected openedWindow(): BrowserWindow {
     if (!this.window) throw new Error('the window is not open')
     return this.window
   }

@@ -146,15 +146,9 @@ export class Drafter {
     return this.page.evaluate(() => document.getElementById('toast')?.textContent ?? '')
   }
 
-  /**
-   * Waits until a copy is made, and has it pasted from the window's own memory: tests that run at the same time
-   * share the system's clipboard.
-   */
+  /** Waits until a copy is made, and answers what the user reads. */
   async copied(): Promise<string> {
     await expect.poll(() => this.toast()).toMatch('copied')
-    await this.page.evaluate(() => {
-      api.clipboardReadDxf = () => Promise.reject()
-    })
     return this.toast()
   }
 

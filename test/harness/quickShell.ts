@@ -15,6 +15,18 @@ export function runningBrowser(address: string): Promise<Browser> {
 export class QuickShell extends BrowserShell {
   private readonly address: string
   private context: BrowserContext | null = null
+  private copied = ''
+  /** Tests that run at the same time would paste what another one copied to the system's. */
+  usesSystemClipboard = false
+
+  override readonly clipboard = {
+    writeText: async (text: string) => {
+      if (this.usesSystemClipboard) await this.openedWindow().writeClipboard(text)
+      else this.copied = text
+    },
+    readText: async () =>
+      this.usesSystemClipboard ? this.openedWindow().readClipboard() : this.copied,
+  }
 
   constructor(address: string, options: BrowserShellOptions) {
     super(options)
