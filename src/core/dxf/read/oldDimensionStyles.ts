@@ -39,7 +39,11 @@ export function completeOldStyles(
   if (!BEFORE_R2000.test(version)) return
   const isBeforeR13 = BEFORE_R13.test(version)
   doc.dimStyles ??= new Map()
-  if (isBeforeR13) context.usualDimensionStyle = usualStyle(tk, parts.header, context)
+  if (isBeforeR13) {
+    const usual = usualStyle(tk, parts.header, context)
+    context.usualDimensionStyle = usual
+    if (doc.dimStyles.has(usual)) doc.header.currentDimStyle ??= usual
+  }
   const samples = samplesByStyle(tk, parts.entities, context)
   for (const style of doc.dimStyles.values()) {
     if (isBeforeR13) Object.assign(style, unitsOfDrawing(doc.header))
@@ -51,22 +55,34 @@ export function completeOldStyles(
 /** The style of dimensions that name none: the current one, or else the variables of the drawing itself. */
 function usualStyle(tk: TokenStream, header: readonly PairRange[], { doc }: ReadContext): string {
   const styles = doc.dimStyles!
-  const wanted = doc.header.currentDimStyle?.toUpperCase()
-  for (const name of styles.keys()) if (name.toUpperCase() === wanted) return name
-  if ([...styles.keys()].some((name) => name.toUpperCase() === 'STANDARD')) return 'Standard'
-  const pairs: RawPair[] = [[2, 'Standard']]
+  const known = (style: string) =>
+    [...styles.keys()].find((name) => name.toUpperCase() === style.toUpperCase())
+  // "*UNNAMED" stands for the variables, which new dimensions follow, too; as a style it needs a real name.
+  const wanted = doc.header.currentDimStyle?.replace(/^\*/, '')
+  if (wanted) doc.header.currentDimStyle = wanted
+  const current = wanted && known(wanted)
+  if (current) return current
+  const missing = [wanted, known('Standard') ? '' : 'Standard'].filter(Boolean) as string[]
+  const variables = variablesOf(tk, header)
+  for (const name of variables.length ? missing : []) {
+    styles.set(
+      name,
+      dimStyleFromTags([[2, name], ...variables], (_variable, value) => value),
+    )
+  }
+  return known('Standard') ?? 'Standard'
+}
+
+/** The dimension variables of the drawing, as a style holds them. */
+function variablesOf(tk: TokenStream, header: readonly PairRange[]): RawPair[] {
+  const pairs: RawPair[] = []
   for (const { from, to } of header) {
     for (let i = from; i + 1 < to; i++) {
       const variable = tk.codes[i] === 9 ? DIMVARS_OVERRIDE.get(tk.val(i).slice(1)) : undefined
       if (variable) pairs.push([variable.code, tk.val(i + 1)])
     }
   }
-  if (pairs.length > 1)
-    styles.set(
-      'Standard',
-      dimStyleFromTags(pairs, (_variable, name) => name),
-    )
-  return 'Standard'
+  return pairs
 }
 
 function unitsOfDrawing({ luprec = 4, settings }: Header): Partial<DimensionStyle> {

@@ -92,6 +92,14 @@ test.each([
     `1'-0~1/4"`,
     { Standard: { DIMLUNIT: 4, DIMDEC: 2, DIMTXT: 7, DIMTIH: 0 } },
   ],
+  [
+    'R11, whose current one has no name',
+    '9=$ACADVER 1=AC1009 9=$DIMSTYLE 2=*UNNAMED 9=$DIMTXT 40=7',
+    'DIMSTYLE 2=Standard 140=3',
+    '',
+    '12',
+    { Standard: { DIMTXT: 3 }, UNNAMED: { DIMTXT: 7 } },
+  ],
 ])('dimension styles of %s', (_release, header, styles, named, said, expected) => {
   const doc = read(
     `${section('HEADER', header)} ${section('TABLES', styles)}
