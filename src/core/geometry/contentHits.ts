@@ -10,7 +10,7 @@ import { boxesTouch, widened } from './boxes.ts'
 import { keepsPoint } from './clip/clipPolygon.ts'
 import { insertCellClips } from './clip/insertClips.ts'
 import { type CompositeEntity, type ContentVisitor, visitContent } from './drawnContent.ts'
-import { apply, boxOfPoints, IDENTITY } from './matrix.ts'
+import { apply, boxOfPoints, cornersOf, IDENTITY } from './matrix.ts'
 import { placedOutline } from './tessellate.ts'
 import { transformEntity } from './transform.ts'
 
@@ -61,14 +61,7 @@ const hasOutline = ({ type }: Entity): boolean =>
 function comesNear(e: Entity, matrix: Matrix, doc: Document | null, near: Box): boolean {
   const box = bboxOf(e, doc)
   if (!box) return true
-  const { minx, miny, maxx, maxy } = box
-  const corners = [
-    { x: minx, y: miny },
-    { x: maxx, y: miny },
-    { x: maxx, y: maxy },
-    { x: minx, y: maxy },
-  ]
-  const placed = boxOfPoints(corners.map((corner) => apply(matrix, corner)))
+  const placed = boxOfPoints(cornersOf(box).map((corner) => apply(matrix, corner)))
   return !placed || boxesTouch(placed, near)
 }
 

@@ -62,9 +62,9 @@ function usualStyle(tk: TokenStream, header: readonly PairRange[], { doc }: Read
   if (wanted) doc.header.currentDimStyle = wanted
   const current = wanted && known(wanted)
   if (current) return current
-  const missing = [wanted, known('Standard') ? '' : 'Standard'].filter(Boolean) as string[]
   const variables = variablesOf(tk, header)
-  for (const name of variables.length ? missing : []) {
+  for (const name of [wanted, 'Standard']) {
+    if (!name || known(name) || !variables.length) continue
     styles.set(
       name,
       dimStyleFromTags([[2, name], ...variables], (_variable, value) => value),
