@@ -38,6 +38,8 @@ test('BLOCK keeps what was typed until it can be defined', async () => {
   await hand.click([5, 0])
   expect(await hand.prompt()).toBe('BLOCK  select objects (1 selected, Enter = done)')
   await hand.press('Enter')
+  await answer('OK', { Y: `5'` })
+  expect(await hand.toast()).toBe(`BLOCK: The base point can't be at "5'": type a number.`)
   await answer('OK')
   expect(await inserts()).toEqual([{ p: '1.5,0', sx: 1 }])
   expect(await hand.steps()).toEqual(['Block'])

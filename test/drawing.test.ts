@@ -145,10 +145,16 @@ test('ELLIPSE keeps its longer half axis as the major one, and asks again for a 
   expect(await hand.toast()).toContain('pick a point off the first axis')
   await hand.type('3,4', '0,0', '10,0', '0,20')
   await hand.type('0,0', '10,0', '5')
+  await quillmere().page.evaluate(() => {
+    app.doc.units = 1
+  })
+  await hand.move(20, 20)
+  await hand.type('0,0', '12,0', '6"')
   expect(await hand.objects()).toEqual([
     'ELLIPSE 0,0 10,0 0.4',
     'ELLIPSE 0,0 0,20 0.5',
     'ELLIPSE 0,0 10,0 0.5',
+    'ELLIPSE 0,0 12,0 0.5',
   ])
 })
 

@@ -65,6 +65,12 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   // From the end of the line on the sheet, which the pointer only comes near to.
   await hand.type('L')
   await hand.click([349, 201])
+  // The sheet is in millimetres, whatever the model is in.
+  await page.evaluate(() => {
+    app.fileDoc.units = 1
+  })
+  await hand.type('@5",0')
+  expect(await hand.toast()).toBe('Unknown command "@5",0".')
   await hand.type('@0,50', '')
   expect(await hand.objects()).toEqual([
     'VIEWPORT',

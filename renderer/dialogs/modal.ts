@@ -198,7 +198,9 @@ export async function textDialog({
   ]
   if (!(await modal(title, body, orCancel('OK')))) return null
   const typed = numberIn(size)
-  return { text: text.value, height: typed > 0 ? typed : height }
+  if (typed > 0) return { text: text.value, height: typed }
+  if (size.value.trim()) toast(`"${size.value}" is no text height; it stays ${height}.`)
+  return { text: text.value, height }
 }
 
 /** Shows a report whose spaces and line breaks matter, ready to be copied. */

@@ -7,7 +7,7 @@ import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { toast } from '../../dialogs/kit.ts'
 import type { AppHost } from '../host.ts'
-import { unitsOf } from '../units.ts'
+import { shownUnits } from '../units.ts'
 
 /** Nothing is going on: the Select tool waits, and no grip is being moved. */
 export function isIdle({ toolId, tool }: AppHost): boolean {
@@ -54,13 +54,12 @@ function enterPoint(app: AppHost, entry: string): boolean {
   return true
 }
 
-function typedPoint(
-  { vp, active }: AppHost,
-  entry: string,
-): (Point & { distance?: number }) | null {
+function typedPoint(app: AppHost, entry: string): (Point & { distance?: number }) | null {
+  const { vp, active } = app
   const { lastPoint, givenPoint, cursor, snapMarker } = vp
   const header = active?.doc.header
-  const units = unitsOf(active)
+  // A sheet may be in millimetres, though the drawing is in feet.
+  const units = shownUnits(app)
   const track = snapMarker && 'track' in snapMarker ? snapMarker.track : null
   if (track) {
     // A bare distance counts along the tracking line under the cursor.

@@ -17,7 +17,11 @@ type Button = 'ok' | 'base' | 'objects' | null
 function coordinateField(exact: number) {
   const shown = String(Number(exact.toFixed(6)))
   const input = numberField({ value: shown })
-  return { input, value: () => (input.value === shown ? exact : (num(input.value) ?? exact)) }
+  return {
+    input,
+    value: () => (input.value === shown ? exact : (num(input.value) ?? exact)),
+    isNoNumber: () => input.value.trim() !== '' && num(input.value) === null,
+  }
 }
 
 export class BlockTool extends ModifyTool {
@@ -25,6 +29,8 @@ export class BlockTool extends ModifyTool {
   private step: 'dialog' | 'base' | 'objects' = 'dialog'
   private blockName = ''
   private base: Point = { x: 0, y: 0 }
+  /** What was typed for a coordinate and is no number. */
+  private unread: string | undefined
   private handling: Handling = 'Convert to block'
 
   protected override get phase(): 'select' | 'go' {
@@ -112,6 +118,7 @@ export class BlockTool extends ModifyTool {
     ])
     this.blockName = name.value
     this.base = { x: x.value(), y: y.value() }
+    this.unread = [x, y].find((field) => field.isNoNumber())?.input.value
     return button
   }
 
@@ -132,6 +139,8 @@ export class BlockTool extends ModifyTool {
 
   private refusalOf(objects: readonly Entity[]): string | null {
     if (!objects.length) return 'Select objects for the block.'
+    if (this.unread !== undefined)
+      return `The base point can't be at "${this.unread}": type a number.`
     // A reference to a block that is missing would find this one.
     const name = this.blockName.trim()
     return reachesBlock(this.h.fileDoc, objects, name) ? selfReference(name) : null

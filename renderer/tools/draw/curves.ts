@@ -1,8 +1,10 @@
 /** CIRCLE, ARC and ELLIPSE. */
+import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
 import { dist, inTurn } from '../../../src/core/geometry/matrix.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
+import { shownUnits } from '../../app/units.ts'
 import { num } from '../../dialogs/numberField.ts'
 import { fmt, numOf } from '../basic.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -91,10 +93,11 @@ class EllipseTool extends PointsTool {
     this.finish(this.distanceFromAxis(p))
   }
 
-  /** A number is the other half axis, wherever the cursor is. */
+  /** A length is the other half axis, wherever the cursor is. */
   override text(typed: string): boolean {
-    const other = numOf(typed)
-    if (this.points.length < 2 || other === null || other <= 0) return false
+    const feet = () => parseCoordinate(typed, undefined, null, null, shownUnits(this.h))
+    const other = numOf(typed) ?? feet()?.distance
+    if (this.points.length < 2 || other === undefined || other <= 0) return false
     this.finish(other)
     return true
   }
