@@ -89,6 +89,31 @@ test('an edit of very many objects can be cancelled until it is made, and is the
   expect(await state()).toEqual({ count: COUNT, isShown: true, isFound: true })
 })
 
+test('a few blocks that fall apart into very many objects are exploded in steps, far too many not at all', async () => {
+  const explode = async (inserts: number) => {
+    await hand.draw()
+    return hand.page.evaluate((count) => {
+      const parts = Array.from({ length: 1000 }, (_, i) =>
+        entities.makeLine({ x: i, y: 0 }, { x: i, y: 1 }),
+      )
+      app.session.transact('Before', (tx) => {
+        tx.block('B', { name: 'B', base: { x: 0, y: 0 }, entities: parts })
+        for (let i = 0; i < count; i++) tx.add(entities.makeInsert('B', { x: 0, y: 2 * i }))
+      })
+      app.selectAll()
+      app.submit('x')
+      return document.getElementById('toast')?.textContent
+    }, inserts)
+  }
+  expect(await explode(60)).toBe('EXPLODE…Cancel')
+  await expect.poll(steps).toEqual(['Explode'])
+  await expect.poll(isBuilding).toBe(false)
+  expect(await state()).toEqual({ count: 60_000, isShown: true, isFound: true })
+
+  expect(await explode(2001)).toMatch('2,001,000 objects, more than the 2,000,000')
+  expect(await steps()).toEqual([])
+})
+
 test('what is typed and clicked beside a large edit waits for it and is then done in its order', async () => {
   await startRotating()
   await hand.type('l', '1000,0', '@30,40')

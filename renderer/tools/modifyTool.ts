@@ -177,12 +177,16 @@ export abstract class ModifyTool extends Tool {
   }
 
   /**
-   * Has `edit` change the chosen objects: at once, or, when they are very many, as soon as what becomes of
-   * them is worked out.
+   * Has `edit` change the chosen objects: at once, or, when they are very many or become so (`count`), as soon
+   * as what becomes of them is worked out.
    */
-  protected whenReady<Ahead>(ahead: () => Steps<Ahead>, edit: (ready?: Ahead) => void): void {
+  protected whenReady<Ahead>(
+    ahead: () => Steps<Ahead>,
+    edit: (ready?: Ahead) => void,
+    count = 0,
+  ): void {
     const { h, ids, name } = this
-    if (ids.length <= LONG) edit()
+    if (Math.max(ids.length, count) <= LONG) edit()
     else h.longEdits.run(name, ahead, edit, () => this.cancel())
   }
 

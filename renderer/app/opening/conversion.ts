@@ -1,7 +1,7 @@
 /** What is kept about how a drawing came from a DWG, and how the window tells it. */
 import type { DwgConversion } from '../../../src/api/contract.ts'
 import type { Document } from '../../../src/core/model/types.ts'
-import { counted } from '../../dialogs/counted.ts'
+import { counted, grouped } from '../../dialogs/counted.ts'
 
 export type DwgConverter = 'ODA' | 'LibreDWG'
 
@@ -96,8 +96,4 @@ export function conversionSummary(conversion: ConversionRecord): { text: string;
   ]
   const text = isOda ? (log.trim() ? 'log' : 'no messages') : found
   return { text: `${name} · ${text}`, title: lines.join('\n') }
-}
-
-export function grouped(count: number): string {
-  return count.toLocaleString('en-US')
 }

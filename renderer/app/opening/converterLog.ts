@@ -1,7 +1,7 @@
 /** What the converter said about the DWG that a drawing came from. */
+import { grouped } from '../../dialogs/counted.ts'
 import { el, message } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
-import { grouped } from './conversion.ts'
 
 /** The host keeps no more of a log than this. */
 const LOG_LIMIT = 256 * 1024 - 4

@@ -5,7 +5,7 @@ import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.
 import type { Steps } from '../../../src/core/model/steps.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import { olePreviewOf } from '../../../src/core/objects/oleFrame.ts'
-import { grouped } from './conversion.ts'
+import { grouped } from '../../dialogs/counted.ts'
 
 type Counts = Map<string, number>
 

@@ -1,11 +1,17 @@
 /** MOVE, COPY, ROTATE, SCALE, MIRROR and EXPLODE: commands on objects that are chosen first. */
-import { explodeEntities, type Pieces, piecesAhead } from '../../../src/core/edit/editCommands.ts'
+import {
+  countPieces,
+  explodeEntities,
+  type Pieces,
+  piecesAhead,
+} from '../../../src/core/edit/editCommands.ts'
 import {
   mirrorEntities,
   moveEntities,
   rotateEntities,
   scaleEntities,
 } from '../../../src/core/edit/transformCommands.ts'
+import { MAX_PIECES } from '../../../src/core/geometry/blockWalker.ts'
 import { clipOn } from '../../../src/core/geometry/clip/clipPolygon.ts'
 import {
   DEG,
@@ -19,6 +25,7 @@ import {
 import { angleOf } from '../../../src/core/geometry/vectors.ts'
 import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
+import { grouped } from '../../dialogs/counted.ts'
 import { num } from '../../dialogs/numberField.ts'
 import { degreesOf, fmt } from '../basic.ts'
 import { ghost } from '../ghost.ts'
@@ -247,9 +254,19 @@ class ExplodeTool extends ModifyTool {
 
   protected begin(): void {
     const { doc } = this.h
+    const count = countPieces(doc, this.ids)
+    // A single block may be as large as the drawing that came with it.
+    if (count > MAX_PIECES && this.ids.length > 1) {
+      this.h.toast(
+        `EXPLODE would leave ${grouped(count)} objects, more than the ${grouped(MAX_PIECES)} it can make at once. Select fewer blocks. Nothing has changed.`,
+      )
+      this.cancel()
+      return
+    }
     this.whenReady(
       () => piecesAhead(doc, this.ids),
       (pieces) => this.explode(pieces),
+      count,
     )
   }
 

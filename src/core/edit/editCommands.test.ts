@@ -26,6 +26,7 @@ import {
   explodeEntities,
   extendCommand,
   offsetCommand,
+  piecesAhead,
   recordViewportView,
   setDimStyle,
   setDrawingUnits,
@@ -209,6 +210,22 @@ describe('exploding', () => {
       // In twice the size it would say 20.
       { type: 'INSERT', sx: 2 },
     ])
+  })
+
+  it('leaves nothing of dimensions in the drawing when it is given up on the way', () => {
+    const measured = { kind: 'aligned', p1: origin, p2: at(10), at: at(5, 5) } as const
+    const dimension = createDimension(doc, measured)
+    const { block } = makeBlock(doc, 'B', [dimension, makeLine(origin, at(1))], origin)
+    doc.blocks.set('B', block)
+    const inserts = Array.from({ length: 20 }, () => makeInsert('B', at(5)))
+    const ids = addEntities(s, inserts).map(({ id }) => id)
+    const before = [...doc.blocks.keys()]
+    const steps = piecesAhead(doc, ids)
+    steps.next()
+    steps.next()
+    expect(doc.blocks.size).toBeGreaterThan(before.length)
+    steps.return(undefined as never)
+    expect([...doc.blocks.keys()]).toEqual(before)
   })
 
   it('turns polyline segments into lines and arcs', () => {

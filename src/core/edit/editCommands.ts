@@ -6,10 +6,11 @@ import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
+import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
 import { extendEntity, isWithoutEnds } from '../geometry/edit/extend.ts'
 import { offsetEntity } from '../geometry/edit/offset.ts'
 import { trimEntity } from '../geometry/edit/trim.ts'
-import { explode } from '../geometry/explode.ts'
+import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
@@ -26,11 +27,13 @@ import type {
   DimensionStyle,
   Document,
   Entity,
+  InsertEntity,
   Matrix,
   MTextEntity,
   Point,
   ViewportEntity,
 } from '../model/types.ts'
+import { asPart } from '../model/unfinishedWork.ts'
 import { withWords } from './refusals.ts'
 import { type EditFailure, type EditOutcome, failure } from './transformCommands.ts'
 
@@ -74,29 +77,57 @@ export interface Pieces {
 }
 
 const EXPLODED_PER_STEP = 16
+const PIECES_PER_STEP = 512
+
+/** About how many objects exploding these would leave; what can't be exploded leaves none. */
+export function countPieces(doc: Document, ids: Iterable<number>): number {
+  let count = 0
+  for (const id of new Set(ids)) {
+    const entity = getEntity(doc, id)
+    if (!entity || !canExplode(doc, entity)) continue
+    if (entity.type === 'LWPOLYLINE') count += entity.vertices.length
+    else {
+      const block = doc.blocks.get((entity as InsertEntity | DimensionEntity).block)!
+      const cells = entity.type === 'INSERT' ? new InsertCells(entity, block.base).count : 1
+      const pieces = cells * block.entities.length
+      // Such an array stays whole.
+      if (cells === 1 || pieces <= MAX_PIECES) count += pieces
+    }
+  }
+  return count
+}
 
 /** Works out ahead what exploding entities will leave; none of them changes. */
 export function* piecesAhead(doc: Document, ids: Iterable<number>): Steps<Pieces> {
   const pieces: Pieces = { exploded: new Set(), groups: [], failed: [] }
   const wanted = new Set(ids)
+  /** A dimension taken out of a block has a block of its own in the drawing. */
+  const pictures: string[] = []
+  let isWhole = false
   let seen = 0
-  for (const id of wanted) {
-    if (seen++ % EXPLODED_PER_STEP === 0) yield seen / wanted.size
-    const entity = getEntity(doc, id)
-    if (!entity) continue
-    try {
-      if (!canExplode(doc, entity)) {
-        const isXref = entity.type === 'INSERT' && doc.blocks.get(entity.block)?.xref
-        pieces.failed.push({ id, reason: isXref ? 'XREF' : 'NOT_EXPLODABLE' })
-      } else {
-        pieces.groups.push(explodedPieces(entity, doc))
-        pieces.exploded.add(id)
+  try {
+    for (const id of wanted) {
+      const share = seen / wanted.size
+      if (seen++ % EXPLODED_PER_STEP === 0) yield share
+      const entity = getEntity(doc, id)
+      if (!entity) continue
+      try {
+        if (!canExplode(doc, entity)) {
+          const isXref = entity.type === 'INSERT' && doc.blocks.get(entity.block)?.xref
+          pieces.failed.push({ id, reason: isXref ? 'XREF' : 'NOT_EXPLODABLE' })
+        } else {
+          pieces.groups.push(yield* asPart(explodedSteps(entity, doc, pictures), share, share))
+          pieces.exploded.add(id)
+        }
+      } catch (error) {
+        pieces.failed.push(failure(id, error))
       }
-    } catch (error) {
-      pieces.failed.push(failure(id, error))
     }
+    isWhole = true
+    return pieces
+  } finally {
+    if (!isWhole) for (const name of pictures) doc.blocks.delete(name)
   }
-  return pieces
 }
 
 /** Replaces blocks, dimensions and polylines by their pieces; `done` counts the pieces. */
@@ -127,18 +158,26 @@ function canExplode(doc: Document, entity: Entity): boolean {
  * behind: nobody could select or erase it afterwards.
  */
 export function explodedPieces(entity: Entity, doc: Document): Entity[] {
+  return drain(explodedSteps(entity, doc, []))
+}
+
+/** Adds to `pictures` the names of the blocks that it makes for dimensions. */
+function* explodedSteps(entity: Entity, doc: Document, pictures: string[]): Steps<Entity[]> {
   const dimensions = new Map<string, DimensionEntity>()
   if (entity.type === 'INSERT') {
     for (const e of doc.blocks.get(entity.block)?.entities ?? []) {
       if (e.type === 'DIMENSION') dimensions.set(e.block, e)
     }
   }
-  const shown = explode(entity, doc).filter((piece) => !piece.invisible)
-  return shown.map((piece) => {
+  const pieces: Entity[] = []
+  for (const piece of yield* explodeSteps(entity, doc)) {
+    if (piece.invisible) continue
     const dimension = piece.type === 'INSERT' && dimensions.get(piece.block)
     const whole = dimension && takenOut(doc, dimension, insertMatrix(piece))
-    return ownPiece(whole || piece, entity)
-  })
+    if (whole && whole.type === 'DIMENSION') pictures.push(whole.block)
+    if (pieces.push(ownPiece(whole || piece, entity)) % PIECES_PER_STEP === 0) yield
+  }
+  return pieces
 }
 
 /**
