@@ -50,6 +50,7 @@ import { keepViewportSettings } from '../viewport/storedSettings.ts'
 import { Viewport } from '../viewport/viewport.ts'
 import { blockEditorCommands, initBlockEditor } from './blockEditor.ts'
 import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
+import { CommandStarts } from './commandStarts.ts'
 import { bindCommandBox, isIdle, submit } from './commands/commandLine.ts'
 import { appCommands, toolCommands } from './commands/commands.ts'
 import { HistoryView } from './commands/history.ts'
@@ -88,6 +89,7 @@ export class App implements AppHost {
   readonly handOvers: AppHost['handOvers'] = new Set()
   readonly settlers: AppHost['settlers'] = new Set()
   readonly longEdits = new LongEdits(this)
+  readonly starts = new CommandStarts()
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -209,12 +211,14 @@ export class App implements AppHost {
   }
 
   private holdInput(): void {
-    const { vp, longEdits } = this
+    const { vp, longEdits, starts } = this
     const held = new HeldInput({
       canvas: vp.canvas,
       box: element<HTMLInputElement>('cmd'),
-      isBusy: () => longEdits.isRunning || vp.isBuilding,
+      isBusy: () => starts.areWaiting || longEdits.isRunning || vp.isBuilding,
       finish() {
+        // What was meant for the command goes with it.
+        starts.cancel()
         longEdits.finish()
         vp.finishBuilding()
       },
@@ -226,11 +230,13 @@ export class App implements AppHost {
     })
     this.handOvers.add(() => held.settle())
     const release = () => setTimeout(() => held.release())
-    longEdits.onEnd = (isMade) => {
+    const ended = (isDone: boolean) => {
       // Who cancels wants an end of all that was to come.
-      if (!isMade) held.drop()
+      if (!isDone) held.drop()
       release()
     }
+    longEdits.onEnd = ended
+    starts.onEnd = ended
     vp.on('building', (share) => {
       if (share === null) release()
     })

@@ -1,7 +1,8 @@
 /**
- * What is typed or done on the canvas while a large edit is worked out or its picture built. It waits, and is then
- * done in its order, as if the hand had: the events themselves are sent again. Looking around doesn't wait as
- * long as nothing else does. Input anywhere else in the window doesn't, either; whatever is held then comes first.
+ * What is typed or done on the canvas while a large edit is worked out or its picture built, or before a command can
+ * begin. It waits, and is then done in its order, as if the hand had: the events themselves are sent again. Looking
+ * around doesn't wait as long as nothing else does. Input anywhere else in the window doesn't, either; whatever is
+ * held then comes first.
  */
 
 /** What a press, a drag or a turn of the wheel on the canvas consists of. */

@@ -14,6 +14,7 @@ import type { SymbolsPanel } from '../symbols/panel.ts'
 import type { Tool } from '../tools/tool.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import type { Settled } from './closing.ts'
+import type { CommandStarts } from './commandStarts.ts'
 import type { HistoryView } from './commands/history.ts'
 import type { Commands } from './commands/registry.ts'
 import type { CurrentProperties, DocState, FileRecord } from './docState.ts'
@@ -80,6 +81,7 @@ export interface AppHost {
   /** Whoever holds work that is no undo step yet makes it one when told so here. */
   readonly handOvers: Set<(why: HandOver) => void>
   readonly longEdits: LongEdits
+  readonly starts: CommandStarts
   /**
    * What must be settled with the user before a drawing is saved or closed; one that answers false keeps
    * things as they are.

@@ -11,6 +11,7 @@ import { roomBeside } from '../app/opening/memory.ts'
 import { ensureUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import {
+  ABOVE_0,
   el,
   message,
   modal,
@@ -86,7 +87,7 @@ class LengthField {
     const oninput = () => {
       this.isTyped = true
     }
-    this.input = numberField({ id, oninput }, { min: 0 })
+    this.input = numberField({ id, oninput }, ABOVE_0)
   }
 
   follow(units: number): void {

@@ -2,7 +2,7 @@
 export { counted } from './counted.ts'
 export { type Child, el, labelled, scrollByWheel, select, tableHead } from './element.ts'
 export * from './modal.ts'
-export { num, numberField, numberIn } from './numberField.ts'
+export { ABOVE_0, num, numberField, numberIn } from './numberField.ts'
 export { choosing, closePopUp, popMenu, popUp } from './popMenu.ts'
 export * from './properties.ts'
 export { followDrag, type StagePanel, stagePanel } from './stagePanel.ts'

@@ -3,7 +3,7 @@
  * be a question of that other dialog's own work; the one beneath comes back afterwards as it was.
  */
 import { type Child, el } from './element.ts'
-import { numberField, numberIn } from './numberField.ts'
+import { ABOVE_0, numberField, numberIn } from './numberField.ts'
 import { raiseToast, toast } from './toast.ts'
 
 /** A button ends the dialog with its value; null stands for cancelling. */
@@ -191,7 +191,7 @@ export async function textDialog({
   height = 1,
 }: TextRequest): Promise<{ text: string; height: number } | null> {
   const text = el('textarea', { rows: 4, class: 'wide', value })
-  const size = numberField({ value: height }, { min: 0 })
+  const size = numberField({ value: height }, ABOVE_0)
   const body = [
     el('label', null, 'Text (Enter = new line)', text),
     el('label', null, 'Text height (drawing units) ', size),

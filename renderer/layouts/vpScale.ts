@@ -114,7 +114,9 @@ export function viewportFields(app: AppHost, window: ViewportEntity): FieldLine[
       set(text) {
         const [, a, b] = /^(?:([\d.,\s]+):)?([\d.,\s]+)$/.exec(text) ?? []
         const n = (num(b ?? '') ?? 0) / (num(a ?? '1') ?? 0)
-        if (n > 0 && n < Infinity) setViewportScale(app, n, window)
+        const isScale = n > 0 && n < Infinity
+        if (isScale) setViewportScale(app, n, window)
+        return isScale
       },
     },
   ]

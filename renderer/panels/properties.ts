@@ -141,6 +141,7 @@ function transparencyField(
     set(text) {
       const parsed = parseTransparency(text)
       if (parsed) set(parsed.alpha)
+      return parsed !== null
     },
   }
 }
@@ -163,6 +164,7 @@ function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
         const typed = num(text)
         const changed = typed === null ? null : change(typed)
         if (changed) editEntity(session, id, (copy) => Object.assign(copy, changed))
+        return changed !== null
       },
     }),
   )

@@ -2,7 +2,7 @@
  * The lines of the Properties panel. A line that is still there after a change keeps its control, so that
  * neither the focus nor a list that is open is lost; what was typed for another object is.
  */
-import { el } from '../dialogs/kit.ts'
+import { el, toast } from '../dialogs/kit.ts'
 
 /** A text beside its label. */
 export interface FactLine {
@@ -20,7 +20,7 @@ export interface ChoiceLine {
   set(value: string): void
 }
 
-/** A text that can be changed. `set` may refuse it, which brings back what was shown. */
+/** A text that can be changed. `set` answers false when it can't be used, which brings back what was shown. */
 export interface FieldLine {
   kind: 'field'
   label: string
@@ -28,7 +28,7 @@ export interface FieldLine {
   title?: string
   /** More than one makes it a box for several lines. */
   rows?: number
-  set(text: string): void
+  set(text: string): unknown
 }
 
 /** Steps through a list of parts. */
@@ -165,7 +165,7 @@ function fieldView(first: FieldLine): LineView<FieldLine> {
   const attributes = {
     title,
     onchange: () => {
-      line.set(control.value)
+      if (line.set(control.value) === false) toast(`${label}: "${control.value}" can't be used.`)
       forget()
     },
     onkeydown: (event: KeyboardEvent) => {

@@ -16,7 +16,7 @@ import { baseName, savePathIn } from '../app/fileNames.ts'
 import { shownSpace } from '../app/layoutTabs.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
-import { counted, el, modal, numberField, numberIn, toast } from '../dialogs/kit.ts'
+import { ABOVE_0, counted, el, modal, numberField, numberIn, toast } from '../dialogs/kit.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import { hintScheduleScale } from '../tools/scaleHints.ts'
 
@@ -99,7 +99,7 @@ export async function symcountDialog(app: App): Promise<void> {
       value: Number(usual.toPrecision(6)),
       title: 'Text height of the schedule placed in the drawing (drawing units)',
     },
-    { min: 0 },
+    ABOVE_0,
   )
   const headings = ['Symbol', 'Count', 'Layers'].map((text) =>
     el('th', { text, class: text === 'Count' ? 'number' : null }),

@@ -142,9 +142,10 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
 
 async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
   const { doc } = app
-  await copies.run(() => {})
-  const { text, isSystem } = await clipboardText()
-  const fragment = await fragmentIn(text)
+  const name = `PASTE${mode.toUpperCase()}`
+  const copied = await app.starts.wait(name, copiedFragment())
+  if (!copied) return
+  const { text, isSystem, fragment } = copied
   const source = text === clip ? clipSource : null
   if (!fragment) {
     app.toast(
@@ -163,10 +164,15 @@ async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> 
     return
   }
   const asBlock = mode === 'block'
-  const name = asBlock ? 'PASTEBLOCK' : 'PASTECLIP'
   pickPoint(app, `${name}  Specify insertion point:`, (at) => {
     void place(app, fragment, source, { at, asBlock })
   })
+}
+
+async function copiedFragment() {
+  await copies.run(() => {})
+  const found = await clipboardText()
+  return { ...found, fragment: await fragmentIn(found.text) }
 }
 
 async function clipboardText() {

@@ -146,6 +146,11 @@ export class Tool {
   }
 }
 
+/** For when something else ends a command: points given by hand don't vanish without a word. */
+export function tellDropped(h: AppHost, command: string, { length }: readonly Point[]): void {
+  if (length > 1) h.toast(`${command} was not finished: its ${length} points are dropped.`)
+}
+
 /** Its clicks pick objects or a part of the view: "@" still counts from the point given before. */
 export class PickTool extends Tool {
   private given: Point | null = null

@@ -11,7 +11,7 @@ import {
 } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
 import { storeSetting } from '../../app/settings.ts'
-import { el, numberField, numberIn, scrollByWheel } from '../../dialogs/kit.ts'
+import { ABOVE_0, el, numberField, numberIn, scrollByWheel } from '../../dialogs/kit.ts'
 import { DimStyleList } from './dimStyleList.ts'
 import { fillPatternList, makePatternList } from './patternList.ts'
 import { commandOf, fillQuickAccess } from './quickAccess.ts'
@@ -82,7 +82,7 @@ export class ToolPanel {
     }
     const scale = numberField(
       { value: defaults.hatchScale, title: 'Hatch scale', onchange: take },
-      { min: 0 },
+      ABOVE_0,
     )
     const header = el('span', { class: 'head', text: 'Hatch' })
     const group = toolGroup('draw', 'Hatch', header, [this.patternSel, scale])

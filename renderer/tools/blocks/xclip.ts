@@ -8,7 +8,7 @@ import type { Box, Entity, InsertEntity, Point } from '../../../src/core/model/t
 import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { ModifyTool } from '../modifyTool.ts'
-import type { ToolKey } from '../tool.ts'
+import { type ToolKey, tellDropped } from '../tool.ts'
 
 type Step = 'option' | 'delold' | 'boundary' | 'rect' | 'poly' | 'pline'
 
@@ -62,6 +62,22 @@ export class XclipTool extends ModifyTool {
     this.step = 'option'
     this.inverted = false
     this.pts = []
+  }
+
+  override deactivate(): void {
+    tellDropped(this.h, this.name, this.pts)
+    this.pts = []
+    super.deactivate()
+  }
+
+  override cancel(): void {
+    this.pts = []
+    super.cancel()
+  }
+
+  protected override done(): void {
+    this.pts = []
+    super.done()
   }
 
   override text(typed: string): boolean {

@@ -92,7 +92,8 @@ export class DimLinearTool extends DimTool {
   override text(typed: string): boolean {
     if (this.isAskingAngle) {
       const angle = num(typed)
-      if (angle !== null) this.turn(angle)
+      if (angle === null) this.h.toast('Enter the angle in degrees.')
+      else this.turn(angle)
       return true
     }
     if (!this.canRotate || typed.trim().toLowerCase() !== 'r') return false

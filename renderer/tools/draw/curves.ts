@@ -34,6 +34,7 @@ class CircleTool extends PointsTool {
 
   private finish(radius: number): void {
     if (radius > NO_LENGTH) this.add(makeCircle(this.points[0], radius, this.props()))
+    else this.h.toast('CIRCLE: the radius must be above 0.')
     this.startOver()
   }
 

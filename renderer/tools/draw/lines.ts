@@ -38,6 +38,8 @@ class LineTool extends PointsTool {
   }
 
   override deactivate(): void {
+    // Its segments are in the drawing.
+    this.startOver()
     super.deactivate()
     this.stopFollowing?.()
     this.stopFollowing = null
@@ -165,7 +167,7 @@ class RectTool extends PointsTool {
     }
     if (Math.abs(p.x - corner.x) > NO_SIDE && Math.abs(p.y - corner.y) > NO_SIDE) {
       this.add(makeRect(corner, p, this.props()))
-    }
+    } else this.h.toast('RECTANGLE: the corners must differ in both directions.')
     this.startOver()
   }
 

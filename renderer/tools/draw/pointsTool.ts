@@ -1,6 +1,6 @@
 /** The base of the tools that draw an object from the points given, one after another. */
 import type { Point } from '../../../src/core/model/types.ts'
-import { previewStroke, Tool, type ToolKey } from '../tool.ts'
+import { previewStroke, Tool, type ToolKey, tellDropped } from '../tool.ts'
 
 export abstract class PointsTool extends Tool {
   /** The points of the object being drawn. */
@@ -9,6 +9,12 @@ export abstract class PointsTool extends Tool {
   override activate(): void {
     super.activate()
     this.points = []
+  }
+
+  override deactivate(): void {
+    tellDropped(this.h, this.prompt.split(' ')[0], this.points)
+    this.points = []
+    super.deactivate()
   }
 
   protected hold(p: Point): void {

@@ -32,7 +32,7 @@ import { ensureUnits, unitsOf } from '../../app/units.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { findHatchBoundary } from '../basic.ts'
-import { strokePoints, type ToolKey, tracePoints } from '../tool.ts'
+import { strokePoints, type ToolKey, tellDropped, tracePoints } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { angleBetween, angleGeom, type PickedSegment, segmentAt } from './angles.ts'
 import {
@@ -140,12 +140,14 @@ class MeasureGeomTool implements ToolContract {
 
   deactivate(): void {
     const { vp } = this
+    tellDropped(this.h, this.command, this.pts)
     vp.preview = hasMarks() && hasResults() ? (ctx) => drawMarks(ctx, vp) : null
     vp.rubber = null
     this.reset()
   }
 
   cancel(): void {
+    this.reset()
     this.h.setTool('select')
   }
 

@@ -3,7 +3,7 @@ import { transformEntities } from '../../../src/core/edit/transformCommands.ts'
 import { alignTransform } from '../../../src/core/geometry/align.ts'
 import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import { ModifyTool } from '../modifyTool.ts'
-import type { ToolKey } from '../tool.ts'
+import { type ToolKey, tellDropped } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
 const PROMPTS = [
@@ -30,6 +30,12 @@ class AlignTool extends ModifyTool {
   protected override reset(): void {
     this.points = []
     this.vp.lastPoint = null
+  }
+
+  override deactivate(): void {
+    tellDropped(this.h, this.name, this.points)
+    this.points = []
+    super.deactivate()
   }
 
   override click(p: Point): void {

@@ -177,13 +177,15 @@ class ScaleTool extends BasePointTool {
 
   override text(typed: string): boolean {
     const factor = this.base ? num(typed) : null
-    if (!this.base || factor === null || factor <= 0) return false
-    this.scale(this.base, factor)
+    if (!this.base || factor === null) return false
+    if (factor > 0) this.scale(this.base, factor)
+    else this.h.toast('SCALE: the factor must be above 0.')
     return true
   }
 
   private scale(base: Point, factor: number): void {
     if (!(factor > 0 && factor < Infinity)) {
+      this.h.toast('SCALE: the new length must be above 0. Nothing has changed.')
       this.done()
       return
     }

@@ -8,7 +8,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
 import type { AppHost } from '../../app/host.ts'
-import { el, modal, num, numberField, orCancel } from '../../dialogs/kit.ts'
+import { el, modal, num, numberField, orCancel, toast } from '../../dialogs/kit.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { GHOST_POINTS, piecesOf, ringOf } from '../ghost.ts'
 import { lookOf } from '../grips.ts'
@@ -102,7 +102,7 @@ export type ParamField = readonly [
 ]
 export type ParamValues = Record<string, number | boolean | null>
 
-/** Asks for values, telling `onChange` of each valid state; null when cancelled or not valid. */
+/** Asks for values until they are valid, telling `onChange` of each valid state; null when cancelled. */
 export async function paramsDialog(
   title: string,
   fields: readonly ParamField[],
@@ -118,8 +118,8 @@ export async function paramsDialog(
   const read = (): ParamValues | null => {
     const values: ParamValues = {}
     for (const { key, kind, input } of rows) {
+      if (isUnusable(kind, input)) return null
       values[key] = kind === 'bool' ? input.checked : num(input.value)
-      if (kind === 'num' && values[key] === null) return null
     }
     return values
   }
@@ -132,7 +132,17 @@ export async function paramsDialog(
     { class: 'form', oninput: tell },
     rows.map(({ label, input }) => el('label', null, label, input)),
   )
-  const answer = modal(title, form, orCancel('OK'))
-  tell()
-  return (await answer) ? read() : null
+  for (;;) {
+    const answer = modal(title, form, orCancel('OK'))
+    tell()
+    if (!(await answer)) return null
+    const values = read()
+    if (values) return values
+    const unusable = rows.find(({ kind, input }) => isUnusable(kind, input))
+    toast(`${unusable?.label}: enter a number.`)
+  }
+}
+
+function isUnusable(kind: FieldKind, { value }: HTMLInputElement): boolean {
+  return kind !== 'bool' && num(value) === null && (kind === 'num' || value.trim() !== '')
 }

@@ -8,7 +8,8 @@ import {
   unstackMText,
 } from '../../../src/core/text/mtextEditing.ts'
 import type { RunProps } from '../../../src/core/text/mtextModel.ts'
-import { el, numberField, numberIn, select } from '../../dialogs/kit.ts'
+import { ABOVE_0, el, numberField, numberIn, select } from '../../dialogs/kit.ts'
+import type { Steps } from '../../dialogs/numberField.ts'
 import { ACI_CHOICES } from '../../dialogs/properties.ts'
 import type { MTextEditor } from './editor.ts'
 
@@ -53,7 +54,7 @@ const ATTACH = [
   'Bottom right',
 ]
 
-const LARGEST_OBLIQUE = 85
+const OBLIQUE = { min: -85, max: 85 }
 
 export function textToolbar(editor: MTextEditor, doc: Document): HTMLElement {
   const format = (patch: Partial<RunProps>) =>
@@ -68,9 +69,7 @@ export function textToolbar(editor: MTextEditor, doc: Document): HTMLElement {
       fontsOf(doc).map((font) => [font, font]),
       (font) => format({ font }),
     ),
-    number('height', 'Height of the selected text', editor.height, 0, (h) => {
-      if (h > 0) format({ h })
-    }),
+    number('height', 'Height of the selected text', editor.height, ABOVE_0, (h) => format({ h })),
     button('bold', 'B', 'Bold (Ctrl+B)', () => editor.toggle('bold')),
     button('italic', 'I', 'Italic (Ctrl+I)', () => editor.toggle('italic')),
     button('underline', 'U', 'Underline (Ctrl+U)', () => editor.toggle('u')),
@@ -110,10 +109,10 @@ export function textToolbar(editor: MTextEditor, doc: Document): HTMLElement {
       'attach',
       'Justification (attachment point)',
     ),
-    number('wf', 'Width factor of the selected text', 1, 0.01, (wf) => format({ wf })),
-    number('oblique', 'Oblique angle of the selected text (degrees)', 0, -85, (oblique) => {
-      if (oblique <= LARGEST_OBLIQUE) format({ oblique })
-    }),
+    number('wf', 'Width factor of the selected text', 1, { min: 0.01 }, (wf) => format({ wf })),
+    number('oblique', 'Oblique angle of the selected text (degrees)', 0, OBLIQUE, (oblique) =>
+      format({ oblique }),
+    ),
     button('left', '⇤', 'Align paragraph left', () => editor.align(0)),
     button('center', '≡', 'Centre paragraph', () => editor.align(1)),
     button('right', '⇥', 'Align paragraph right', () => editor.align(2)),
@@ -163,13 +162,13 @@ function number(
   command: string,
   title: string,
   value: number,
-  min: number,
+  range: Steps,
   change: (value: number) => void,
 ): HTMLElement {
   const take = () => {
     const entered = numberIn(field)
-    if (entered >= min) change(entered)
+    if (entered >= (range.min ?? -Infinity) && entered <= (range.max ?? Infinity)) change(entered)
   }
-  const field = numberField({ value, onchange: take }, { min })
+  const field = numberField({ value, onchange: take }, range)
   return named(field, command, title)
 }
