@@ -11,12 +11,21 @@ export type LaunchFiles = ReturnType<typeof createLaunchFiles>
 
 /** The drawings that a command line names, the program itself left out. */
 export function drawingArgs(argv: readonly unknown[], cwd = process.cwd()): string[] {
+  return namedDrawings(argv, cwd).filter(isFile)
+}
+
+/** What the user is told of the drawings that a command line names and that aren't there; null without any. */
+export function missingText(argv: readonly unknown[], cwd: string): string | null {
+  const missing = namedDrawings(argv, cwd).filter((path) => !isFile(path))
+  return missing.length ? `Not opened, because there is no such file:\n${missing.join('\n')}` : null
+}
+
+function namedDrawings(argv: readonly unknown[], cwd: string): string[] {
   return argv
     .slice(1)
     .filter((argument): argument is string => typeof argument === 'string')
     .filter((argument) => !argument.startsWith('-') && DRAWING_EXT.test(argument))
     .map((argument) => resolve(cwd, argument))
-    .filter(isFile)
 }
 
 /** A folder that may not be looked into must not end the start. */

@@ -30,15 +30,16 @@ async function start({ args = [], exe = 'app' }: { args?: string[]; exe?: string
   return { shell, host: host!, folder, copy }
 }
 
+const LONG_NAME = 'long'.repeat(99)
 const opened = (folder: string, name: string) => ({ path: join(folder, name), name })
 
-test('drawings of the command line wait for the window, later ones go straight to it', async () => {
+test('drawings of the command line wait for the window, later ones go straight to it, missing ones are told', async () => {
   const args = [
     '--dev',
     'a.dxf',
     '-x.dxf',
     'missing.dxf',
-    `${'long'.repeat(99)}.dxf`,
+    `${LONG_NAME}.dxf`,
     'folder.dxf',
     'notes.txt',
     'b.dwg',
@@ -54,7 +55,16 @@ test('drawings of the command line wait for the window, later ones go straight t
   expect(second.shell.options).toBeNull()
   expect(shell.sent).toEqual([{ event: 'onOpenFile', data: opened(folder, 'a.dxf') }])
   expect(shell.done).toContain('front')
-  expect(shell.dialogs.shown).toEqual([])
+  await copy('app', ['gone.dwg'])
+  const missing = [['missing.dxf', `${LONG_NAME}.dxf`, 'folder.dxf'], ['gone.dwg']]
+  expect(shell.dialogs.shown.map(({ options }) => options)).toMatchObject(
+    missing.map((names) => ({
+      message: [
+        'Not opened, because there is no such file:',
+        ...names.map((name) => join(folder, name)),
+      ].join('\n'),
+    })),
+  )
 })
 
 test('a copy from elsewhere is told apart', async () => {

@@ -20,7 +20,7 @@ import { createSettings, type Settings } from './files/settings.ts'
 import { createJsonStores, isRecord } from './files/stores.ts'
 import { createSymbolLibrary } from './files/symbolFolders.ts'
 import { createUnfinishedWrites } from './files/unfinished.ts'
-import { createLaunchFiles, drawingArgs } from './launch.ts'
+import { createLaunchFiles, drawingArgs, missingText } from './launch.ts'
 import { lockData, onSecondInstance } from './secondCopy.ts'
 import type { Services } from './services.ts'
 import { createAppFileServer } from './shell/appFiles.ts'
@@ -61,9 +61,15 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   const grants = createGrants()
   const launch = createLaunchFiles(grants, () => window)
 
+  const tellMissing = (given: string[], folder: string) => {
+    const message = missingText(given, folder)
+    if (message === null) return
+    void shell.dialogs.inform({ title: 'Quillmere', message, attached: true }).catch(() => {})
+  }
+
   // Only one copy runs for one user-data folder.
   const me = lockData({ exe: appFolder, version })
-  const lock = await requestInstanceLock(userData, { argv, cwd, additionalData: me }, (other) =>
+  const lock = await requestInstanceLock(userData, { argv, cwd, additionalData: me }, (other) => {
     onSecondInstance(other, {
       me,
       drawingArgs,
@@ -71,8 +77,9 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
       notify: (message) =>
         void shell.dialogs.inform({ title: 'Quillmere', message }).catch(() => {}),
       focus: () => void window?.bringToFront().catch(() => {}),
-    }),
-  )
+    })
+    tellMissing(other.argv, other.cwd)
+  })
   if (!lock) return null
 
   for (const path of drawingArgs(argv, cwd)) launch.forward(path)
@@ -169,6 +176,8 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
       },
     })
     await window.load()
+    // Only now does the window stay below.
+    tellMissing(argv, cwd)
   } catch (error) {
     await end()
     throw error

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { Drafter } from './harness/drafter.ts'
+import type { QuickShell } from './harness/quickShell.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
 const quillmere = sharedQuillmere()
@@ -136,4 +137,50 @@ test('who does not wait for many objects pastes what was copied last, and takes 
   expect([await message(), await count()]).toEqual(['Undo', 20_000])
   await keys('Control', 'y')
   expect(await count()).toBe(40_000)
+})
+
+test('what is typed before the clipboard has answered is for the paste, and goes with it', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  await hand.copied()
+  const { clipboard } = quillmere().host.services.shell as QuickShell
+  const { readText } = clipboard
+  let answer = () => {}
+  const isAsked = () => {
+    const asked = new Promise<void>((resolve) => {
+      clipboard.readText = async () => {
+        resolve()
+        await new Promise<void>((go) => {
+          answer = go
+        })
+        return readText()
+      }
+    })
+    return asked
+  }
+  onTestFinished(() => {
+    clipboard.readText = readText
+  })
+
+  let asked = isAsked()
+  await keys('Control', 'v')
+  await asked
+  await hand.type('5,5', 'l', '0,1')
+  await hand.click([3, 1])
+  answer()
+  await expect.poll(() => hand.steps()).toEqual(['Paste', 'Draw'])
+  expect((await hand.objects()).slice(1)).toEqual(['LINE 5,5 15,5', 'LINE 0,1 3,1'])
+
+  // It never answers, and the user gives up or saves.
+  for (const leave of [() => hand.press('Escape'), () => hand.page.evaluate(() => app.undo())]) {
+    await hand.press('Escape', 'Escape')
+    asked = isAsked()
+    await keys('Control', 'v')
+    await asked
+    await hand.type('5,5')
+    await leave()
+    await expect.poll(message).toMatch(/PASTECLIP was cancelled|Undo/)
+    expect(await hand.prompt()).toMatch(/^Select objects/)
+  }
 })

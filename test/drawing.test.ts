@@ -100,6 +100,27 @@ test('PLINE adds one polyline, and only when it is finished', async () => {
   expect(await hand.steps()).toEqual(['Draw', 'Draw'])
 })
 
+test('points given for what is not finished are dropped with a word, but not by Escape', async () => {
+  const message = (name: string, points: number) =>
+    `${name} was not finished: its ${points} points are dropped.`
+  for (const [typed, told] of [
+    [['pl', '1,1', '5,1', '5,5'], message('PLINE', 3)],
+    [['spl', '1,1', '5,1'], message('SPLINE', 2)],
+    [['aa', '1,1', '5,1', '5,5'], message('AREA', 3)],
+    [['all', 'al', '1,1', '5,1'], message('ALIGN', 2)],
+    [['l', '1,1', '5,1', '5,5'], ''],
+  ] as const) {
+    for (const isEscaped of [false, true]) {
+      await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+      await hand.page.evaluate(() => app.toast(''))
+      await hand.type(...typed)
+      if (isEscaped) await hand.press('Escape', 'Escape')
+      await hand.type('po')
+      expect([typed, await hand.toast()]).toEqual([typed, isEscaped ? '' : told])
+    }
+  }
+})
+
 test('RECTANGLE goes from corner to corner and ignores one without a width', async () => {
   await hand.draw()
   await hand.type('rec', '5,5', '@0,5')

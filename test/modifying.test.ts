@@ -273,7 +273,7 @@ test('FILLET rounds all corners of a polyline at once', async () => {
   expect((await hand.objects())[0]).toBe('CLOSED 0,0 20,0 20,10 0,10')
 })
 
-test('the parameter dialog tells of valid values only, and Enter confirms them', async () => {
+test('the parameter dialog tells of valid values only, Enter confirms them, and it stays for others', async () => {
   const { page, addModule } = quillmere()
   await addModule('renderer/tools/modify/kit.ts', 'kit')
   await page.evaluate(`{
@@ -285,6 +285,9 @@ test('the parameter dialog tells of valid values only, and Enter confirms them',
     ], (values) => told.push(values)).then((answer) => { globalThis.answer = answer })
     void 0
   }`)
+  await page.keyboard.type('x3')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => hand.toast()).toBe('Rows: enter a number.')
   await page.keyboard.type('3')
   await page.keyboard.press('Enter')
   const expected = { rows: 3, angle: null, turn: true }

@@ -79,6 +79,7 @@ test('measures are typed as numbers, and what makes no sense is taken back', asy
     if (!wrong) await hand.page.keyboard.press('Backspace')
     await hand.press('Enter')
     expect(await shown('Radius')).toBe('5')
+    if (wrong) expect(await hand.toast()).toBe(`Radius: "${wrong}" can't be used.`)
   }
   expect(await hand.steps()).toEqual([])
   await enter('Diameter', '12,5')

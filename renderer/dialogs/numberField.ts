@@ -28,8 +28,13 @@ export function numberField(
 ): HTMLInputElement {
   const field = el('input', { type: 'text', inputmode: 'decimal', ...attributes })
   if (steps) field.addEventListener('keydown', (event) => step(field, event, steps))
+  let isGivenUp = false
+  field.addEventListener('keydown', ({ key }) => {
+    isGivenUp = key === 'Escape'
+  })
   // Before any other: whoever knows more of the field says it better, or puts the old number back.
-  field.addEventListener('change', () => tellUnusable(field, steps ?? {}), { capture: true })
+  const tell = () => isGivenUp || tellUnusable(field, steps ?? {})
+  field.addEventListener('change', tell, { capture: true })
   return field
 }
 

@@ -165,7 +165,8 @@ function fieldView(first: FieldLine): LineView<FieldLine> {
   const attributes = {
     title,
     onchange: () => {
-      if (line.set(control.value) === false) toast(`${label}: "${control.value}" can't be used.`)
+      const typed = control.value.trim()
+      if (line.set(control.value) === false && typed) toast(`${label}: "${typed}" can't be used.`)
       forget()
     },
     onkeydown: (event: KeyboardEvent) => {
