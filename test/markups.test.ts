@@ -121,3 +121,28 @@ test('a drawing goes through two review rounds with two reviewers, and its list 
   ])
   expect(await exported('revised-CRS.xlsx', 'Export to CRS (xlsx)…')).toContain('Widened to 90')
 })
+
+test('who marks up while markups are hidden is told why none appears', async () => {
+  await hand.draw()
+  await hand.type('mkt')
+  await hand.click([5, 5])
+  // The reviewer may have been asked for in an earlier test.
+  await hand.page.waitForSelector('#dlg[open]')
+  if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)')) await answer('Reviewer name', 'EF')
+  await answer('Markup comment', 'Seen')
+  await expect.poll(listed).toHaveLength(1)
+  for (const [state, why] of [
+    [{ frozen: true }, 'Markups are hidden: the layer KELVANE-MARKUP is frozen.'],
+    [{ frozen: false, visible: false }, 'Markups are hidden. View > Show markups shows them.'],
+  ] as const) {
+    await hand.page.evaluate((change) => {
+      app.session.transact('Layer', (tx) => tx.layer('KELVANE-MARKUP', change))
+    }, state)
+    await hand.click([10, 5])
+    await answer('Markup comment', 'Unseen')
+    await expect.poll(() => hand.toast()).toBe(why)
+    await hand.page.evaluate(() => app.toast('', 1))
+    await hand.page.click('.markup .comment')
+    expect(await hand.toast()).toBe(why)
+  }
+})

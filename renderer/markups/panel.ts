@@ -24,7 +24,7 @@ import { CODE_CHOICES, followUpDialog, STATUS_CHOICES } from './followUp.ts'
 import { exportCrs, exportCsv } from './lists.ts'
 import { askAuthor, DEFAULT_AUTHOR } from './reviewer.ts'
 import { RoundMemory } from './roundMemory.ts'
-import { NO_MARKUPS } from './visibility.ts'
+import { NO_MARKUPS, tellIfHidden } from './visibility.ts'
 
 /** With more objects changed, looking at each costs as much as looking at all. */
 const FEW = 1000
@@ -248,6 +248,7 @@ export class MarkupPanel {
   private show(markup: Markup): void {
     if (markup.bbox) this.zoomTo(markup.bbox)
     this.app.vp.selectWithinReach(markup.ids)
+    tellIfHidden(this.app, this.app.doc)
   }
 
   /** Zooms to several markups and selects them; nothing happens when none can be seen. */

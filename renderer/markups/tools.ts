@@ -8,7 +8,7 @@ import { newTextHeight } from '../tools/draw/textAndHatch.ts'
 import { Tool, type ToolKey } from '../tools/tool.ts'
 import type { ToolFamily } from '../tools/toolFamily.ts'
 import { askAuthor, authorOf, DEFAULT_AUTHOR } from './reviewer.ts'
-import { markupsShown } from './visibility.ts'
+import { tellIfHidden } from './visibility.ts'
 
 const NO_SIZE = 1e-12
 const PEN = '#e02020'
@@ -90,7 +90,7 @@ abstract class MarkupTool extends Tool {
         h.toast(error.message)
         continue
       }
-      if (!markupsShown(doc)) h.toast('Markups are hidden. View > Show markups shows them.')
+      tellIfHidden(h, doc)
       h.markupPanel.useRound(active, rev)
       h.markupPanel.markupStartNo = null
       h.markupPanel.render()

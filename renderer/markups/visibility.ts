@@ -13,4 +13,12 @@ export function markupsShown(doc: Document): boolean {
 
 export function toggleMarkups(app: AppHost): void {
   if (!setMarkupsVisible(app.session, !markupsShown(app.doc))) app.toast(NO_MARKUPS)
+  else if (getLayer(app.doc, MARKUP_LAYER)?.frozen) tellIfHidden(app, app.doc)
+}
+
+/** The user may look for markups that can't be seen. */
+export function tellIfHidden(app: AppHost, doc: Document): void {
+  const { visible, frozen } = getLayer(doc, MARKUP_LAYER) ?? { visible: true }
+  if (frozen) app.toast(`Markups are hidden: the layer ${MARKUP_LAYER} is frozen.`)
+  else if (!visible) app.toast('Markups are hidden. View > Show markups shows them.')
 }
