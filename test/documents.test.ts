@@ -377,6 +377,7 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   const first = await openQuillmere({ userData, ownBrowser: true })
   await open(first, 'plan.dxf')
   await drawLine(first.page)
+  await first.page.evaluate(() => app.markupPanel.useRound(app.active, 'Rev.07'))
   expect(await first.page.evaluate(() => app.autosave.now())).toBe(1)
   first.page.browser().process()?.kill('SIGKILL')
   await first.host.ended
@@ -385,6 +386,8 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   await expect.poll(() => question(page)).toContain('These drawings had unsaved changes')
   await answer(page, 'Recover')
   await expect.poll(() => tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])
+  const rounds = () => page.$$eval('input', (fields) => fields.map(({ value }) => value))
+  expect(await rounds()).toContain('Rev.07')
   await drawLine(page)
   await press(page, 'Control', 'Z')
   expect(await tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])

@@ -30,7 +30,7 @@ export const UNIT_NAMES: Readonly<Record<number, string>> = {
 const KEY_MAX = 240
 
 /** What has units: an open drawing, or one that was only read. */
-export type Measured = Pick<DocState, 'doc' | 'file' | 'assumedUnits'>
+export type Measured = Pick<DocState, 'doc' | 'file' | 'assumedUnits' | 'recoveredFrom'>
 
 let answers: UnitAnswers | null = null
 
@@ -49,7 +49,7 @@ export async function ensureUnits(drawing: Measured | null): Promise<number | nu
   const known = unitsOf(drawing)
   if (known || !drawing) return known
   answers ??= await readSetting('draw.unitAnswers')
-  const key = unitKey(drawing.file)
+  const key = drawingKey(drawing)
   const remembered = recallUnit(answers, key)
   const label = ASSUMED_UNITS.find(([code]) => code === remembered)?.[1]
 
@@ -70,6 +70,11 @@ export async function ensureUnits(drawing: Measured | null): Promise<number | nu
     storeSetting('draw.unitAnswers', answers)
   }
   return units
+}
+
+/** What is remembered for a drawing goes by this; a recovered one goes on where its original stopped. */
+export function drawingKey({ file, recoveredFrom }: Pick<DocState, 'file' | 'recoveredFrom'>) {
+  return unitKey(recoveredFrom?.path ? recoveredFrom : file)
 }
 
 /** Knows a file again by its path, or by name and size when it was read without one; '' when it can't. */

@@ -10,7 +10,7 @@ import {
 } from '../../src/core/markups/rounds.ts'
 import type { DocState } from '../app/docState.ts'
 import { applySetting, storeSetting } from '../app/settings.ts'
-import { unitKey } from '../app/units.ts'
+import { drawingKey, unitKey } from '../app/units.ts'
 import { markedSpaces } from './lists.ts'
 
 export class RoundMemory {
@@ -36,12 +36,12 @@ export class RoundMemory {
       suggested = defaultRound(markedSpaces(tab.doc).flatMap(({ markups }) => markups))
       tabDefaults.set(tab, suggested)
     }
-    return roundOf(rounds, unitKey(tab.file), tabRounds.get(tab) ?? '', suggested)
+    return roundOf(rounds, drawingKey(tab), tabRounds.get(tab) ?? '', suggested)
   }
 
   /** The round stored or kept for a drawing, empty when there is none. */
   kept(tab: DocState): string {
-    return recallRound(this.rounds, unitKey(tab.file)) || (this.tabRounds.get(tab) ?? '')
+    return recallRound(this.rounds, drawingKey(tab)) || (this.tabRounds.get(tab) ?? '')
   }
 
   /** An empty label gives the drawing back the round that its markups suggest. */
@@ -49,14 +49,14 @@ export class RoundMemory {
     const label = roundLabel(typed)
     if (label) this.tabRounds.set(tab, label)
     else this.tabRounds.delete(tab)
-    this.store(rememberRound(this.rounds, unitKey(tab.file), label))
+    this.store(rememberRound(this.rounds, drawingKey(tab), label))
   }
 
   /** A drawing stays in the first round that is used in it. */
   use(tab: DocState, label: string): void {
     if (!label) return
     if (!this.tabRounds.has(tab)) this.tabRounds.set(tab, label)
-    const rounds = useRound(this.rounds, unitKey(tab.file), label)
+    const rounds = useRound(this.rounds, drawingKey(tab), label)
     if (rounds !== this.rounds) this.store(rounds)
   }
 

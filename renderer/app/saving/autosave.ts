@@ -36,6 +36,8 @@ export interface AutosaveHost {
   /** Opens a file and gives its tab; null when it could not be opened. */
   openFromFile(file: { path: null; name: string; bytes: Uint8Array }): Promise<DocState | null>
   updateTitle(): void
+  /** Shows the review round, which a recovered drawing has from its original. */
+  readonly markupPanel: { render(): void }
   /** Adds a message to the command history. */
   log(text: string): void
 }
@@ -225,6 +227,7 @@ class Autosave {
     // Nothing on disk holds this drawing, however much of it is undone.
     tab.session.markSaved(-1)
     this.app.updateTitle()
+    this.app.markupPanel.render()
   }
 }
 
