@@ -225,3 +225,17 @@ test('a half-written file never takes the place of a whole one, and a copied ref
   await hand.type('pasteorig')
   await expect.poll(held).toBe(4)
 })
+
+test('a point given while the reference is still being read is where it goes', async () => {
+  const { folder, dialogs } = quillmere()
+  await writeFile(join(folder, 'ahead.dxf'), house(2))
+  await hand.draw()
+  dialogs.answerNext([join(folder, 'ahead.dxf')])
+  await hand.page.evaluate(() => {
+    app.submit('xattach')
+    app.submit('20,10')
+  })
+  await expect.poll(() => hand.toast()).toMatch(/^XATTACH: AHEAD attached/)
+  const [insert] = await hand.page.evaluate(() => app.doc.entities)
+  expect(insert).toMatchObject({ type: 'INSERT', p: { x: 20, y: 10 } })
+})

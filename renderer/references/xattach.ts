@@ -50,6 +50,8 @@ async function pickXref(
 export class XAttachTool extends Tool {
   private picked: PickedDrawing | null = null
   private reading: AbortController | null = null
+  /** Given while the drawing was still being read. */
+  private givenAhead: Point | null = null
 
   override get prompt(): string {
     const { picked } = this
@@ -59,6 +61,7 @@ export class XAttachTool extends Tool {
   override activate(): void {
     super.activate()
     this.picked = null
+    this.givenAhead = null
     if (this.h.isRestarting) this.cancel()
     else void this.ask()
   }
@@ -79,13 +82,17 @@ export class XAttachTool extends Tool {
     if (!answer) return
     this.reading = null
     this.picked = answer.picked
-    if (this.picked) h.refreshPrompt()
-    else this.cancel()
+    if (!this.picked) this.cancel()
+    else if (this.givenAhead) this.click(this.givenAhead)
+    else h.refreshPrompt()
   }
 
   override click(p: Point): void {
     const { h, picked } = this
-    if (!picked) return
+    if (!picked) {
+      this.givenAhead = p
+      return
+    }
     const { file, path, xdoc, version } = picked
     const name = uniqueXrefName(h.doc, file.name)
     const { isPartial, dashes } = h.session.transact('Attach xref', (tx) => {
