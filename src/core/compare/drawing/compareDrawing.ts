@@ -3,7 +3,8 @@
  * became of it, the clusters of changes in numbered rectangles, and a legend.
  */
 import { boxOrNull, docExtentsSteps } from '../../geometry/bounds.ts'
-import { finiteBox, longerSide } from '../../geometry/boxes.ts'
+import { boxInside, finiteBox, longerSide, widened } from '../../geometry/boxes.ts'
+import { unionBox } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import { addEntity, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
 import { drain, type Steps } from '../../model/steps.ts'
@@ -57,13 +58,15 @@ export function* buildCompareSteps(
   yield* blocks.a.copySteps()
 
   const extents = yield* docExtentsSteps(doc)
-  const extent = extents ? yield* sheetExtentSteps(doc, longerSide(extents)) : 0
+  const { extent, place } = extents
+    ? yield* sheetSizeSteps(doc, extents)
+    : { extent: 0, place: null }
   doc.compareExtent = extent
   addCompareLinetypes(doc, extent, millimetre)
   const { date = new Date().toISOString().slice(0, 10) } = texts
   const written = [
     ...markEntities(result.clusters, extent, millimetre),
-    ...legendEntities(extents, extent, millimetre, { ...texts, date }),
+    ...legendEntities(place, extent, millimetre, { ...texts, date }),
   ]
   for (const entity of written) addEntity(doc, entity)
   return doc
@@ -72,11 +75,18 @@ export function* buildCompareSteps(
 /** Of the objects at either end, this share may be strays. */
 const STRAYS = 0.05
 
+interface SheetSize {
+  /** What the sizes of texts and dashes go by. */
+  extent: number
+  /** Where the legend stands below. */
+  place: Box
+}
+
 /**
- * What the sizes on the sheet go by: the longer side of all, unless a few strays make it many times that of
- * the rest. The numbers of the changes would then cover the whole drawing.
+ * The longer side and the place of all that is drawn, unless a few strays make it many times as large as the
+ * rest. The numbers of the changes would then cover the whole drawing, and the legend be far away from it.
  */
-function* sheetExtentSteps(doc: Document, whole: number): Steps<number> {
+function* sheetSizeSteps(doc: Document, whole: Box): Steps<SheetSize> {
   const boxes: Box[] = []
   for (const entity of doc.entities) {
     const box = boxOrNull(entity, doc)
@@ -84,13 +94,21 @@ function* sheetExtentSteps(doc: Document, whole: number): Steps<number> {
     yield
   }
   const skipped = Math.floor(boxes.length * STRAYS)
-  const within = (low: 'minx' | 'miny', high: 'maxx' | 'maxy'): number => {
+  const between = (low: 'minx' | 'miny', high: 'maxx' | 'maxy'): [number, number] => {
     const lows = Float64Array.from(boxes, (box) => box[low]).sort()
     const highs = Float64Array.from(boxes, (box) => box[high]).sort()
-    return highs[highs.length - 1 - skipped] - lows[skipped]
+    return [lows[skipped], highs[highs.length - 1 - skipped]]
   }
-  const usual = Math.max(within('minx', 'maxx'), within('miny', 'maxy'))
-  return usual > 0 && usual * 10 < whole ? usual : whole
+  const [minx, maxx] = between('minx', 'maxx')
+  const [miny, maxy] = between('miny', 'maxy')
+  const usual = { minx, miny, maxx, maxy }
+  const extent = longerSide(usual)
+  if (!(extent > 0 && extent * 10 < longerSide(whole))) {
+    return { extent: longerSide(whole), place: whole }
+  }
+  const nearby = widened(usual, extent)
+  const near = boxes.filter((box) => boxInside(box, nearby))
+  return { extent, place: near.reduce((all, box) => unionBox(all, box) as Box, usual) }
 }
 
 export function buildCompareDoc(
