@@ -103,41 +103,65 @@ export function doTouch(a: Outline, b: Outline, tolerance: number): boolean {
   )
 }
 
-/** For each outline the places where it starts, ends or meets another. */
-export function splitParams(
+const ALONG_X = { from: 'minx', to: 'maxx', bottom: 'miny', top: 'maxy' } as const
+const ALONG_Y = { from: 'miny', to: 'maxy', bottom: 'minx', top: 'maxx' } as const
+
+/** The direction in which fewer outlines lie side by side: rows of long lines are told apart from below. */
+function sweepAlong(outlines: readonly Outline[]): typeof ALONG_X | typeof ALONG_Y {
+  let [width, height] = [0, 0]
+  for (const { box } of outlines) {
+    width += box.maxx - box.minx
+    height += box.maxy - box.miny
+  }
+  const all = boxOfOutlines(outlines)
+  return width * (all.maxy - all.miny) > height * (all.maxx - all.minx) ? ALONG_Y : ALONG_X
+}
+
+/** For each outline the places where it meets another; none for most of those that stand alone. */
+export type Meetings = readonly (readonly number[] | undefined)[]
+
+export function findMeetings(
   outlines: readonly Outline[],
   tolerance: number,
   effort: Effort,
-): number[][] {
-  const params = outlines.map(({ length }) => [0, length])
+): Meetings {
+  const found: (number[] | undefined)[] = Array(outlines.length).fill(undefined)
+  const note = (i: number, at: number): void => {
+    const places = found[i]
+    if (places) places.push(at)
+    else found[i] = [at]
+  }
+  const { from, to, bottom: low, top: high } = sweepAlong(outlines)
   const order = outlines.map((_outline, i) => i)
-  order.sort((i, j) => outlines[i].box.minx - outlines[j].box.minx || i - j)
+  order.sort((i, j) => outlines[i].box[from] - outlines[j].box[from] || i - j)
   const ends = outlines.map(({ prim }) => endsOf(prim))
   // In this order and side by side: most of the time goes into looking at boxes that don't touch.
-  const left = Float64Array.from(order, (i) => outlines[i].box.minx)
-  const bottom = Float64Array.from(order, (i) => outlines[i].box.miny)
-  const top = Float64Array.from(order, (i) => outlines[i].box.maxy)
+  const left = Float64Array.from(order, (i) => outlines[i].box[from])
+  const bottom = Float64Array.from(order, (i) => outlines[i].box[low])
+  const top = Float64Array.from(order, (i) => outlines[i].box[high])
 
   /** Adds a point that lies on both. */
   const addCrossing = (i: number, j: number, p: Point): void => {
     const onI = paramOn(outlines[i], p, tolerance)
     const onJ = onI < 0 ? -1 : paramOn(outlines[j], p, tolerance)
     if (onJ < 0) return
-    params[i].push(onI)
-    params[j].push(onJ)
+    note(i, onI)
+    note(j, onJ)
   }
   const addEnds = (from: number, on: number): void => {
-    for (const end of ends[from]) {
+    ends[from].forEach((end, side) => {
       const at = paramOn(outlines[on], end, tolerance)
-      if (at >= 0) params[on].push(at)
-    }
+      if (at < 0) return
+      note(on, at)
+      note(from, side * outlines[from].length)
+    })
   }
   for (let k = 0; k < order.length; k++) {
     const i = order[k]
     const { prim, box } = outlines[i]
-    const right = box.maxx + tolerance
-    const above = box.maxy + tolerance
-    const below = box.miny - tolerance
+    const right = box[to] + tolerance
+    const above = box[high] + tolerance
+    const below = box[low] - tolerance
     let n = k + 1
     for (; n < order.length && left[n] <= right; n++) {
       if (bottom[n] > above || top[n] < below) continue
@@ -149,7 +173,7 @@ export function splitParams(
     }
     effort.spend(n - k)
   }
-  return params
+  return found
 }
 
 /** Points, each standing for all others that come close to it. */
@@ -165,16 +189,15 @@ class NodeSet {
   /** The number of the node at a point, a new one when there is none. */
   at(p: Point): number {
     const side = 2 * this.tolerance
-    const column = Math.floor(p.x / side)
-    const row = Math.floor(p.y / side)
-    for (let dx = -1; dx <= 1; dx++) {
-      for (let dy = -1; dy <= 1; dy++) {
-        for (const node of this.cells.get(cellKey(column + dx, row + dy)) ?? []) {
+    const [right, top] = [Math.floor(p.x / side + 0.5), Math.floor(p.y / side + 0.5)]
+    for (let column = right - 1; column <= right; column++) {
+      for (let row = top - 1; row <= top; row++) {
+        for (const node of this.cells.get(cellKey(column, row)) ?? []) {
           if (dist(this.points[node], p) <= this.tolerance) return node
         }
       }
     }
-    const key = cellKey(column, row)
+    const key = cellKey(Math.floor(p.x / side), Math.floor(p.y / side))
     const cell = this.cells.get(key)
     const node = this.points.length
     if (cell) cell.push(node)
@@ -201,9 +224,10 @@ export interface Arrangement {
   edges: readonly Edge[]
 }
 
+/** Leaves out what lies before the first meeting of an outline and after the last: it bounds nothing. */
 export function buildEdges(
   outlines: readonly Outline[],
-  params: readonly number[][],
+  meetings: Meetings,
   { size, merge }: Tolerances,
 ): Arrangement {
   const nodes = new NodeSet(merge)
@@ -224,7 +248,10 @@ export function buildEdges(
   }
 
   outlines.forEach(({ prim, length }, i) => {
-    const cuts = cutsOf(params[i], length, size)
+    const isRing = prim.k === 'arc' && prim.sweep > Math.PI && isClosed(prim, merge)
+    const places = isRing ? [0, ...(meetings[i] ?? []), length] : meetings[i]
+    if (!places || places.length < 2) return
+    const cuts = cutsOf(places, length, size)
     for (let k = 1; k < cuts.length; k++) {
       const [from, to] = [cuts[k - 1], cuts[k]]
       if (prim.k === 'seg') {
@@ -250,14 +277,21 @@ function pointAlong({ a, b }: SegmentPrimitive, t: number): Point {
   return t === 1 ? b : { x: a.x + t * (b.x - a.x), y: a.y + t * (b.y - a.y) }
 }
 
-function cutsOf(params: readonly number[], length: number, tolerance: number): number[] {
+function isClosed(arc: ArcPrimitive, tolerance: number): boolean {
+  const [start, end] = endsOf(arc)
+  return dist(start, end) <= tolerance
+}
+
+/** Each place once, the ends exactly. */
+function cutsOf(places: readonly number[], length: number, tolerance: number): number[] {
   const cuts: number[] = []
-  for (const at of [...params].sort((a, b) => a - b)) {
-    if (!cuts.length || at > cuts[cuts.length - 1] + tolerance) cuts.push(at)
+  for (const at of [...places].sort((a, b) => a - b)) {
+    if (!cuts.length) cuts.push(at <= tolerance ? 0 : at)
+    else if (at > cuts[cuts.length - 1] + tolerance) cuts.push(at)
   }
   if (cuts.length > 1 && length - cuts[cuts.length - 1] <= tolerance) {
     cuts[cuts.length - 1] = length
-  } else cuts.push(length)
+  }
   return cuts
 }
 

@@ -47,6 +47,12 @@ describe.each([
       at(1, 1),
       [20],
     ],
+    [
+      'a side of two lines that lie on one another for a while',
+      [line(0, 0, 6, 0), line(4, 0, 9, 0), line(9, 0, 9, 9), line(9, 9, 0, 0)],
+      at(8, 1),
+      [40.5],
+    ],
     ['a loose end', [room, line(0, 5, 3, 5)], at(1, 1), [100]],
     ['a bridge to an island', [room, pillar, line(0, 5, 3, 5)], at(1, 1), [100, -round(2)]],
     ['an overlap', [room, rect(6, 6, 20, 20)], at(7, 7), [16]],
@@ -130,6 +136,17 @@ test('outlines stacked by nested blocks bound once, and a search without end is 
   expect(() => findBoundary(doc, { x: 1, y: 2 }, { effort: new Effort(500_000) })).toThrow(
     expect.objectContaining({ code: 'TOO_MANY' }),
   )
+})
+
+test.each([
+  ['rows', (i: number) => makeLine({ x: 1, y: i / 100 }, { x: 99, y: i / 100 })],
+  ['columns', (i: number) => makeLine({ x: i / 100, y: 1 }, { x: i / 100, y: 99 })],
+])('%s of long lines that touch nothing cost little', (_name, lineAt) => {
+  const doc = newDocument()
+  addEntity(doc, makeRect({ x: 0, y: 0 }, { x: 100, y: 100 }))
+  for (let i = 100; i < 9900; i++) addEntity(doc, lineAt(i))
+  const effort = new Effort(1_000_000)
+  expect(findBoundary(doc, { x: 50.005, y: 50.005 }, { effort })).toHaveLength(1)
 })
 
 describe('in a large drawing, looking only around the point finds', () => {

@@ -11,8 +11,8 @@ import {
   boxOfOutlines,
   buildEdges,
   type Faces,
+  findMeetings,
   loopOf,
-  splitParams,
   type Tolerances,
   traceFaces,
 } from './arrangement.ts'
@@ -68,9 +68,21 @@ export function findBoundaryNearby(
     if (outlines.length > MANY_OUTLINES) break
     found = regionIn(outlines)
   }
+  if (!found && isAtTheEdge(index, p)) return null
   found ??= regionIn(nearby.around(p, tolerances.merge))
   // What lies within was not all looked at yet: islands, and smaller regions around the point.
   return found && regionIn(nearby.in(widened(boxOfLoop(found[0].pts), tolerances.merge)))
+}
+
+/** Whether nothing at all lies to one side of a point: then nothing surrounds it. */
+function isAtTheEdge(index: EntityIndex, { x, y }: Point): boolean {
+  const sides = [
+    { minx: -Infinity, miny: y, maxx: x, maxy: y },
+    { minx: x, miny: y, maxx: Infinity, maxy: y },
+    { minx: x, miny: -Infinity, maxx: x, maxy: y },
+    { minx: x, miny: y, maxx: x, maxy: Infinity },
+  ]
+  return sides.some((side) => !index.query(side).length)
 }
 
 /** For outlines within a box; null when they are too large to be told apart. */
@@ -91,7 +103,7 @@ function regionAround(
   const { size, merge } = tolerances
   const leastArea = size * size * 1e6
   const { arrangement, faces } = withoutBridges(
-    buildEdges(outlines, splitParams(outlines, merge, effort), tolerances),
+    buildEdges(outlines, findMeetings(outlines, merge, effort), tolerances),
   )
   const groupOf = connectedNodes(arrangement)
   const regions = faces.halfEdges.map((face) => regionOf(face, arrangement, groupOf))
