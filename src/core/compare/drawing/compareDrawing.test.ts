@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readDxf } from '../../dxf/read/readDxf.ts'
 import { writeDxf } from '../../dxf/write/writeDxf.ts'
-import { addBlock, addEntity, newDocument } from '../../model/document.ts'
+import { addBlock, addEntity, addTextStyle, newDocument } from '../../model/document.ts'
 import { makeCircle, makeInsert, makeLine, makeMText, makeText } from '../../model/entities.ts'
 import type { Document, Entity, InsertEntity, MLeaderEntity } from '../../model/types.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
@@ -121,4 +121,10 @@ test('a stray object far away makes no number as large as the drawing, and takes
   const doc = buildCompareDoc(a, b, compareDocs(a, b))
   expect(doc.entities.find((e) => e.type === 'TEXT')).toMatchObject({ text: '1', height: 0.5 })
   expect(doc.entities.at(-1)).toMatchObject({ layer: 'COMPARE-LEGEND', p: { x: 0 } })
+})
+
+test('texts in the standard style keep the font that the drawings give it', () => {
+  const doc = newDocument()
+  addTextStyle(doc, { name: 'STANDARD', font: 'txt' })
+  expect(buildCompareDoc(doc, doc, compareDocs(doc, doc)).textStyles).toEqual(doc.textStyles)
 })

@@ -6,7 +6,7 @@ import { boxOrNull, docExtentsSteps } from '../../geometry/bounds.ts'
 import { boxInside, finiteBox, longerSide, widened } from '../../geometry/boxes.ts'
 import { unionBox } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
-import { addEntity, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
+import { addEntity, addTextStyle, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
 import { defaultTolerance } from '../features.ts'
@@ -37,8 +37,11 @@ export function* buildCompareSteps(
   const millimetre = defaultTolerance(doc.units)
   addStatusLayers(doc)
   addCompareLinetypes(doc, 0, millimetre)
+  // Most texts have the standard style, which each drawing defines for itself.
+  doc.textStyles.clear()
   addTables(doc, a)
   addTables(doc, b)
+  if (!doc.textStyles.has('STANDARD')) addTextStyle(doc, { name: 'STANDARD' })
   yield 0
 
   const blocks = { a: new BlockCopies(doc, a, b), b: new BlockCopies(doc, b, null) }
