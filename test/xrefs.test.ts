@@ -106,6 +106,27 @@ test('a drawing is attached, changed, moved and found again, and each is told', 
   expect([...left, ...(await layers())]).toEqual([0, 0])
 })
 
+test('a reference that is open with unsaved changes is said to show its file', async () => {
+  const { folder, dialogs } = quillmere()
+  const host = newDocument()
+  addBlock(host, 'SHED').xref = { path: 'shed.dxf', status: 'pending' }
+  addEntity(host, makeInsert('SHED', { x: 0, y: 0 }))
+  const paths = ['shed.dxf', 'yard.dxf'].map((name) => join(folder, name))
+  await writeFile(paths[0], house(1))
+  await writeFile(paths[1], writeDxf(host))
+  dialogs.answerNext([paths[0]])
+  await hand.page.evaluate(() => app.open())
+  await hand.type('l', '0,0', '5,5', '')
+  dialogs.answerNext([paths[1]])
+  await hand.page.evaluate(() => app.open())
+  await hand.type('xr')
+  const unsaved = 'shed.dxf is open with unsaved changes. Save it, and Reload shows them here.'
+  expect(await remarks()).toEqual([`SHED: ${unsaved}`])
+  await button('Reload SHED')
+  await expect.poll(() => hand.toast()).toBe(`SHED: loaded as last saved. ${unsaved}`)
+  await button('Close')
+})
+
 test('a drawing saved into another folder tells which references it has left behind', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)

@@ -2,6 +2,9 @@
 import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
 import { lastName } from '../../src/core/xref/paths.ts'
 import type { XrefRow } from '../../src/core/xref/records.ts'
+import type { DocState } from '../app/docState.ts'
+import { hasChanges } from '../app/place.ts'
+import { findTabByPath } from '../app/tabs.ts'
 import { api } from '../bridge.ts'
 
 const LACKING: Record<LackingReference['status'], string> = {
@@ -48,6 +51,14 @@ export function remarksOn({ name, path, block }: XrefRow, drawing: string | null
         return `${name}: ${which} ${LACKING[status]}`
       })
   }
+}
+
+/** A reference shows its file, not what another tab has of it; empty when both are the same. */
+export function unsavedRemark({ block }: XrefRow, tabs: readonly DocState[]): string {
+  const { status, resolved } = block.xref
+  const tab = status === 'loaded' ? findTabByPath(tabs, resolved) : null
+  if (!tab || !hasChanges(tab)) return ''
+  return `${tab.file.name} is open with unsaved changes. Save it, and Reload shows them here.`
 }
 
 /** Whether the file of a loaded reference is still the one that was loaded; empty when it is. */

@@ -15,17 +15,21 @@ import {
   type XrefBlock,
   type XrefRow,
 } from '../../src/core/xref/records.ts'
+import type { DocState } from '../app/docState.ts'
 import { loadDrawingImages } from '../app/opening/images.ts'
 import { allowOutside, LEVELS, MOST_QUESTIONS } from '../app/opening/references.ts'
 import { XrefFiles } from '../app/opening/xrefFiles.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
+import { unsavedRemark } from './remarks.ts'
 
 export interface ReferencingDrawing {
   doc: Document
   session: Session
   path: string | null
+  /** The drawings that are open, this one among them. */
+  tabs?: readonly DocState[]
 }
 
 /** Answers a message; an empty one when there is nothing to say, null when nothing was done. */
@@ -42,7 +46,7 @@ export function xrefStatusLabel(row: XrefRow): string {
   return block.xref.status === 'circular' ? 'Circular reference' : status
 }
 
-export const reloadReference: XrefAction = async ({ doc, path }, name) => {
+export const reloadReference: XrefAction = async ({ doc, path, tabs = [] }, name) => {
   if (!path && doc.blocks.get(name)?.xref?.status === 'loaded') {
     return `${name}: save this drawing first; references are looked for from its folder`
   }
@@ -77,7 +81,11 @@ export const reloadReference: XrefAction = async ({ doc, path }, name) => {
     return `${name}: the file is incomplete or can't be read, as while it is being written. What was loaded before stays.`
   }
   const row = listXrefs(doc).find((listed) => listed.name === name)
-  if (status === 'loaded') return `${name}: ${row && isInPart(row) ? 'loaded in part' : 'loaded'}`
+  if (status === 'loaded') {
+    const loaded = `${name}: ${row && isInPart(row) ? 'loaded in part' : 'loaded'}`
+    const unsaved = row && unsavedRemark(row, tabs)
+    return unsaved ? `${loaded} as last saved. ${unsaved}` : loaded
+  }
   if (tracker.refused.length) return `${name}: not loaded (outside the drawing folder)`
   return row ? `${name}: ${xrefStatusLabel(row)}` : ''
 }

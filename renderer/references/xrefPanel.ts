@@ -3,7 +3,7 @@ import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { el, modal, tableHead, toast } from '../dialogs/kit.ts'
-import { changeOf, dashRemark, remarksOn } from './remarks.ts'
+import { changeOf, dashRemark, remarksOn, unsavedRemark } from './remarks.ts'
 import {
   browseReference,
   type ReferencingDrawing,
@@ -40,7 +40,8 @@ class XrefPanel {
   constructor(app: App, tab: DocState) {
     this.app = app
     this.tab = tab
-    this.drawing = { doc: tab.doc, session: tab.places.shown.session, path: tab.file.path }
+    const { doc, file, places } = tab
+    this.drawing = { doc, session: places.shown.session, path: file.path, tabs: app.tabs }
     this.list()
   }
 
@@ -74,7 +75,9 @@ class XrefPanel {
     const { doc, path } = this.drawing
     const { xref } = row.block
     const dashes = xref.status === 'loaded' && dashRemark(xref, doc)
-    return [...remarksOn(row, path), ...(dashes ? [`${row.name}: ${dashes}`] : [])]
+    const unsaved = unsavedRemark(row, this.app.tabs)
+    const others = [dashes, unsaved].filter((text) => !!text)
+    return [...remarksOn(row, path), ...others.map((text) => `${row.name}: ${text}`)]
   }
 
   private async addChanges(rows: readonly XrefRow[], remarks: HTMLElement): Promise<void> {
