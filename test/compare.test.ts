@@ -92,6 +92,18 @@ test('two revisions are compared, gone through, listed and told apart by propert
   )
 })
 
+test('drawings of the same name are told apart by their folders', async () => {
+  for (const name of ['old', 'new']) await mkdir(join(quillmere().folder, name))
+  await open(['old/plan.dxf', 0], ['new/plan.dxf', 0, makeCircle(p(5, 20), 1)])
+  await hand.type('compare')
+  expect(await text('#cmp-a option:checked')).toBe('(old) plan.dxf')
+  await button('Compare')
+  await result()
+  const names = '(old) plan.dxf  →  B: (new) plan.dxf'
+  expect(await text('#compare-panel')).toContain(`A: ${names}`)
+  expect(await hand.page.title()).toContain('Compare (old) plan.dxf vs (new) plan.dxf')
+})
+
 test('a drawing is read for the compare, and points are picked in both, Enter leaving out the second', async () => {
   await open(['b.dxf', 30])
   await hand.page.evaluate(() => app.closeTab())

@@ -23,6 +23,7 @@ import {
   toast,
 } from '../dialogs/kit.ts'
 import type { Alignment } from './compareState.ts'
+import { namesApart } from './sourceNames.ts'
 
 /** A drawing to compare: an open one, or one read from a file for it. */
 export interface CompareSource {
@@ -123,7 +124,7 @@ class CompareForm {
     this.sources = app.tabs
       .filter((tab) => !tab.compare)
       .map((tab) => ({ label: tab.file.name, doc: tab.doc, tab, file: tab.file }))
-    for (const { label } of this.sources) this.offer(label)
+    this.offer()
     const inFront = this.sources.findIndex(({ tab }) => tab === app.active)
     const later = Math.max(0, inFront)
     this.listB.selectedIndex = later
@@ -162,8 +163,14 @@ class CompareForm {
     return Array.from(this.layers.selectedOptions, ({ value }) => value)
   }
 
-  private offer(label: string): void {
-    for (const list of [this.listA, this.listB]) list.append(el('option', { text: label }))
+  /** Adds what is new to both lists. Drawings offered before may now need their folders. */
+  private offer(): void {
+    namesApart(this.sources).forEach((text, i) => {
+      for (const list of [this.listA, this.listB]) {
+        const option = list.options[i] ?? list.appendChild(el('option'))
+        option.text = text
+      }
+    })
   }
 
   private followB(): void {
@@ -192,7 +199,7 @@ class CompareForm {
         button.focus()
         if (!source) return
         this.sources.push(source)
-        this.offer(source.label)
+        this.offer()
         list.selectedIndex = this.sources.length - 1
         if (list === this.listB) this.followB()
       },

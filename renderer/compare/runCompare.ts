@@ -22,6 +22,7 @@ import { type Alignment, type CompareState, compares } from './compareState.ts'
 import { otherReferencesText } from './panelTexts.ts'
 import { type PickedPoints, pickPoints } from './pickPoints.ts'
 import { differingReferences } from './references.ts'
+import { namesApart } from './sourceNames.ts'
 
 const CANCELLED = 'Compare was cancelled.'
 /** What an object takes while it is compared, and on the drawing of the result. */
@@ -44,7 +45,8 @@ async function runCompare(app: App): Promise<void> {
     return
   }
   const extra = { clusterGap, ...(ignoreLayers.length ? { ignoreLayers } : {}) }
-  const shown = await showComparison(app, a.doc, b.doc, a.label, b.label, {
+  const [nameA, nameB] = namesApart([a, b])
+  const shown = await showComparison(app, a.doc, b.doc, nameA, nameB, {
     align,
     pathA: a.tab?.file.path ?? a.file.path,
     pathB: b.tab?.file.path ?? b.file.path,
