@@ -271,17 +271,24 @@ test('what a drawing loses is told on opening, and asked about only until its fi
   await writeFile(plan, drawing(0).replace('\n21\n50', '\n21\n50\n31\n7'))
   const loss = "1 object's height (saved flat)"
   const toast = () => page.$eval('#toast', (shown) => shown.textContent)
+  const recoveredAs = () =>
+    page.evaluate(async () => {
+      await app.autosave.now()
+      return (await api.autosaveList?.())?.map(({ name }) => name)
+    })
   dialogs.answerNext([plan])
   await press(page, 'Control', 'O')
   await expect.poll(() => question(page)).toContain(`Not kept when the drawing is saved: ${loss}.`)
   await answer(page, 'OK')
 
   await drawLine(page)
+  expect(await recoveredAs()).toEqual(['survey (copy).dxf'])
   await press(page, 'Control', 'S')
   await expect.poll(() => question(page)).toContain(loss)
   await answer(page, 'Overwrite original')
   await expect.poll(toast).toBe(`Saved. Not written: ${loss}`)
   await drawLine(page)
+  expect(await recoveredAs()).toEqual(['survey.dxf'])
   await press(page, 'Control', 'S')
   await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
 })

@@ -28,7 +28,7 @@ import { copyName } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
 import { readSetting, storeSetting } from '../settings.ts'
 import { fileRow } from './fileRows.ts'
-import { dxfBytesAsync } from './writing.ts'
+import { droppedBySave, dxfBytesAsync } from './writing.ts'
 
 /** What autosave needs of the window. */
 export interface AutosaveHost {
@@ -179,11 +179,9 @@ class Autosave {
 
     tab.autosaveId ??= newAutosaveId()
     const { path, name } = tab.recoveredFrom ?? tab.file
-    // The copy holds only what could be read, so it must not be saved over the original later.
-    const isPart = path !== null && tab.incomplete?.path === path
     await api.autosaveWrite?.(tab.autosaveId, bytes, {
       originalPath: path,
-      name: isPart ? copyName(name) : name,
+      name: isLessThanFile(tab) ? copyName(name) : name,
       format: tab.file.format,
     })
     this.failureTold = false
@@ -229,6 +227,16 @@ class Autosave {
     this.app.updateTitle()
     this.app.markupPanel.render()
   }
+}
+
+/**
+ * Whether the file has something that a copy of the drawing can't hold. A recovered drawing knows nothing of
+ * that any more, so it must not be offered the name of the file.
+ */
+function isLessThanFile({ doc, file, incomplete, writtenPath }: DocState): boolean {
+  const { path, format } = file
+  if (path === null || writtenPath === path) return false
+  return incomplete?.path === path || (format === 'dxf' && droppedBySave(doc, 'dxf').length > 0)
 }
 
 export function initAutosave(app: AutosaveHost): Autosave {
