@@ -400,11 +400,14 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   expect(await tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])
 
   const plan = join(first.folder, 'plan.dxf')
+  await writeFile(plan, drawing(0, 10, 20))
   dialogs.answerNext(plan)
   await press(page, 'Control', 'S')
   await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])
   expect(dialogs.shown.at(-1)?.options).toMatchObject({ path: plan })
   await expect.poll(() => page.evaluate(() => api.autosaveList?.())).toEqual([])
+  // Another program had written the file since, and the next backup must not take the place of that.
+  expect((await readdir(first.folder)).join()).toContain('plan.dxf (previous')
 })
 
 test('a program that is told to end keeps copies before anybody answers its question', async () => {

@@ -24,11 +24,18 @@ test('complete copies are listed, the latest first, with what is known of them',
   })
   await store.write('tab-1', bytes, { name: 'n'.repeat(261), format: 'dwg' })
   now = 1000
-  await store.write('tab-2', bytes, { name: 'a.dxf', originalPath: '/a.dxf' })
+  const read = { realPath: '/a.dxf', version: '5 7' }
+  await store.write('tab-2', bytes, { name: 'a.dxf', originalPath: '/a.dxf', read })
 
   const unknown = { originalPath: null, savedAt: null, appVersion: '', format: 'dxf' }
   expect(await store.list()).toMatchObject([
-    { id: 'tab-2', name: 'a.dxf', originalPath: '/a.dxf', savedAt: '1970-01-01T00:00:01.000Z' },
+    {
+      id: 'tab-2',
+      name: 'a.dxf',
+      originalPath: '/a.dxf',
+      savedAt: '1970-01-01T00:00:01.000Z',
+      read,
+    },
     { id: 'tab-1', name: 'Drawing.dxf', format: 'dwg', appVersion: '1.2' },
     { id: 'strange', name: 'strange.dxf', ...unknown },
   ])

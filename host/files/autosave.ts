@@ -3,7 +3,7 @@
  * files named by its id: the drawing, then its description, which marks the copy as complete.
  */
 import { join } from 'node:path'
-import type { AutosaveEntry } from '../../src/api/contract.ts'
+import type { AutosaveEntry, FileVersion } from '../../src/api/contract.ts'
 import { LONGEST_PATH } from '../api/grants.ts'
 import { type Disk, durableWrite, realDisk } from './safeSave.ts'
 import { isRecord } from './stores.ts'
@@ -35,6 +35,7 @@ export function createAutosaveStore(options: Options) {
         format: stored.format === 'dwg' ? 'dwg' : 'dxf',
         savedAt: textUpTo(64, stored.savedAt),
         appVersion: textUpTo(64, stored.appVersion) ?? '',
+        ...readFrom(stored),
         size: drawing.size,
       }
     } catch {
@@ -53,6 +54,7 @@ export function createAutosaveStore(options: Options) {
         format: given.format === 'dwg' ? 'dwg' : 'dxf',
         savedAt: new Date(now()).toISOString(),
         appVersion,
+        ...readFrom(given),
       }
       await files.mkdir(dir(), { recursive: true, mode: 0o700 })
       await durableWrite(drawingOf(name), bytes, disk)
@@ -90,6 +92,13 @@ const isId = (id: unknown): id is string => typeof id === 'string' && /^[a-z0-9-
 function checkId(id: unknown): string {
   if (!isId(id)) throw new TypeError('invalid autosave id')
   return id
+}
+
+function readFrom({ read }: Record<string, unknown>): { read?: FileVersion } {
+  if (!isRecord(read)) return {}
+  const realPath = textUpTo(LONGEST_PATH, read.realPath)
+  const version = textUpTo(64, read.version)
+  return realPath && version ? { read: { realPath, version } } : {}
 }
 
 function textUpTo(limit: number, value: unknown): string | null {

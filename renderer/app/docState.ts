@@ -52,7 +52,7 @@ export interface DocState {
   /** The version of the last DWG written from this tab. */
   dwgVersion?: string
   /** What an autosave copy stands for, until the drawing is saved again. */
-  recoveredFrom?: { path: string | null; name: string } | null
+  recoveredFrom?: Pick<FileRecord, 'path' | 'name' | 'read'> | null
   autosaveId?: string
   /** The undo state of the last autosave copy; null once the copy is gone. */
   autosavedSig?: string | null

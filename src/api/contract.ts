@@ -177,6 +177,8 @@ export interface AutosaveMeta {
   originalPath?: string | null
   name?: string
   format?: 'dwg' | 'dxf'
+  /** The file as the drawing was read from it. */
+  read?: FileVersion | null
 }
 
 export interface AutosaveEntry {
@@ -186,6 +188,7 @@ export interface AutosaveEntry {
   format: 'dwg' | 'dxf'
   savedAt: string | null
   appVersion: string
+  read?: FileVersion
   /** Only in the list of entries. */
   size?: number
 }

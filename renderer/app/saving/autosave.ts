@@ -178,11 +178,12 @@ class Autosave {
     if (!isWanted || !snapshot.isIntact()) return false
 
     tab.autosaveId ??= newAutosaveId()
-    const { path, name } = tab.recoveredFrom ?? tab.file
+    const { path, name, read } = tab.recoveredFrom ?? tab.file
     await api.autosaveWrite?.(tab.autosaveId, bytes, {
       originalPath: path,
       name: isLessThanFile(tab) ? copyName(name) : name,
       format: tab.file.format,
+      read,
     })
     this.failureTold = false
     if (unsavedState(tab) === null) {
@@ -220,7 +221,8 @@ class Autosave {
     }
     const tab = await this.app.openFromFile({ ...recoveryFile(entry, bytes), path: null })
     if (!tab) return
-    tab.recoveredFrom = { path: entry.originalPath ?? null, name: entry.name }
+    const { originalPath, name, read } = entry
+    tab.recoveredFrom = { path: originalPath, name, read }
     tab.autosaveId = entry.id
     // Nothing on disk holds this drawing, however much of it is undone.
     tab.session.markSaved(-1)

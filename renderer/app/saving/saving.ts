@@ -65,7 +65,7 @@ function destination(tab: DocState, isCopy = false) {
   return {
     name: protect && protect === file.path ? copyName(name) : name,
     fromPath: file.path ?? recoveredFrom?.path ?? null,
-    read: file.read,
+    read: file.read ?? recoveredFrom?.read,
     protect,
     // Not earlier: questions and answers of the host may have taken a while.
     onTaken: () => {
