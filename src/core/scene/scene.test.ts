@@ -62,6 +62,32 @@ test('a patched entity keeps its place, unless it has more or fewer items than b
   expect([idsOf(scene), scene.byId.get(1), scene.version]).toEqual([[3, 4, 2, 2], undefined, 3])
 })
 
+test('what an undo brings back lies below what covered it before', () => {
+  const doc = rowOfLines(60)
+  addBlock(doc, 'PAIR', at(0, 0), [makePoint(at(0, 0)), makePoint(at(1, 1))])
+  doc.entities[1] = { ...makeInsert('PAIR', at(0, 0)), id: 2 }
+  const scene = buildScene(doc)
+  const before = idsOf(scene)
+  const [first, pair, third] = doc.entities
+
+  doc.entities.splice(1, 2)
+  updateScene(scene, [2, 3])
+  const { id } = addEntity(doc, makeLine(at(0, 0), at(1, 1)))
+  updateScene(scene, [id])
+  doc.entities.splice(0, 1, first, pair, third)
+  updateScene(scene, [2, 3])
+  expect(idsOf(scene)).toEqual([...before, id])
+  expect(scene.count).toBe(before.length + 1)
+
+  // Another look, and back.
+  doc.entities[1] = { ...makeCircle(at(1, 0), 1), id: 2 }
+  updateScene(scene, [2])
+  doc.entities[1] = pair
+  updateScene(scene, [2])
+  expect(idsOf(scene)).toEqual([...before, id])
+  expect(visibleItems(scene, 0, 0, 0.5, 0.5).map((item) => item.id)).toContain(2)
+})
+
 test('a patched scene is found and measured like a new one', () => {
   const doc = rowOfLines(300)
   const scene = buildScene(doc)

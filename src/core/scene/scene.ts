@@ -41,6 +41,8 @@ export class Scene {
   table: ItemTable
 
   private gaps = 0
+  /** The gap that each entity left last, for when an undo brings it back. */
+  private readonly left = new Map<number, { first: number; count: number }>()
   private listed: SceneItem[] | null = null
   private firstOf = new IdIndex()
   private placeholders = 0
@@ -172,6 +174,7 @@ export class Scene {
     this.placeholders = fresh.placeholders
     this.cut = fresh.cut
     this.gaps = 0
+    this.left.clear()
     this.listed = null
     this.extentsAreStale = true
     this.version++
@@ -179,7 +182,7 @@ export class Scene {
 
   /**
    * Puts new items in the place of an entity's old ones. As many as before keep their places in the
-   * drawing order; otherwise they go to its end.
+   * drawing order, as do those that an undo brings back; others go to its end.
    */
   replace(id: number, items: readonly SceneItem[]): void {
     this.listed = null
@@ -194,11 +197,21 @@ export class Scene {
         table.set(first + i, item)
       })
     } else {
+      const gap = this.left.get(id)
       for (let place = first; place < end; place++) table.clear(place)
       this.gaps += end - first
-      if (items.length) this.firstOf.set(id, table.length)
-      else this.firstOf.delete(id)
-      for (const item of items) table.set(table.length, item)
+      if (end > first) this.left.set(id, { first, count: end - first })
+      if (items.length) {
+        const returns = gap?.count === items.length
+        const start = returns ? gap.first : table.length
+        if (returns) this.gaps -= gap.count
+        this.firstOf.set(id, start)
+        items.forEach((item, i) => {
+          table.set(start + i, item)
+        })
+      } else {
+        this.firstOf.delete(id)
+      }
     }
     for (const item of items) this.include(item)
   }
@@ -239,6 +252,7 @@ export class Scene {
     const { table, firstOf } = this
     table.closeUp()
     this.gaps = 0
+    this.left.clear()
     this.listed = null
     firstOf.clear()
     for (let at = 0; at < table.length; at++) {
