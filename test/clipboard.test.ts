@@ -115,7 +115,7 @@ test('a command interrupted for a point goes on without taking the selection for
     app.commands.run('pasteorig')
     app.newDrawing()
   })
-  await expect.poll(message).toMatch(/^Nothing was pasted/)
+  await expect.poll(message).toMatch(/^PASTEORIG was cancelled/)
   expect(await hand.objects()).toEqual([])
 })
 
@@ -171,6 +171,25 @@ test('what is typed before the clipboard has answered is for the paste, and goes
   answer()
   await expect.poll(() => hand.steps()).toEqual(['Paste', 'Draw'])
   expect((await hand.objects()).slice(1)).toEqual(['LINE 5,5 15,5', 'LINE 0,1 3,1'])
+
+  // What has nothing to do with it, such as saving, doesn't wait, or outlives it; another command comes instead.
+  const isFinding = () => hand.page.evaluate(() => !!document.querySelector('#find-panel :focus'))
+  for (const typed of ['5,5', null]) {
+    asked = isAsked()
+    await keys('Control', 'v')
+    await asked
+    if (typed) await hand.type(typed)
+    await keys('Control', 'f')
+    expect(await isFinding()).toBe(!typed)
+    if (!typed) continue
+    await hand.press('Escape')
+    await expect.poll(isFinding).toBe(true)
+    await hand.press('Escape')
+  }
+  await hand.page.evaluate(() => app.setTool('circle'))
+  expect(await message()).toBe('PASTECLIP was cancelled. Something else began first.')
+  answer()
+  expect(await hand.prompt()).toBe('CIRCLE  center point')
 
   // It never answers, and the user gives up or saves.
   for (const leave of [() => hand.press('Escape'), () => hand.page.evaluate(() => app.undo())]) {

@@ -161,6 +161,8 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
   expect(await hand.prompt()).toBe('OFFSET  (distance 5)  click the object to offset')
   await hand.click([5, 0], [5, 8], [22, 2], [22, 9])
   expect(await hand.toast()).toContain('Cannot offset this object (not possible with texts)')
+  await hand.type('0')
+  expect(await hand.toast()).toBe('OFFSET: the distance must be above 0.')
   await hand.type('2')
   await hand.click([5, 0], [5, -8])
   expect(await hand.objects()).toEqual([
@@ -170,6 +172,31 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
     'LINE 0,-2 10,-2',
   ])
   expect(await hand.steps()).toEqual(['Offset', 'Offset'])
+})
+
+test('whatever asks for a length takes feet and inches in a drawing in inches, and no angle or count does', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  await hand.page.evaluate(() => {
+    app.doc.units = 1
+  })
+  const length = `1'1-1/2"`
+  for (const [typed, answer] of [
+    [['o', length], /distance 13.5/],
+    [['f', 'r', length], /13.5/],
+    [['cha', 'd', length], /second chamfer distance <13.5>/],
+    [['len', 'de', length], /delta 13.5/],
+    [['len', 'p', length], /percentage length/],
+    [['do', '0', length, '', 'do', ''], /outside diameter <13.5>/],
+    [['xl', 'o', length, '', 'xl', 'o'], /<13.5>/],
+    [['all', 'div', length], /number of segments/],
+  ] as const) {
+    await hand.press('Escape', 'Escape')
+    await hand.type(...typed)
+    expect([typed, await hand.prompt()]).toEqual([typed, expect.stringMatching(answer)])
+  }
+  await hand.press('Escape')
+  await hand.type('all', 'me', `5"`)
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0', 'POINT'])
 })
 
 test('a double click on an object takes no grip of it', async () => {

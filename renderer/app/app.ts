@@ -226,6 +226,7 @@ export class App implements AppHost {
         longEdits.finish()
         if (this.panelsWait) this.refreshPanels()
       },
+      isDrawingWhole: () => !longEdits.isRunning && !vp.isBuilding,
       renewPointer: () => vp.renewPointer(),
     })
     this.handOvers.add(() => held.settle())
@@ -385,6 +386,7 @@ export class App implements AppHost {
 
   private startTool(): void {
     this.runs += 1
+    this.starts.cancel('Something else began first.')
     const { vp, tool } = this
     const left = vp.preview
     vp.tool = tool

@@ -1,6 +1,6 @@
 /**
  * Commands that can begin only once something has answered, such as the system's clipboard. What is typed and
- * clicked meanwhile is meant for them and waits (`heldInput.ts`), unless the user gives up or goes elsewhere.
+ * clicked meanwhile is meant for them and waits (`heldInput.ts`), unless the user gives up or begins something else.
  */
 import { type ProgressToast, progressToast, toast } from '../dialogs/kit.ts'
 
@@ -27,8 +27,11 @@ export class CommandStarts {
     return this.waiting.size > 0
   }
 
-  /** Answers what the command `name` begins with; null when it was given up, which the user was told. */
-  async wait<Ready>(name: string, ready: Promise<Ready>): Promise<Ready | null> {
+  /**
+   * Answers what the command `name` begins with, which comes from `source`; null when it was given up, which the
+   * user was told.
+   */
+  async wait<Ready>(name: string, source: string, ready: Promise<Ready>): Promise<Ready | null> {
     let stop = () => {}
     const stopped = new Promise<null>((resolve) => {
       stop = () => resolve(null)
@@ -40,7 +43,9 @@ export class CommandStarts {
       setTimeout(() => {
         progress = progressToast(`${name}…`, () => this.cancel())
       }, UNNOTICED_MS),
-      setTimeout(() => this.cancel('What it waited for did not answer.'), LONGEST_MS),
+      setTimeout(() => {
+        this.cancel(`There was no answer from ${source}; what was typed since is dropped.`)
+      }, LONGEST_MS),
     ]
     try {
       return await Promise.race([ready, stopped])
@@ -61,7 +66,7 @@ export class CommandStarts {
   }
 
   private onKey(event: KeyboardEvent): void {
-    if (!this.areWaiting || event.key !== 'Escape') return
+    if (!this.areWaiting || event.key !== 'Escape' || document.querySelector('dialog[open]')) return
     event.preventDefault()
     event.stopImmediatePropagation()
     this.cancel()

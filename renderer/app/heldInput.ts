@@ -4,10 +4,13 @@
  * around doesn't wait as long as nothing else does. Input anywhere else in the window doesn't, either; whatever is
  * held then comes first.
  */
+import { worksAnywhere } from './commands/keys.ts'
 
 /** What a press, a drag or a turn of the wheel on the canvas consists of. */
 const ON_CANVAS = ['pointerdown', 'pointermove', 'pointerup', 'dblclick', 'wheel'] as const
 const MIDDLE = 1
+/** Alone they do nothing, and the key that follows says that they are down. */
+const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
 
 interface Wait {
   readonly canvas: HTMLElement
@@ -18,6 +21,8 @@ interface Wait {
   finish(): void
   /** For when something else in the window is used: what it goes by must be there, but not the picture. */
   catchUp(): void
+  /** No change of the drawing is under way: saving or leaving it needn't wait. */
+  isDrawingWhole(): boolean
   /** Has the pointer mean what now lies under it. */
   renewPointer(): void
 }
@@ -42,9 +47,12 @@ export class HeldInput {
     addEventListener('resize', () => this.settle())
   }
 
-  /** For when the user wants an end of all that was to come. */
+  /** For when what was to come has come to an end. Who has asked to save meanwhile still wants that. */
   drop(): void {
-    this.held.length = 0
+    const kept = this.held.filter(
+      (event) => event.type === 'keydown' && worksAnywhere(event as KeyboardEvent),
+    )
+    this.held.splice(0, Infinity, ...kept)
   }
 
   /** Has done now what is held: it was meant for what is about to be left, saved or asked about. */
@@ -73,6 +81,10 @@ export class HeldInput {
     return this.held.length > 0 || this.wait.isBusy()
   }
 
+  private passes(event: KeyboardEvent): boolean {
+    return this.wait.isDrawingWhole() && worksAnywhere(event)
+  }
+
   private onCanvas(event: Event): void {
     if (!event.isTrusted || !this.holds) return
     if (this.held.length || !looksAround(event as PointerEvent)) this.hold(event)
@@ -86,8 +98,9 @@ export class HeldInput {
 
   private onKey(event: KeyboardEvent): void {
     if (!event.isTrusted || event.isComposing || !this.holds) return
+    if (MODIFIERS.includes(event.key)) return
     // The key was pressed before.
-    if (event.type === 'keyup' && !this.held.length) return
+    if (!this.held.length && (event.type === 'keyup' || this.passes(event))) return
     const { canvas, box } = this.wait
     const isForDrawing = [canvas, box, document.body].includes(event.target as HTMLElement)
     if (!isForDrawing || document.querySelector('dialog[open]')) return

@@ -7,12 +7,15 @@ import {
 } from '../../src/core/geometry/boundary/boundary.ts'
 import { Effort } from '../../src/core/geometry/boundary/effort.ts'
 import { boxInside, INF_BOX } from '../../src/core/geometry/boxes.ts'
+import { parseCoordinate } from '../../src/core/geometry/coordinates.ts'
 import { DEG, inTurn, unionBox } from '../../src/core/geometry/matrix.ts'
 import { angleOf } from '../../src/core/geometry/vectors.ts'
 import { makePoint } from '../../src/core/model/entities.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'
 import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
+import type { AppHost } from '../app/host.ts'
+import { shownUnits } from '../app/units.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { ModifyTool } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
@@ -116,6 +119,15 @@ export function numOf(typed: string): number | null {
 /** As `numOf`, where no point can be meant: a comma is a decimal one there. */
 export function sizeOf(typed: string): number | null {
   return numOf(typed.replace(',', '.'))
+}
+
+/**
+ * The length that a text spells where no point can be meant: in feet and inches too, where the drawing counts in
+ * them.
+ */
+export function lengthOf(host: AppHost, typed: string): number | null {
+  const pointed = typed.replace(',', '.')
+  return parseCoordinate(pointed, undefined, null, null, shownUnits(host))?.distance ?? null
 }
 
 /** A measured number as a short text for a label at the cursor. */

@@ -141,9 +141,8 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
 }
 
 async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> {
-  const { doc } = app
   const name = `PASTE${mode.toUpperCase()}`
-  const copied = await app.starts.wait(name, copiedFragment())
+  const copied = await app.starts.wait(name, 'the clipboard', copiedFragment())
   if (!copied) return
   const { text, isSystem, fragment } = copied
   const source = text === clip ? clipSource : null
@@ -153,10 +152,6 @@ async function pasteClip(app: AppHost, mode: PasteMode = 'clip'): Promise<void> 
         ? 'Nothing to paste (the clipboard holds no drawing objects).'
         : 'The clipboard holds no drawing objects.',
     )
-    return
-  }
-  if (app.doc !== doc) {
-    app.toast('Nothing was pasted: another drawing or layout came to the front. Paste again here.')
     return
   }
   if (mode === 'orig') {

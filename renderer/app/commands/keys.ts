@@ -12,6 +12,11 @@ const WHILE_TYPING = /^(Ctrl\+[SONWFP]|Ctrl\+(Shift\+)?Tab|Ctrl\+F4|F\d+)$/
 const TYPED_IN =
   'input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=button]), textarea, select, [contenteditable]'
 
+/** The key saves, opens, leaves or switches something: it means the same whatever else goes on. */
+export function worksAnywhere(event: KeyboardEvent): boolean {
+  return WHILE_TYPING.test(shortcutOf(event))
+}
+
 /** How a command writes its key, such as "Ctrl+Shift+C". */
 function shortcutOf(event: KeyboardEvent): string {
   const { ctrlKey, metaKey, shiftKey } = event

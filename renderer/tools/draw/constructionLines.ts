@@ -11,7 +11,7 @@ import { makeXline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../../src/core/scene/displayView.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, sizeOf } from '../basic.ts'
+import { fmt, lengthOf, sizeOf } from '../basic.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { RunTool } from './runTool.ts'
@@ -224,7 +224,7 @@ class XlineTool extends InfiniteTool {
   }
 
   private takesDistance(option: string): boolean {
-    const distance = sizeOf(option)
+    const distance = lengthOf(this.h, option)
     if (option === 't' || option === 'through') this.distance = null
     else if (distance === null) return false
     else if (distance <= 0) {

@@ -1,12 +1,9 @@
 /** CIRCLE, ARC and ELLIPSE. */
-import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
 import { dist, inTurn } from '../../../src/core/geometry/matrix.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
-import { shownUnits } from '../../app/units.ts'
-import { num } from '../../dialogs/numberField.ts'
-import { fmt, numOf } from '../basic.ts'
+import { fmt, lengthOf } from '../basic.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
 
@@ -26,7 +23,7 @@ class CircleTool extends PointsTool {
   }
 
   override text(typed: string): boolean {
-    const radius = num(typed)
+    const radius = lengthOf(this.h, typed)
     if (!this.points.length || radius === null || radius <= 0) return false
     this.finish(radius)
     return true
@@ -96,9 +93,9 @@ class EllipseTool extends PointsTool {
 
   /** A length is the other half axis, wherever the cursor is. */
   override text(typed: string): boolean {
-    const feet = () => parseCoordinate(typed, undefined, null, null, shownUnits(this.h))
-    const other = numOf(typed) ?? feet()?.distance
-    if (this.points.length < 2 || other === undefined || other <= 0) return false
+    // "5,0" is a point.
+    const other = typed.includes(',') ? null : lengthOf(this.h, typed)
+    if (this.points.length < 2 || other === null || other <= 0) return false
     this.finish(other)
     return true
   }

@@ -8,7 +8,7 @@ import {
 } from '../../../src/core/geometry/shapes.ts'
 import { makeCircle, makePolyline, makeSpline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
-import { fmt, numOf, sizeOf } from '../basic.ts'
+import { fmt, lengthOf, numOf } from '../basic.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
@@ -97,8 +97,10 @@ class PolygonTool extends Tool {
         this.step = 'radius'
         return true
       }
-      case 'radius':
-        return number !== null && this.takeRadius(number)
+      case 'radius': {
+        const radius = typed.includes(',') ? null : lengthOf(this.h, typed)
+        return radius !== null && this.takeRadius(radius)
+      }
       default:
         return false
     }
@@ -204,7 +206,7 @@ class DonutTool extends RunTool {
   }
 
   override text(typed: string): boolean {
-    const diameter = this.step === 'centers' ? null : sizeOf(typed)
+    const diameter = this.step === 'centers' ? null : lengthOf(this.h, typed)
     if (diameter === null) return false
     if (this.step === 'inside') {
       if (diameter < 0) this.h.toast('The inside diameter cannot be negative.')

@@ -12,7 +12,7 @@ import {
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Block, Entity, EntityType, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { sizeOf } from '../basic.ts'
+import { lengthOf, sizeOf } from '../basic.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -40,6 +40,7 @@ abstract class PlaceTool extends PickTool {
   private block: string | null = null
   private align = true
 
+  protected abstract valueIn(typed: string): number | null
   /** What is wrong with a typed value; null when nothing is. */
   protected abstract faultOf(value: number): string | null
   protected abstract stations(curve: Entity, value: number, pick: Point | null): Station[]
@@ -111,7 +112,7 @@ abstract class PlaceTool extends PickTool {
       this.question = 'block'
       return true
     }
-    const value = sizeOf(typed)
+    const value = this.valueIn(typed)
     if (value !== null) this.place(curve, value)
     return value !== null
   }
@@ -183,6 +184,7 @@ class DivideTool extends PlaceTool {
   protected readonly verb = 'divide'
   protected readonly label = 'Divide'
   protected readonly valuePrompt = 'enter the number of segments'
+  protected readonly valueIn = sizeOf
 
   protected faultOf(value: number): string | null {
     const isCount = Number.isInteger(value) && value >= 2 && value <= DIVIDE_MAX
@@ -199,6 +201,10 @@ class MeasurePointsTool extends PlaceTool {
   protected readonly verb = 'measure'
   protected readonly label = 'Measure'
   protected readonly valuePrompt = 'specify length of segment'
+
+  protected valueIn(typed: string): number | null {
+    return lengthOf(this.h, typed)
+  }
 
   protected faultOf(value: number): string | null {
     return value > 0 ? null : 'the segment length must be greater than 0.'

@@ -13,7 +13,7 @@ import type { Document, Entity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt } from '../basic.ts'
+import { fmt, lengthOf } from '../basic.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
@@ -111,7 +111,8 @@ abstract class CornerTool extends PickTool {
 
   override text(typed: string): boolean {
     if (this.question) {
-      this.answer(this.question, num(typed))
+      const value = this.question === 'angle' ? num(typed) : lengthOf(this.h, typed)
+      this.answer(this.question, value)
       return true
     }
     const option = typed.trim().toLowerCase()

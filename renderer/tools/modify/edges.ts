@@ -10,9 +10,8 @@ import { boxesTouch, widened } from '../../../src/core/geometry/boxes.ts'
 import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
-import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt } from '../basic.ts'
+import { fmt, lengthOf } from '../basic.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 
 export class OffsetTool extends PickTool {
@@ -80,9 +79,10 @@ export class OffsetTool extends PickTool {
   }
 
   override text(typed: string): boolean {
-    const distance = num(typed)
-    if (distance === null || distance <= 0) return false
-    this.setDistance(distance)
+    const distance = lengthOf(this.h, typed)
+    if (distance === null) return false
+    if (distance > 0) this.setDistance(distance)
+    else this.h.toast('OFFSET: the distance must be above 0.')
     return true
   }
 

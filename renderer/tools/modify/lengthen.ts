@@ -5,7 +5,7 @@ import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt } from '../basic.ts'
+import { fmt, lengthOf } from '../basic.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
 
@@ -87,7 +87,7 @@ export class LengthenTool extends PickTool {
     const option = typed.trim().toLowerCase()
     if (this.isAsking) {
       if (option === 'a' && this.mode !== 'percent') this.angle = true
-      else this.answer(num(typed))
+      else this.answer(this.asksLength ? lengthOf(this.h, typed) : num(typed))
       return true
     }
     const mode = this.pending ? undefined : MODES.get(option)
@@ -97,6 +97,10 @@ export class LengthenTool extends PickTool {
     this.angle = false
     this.isAsking = mode !== 'dynamic'
     return true
+  }
+
+  private get asksLength(): boolean {
+    return this.mode !== 'percent' && !this.angle
   }
 
   private answer(value: number | null): void {

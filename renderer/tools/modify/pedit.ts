@@ -18,8 +18,8 @@ import { mergeTopSteps } from '../../../src/core/edit/mergeSteps.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import type { Session } from '../../../src/core/model/session.ts'
 import type { Entity, Point, PolylineEntity } from '../../../src/core/model/types.ts'
-import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
+import { lengthOf } from '../basic.ts'
 import { Selector, stillThere } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import { orRefuse } from './kit.ts'
@@ -232,10 +232,10 @@ export class PeditTool extends Tool {
         this.convert(word.startsWith('y'))
         return true
       case 'width':
-        this.setWidth(num(typed))
+        this.setWidth(lengthOf(this.h, typed))
         return true
       case 'fuzz':
-        this.joinMany(num(typed))
+        this.joinMany(lengthOf(this.h, typed))
         return true
       case 'vertex':
         return this.editVertex(typed)

@@ -9,7 +9,7 @@ import {
 } from '../../../src/core/edit/engines/polylines.ts'
 import type { Point, PolylineEntity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { num } from '../../dialogs/numberField.ts'
+import { lengthOf } from '../basic.ts'
 
 type State = 'vertex' | 'insert' | 'move' | 'startWidth' | 'endWidth'
 type Step = 'n' | 'p'
@@ -83,7 +83,7 @@ export class VertexEditor {
     // A typed point comes as a click.
     if (state === 'insert' || state === 'move') return 'not taken'
     if (state === 'vertex') return this.option(polyline, typed.trim().toLowerCase())
-    const width = num(typed)
+    const width = lengthOf(this.h, typed)
     if (width === null || width < 0) this.h.toast('Enter a width of 0 or more.')
     else this.setWidth(polyline, width)
     return 'taken'
