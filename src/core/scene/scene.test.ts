@@ -13,6 +13,7 @@ import {
   makePoint,
   makePolyline,
   makeRect,
+  makeSolid,
   makeText,
   makeXline,
 } from '../model/entities.ts'
@@ -86,6 +87,26 @@ test('what an undo brings back lies below what covered it before', () => {
   updateScene(scene, [2])
   expect(idsOf(scene)).toEqual([...before, id])
   expect(visibleItems(scene, 0, 0, 0.5, 0.5).map((item) => item.id)).toContain(2)
+})
+
+test('an area never ends up above what the document has above it', () => {
+  const doc = rowOfLines(60)
+  const area = makeSolid([at(0, 0), at(9, 0), at(0, 9)])
+  addBlock(doc, 'ROOM', at(0, 0), [area])
+  addBlock(doc, 'NUMBERED ROOM', at(0, 0), [area, makePoint(at(1, 1))])
+  const room = { ...makeInsert('ROOM', at(0, 0)), id: 2 }
+  doc.entities[1] = room
+  const scene = buildScene(doc)
+  doc.entities[1] = { ...room, block: 'NUMBERED ROOM' }
+  updateScene(scene, [2])
+  expect(idsOf(scene).slice(0, 4)).toEqual([1, 2, 2, 3])
+
+  // Erased before the scene was built, and brought back by an undo.
+  doc.entities.splice(1, 1)
+  const later = buildScene(doc)
+  doc.entities.splice(1, 0, room)
+  updateScene(later, [2])
+  expect(idsOf(later).slice(0, 3)).toEqual([1, 2, 3])
 })
 
 test('a patched scene is found and measured like a new one', () => {

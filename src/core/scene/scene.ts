@@ -13,7 +13,7 @@ import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
 import { type ItemList, ItemTable, Row } from './itemTable.ts'
-import { isCheaperAnew } from './rebuilding.ts'
+import { isCheaperAnew, LONG } from './rebuilding.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -182,13 +182,14 @@ export class Scene {
 
   /**
    * Puts new items in the place of an entity's old ones. As many as before keep their places in the
-   * drawing order, as do those that an undo brings back; others go to its end.
+   * drawing order, as do those that an undo brings back; others go to its end, which it answers.
    */
-  replace(id: number, items: readonly SceneItem[]): void {
+  replace(id: number, items: readonly SceneItem[]): boolean {
     this.listed = null
     const { table } = this
     const first = this.firstOf.get(id) ?? table.length
     let end = first
+    let isLast = false
     while (end < table.length && table.idAt(end) === id) end++
     // The grid finds what it got last first.
     for (let place = end - 1; place >= first; place--) this.forget(place)
@@ -205,6 +206,7 @@ export class Scene {
         const returns = gap?.count === items.length
         const start = returns ? gap.first : table.length
         if (returns) this.gaps -= gap.count
+        isLast = !returns
         this.firstOf.set(id, start)
         items.forEach((item, i) => {
           table.set(start + i, item)
@@ -214,6 +216,7 @@ export class Scene {
       }
     }
     for (const item of items) this.include(item)
+    return isLast
   }
 
   /** Moves the items of very many entities; answers the ids of those that have to be built again. */
@@ -410,9 +413,26 @@ export function entityLookup(scene: Entities): (id: number) => Entity | null {
   return (id) => scene.finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
 }
 
+/** Hides what is drawn before it. */
+function isArea({ kind }: SceneItem): boolean {
+  return kind === 'fill' || kind === 'hatch' || kind === 'image' || kind === 'wipeout'
+}
+
+/** Whether these entities are the last of the document that show anything. */
+function areLast({ doc: { entities }, byId }: Scene, ids: ReadonlySet<number>): boolean {
+  let left = ids.size
+  for (let at = entities.length - 1; left > 0 && at >= 0; at--) {
+    const { id } = entities[at]
+    if (ids.has(id)) left--
+    else if (byId.has(id)) return false
+  }
+  return true
+}
+
 /**
  * Renews the items of the entities with these ids; those of all when they are most of a large drawing. What
- * only moved keeps its items' places and looks.
+ * only moved keeps its items' places and looks. An area that would cover what the document has above it has
+ * all built again.
  */
 export function updateScene(
   scene: Scene,
@@ -427,11 +447,19 @@ export function updateScene(
   const wanted = new Set(ids)
   if (moved) for (const id of scene.move(moved)) wanted.add(id)
   const found = findEntities(scene, wanted)
+  const last = new Set<number>()
+  let covers = scene.wipeouts > 0
   for (const id of wanted) {
     const entity = found.get(id)
     builder.items = []
     if (entity) builder.emit(entity, IDENTITY, null, id)
-    scene.replace(id, builder.items)
+    if (!scene.replace(id, builder.items)) continue
+    last.add(id)
+    covers ||= builder.items.some(isArea)
+  }
+  if (covers && scene.doc.entities.length < LONG && !areLast(scene, last)) {
+    scene.takeOver(buildScene(scene.doc))
+    return scene
   }
   scene.closeGaps()
   scene.fitGrid()
