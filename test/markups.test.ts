@@ -9,6 +9,7 @@ const hand = new Drafter(quillmere)
 
 const press = (scope: string, name: string) =>
   hand.page.locator(`${scope} ::-p-aria([name="${name}"][role="button"])`).click()
+const chosen = (choice: Element) => (choice as HTMLSelectElement).value
 const panel = (name: string) => press('#mk-panel', name)
 /** Types into the dialog that opens, and presses one of its buttons. */
 const answer = async (title: string, text: string, button = 'OK') => {
@@ -106,6 +107,9 @@ test('a drawing goes through two review rounds with two reviewers, and its list 
   await answer('Follow-up on markup 1', 'Widened to 90', 'Save')
   await hand.page.select('.markup [data-control=code]', 'A')
   await expect.poll(async () => (await listed())[0]).toMatch(/Rev\.01$/)
+  // What is closed keeps its code, and the list goes on saying so.
+  await hand.page.select('.markup [data-control=code]', '')
+  expect(await hand.page.$eval('.markup [data-control=code]', chosen)).toBe('A')
   await screenshot('markups')
 
   const exported = async (name: string, button: string) => {

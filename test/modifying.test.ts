@@ -28,6 +28,16 @@ test('MOVE chooses, asks for two points, and is undone in one step', async () =>
   expect(await tool()).toBe('select')
 })
 
+test('a typed point chooses no objects, and that is told', async () => {
+  await hand.draw(line)
+  for (const entries of [['m'], ['ma'], ['li'], ['pe'], ['z', 'o']]) {
+    await hand.type(...entries, '5,0')
+    expect(await hand.toast()).toContain('"5,0" chooses nothing')
+    await hand.page.evaluate(() => app.toast('', 1))
+    await hand.press('Escape')
+  }
+})
+
 test('what is locked while a command waits for its points stays as it is', async () => {
   await hand.draw(() => [
     entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
@@ -159,17 +169,22 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
   await hand.type('o')
   await hand.click([0, 5], [0, 5], [3, 9])
   expect(await hand.prompt()).toBe('OFFSET  (distance 5)  click the object to offset')
-  await hand.click([5, 0], [5, 8], [22, 2], [22, 9])
+  await hand.click([5, 0])
+  await hand.type('6,5')
+  expect(await hand.toast()).toBe('OFFSET: the distance is now 6.5. For a point, type 6;5.')
+  await hand.type('5')
+  await hand.click([5, 8], [22, 2], [22, 9])
   expect(await hand.toast()).toContain('Cannot offset this object (not possible with texts)')
   await hand.type('0')
   expect(await hand.toast()).toBe('OFFSET: the distance must be above 0.')
   await hand.type('2')
-  await hand.click([5, 0], [5, -8])
+  await hand.click([5, 0])
+  await hand.type('-1,8')
   expect(await hand.objects()).toEqual([
     'LINE 0,0 10,0',
     'TEXT 20,0 h5 Room',
     'LINE 0,5 10,5',
-    'LINE 0,-2 10,-2',
+    'LINE 0,2 10,2',
   ])
   expect(await hand.steps()).toEqual(['Offset', 'Offset'])
 })

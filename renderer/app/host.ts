@@ -181,6 +181,7 @@ type ToolOperations = Pick<
   Tool,
   | 'tracks'
   | 'seeksCorner'
+  | 'choosesObjects'
   | 'activate'
   | 'deactivate'
   | 'cancel'

@@ -13,7 +13,7 @@ import {
 import { listMarkups, type Markup } from '../../src/core/markups/markups.ts'
 import { markupData } from '../../src/core/markups/metadata.ts'
 import { latestRevLabel, revLabels } from '../../src/core/markups/rounds.ts'
-import type { ChangeInfo } from '../../src/core/model/session.ts'
+import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
 import type { Box } from '../../src/core/model/types.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { DocState } from '../app/docState.ts'
@@ -59,8 +59,12 @@ export class MarkupPanel {
   private readonly start = button('Start no.…', 'Number of the next new markup', () =>
     this.startNumber(),
   )
-  /** What the list shows: it is built again only for something else. */
+  /** What the list shows: it changes only for something else. */
   private shown = ''
+  /** The rows of the list by what they say: those of unchanged markups stay. Their controls change `rowsOf`. */
+  private rows = new Map<string, HTMLElement>()
+  private rowsOf: Session | null = null
+  private place = ''
   /** The objects of all markups there are. */
   private listed = new Set<number>()
 
@@ -145,26 +149,27 @@ export class MarkupPanel {
     const markups = all.filter(
       (markup) => filter.value === 'All' || statusOf(markup) === filter.value,
     )
-    const shown = JSON.stringify([
-      app.active.id,
-      app.active.places.shown.key,
-      filter.value,
-      markups,
-    ])
-    if (shown === this.shown) return
+    const place = JSON.stringify([app.active.id, app.active.places.shown.key])
+    const said = markups.map((markup) => JSON.stringify(markup))
+    const shown = [filter.value, ...said].join('\n')
+    const isElsewhere = place !== this.place || app.session !== this.rowsOf
+    if (shown === this.shown && !isElsewhere) return
     this.shown = shown
+    this.place = place
+    this.rowsOf = app.session
+    if (isElsewhere) this.rows.clear()
+    const known = this.rows
+    this.rows = new Map(said.map((says, i) => [says, known.get(says) ?? this.row(markups[i])]))
     const focus = focusedControl(list)
     const { scrollTop } = list
     const none = all.length
       ? `No markup is "${filter.value}".`
       : 'No markups yet. MKC, MKR and MKT place one.'
-    list.replaceChildren(
-      ...(markups.length
-        ? markups.map((markup) => this.row(markup))
-        : [el('p', { class: 'note', text: none })]),
-    )
+    fill(list, markups.length ? [...this.rows.values()] : [el('p', { class: 'note', text: none })])
     list.scrollTop = scrollTop
-    if (focus) list.querySelector<HTMLElement>(focus)?.focus()
+    if (focus && !list.contains(document.activeElement)) {
+      list.querySelector<HTMLElement>(focus)?.focus()
+    }
   }
 
   private row(markup: Markup): HTMLElement {
@@ -183,15 +188,17 @@ export class MarkupPanel {
     const onRow = (run: () => unknown) => (event: Event) => {
       if (!(event.target as Element).closest('[data-control]')) run()
     }
-    const change = (edit: () => unknown) => {
+    const change = (edit: () => number) => {
       try {
-        edit()
+        if (edit()) return
       } catch (error) {
         if (!(error instanceof RangeError)) throw error
         app.toast(error.message)
-        this.shown = ''
-        this.render()
       }
+      // The drawing still says what it said, and the row does not.
+      this.rows.clear()
+      this.shown = ''
+      this.render()
     }
     return el(
       'div',
@@ -331,6 +338,17 @@ export class MarkupPanel {
 
 function button(text: string, title: string, run: () => unknown): HTMLButtonElement {
   return el('button', { type: 'button', text, title: title || null, onclick: () => run() })
+}
+
+/** Puts these into the list in their order. What is there already isn't touched, nor laid out again. */
+function fill(list: HTMLElement, wanted: readonly HTMLElement[]): void {
+  const kept = new Set<Element>(wanted)
+  for (const child of [...list.children]) if (!kept.has(child)) child.remove()
+  let next = list.firstElementChild
+  for (const child of wanted) {
+    if (child === next) next = next.nextElementSibling
+    else list.insertBefore(child, next)
+  }
 }
 
 /** Finds the control that has the focus again, once the list is built anew. */

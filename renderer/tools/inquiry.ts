@@ -29,6 +29,10 @@ class ListTool extends Tool {
     return 'LIST  select objects'
   }
 
+  override get choosesObjects(): boolean {
+    return true
+  }
+
   override activate(): void {
     super.activate()
     this.gatherer.reset()

@@ -24,6 +24,10 @@ class MatchPropTool extends Tool {
       : 'MATCHPROP  select source object'
   }
 
+  override get choosesObjects(): boolean {
+    return true
+  }
+
   override activate(): void {
     super.activate()
     this.src = null

@@ -120,6 +120,10 @@ export abstract class ModifyTool extends Tool {
     return `${this.name}  select objects (${this.vp.selection.size} selected, Enter = done)`
   }
 
+  override get choosesObjects(): boolean {
+    return this.phase === 'select'
+  }
+
   override activate(): void {
     super.activate()
     this.ids = [...this.vp.selection]

@@ -42,6 +42,11 @@ export class Tool {
     return false
   }
 
+  /** The tool waits for objects, which only the pointer can choose: a typed point means nothing to it. */
+  get choosesObjects(): boolean {
+    return false
+  }
+
   activate(): void {
     this.vp.preview = (ctx, view) => this.draw?.(ctx, view)
   }

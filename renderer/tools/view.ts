@@ -27,6 +27,10 @@ class ZoomTool extends PickTool {
     return this.a !== null
   }
 
+  override get choosesObjects(): boolean {
+    return this.mode === 'object'
+  }
+
   override activate(): void {
     super.activate()
     this.mode = null
@@ -84,7 +88,6 @@ class ZoomTool extends PickTool {
 
   override click(p: Point): void {
     const { a, vp } = this
-    if (this.mode === 'object') return
     if (!a) {
       this.a = p
       this.mode = 'window'

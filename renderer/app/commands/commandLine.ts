@@ -42,6 +42,10 @@ function enterPoint(app: AppHost, entry: string): boolean {
   const point = isIdle(app) ? null : typedPoint(app, entry)
   if (!point) return false
   const { vp, tool } = app
+  if (tool?.choosesObjects) {
+    toast(`"${entry}" chooses nothing: click the objects, or drag a window around them.`)
+    return true
+  }
   if (point.distance && point.x === vp.lastPoint?.x && point.y === vp.lastPoint.y) {
     toast(`Move the pointer to show which way "${entry}" goes.`)
     return true

@@ -80,9 +80,19 @@ export class OffsetTool extends PickTool {
 
   override text(typed: string): boolean {
     const distance = lengthOf(this.h, typed)
-    if (distance === null) return false
-    if (distance > 0) this.setDistance(distance)
-    else this.h.toast('OFFSET: the distance must be above 0.')
+    const hasComma = typed.includes(',')
+    // "-5,0" can only be a point.
+    if (distance === null || (distance <= 0 && hasComma)) return false
+    if (distance <= 0) {
+      this.h.toast('OFFSET: the distance must be above 0.')
+      return true
+    }
+    // "240,50" may be meant for a point, and the prompt for the side doesn't show the distance.
+    if (this.distance !== null) {
+      const asPoint = hasComma ? ` For a point, type ${typed.replace(',', ';')}.` : ''
+      this.h.toast(`OFFSET: the distance is now ${fmt(distance)}.${asPoint}`)
+    }
+    this.setDistance(distance)
     return true
   }
 

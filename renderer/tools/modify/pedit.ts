@@ -185,23 +185,23 @@ export class PeditTool extends Tool {
     this.vp.setSelection(this.edited().map(({ id }) => id))
   }
 
-  private get isSelecting(): boolean {
+  override get choosesObjects(): boolean {
     return ['pick', 'multi', 'join'].includes(this.state)
   }
 
   override down(p: Point, ev: ToolEvent): void {
-    if (!this.isSelecting) return
+    if (!this.choosesObjects) return
     // What was being edited is gone, and still marked as selected.
     if (this.state !== this.wanted) this.pickAnew()
     this.sel.down(p, ev)
   }
 
   override move(p: Point, ev: ToolEvent): void {
-    if (this.isSelecting) this.sel.move(p, ev)
+    if (this.choosesObjects) this.sel.move(p, ev)
   }
 
   override up(p: Point, ev: ToolEvent): void {
-    if (!this.isSelecting) {
+    if (!this.choosesObjects) {
       super.up(p, ev)
       return
     }

@@ -15,6 +15,7 @@ import {
   makeMText,
   makePolyline,
   makeRect,
+  makeSolid,
   makeText,
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
@@ -204,6 +205,18 @@ test.each<[string, Document, Document, Document]>([
     drawing(tag(1)),
     drawing(tag(0)),
     drawing(tag(0, 'Where?')),
+  ],
+  [
+    'a filled triangle by its corners in another order',
+    drawing(makeSolid([at(0, 0), at(9, 2), at(9, -2), at(9, -2)])),
+    drawing(makeSolid([at(9, -2), at(9, 2), at(0, 0), at(0, 0)])),
+    drawing(makeSolid([at(9, -2), at(9, 2), at(2, 0), at(2, 0)])),
+  ],
+  [
+    'a filled rectangle from another corner',
+    drawing(makeSolid([at(0, 0), at(9, 0), at(0, 5), at(9, 5)])),
+    drawing(makeSolid([at(9, 0), at(9, 5), at(0, 0), at(0, 5)])),
+    drawing(makeSolid([at(0, 0), at(9, 0), at(9, 5), at(0, 5)])),
   ],
   ['a table as a picture', picture, table('Door'), table('Gate')],
   ['where a text starts in its cell', picture, table('Door'), table('Door', 150)],

@@ -18,7 +18,7 @@ import {
   within,
 } from './features.ts'
 import { CompareGrid } from './grid.ts'
-import { mayMeet, otherForms } from './otherForms.ts'
+import { mayMeet, otherForms, sameOutline } from './otherForms.ts'
 import { phase } from './pace.ts'
 import { partnersSteps } from './partners.ts'
 import { expandSteps, hiddenIn, MAX_PIECES, makePiece, type Piece } from './pieces.ts'
@@ -264,16 +264,17 @@ function* storedOtherwiseSteps(
   const formsA = otherForms(a, piecesA, earlier)
   const formsB = otherForms(b, piecesB, later)
   yield
-  for (const [plain, full] of [
-    [formsA.plain, formsB.full],
-    [formsA.full, formsB.plain],
-  ]) {
+  for (const [plain, full, agree] of [
+    [formsA.plain, formsB.full, within],
+    [formsA.full, formsB.plain, within],
+    [formsA.outlines, formsB.outlines, sameOutline],
+  ] as const) {
     const found: (Feature | null)[] = plain.map(() => null)
     const forms = (side: typeof plain) => side.map(({ form }) => form)
     const others = new Map([...plain, ...full].map((other) => [other.form, other]))
     const isEqual: typeof within = (f, g) => {
       const [a, b] = [others.get(f), others.get(g)]
-      return !!a && !!b && mayMeet(a, b, tol) && within(f, g, tol)
+      return !!a && !!b && mayMeet(a, b, tol) && agree(f, g, tol)
     }
     if (plain.length && full.length)
       yield* equalSteps(forms(plain), forms(full), tol, found, isEqual)

@@ -1,12 +1,13 @@
 /**
  * Some converters keep less of an object than others: of a spline only the points that it passes through, of a
- * table only its picture. Such a plain form and a full one compare by what both say.
+ * table only its picture. Such a plain form and a full one compare by what both say. Filled corners are the same
+ * in any order that gives their outline.
  */
 import { DEG } from '../geometry/matrix.ts'
-import { makeText } from '../model/entities.ts'
-import type { Document, Entity, Point } from '../model/types.ts'
+import { makePolyline, makeText } from '../model/entities.ts'
+import type { Document, Entity, Point, SolidEntity } from '../model/types.ts'
 import { mtextPlain } from '../text/mtext.ts'
-import { type Feature, feature } from './features.ts'
+import { type Feature, feature, type within } from './features.ts'
 import type { Piece } from './pieces.ts'
 
 export interface OtherForm {
@@ -27,6 +28,7 @@ export const mayMeet = (a: OtherForm, b: OtherForm, tol: number): boolean =>
 interface OtherForms {
   plain: OtherForm[]
   full: OtherForm[]
+  outlines: OtherForm[]
 }
 
 /** What has no twin yet and may be stored otherwise in the other file. */
@@ -35,14 +37,44 @@ export function otherForms(
   pieces: readonly Piece[],
   features: readonly Feature[],
 ): OtherForms {
-  const forms: OtherForms = { plain: [], full: [] }
+  const forms: OtherForms = { plain: [], full: [], outlines: [] }
   for (const [at, { hid, isTaken }] of features.entries()) {
-    const form = isTaken ? null : formOf(pieces[at])
+    if (isTaken) continue
+    const piece = pieces[at]
+    if (piece.e.type === 'SOLID') {
+      forms.outlines.push({ at, span: ANYWHERE, form: outlineOf(piece.e, doc, hid) })
+      continue
+    }
+    const form = formOf(piece)
     if (!form) continue
     const { e, isPlain, span = ANYWHERE } = form
     forms[isPlain ? 'plain' : 'full'].push({ at, span, form: feature(e, doc, hid) })
   }
   return forms
+}
+
+/** The corners and, between them, the middles of the sides, from a place that doesn't depend on their order. */
+function outlineOf({ pts: corners, type: _, ...head }: SolidEntity, doc: Document, hid: boolean) {
+  const [a, b, c, d = c] = corners
+  const outline = feature({ ...makePolyline([a, b, d, c], true), ...head }, doc, hid)
+  outline.ax = Math.min(a.x, b.x, c.x, d.x)
+  outline.ay = Math.min(a.y, b.y, c.y, d.y)
+  return outline
+}
+
+/** Whether each point of one outline is one of the other, too. A triangle may have any of its corners twice. */
+export const sameOutline: typeof within = (f, g, tol) =>
+  isCovered(f.pts, g.pts, tol) && isCovered(g.pts, f.pts, tol)
+
+function isCovered(pts: readonly number[], by: readonly number[], tol: number): boolean {
+  const isAt = (i: number, j: number) =>
+    Math.abs(pts[i] - by[j]) <= tol && Math.abs(pts[i + 1] - by[j + 1]) <= tol
+  for (let i = 0; i < pts.length; i += 2) {
+    let j = 0
+    while (j < by.length && !isAt(i, j)) j += 2
+    if (j >= by.length) return false
+  }
+  return true
 }
 
 function formOf({ e, isInTable }: Piece): { e: Entity; isPlain: boolean; span?: Span } | null {

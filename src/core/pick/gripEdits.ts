@@ -15,7 +15,7 @@ import type {
   Vertex,
   XlineEntity,
 } from '../model/types.ts'
-import { definitionPoints, gripsOf } from './grips.ts'
+import { definitionPoints, gripsOf, textHold } from './grips.ts'
 
 const SAME = 1e-12
 const LEAST_RATIO = 1e-9
@@ -178,7 +178,7 @@ function redefined(e: DimensionEntity, to: Targets): DimensionEntity | null {
   const points = definitionPoints(def)
   const textTarget = to.get(points.length)
   // The text goes with the dimension line, and the line with the text.
-  const line = def.kind === 'ordinate' ? def.end : 'at' in def ? def.at : null
+  const line = textHold(def)
   if (textTarget) {
     if (!line || !e.p) return null
     const isMoved = points.some((point, i) => point === line && to.has(i))

@@ -152,8 +152,18 @@ test('a dimension is measured anew, and undo shows the old one', () => {
   expect(s.doc.blocks.get(block)!.entities).toHaveLength(before)
 })
 
-test('the text of a radius dimension has no line to move', () => {
-  const s = drawing()
-  const e = createDimension(s.doc, { kind: 'radius', center: at(0, 0), p: at(5, 0) })
-  expect(applyGrip(e, 2, at(9, 9))).toBeNull()
+test('a dimension offers no grip that can not be moved', () => {
+  const { doc } = drawing()
+  const [center, p] = [at(0, 0), at(5, 0)]
+  const jogged = { center, chord: p, override: at(1, 1), jog: at(3, 0), at: at(4, 0) }
+  for (const [def, count] of [
+    [{ kind: 'radius', center, p }, 2],
+    [{ kind: 'diameter', center, p }, 2],
+    [{ kind: 'jogged', ...jogged }, 1],
+    [{ kind: 'ordinate', feature: center, end: p, xType: false }, 3],
+  ] as const) {
+    const e = createDimension(doc, def)
+    const moved = gripsOf(e).map(({ x, y }, i) => applyGrip(e, i, at(x + 1, y + 2)))
+    expect(moved).toEqual(Array(count).fill(expect.anything()))
+  }
 })

@@ -68,7 +68,7 @@ export function gripsOf(e: Entity): Grip[] {
     case 'DIMENSION': {
       if (!e.def) return []
       const points = definitionPoints(e.def).map((point) => grip('def', point))
-      return e.p ? [...points, grip('text', e.p)] : points
+      return e.p && textHold(e.def) ? [...points, grip('text', e.p)] : points
     }
     case 'SPLINE':
     case 'SOLID':
@@ -127,6 +127,11 @@ export function definitionPoints(def: DimensionDefinition): Point[] {
     default:
       return def satisfies never
   }
+}
+
+/** The point that moves with the text; radii and diameters have their text where their line puts it. */
+export function textHold(def: DimensionDefinition): Point | null {
+  return def.kind === 'ordinate' ? def.end : 'at' in def ? def.at : null
 }
 
 /** An edit replaces the entity, so what was worked out for one stays true. */
