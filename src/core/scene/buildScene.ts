@@ -103,6 +103,9 @@ export class Builder implements ItemSink {
       case 'MLEADER':
         this.emitMLeader(entity, matrix, style, rootId)
         return
+      case 'PROXY':
+        for (const part of entity.parts) this.emitLeaf(part, matrix, style, rootId)
+        return
       default:
         this.emitLeaf(entity, matrix, style, rootId)
     }
@@ -363,15 +366,13 @@ export class Builder implements ItemSink {
       case 'MTEXT':
         emitText(this, e, place, style, rootId)
         return
-      case 'PROXY':
-        for (const part of e.parts) this.build(part, place, style, rootId)
-        return
       // A layout's viewports are drawn with its sheet; what holds others never gets here.
       case 'VIEWPORT':
       case 'INSERT':
       case 'DIMENSION':
       case 'MLINE':
       case 'MLEADER':
+      case 'PROXY':
         return
       default:
         e satisfies never

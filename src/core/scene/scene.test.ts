@@ -4,6 +4,7 @@ import { DEG } from '../geometry/matrix.ts'
 import { OP_Z } from '../geometry/outlines/pathOps.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
+  entityHead,
   makeArc,
   makeCircle,
   makeHatch,
@@ -264,6 +265,20 @@ test('text in a mirrored block can be read and stays in its place', () => {
     [-1, 90, 4, 0, 1],
     [-1, 0, 0, 0, 3],
   ])
+})
+
+test('an object of another program is stretched and mirrored with its block like any other', () => {
+  const parts = [makeCircle(at(3, 1), 1), makeText(at(1, 2), 1, 'ends at the left')]
+  const shown = (content: Entity[], scales: { sx?: number; sy?: number }) => {
+    const doc = newDocument()
+    addBlock(doc, 'B', at(0, 0), content)
+    addEntity(doc, makeInsert('B', at(0, 0), scales))
+    return buildScene(doc).items
+  }
+  const proxy: Entity = { ...entityHead('PROXY'), name: 'WALL', parts }
+  for (const scales of [{ sy: 2 }, { sx: -1 }]) {
+    expect(shown([proxy], scales)).toEqual(shown(parts, scales))
+  }
 })
 
 test('a closed wide polyline has a band for each segment with a length', () => {
