@@ -1,11 +1,12 @@
-import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { App } from '../renderer/app/app.ts'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
-import { newDocument } from '../src/core/model/document.ts'
+import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
+import { makeInsert } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
 import { dwgFile } from './harness/dwgFile.ts'
 import type { Quillmere } from './harness/launch.ts'
@@ -408,6 +409,54 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   await expect.poll(() => page.evaluate(() => api.autosaveList?.())).toEqual([])
   // Another program had written the file since, and the next backup must not take the place of that.
   expect((await readdir(first.folder)).join()).toContain('plan.dxf (previous')
+})
+
+test('recovered drawings find their references and stay in their rounds, also after another crash', async () => {
+  const userData = await mkdtemp(join(tmpdir(), 'quillmere-crash-'))
+  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
+  const first = await openQuillmere({ userData, ownBrowser: true })
+  const doc = newDocument()
+  for (const name of ['door', 'gone']) {
+    addBlock(doc, name).xref = { path: `parts\\${name}.dxf`, status: 'pending' }
+    addEntity(doc, makeInsert(name, { x: 0, y: 0 }))
+  }
+  const at = (name: string) => join(first.folder, name)
+  await mkdir(at('parts'))
+  await writeFile(at('parts/door.dxf'), drawing(0))
+  await writeFile(at('plan.dxf'), writeDxf(doc))
+  await drawLine(first.page)
+  await first.page.evaluate(() => app.markupPanel.useRound(app.active, 'Rev.07'))
+  await open(first, 'plan.dxf')
+  await answer(first.page, 'OK')
+  await drawLine(first.page)
+  expect(await first.page.evaluate(() => app.autosave.now())).toBe(2)
+  first.page.browser().process()?.kill('SIGKILL')
+  await first.host.ended
+
+  const recover = async (options: Parameters<typeof openQuillmere>[0]) => {
+    const next = await openQuillmere({ userData, ...options })
+    await expect.poll(() => question(next.page)).toContain('These drawings had unsaved changes')
+    await answer(next.page, 'Recover')
+    await expect.poll(() => question(next.page)).toContain('1 external reference not found')
+    return next
+  }
+  const second = await recover({ ownBrowser: true })
+  expect(await second.page.evaluate(() => app.autosave.now())).toBe(1)
+  second.page.browser().process()?.kill('SIGKILL')
+  await second.host.ended
+
+  const { page, dialogs } = await recover({})
+  await answer(page, 'OK')
+  const recovered = ['plan (recovered).dxf 3 unsaved', '[Untitled (recovered).dxf 1 unsaved]']
+  await expect.poll(() => tabs(page)).toEqual(recovered)
+  await expect.poll(() => page.evaluate(() => app.markupPanel.round())).toBe('Rev.07')
+  await press(page, 'Control', 'Tab')
+  const door = () => page.evaluate(() => app.doc.blocks.get('door')?.xref?.resolved)
+  expect(await door()).toBe(at('parts/door.dxf'))
+
+  dialogs.answerNext(at('parts/plan.dxf'))
+  await press(page, 'Control', 'S')
+  await expect.poll(() => page.evaluate(() => app.file.path)).toBe(at('parts/plan.dxf'))
 })
 
 test('a program that is told to end keeps copies before anybody answers its question', async () => {

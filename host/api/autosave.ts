@@ -8,12 +8,21 @@ type AutosaveHandlers = Pick<
   'autosaveWrite' | 'autosaveList' | 'autosaveRead' | 'autosaveDiscard'
 >
 
-export function autosaveHandlers({ autosave, writes }: Services): AutosaveHandlers {
+export function autosaveHandlers({ autosave, grants, writes }: Services): AutosaveHandlers {
   return {
-    autosaveWrite: (id, dxf, meta) =>
-      writes.add(autosave.write(id, asBytes(dxf, 'DXF data'), plainObject(meta))),
+    autosaveWrite(id, dxf, meta) {
+      const { originalPath: path, ...rest } = plainObject(meta)
+      // What is stored here lets the next run read beside it.
+      const originalPath = typeof path === 'string' && grants.isHome(path) ? path : null
+      return writes.add(autosave.write(id, asBytes(dxf, 'DXF data'), { ...rest, originalPath }))
+    },
     autosaveList: () => autosave.list(),
-    autosaveRead: (id) => autosave.read(id),
+    async autosaveRead(id) {
+      const bytes = await autosave.read(id)
+      const copy = (await autosave.list()).find((entry) => entry.id === id)
+      if (copy?.originalPath) grants.recover(copy.originalPath)
+      return bytes
+    },
     autosaveDiscard: (id) => autosave.discard(id),
   }
 }

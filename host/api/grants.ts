@@ -16,6 +16,17 @@ export function pathKey(path: string): string {
 
 export function createGrants() {
   const granted = new Set<string>()
+  const recovered = new Set<string>()
+
+  function checked(path: unknown, isKnown: (key: string) => boolean): string {
+    if (typeof path !== 'string' || !path || path.length > LONGEST_PATH || path.includes('\0'))
+      throw new TypeError('invalid path')
+    if (!isKnown(pathKey(path))) throw new Error('path was not opened or chosen in this session')
+    return resolve(path)
+  }
+
+  const isHome = (key: string) => granted.has(key) || recovered.has(key)
+
   return {
     /** Grants a path and gives it back resolved. */
     grant(path: string): string {
@@ -26,12 +37,14 @@ export function createGrants() {
     isGranted: (path: string): boolean => granted.has(pathKey(path)),
 
     /** The resolved path, when the window may name it. */
-    grantedPath(path: unknown): string {
-      if (typeof path !== 'string' || !path || path.length > LONGEST_PATH || path.includes('\0'))
-        throw new TypeError('invalid path')
-      if (!granted.has(pathKey(path)))
-        throw new Error('path was not opened or chosen in this session')
-      return resolve(path)
-    },
+    grantedPath: (path: unknown): string => checked(path, (key) => granted.has(key)),
+
+    /** A copy of this drawing was recovered: its references may be read from there, and no more. */
+    recover: (path: string): void => void recovered.add(pathKey(path)),
+
+    isHome: (path: string): boolean => isHome(pathKey(path)),
+
+    /** The resolved path of a drawing whose references the window may ask for. */
+    homePath: (path: unknown): string => checked(path, isHome),
   }
 }

@@ -35,7 +35,7 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
 
   return {
     async xrefRead(drawing, reference) {
-      const host = grants.grantedPath(drawing)
+      const host = grants.homePath(drawing)
       const found = await access.find(host, asReference(reference, 'xref'), isDrawing)
       if (!found || 'refused' in found) return found
       const { path } = found
@@ -48,14 +48,14 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
     },
 
     async xrefVersion(drawing, reference) {
-      const host = grants.grantedPath(drawing)
+      const host = grants.homePath(drawing)
       const found = await access.find(host, asReference(reference, 'xref'), isDrawing)
       if (!found || 'refused' in found) return null
       return (await versionOf(found.path))?.version ?? null
     },
 
     async imageRead(drawing, reference) {
-      const host = grants.grantedPath(drawing)
+      const host = grants.homePath(drawing)
       const found = await access.find(host, asReference(reference, 'image'), (extension) =>
         IMAGE_MIME.has(extension),
       )
@@ -67,13 +67,13 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
     },
 
     async refExists(drawing, reference) {
-      const host = grants.grantedPath(drawing)
+      const host = grants.homePath(drawing)
       const isReference = (extension: string) => isDrawing(extension) || IMAGE_MIME.has(extension)
       return (await access.find(host, asReference(reference, 'xref'), isReference)) !== null
     },
 
     refsDecide(drawing, load, paths) {
-      const host = grants.grantedPath(drawing)
+      const host = grants.homePath(drawing)
       if (typeof load !== 'boolean') throw new TypeError('load must be a boolean')
       if (!Array.isArray(paths) || paths.length > MAX_DECIDED_PATHS)
         throw new TypeError('paths must be an array')

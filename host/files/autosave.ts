@@ -36,6 +36,7 @@ export function createAutosaveStore(options: Options) {
         savedAt: textUpTo(64, stored.savedAt),
         appVersion: textUpTo(64, stored.appVersion) ?? '',
         ...readFrom(stored),
+        ...roundOf(stored),
         size: drawing.size,
       }
     } catch {
@@ -55,6 +56,7 @@ export function createAutosaveStore(options: Options) {
         savedAt: new Date(now()).toISOString(),
         appVersion,
         ...readFrom(given),
+        ...roundOf(given),
       }
       await files.mkdir(dir(), { recursive: true, mode: 0o700 })
       await durableWrite(drawingOf(name), bytes, disk)
@@ -99,6 +101,11 @@ function readFrom({ read }: Record<string, unknown>): { read?: FileVersion } {
   const realPath = textUpTo(LONGEST_PATH, read.realPath)
   const version = textUpTo(64, read.version)
   return realPath && version ? { read: { realPath, version } } : {}
+}
+
+function roundOf(given: Record<string, unknown>): { round?: string } {
+  const round = textUpTo(64, given.round)
+  return round ? { round } : {}
 }
 
 function textUpTo(limit: number, value: unknown): string | null {

@@ -57,7 +57,7 @@ import { HistoryView } from './commands/history.ts'
 import { bindKeys } from './commands/keys.ts'
 import { layerCommands } from './commands/layerCommands.ts'
 import { Commands } from './commands/registry.ts'
-import type { DocState, FileRecord } from './docState.ts'
+import type { DocState, FileRecord, Recovery } from './docState.ts'
 import { Documents, type InstallOptions, type ShowOptions } from './documents.ts'
 import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
@@ -534,8 +534,8 @@ export class App implements AppHost {
     return this.documents.open()
   }
 
-  openFromFile(file: OpenedFile): Promise<DocState | null> {
-    return this.documents.load(file)
+  openFromFile(file: OpenedFile, recovery?: Recovery): Promise<DocState | null> {
+    return this.documents.load(file, recovery)
   }
 
   installDoc(doc: Document, file: FileRecord, options?: InstallOptions): DocState {

@@ -62,6 +62,18 @@ export interface DocState {
   compare?: CompareState
 }
 
+/** What a recovered drawing goes on with. */
+export interface Recovery {
+  autosaveId: string
+  recoveredFrom: NonNullable<DocState['recoveredFrom']>
+  round?: string
+}
+
+/** The file from whose folder a drawing's references count; null when it has none yet. */
+export function homePath({ file, recoveredFrom }: Pick<DocState, 'file' | 'recoveredFrom'>) {
+  return file.path ?? recoveredFrom?.path ?? null
+}
+
 let lastId = 0
 
 export function createDocState(doc: Document, file: FileRecord): DocState {

@@ -10,7 +10,7 @@ import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
 import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
-import { createDocState, type DocState, type FileRecord } from './docState.ts'
+import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
 import { openSavedSpace } from './layoutTabs.ts'
 import { loadChosen } from './opening/chosen.ts'
@@ -45,6 +45,7 @@ export interface InstallOptions {
   replaceBlank?: boolean
   prepared?: PreparedView | null
   firstView?: boolean
+  recovery?: Recovery
 }
 
 export class Documents {
@@ -82,10 +83,10 @@ export class Documents {
   }
 
   /** Opens a drawing, or shows it when it is open; null when that failed or was cancelled. */
-  load(file: OpenedFile): Promise<DocState | null> {
+  load(file: OpenedFile, recovery?: Recovery): Promise<DocState | null> {
     return this.openings.run(async () => {
       const version = await fileVersionOf(api, file.path)
-      return this.showOpen(file, version) ?? this.read(file, version)
+      return this.showOpen(file, version) ?? this.read(file, version, recovery)
     })
   }
 
@@ -95,18 +96,23 @@ export class Documents {
     return tab
   }
 
-  private async read(file: OpenedFile, version: FileVersion | null): Promise<DocState | null> {
+  private async read(
+    file: OpenedFile,
+    version: FileVersion | null,
+    recovery?: Recovery,
+  ): Promise<DocState | null> {
     const { vp } = this.app
     vp.setBusy(true)
     let tab: DocState
     let loaded: LoadedDrawing
     try {
-      const opened = await this.prepare(file)
+      const opened = await this.prepare(file, file.path ?? recovery?.recoveredFrom.path ?? null)
       loaded = opened.loaded
       const { doc, format, conversion } = loaded
       const { size, prepared } = opened
       const record: FileRecord = { path: file.path, name: file.name, format, size, read: version }
-      tab = this.installDoc(doc, record, { replaceBlank: true, prepared, firstView: true })
+      const options = { replaceBlank: true, prepared, firstView: true, recovery }
+      tab = this.installDoc(doc, record, options)
       const { incomplete } = doc.header
       tab.conversion = conversion
       tab.incomplete = incomplete ? { ...incomplete, path: file.path } : null
@@ -128,9 +134,12 @@ export class Documents {
     return tab
   }
 
-  /** Reads a drawing and builds what showing it needs, with progress and a way to cancel. */
-  private async prepare(file: OpenedFile) {
-    const { path, name, bytes } = file
+  /**
+   * Reads a drawing and builds what showing it needs, with progress and a way to cancel. References count
+   * from the folder of `home`.
+   */
+  private async prepare(file: OpenedFile, home: string | null) {
+    const { name, bytes } = file
     const cancel = new AbortController()
     const { signal } = cancel
     const progress = progressToast('Reading…', () => cancel.abort())
@@ -156,7 +165,7 @@ export class Documents {
         `${incompleteText(incomplete)} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
       )
     }
-    loaded.notes.push(...(await this.loadReferences(loaded, { path, name }, cancel)))
+    loaded.notes.push(...(await this.loadReferences(loaded, name, home, cancel)))
     const building = progressToast('Preparing drawing…', () => cancel.abort())
     const prepared = await prepareView(loaded.doc, {
       signal,
@@ -173,12 +182,13 @@ export class Documents {
   /** Loads what the drawing refers to and answers the notes on what is missing. */
   private async loadReferences(
     loaded: LoadedDrawing,
-    { path, name }: Pick<OpenedFile, 'path' | 'name'>,
+    name: string,
+    home: string | null,
     cancel: AbortController,
   ): Promise<string[]> {
     if (!hasReferences(loaded)) return []
     progressToast(`Opening ${name} …`, () => cancel.abort())
-    const unloaded = await loadDrawingRefs(api, loaded.doc, path, {
+    const unloaded = await loadDrawingRefs(api, loaded.doc, home, {
       signal: cancel.signal,
       beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
     })
@@ -201,10 +211,17 @@ export class Documents {
   installDoc(
     doc: Document,
     file: FileRecord,
-    { replaceBlank = false, prepared = null, firstView = false }: InstallOptions = {},
+    { replaceBlank = false, prepared = null, firstView = false, recovery }: InstallOptions = {},
   ): DocState {
     const tab = createDocState(doc, file)
     if (prepared) tab.places.spaces.keepModel(prepared)
+    if (recovery) {
+      const { autosaveId, recoveredFrom, round = '' } = recovery
+      Object.assign(tab, { autosaveId, recoveredFrom })
+      // Nothing on disk holds this drawing, however much of it is undone.
+      tab.session.markSaved(-1)
+      this.app.markupPanel.useRound(tab, round)
+    }
     const { active, tabs } = this
     if (replaceBlank && active && isBlankTab(active)) tabs.splice(tabs.indexOf(active), 1, tab)
     else tabs.push(tab)

@@ -3,6 +3,7 @@ import type { ExternalReference } from '../../src/core/model/types.ts'
 import { matchContent, ownXrefs } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
+import { homePath } from '../app/docState.ts'
 import { toast } from '../dialogs/kit.ts'
 import { reloadReference } from './xrefActions.ts'
 import { showAgain, xrefPanel } from './xrefPanel.ts'
@@ -39,7 +40,7 @@ const beingLoaded = new WeakSet<ExternalReference>()
 
 async function loadNewReferences(app: App): Promise<void> {
   const { active: tab, fileDoc: doc } = app
-  const { path } = app.file
+  const path = homePath(tab)
   // References are looked for from the drawing's folder.
   if (!path) return
   for (const { name, xref } of ownXrefs(doc)) {

@@ -6,6 +6,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document, Point } from '../../src/core/model/types.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
 import { attachXref, uniqueXrefName } from '../../src/core/xref/records.ts'
+import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
 import { shownUnits } from '../app/units.ts'
@@ -28,7 +29,7 @@ async function pickXref(
   app: AppHost,
   cancel = new AbortController(),
 ): Promise<PickedDrawing | null> {
-  const drawing = app.file.path
+  const drawing = homePath(app.active)
   const file = await chooseDrawing(drawing)
   if (!file || cancel.signal.aborted) return null
   if (samePath(file.path, drawing)) {

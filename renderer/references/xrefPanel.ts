@@ -1,7 +1,7 @@
 /** The External References panel: the references of the drawing in front, and what can be done to each. */
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
-import type { DocState } from '../app/docState.ts'
+import { type DocState, homePath } from '../app/docState.ts'
 import { el, modal, tableHead, toast } from '../dialogs/kit.ts'
 import { changeOf, dashRemark, remarksOn, unsavedRemark } from './remarks.ts'
 import {
@@ -40,8 +40,8 @@ class XrefPanel {
   constructor(app: App, tab: DocState) {
     this.app = app
     this.tab = tab
-    const { doc, file, places } = tab
-    this.drawing = { doc, session: places.shown.session, path: file.path, tabs: app.tabs }
+    const { doc, places } = tab
+    this.drawing = { doc, session: places.shown.session, path: homePath(tab), tabs: app.tabs }
     this.list()
   }
 

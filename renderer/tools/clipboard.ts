@@ -19,6 +19,7 @@ import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type { Box, DimensionEntity, Document, Entity, Point } from '../../src/core/model/types.ts'
 import { refusalTracker } from '../../src/core/xref/loading.ts'
 import type { Command } from '../app/commands/registry.ts'
+import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
@@ -198,7 +199,7 @@ async function place(
   // Between the model and the sheets of one drawing a unit stays a unit.
   const isAtHome = source?.deref() === app.fileDoc
   const units = isAtHome ? fragment.units : shownUnits(app)
-  const steps = placeSteps(app, fragment, { ...options, units, drawing: app.file.path })
+  const steps = placeSteps(app, fragment, { ...options, units, drawing: homePath(app.active) })
   const finish = () => drain(steps)
   const listening = new AbortController()
   const { signal } = listening
@@ -220,7 +221,7 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   app.vp.selectWithinReach(pasted.entities.map(({ id }) => id))
   void showPictures(app, pasted.entities)
   // New references of a drawing that has a folder are being loaded.
-  const references = app.file.path ? [] : pasted.references
+  const references = homePath(app.active) ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
   const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
   if (dashes) notes.push(dashes)
@@ -237,12 +238,13 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
 
 /** Loads the files of pictures that are new in the drawing. */
 async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<void> {
-  const { fileDoc: doc, file } = app
+  const { fileDoc: doc } = app
+  const home = homePath(app.active)
   const isNew = (e: Entity) => e.type === 'IMAGE' && !doc.images?.has(e.path)
-  if (!file.path || !pasted.some(isNew)) return
+  if (!home || !pasted.some(isNew)) return
   // Whether files outside its folder may be read is asked when the drawing is opened again.
   const imageRead = refusalTracker().wrap((host: string, path: string) => api.imageRead(host, path))
-  await loadDrawingImages({ imageRead }, doc, file.path, { retry: true })
+  await loadDrawingImages({ imageRead }, doc, home, { retry: true })
   if (app.fileDoc === doc) app.vp.refreshStructure()
 }
 

@@ -179,6 +179,8 @@ export interface AutosaveMeta {
   format?: 'dwg' | 'dxf'
   /** The file as the drawing was read from it. */
   read?: FileVersion | null
+  /** The review round that the drawing is in. */
+  round?: string
 }
 
 export interface AutosaveEntry {
@@ -189,6 +191,7 @@ export interface AutosaveEntry {
   savedAt: string | null
   appVersion: string
   read?: FileVersion
+  round?: string
   /** Only in the list of entries. */
   size?: number
 }

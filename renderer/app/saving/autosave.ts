@@ -23,7 +23,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
-import type { DocState } from '../docState.ts'
+import type { DocState, Recovery } from '../docState.ts'
 import { copyName } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
 import { readSetting, storeSetting } from '../settings.ts'
@@ -33,11 +33,13 @@ import { droppedBySave, dxfBytesAsync } from './writing.ts'
 /** What autosave needs of the window. */
 export interface AutosaveHost {
   readonly tabs: readonly DocState[]
-  /** Opens a file and gives its tab; null when it could not be opened. */
-  openFromFile(file: { path: null; name: string; bytes: Uint8Array }): Promise<DocState | null>
-  updateTitle(): void
-  /** Shows the review round, which a recovered drawing has from its original. */
-  readonly markupPanel: { render(): void }
+  /** Opens a copy; null when it could not be opened. */
+  openFromFile(
+    file: { path: null; name: string; bytes: Uint8Array },
+    recovery: Recovery,
+  ): Promise<DocState | null>
+  /** Knows the review round of each drawing, empty when it has none yet. */
+  readonly markupPanel: { tabRound(tab: DocState): string }
   /** Adds a message to the command history. */
   log(text: string): void
 }
@@ -184,6 +186,7 @@ class Autosave {
       name: isLessThanFile(tab) ? copyName(name) : name,
       format: tab.file.format,
       read,
+      round: this.app.markupPanel.tabRound(tab),
     })
     this.failureTold = false
     if (unsavedState(tab) === null) {
@@ -219,15 +222,11 @@ class Autosave {
       toast(`Could not recover ${entry.name}: ${(error as Error).message}`, 5000)
       return
     }
-    const tab = await this.app.openFromFile({ ...recoveryFile(entry, bytes), path: null })
-    if (!tab) return
-    const { originalPath, name, read } = entry
-    tab.recoveredFrom = { path: originalPath, name, read }
-    tab.autosaveId = entry.id
-    // Nothing on disk holds this drawing, however much of it is undone.
-    tab.session.markSaved(-1)
-    this.app.updateTitle()
-    this.app.markupPanel.render()
+    const { id, originalPath, name, read, round } = entry
+    await this.app.openFromFile(
+      { ...recoveryFile(entry, bytes), path: null },
+      { autosaveId: id, recoveredFrom: { path: originalPath, name, read }, round },
+    )
   }
 }
 

@@ -6,7 +6,7 @@ import { ctrlSaveRoute, DWG_SAVE_VERSIONS } from '../../../src/core/dwg/saveRule
 import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
-import type { DocState, FileRecord } from '../docState.ts'
+import { type DocState, type FileRecord, homePath } from '../docState.ts'
 import { baseName, copyName, lastPart, savePathIn } from '../fileNames.ts'
 import { noteSavedSpace } from '../layoutTabs.ts'
 import { findTabByPath } from '../tabs.ts'
@@ -64,7 +64,7 @@ function destination(tab: DocState, isCopy = false) {
   const protect = incomplete?.path ?? (isCopy ? file.path : null)
   return {
     name: protect && protect === file.path ? copyName(name) : name,
-    fromPath: file.path ?? recoveredFrom?.path ?? null,
+    fromPath: homePath(tab),
     read: file.read ?? recoveredFrom?.read,
     protect,
     // Not earlier: questions and answers of the host may have taken a while.
@@ -192,6 +192,7 @@ async function afterSave(
 ): Promise<void> {
   if (!app.tabs.includes(tab)) return
   const { session, file } = tab
+  const home = homePath(tab)
   const { path, read, warning } = saved
   const step = tab.saving?.step ?? session.topStep
   if (path) releasePath(app, tab, path, read?.realPath)
@@ -210,7 +211,7 @@ async function afterSave(
   } else tab.acceptedStep = step
   app.updateTitle()
   app.help.event('file:saved')
-  const lost = await lostReferences(api, tab.doc, file.path, path)
+  const lost = await lostReferences(api, tab.doc, home, path)
   if (lost) saved.warning = warning ? `${warning} ${lost}` : lost
 }
 
