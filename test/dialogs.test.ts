@@ -172,6 +172,28 @@ test('Enter takes the first of several equal buttons, not the help', async () =>
   await page.keyboard.press('Escape')
 })
 
+test.each(['beside it', 'h2', 'pre'])(
+  'Enter and Escape still answer a message after a click: %s',
+  async (place) => {
+    const { page } = quillmere()
+    await page.keyboard.type('l')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Escape')
+    const keys = { Enter: true, Escape: null }
+    for (const [key, answer] of Object.entries(keys)) {
+      await show(() => ({
+        answer: kit.message('Done', 'Skipped:', kit.el('pre', { tabindex: 0, text: 'a' })),
+      }))
+      if (place === 'beside it') await page.mouse.click(5, 5)
+      else await page.click(`#dlg ${place}`)
+      await page.keyboard.press(key as 'Enter')
+      await expect.poll(answered).toEqual({ answer })
+      // Enter was no wish to repeat the last command.
+      expect(await page.evaluate(() => app.toolId)).toBe('select')
+    }
+  },
+)
+
 test('a choice offers the current value even when no option has it', async () => {
   const control = await quillmere().page.evaluate(() => {
     const { value, options } = kit.select(kit.LW_CHOICES, 0.3, () => {})

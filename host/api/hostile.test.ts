@@ -255,6 +255,12 @@ test('a link in the drawing folder needs the same consent as the file behind it'
   expect(await shell.request('xrefRead', plan, 'link.dxf')).toMatchObject({ name: 'link.dxf' })
 })
 
+test('a copy of a drawing that nobody opened gives no way to its folder', async () => {
+  await shell.request('autosaveWrite', 'tab-9', png, { originalPath: secret })
+  await shell.request('autosaveRead', 'tab-9')
+  await expect(shell.request('xrefRead', secret, 'secret.dxf')).rejects.toThrow(notChosen)
+})
+
 test('nothing of this changed a file', async () => {
   expect(await readFile(secret, 'utf8')).toBe(SECRET)
   expect(await readFile(plan, 'utf8')).toBe('plan')

@@ -78,6 +78,8 @@ export function modal<Value = true>(
     // Left to the browser, the answer would come later than the dialog goes, and what is asked for between
     // them, such as closing the window, would be taken for part of the old question.
     dialog.onkeydown = (event) => {
+      // A click on a text or beside the dialog gives it the focus.
+      if (event.target === dialog) answerOnEnter(event)
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
       event.preventDefault()
       event.stopPropagation()
@@ -158,12 +160,14 @@ export function orCancel(accept: string): DialogButton<boolean>[] {
   ]
 }
 
-/** In a field or list, Enter presses the main button. */
+/** In a field, a list or a text, Enter presses the main button. */
 function answerOnEnter(event: KeyboardEvent): void {
   // Enter also ends the composing of a character; that one is not an answer.
   if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
-  if (!(event.target as Element).matches('input, select, [role=listbox]')) return
+  if (!(event.target as Element).matches('input, select, [role=listbox], pre, ul, dialog')) return
   event.preventDefault()
+  // With the dialog gone, Enter would repeat the last command.
+  event.stopPropagation()
   pressMainButton()
 }
 
