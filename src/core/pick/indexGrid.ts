@@ -99,21 +99,22 @@ export class Grid {
     this.tails[cell] = link
   }
 
-  remove(cell: number, entry: number): void {
+  /** Takes out all entries of a cell that are gone. */
+  clear(cell: number, isGone: (entry: number) => boolean): void {
     const { links, heads, tails } = this
     let before = -1
-    for (let link = heads[cell]; link >= 0; link = links[2 * link + 1]) {
-      if (links[2 * link] !== entry) {
+    let next: number
+    for (let link = heads[cell]; link >= 0; link = next) {
+      next = links[2 * link + 1]
+      if (!isGone(links[2 * link])) {
         before = link
         continue
       }
-      const next = links[2 * link + 1]
       if (before < 0) heads[cell] = next
       else links[2 * before + 1] = next
-      if (tails[cell] === link) tails[cell] = before
+      if (next < 0) tails[cell] = before
       links[2 * link + 1] = this.spare
       this.spare = link
-      return
     }
   }
 }

@@ -13,6 +13,7 @@ import {
   makeXline,
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
+import { buildScene, updateScene, visibleItems } from '../scene/scene.ts'
 import { pickEntity, selectInBox, selectInTurnedBox } from './pick.ts'
 import { findSnap } from './snaps.ts'
 import { SpatialIndex } from './spatialIndex.ts'
@@ -216,4 +217,22 @@ describe('a box', () => {
     expect(selectInTurnedBox(index, window, -Math.PI / 4, false)).toEqual([1])
     expect(selectInTurnedBox(index, window, -Math.PI / 4, true).sort()).toEqual([1, 2])
   })
+})
+
+test('erasing much of a drawing is quick, also when a stray object far away has it lie in one cell', () => {
+  const index = indexOf(
+    makeLine(at(1e9, 1e9), at(1e9 + 1, 1e9)),
+    ...Array.from({ length: 100_000 }, (_, i) => makeLine(at(i % 300, i / 300), at(i % 300, 0))),
+  )
+  const { doc } = index
+  const scene = buildScene(doc)
+  const erased = doc.entities.splice(50_000).map(({ id }) => id)
+  const started = performance.now()
+  index.update(erased)
+  updateScene(scene, erased)
+  // One by one it takes ten.
+  expect(performance.now() - started).toBeLessThan(3000)
+
+  expect(index.query(box(-1, -1, 301, 400))).toHaveLength(49_999)
+  expect(visibleItems(scene, -1, -1, 301, 400)).toHaveLength(49_999)
 })

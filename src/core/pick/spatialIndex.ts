@@ -231,12 +231,9 @@ export class SpatialIndex {
     const wanted = new Set(ids)
     const allowance = new BoxAllowance()
     const found = wanted.size <= FEW ? [...wanted].map((id) => this.likelyPlace(id)) : [-1]
-    for (const id of wanted) {
-      const entry = this.entryOf.get(id)
-      if (entry === undefined) continue
-      this.unplace(entry)
-      this.drop(entry)
-    }
+    const outdated = [...wanted].flatMap((id) => this.entryOf.get(id) ?? [])
+    this.unplace(outdated)
+    for (const entry of outdated) this.drop(entry)
     if (!found.includes(-1)) {
       for (const place of found.sort((a, b) => a - b)) this.addAt(place, allowance)
     } else {
@@ -453,7 +450,7 @@ export class SpatialIndex {
   private add(e: Entity, box: Readonly<Box> | null): number {
     const former = this.entryOf.get(e.id)
     if (former !== undefined) {
-      this.unplace(former)
+      this.unplace([former])
       this.drop(former)
     }
     const entry = this.free.pop() ?? this.entities.length
@@ -539,20 +536,28 @@ export class SpatialIndex {
     }
   }
 
-  private unplace(entry: number): void {
-    const state = this.states[entry]
-    if (state === NOT_PLACED) return
-    this.placed--
-    this.states[entry] = NOT_PLACED
-    if (state === OVERSIZE) {
-      this.oversize.splice(this.oversize.indexOf(entry), 1)
-      return
+  /** Looks through each cell once: one stray object far away has a whole drawing lie in a single cell. */
+  private unplace(entries: readonly number[]): void {
+    const { grid, states } = this
+    const cells = new Set<number>()
+    let isOversize = false
+    for (const entry of entries) {
+      const state = states[entry]
+      if (state === NOT_PLACED) continue
+      this.placed--
+      states[entry] = NOT_PLACED
+      if (state === OVERSIZE) {
+        isOversize = true
+        continue
+      }
+      const [c0, r0, c1, r1] = this.cellsOf(entry)
+      for (let row = r0; row <= r1; row++) {
+        for (let column = c0; column <= c1; column++) cells.add(row * grid.columns + column)
+      }
     }
-    const [c0, r0, c1, r1] = this.cellsOf(entry)
-    const { grid } = this
-    for (let row = r0; row <= r1; row++) {
-      for (let column = c0; column <= c1; column++) grid.remove(row * grid.columns + column, entry)
-    }
+    const isGone = (entry: number): boolean => states[entry] === NOT_PLACED
+    for (const cell of cells) grid.clear(cell, isGone)
+    if (isOversize) this.oversize = this.oversize.filter((entry) => !isGone(entry))
   }
 
   private cellsOf(entry: number): readonly [number, number, number, number] {

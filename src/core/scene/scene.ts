@@ -180,9 +180,21 @@ export class Scene {
     this.version++
   }
 
+  /** Has the grid no longer find the items of these entities: before they are replaced. */
+  leaveGrid(ids: Iterable<number>): void {
+    const { grid, table } = this
+    if (!grid) return
+    const places: number[] = []
+    for (const id of ids) {
+      const first = this.firstOf.get(id) ?? table.length
+      for (let at = first; at < table.length && table.idAt(at) === id; at++) places.push(at)
+    }
+    grid.remove(places)
+  }
+
   /**
-   * Puts new items in the place of an entity's old ones. As many as before keep their places in the
-   * drawing order, as do those that an undo brings back; others go to its end, which it answers.
+   * Puts new items in the place of an entity's old ones, which have left the grid. As many as before keep their
+   * places in the drawing order, as do those that an undo brings back; others go to its end, which it answers.
    */
   replace(id: number, items: readonly SceneItem[]): boolean {
     this.listed = null
@@ -191,8 +203,7 @@ export class Scene {
     let end = first
     let isLast = false
     while (end < table.length && table.idAt(end) === id) end++
-    // The grid finds what it got last first.
-    for (let place = end - 1; place >= first; place--) this.forget(place)
+    for (let place = first; place < end; place++) this.forget(place)
     if (items.length === end - first) {
       items.forEach((item, i) => {
         table.set(first + i, item)
@@ -268,7 +279,6 @@ export class Scene {
   /** Looks at no item: most were never made. */
   private forget(place: number): void {
     const { table, extents } = this
-    this.grid?.remove(place)
     if (table.rowAt(place) === Row.wipeout) this.wipeouts--
     if (table.isPlaceholder(place)) this.placeholders--
     if (this.extentsAreStale || !extents || table.rowAt(place) === Row.endless) return
@@ -447,6 +457,7 @@ export function updateScene(
   const wanted = new Set(ids)
   if (moved) for (const id of scene.move(moved)) wanted.add(id)
   const found = findEntities(scene, wanted)
+  scene.leaveGrid(wanted)
   const last = new Set<number>()
   let covers = scene.wipeouts > 0
   for (const id of wanted) {

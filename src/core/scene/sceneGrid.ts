@@ -110,30 +110,42 @@ export class SceneGrid {
     this.firstLink[cell] = link
   }
 
-  /** Call it while the table still has the item's box. */
-  remove(place: number): void {
-    if (this.oversize.delete(place)) return
-    const { boxes } = this.table.pages[place >> PAGE_BITS]
-    const side = 4 * (place & PAGE_MASK)
-    const x1 = this.column(boxes[side + 2])
-    const y1 = this.row(boxes[side + 3])
-    for (let y = this.row(boxes[side + 1]); y <= y1; y++) {
-      for (let x = this.column(boxes[side]); x <= x1; x++) this.unlink(y * this.cols + x, place)
+  /**
+   * Call it while the table still has the items' boxes. Each cell is looked through once: one stray object far
+   * away has a whole drawing lie in a single cell.
+   */
+  remove(places: readonly number[]): void {
+    const cells = new Set<number>()
+    const stamp = ++this.stamp
+    for (const place of places) {
+      if (this.oversize.delete(place)) continue
+      this.found[place] = stamp
+      const { boxes } = this.table.pages[place >> PAGE_BITS]
+      const side = 4 * (place & PAGE_MASK)
+      const x1 = this.column(boxes[side + 2])
+      const y1 = this.row(boxes[side + 3])
+      for (let y = this.row(boxes[side + 1]); y <= y1; y++) {
+        for (let x = this.column(boxes[side]); x <= x1; x++) cells.add(y * this.cols + x)
+      }
     }
+    for (const cell of cells) this.clear(cell, stamp)
   }
 
-  private unlink(cell: number, place: number): void {
+  /** Takes out of a cell what has this stamp. */
+  private clear(cell: number, stamp: number): void {
+    const { found, linkPlace, nextLink } = this
     let before = NONE
-    for (let link = this.firstLink[cell]; link !== NONE; link = this.nextLink[link]) {
-      if (this.linkPlace[link] !== place) {
+    let next: number
+    for (let link = this.firstLink[cell]; link !== NONE; link = next) {
+      next = nextLink[link]
+      if (found[linkPlace[link]] !== stamp) {
         before = link
         continue
       }
-      if (before === NONE) this.firstLink[cell] = this.nextLink[link]
-      else this.nextLink[before] = this.nextLink[link]
-      this.nextLink[link] = this.freeLink
+      if (before === NONE) this.firstLink[cell] = next
+      else nextLink[before] = next
+      nextLink[link] = this.freeLink
       this.freeLink = link
-      return
     }
   }
 
