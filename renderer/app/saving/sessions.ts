@@ -83,6 +83,9 @@ class SessionStore {
     }
     if (!session) return
     const files = withoutRecovered(session.files, app.tabs)
+    if (session.files.length && !files.length) {
+      toast('The drawings of the last session are open already, as recovered.')
+    }
     for (const [i, file] of files.entries()) {
       this.opening = files.slice(i).flatMap(({ path }) => path ?? [])
       this.changed()
