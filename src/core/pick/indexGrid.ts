@@ -3,11 +3,18 @@ import type { Box } from '../model/types.ts'
 
 export const MAX_CELLS_AXIS = 1024
 
+/** So many entries tell where most of them lie. */
+const SAMPLED = 256
+/** What most entries take up counts where all of them take up more than so many times that. */
+const STRAY = 8
+
 /** What entries take up together; endless ones only count. */
 export class Extent {
   count = 0
   readonly box: Box = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
   private sizes = 0
+  private sample: Box[] = []
+  private sampledEach = 1
 
   include(reaches: Float64Array, entry: number): void {
     const at = 4 * entry
@@ -19,11 +26,44 @@ export class Extent {
     if (reaches[at + 2] > box.maxx) box.maxx = reaches[at + 2]
     if (reaches[at + 3] > box.maxy) box.maxy = reaches[at + 3]
     this.sizes += Math.max(reaches[at + 2] - reaches[at], reaches[at + 3] - reaches[at + 1])
+    if (this.count % this.sampledEach) return
+    const [minx, miny, maxx, maxy] = reaches.subarray(at, at + 4)
+    this.sample.push({ minx, miny, maxx, maxy })
+    if (this.sample.length < 2 * SAMPLED) return
+    this.sample = this.sample.filter((_box, i) => i % 2)
+    this.sampledEach *= 2
+  }
+
+  /** Where most entries lie, when a few stray ones far away take up nearly all the room; else all of them. */
+  get crowd(): Pick<Extent, 'box' | 'meanSize'> {
+    const { box, sample, meanSize } = this
+    if (sample.length < SAMPLED) return { box, meanSize }
+    const [minx, maxx] = middle(sample.map((one) => (one.minx + one.maxx) / 2))
+    const [miny, maxy] = middle(sample.map((one) => (one.miny + one.maxy) / 2))
+    const size = Math.max(maxx - minx, maxy - miny)
+    if (STRAY * size >= Math.max(box.maxx - box.minx, box.maxy - box.miny)) return { box, meanSize }
+    const sizes = sample.map((one) => Math.max(one.maxx - one.minx, one.maxy - one.miny))
+    return {
+      box: {
+        minx: Math.max(box.minx, minx - size),
+        miny: Math.max(box.miny, miny - size),
+        maxx: Math.min(box.maxx, maxx + size),
+        maxy: Math.min(box.maxy, maxy + size),
+      },
+      meanSize: sizes.sort((a, b) => a - b)[sizes.length >> 1],
+    }
   }
 
   get meanSize(): number {
     return this.sizes / Math.max(1, this.count)
   }
+}
+
+/** Where all but a few of the values begin and end. */
+function middle(values: number[]): [from: number, to: number] {
+  values.sort((a, b) => a - b)
+  const few = values.length >> 5
+  return [values[few], values[values.length - 1 - few]]
 }
 
 /** Cells over an extent; each is a chain of entries in the order in which they came. */
@@ -42,7 +82,7 @@ export class Grid {
   private used = 0
   private spare = -1
 
-  constructor({ box, count: n, meanSize }: Extent) {
+  constructor({ crowd: { box, meanSize }, count: n }: Extent) {
     const isEmpty = box.minx > box.maxx
     const { minx, miny, maxx, maxy } = isEmpty ? { minx: 0, miny: 0, maxx: 1, maxy: 1 } : box
     const w = maxx - minx

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
+import { INF_BOX } from '../geometry/boxes.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeCircle,
@@ -235,4 +236,14 @@ test('erasing much of a drawing is quick, also when a stray object far away has 
 
   expect(index.query(box(-1, -1, 301, 400))).toHaveLength(49_999)
   expect(visibleItems(scene, -1, -1, 301, 400)).toHaveLength(49_999)
+})
+
+test('a stray object far away is found, and leaves the cells as small as the others need them', () => {
+  const tick = (x: number, y: number) => makeLine(at(x, y), at(x + 0.5, y))
+  const ticks = Array.from({ length: 1000 }, (_, i) => tick(i % 32, Math.floor(i / 32)))
+  const index = indexOf(tick(1e6, -1e6), ...ticks)
+  expect(index.cellSize).toBeLessThan(5)
+  expect(index.query(box(9e5, -2e6, 2e6, 0))).toEqual([index.doc.entities[0]])
+  expect(index.query(box(4.1, 4.5, 5.4, 5.5))).toEqual([ticks[164], ticks[165]])
+  expect(index.query(INF_BOX)).toHaveLength(1001)
 })
