@@ -170,6 +170,35 @@ test('a folder with damaged and hostile files offers what is sound in it', async
   await expect.poll(() => text('#sym-panel [role="status"]')).toBe('38 symbols')
 })
 
+test('a symbol that was saved again is placed as it is now', async () => {
+  const { page } = hand
+  const { dialogs, folder } = quillmere()
+  const symbols = join(folder, 'own symbols')
+  await mkdir(symbols)
+  const save = (radius: number) => {
+    const doc = newDocument()
+    doc.entities.push(makeCircle({ x: 0, y: 0 }, radius))
+    return writeFile(join(symbols, 'Ring.dxf'), writeDxf(doc))
+  }
+  await save(5)
+  await hand.draw()
+  dialogs.answerNext(symbols)
+  await page.click('#sym-panel [title="Symbol folders: add or remove"]')
+  await page.click('::-p-aria([name="Add folder…"])')
+  await page.waitForSelector(cell('Ring.dxf'))
+  for (const radius of [5, 70]) {
+    await save(radius)
+    await page.click(cell('Ring.dxf'))
+    await expect.poll(() => hand.prompt()).toContain('Ring: specify')
+    await hand.type('0,0', '0')
+    await hand.press('Escape')
+  }
+  const radii = await page.evaluate(() =>
+    [...app.doc.blocks.values()].map(({ entities: [e] }) => e.type === 'CIRCLE' && e.r),
+  )
+  expect(radii).toEqual([5, 70])
+})
+
 test('the palette finds a symbol with the keyboard and shows the latest ones', async () => {
   const { page } = hand
   await hand.draw()

@@ -20,7 +20,8 @@ export async function pickSymbol(
 ): Promise<void> {
   picks += 1
   const pick = picks
-  const question = src.loadSymbol(source, item).then(
+  const reading = src.current(source, item).then((current) => src.loadSymbol(source, current))
+  const question = reading.then(
     (symbols) => ({ symbols }),
     (error: Error) => {
       app.toast(`Symbols: ${error.message}`)

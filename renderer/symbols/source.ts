@@ -125,6 +125,19 @@ export function createSymbolSource(api: SymbolApi) {
     }
   }
 
+  async function listSymbols(source: SourceEntry): Promise<SymbolItems> {
+    if (source.kind === 'builtin') return { items: builtinItems(), truncated: false }
+    const { files, truncated } = await api.symbolsList(source.id)
+    const items = files.map(({ rel, name, ...file }) => ({
+      ...file,
+      rel,
+      key: rel,
+      file: name,
+      name: cleanSymbolName(name),
+    }))
+    return { items, truncated }
+  }
+
   return {
     async listSources(): Promise<SourceEntry[]> {
       const folders = await api.symbolsFolders()
@@ -141,17 +154,13 @@ export function createSymbolSource(api: SymbolApi) {
       await api.symbolsRemoveFolder(id)
     },
 
-    async listSymbols(source: SourceEntry): Promise<SymbolItems> {
-      if (source.kind === 'builtin') return { items: builtinItems(), truncated: false }
-      const { files, truncated } = await api.symbolsList(source.id)
-      const items = files.map(({ rel, name, ...file }) => ({
-        ...file,
-        rel,
-        key: rel,
-        file: name,
-        name: cleanSymbolName(name),
-      }))
-      return { items, truncated }
+    listSymbols,
+
+    /** The item as its file is now, which may have been saved again since it was listed. */
+    async current(source: SourceEntry, item: SymbolItem): Promise<SymbolItem> {
+      if (item.file === undefined) return item
+      const { items } = await listSymbols(source).catch(() => ({ items: [] }))
+      return items.find(({ key }) => key === item.key) ?? item
     },
 
     /** The symbols of an item: one, but for a library of blocks. */
