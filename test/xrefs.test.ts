@@ -127,6 +127,28 @@ test('a reference that is open with unsaved changes is said to show its file', a
   await button('Close')
 })
 
+test('a sheet that is published with a reference as it was is told', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  await writeFile(at('frame.dxf'), house(2))
+  await writeFile(at('sheet.dxf'), writeDxf(newDocument()))
+  dialogs.answerNext([at('sheet.dxf')])
+  await hand.page.evaluate(() => app.open())
+  dialogs.answerNext([at('frame.dxf')])
+  await hand.type('xa', '0,0')
+  await expect.poll(() => hand.toast()).toBe('XATTACH: FRAME attached')
+  await writeFile(at('frame.dxf'), house(3))
+
+  await hand.type('publish')
+  await hand.page.locator('#dlg ::-p-aria([name="sheet.dxf — Model"])').click()
+  dialogs.answerNext(at('sheet.pdf'))
+  await button('Publish')
+  await expect
+    .poll(() => hand.page.$eval('#dlg', (dialog) => dialog.textContent))
+    .toContain('sheet.dxf: FRAME is plotted as it was loaded, but frame.dxf has changed since.')
+  await button('OK')
+})
+
 test('a drawing saved into another folder tells which references it has left behind', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)

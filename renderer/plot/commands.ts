@@ -7,6 +7,7 @@ import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { message } from '../dialogs/kit.ts'
+import { outdatedIn } from '../references/remarks.ts'
 import { exportPngBytes, exportSvgBytes } from './exports.ts'
 import { plotDialog } from './modelPlot.ts'
 import { type Run, withPlotProgress } from './progress.ts'
@@ -57,10 +58,10 @@ async function exportModel(
   label: string,
   write: (doc: Document, scene: Scene, warnings: string[], run: Run) => Promise<Uint8Array>,
 ): Promise<void> {
-  const { file } = app
+  const { file, active } = app
   const { doc, isIntact } = snapshotOf(app.fileDoc)
-  const warnings: string[] = []
   try {
+    const warnings = await outdatedIn([active])
     const bytes = await withPlotProgress('Exporting…', 'Export cancelled.', async (run) => {
       const scene = await runSliced(buildSceneSteps(doc), {
         signal: run.signal,

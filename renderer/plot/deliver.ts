@@ -5,6 +5,7 @@ import type { FileRecord } from '../app/docState.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
 import { message } from '../dialogs/kit.ts'
+import { outdatedIn } from '../references/remarks.ts'
 import { type Run, withPlotProgress } from './progress.ts'
 
 export type PlotMode = 'pdf' | 'print'
@@ -47,14 +48,15 @@ export async function plotTo(
 ): Promise<void> {
   const { working, cancelled, warned, failed } = TEXTS[mode]
   // Another drawing may be in front when the plot is done.
-  const { file } = app
+  const { file, active } = app
+  const outdated = outdatedIn([active])
   try {
     const result = await withPlotProgress(working, cancelled, plot)
     if (!result) return
     const { bytes, warnings } = result
     await deliverWithWarnings(
       () => deliverPlot(app, mode, bytes, fileName, file),
-      warnings,
+      [...(await outdated), ...warnings],
       warned,
       message,
     )

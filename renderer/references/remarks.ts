@@ -1,7 +1,7 @@
 /** What is wrong with a drawing's references, in plain words and with what helps. */
 import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
 import { lastName } from '../../src/core/xref/paths.ts'
-import type { XrefRow } from '../../src/core/xref/records.ts'
+import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { DocState } from '../app/docState.ts'
 import { hasChanges } from '../app/place.ts'
 import { findTabByPath } from '../app/tabs.ts'
@@ -61,14 +61,36 @@ export function unsavedRemark({ block }: XrefRow, tabs: readonly DocState[]): st
   return `${tab.file.name} is open with unsaved changes. Save it, and Reload shows them here.`
 }
 
-/** Whether the file of a loaded reference is still the one that was loaded; empty when it is. */
-export async function changeOf({ name, path, block }: XrefRow, drawing: string | null) {
+type FileChange = 'none' | 'changed' | 'gone'
+
+/** What has become of the file of a loaded reference since. */
+async function changeSince({ path, block }: XrefRow, drawing: string | null): Promise<FileChange> {
   const { status, version } = block.xref
-  if (status !== 'loaded' || !version || !drawing || !api.xrefVersion) return ''
+  if (status !== 'loaded' || !version || !drawing || !api.xrefVersion) return 'none'
   const now = await api.xrefVersion(drawing, path).catch(() => version)
-  if (now === version) return ''
-  const file = lastName(path)
-  return now === null
-    ? `${name}: ${file} is no longer at its path. What was loaded stays until this drawing is closed; Browse… points to its new place.`
-    : `${name}: ${file} has changed since it was loaded. Reload shows it as it is now.`
+  if (now === version) return 'none'
+  return now === null ? 'gone' : 'changed'
+}
+
+/** Whether the file of a loaded reference is still the one that was loaded; empty when it is. */
+export async function changeOf(row: XrefRow, drawing: string | null): Promise<string> {
+  const change = await changeSince(row, drawing)
+  if (change === 'none') return ''
+  const which = `${row.name}: ${lastName(row.path)}`
+  return change === 'gone'
+    ? `${which} is no longer at its path. What was loaded stays until this drawing is closed; Browse… points to its new place.`
+    : `${which} has changed since it was loaded. Reload shows it as it is now.`
+}
+
+/** Which references of these drawings a plot shows as they were before their files were saved again. */
+export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
+  const rows = tabs.flatMap(({ doc, file }) => listXrefs(doc).map((row) => ({ ...row, file })))
+  const used = rows.filter(({ inserts }) => inserts > 0)
+  const changes = await Promise.all(used.map((row) => changeSince(row, row.file.path)))
+  return used
+    .filter((_, i) => changes[i] === 'changed')
+    .map(
+      ({ name, path, file }) =>
+        `${file.name}: ${name} is plotted as it was loaded, but ${lastName(path)} has changed since. Reload it under View > External references….`,
+    )
 }
