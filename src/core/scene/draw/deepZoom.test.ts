@@ -56,6 +56,17 @@ test('dashes longer than the screen stay where they are while the view moves', (
   expect(starts.map(Number.isInteger)).toEqual([true, true, true])
 })
 
+test('an arc that comes into view has its long dashes where the outline has them', () => {
+  const r = 4500
+  const calls = traced({ ...view, cx: r, cy: r }, (tracer) => {
+    tracer.strokePath([OP_M, -6000, 0, OP_L, 0, 0, OP_A, 0, r, r, -TAU / 4, TAU / 2], 20_000)
+  })
+  const entry = calls.findLastIndex(([name]) => name === 'moveTo')
+  const [[, x, y], [, x1, y1]] = calls.slice(entry)
+  const angle = Math.atan2(500 - y1, x1 - 500 + r)
+  expect(Math.hypot(x1 - x, y1 - y)).toBeCloseTo(6000 + r * (angle + TAU / 4), 0)
+})
+
 test('a dashed stroke runs through a huge arc without leaving its way', () => {
   const r = 1e6
   const calls = traced(view, (tracer) => {

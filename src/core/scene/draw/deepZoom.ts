@@ -352,28 +352,34 @@ export class PathTracer {
       this.isDown = false
     } else if (rx * zoom < ARC_MIN_PX) {
       // Too small to be told from the point where it is.
-    } else if (r <= ARC_MAX_PX) {
-      const whole = this.isDown ? curve : this.fromPeriod(curve, r)
-      if (!this.isDown) {
-        canvas.moveTo(this.curveX(whole, whole.start), this.curveY(whole, whole.start))
-      }
-      this.traceCurve(whole)
-      this.isDown = true
     } else {
-      this.strokeChords(curve, r)
+      const whole = this.isDown ? curve : this.fromPeriod(curve, r)
+      if (whole && r <= ARC_MAX_PX) {
+        if (!this.isDown) {
+          canvas.moveTo(this.curveX(whole, whole.start), this.curveY(whole, whole.start))
+        }
+        this.traceCurve(whole)
+        this.isDown = true
+      } else {
+        this.strokeChords(curve, r)
+      }
     }
     this.drawn = before + Math.abs(sweep) * r
     this.x = this.curveX(curve, start + sweep)
     this.y = this.curveY(curve, start + sweep)
   }
 
-  /** An arc that the stroke comes back to off the screen, begun as much earlier as its dashes ask for. */
-  private fromPeriod(curve: Curve, r: number): Curve {
+  /**
+   * An arc that the stroke comes back to off the screen, begun as much earlier as its dashes ask for; null
+   * when that could be seen.
+   */
+  private fromPeriod(curve: Curve, r: number): Curve | null {
     const into = this.period > 0 ? this.drawn % this.period : 0
+    if (!into) return curve
     const back = (Math.sign(curve.sweep) * into) / r
     const sweep = curve.sweep + back
     const isHidden = into <= GUARD_PX && Math.abs(sweep) < TAU && curve.rx === curve.ry
-    return isHidden ? { ...curve, start: curve.start - back, sweep } : curve
+    return isHidden ? { ...curve, start: curve.start - back, sweep } : null
   }
 
   private curveX({ cx, rx, ry, rot }: Curve, t: number): number {
