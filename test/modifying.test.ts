@@ -126,6 +126,20 @@ test.each([
   expect(await tool()).toBe('select')
 })
 
+test('a pair of whole numbers that was taken for one number is told', async () => {
+  await hand.draw(line)
+  for (const [entry, reading] of [
+    ['ro', 'ROTATE: turned by 5.7°'],
+    ['sc', 'SCALE: the factor was 5.7'],
+    ['c', 'CIRCLE: the radius is 5.7'],
+  ]) {
+    if (entry !== 'c') await hand.page.evaluate(() => app.vp.setSelection([1]))
+    await hand.type(entry, '0,0', '5,7')
+    expect(await hand.toast()).toBe(`${reading}. For a point, type 5;7.`)
+  }
+  await hand.press('Escape')
+})
+
 test('SCALE by a length and what it becomes', async () => {
   await hand.draw(line)
   await hand.click([5, 0])

@@ -130,6 +130,11 @@ export function lengthOf(host: AppHost, typed: string): number | null {
   return parseCoordinate(pointed, undefined, null, null, shownUnits(host))?.distance ?? null
 }
 
+/** What to add when "240,50" was read as a number where a point could have been meant. */
+export function pointHint(typed: string): string {
+  return typed.includes(',') ? ` For a point, type ${typed.trim().replace(',', ';')}.` : ''
+}
+
 /** A measured number as a short text for a label at the cursor. */
 export function fmt(value: number): string {
   const size = Math.abs(value)

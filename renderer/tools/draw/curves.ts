@@ -3,7 +3,7 @@ import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
 import { dist, inTurn } from '../../../src/core/geometry/matrix.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
-import { fmt, lengthOf } from '../basic.ts'
+import { fmt, lengthOf, pointHint } from '../basic.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
 
@@ -25,6 +25,8 @@ class CircleTool extends PointsTool {
   override text(typed: string): boolean {
     const radius = lengthOf(this.h, typed)
     if (!this.points.length || radius === null || radius <= 0) return false
+    const hint = pointHint(typed)
+    if (hint) this.h.toast(`CIRCLE: the radius is ${radius}.${hint}`)
     this.finish(radius)
     return true
   }

@@ -27,7 +27,7 @@ import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { grouped } from '../../dialogs/counted.ts'
 import { num } from '../../dialogs/numberField.ts'
-import { degreesOf, fmt } from '../basic.ts'
+import { degreesOf, fmt, pointHint } from '../basic.ts'
 import { ghost } from '../ghost.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
@@ -128,6 +128,8 @@ class RotateTool extends BasePointTool {
   override text(typed: string): boolean {
     const degrees = this.base ? num(typed) : null
     if (!this.base || degrees === null) return false
+    const hint = pointHint(typed)
+    if (hint) this.h.toast(`ROTATE: turned by ${degrees}°.${hint}`)
     this.rotate(this.base, degrees * DEG)
     return true
   }
@@ -178,8 +180,13 @@ class ScaleTool extends BasePointTool {
   override text(typed: string): boolean {
     const factor = this.base ? num(typed) : null
     if (!this.base || factor === null) return false
-    if (factor > 0) this.scale(this.base, factor)
-    else this.h.toast('SCALE: the factor must be above 0.')
+    if (factor > 0) {
+      const hint = pointHint(typed)
+      if (hint) this.h.toast(`SCALE: the factor was ${factor}.${hint}`)
+      this.scale(this.base, factor)
+    } else {
+      this.h.toast('SCALE: the factor must be above 0.')
+    }
     return true
   }
 

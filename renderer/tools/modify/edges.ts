@@ -11,7 +11,7 @@ import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, lengthOf } from '../basic.ts'
+import { fmt, lengthOf, pointHint } from '../basic.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 
 export class OffsetTool extends PickTool {
@@ -89,8 +89,7 @@ export class OffsetTool extends PickTool {
     }
     // "240,50" may be meant for a point, and the prompt for the side doesn't show the distance.
     if (this.distance !== null) {
-      const asPoint = hasComma ? ` For a point, type ${typed.replace(',', ';')}.` : ''
-      this.h.toast(`OFFSET: the distance is now ${fmt(distance)}.${asPoint}`)
+      this.h.toast(`OFFSET: the distance is now ${fmt(distance)}.${pointHint(typed)}`)
     }
     this.setDistance(distance)
     return true
