@@ -91,6 +91,6 @@ export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
     .filter((_, i) => changes[i] === 'changed')
     .map(
       ({ name, path, file }) =>
-        `${file.name}: ${name} is plotted as it was loaded, but ${lastName(path)} has changed since. Reload it under View > External references….`,
+        `${file.name}: ${name} is plotted as it was loaded, but ${lastName(path)} has changed since. To reload it: View > External references…`,
     )
 }
