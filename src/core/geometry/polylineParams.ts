@@ -18,6 +18,7 @@ import {
   EPS,
   ellipseAxes,
   normAngle,
+  roundOff,
   STRAIGHT_BULGE,
   TAU,
 } from './matrix.ts'
@@ -54,11 +55,11 @@ export function plSegs(e: Pick<PolylineEntity, 'vertices' | 'closed'>): Polyline
   return segments
 }
 
-/** The ends of an arc are its vertices exactly. */
+/** The ends of a segment are its vertices exactly. */
 export function segPoint({ a, b, arc }: PolylineSegment, f: number): Point {
-  if (!arc) return { x: a.x + (b.x - a.x) * f, y: a.y + (b.y - a.y) * f }
   if (f <= 0) return { x: a.x, y: a.y }
   if (f >= 1) return { x: b.x, y: b.y }
+  if (!arc) return { x: a.x + (b.x - a.x) * f, y: a.y + (b.y - a.y) * f }
   return polar(arc.c, arc.r, arc.a0 + arc.sweep * f)
 }
 
@@ -93,7 +94,8 @@ export function plParams(segments: readonly PolylineSegment[]): (p: Point) => nu
   }
   return (p) => {
     if (!segments.length) return 0
-    const enough = footOn(runs.near(p), p).distance
+    // Rounding must not put the nearest segment itself out of reach.
+    const enough = footOn(runs.near(p), p).distance * (1 + 1e-9) + roundOff(p)
     let best = 0
     let bestDistance = Infinity
     for (const i of runs.where((box) => !(boxDist(box, p) > enough))) {

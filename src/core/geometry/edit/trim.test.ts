@@ -241,3 +241,16 @@ test.each([
   const [left] = trimEntity(line, [insert], { x: 99, y: 0 }, doc)!.replace
   expect(left.type === 'LINE' && left.p2.x).toBeCloseTo(x, 9)
 })
+
+test('a pick just past the end of a polyline cuts that end off', () => {
+  const [top, tip] = [
+    { x: 59.278, y: 51.982 },
+    { x: 41.456, y: 13.029 },
+  ]
+  const edge = makeLine({ x: 30, y: 20 }, { x: 60, y: 30 })
+  for (let angle = 3; angle < 5; angle += 0.05) {
+    const pick = { x: tip.x + 0.1 * Math.cos(angle), y: tip.y + 0.1 * Math.sin(angle) }
+    const [left] = trimEntity(makePolyline([top, tip]), [edge], pick)!.replace
+    expect(left).toMatchObject({ vertices: [top, { y: expect.closeTo(25.76, 2) }] })
+  }
+})
