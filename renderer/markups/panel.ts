@@ -15,7 +15,7 @@ import { markupData } from '../../src/core/markups/metadata.ts'
 import { latestRevLabel, revLabels } from '../../src/core/markups/rounds.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
 import type { Box } from '../../src/core/model/types.ts'
-import { entityLookup } from '../../src/core/scene/scene.ts'
+import { entitiesLeft } from '../../src/core/scene/scene.ts'
 import type { DocState } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting } from '../app/settings.ts'
@@ -90,11 +90,8 @@ export class MarkupPanel {
   private concerns({ ids, moved, structure, doc }: ChangeInfo): boolean {
     const { vp } = this.app
     if (structure || moved || doc !== vp.doc || ids.length > FEW) return true
-    const entity = entityLookup(vp.entities)
-    return ids.some((id) => {
-      const changed = entity(id)
-      return this.listed.has(id) || (changed !== null && markupData(changed) !== null)
-    })
+    if (ids.some((id) => this.listed.has(id))) return true
+    return entitiesLeft(vp.entities, ids).some((changed) => markupData(changed) !== null)
   }
 
   private build(): void {

@@ -45,6 +45,7 @@ import { isLongPatch, LONG } from '../../src/core/scene/rebuilding.ts'
 import {
   buildScene,
   buildSceneSteps,
+  entitiesLeft,
   entityLookup,
   findEntities,
   type Scene,
@@ -517,13 +518,8 @@ export class Viewport {
 
   /** For whoever shows objects that a search or a list led to: what is hidden or locked isn't selected. */
   selectWithinReach(ids: Iterable<number>): void {
-    const entity = entityLookup(this.entities)
-    this.setSelection(
-      [...ids].filter((id) => {
-        const found = entity(id)
-        return found !== null && this.isSelectable(found)
-      }),
-    )
+    const found = entitiesLeft(this.entities, ids).filter((entity) => this.isSelectable(entity))
+    this.setSelection(found.map(({ id }) => id))
   }
 
   private withPartners(ids: Iterable<number>): Set<number> {
@@ -541,8 +537,7 @@ export class Viewport {
   }
 
   selectedEntities(): Entity[] {
-    const entity = entityLookup(this.entities)
-    return [...this.selection].map(entity).filter((found) => found !== null)
+    return entitiesLeft(this.entities, this.selection)
   }
 
   pick(p: Point, options: PickOptions = {}): Entity | null {

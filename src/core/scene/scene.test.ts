@@ -24,6 +24,7 @@ import { walkOps } from '../plot/walkOps.ts'
 import {
   buildScene,
   buildSceneSteps,
+  entitiesLeft,
   entityLookup,
   type Scene,
   updateScene,
@@ -139,6 +140,23 @@ test('erasing and restoring most of a drawing over and over leaves no long list 
   expect(idsOf(scene)).toEqual([1, ...ids])
   expect(scene.byId.get(9000)).toEqual([scene.items[8999]])
   expect(visibleItems(scene, 8998.5, 0, 8999.5, 1).map(({ id }) => id)).toEqual([9000])
+})
+
+test('however many of the entities are gone, the others are found without a search for each', () => {
+  const doc = rowOfLines(2000)
+  const scene = buildScene(doc)
+  const kept = doc.entities.splice(1000)
+  let reads = 0
+  const counted = new Proxy(kept, {
+    get(list, key) {
+      reads++
+      return Reflect.get(list, key)
+    },
+  })
+  const ids = Array.from({ length: 2000 }, (_, i) => 2000 - i)
+  const left = entitiesLeft({ doc: { ...doc, entities: counted }, finder: scene.finder }, ids)
+  expect(left.map(({ id }) => id)).toEqual(ids.slice(0, 1000))
+  expect(reads).toBeLessThan(500_000)
 })
 
 test('entities are found after the list was shifted, shortened and put in another order', () => {

@@ -417,7 +417,19 @@ export function findEntities(scene: Entities, ids: Iterable<number>): Map<number
   return scene.finder.find(scene.doc.entities, ids)
 }
 
-/** Finds top-level entities of the scene's document by their ids. */
+/** Those of the top-level entities with these ids that are still there, in the order of the ids. */
+export function entitiesLeft(scene: Entities, ids: Iterable<number>): Entity[] {
+  const { doc, finder } = scene
+  const seen = Array.from(ids, (id) => finder.at(doc.entities, id) ?? id)
+  const missed = seen.filter((each) => typeof each === 'number')
+  // However many are gone, the drawing is looked through only once.
+  const found = missed.length ? findEntities(scene, missed) : null
+  return seen
+    .map((each) => (typeof each === 'number' ? found?.get(each) : each))
+    .filter((each) => each !== undefined)
+}
+
+/** Finds top-level entities of the scene's document by their ids: a few, or such as are mostly there. */
 export function entityLookup(scene: Entities): (id: number) => Entity | null {
   const { doc } = scene
   return (id) => scene.finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
