@@ -267,7 +267,7 @@ class ExplodeTool extends ModifyTool {
     // A single block may be as large as the drawing that came with it.
     if (count > MAX_PIECES && this.ids.length > 1) {
       this.h.toast(
-        `EXPLODE would leave ${grouped(count)} objects, more than the ${grouped(MAX_PIECES)} it can make at once. Select fewer blocks. Nothing has changed.`,
+        `EXPLODE would leave ${grouped(count)} objects, more than the ${grouped(MAX_PIECES)} it can make at once. Select fewer objects. Nothing has changed.`,
       )
       this.cancel()
       return
