@@ -102,6 +102,18 @@ test('an endless line crosses the whole sheet', async () => {
   expect(firstLine(text)).toBeCloseTo(1190.55, 2)
 })
 
+test('a point is as small on a sheet with a part of the drawing as on one with all of it', async () => {
+  const doc = drawing(makePoint(at(0, 0)), makePoint(at(4e5, 3e5)))
+  const cross = async (viewHeight: number) => {
+    const viewport = { ...makeViewport(at(0, 0), at(400, 300)), viewCenter: at(0, 0), viewHeight }
+    const layout = { ...newLayout('Sheet', 1), entities: [viewport] }
+    return firstLine((await plotted(doc, { layout })).text)
+  }
+  // Two thirds of a 400th of the diagonal of an A3, or of this drawing.
+  expect(await cross(300)).toBeCloseTo(Math.hypot(420, 297) / 600 / (25.4 / 72), 3)
+  expect(await cross(3e5)).toBeCloseTo(500 / 600 / (25.4 / 72), 3)
+})
+
 test('what is edited during a plot is plotted as it was', async () => {
   const doc = drawing()
   for (let i = 0; i < 3000; i++) addEntity(doc, makeLine(at(i, 0), at(i, 9)))

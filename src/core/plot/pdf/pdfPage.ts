@@ -1,6 +1,6 @@
 /** One page while it is drawn: its operators, what they refer to, and the colours and widths in force. */
 import type { Rgb } from '../../model/colors.ts'
-import type { Matrix, Point } from '../../model/types.ts'
+import type { Box, Matrix, Point } from '../../model/types.ts'
 import { ContentStream } from './contentStream.ts'
 import { type PdfFile, type Ref, userUnit } from './pdfFile.ts'
 import type { Placement } from './placement.ts'
@@ -52,6 +52,13 @@ export class PdfPage {
 
   transform(matrix: Matrix): void {
     this.write(`${matrixOperands(matrix)} cm\n`)
+  }
+
+  /** The whole page in drawing units, unturned. */
+  get area(): Box {
+    const { width, height, place } = this
+    const { k, ox, oy } = place
+    return { minx: -ox / k, miny: -oy / k, maxx: (width - ox) / k, maxy: (height - oy) / k }
   }
 
   x(x: number): number {

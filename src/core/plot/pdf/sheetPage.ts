@@ -16,7 +16,7 @@ import type { PdfFile } from './pdfFile.ts'
 import { PdfItems } from './pdfItems.ts'
 import { PdfPage } from './pdfPage.ts'
 import type { PdfPictures } from './pictures.ts'
-import { type PagePlacement, placeLayout, plotLayout } from './placement.ts'
+import { placeLayout, plotLayout } from './placement.ts'
 import { MAX_REAL } from './syntax.ts'
 import type { PdfFonts } from './text/fonts.ts'
 import { type MissingCharacters, PdfTexts } from './text/texts.ts'
@@ -57,7 +57,7 @@ export async function addPdfPage(
       page.clip(cornersOf(placed.clip))
     }
     if (layout) await sheet.drawViewports(layout, layoutViewports({ doc: sheetDoc }))
-    await sheet.drawItems(scene, layout ? boxOfPage(placed) : box, region)
+    await sheet.drawItems(scene, layout ? page.area : box, region)
     await pace.pause(1)
     if (placed.clip) page.leave()
     await page.finish()
@@ -66,11 +66,6 @@ export async function addPdfPage(
     page.content.abandon()
     throw error
   }
-}
-
-/** The whole page, in the units of its sheet. */
-function boxOfPage({ pw, ph, k, ox, oy }: PagePlacement): Box {
-  return { minx: -ox / k, miny: -oy / k, maxx: (pw - ox) / k, maxy: (ph - oy) / k }
 }
 
 class SheetDrawing {
@@ -162,7 +157,8 @@ class SheetDrawing {
     dashScale = this.page.place.k,
   ): Promise<void> {
     const { doc, page, pace, items: output, losses } = this
-    const markers = markerSize(scene.bbox)
+    // No larger than where the page shows the whole drawing, whatever part of it is shown, and however large.
+    const markers = Math.min(markerSize(scene.bbox), markerSize(page.area))
     const plot: Plot = { doc, reach, markers, table: this.options.plotStyle, losses }
     output.dashScale = dashScale
     // Marks reach beyond the box of their point.
