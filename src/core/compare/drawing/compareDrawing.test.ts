@@ -109,19 +109,28 @@ test('a view hides and colours layers, and another one brings them back', () => 
   expect(() => setCompareView(doc, 'toString')).toThrow('unknown compare view toString')
 })
 
-test('a stray object far away makes no number as large as the drawing, and takes no legend with it', () => {
-  const plan = (...more: Entity[]) => {
-    const doc = newDocument()
-    for (let i = 0; i < 40; i++) addEntity(doc, makeLine(p(i, 0), p(i, 60)))
-    for (const entity of more) addEntity(doc, entity)
-    return doc
-  }
-  const stray = makeCircle(p(-1e7, -1e7), 1)
-  const [a, b] = [plan(stray), plan(stray, makeCircle(p(20, 80), 2))]
-  const doc = buildCompareDoc(a, b, compareDocs(a, b))
-  expect(doc.entities.find((e) => e.type === 'TEXT')).toMatchObject({ text: '1', height: 0.5 })
-  expect(doc.entities.at(-1)).toMatchObject({ layer: 'COMPARE-LEGEND', p: { x: 0 } })
-})
+test.each([
+  ['a plan', 40, 60],
+  ['a detail', 4, 82],
+])(
+  'a stray object far from %s makes no number as large as it, and takes no legend with it',
+  (_, lines, extent) => {
+    const plan = (...more: Entity[]) => {
+      const doc = newDocument()
+      for (let i = 0; i < lines; i++) addEntity(doc, makeLine(p(i, 0), p(i, 60)))
+      for (const entity of more) addEntity(doc, entity)
+      return doc
+    }
+    const stray = makeCircle(p(-1e7, -1e7), 1)
+    const [a, b] = [plan(stray), plan(stray, makeCircle(p(20, 80), 2))]
+    const doc = buildCompareDoc(a, b, compareDocs(a, b))
+    expect(doc.entities.find((e) => e.type === 'TEXT')).toMatchObject({
+      text: '1',
+      height: extent / 120,
+    })
+    expect(doc.entities.at(-1)).toMatchObject({ layer: 'COMPARE-LEGEND', p: { x: 0 } })
+  },
+)
 
 test('texts in the standard style keep the font that the drawings give it', () => {
   const doc = newDocument()

@@ -75,7 +75,7 @@ export function* buildCompareSteps(
   return doc
 }
 
-/** Of the objects at either end, this share may be strays. */
+/** Of the objects at either end, this share may be strays. Of fewer, one at one end may be. */
 const STRAYS = 0.05
 
 interface SheetSize {
@@ -100,7 +100,11 @@ function* sheetSizeSteps(doc: Document, whole: Box): Steps<SheetSize> {
   const between = (low: 'minx' | 'miny', high: 'maxx' | 'maxy'): [number, number] => {
     const lows = Float64Array.from(boxes, (box) => box[low]).sort()
     const highs = Float64Array.from(boxes, (box) => box[high]).sort()
-    return [lows[skipped], highs[highs.length - 1 - skipped]]
+    const last = boxes.length - 1
+    if (skipped || last < 2) return [lows[skipped], highs[last - skipped]]
+    return highs[last] - lows[1] < highs[last - 1] - lows[0]
+      ? [lows[1], highs[last]]
+      : [lows[0], highs[last - 1]]
   }
   const [minx, maxx] = between('minx', 'maxx')
   const [miny, maxy] = between('miny', 'maxy')
