@@ -283,7 +283,7 @@ class ExplodeTool extends ModifyTool {
     const clips = this.h.doc.entities.filter((e) => e.type === 'INSERT' && clipOn(e))
     const chosen = new Set(clips.length ? this.ids : [])
     const clipped = clips.filter(({ id }) => chosen.has(id))
-    const { failed } = explodeEntities(this.h.session, this.ids, pieces)
+    const { failed, notes: told = [] } = explodeEntities(this.h.session, this.ids, pieces)
     const left = new Set(clipped.length ? failed.map(({ id }) => id) : [])
     const whole = clipped.filter(({ id }) => !left.has(id)).length
     const counts = new Map<string, number>()
@@ -297,6 +297,7 @@ class ExplodeTool extends ModifyTool {
     )
     if (whole)
       notes.push(`${whole} clipped block(s) exploded whole: what their clip hid is shown again.`)
+    notes.push(...told)
     if (notes.length) this.h.toast(notes.join(' '))
     this.done()
   }

@@ -31,6 +31,8 @@ function numberIn(name: string): number | null {
   return digits ? Number(digits[1]) : null
 }
 
+export const isDimensionBlock = (name: string): boolean => numberIn(name) !== null
+
 /** The lowest name that no block of the drawing has or had while it was open. */
 export function anonBlockName(doc: Document): string {
   const names = givenIn(doc)

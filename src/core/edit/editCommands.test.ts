@@ -203,7 +203,8 @@ describe('exploding', () => {
     doc.blocks.set('B', block)
     const place = (o: object) => addEntities(s, [makeInsert('B', at(5), o)])[0].id
     const ids = [place({}), place({ rot: 90 }), place({ sx: 2, sy: 2 })]
-    const { created } = explodeEntities(s, ids)
+    const { created, notes } = explodeEntities(s, ids)
+    expect(notes).toEqual([expect.stringMatching(/^1 dimension\(s\) became blocks/)])
     expect(created).toMatchObject([
       { type: 'DIMENSION', dimText: '10', def: { p1: at(5), p2: at(15) } },
       { type: 'DIMENSION', dimText: '10', def: { p1: at(5) } },

@@ -3,6 +3,7 @@
  * kernel, and makes all its changes as one labelled undo step.
  */
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
+import { isDimensionBlock } from '../dimension/blockNames.ts'
 import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
@@ -142,7 +143,11 @@ export function explodeEntities(
     for (const piece of created) tx.add(piece)
     separateMarkups(s.doc, groups)
   })
-  return { done: created.length, failed, created }
+  const pictures = created.filter((e) => e.type === 'INSERT' && isDimensionBlock(e.block)).length
+  const notes = pictures
+    ? [`${pictures} dimension(s) became blocks: drawn anew, they would look or measure otherwise.`]
+    : []
+  return { done: created.length, failed, created, notes }
 }
 
 /** A reference, or a block that the drawing lacks, has no pieces to leave behind. */
