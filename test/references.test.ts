@@ -120,13 +120,25 @@ test('files elsewhere are read once the user agrees, and what is missing is told
   })
   expect(unsaved).toBe(false)
   expect(loaded).toEqual(['loaded', 'loaded', 'notfound', 'circular', 'loaded', 'unreadable', 1, 1])
-  const colour = await page.evaluate(() => {
-    app.vp.render()
-    const { x, y } = app.vp.toScreen({ x: 25, y: 5 })
-    const { dpr } = app.vp
-    return [...app.vp.ctx.getImageData(x * dpr, y * dpr, 1, 1).data]
+  const colour = () =>
+    page.evaluate(() => {
+      app.vp.render()
+      const { x, y } = app.vp.toScreen({ x: 25, y: 5 })
+      const { dpr } = app.vp
+      return [...app.vp.ctx.getImageData(x * dpr, y * dpr, 1, 1).data]
+    })
+  expect(await colour()).toEqual([0, 255, 0, 255])
+
+  // A drawing without a folder shows it as well.
+  await page.keyboard.type('all\ncopyclip\n')
+  await expect.poll(() => page.$eval('#toast', (e) => e.textContent)).toMatch('copied')
+  await page.evaluate(() => {
+    app.newDrawing()
   })
-  expect(colour).toEqual([0, 255, 0, 255])
+  await page.keyboard.type('pasteorig\n')
+  await expect.poll(() => page.evaluate(() => app.doc.entities.length)).toBeGreaterThan(0)
+  await page.keyboard.type('ze\n')
+  await expect.poll(colour).toEqual([0, 255, 0, 255])
 
   // "Don't load" holds for this drawing until the program ends.
   const other = await save('jobs/other.dxf', drawing('..\\library\\house.dxf'))

@@ -16,12 +16,20 @@ import { boxAround } from '../../src/core/geometry/bounds.ts'
 import { dimensionContent } from '../../src/core/geometry/explode.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
-import type { Box, DimensionEntity, Document, Entity, Point } from '../../src/core/model/types.ts'
+import type {
+  Box,
+  DimensionEntity,
+  Document,
+  Entity,
+  LoadedImage,
+  Point,
+} from '../../src/core/model/types.ts'
 import { refusalTracker } from '../../src/core/xref/loading.ts'
+import { relativePath } from '../../src/core/xref/paths.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
-import { loadDrawingImages } from '../app/opening/images.ts'
+import { imagePaths, loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
@@ -236,15 +244,34 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   app.log(text)
 }
 
-/** Loads the files of pictures that are new in the drawing. */
+/** Shows the pictures that are new in the drawing, in pasted blocks too. */
 async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<void> {
   const { fileDoc: doc } = app
   const home = homePath(app.active)
-  const isNew = (e: Entity) => e.type === 'IMAGE' && !doc.images?.has(e.path)
-  if (!home || !pasted.some(isNew)) return
-  // Whether files outside its folder may be read is asked when the drawing is opened again.
-  const imageRead = refusalTracker().wrap((host: string, path: string) => api.imageRead(host, path))
-  await loadDrawingImages({ imageRead }, doc, home, { retry: true })
+  const paths = new Set(imagePaths(doc).keys())
+  for (const e of pasted) if (e.type === 'IMAGE' && e.path) paths.add(e.path)
+  const missing = [...paths].filter((path) => !doc.images?.has(path))
+  if (!missing.length) return
+  // A drawing that is open may show them already, from a folder that this one can't read from.
+  const shown = new Map<string, LoadedImage>()
+  for (const { doc: open } of app.tabs) {
+    for (const image of open.images?.values() ?? []) {
+      if (image.status !== 'loaded' || !image.file) continue
+      shown.set(image.file, image)
+      shown.set(relativePath(home, image.file), image)
+    }
+  }
+  const found = missing.filter((path) => shown.has(path))
+  if (!home && !found.length) return
+  doc.images ??= new Map()
+  for (const path of found) doc.images.set(path, shown.get(path)!)
+  if (home && found.length < missing.length) {
+    // Whether files outside its folder may be read is asked when the drawing is opened again.
+    const imageRead = refusalTracker().wrap((host: string, path: string) =>
+      api.imageRead(host, path),
+    )
+    await loadDrawingImages({ imageRead }, doc, home, { retry: true })
+  }
   if (app.fileDoc === doc) app.vp.refreshStructure()
 }
 
