@@ -396,7 +396,6 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
     const copy = cloneEntity(source)
     try {
       const placed = stays || isRebuilt(copy) ? copy : transformEntity(copy, matrix)
-      if (scale !== 1 && placed.type === 'LWPOLYLINE') scaleWidths(placed, scale)
       placed.id = 0
       moved.push(placed)
     } catch {
@@ -404,15 +403,6 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
     }
   }
   return moved
-}
-
-/** In other units a wide polyline is as wide as it was, which SCALE leaves to the number. */
-function scaleWidths(polyline: PolylineEntity, scale: number): void {
-  if (polyline.width) polyline.width *= scale
-  for (const vertex of [...polyline.vertices, ...(polyline.frame ?? [])]) {
-    if (vertex.sw) vertex.sw *= scale
-    if (vertex.ew) vertex.ew *= scale
-  }
 }
 
 /**

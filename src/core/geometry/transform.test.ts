@@ -185,7 +185,7 @@ test.each<[string, Entity, Matrix, object]>([
   expect(transformEntity({ ...entity, id: 7 }, m)).toMatchObject({ id: 7, ...expected })
 })
 
-test('a polyline keeps its widths; its arcs are flattened where they would not stay round', () => {
+test('a polyline is scaled with its widths; its arcs are flattened where they would not stay round', () => {
   const vertices = [{ ...point(0, 0), bulge: 0.5, sw: 1, ew: 2 }, point(2, 0)]
   const source = {
     ...makePolyline(vertices, true),
@@ -193,6 +193,10 @@ test('a polyline keeps its widths; its arcs are flattened where they would not s
   }
   expect(transformEntity(source, FLIP_X)).toMatchObject({
     vertices: [{ bulge: -0.5, sw: 1, ew: 2 }, {}],
+  })
+  expect(transformEntity({ ...source, width: 0.3 }, scaling(2, 2))).toMatchObject({
+    width: 0.6,
+    vertices: [{ bulge: 0.5, sw: 2, ew: 4 }, {}],
   })
   const { vertices: flat } = transformEntity(source, scaling(1, 2)) as typeof source
   expect(flat.length).toBeGreaterThan(5)

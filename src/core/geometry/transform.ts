@@ -291,6 +291,12 @@ function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
   return changed(e, { c: apply(m, e.c), major, ratio, a0, a1 })
 }
 
+/** A width after `m`; one that is only moved or turned keeps its every digit. */
+function placedWidth(width: number, m: Matrix): number {
+  const scale = matScale(m)
+  return Math.abs(scale - 1) < 1e-9 ? width : width * scale
+}
+
 function placedVertex(v: Vertex, m: Matrix): Vertex {
   const bulge = v.bulge || 0
   const vertex: Vertex = {
@@ -298,17 +304,21 @@ function placedVertex(v: Vertex, m: Matrix): Vertex {
     y: m[1] * v.x + m[3] * v.y + m[5],
     bulge: bulge && det(m) < 0 ? -bulge : bulge,
   }
-  if (v.sw !== undefined) vertex.sw = v.sw
-  if (v.ew !== undefined) vertex.ew = v.ew
+  if (v.sw !== undefined) vertex.sw = placedWidth(v.sw, m)
+  if (v.ew !== undefined) vertex.ew = placedWidth(v.ew, m)
   return vertex
 }
 
 function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
   const bulged = e.vertices.some((v) => Math.abs(v.bulge) > STRAIGHT_BULGE)
+  const width = e.width ? { width: placedWidth(e.width, m) } : {}
   if (bulged && !isSimilarity(m)) {
     const points = polylinePoints(e)
     if (e.closed) points.pop()
-    const flattened = changed(e, { vertices: points.map((p) => ({ ...apply(m, p), bulge: 0 })) })
+    const flattened = changed(e, {
+      vertices: points.map((p) => ({ ...apply(m, p), bulge: 0 })),
+      ...width,
+    })
     // The curve was fitted to these vertices as an arc, which it no longer is.
     delete flattened.frame
     delete flattened.frameKind
@@ -316,7 +326,7 @@ function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
     return flattened
   }
   const placed = (v: Vertex) => placedVertex(v, m)
-  const fields: Partial<PolylineEntity> = { vertices: e.vertices.map(placed) }
+  const fields: Partial<PolylineEntity> = { vertices: e.vertices.map(placed), ...width }
   if (e.frame) fields.frame = e.frame.map(placed)
   return changed(e, fields)
 }
