@@ -14,7 +14,7 @@ import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../mode
 import { makeInsert } from '../model/entities.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Document, Entity, Matrix, Point, PolylineEntity } from '../model/types.ts'
+import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
 import { type NewNames, rename } from '../objects/entityNames.ts'
 import { relativePath } from '../xref/paths.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
