@@ -12,6 +12,7 @@ import {
   setBlockBase,
 } from '../../src/core/blocks/blockEditor.ts'
 import { counted, el, modal, orCancel, pressMainButton, select } from '../dialogs/kit.ts'
+import { unlistedMarkups } from '../markups/visibility.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import type { Painter } from '../viewport/types.ts'
 import type { App } from './app.ts'
@@ -150,7 +151,9 @@ function saveBlockEditor(app: App): boolean {
   const kept = shaped
     ? ` ${counted(shaped, 'reference')} of this dynamic block ${shaped === 1 ? 'keeps its' : 'keep their'} present shape.`
     : ''
-  app.toast(`Block "${edit.name}" saved${more}.${kept}`, kept ? 6000 : 2500)
+  const unlisted = unlistedMarkups(edit.doc.entities)
+  const done = [`Block "${edit.name}" saved${more}`, ...unlisted].join('; ')
+  app.toast(`${done}.${kept}`, kept || unlisted.length ? 6000 : 2500)
   app.updateTitle()
   return true
 }

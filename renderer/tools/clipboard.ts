@@ -34,6 +34,7 @@ import { readDxfAsync } from '../app/opening/readerThread.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
+import { unlistedMarkups } from '../markups/visibility.ts'
 import { pickPoint } from './pickPoint.ts'
 
 type PasteMode = 'clip' | 'block' | 'orig'
@@ -233,6 +234,7 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
   const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
   if (dashes) notes.push(dashes)
+  if (options.asBlock) notes.push(...unlistedMarkups(fragment.entities))
   const done = `${pasted.entities.length} object(s) pasted`
   if (!notes.length) {
     app.toast(done, 1500)

@@ -3,6 +3,7 @@ import { blockNameError, makeBlock } from '../../../src/core/blocks/blocks.ts'
 import { reachesBlock, selfReference } from '../../../src/core/blocks/nesting.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { el, modal, num, numberField } from '../../dialogs/kit.ts'
+import { unlistedMarkups } from '../../markups/visibility.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import type { ToolKey } from '../tool.ts'
@@ -165,7 +166,9 @@ export class BlockTool extends ModifyTool {
       if (handling !== 'Retain') tx.remove(objects.map(({ id }) => id))
       if (handling === 'Convert to block') tx.add(Object.assign(insert, h.newProps()))
     })
-    h.toast(`Block "${block.name}" defined (${objects.length} objects)`, 2000)
+    const unlisted = handling === 'Retain' ? [] : unlistedMarkups(objects)
+    const defined = `Block "${block.name}" defined (${objects.length} objects)`
+    h.toast([defined, ...unlisted].join('; '), unlisted.length ? 6000 : 2000)
     this.done()
   }
 }
