@@ -17,6 +17,7 @@ import type {
   Vertex,
 } from '../model/types.ts'
 import { BlockWalker } from './blockWalker.ts'
+import { arcSteps, FINEST } from './chords.ts'
 import { clipPolyline } from './clip/clipOutlines.ts'
 import { worldClip } from './clip/clipPolygon.ts'
 import { nurbsOf, type SplineShape } from './curves/nurbs.ts'
@@ -49,18 +50,6 @@ import { mleaderParts } from './parts/mleaders.ts'
 import { mlineParts } from './parts/mlines.ts'
 import { imageCorners, wipeoutRing } from './parts/rasters.ts'
 import { polar } from './vectors.ts'
-
-const MIN_CHORD_ANGLE = 0.5 * DEG
-const MAX_CHORD_ANGLE = 30 * DEG
-
-/** How many chords follow an arc, at least 2. */
-function arcSteps(r: number, sweep: number, tol = 0): number {
-  if (!(r > 0)) return 1
-  const height = tol > 0 ? Math.min(tol / r, 1) : 0.002
-  const angle = 2 * Math.acos(1 - height)
-  const chord = Math.min(MAX_CHORD_ANGLE, Math.max(MIN_CHORD_ANGLE, angle))
-  return Math.max(2, Math.ceil(Math.abs(sweep) / chord))
-}
 
 function arcPoints(c: Point, r: number, a0: number, sweep: number, tol = 0): Point[] {
   const steps = arcSteps(r, sweep, tol)
@@ -171,9 +160,6 @@ function edgePoints(edge: HatchEdge, tol: number): Point[] {
   }
 }
 
-/** The finest that there is: angles between chords have a least size. */
-const FINEST = 1e-300
-
 /** A loop as a polyline: exact along lines and arcs, close enough to measure along other curves. */
 export function hatchLoopVertices(loop: HatchLoop): Vertex[] {
   if (loop.segs === undefined) return loop.pts
@@ -241,7 +227,7 @@ export function placedOutline(
   tol = 0,
 ): Point[][] {
   const scale = Math.max(Math.hypot(matrix[0], matrix[1]), Math.hypot(matrix[2], matrix[3]))
-  const ownTolerance = scale > 0 ? tol / scale : tol
+  const ownTolerance = scale > 0 && tol > 0 ? tol / scale : tol
   const outlines =
     e.type === 'INSERT'
       ? clippedOutline(e, visitor, ownTolerance)

@@ -3,6 +3,7 @@
  * way between paper and model points, their scales, and the boundaries that clip them.
  */
 import type { Rec } from '../dxf/records.ts'
+import { CLOSELY } from '../geometry/chords.ts'
 import { insidePoly } from '../geometry/clip/clipPolygon.ts'
 import { applyVec, boxOfPoints, DEG, rotation } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
@@ -326,7 +327,7 @@ export function viewportClipRing(
   entities: readonly Entity[],
 ): Point[] | null {
   const boundary = viewportClipEntity(sheetWindow, entities)
-  const ring = boundary && tessellate(boundary, null, 0)[0]
+  const ring = boundary && tessellate(boundary, null, CLOSELY)[0]
   return ring && ring.length >= 3 ? ring : null
 }
 

@@ -4,6 +4,7 @@
  * 50000 vertices or a large block is taken apart once and not on every pointer move.
  */
 import { boxesTouch } from '../geometry/boxes.ts'
+import { CLOSELY } from '../geometry/chords.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { EXACT_PRIMS, nearestOnPrimitive } from '../geometry/intersect.ts'
 import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
@@ -141,7 +142,7 @@ function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outli
 }
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
-  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.shown.doc)))
+  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.shown.doc, CLOSELY)))
 }
 
 /** Whether the entity draws no line and no point: an INSERT of text alone, for one. */

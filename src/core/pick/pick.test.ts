@@ -3,6 +3,7 @@ import { createDimension } from '../dimension/dimension.ts'
 import { INF_BOX } from '../geometry/boxes.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
+  makeArc,
   makeCircle,
   makeHatch,
   makeInsert,
@@ -246,4 +247,20 @@ test('a stray object far away is found, and leaves the cells as small as the oth
   expect(index.query(box(9e5, -2e6, 2e6, 0))).toEqual([index.doc.entities[0]])
   expect(index.query(box(4.1, 4.5, 5.4, 5.5))).toEqual([ticks[164], ticks[165]])
   expect(index.query(INF_BOX)).toHaveLength(1001)
+})
+
+test('the curve of a road is found where it is drawn, in a block too', () => {
+  const road = makeArc(at(2000, 0), 2000, 178, 182)
+  const { x, y } = at(2000 - 2000 * Math.cos(Math.PI / 180), 2000 * Math.sin(Math.PI / 180))
+  const across = (dx: number) => box(x + dx - 0.1, y - 0.1, x + dx + 0.1, y + 0.1)
+  const index = indexOf(road)
+  expect(selectInBox(index, across(0), true)).toEqual([road.id])
+  expect(selectInBox(index, across(0.3), true)).toEqual([])
+
+  const doc = newDocument()
+  addBlock(doc, 'ROAD', at(0, 0), [road])
+  const insert = addEntity(doc, makeInsert('ROAD', at(0, 0), { sx: 1000, sy: 1000 }))
+  const plan = new SpatialIndex(doc)
+  expect(pickEntity(plan, at(1000 * x, 1000 * y), 100)).toBe(insert)
+  expect(pickEntity(plan, at(1000 * x + 300, 1000 * y), 100)).toBeNull()
 })

@@ -3,6 +3,7 @@
  * crossing box touches. On a twisted view the box is turned with the screen.
  */
 import { around, boxesTouch, boxInside, INF_BOX, normBox, widened } from '../geometry/boxes.ts'
+import { CLOSELY } from '../geometry/chords.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
 import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
@@ -180,7 +181,7 @@ function passesThrough(
 
 function outlinesOf(e: Entity, doc: Document): Point[][] {
   try {
-    return tessellate(e, doc).filter((line) => line.length)
+    return tessellate(e, doc, CLOSELY).filter((line) => line.length)
   } catch {
     return []
   }

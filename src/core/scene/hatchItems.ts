@@ -1,4 +1,6 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
+
+import { CLOSELY } from '../geometry/chords.ts'
 import { cutOut } from '../geometry/clip/cutOut.ts'
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { DEG } from '../geometry/matrix.ts'
@@ -40,8 +42,8 @@ function ringsOf(e: HatchEntity): Point[][] {
   const textBoxes: Point[][] = []
   for (const loop of e.loops.filter(fillingLoops(e))) {
     const points = loop.pts
-      ? polylinePoints({ vertices: loop.pts, closed: true })
-      : hatchLoopPoints(loop)
+      ? polylinePoints({ vertices: loop.pts, closed: true }, CLOSELY)
+      : hatchLoopPoints(loop, CLOSELY)
     if (points.length >= 3) (loop.textBox ? textBoxes : filling).push(points)
   }
   // The box of a text keeps free what is filled; where nothing is, it would fill it.

@@ -229,6 +229,34 @@ test('arcs, bands and hatch lines are mirrored with their block', () => {
   expect(hatch.kind === 'hatch' && hatch.lines![0].angle).toBeCloseTo(135)
 })
 
+test('fills follow the flat arcs around them, also where a block is clipped', () => {
+  const street = [at(0, 0), at(80, 0), at(80, 40)].map((p, i) => ({ ...p, bulge: i ? 0 : 0.1 }))
+  const [r, centre] = [202, at(40, 198)]
+  const doc = docOf(makeHatch([{ pts: street, closed: true }]))
+  addBlock(doc, 'PLAN', at(0, 0), [{ ...makePolyline(street.slice(0, 2)), width: 0.5 }])
+  const pts = [at(-10, -10), at(70, -10), at(70, 50), at(-10, 50)]
+  const clip = { pts, inverted: false, showFrame: false }
+  addEntity(doc, { ...makeInsert('PLAN', at(0, 0)), clip })
+  const fills = buildScene(doc).items.flatMap((item) =>
+    item.kind === 'hatch' || item.kind === 'fill' ? [item] : [],
+  )
+  expect(fills).toHaveLength(2)
+  for (const { ops, kind } of fills) {
+    let last = at(0, 0)
+    const lineTo = (x: number, y: number) => {
+      const middle = at((last.x + x) / 2, (last.y + y) / 2)
+      const isEndOfBand = Math.hypot(last.x - x, last.y - y) < 1
+      last = at(x, y)
+      const off = Math.abs(Math.hypot(middle.x - centre.x, middle.y - centre.y) - r)
+      if (middle.y < -1 && !isEndOfBand) expect(off).toBeCloseTo(kind === 'fill' ? 0.25 : 0, 1)
+    }
+    const moveTo = (x: number, y: number) => {
+      last = at(x, y)
+    }
+    walkOps(ops, { moveTo, lineTo, close() {}, arc() {} })
+  }
+})
+
 test('a hatch fills as far as its islands and the boxes of its texts let it', () => {
   const box = (from: number, to: number, marks: Partial<HatchLoop> = {}): HatchLoop => ({
     closed: true,

@@ -3,6 +3,7 @@
  * arcs; fills become polygons that are filled by the even-odd rule.
  */
 import type { Box, Point } from '../../model/types.ts'
+import { arcSteps, CLOSELY } from '../chords.ts'
 import { TAU } from '../matrix.ts'
 import {
   type ArcShape,
@@ -215,8 +216,6 @@ function polylinesOf(ops: PathOps): Point[][] {
   return lines
 }
 
-const CIRCLE_CHORDS = 64
-
 /** The rings of a fill, arcs followed by chords. */
 function ringsOf(ops: PathOps): Point[][] {
   const rings: Point[][] = []
@@ -231,8 +230,8 @@ function ringsOf(ops: PathOps): Point[][] {
     if (code === OP_M || code === OP_L) ring.push({ x: ops[i + 1], y: ops[i + 2] })
     else if (code === OP_A || code === OP_E) {
       const shape = arcAt(ops, i)
-      const turns = Math.min(1, Math.abs(shape.sweep) / TAU)
-      const chords = Math.max(2, Math.ceil(turns * CIRCLE_CHORDS))
+      const sweep = Math.min(TAU, Math.abs(shape.sweep))
+      const chords = arcSteps(Math.max(shape.rx, shape.ry), sweep, CLOSELY)
       for (let k = 1; k <= chords; k++) ring.push(pointOn(shape, k / chords))
     } else finish()
   }
