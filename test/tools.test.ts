@@ -149,6 +149,14 @@ test('copies made by a grip are taken back at once, and a grip that undo or a fr
   await undo()
   expect(await state()).toMatchObject({ lines: { length: 2 }, selected: [0] })
 
+  await click(10, 0)
+  await type('c', '12,3', '@0,3')
+  await page.keyboard.press('Enter')
+  expect(await prompt()).toMatch(/^Select objects/)
+  expect((await state()).lines).toEqual(['0,0 10,0', '0,5 10,5', '0,0 12,3', '0,0 10,3'])
+  await undo()
+  expect(await state()).toMatchObject({ lines: { length: 2 }, selected: [0] })
+
   await click(0, 0)
   expect(await prompt()).toMatch(/^\*\* STRETCH/)
   const beside = await at(page, 5, 8)

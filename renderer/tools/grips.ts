@@ -34,6 +34,15 @@ export function gripsStretch(s: Session, picks: Iterable<GripPick>, d: Point): b
   return commands.gripsStretch(s, picks, d, tell)
 }
 
+export function gripsStretchCopy(
+  s: Session,
+  picks: Iterable<GripPick>,
+  d: Point,
+  join: number | null,
+): number | null {
+  return commands.gripsStretchCopy(s, picks, d, join, tell)
+}
+
 export function dimTextEdit(s: Session, id: number, text: string): boolean {
   return commands.dimTextEdit(s, id, text, tell)
 }

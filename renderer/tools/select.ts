@@ -20,7 +20,7 @@ import { num } from '../dialogs/numberField.ts'
 import { GRIP_OBJECTS } from '../viewport/overlays.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { ghost } from './ghost.ts'
-import { drawStretched, gripEdit, gripsStretch } from './grips.ts'
+import { drawStretched, gripEdit, gripsStretch, gripsStretchCopy } from './grips.ts'
 import { Selector } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
@@ -178,11 +178,17 @@ class SelectTool extends Tool {
       this.apply({ p })
       return
     }
-    this.endGrip()
+    const { session } = this.h
     const d = { x: p.x - hot.base.x, y: p.y - hot.base.y }
+    if (this.copy) {
+      const step = gripsStretchCopy(session, hots, d, this.step)
+      if (step === null) this.h.toast('That grip edit cannot be applied.')
+      else this.awaitNextCopy(step)
+      return
+    }
+    this.endGrip()
     // Put back where it was: nothing to undo.
     if (!d.x && !d.y) return
-    const { session } = this.h
     const isDone =
       hots.length > 1 ? gripsStretch(session, hots, d) : gripEdit(session, hot.id, hot.i, p)
     if (!isDone) this.h.toast('That grip edit cannot be applied.')
@@ -199,11 +205,14 @@ class SelectTool extends Tool {
       return
     }
     this.report(outcome, mode)
-    if (copy) {
-      this.step = outcome.step
-      vp.lastPoint = base
-      this.h.refreshPrompt()
-    } else this.endGrip()
+    if (copy) this.awaitNextCopy(outcome.step)
+    else this.endGrip()
+  }
+
+  private awaitNextCopy(step: number | null): void {
+    this.step = step
+    this.vp.lastPoint = this.base
+    this.h.refreshPrompt()
   }
 
   override text(typed: string): boolean {

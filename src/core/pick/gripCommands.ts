@@ -18,8 +18,9 @@ import {
   translation,
 } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
+import { separateMarkups } from '../markups/copies.ts'
 import { copyEntity, getEntity } from '../model/document.ts'
-import type { Session } from '../model/session.ts'
+import type { Session, UndoStep } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, Matrix, Point, TextEntity } from '../model/types.ts'
 import { applyGrip, stretched } from './gripEdits.ts'
 import type { GripPick } from './grips.ts'
@@ -93,19 +94,54 @@ export function gripsStretch(
   d: Point,
   tell: Tell = untold,
 ): boolean {
-  const edited: [before: Entity, after: Entity][] = []
-  for (const [id, grips] of gripsByEntity(picks)) {
-    const before = getEntity(s.doc, id)
-    const after = before && stretched(before, grips, d)
-    if (!after) return false
-    edited.push([before, after])
-  }
-  if (!edited.length) return false
-  const whole = edited.map(([before, after]) => withDependents(s.doc, before, after, tell))
-  s.transact('Grip stretch', (tx) => {
+  const whole = stretchedObjects(s.doc, picks, d, tell)
+  if (!whole) return false
+  s.transact(MODE_LABEL.STRETCH, (tx) => {
     for (const entity of whole) tx.replace(entity)
   })
   return true
+}
+
+/**
+ * Adds the objects as they would be with these grips moved by `d`, and leaves the objects as they are.
+ * `join` and the answer are those of `gripModeEdit`; null when one object can't take its new shape.
+ */
+export function gripsStretchCopy(
+  s: Session,
+  picks: Iterable<Pick<GripPick, 'id' | 'i'>>,
+  d: Point,
+  join: number | null,
+  tell: Tell = untold,
+): number | null {
+  const copies = stretchedObjects(s.doc, picks, d, tell)
+  if (!copies) return null
+  const earlier = s.undoStack.at(-1)
+  s.transact(MODE_LABEL.STRETCH, (tx) => {
+    for (const entity of copies) {
+      entity.id = 0
+      tx.add(entity)
+    }
+    separateMarkups(s.doc, [copies])
+  })
+  return joinSteps(s, earlier, join)
+}
+
+/** The objects of these grips with the grips moved by `d`; null when one can't take its new shape. */
+function stretchedObjects(
+  doc: Document,
+  picks: Iterable<Pick<GripPick, 'id' | 'i'>>,
+  d: Point,
+  tell: Tell,
+): Entity[] | null {
+  const edited: [before: Entity, after: Entity][] = []
+  for (const [id, grips] of gripsByEntity(picks)) {
+    const before = getEntity(doc, id)
+    const after = before && stretched(before, grips, d)
+    if (!after) return null
+    edited.push([before, after])
+  }
+  if (!edited.length) return null
+  return edited.map(([before, after]) => withDependents(doc, before, after, tell))
 }
 
 export function gripsByEntity(
@@ -171,6 +207,11 @@ export function gripModeEdit(
   const earlier = s.undoStack.at(-1)
   const outcome = transformEntities(s, ids, m, { copy, label: MODE_LABEL[mode] })
   if (s.undoStack.at(-1) === earlier) return { ...outcome, step: join }
+  return { ...outcome, step: joinSteps(s, earlier, join) }
+}
+
+/** Takes the newest step into `earlier` when that is the step to join; answers the one to join next. */
+function joinSteps(s: Session, earlier: UndoStep | undefined, join: number | null): number {
   if (earlier && earlier.id === join) s.fold(earlier)
-  return { ...outcome, step: s.topStep }
+  return s.topStep
 }
