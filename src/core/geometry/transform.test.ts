@@ -23,6 +23,7 @@ import type {
   ProxyEntity,
   ViewportEntity,
 } from '../model/types.ts'
+import { CLOSELY } from './chords.ts'
 import { distToSegment } from './intersect.ts'
 import {
   apply,
@@ -204,6 +205,15 @@ test('a polyline is scaled with its widths; its arcs are flattened where they wo
   expect(dist(flat[0], flat[flat.length - 1])).toBeGreaterThan(0.1)
 })
 
+test('a flat arc that is stretched stays within a five-thousandth of its length', () => {
+  const street = makePolyline([{ ...point(0, 0), bulge: 0.1 }, point(80, 0)])
+  const { vertices } = transformEntity(street, scaling(1, 1.02)) as typeof street
+  vertices.slice(1).forEach((to, i) => {
+    const middle = point((vertices[i].x + to.x) / 2, (vertices[i].y + to.y) / 2.04)
+    expect(Math.abs(dist(middle, point(40, 198)) - 202)).toBeLessThan(80 / 5000)
+  })
+})
+
 test('a mirrored library pattern keeps the directions it is seen in', () => {
   const square = [point(0, 0), point(9, 0), point(9, 9)].map((p) => ({ ...p, bulge: 0 }))
   const hatch = makeHatch([{ pts: square, closed: true }], { solid: false, pattern: 'ANSI31' })
@@ -288,8 +298,8 @@ test('a hatch keeps its arcs where circles stay round, and its area everywhere',
   for (const m of [rotation(0.7, 4, 5), mirrorLine(point(1, 2), point(4, 9)), scaling(1, 3)]) {
     const placed = transformEntity(hatch, m) as HatchEntity
     expect(placed.loops[0].segs?.[0].type).toBe(isSimilarity(m) ? 'arc' : undefined)
-    const [seen] = tessellate(placed)
-    for (const [i, p] of tessellate(hatch)[0].entries()) {
+    const [seen] = tessellate(placed, null, CLOSELY)
+    for (const [i, p] of tessellate(hatch, null, CLOSELY)[0].entries()) {
       expect(dist(seen[i], apply(m, p))).toBeLessThan(1e-9)
     }
   }

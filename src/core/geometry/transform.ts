@@ -29,6 +29,7 @@ import type {
   XlineEntity,
 } from '../model/types.ts'
 import { scaledHeights } from '../text/plainText.ts'
+import { CLOSELY } from './chords.ts'
 import { nurbsOf, splineEntity } from './curves/nurbs.ts'
 import { patternLines } from './hatch/hatchPatterns.ts'
 import {
@@ -313,7 +314,7 @@ function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
   const bulged = e.vertices.some((v) => Math.abs(v.bulge) > STRAIGHT_BULGE)
   const width = e.width ? { width: placedWidth(e.width, m) } : {}
   if (bulged && !isSimilarity(m)) {
-    const points = polylinePoints(e)
+    const points = polylinePoints(e, CLOSELY)
     if (e.closed) points.pop()
     const flattened = changed(e, {
       vertices: points.map((p) => ({ ...apply(m, p), bulge: 0 })),
@@ -367,7 +368,7 @@ function placedLoop(loop: HatchLoop, m: Matrix): HatchLoop {
     }
     return { ...loop, segs: loop.segs.map((edge) => placedEdge(edge, m)) }
   }
-  const points = hatchLoopPoints(loop)
+  const points = hatchLoopPoints(loop, CLOSELY)
   // The loop closes by itself; a repeated end would be one more with every move.
   if (points.length > 1 && dist(points[0], points[points.length - 1]) <= EPS) points.pop()
   const placed: HatchLoop = {
