@@ -38,6 +38,19 @@ test('"u" in LINE takes back segments of the chain and nothing drawn before', as
   expect(await hand.objects()).toEqual(['POINT'])
 })
 
+test('undo takes back a point of what is being drawn before anything drawn earlier', async () => {
+  await hand.draw()
+  await hand.type('po', '50,0', 'pl', '0,0', '10,0', '10,10')
+  await hand.undo()
+  await hand.type('@5,0', '', 'spl', '0,20')
+  await hand.undo()
+  await hand.type('aa', '1,1')
+  await hand.undo()
+  expect(await hand.objects()).toEqual(['POINT', 'OPEN 0,0 10,0 15,0'])
+  await hand.undo()
+  expect(await hand.objects()).toEqual(['POINT'])
+})
+
 test('"@" counts from the last point given, whichever command that was for', async () => {
   await hand.draw()
   await hand.type('l', '10,10', '30,10', '', 'c', '@5,5', '2,5', 'rec')

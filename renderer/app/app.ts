@@ -460,7 +460,7 @@ export class App implements AppHost {
 
   undo(): void {
     this.handOver('undo')
-    if (this.session.undo()) toast('Undo', 1200)
+    if (!this.tool?.takeBack?.() && this.session.undo()) toast('Undo', 1200)
     this.vp.renewPointer()
     this.refreshPrompt()
   }

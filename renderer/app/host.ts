@@ -192,6 +192,7 @@ type ToolOperations = Pick<
   | 'click'
   | 'rightClick'
   | 'text'
+  | 'takeBack'
   | 'key'
   | 'draw'
 > & {

@@ -85,6 +85,12 @@ export class Tool {
   /** A typed line; true when the tool took it. */
   text?(typed: string): boolean
 
+  /**
+   * Takes back the last point of an object that isn't in the drawing yet; false when there is none. Undo
+   * asks for this first: it would take away what was drawn before.
+   */
+  takeBack?(): boolean
+
   /** True when the tool took the key. */
   key(ev: ToolKey): boolean {
     if (ev.key !== 'Escape') return false

@@ -125,13 +125,16 @@ class PolylineTool extends PointsTool {
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
     if (option === 'u') {
-      if (!this.points.pop()) this.h.toast('PLINE: nothing to undo.')
-      this.vp.lastPoint = this.points.at(-1) ?? null
+      if (!this.takeBack()) this.h.toast('PLINE: nothing to undo.')
       return true
     }
     if (option !== 'c' || this.points.length < 3) return false
     this.finish(true)
     return true
+  }
+
+  override takeBack(): boolean {
+    return this.dropPoint()
   }
 
   protected override enter(): void {

@@ -22,6 +22,12 @@ export abstract class PointsTool extends Tool {
     this.vp.lastPoint = p
   }
 
+  protected dropPoint(): boolean {
+    const isDropped = this.points.pop() !== undefined
+    this.vp.lastPoint = this.points.at(-1) ?? null
+    return isDropped
+  }
+
   protected startOver(): void {
     this.points = []
     this.vp.lastPoint = null

@@ -156,13 +156,16 @@ class SplineTool extends PointsTool {
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
     if (option === 'u' || option === 'undo') {
-      if (!this.points.pop()) this.h.toast('SPLINE: nothing to undo.')
-      this.vp.lastPoint = this.points.at(-1) ?? null
+      if (!this.takeBack()) this.h.toast('SPLINE: nothing to undo.')
       return true
     }
     if ((option !== 'c' && option !== 'close') || this.points.length < 3) return false
     this.finish(true)
     return true
+  }
+
+  override takeBack(): boolean {
+    return this.dropPoint()
   }
 
   protected override enter(): void {

@@ -222,10 +222,16 @@ class MeasureGeomTool implements ToolContract {
     else if (word === 's' || word === 'subtract') this.sum('subtract')
     else if (word === 'c' && pts.length > 2) this.closeArea()
     else if (word === 'u') {
-      if (!pts.pop()) this.h.toast(`${this.command}: nothing to undo.`)
-      vp.lastPoint = pts.at(-1) ?? null
-      vp.requestRender()
+      if (!this.takeBack()) this.h.toast(`${this.command}: nothing to undo.`)
     } else return false
+    return true
+  }
+
+  takeBack(): boolean {
+    const { pts, vp } = this
+    if (this.mode !== 'area' || !pts.pop()) return false
+    vp.lastPoint = pts.at(-1) ?? null
+    vp.requestRender()
     return true
   }
 
