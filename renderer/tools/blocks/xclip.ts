@@ -133,6 +133,12 @@ export class XclipTool extends ModifyTool {
     this.vp.lastPoint = { x, y }
   }
 
+  override takeBack(): boolean {
+    const isTaken = this.pts.pop() !== undefined
+    if (isTaken) this.vp.lastPoint = this.pts.at(-1) ?? null
+    return isTaken
+  }
+
   private addCorner(p: Point): void {
     const [a] = this.pts
     if (!a) this.addPoint(p)

@@ -88,6 +88,13 @@ class LineTool extends PointsTool {
     return true
   }
 
+  /** Segments are undo steps; a start without any is not. */
+  override takeBack(): boolean {
+    if (!this.start || this.drawn().length) return false
+    this.startOver()
+    return true
+  }
+
   /** Takes back a segment of this chain, and never a step that is something else. */
   private undoSegment(): boolean {
     const { session } = this.h
@@ -131,10 +138,6 @@ class PolylineTool extends PointsTool {
     if (option !== 'c' || this.points.length < 3) return false
     this.finish(true)
     return true
-  }
-
-  override takeBack(): boolean {
-    return this.dropPoint()
   }
 
   protected override enter(): void {

@@ -22,10 +22,10 @@ export abstract class PointsTool extends Tool {
     this.vp.lastPoint = p
   }
 
-  protected dropPoint(): boolean {
-    const isDropped = this.points.pop() !== undefined
+  override takeBack(): boolean {
+    const isTaken = this.points.pop() !== undefined
     this.vp.lastPoint = this.points.at(-1) ?? null
-    return isDropped
+    return isTaken
   }
 
   protected startOver(): void {

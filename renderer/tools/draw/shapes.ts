@@ -164,10 +164,6 @@ class SplineTool extends PointsTool {
     return true
   }
 
-  override takeBack(): boolean {
-    return this.dropPoint()
-  }
-
   protected override enter(): void {
     this.finish(false)
   }

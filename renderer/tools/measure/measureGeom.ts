@@ -229,7 +229,7 @@ class MeasureGeomTool implements ToolContract {
 
   takeBack(): boolean {
     const { pts, vp } = this
-    if (this.mode !== 'area' || !pts.pop()) return false
+    if (!pts.pop()) return false
     vp.lastPoint = pts.at(-1) ?? null
     vp.requestRender()
     return true
