@@ -127,6 +127,41 @@ test('a reference that is open with unsaved changes is said to show its file', a
   await button('Close')
 })
 
+test('objects of a reference that cannot be shown are told when it is attached, opened and listed', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  await writeFile(at('shaft.dxf'), house(1).replace('ENTITIES', 'ENTITIES\n0\n3DSOLID\n8\n0'))
+  await writeFile(at('plan.dxf'), house(1, './shaft.dxf'))
+  await writeFile(at('ducts.dxf'), writeDxf(newDocument()))
+  dialogs.answerNext([at('ducts.dxf')])
+  await hand.page.evaluate(() => app.open())
+  for (const [name, said] of [
+    ['shaft.dxf', "SHAFT attached. Some of its objects can't be shown: 1 3DSOLID."],
+    ['plan.dxf', 'PLAN attached. Reload it'],
+  ]) {
+    dialogs.answerNext([at(name)])
+    await hand.type('xa', '0,0')
+    await expect.poll(() => hand.toast()).toContain(said)
+  }
+  await hand.page.evaluate(() => app.save())
+  await hand.page.evaluate(() => app.closeTab())
+
+  dialogs.answerNext([at('ducts.dxf')])
+  await hand.page.evaluate(() => void app.open())
+  await expect
+    .poll(() => hand.page.$eval('#dlg', (dialog) => dialog.textContent))
+    .toContain(
+      "1 external reference with objects that can't be shown (View > External references… lists them): shaft.dxf.",
+    )
+  await button('OK')
+  await hand.type('xr')
+  expect(await remarks()).toEqual([
+    "SHAFT: shaft.dxf has objects that can't be shown: 1 3DSOLID.",
+    "PLAN: shaft.dxf, which it refers to, has objects that can't be shown: 1 3DSOLID.",
+  ])
+  await button('Close')
+})
+
 test('a sheet that is published with a reference as it was is told', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)

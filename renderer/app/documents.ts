@@ -193,7 +193,7 @@ export class Documents {
       beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
     })
     const { missingXrefs, heldXrefs, excessXrefs, missingImages, heldImages } = unloaded
-    const { missingInnerXrefs, cutXrefs, unreadableXrefs, deepXrefs } = unloaded
+    const { missingInnerXrefs, cutXrefs, unreadableXrefs, deepXrefs, undrawnXrefs } = unloaded
     return refNotes({
       xrefs: missingXrefs,
       innerXrefs: missingInnerXrefs,
@@ -202,6 +202,7 @@ export class Documents {
       cutXrefs,
       unreadableXrefs,
       deepXrefs,
+      undrawnXrefs,
       images: missingImages,
       heldImages,
     })

@@ -3,6 +3,7 @@ import type { Document, ExternalReference, LackingReference } from '../../src/co
 import { lastName } from '../../src/core/xref/paths.ts'
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { DocState } from '../app/docState.ts'
+import { listed } from '../app/opening/openingNotes.ts'
 import { hasChanges } from '../app/place.ts'
 import { findTabByPath } from '../app/tabs.ts'
 import { api } from '../bridge.ts'
@@ -14,6 +15,7 @@ const LACKING: Record<LackingReference['status'], string> = {
   circular: 'leads back to a drawing that contains it, and is left out there.',
   deep: 'is nested too deeply to be shown.',
   cut: 'is incomplete, and shown only in part. Reload shows the rest once the file is whole.',
+  undrawn: "has objects that can't be shown",
 }
 
 /** Dashes may be too short to be seen at another scale; empty when they look as in their own drawing. */
@@ -45,10 +47,11 @@ export function remarksOn({ name, path, block }: XrefRow, drawing: string | null
     case 'unreadable':
       return [`${name}: ${file} was found, but could not be read as a drawing.`]
     default:
-      return (block.xref.lacking ?? []).map(({ path: inner, status }) => {
-        const which =
-          inner === path && status === 'cut' ? file : `${lastName(inner)}, which it refers to,`
-        return `${name}: ${which} ${LACKING[status]}`
+      return (block.xref.lacking ?? []).map(({ path: inner, status, undrawn }) => {
+        const isFile = status === 'cut' || status === 'undrawn'
+        const which = inner === path && isFile ? file : `${lastName(inner)}, which it refers to,`
+        const objects = undrawn ? `: ${listed(undrawn)}.` : ''
+        return `${name}: ${which} ${LACKING[status]}${objects}`
       })
   }
 }

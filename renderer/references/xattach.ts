@@ -8,6 +8,7 @@ import { samePath } from '../../src/core/xref/paths.ts'
 import { attachXref, uniqueXrefName } from '../../src/core/xref/records.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
+import { listed } from '../app/opening/openingNotes.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
@@ -96,24 +97,27 @@ export class XAttachTool extends Tool {
     }
     const { file, path, xdoc, version } = picked
     const name = uniqueXrefName(h.doc, file.name)
-    const { isPartial, dashes } = h.session.transact('Attach xref', (tx) => {
+    const { isPartial, undrawn, dashes } = h.session.transact('Attach xref', (tx) => {
       const block = attachXref(tx, name, path, xdoc, file.path)
       if (block.xref) block.xref.version = version
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
-      const lacks = block.xref?.lacking?.some(({ status }) => status !== 'cut')
+      const lacking = block.xref?.lacking ?? []
+      const lacks = lacking.some(({ status }) => status === 'pending')
+      const undrawn = lacking.find((missing) => missing.undrawn)?.undrawn
       const dashes = block.xref ? dashRemark(block.xref, h.fileDoc) : ''
-      return { isPartial: lacks || hasPictures(xdoc), dashes }
+      return { isPartial: lacks || hasPictures(xdoc), undrawn, dashes }
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
+    const unseen = undrawn ? `Some of its objects can't be shown: ${listed(undrawn)}.` : ''
     const size = sizeRemark(
       xdoc.units,
       shownUnits(h),
       h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing',
     )
-    const remarks = [more, size, dashes].filter(Boolean).join(' ')
+    const remarks = [more, unseen, size, dashes].filter(Boolean).join(' ')
     h.toast(
       `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
-      size || dashes ? 9000 : undefined,
+      unseen || size || dashes ? 9000 : undefined,
     )
     this.cancel()
   }

@@ -172,6 +172,6 @@ function savedGraphicsNote(kinds: Counts, whenSaved: string): string {
   )
 }
 
-function listed(counts: Iterable<readonly [string, number]>): string {
+export function listed(counts: Iterable<readonly [string, number]>): string {
   return [...counts].map(([name, each]) => `${each} ${name}`).join(', ')
 }

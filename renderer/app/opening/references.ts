@@ -35,6 +35,8 @@ export interface UnloadedReferences {
   unreadableXrefs: string[]
   /** Left out because too many drawings lie between. */
   deepXrefs: string[]
+  /** Shown without some of their objects. */
+  undrawnXrefs: string[]
   missingImages: string[]
   heldImages: string[]
 }
@@ -107,6 +109,7 @@ export async function loadDrawingRefs(
     cutXrefs: lackingPaths(doc, 'cut'),
     unreadableXrefs: unreadablePaths(doc).filter((path) => !files.excess.has(path)),
     deepXrefs: lackingPaths(doc, 'deep'),
+    undrawnXrefs: lackingPaths(doc, 'undrawn'),
     missingImages: images.filter((path) => !isHeld(path)),
     heldImages: images.filter(isHeld),
   }
@@ -164,6 +167,7 @@ interface NotedReferences {
   cutXrefs?: readonly string[]
   unreadableXrefs?: readonly string[]
   deepXrefs?: readonly string[]
+  undrawnXrefs?: readonly string[]
   images: readonly string[]
   heldImages: readonly string[]
 }
@@ -177,6 +181,7 @@ export function refNotes({
   cutXrefs = [],
   unreadableXrefs = [],
   deepXrefs = [],
+  undrawnXrefs = [],
   images,
   heldImages,
 }: NotedReferences): string[] {
@@ -212,6 +217,11 @@ export function refNotes({
   add(
     deepXrefs,
     (count) => `${counted(count, 'external reference')} not loaded (nested too deeply)`,
+  )
+  add(
+    undrawnXrefs,
+    (count) =>
+      `${counted(count, 'external reference')} with objects that can't be shown (View > External references… lists them)`,
   )
   add(
     images,

@@ -576,8 +576,13 @@ export interface ExternalReference {
 
 export interface LackingReference {
   path: string
-  /** `pending`: a reload brings it; `deep`: too many drawings lie between; `cut`: there is only the beginning. */
-  status: 'pending' | 'notfound' | 'unreadable' | 'circular' | 'deep' | 'cut'
+  /**
+   * `pending`: a reload brings it; `deep`: too many drawings lie between; `cut`: there is only the beginning;
+   * `undrawn`: some of its objects can't be shown.
+   */
+  status: 'pending' | 'notfound' | 'unreadable' | 'circular' | 'deep' | 'cut' | 'undrawn'
+  /** Those objects, counted by type. */
+  undrawn?: ReadonlyMap<string, number>
 }
 
 export interface Block {

@@ -5,7 +5,14 @@
 import { runSliced } from '../model/steps.ts'
 import type { Document, Entity, ExternalReference, LackingReference } from '../model/types.ts'
 import { folderOf, joinRel, relativePath, samePath } from './paths.ts'
-import { cutShort, lackingIn, loadXrefSteps, noteLacking, ownXrefs, unloadXref } from './records.ts'
+import {
+  lackingIn,
+  loadXrefSteps,
+  missingFrom,
+  noteLacking,
+  ownXrefs,
+  unloadXref,
+} from './records.ts'
 
 export interface FoundFile {
   path: string
@@ -90,6 +97,8 @@ export async function loadOneXref<Found extends FoundFile>(
   if (source.header.incomplete && showsWhole?.(name, written)) return 'kept'
   const folder = folderOf(relativePath(host, file.path))
   findPicturesFrom(folder, source)
+  // Before the references of that drawing bring theirs.
+  const missing = missingFrom(source, { path: written })
   let lacking: LackingReference[]
   if (depth > 1) {
     const statuses = await loadXrefs(source, read, parse, {
@@ -105,11 +114,9 @@ export async function loadOneXref<Found extends FoundFile>(
   } else {
     lacking = lackingIn(source).map(({ path }) => ({ path, status: 'deep' }))
   }
-  const shown = doc.blocks.get(name)?.xref
-  if (shown) lacking.unshift(...cutShort(source, shown))
   const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path))
   xref.version = file.version
-  noteLacking(xref, lacking)
+  noteLacking(xref, [...missing, ...lacking])
   return 'loaded'
 }
 

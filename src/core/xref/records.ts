@@ -192,7 +192,7 @@ export function* loadXrefSteps(
   if (resolvedPath) block.xref.resolved = resolvedPath
   const hasDashes = [...linetypes.values()].some(({ pattern }) => pattern.length > 0)
   block.xref.ltscale = hasDashes ? source.header.ltscale || 1 : undefined
-  noteLacking(block.xref, [...cutShort(source, block.xref), ...lackingIn(source)])
+  noteLacking(block.xref, [...missingFrom(source, block.xref), ...lackingIn(source)])
   return block
 }
 
@@ -205,9 +205,25 @@ export function noteLacking(xref: ExternalReference, lacking: LackingReference[]
   else delete xref.lacking
 }
 
-/** The file itself, when its end was missing. */
-export function cutShort({ header }: Document, { path }: { path: string }): LackingReference[] {
-  return header.incomplete ? [{ path, status: 'cut' }] : []
+/** The file itself, when its end was missing or some of its objects can't be shown. */
+export function missingFrom(source: Document, { path }: { path: string }): LackingReference[] {
+  const missing: LackingReference[] = []
+  if (source.header.incomplete) missing.push({ path, status: 'cut' })
+  const undrawn = undrawnIn(source)
+  if (undrawn.size) missing.push({ path, status: 'undrawn', undrawn })
+  return missing
+}
+
+/** What was not read, and objects of other programs that came without a picture. */
+function undrawnIn({ skipped, entities, blocks }: Document): Map<string, number> {
+  const undrawn = new Map(skipped)
+  for (const holder of [{ entities }, ...blocks.values()]) {
+    for (const entity of holder.entities) {
+      if (entity.type !== 'PROXY' || entity.parts.length) continue
+      undrawn.set(entity.name, (undrawn.get(entity.name) ?? 0) + 1)
+    }
+  }
+  return undrawn
 }
 
 /** The references of a drawing without their content, and those that are missing further down. */
