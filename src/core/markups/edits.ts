@@ -3,7 +3,7 @@ import { addLinetype, copyEntity, getLayer } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import {
-  drawnComment,
+  drawnWords,
   listMarkups,
   MARKUP_LAYER,
   MARKUP_LINETYPE,
@@ -88,10 +88,10 @@ function rewriteMarkup(
     return data?.uid === uid ? [{ part, data }] : []
   })
   const text = parts.find(({ data }) => data.role === 'text')
-  const comment = text && drawnComment(text.part, text.data)
+  const words = text && drawnWords(text.part, text.data)
   const changed: Entity[] = []
   for (const { part, data: before } of parts) {
-    const data = change({ ...before, comment: comment ?? before.comment })
+    const data = change({ ...before, ...words })
     if (!data) continue
     const copy = withData(part, data)
     checkRoom(copy.xdata)
@@ -243,8 +243,7 @@ export function withNumber<E extends Entity>(part: E, data: MarkupData, no: numb
   if (data.role !== 'text' || copy.type !== 'MTEXT') return copy
   const old = String(data.no)
   // Someone may have worked on the text of a markup; only its number is ours.
-  if (data.followUps.length)
-    copy.text = markupLabel({ ...data, comment: drawnComment(part, data), no })
+  if (data.followUps.length) copy.text = markupLabel({ ...drawnWords(part, data), no })
   else if (copy.text === old || copy.text.startsWith(`${old}:`)) {
     copy.text = no + copy.text.slice(old.length)
   }

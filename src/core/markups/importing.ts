@@ -13,7 +13,7 @@ import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Document, Entity, Layout, Matrix, Point } from '../model/types.ts'
 import { addMarkupLayer, DASHED } from './edits.ts'
-import { MARKUP_LAYER, MARKUP_LINETYPE } from './markups.ts'
+import { drawnWords, MARKUP_LAYER, MARKUP_LINETYPE } from './markups.ts'
 import { type MarkupData, markupData } from './metadata.ts'
 
 /** The least share of the drawing, in per cent, that must be found again for its move to be believed. */
@@ -77,7 +77,7 @@ function withoutMarkups(doc: Document): Document {
 }
 
 interface ImportedMarkup {
-  /** What its shape says, else its text, else its first part. */
+  /** What its shape says, else its text, else its first part; in the words that stand in the drawing. */
   data: MarkupData
   parts: Entity[]
 }
@@ -86,15 +86,21 @@ const SPEAKERS = ['leader', 'text', 'shape']
 
 function markupsOf(entities: readonly Entity[]): Map<string, ImportedMarkup> {
   const markups = new Map<string, ImportedMarkup>()
+  const drawn = new Map<string, ReturnType<typeof drawnWords>>()
   for (const part of entities) {
     const data = markupData(part)
     if (!data) continue
+    if (data.role === 'text') drawn.set(data.uid, drawnWords(part, data))
     const markup = markups.get(data.uid)
     if (!markup) markups.set(data.uid, { data, parts: [part] })
     else {
       markup.parts.push(part)
       if (SPEAKERS.indexOf(data.role) > SPEAKERS.indexOf(markup.data.role)) markup.data = data
     }
+  }
+  for (const [uid, words] of drawn) {
+    const markup = markups.get(uid)
+    if (markup) markup.data = { ...markup.data, ...words }
   }
   return markups
 }

@@ -165,6 +165,20 @@ test('a comment corrected in the drawing is the one that is listed, answered and
   expect(texts(s)).toEqual(['1: Gate too low\\P{\\C5;Rev.01: Raised}'])
 })
 
+test('what is written under or into earlier answers in the drawing is listed, and kept by the next one', () => {
+  const s = reviewed({ comment: 'Low' })
+  addFollowUp(s, uidOf(s), { text: 'Raise it', rev: 'Rev.01' })
+  addFollowUp(s, uidOf(s), { text: 'Still low', rev: 'Rev.02' })
+  const text = s.doc.entities[2] as MTextEntity
+  const edited = text.text.replace('Raise it', 'Raise it: how far?').concat('\\PDone, see A03')
+  s.transact('Edit text', (tx) => tx.replace({ ...text, text: edited }))
+  const said = () => listMarkups(s.doc)[0].followUps.map((answer) => answer.text)
+  expect(said()).toEqual(['Raise it: how far?', 'Still low\nDone, see A03'])
+  addFollowUp(s, uidOf(s), { text: 'Agreed', rev: 'Rev.03' })
+  expect(said()).toEqual(['Raise it: how far?', 'Still low\nDone, see A03', 'Agreed'])
+  expect(texts(s)[0]).toContain('Done, see A03}\\P{\\C5;Rev.03: Agreed}')
+})
+
 test('a copy is a markup of its own, wherever it goes', () => {
   const s = reviewed({ comment: 'a' }, { comment: 'b' })
   const [{ ids }] = listMarkups(s.doc)

@@ -148,27 +148,48 @@ export function markupLabel({
   return first + answers.join('')
 }
 
-/** The comment as it stands in the drawing: its text can be edited there like any other. */
-export function drawnComment(part: Entity, data: MarkupData): string {
+/** The comment and the answers as they stand in the drawing: their text can be edited there like any other. */
+export function drawnWords(
+  part: Entity,
+  data: MarkupData,
+): Pick<MarkupData, 'comment' | 'followUps'> {
   const { comment, no, role, followUps } = data
-  if (role !== 'text' || part.type !== 'MTEXT') return comment
+  if (role !== 'text' || part.type !== 'MTEXT') return { comment, followUps }
   const label = markupLabel(data)
-  if (part.text === label) return comment
-  const [drawn, written] = [part.text, label].map(mtextPlain)
-  if (drawn === written) return comment
-  const answers = written.slice(mtextPlain(markupLabel({ ...data, followUps: [] })).length)
-  if (followUps.length && !drawn.endsWith(answers)) return comment
-  const first = drawn.slice(0, drawn.length - answers.length)
-  return first
-    .replace(new RegExp(`^\\s*${no}(?::|$)`), '')
-    .replace(/\s*\n\s*/g, ' ')
-    .trim()
+  if (part.text === label) return { comment, followUps }
+  const drawn = mtextPlain(part.text)
+  if (drawn === mtextPlain(label)) return { comment, followUps }
+
+  // An answer goes from the line that begins with its round to that of the next.
+  const shown = (text: string) => mtextPlain(paragraphsOf(text))
+  let searched = 0
+  const found = followUps.flatMap((answer) => {
+    const round = answer.rev && `${shown(answer.rev)}:`
+    const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
+    if (at < 0) return []
+    searched = at + 1
+    return [{ answer, at, from: searched + round.length }]
+  })
+  const texts = new Map(
+    found.map(({ answer, from }, i) => [answer, drawn.slice(from, found[i + 1]?.at).trim()]),
+  )
+  return {
+    comment: drawn
+      .slice(0, found[0]?.at)
+      .replace(new RegExp(`^\\s*${no}(?::|$)`), '')
+      .replace(/\s*\n\s*/g, ' ')
+      .trim(),
+    followUps: followUps.map((answer) => {
+      const text = texts.get(answer)
+      return !text || text === shown(answer.text).trim() ? answer : { ...answer, text }
+    }),
+  }
 }
 
 /** The markups of the space shown, by number. */
 export function listMarkups(doc: Document): Markup[] {
   const markups = new Map<string, Markup>()
-  const drawn = new Map<Markup, string>()
+  const drawn = new Map<Markup, ReturnType<typeof drawnWords>>()
   for (const entity of doc.entities) {
     const data = entity.xdata && markupData(entity)
     if (!data) continue
@@ -178,10 +199,10 @@ export function listMarkups(doc: Document): Markup[] {
     const markup = known ?? { uid, no, kind, ...said, ids: [], bbox: null }
     if (!known) markups.set(uid, markup)
     if (role === 'shape' || (role === 'text' && kind === 'text')) Object.assign(markup, said)
-    if (role === 'text') drawn.set(markup, drawnComment(entity, data))
+    if (role === 'text') drawn.set(markup, drawnWords(entity, data))
     markup.ids.push(entity.id)
     markup.bbox = unionBox(markup.bbox, drawnBox(entity, doc))
   }
-  for (const [markup, comment] of drawn) markup.comment = comment
+  for (const [markup, words] of drawn) Object.assign(markup, words)
   return [...markups.values()].sort((a, b) => a.no - b.no)
 }
