@@ -54,6 +54,47 @@ test('undo takes back a point of what is being drawn before anything drawn earli
   expect(await hand.objects()).toEqual(['POINT'])
 })
 
+test.each([
+  ['PLINE', 'pl', '0,0'],
+  ['POLYGON', 'pol', '5', '0,0'],
+  ['XLINE', 'xl', 'b', '0,0', '5,0'],
+  ['RAY', 'ray', '0,0'],
+  ['DIMLINEAR', 'dli', '0,0', '5,0'],
+  ['DIMANGULAR', 'dan', '', '0,0', '5,0'],
+  ['MLEADER', 'mleader', '0,0'],
+  ['MTEXT', 'mt', '0,0'],
+  ['COPY', 'all', 'co', '0,0'],
+  ['SCALE', 'all', 'sc', '0,0'],
+  ['MARKUP CIRCLE', 'mkc', '0,0'],
+])('redo gives %s the point again that undo took back', async (name, ...typed) => {
+  await hand.draw()
+  await hand.type('po', '50,0', '60,0', '', ...typed)
+  const asked = await hand.prompt()
+  await hand.undo()
+  expect(await hand.objects()).toHaveLength(2)
+  expect(await hand.prompt()).toMatch(name)
+  expect(await hand.prompt()).not.toBe(asked)
+  await hand.redo()
+  expect(await hand.prompt()).toBe(asked)
+  await hand.press('Escape', 'Escape')
+})
+
+test('what was undone of a chain and before it comes back in turn, and no point that is given up', async () => {
+  await hand.draw()
+  await hand.type('po', '50,0', 'l', '0,0', '10,0', 'u')
+  await hand.undo()
+  await hand.undo()
+  expect(await hand.objects()).toEqual([])
+  for (let steps = 0; steps < 3; steps++) await hand.redo()
+  await hand.type('10,5')
+  expect(await hand.objects()).toEqual(['POINT', 'LINE 0,0 10,0', 'LINE 10,0 10,5'])
+  await hand.type('pl', '0,20', '5,20', '9,20')
+  await hand.undo()
+  await hand.press('Enter')
+  await hand.redo()
+  expect(await hand.prompt()).toBe('PLINE  first point')
+})
+
 test('"@" counts from the last point given, whichever command that was for', async () => {
   await hand.draw()
   await hand.type('l', '10,10', '30,10', '', 'c', '@5,5', '2,5', 'rec')

@@ -59,6 +59,8 @@ test('what an undo takes away is asked for again', async () => {
   }
   await hand.type('l', '0,0', '10,0', '', 'all', 'al', '0,0')
   await hand.undo()
+  expect(await hand.prompt()).toBe('ALIGN  specify first source point')
+  await hand.undo()
   expect(await hand.prompt()).toBe('ALIGN  select objects (0 selected, Enter = done)')
   await hand.press('Escape')
 })

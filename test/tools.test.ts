@@ -168,6 +168,9 @@ test('copies made by a grip are taken back at once, and a grip that undo or a fr
   }
   await undo()
   expect(await prompt()).toMatch(/^Select objects/)
+  expect((await state()).lines).toHaveLength(2)
+  await undo()
+  expect((await state()).lines).toEqual([])
 
   await show(twoLines)
   await click(3, 0)

@@ -74,6 +74,7 @@ import { initSession } from './saving/sessions.ts'
 import { applySetting, firstSetting } from './settings.ts'
 import { renderTabs } from './tabStrip.ts'
 import { cycleIndex } from './tabs.ts'
+import { TakenBack } from './takenBack.ts'
 import { unitsDialog } from './unitsDialog.ts'
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
@@ -90,6 +91,7 @@ export class App implements AppHost {
   readonly settlers: AppHost['settlers'] = new Set()
   readonly longEdits = new LongEdits(this)
   readonly starts = new CommandStarts()
+  private readonly takenBack = new TakenBack(this)
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -460,14 +462,16 @@ export class App implements AppHost {
 
   undo(): void {
     this.handOver('undo')
-    if (!this.tool?.takeBack?.() && this.session.undo()) toast('Undo', 1200)
+    if (!this.takenBack.take() && this.session.undo()) toast('Undo', 1200)
+    this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
   }
 
   redo(): void {
     this.handOver('undo')
-    if (this.session.redo()) toast('Redo', 1200)
+    if (!this.takenBack.giveAgain() && this.session.redo()) toast('Redo', 1200)
+    this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
   }

@@ -33,6 +33,14 @@ abstract class MarkupTool extends Tool {
     this.h.refreshPrompt()
   }
 
+  override takeBack(): Point | null {
+    const { a } = this
+    if (!a || this.busy) return null
+    this.a = null
+    this.vp.lastPoint = null
+    return a
+  }
+
   protected async finish<Kind extends MarkupKind>(
     kind: Kind,
     geometry: MarkupGeometry[Kind],

@@ -54,6 +54,12 @@ class MviewTool extends Tool {
     }
   }
 
+  override takeBack(): Point | null {
+    const { a } = this
+    this.setCorner(null)
+    return a
+  }
+
   private setCorner(corner: Point | null): void {
     this.a = corner
     this.vp.lastPoint = corner

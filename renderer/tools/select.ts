@@ -160,7 +160,23 @@ class SelectTool extends Tool {
   }
 
   override click(p: Point): void {
-    if (this.hot) this.place(p)
+    if (this.hot) {
+      this.place(p)
+      return
+    }
+    // Only a redo gives a point here: that of the grip that was let go.
+    const at = this.vp.toScreen(p)
+    const grip = this.gripAt(at.x, at.y)
+    if (grip) this.heat(grip)
+    this.fresh = false
+  }
+
+  /** Lets go of the grip; the copies made with it are undone first. */
+  override takeBack(): Point | null {
+    const { hot, step } = this
+    if (!hot || step === this.h.session.topStep) return null
+    this.endGrip()
+    return hot.base
   }
 
   private place(p: Point): void {

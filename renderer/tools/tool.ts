@@ -86,10 +86,10 @@ export class Tool {
   text?(typed: string): boolean
 
   /**
-   * Takes back the last point of an object that isn't in the drawing yet; false when there is none. Undo
-   * asks for this first: it would take away what was drawn before.
+   * Takes back the last point given for what isn't in the drawing yet, and answers it; null when there is
+   * none. Undo asks for this first: it would take away what was drawn before.
    */
-  takeBack?(): boolean
+  takeBack?(): Point | null
 
   /** True when the tool took the key. */
   key(ev: ToolKey): boolean {

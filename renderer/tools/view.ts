@@ -101,6 +101,14 @@ class ZoomTool extends PickTool {
     } else this.finish(() => vp.zoomCorners(a, p))
   }
 
+  override takeBack(): Point | null {
+    const { a } = this
+    if (!a) return null
+    this.a = null
+    this.vp.lastPoint = null
+    return a
+  }
+
   override key(ev: ToolKey): boolean {
     if (ev.key !== 'Enter') return super.key(ev)
     if (this.mode === 'object') this.zoomToObjects()

@@ -95,10 +95,18 @@ export class Drafter {
     for (const key of keys) await this.page.keyboard.press(key)
   }
 
-  async undo(): Promise<void> {
+  undo(): Promise<void> {
+    return this.withControl('z')
+  }
+
+  redo(): Promise<void> {
+    return this.withControl('y')
+  }
+
+  private async withControl(key: 'y' | 'z'): Promise<void> {
     const { keyboard } = this.page
     await keyboard.down('Control')
-    await keyboard.press('z')
+    await keyboard.press(key)
     await keyboard.up('Control')
   }
 

@@ -76,6 +76,14 @@ export class SymbolInsertTool extends Tool {
     this.h.refreshPrompt()
   }
 
+  override takeBack(): Point | null {
+    const { at } = this
+    if (!at || this.isAsking) return null
+    this.at = null
+    this.vp.lastPoint = null
+    return at
+  }
+
   override text(typed: string): boolean {
     if (!this.at) return false
     const angle = num(typed)

@@ -133,10 +133,11 @@ export class XclipTool extends ModifyTool {
     this.vp.lastPoint = { x, y }
   }
 
-  override takeBack(): boolean {
-    const isTaken = this.pts.pop() !== undefined
-    if (isTaken) this.vp.lastPoint = this.pts.at(-1) ?? null
-    return isTaken
+  override takeBack(): Point | null {
+    const taken = this.pts.pop()
+    if (!taken) return null
+    this.vp.lastPoint = this.pts.at(-1) ?? null
+    return taken
   }
 
   private addCorner(p: Point): void {

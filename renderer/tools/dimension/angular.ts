@@ -106,6 +106,18 @@ export class DimAngularTool extends DimTool {
     }
   }
 
+  override takeBack(): Point | null {
+    const { source, picked, vp } = this
+    if (source?.kind !== 'vertex') return null
+    const { vertex, p1, p2 } = source
+    // A circle that was picked gave the vertex and the first end.
+    if (!vertex || (picked.length && !p2)) return null
+    if (p2) this.source = { kind: 'vertex', vertex, p1 }
+    else this.source = p1 ? { kind: 'vertex', vertex } : { kind: 'vertex' }
+    vp.lastPoint = p1 && !picked.length ? vertex : null
+    return p2 ?? p1 ?? vertex
+  }
+
   /** Null while more must be picked. */
   private definition(at: Point): DimensionDefinition | null {
     const { source } = this

@@ -93,6 +93,13 @@ export class DimJoggedTool extends DimCurveTool {
     }
   }
 
+  override takeBack(): Point | null {
+    const { at, nearer } = this
+    if (at) this.at = null
+    else this.nearer = null
+    return at ?? nearer
+  }
+
   /** With the cursor as the next point. */
   private definition(cursor: Point): DimensionDefinition | null {
     const { curve, nearer } = this

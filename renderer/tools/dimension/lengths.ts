@@ -69,6 +69,17 @@ export class DimLinearTool extends DimTool {
     }
   }
 
+  override takeBack(): Point | null {
+    const { p1, p2, picked, vp } = this
+    // The ends of a line that was picked are no points given.
+    if (picked.length) return null
+    this.isAskingAngle = false
+    if (p2) this.p2 = null
+    else this.p1 = null
+    vp.lastPoint = this.p1
+    return p2 ?? p1
+  }
+
   private select(at: Point): void {
     const line = this.vp.pickLine(at)
     if (line?.type !== 'LINE') {
@@ -157,6 +168,13 @@ export class DimOrdinateTool extends DimTool {
       this.feature = p
       this.vp.lastPoint = p
     }
+  }
+
+  override takeBack(): Point | null {
+    const { feature } = this
+    this.startOver()
+    this.vp.lastPoint = null
+    return feature
   }
 
   private definition(feature: Point, end: Point): DimensionDefinition {

@@ -35,6 +35,14 @@ export class MLeaderTool extends Tool {
     }
   }
 
+  override takeBack(): Point | null {
+    const { tip } = this
+    if (!tip || this.landing) return null
+    this.tip = null
+    this.vp.lastPoint = null
+    return tip
+  }
+
   private async askText(tip: Point, landing: Point): Promise<void> {
     const { h } = this
     const question = h.askText({ title: 'Multileader text', value: '', height: newTextHeight(h) })

@@ -161,6 +161,20 @@ class XlineTool extends InfiniteTool {
     this.step = next
   }
 
+  override takeBack(): Point | null {
+    const { from, angleStart } = this
+    if (!from || this.hasPlaced) return null
+    if (angleStart) {
+      this.angleStart = null
+      this.step = 'angleStart'
+      return angleStart
+    }
+    this.from = null
+    this.vp.lastPoint = null
+    this.step = this.step === 'through' ? 'first' : 'vertex'
+    return from
+  }
+
   private choose(at: Point): void {
     const entity = this.vp.pickLine(at)
     const line = lineOf(entity, at)
@@ -271,6 +285,14 @@ class RayTool extends InfiniteTool {
       this.start = p
       this.vp.lastPoint = p
     }
+  }
+
+  override takeBack(): Point | null {
+    const { start } = this
+    if (!start || this.hasPlaced) return null
+    this.start = null
+    this.vp.lastPoint = null
+    return start
   }
 
   protected lineTo(p: Point): StraightLine | null {

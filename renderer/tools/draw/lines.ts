@@ -47,7 +47,7 @@ class LineTool extends PointsTool {
 
   /** An undo or redo from anywhere moves the end of the chain. */
   private follow({ kind }: ChangeInfo): void {
-    if (kind === 'do' || !this.start) return
+    if (kind === 'do' || !this.start || !this.points.length) return
     this.points = [this.start, ...this.drawn().map(({ end }) => end)]
     this.vp.lastPoint = this.points.at(-1) ?? null
   }
@@ -69,8 +69,11 @@ class LineTool extends PointsTool {
   }
 
   override click(p: Point): void {
-    if (this.start) this.drawTo(p)
-    else this.start = p
+    if (this.points.length) this.drawTo(p)
+    else if (p !== this.start) {
+      this.start = p
+      this.segments = []
+    }
     this.hold(p)
   }
 
@@ -81,26 +84,22 @@ class LineTool extends PointsTool {
 
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
-    if (option === 'u' && this.start) return this.undoSegment()
+    if (option === 'u' && this.points.length) return this.undoSegment()
     if (option !== 'c' || this.points.length < 3) return false
     this.drawTo(this.points[0])
     this.startOver()
     return true
   }
 
-  /** Segments are undo steps; a start without any is not. */
-  override takeBack(): boolean {
-    if (!this.start || this.drawn().length) return false
-    this.startOver()
-    return true
+  /** Segments are undo steps; a start without any is not. A redo may bring it back, and them after it. */
+  override takeBack(): Point | null {
+    return this.drawn().length ? null : super.takeBack()
   }
 
   /** Takes back a segment of this chain, and never a step that is something else. */
   private undoSegment(): boolean {
     const { session } = this.h
-    const newest = this.segments.findIndex(({ step }) => step === session.topStep)
-    if (newest >= 0) {
-      this.segments.splice(newest, 1)
+    if (this.segments.some(({ step }) => step === session.topStep)) {
       session.undo()
       return true
     }
@@ -132,7 +131,8 @@ class PolylineTool extends PointsTool {
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
     if (option === 'u') {
-      if (!this.takeBack()) this.h.toast('PLINE: nothing to undo.')
+      if (this.points.length) this.h.undo()
+      else this.h.toast('PLINE: nothing to undo.')
       return true
     }
     if (option !== 'c' || this.points.length < 3) return false

@@ -22,10 +22,10 @@ export abstract class PointsTool extends Tool {
     this.vp.lastPoint = p
   }
 
-  override takeBack(): boolean {
-    const isTaken = this.points.pop() !== undefined
+  override takeBack(): Point | null {
+    const taken = this.points.pop() ?? null
     this.vp.lastPoint = this.points.at(-1) ?? null
-    return isTaken
+    return taken
   }
 
   protected startOver(): void {

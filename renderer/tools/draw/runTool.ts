@@ -11,6 +11,11 @@ export abstract class RunTool extends Tool {
     this.runStep = null
   }
 
+  /** Something of this run is in the drawing: undo takes that back first. */
+  protected get hasPlaced(): boolean {
+    return this.runStep !== null && this.h.session.undoStack.includes(this.runStep)
+  }
+
   protected override add<E extends Entity>(entity: E): E {
     const { session } = this.h
     super.add(entity)

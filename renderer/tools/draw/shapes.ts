@@ -68,6 +68,15 @@ class PolygonTool extends Tool {
     this.step = next
   }
 
+  override takeBack(): Point | null {
+    const { from } = this
+    if (!from) return null
+    this.step = this.step === 'edgeEnd' ? 'edgeStart' : 'center'
+    this.from = null
+    this.vp.lastPoint = null
+    return from
+  }
+
   private cornersTo(p: Point): Point[] {
     const { from, sides, inscribed } = this
     return this.step === 'edgeEnd'
@@ -156,7 +165,8 @@ class SplineTool extends PointsTool {
   override text(typed: string): boolean {
     const option = typed.trim().toLowerCase()
     if (option === 'u' || option === 'undo') {
-      if (!this.takeBack()) this.h.toast('SPLINE: nothing to undo.')
+      if (this.points.length) this.h.undo()
+      else this.h.toast('SPLINE: nothing to undo.')
       return true
     }
     if ((option !== 'c' && option !== 'close') || this.points.length < 3) return false

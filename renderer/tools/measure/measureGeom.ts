@@ -222,17 +222,19 @@ class MeasureGeomTool implements ToolContract {
     else if (word === 's' || word === 'subtract') this.sum('subtract')
     else if (word === 'c' && pts.length > 2) this.closeArea()
     else if (word === 'u') {
-      if (!this.takeBack()) this.h.toast(`${this.command}: nothing to undo.`)
+      if (pts.length) this.h.undo()
+      else this.h.toast(`${this.command}: nothing to undo.`)
     } else return false
     return true
   }
 
-  takeBack(): boolean {
+  takeBack(): Point | null {
     const { pts, vp } = this
-    if (!pts.pop()) return false
+    const taken = pts.pop()
+    if (!taken) return null
     vp.lastPoint = pts.at(-1) ?? null
     vp.requestRender()
-    return true
+    return taken
   }
 
   private sum(mode: AreaTotal['mode']): void {

@@ -44,6 +44,13 @@ class AlignTool extends ModifyTool {
     this.vp.lastPoint = p
   }
 
+  override takeBack(): Point | null {
+    const taken = this.phase === 'go' ? this.points.pop() : null
+    if (!taken) return null
+    this.vp.lastPoint = this.points.at(-1) ?? null
+    return taken
+  }
+
   override text(typed: string): boolean {
     if (this.phase === 'select' || this.points.length < 4) return false
     const answer = typed.trim().toLowerCase()

@@ -37,6 +37,8 @@ import { ExtendTool, OffsetTool, TrimTool } from './edges.ts'
 /** Transforms the chosen objects about, or away from, a base point. */
 abstract class BasePointTool extends ModifyTool {
   protected base: Point | null = null
+  /** The undo step on top when the base point was given. */
+  private stepBefore = 0
 
   protected begin(): void {
     this.base = null
@@ -56,6 +58,16 @@ abstract class BasePointTool extends ModifyTool {
   protected setBase(p: Point): void {
     this.base = p
     this.vp.lastPoint = p
+    this.stepBefore = this.h.session.topStep
+  }
+
+  /** The copies made since are undone first. */
+  override takeBack(): Point | null {
+    const { base } = this
+    if (!base || this.phase !== 'go' || this.h.session.topStep !== this.stepBefore) return null
+    this.base = null
+    this.vp.lastPoint = null
+    return base
   }
 
   /** A point was given after the base point. */
@@ -175,6 +187,12 @@ class ScaleTool extends BasePointTool {
     const length = dist(base, p)
     if (this.reference) this.scale(base, length / dist(base, this.reference))
     else if (length > SAME_PLACE) this.reference = p
+  }
+
+  override takeBack(): Point | null {
+    const { reference } = this
+    this.reference = null
+    return reference ?? super.takeBack()
   }
 
   override text(typed: string): boolean {

@@ -52,6 +52,14 @@ export class OffsetTool extends PickTool {
     if (distance > SAME_PLACE) this.setDistance(distance)
   }
 
+  override takeBack(): Point | null {
+    const { from } = this
+    if (!from) return null
+    this.from = null
+    this.vp.lastPoint = null
+    return from
+  }
+
   private setDistance(distance: number): void {
     this.distance = distance
     this.from = null

@@ -91,6 +91,14 @@ export class StretchTool extends Tool {
     else this.corner = raw
   }
 
+  override takeBack(): Point | null {
+    const { base, corner } = this
+    if (base) this.base = null
+    else this.corner = null
+    this.vp.lastPoint = null
+    return base ?? corner
+  }
+
   private catch(a: Point, b: Point): void {
     const { vp } = this
     const ids = vp.box(a, b, true)

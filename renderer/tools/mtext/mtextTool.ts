@@ -27,6 +27,12 @@ class MTextTool extends Tool {
     this.vp.lastPoint = p
   }
 
+  override takeBack(): Point | null {
+    const { first } = this
+    this.setFirst(null)
+    return first
+  }
+
   override click(p: Point): void {
     const { first, h } = this
     if (!first) {
