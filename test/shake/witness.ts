@@ -6,6 +6,7 @@ import type { DocState } from '../../renderer/app/docState.ts'
 import { dxfBytesOf } from '../../renderer/app/saving/writing.ts'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { compareDocuments } from '../../src/core/dxf/readBack.ts'
+import { definedLinetypes, isDefined } from '../../src/core/dxf/write/changes.ts'
 import { unwritable } from '../../src/core/dxf/write/unwritable.ts'
 import { moveEntities } from '../../src/core/edit/transformCommands.ts'
 import type { Session } from '../../src/core/model/session.ts'
@@ -161,7 +162,7 @@ export function documentDifference(saved: Document, read: Document): string | nu
       5,
       renamed,
     )
-    if (result.ok) return lookDifference(name, written, theirs)
+    if (result.ok) return lookDifference(name, written, theirs, saved)
     const counts = [...result.counts].filter(([, [a, b]]) => a !== b)
     return `${name}: ${[...result.mismatched].map(([type, count]) => `${count} ${type}`).join(', ')} changed; ${counts.map(([type, [a, b]]) => `${type} ${a} became ${b}`).join(', ')}`
   }
@@ -188,11 +189,15 @@ function lookDifference(
   name: string,
   ours: readonly Entity[],
   theirs: readonly Entity[],
+  { linetypes }: Document,
 ): string | null {
+  const defined = definedLinetypes(linetypes)
   const numbers = new Map<string, number>()
   const count = (entities: readonly Entity[], by: number) => {
     for (const { type, layer, color, linetype, lineweight } of entities) {
-      const look = [type, layer, color, linetype, lineweight].join(' ').toUpperCase()
+      // A save tells that it writes any other as BYLAYER.
+      const kept = linetype && isDefined(defined, linetype) ? linetype : 'BYLAYER'
+      const look = [type, layer, color, kept, lineweight].join(' ').toUpperCase()
       numbers.set(look, (numbers.get(look) ?? 0) + by)
     }
   }
