@@ -49,6 +49,18 @@ test.each<[string, Entity, PathArray, string[]]>([
   ['a line past its end', line, { count: 5, spacing: 4 }, ['0,0', '4,0', '8,0', '10,0', '10,0']],
   ['a circle', makeCircle(p(0, 0), 5), { count: 4, align: false }, ['5,0', '0,5', '-5,0', '0,-5']],
   [
+    'a closed outline by spacing, with one item where it starts and ends',
+    makeRect(p(0, 0), p(10, 10)),
+    { spacing: 10, align: false },
+    ['0,0', '10,0', '10,10', '0,10'],
+  ],
+  [
+    'a closed outline that the spacing does not divide',
+    makeRect(p(0, 0), p(10, 10)),
+    { spacing: 12, align: false },
+    ['0,0', '10,2', '6,10', '0,4'],
+  ],
+  [
     'a whole turn drawn as an arc',
     makeArc(p(0, 0), 5, 0, 360),
     { count: 3 },

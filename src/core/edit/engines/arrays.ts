@@ -143,7 +143,10 @@ function layOut(path: Entity, given: PathSpacing, doc: Document | null): PathLay
     throw geometryError('give a count or a spacing')
   }
   if (spacing !== null) {
-    return { curve, spacing, count: count ?? Math.floor(curve.len / spacing + 1e-9) + 1 }
+    const gaps = curve.len / spacing
+    // Where a closed path ends, its first item lies already.
+    const fitting = shape.closed ? Math.ceil(gaps - 1e-9) : Math.floor(gaps + 1e-9) + 1
+    return { curve, spacing, count: count ?? fitting }
   }
   const items = count ?? 1
   const gaps = shape.closed ? items : items - 1
