@@ -171,3 +171,11 @@ test('who puts markups into a block is told that the list lacks them, until it i
   await hand.type('explode')
   await expect.poll(listed).toHaveLength(1)
 })
+
+test('what is typed after the round has been set is a command, not more of the round', async () => {
+  await hand.draw()
+  await hand.page.locator('#mk-panel input').click({ count: 3 })
+  await hand.type('Rev.07', 'mkt')
+  expect(await hand.prompt()).toMatch(/^MARKUP NOTE/)
+  expect(await hand.page.$eval('#mk-panel input', ({ value }) => value)).toBe('Rev.07')
+})

@@ -72,7 +72,8 @@ export function leaveFields(app: AppHost, part: HTMLElement): void {
       key === 'Escape' &&
       field.matches(':is(#side, #tools, #status, #sym-panel) :is(input, textarea, select)')
     // A value is in the drawing with Enter: an undo then takes it back there, not in the field.
-    const isDone = key === 'Enter' && field.matches(':is(#props, #tools, #sym-panel) input')
+    const isDone =
+      key === 'Enter' && field.matches(':is(#props, #tools, #sym-panel, #mk-panel) input')
     if (isLeft || isDone) app.vp.canvas.focus()
   })
   part.addEventListener('change', ({ target }) => {
