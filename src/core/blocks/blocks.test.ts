@@ -100,8 +100,9 @@ it.each([
   expect((blockContentView(tag('A', flags)) as { text?: string } | null)?.text).toBe(text)
 })
 
-it('offers the blocks a person made', () => {
+it('offers the blocks a person made, not those that a reference brought', () => {
   const doc = newDocument()
+  addBlock(doc, 'PLAN|DOOR', origin, [tag('T')]).xrefDep = 'PLAN'
   for (const name of ['b', '*D1', 'A', '$MODEL_SPACE']) addBlock(doc, name, origin, [tag('T')])
   addBlock(doc, 'C')
   expect(insertableBlocks(doc)).toEqual(['A', 'b', 'C'])

@@ -39,9 +39,13 @@ export function makeBlock(
   return { block, insert: instantiate(block, base) }
 }
 
-/** Without anonymous blocks and those of layouts. */
+/**
+ * Without anonymous blocks and those of layouts, and without what references brought: no save keeps those, nor
+ * what is placed of them.
+ */
 export function insertableBlocks(doc: Document): string[] {
-  const names = [...doc.blocks.keys()].filter((name) => !/^[*$]/.test(name))
+  const own = [...doc.blocks].filter(([, { xrefDep }]) => xrefDep === undefined)
+  const names = own.map(([name]) => name).filter((name) => !/^[*$]/.test(name))
   return names.sort((a, b) => a.localeCompare(b))
 }
 
