@@ -216,6 +216,9 @@ function polylinesOf(ops: PathOps): Point[][] {
   return lines
 }
 
+/** The least for a whole circle. */
+const CIRCLE_CHORDS = 64
+
 /** The rings of a fill, arcs followed by chords. */
 function ringsOf(ops: PathOps): Point[][] {
   const rings: Point[][] = []
@@ -231,7 +234,8 @@ function ringsOf(ops: PathOps): Point[][] {
     else if (code === OP_A || code === OP_E) {
       const shape = arcAt(ops, i)
       const sweep = Math.min(TAU, Math.abs(shape.sweep))
-      const chords = arcSteps(Math.max(shape.rx, shape.ry), sweep, CLOSELY)
+      const close = arcSteps(Math.max(shape.rx, shape.ry), sweep, CLOSELY)
+      const chords = Math.max(close, Math.ceil((sweep / TAU) * CIRCLE_CHORDS))
       for (let k = 1; k <= chords; k++) ring.push(pointOn(shape, k / chords))
     } else finish()
   }

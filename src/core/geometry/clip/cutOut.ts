@@ -31,6 +31,7 @@ const ringOf = (points: Point[]): Ring => ({ points, box: boxOfPoints(points)! }
 
 /** What of the filled ground lies outside all the holes. */
 export function cutOut(filling: readonly Point[][], holes: readonly Point[][]): Point[][] {
+  if (!holes.length) return [...filling]
   let rings = filling.map(ringOf)
   for (const hole of holes) rings = without(hole, rings)
   return rings.map(({ points }) => points)
