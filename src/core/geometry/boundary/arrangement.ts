@@ -6,7 +6,7 @@ import type { Box, Point, Vertex } from '../../model/types.ts'
 import { arcToBulge, type CircularArc, dist, mid, normAngle, roundOff, TAU } from '../matrix.ts'
 import type { ArcPrimitive, Primitive, SegmentPrimitive } from '../primitives.ts'
 import { polar } from '../vectors.ts'
-import type { Outline } from './boundaryOutlines.ts'
+import type { Chord, Outline } from './boundaryOutlines.ts'
 import { type Effort, SHAPES } from './effort.ts'
 
 export interface Tolerances {
@@ -217,6 +217,8 @@ export interface Edge {
   to: number
   /** At most half a circle. */
   arc: CircularArc | null
+  /** When the edge is a whole one. */
+  chord?: Chord
 }
 
 export interface Arrangement {
@@ -233,7 +235,7 @@ export function buildEdges(
   const nodes = new NodeSet(merge)
   const edges: Edge[] = []
   const middles = new Map<number, Point[]>()
-  const add = (a: Point, b: Point, arc: CircularArc | null): void => {
+  const add = (a: Point, b: Point, arc: CircularArc | null, chord?: Chord): void => {
     const from = nodes.at(a)
     const to = nodes.at(b)
     if (from === to) return
@@ -244,10 +246,10 @@ export function buildEdges(
     if (known?.some((m) => dist(m, middle) <= 8 * merge)) return
     if (known) known.push(middle)
     else middles.set(key, [middle])
-    edges.push({ from, to, arc })
+    edges.push(chord ? { from, to, arc, chord } : { from, to, arc })
   }
 
-  outlines.forEach(({ prim, length }, i) => {
+  outlines.forEach(({ prim, length, chord }, i) => {
     const isRing = prim.k === 'arc' && prim.sweep > Math.PI && isClosed(prim, merge)
     const places = isRing ? [0, ...(meetings[i] ?? []), length] : meetings[i]
     if (!places || places.length < 2) return
@@ -255,7 +257,8 @@ export function buildEdges(
     for (let k = 1; k < cuts.length; k++) {
       const [from, to] = [cuts[k - 1], cuts[k]]
       if (prim.k === 'seg') {
-        add(pointAlong(prim, from / length), pointAlong(prim, to / length), null)
+        const whole = from === 0 && to === length ? chord : undefined
+        add(pointAlong(prim, from / length), pointAlong(prim, to / length), null, whole)
         continue
       }
       const { c, r, a0 } = prim

@@ -2,10 +2,12 @@ import { describe, expect, test } from 'vitest'
 import { addBlock, addEntity, addLayer, newDocument } from '../../model/document.ts'
 import {
   makeCircle,
+  makeEllipse,
   makeInsert,
   makeLine,
   makePolyline,
   makeRect,
+  makeSpline,
   makeText,
 } from '../../model/entities.ts'
 import type { Entity, Point } from '../../model/types.ts'
@@ -30,6 +32,8 @@ describe.each([
     ) ?? null
 
   const room = rect(0, 0, 10, 10)
+  const pool = makeEllipse(at(5, 5), { x: 2.4, y: 3.2 }, 0.5)
+  const needle = makeEllipse(at(5, 5), { x: 4, y: 0 }, 0.001, 2, 2 + 2 * Math.PI)
   const pillar = circle(5, 5, 2)
   const markup = { ...pillar, xdata: { KELVANE_MARKUP: [] } }
   test.each<[string, Entity[], Point, number[] | null]>([
@@ -66,6 +70,9 @@ describe.each([
       [70 - round(2)],
     ],
     ['outside', [room], at(20, 5), null],
+    ['an ellipse', [pool], at(5, 5), [round(4) / 2]],
+    ['a narrow ellipse', [needle], at(5, 5), [round(4) / 1000]],
+    ['a room with an ellipse', [room, pool], at(1, 1), [100, -round(4) / 2]],
     ['an open shape', [line(0, 0, 9, 0), line(0, 0, 0, 9)], at(1, 1), null],
     ['text', [room, makeText(at(5, 5), 2, 'TEXT')], at(5.5, 5.5), [100]],
   ])('%s', (_name, entities, p, expected) => {
@@ -75,6 +82,15 @@ describe.each([
   test('arcs stay arcs', () => {
     const [loop] = findBoundary({ ...newDocument(), entities: [pillar] }, at(5, 5))!
     expect(loop.pts.map(({ bulge }) => bulge)).toEqual([expect.closeTo(1, 9), expect.closeTo(1, 9)])
+  })
+
+  test('a spline bounds with its curve, except where something crosses it', () => {
+    const corners = [at(0, 0), at(0, 10), at(10, 10), at(10, 0)]
+    const arch = makeSpline({ degree: 3, ctrl: corners })
+    const floor = line(0, 0, 10, 0)
+    // A cubic curve within a square takes up three fifths of it.
+    expect(areas([arch, floor], at(5, 1))).toEqual([expect.closeTo(60, 4)])
+    expect(areas([arch, floor, line(5, -1, 5, 9)], at(4, 1))).toEqual([expect.closeTo(30, 1)])
   })
 
   test('a gap closes within its tolerance', () => {

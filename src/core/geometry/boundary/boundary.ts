@@ -18,6 +18,7 @@ import {
 } from './arrangement.ts'
 import { collect, type Outline } from './boundaryOutlines.ts'
 import { Effort } from './effort.ts'
+import { followCurves } from './followCurves.ts'
 import { type EntityIndex, OutlinesNearby } from './outlinesNearby.ts'
 
 export interface BoundaryOptions {
@@ -116,7 +117,10 @@ function regionAround(
   if (!region) return null
   const islands = islandsIn(region, regions, leastArea).filter((island) => !surrounds(island, p))
   effort.spend(islands.length ** 2)
-  return [region, ...outermost(islands)].map(({ loop }) => ({ pts: loop, closed: true }))
+  return [region, ...outermost(islands)].map(({ loop, halfEdges }) => ({
+    pts: followCurves(loop, halfEdges, arrangement),
+    closed: true,
+  }))
 }
 
 /** Leaves out the edges that have the same face on both sides: they end blindly or link two shapes. */
@@ -144,6 +148,7 @@ function connectedNodes({ nodes, edges }: Arrangement): (node: number) => number
 }
 
 interface Region {
+  halfEdges: readonly number[]
   loop: Vertex[]
   box: Box
   /** Negative for the outside of a connected shape. */
@@ -158,7 +163,7 @@ function regionOf(
 ): Region {
   const loop = loopOf(arrangement, halfEdges)
   const group = groupOf(arrangement.edges[halfEdges[0] >> 1].from)
-  return { loop, box: boxOfLoop(loop), area: signedLoopArea(loop), group }
+  return { halfEdges, loop, box: boxOfLoop(loop), area: signedLoopArea(loop), group }
 }
 
 /** Large enough for arcs of up to half a circle. */

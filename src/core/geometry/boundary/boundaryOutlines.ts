@@ -3,7 +3,16 @@
  * segments and arcs. Text, fills and dimensions never do, nor what reviewers drew around something.
  */
 import { getLayer } from '../../model/document.ts'
-import type { Box, Document, Entity, InsertEntity, Matrix, Point } from '../../model/types.ts'
+import type {
+  Box,
+  Document,
+  EllipseEntity,
+  Entity,
+  InsertEntity,
+  Matrix,
+  Point,
+  SplineEntity,
+} from '../../model/types.ts'
 import { BlockWalker, InsertCells } from '../blockWalker.ts'
 import { boxOrNull } from '../bounds.ts'
 import { boxesTouch } from '../boxes.ts'
@@ -20,6 +29,15 @@ export interface Outline {
   box: Box
   /** Places on an outline are lengths from its start. */
   length: number
+  /** What the segment stands for, when that is a part of an ellipse or a spline. */
+  chord?: Chord
+}
+
+/** One of the equal steps along a curve. */
+export interface Chord {
+  curve: EllipseEntity | SplineEntity
+  step: number
+  steps: number
 }
 
 /** Keeps to one budget, however often outlines are collected with it. */
@@ -35,14 +53,14 @@ export function collect(
 ): Outline[] {
   const outlines = new DistinctOutlines()
 
-  const add = (prim: Primitive): void => {
+  const add = (prim: Primitive, chord?: Chord): void => {
     const length =
       prim.k === 'seg' ? Math.hypot(prim.b.x - prim.a.x, prim.b.y - prim.a.y) : prim.r * prim.sweep
     if (!(length > 0 && length < Infinity)) return
     const box = primBox(prim)
     if (view && !boxesTouch(box, view)) return
     effort.countOutline()
-    outlines.add({ prim, box, length })
+    outlines.add(chord ? { prim, box, length, chord } : { prim, box, length })
   }
 
   /** `layer` is that of the INSERT around, which entities on layer "0" take on. */
@@ -60,7 +78,11 @@ export function collect(
       case 'ELLIPSE':
       case 'SPLINE': {
         const placed = matrix === IDENTITY ? e : placedOrNull(e, matrix)
-        if (placed) for (const prim of toPrims(placed, doc)) add(prim)
+        if (!placed) return
+        const curve = placed.type === 'ELLIPSE' || placed.type === 'SPLINE' ? placed : null
+        toPrims(placed, doc).forEach((prim, step, { length: steps }) => {
+          add(prim, curve ? { curve, step, steps } : undefined)
+        })
         return
       }
       case 'INSERT':
