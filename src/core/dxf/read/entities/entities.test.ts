@@ -59,6 +59,11 @@ test.each<[what: string, record: string, fields: object]>([
     { type: 'CIRCLE', c: { x: -3, y: 4 }, r: 2 },
   ],
   ['a tilted circle', 'CIRCLE 40=2 210=1 220=0 230=1', { type: 'ELLIPSE' }],
+  [
+    'a wide polyline seen from the side',
+    'LWPOLYLINE 43=2 210=1 220=0 230=0 10=1 20=0 10=9 20=0',
+    { width: 2 },
+  ],
   ['a zero normal', 'CIRCLE 10=3 40=2 210=0 220=0 230=0', { type: 'CIRCLE', c: { x: 3, y: 0 } }],
   ['a ray', 'RAY 10=1 20=1 11=0 21=5', { type: 'RAY', dir: { x: 0, y: 1 } }],
   [

@@ -14,6 +14,7 @@ import type {
   InsertEntity,
   Matrix,
   Point,
+  PolylineEntity,
   TextEntity,
   Vertex,
 } from '../../../model/types.ts'
@@ -125,6 +126,7 @@ export function ocsToPlan(rec: Rec, entity: Entity, budget: ChordBudget): Entity
 
 function placeInPlan(entity: Entity, m: Matrix): Entity {
   if (entity.type === 'TEXT' && det(m) < 0) return textFromBehind(entity, m)
+  if (entity.type === 'LWPOLYLINE') return polylineInPlan(entity, m)
   if (entity.type !== 'INSERT') return transformEntity(entity, m)
   try {
     return transformEntity(entity, m)
@@ -132,6 +134,18 @@ function placeInPlan(entity: Entity, m: Matrix): Entity {
     if (codeOf(error) !== 'SHEAR') throw error
     return insertNoShear(entity, m)
   }
+}
+
+/** With the widths of the file: seen from the side they would be 0, and lost with the next save. */
+function polylineInPlan(polyline: PolylineEntity, m: Matrix): PolylineEntity {
+  const placed = transformEntity(polyline, m) as PolylineEntity
+  if (polyline.width) placed.width = polyline.width
+  if (placed.vertices.length === polyline.vertices.length) {
+    polyline.vertices.forEach(({ sw, ew }, i) => {
+      if (sw !== undefined && ew !== undefined) Object.assign(placed.vertices[i], { sw, ew })
+    })
+  }
+  return placed
 }
 
 /** The text over its mirrored footprint, its letters left readable. */
