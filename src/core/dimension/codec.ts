@@ -2,7 +2,7 @@
  * A dimension's own DXF groups: reading a definition out of them, writing them from a definition, and
  * putting the groups of a newer file into the order that an R2000 reader expects.
  */
-import { decodeU } from '../dxf/encoding.ts'
+import { decodeU, literalContentU } from '../dxf/escapes.ts'
 import {
   apply,
   dist,
@@ -170,7 +170,7 @@ export function dimensionTags(e: DimensionEntity): Pair[] {
     [70, dimTypeBits(def) + OWN_BLOCK],
     [71, 5],
     [42, e.measurement ?? 0],
-    [1, e.text ?? ''],
+    [1, literalContentU(e.text ?? '')],
     [3, e.style || 'Standard'],
     // How far the axes of the drawing are turned from those of the datum.
     ...(def.kind === 'ordinate' && def.direction ? [[51, -def.direction] as const] : []),

@@ -100,11 +100,3 @@ function nextHighByte(body: Uint8Array, from: number): number {
   while (at < size && body[at] <= 127) at++
   return at
 }
-
-/** Replaces every escape of four hexadecimal digits (\U+00B0) by its character. */
-export function decodeU(text: string): string {
-  if (!text.includes('\\U+')) return text
-  return text.replace(/\\U\+([0-9a-fA-F]{4})/g, (_, digits: string) =>
-    String.fromCharCode(Number.parseInt(digits, 16)),
-  )
-}

@@ -3,7 +3,7 @@
  * token stream with typed look-ups. Nothing is copied.
  */
 import type { RawPair } from '../model/types.ts'
-import { decodeU } from './encoding.ts'
+import { decodeU } from './escapes.ts'
 import { isStringCode, type TokenStream } from './tokens.ts'
 
 /** Pair indexes: the first one, and the one past the last. */

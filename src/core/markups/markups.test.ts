@@ -55,14 +55,14 @@ test('a markup is a shape, a leader and its comment; a note is text alone', () =
 })
 
 test('what reviewers wrote comes back from a file', () => {
-  const comment = `100%25 = ${'длинный '.repeat(30)}${'word '.repeat(100)}end`
+  const comment = String.raw`\\srv\U+00B0 100%25 = ${'длинный '.repeat(30)}${'word '.repeat(100)}end`
   const s = reviewed({ comment, author: 'Ö'.repeat(40), rev: 'Rev.00' })
-  addFollowUp(s, uidOf(s), { text: 'Line 1\nis 5% off', code: 'B', author: 'MB' })
+  addFollowUp(s, uidOf(s), { text: 'Line 1\nis 5% off \\U+0041', code: 'B', author: 'MB' })
   const [before] = listMarkups(s.doc)
   const [read] = listMarkups(parseDxf(writeDxf(s.doc)))
   expect(read).toMatchObject({ ...before, ids: expect.any(Array), bbox: expect.any(Object) })
   expect(read).toMatchObject({ comment, author: 'Ö'.repeat(30), status: 'Open', code: 'B' })
-  expect(read.followUps).toMatchObject([{ rev: 'Rev.01', text: 'Line 1\nis 5% off' }])
+  expect(read.followUps).toMatchObject([{ rev: 'Rev.01', text: 'Line 1\nis 5% off \\U+0041' }])
   for (const line of lines(s.doc.entities[0])) {
     expect(xdataBytes({ '': [[1000, line]] }) - 6).toBeLessThanOrEqual(255)
   }

@@ -3,6 +3,7 @@
  * rounds. Every part of a markup carries it whole, as extended data, so that the markup survives programs
  * that know nothing of it.
  */
+import { literalU } from '../dxf/escapes.ts'
 import type { Entity } from '../model/types.ts'
 
 export const MARKUP_APP = 'KELVANE_MARKUP'
@@ -179,7 +180,7 @@ export function xdataBytes(xdata: Record<string, readonly (readonly [number, str
 /** The bytes of a text in a DXF file, where most characters beyond ASCII are written as \U+XXXX. */
 function dxfLen(text: string): number {
   let bytes = 0
-  for (const character of text) {
+  for (const character of literalU(text)) {
     const point = character.codePointAt(0) as number
     bytes += point >= 0x7f && point <= 0xffff ? 7 : 1
   }
@@ -202,7 +203,7 @@ function unescX(text: string): string {
 }
 
 /** Characters, and escapes as wholes. */
-const tokens = (text: string): string[] => text.match(/%[0-9a-f]{2}|./gisu) ?? []
+const tokens = (text: string): string[] => text.match(/%[0-9a-f]{2}|\\U\+[0-9a-f]{4}|./gisu) ?? []
 
 /** What of a value has room in the one line that begins with `prefix`. */
 function xLine(prefix: string, value: string, most: number): string {

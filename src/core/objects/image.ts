@@ -2,7 +2,7 @@
  * Pictures placed on the drawing and the areas masked in their likeness: a parallelogram of pixels, cut
  * to a boundary in pixels. The picture's file stands in a definition, of which each IMAGE has its copy.
  */
-import { decodeU } from '../dxf/encoding.ts'
+import { decodeU } from '../dxf/escapes.ts'
 import { deepCopy } from '../model/document.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
 import type {

@@ -2,7 +2,7 @@
  * Multileaders: leader lines that run from arrow tips to a landing and on along a short dogleg, with a
  * text beyond it. All sizes are final drawing units; the scale of the object is already in them.
  */
-import { decodeU } from '../dxf/encoding.ts'
+import { decodeU, literalContentU } from '../dxf/escapes.ts'
 import type { MLeaderFields } from '../geometry/parts/mleaders.ts'
 import { decodeColor } from '../model/colors.ts'
 import { BYLAYER } from '../model/document.ts'
@@ -358,7 +358,7 @@ function contentTags(
 ): Pair[] {
   const angle = ((mleader.textRot || 0) * Math.PI) / 180
   return [
-    [304, encode(mleader.text.replace(/\r?\n/g, '\\P'))],
+    [304, encode(literalContentU(mleader.text).replace(/\r?\n/g, '\\P'))],
     ...point(11, 0, 0, 1),
     [340, textStyleH],
     ...point(12, mleader.textP.x, mleader.textP.y),

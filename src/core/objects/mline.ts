@@ -2,7 +2,7 @@
  * Multilines: parallel lines along a path. Each vertex says where every line runs; colours, linetypes
  * and end caps come from the multiline style that the entity names by its handle.
  */
-import { decodeU } from '../dxf/encoding.ts'
+import { decodeU } from '../dxf/escapes.ts'
 import { elementCount, type MLineFields } from '../geometry/parts/mlines.ts'
 import { decimalOf, integerOf } from '../model/pairValues.ts'
 import type { MLineStyle, MLineVertex, Pair, RawPair } from '../model/types.ts'

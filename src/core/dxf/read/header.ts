@@ -1,7 +1,7 @@
 /** The HEADER section: a variable's name, then its value in the very next pairs. */
 import { DIMVARS_OVERRIDE } from '../../model/dimensionStyles.ts'
 import type { Document, Header, Point, RawPair } from '../../model/types.ts'
-import { decodeU } from '../encoding.ts'
+import { decodeU } from '../escapes.ts'
 import type { PairRange } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 

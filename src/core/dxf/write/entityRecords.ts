@@ -19,6 +19,7 @@ import type {
 import { mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
 import { framedMLeaderParts } from '../../scene/mleaderFrame.ts'
+import { literalU } from '../escapes.ts'
 import { changesOf, isMLeaderGeometry, staysDimension } from './changes.ts'
 import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
 import { head } from './entityHead.ts'
@@ -75,7 +76,8 @@ export function writeEntity(writing: Writing, o: Out, entity: Entity, owner: str
   writeRecord(writing, o, entity, owner)
   if (entity.xdata && KEEPS_XDATA[entity.type]) {
     for (const [application, pairs] of Object.entries(entity.xdata)) {
-      writeExtendedData(writing, o, application, pairs)
+      const kept = pairs.map(([code, value]): Pair => [code, literalU(value)])
+      writeExtendedData(writing, o, application, kept)
     }
   }
   const keepsVariables =

@@ -2,6 +2,7 @@
 import { DEG } from '../../geometry/matrix.ts'
 import type { MTextEntity, TextEntity } from '../../model/types.ts'
 import { textFrame } from '../../text/metrics.ts'
+import { literalContentU, literalU } from '../escapes.ts'
 import { chunkEncoded } from './numberText.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
@@ -39,7 +40,7 @@ export function textBody(writing: Writing, o: Out, text: TextEntity): void {
     return
   }
   o.p(100, attdef ? 'AcDbAttributeDefinition' : 'AcDbAttribute')
-  if (attdef) o.p(3, attdef.prompt ?? '')
+  if (attdef) o.p(3, literalU(attdef.prompt ?? ''))
   o.p(2, attribute.tag)
   o.p(70, attribute.flags ?? 0)
   if (vAlign) o.p(74, vAlign)
@@ -52,7 +53,8 @@ export function mtextBody(writing: Writing, o: Out, text: MTextEntity): void {
   if (text.width > 0) o.p(41, text.width)
   o.p(71, text.attach ?? 1)
   o.p(72, 5)
-  const pieces = chunkEncoded((text.text ?? '').replace(/\r?\n/g, '\\P'), 240, writing.tally)
+  const content = literalContentU(text.text ?? '').replace(/\r?\n/g, '\\P')
+  const pieces = chunkEncoded(content, 240, writing.tally)
   pieces.forEach((piece, i) => {
     o.p(i === pieces.length - 1 ? 1 : 3, piece)
   })

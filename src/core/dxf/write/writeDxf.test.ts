@@ -536,3 +536,16 @@ test('the extents are those of what is written', () => {
   addEntity(doc, solid)
   expect(parseDxf(writeDxf(doc)).header.extmax).toMatchObject({ x: 4, y: 5 })
 })
+
+test('text that only looks like a character code reads back as typed', () => {
+  const doc = newDocument()
+  const typed = String.raw`${'x'.repeat(233)}\\U+0041 \\\U+0042 \\\\U+0043`
+  const definition = { tag: 'A', prompt: '\\U+0044', default: '', flags: 0 }
+  doc.entities.push(makeMText(at(0, 0), 1, typed), {
+    ...makeText(at(0, 0), 1, 'A'),
+    attdef: definition,
+  })
+  const [content, attribute] = parseDxf(writeDxf(doc)).entities
+  expect(content).toMatchObject({ text: typed.replace('\\U+0042', 'B') })
+  expect(attribute).toMatchObject({ attdef: definition })
+})

@@ -11,7 +11,7 @@ import type {
   Point,
   Vertex,
 } from '../../../model/types.ts'
-import { decodeU } from '../../encoding.ts'
+import { decodeU } from '../../escapes.ts'
 import type { Rec } from '../../records.ts'
 import type { TokenStream } from '../../tokens.ts'
 import type { CommonProperties } from './commonProperties.ts'

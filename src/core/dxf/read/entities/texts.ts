@@ -1,7 +1,7 @@
 /** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
 import { inTurn } from '../../../geometry/matrix.ts'
 import type { MTextEntity, Point, TextEntity } from '../../../model/types.ts'
-import { decodeU } from '../../encoding.ts'
+import { decodeU } from '../../escapes.ts'
 import { Rec } from '../../records.ts'
 import { normHandle, type ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
