@@ -179,3 +179,21 @@ test('what is typed after the round has been set is a command, not more of the r
   expect(await hand.prompt()).toMatch(/^MARKUP NOTE/)
   expect(await hand.page.$eval('#mk-panel input', ({ value }) => value)).toBe('Rev.07')
 })
+
+test('who answers a markup whose text was erased is told that only the lists show it', async () => {
+  await hand.draw()
+  await hand.type('mkc', '5,5', '3')
+  await hand.page.waitForSelector('#dlg[open]')
+  if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)')) await answer('Reviewer name', 'EF')
+  await answer('Markup comment', 'Low')
+  await expect.poll(listed).toHaveLength(1)
+  await hand.press('Escape')
+  await hand.page.evaluate(() => {
+    const text = app.doc.entities.find(({ type }) => type === 'MTEXT')
+    app.vp.setSelection(new Set([text!.id]))
+  })
+  await hand.type('erase')
+  await hand.page.click('.markup [data-control=followup]')
+  await answer('Follow-up on markup 1', 'Raised', 'Save')
+  await expect.poll(() => hand.toast()).toMatch('show only in the lists')
+})

@@ -1,6 +1,6 @@
 /** The dialog in which a later review round answers a markup, and in which its answers are changed. */
 import { codeForStatus, saveFollowUps, statusForCode } from '../../src/core/markups/edits.ts'
-import { listMarkups } from '../../src/core/markups/markups.ts'
+import { hasDrawnWords, listMarkups } from '../../src/core/markups/markups.ts'
 import {
   type FollowUp,
   MARKUP_CODES,
@@ -68,6 +68,9 @@ export async function followUpDialog(app: AppHost, uid: string): Promise<void> {
       // What was written is still there to be shortened.
       app.toast(error.message)
       continue
+    }
+    if (!hasDrawnWords(doc, uid)) {
+      app.toast(`The text of markup ${no} was erased: its follow-ups show only in the lists.`)
     }
     if (isAdded || edited?.rev === round) markupPanel.useRound(active, round)
     return

@@ -148,6 +148,14 @@ export function markupLabel({
   return first + answers.join('')
 }
 
+/** Whether the drawing shows the markup's comment: its text can be erased alone, and the lists keep it. */
+export function hasDrawnWords({ entities }: Document, uid: string): boolean {
+  return entities.some((part) => {
+    const data = part.xdata && markupData(part)
+    return data?.uid === uid && data.role === 'text'
+  })
+}
+
 /** The comment and the answers as they stand in the drawing: their text can be edited there like any other. */
 export function drawnWords(
   part: Entity,
