@@ -221,6 +221,8 @@ test('XCLIP keeps the boundary in the coordinates of each block', async () => {
   await hand.type('all', 'xc')
   expect(await hand.toast()).toBe('XCLIP: 1 object ignored (not block references).')
   await hand.press('Enter')
+  await hand.type('0,0')
+  expect(await hand.toast()).toContain('no point is asked for yet')
   await hand.type('i', 'r', '0,0', '0,5')
   expect(await hand.toast()).toBe('XCLIP: the rectangle has no area.')
   await hand.type('4,5')

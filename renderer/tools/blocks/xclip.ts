@@ -126,6 +126,7 @@ export class XclipTool extends ModifyTool {
     if (this.step === 'rect') this.addCorner(p)
     else if (this.step === 'poly') this.addPoint(p)
     else if (this.step === 'pline') this.take(this.vp.pickLine(ev?.raw ?? p))
+    else this.h.toast('XCLIP: no point is asked for yet; choose one of the options first.')
   }
 
   private addPoint({ x, y }: Point): void {
