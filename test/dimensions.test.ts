@@ -231,11 +231,16 @@ test('styles are made, changed and chosen in the manager', async () => {
     'Arrow size: "-1" is not a valid value; the style was not changed.',
   )
   // As files have them; nobody touches these fields.
-  const foreign = { DIMSCALE: 0, DIMGAP: -0.625 }
+  const foreign = { DIMSCALE: 0, DIMGAP: -0.625, DIMBLK: '_ArchTick' }
   await page.evaluate((foreign) => {
     for (const style of app.doc.dimStyles?.values() ?? []) Object.assign(style, foreign)
   }, foreign)
   await press('Modify…')
+  expect(
+    await page.$$eval('#dlg option', (options) =>
+      options.map(({ textContent }) => textContent).filter((text) => /tick/i.test(text)),
+    ),
+  ).toEqual(['Architectural tick'])
   await fill('Text height', '3,5')
   await fill('Prefix', 'L=')
   await press('OK')

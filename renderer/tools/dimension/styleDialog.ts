@@ -1,4 +1,5 @@
 /** The fields of a dimension style. What has no field here stays as it is in the style. */
+import { arrowKey } from '../../../src/core/dimension/arrows.ts'
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import type { DimensionStyle } from '../../../src/core/model/types.ts'
 import {
@@ -66,7 +67,12 @@ export async function editStyleDialog(
   const choice = (options: readonly (readonly [unknown, string])[], variable: string) =>
     select(options, st[variable] ?? '', () => {})
   const placement = choice(PLACEMENTS, 'DIMTAD')
-  const arrow = choice(ARROWS, 'DIMBLK')
+  // A drawing may spell an arrowhead's name its own way, and keeps that.
+  const block = textOf(st, 'DIMBLK') ?? ''
+  const arrows = ARROWS.map(
+    ([name, label]) => [arrowKey(name) === arrowKey(block) ? block : name, label] as const,
+  )
+  const arrow = choice(arrows, 'DIMBLK')
   const units = choice(LUNITS, 'DIMLUNIT')
   const separator = choice(SEPARATORS, 'DIMDSEP')
   const suppress = el('input', { type: 'checkbox', checked: (zeros & NO_TRAILING_ZEROS) !== 0 })
