@@ -453,6 +453,11 @@ test('recovered drawings find their references and stay in their rounds, also af
   await press(page, 'Control', 'Tab')
   const door = () => page.evaluate(() => app.doc.blocks.get('door')?.xref?.resolved)
   expect(await door()).toBe(at('parts/door.dxf'))
+  await writeFile(at('parts/door.dxf'), drawing(0, 10))
+  dialogs.answerNext(at('plan.svg'))
+  await page.evaluate(() => void app.commands.run('exportsvg'))
+  await expect.poll(() => question(page)).toContain('door.dxf has changed since')
+  await answer(page, 'OK')
 
   dialogs.answerNext(at('parts/plan.dxf'))
   await press(page, 'Control', 'S')

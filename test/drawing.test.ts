@@ -93,6 +93,12 @@ test('what was undone of a chain and before it comes back in turn, and no point 
   await hand.press('Enter')
   await hand.redo()
   expect(await hand.prompt()).toBe('PLINE  first point')
+  await hand.type('5,30')
+  await hand.undo()
+  await hand.press('Escape')
+  await hand.type('pl')
+  await hand.redo()
+  expect(await hand.prompt()).toBe('PLINE  first point')
 })
 
 test('"@" counts from the last point given, whichever command that was for', async () => {

@@ -172,6 +172,17 @@ test('copies made by a grip are taken back at once, and a grip that undo or a fr
   await undo()
   expect((await state()).lines).toEqual([])
 
+  // A grip that undo let go of is given up with its object.
+  await show(twoLines)
+  await page.evaluate(() => app.session.transact('Erase', (tx) => tx.remove([2])))
+  await undo()
+  await click(3, 0)
+  await click(0, 0)
+  await undo()
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => app.redo())
+  expect((await state()).lines).toHaveLength(1)
+
   await show(twoLines)
   await click(3, 0)
   await click(0, 0)

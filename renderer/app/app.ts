@@ -389,6 +389,7 @@ export class App implements AppHost {
   private startTool(): void {
     this.runs += 1
     this.starts.cancel('Something else began first.')
+    this.takenBack.forget()
     const { vp, tool } = this
     const left = vp.preview
     vp.tool = tool

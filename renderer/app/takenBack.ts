@@ -40,13 +40,18 @@ export class TakenBack {
     this.left = this.state()
   }
 
+  /** Another command has begun, or the same one anew. */
+  forget(): void {
+    this.taken = []
+  }
+
   private forgetOld(): void {
     const now = this.state()
-    if (now.some((part, i) => part !== this.left[i])) this.taken = []
+    if (now.some((part, i) => part !== this.left[i])) this.forget()
   }
 
   private state(): unknown[] {
-    const { tool, vp, session } = this.app
-    return [tool, tool?.prompt, vp.lastPoint, vp.givenPoint, session]
+    const { tool, vp } = this.app
+    return [tool?.prompt, vp.lastPoint, vp.givenPoint, vp.selection]
   }
 }

@@ -12,6 +12,7 @@ import { nextRevLabel, revLabels } from '../../src/core/markups/rounds.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import { nextTask, runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
+import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { counted, el, message, modal, orCancel, progressToast, select } from '../dialogs/kit.ts'
 import { chooseDrawing, readChosen } from '../references/picking.ts'
@@ -33,7 +34,7 @@ export async function importFromFile(app: AppHost): Promise<void> {
   }
   isImporting = true
   try {
-    const file = await chooseDrawing(tab.file.path)
+    const file = await chooseDrawing(homePath(tab))
     const source = file && (await read(app, file))
     if (!source) return
     const count = allMarkups(source).length

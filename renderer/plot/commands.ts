@@ -60,8 +60,9 @@ async function exportModel(
 ): Promise<void> {
   const { file, active } = app
   const { doc, isIntact } = snapshotOf(app.fileDoc)
+  const outdated = outdatedIn([active])
+  const warnings: string[] = []
   try {
-    const warnings = await outdatedIn([active])
     const bytes = await withPlotProgress('Exporting…', 'Export cancelled.', async (run) => {
       const scene = await runSliced(buildSceneSteps(doc), {
         signal: run.signal,
@@ -79,7 +80,7 @@ async function exportModel(
     if (!isIntact()) throw new Error('A layer was renamed during the export. Export again.')
     await deliverWithWarnings(
       () => app.saveBytes(bytes, extension, label, undefined, file),
-      warnings,
+      [...(await outdated), ...warnings],
       `${extension.toUpperCase()} exported with warnings`,
       message,
     )

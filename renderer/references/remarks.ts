@@ -2,7 +2,7 @@
 import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
 import { lastName } from '../../src/core/xref/paths.ts'
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
-import type { DocState } from '../app/docState.ts'
+import { type DocState, homePath } from '../app/docState.ts'
 import { listed } from '../app/opening/openingNotes.ts'
 import { hasChanges } from '../app/place.ts'
 import { findTabByPath } from '../app/tabs.ts'
@@ -87,13 +87,13 @@ export async function changeOf(row: XrefRow, drawing: string | null): Promise<st
 
 /** Which references of these drawings a plot shows as they were before their files were saved again. */
 export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
-  const rows = tabs.flatMap(({ doc, file }) => listXrefs(doc).map((row) => ({ ...row, file })))
+  const rows = tabs.flatMap((tab) => listXrefs(tab.doc).map((row) => ({ ...row, tab })))
   const used = rows.filter(({ inserts }) => inserts > 0)
-  const changes = await Promise.all(used.map((row) => changeSince(row, row.file.path)))
+  const changes = await Promise.all(used.map((row) => changeSince(row, homePath(row.tab))))
   return used
     .filter((_, i) => changes[i] === 'changed')
     .map(
-      ({ name, path, file }) =>
-        `${file.name}: ${name} is plotted as it was loaded, but ${lastName(path)} has changed since. To reload it: View > External references…`,
+      ({ name, path, tab }) =>
+        `${tab.file.name}: ${name} is plotted as it was loaded, but ${lastName(path)} has changed since. To reload it: View > External references…`,
     )
 }
