@@ -10,8 +10,8 @@ import {
   type MarkupGeometry,
   type MarkupOptions,
   makeMarkup,
-  markupLabel,
   RED,
+  redrawnLabel,
 } from './markups.ts'
 import {
   type FollowUp,
@@ -96,7 +96,7 @@ function rewriteMarkup(
     const copy = withData(part, data)
     checkRoom(copy.xdata)
     if (redraws && data.role === 'text' && copy.type === 'MTEXT') {
-      copy.text = markupLabel(markupData(copy) ?? data)
+      copy.text = redrawnLabel(copy, before, markupData(copy) ?? data)
     }
     if (JSON.stringify(copy) !== JSON.stringify(part)) changed.push(copy)
   }
@@ -243,8 +243,9 @@ export function withNumber<E extends Entity>(part: E, data: MarkupData, no: numb
   if (data.role !== 'text' || copy.type !== 'MTEXT') return copy
   const old = String(data.no)
   // Someone may have worked on the text of a markup; only its number is ours.
-  if (data.followUps.length) copy.text = markupLabel({ ...drawnWords(part, data), no })
-  else if (copy.text === old || copy.text.startsWith(`${old}:`)) {
+  if (data.followUps.length) {
+    copy.text = redrawnLabel(copy, data, { ...data, ...drawnWords(part, data), no })
+  } else if (copy.text === old || copy.text.startsWith(`${old}:`)) {
     copy.text = no + copy.text.slice(old.length)
   }
   return copy

@@ -165,6 +165,28 @@ test('a comment corrected in the drawing is the one that is listed, answered and
   expect(texts(s)).toEqual(['1: Gate too low\\P{\\C5;Rev.01: Raised}'])
 })
 
+test('a reply written below a comment keeps its line, unless it would be taken for an answer', () => {
+  const s = reviewed({ comment: 'Title block missing' })
+  const reply = (said: string) => {
+    const text = s.doc.entities[2] as MTextEntity
+    const [first] = text.text.split('\\P')
+    s.transact('Edit text', (tx) => tx.replace({ ...text, text: `${first}\\P${said}` }))
+  }
+  reply('Added')
+  addFollowUp(s, uidOf(s), { text: 'Seen', rev: 'Rev.01' })
+  renumberMarkups(s, 4)
+  addFollowUp(s, uidOf(s), { text: 'Thanks', rev: 'Rev.02' })
+  expect(texts(s)).toEqual([
+    '4: Title block missing\\PAdded\\P{\\C5;Rev.01: Seen}\\P{\\C5;Rev.02: Thanks}',
+  ])
+  expect(listMarkups(s.doc)[0].comment).toBe('Title block missing Added')
+
+  for (let n = 0; n < 3; n++) s.undo()
+  reply('Rev.01: Added')
+  addFollowUp(s, uidOf(s), { text: 'Seen', rev: 'Rev.01' })
+  expect(texts(s)).toEqual(['1: Title block missing Rev.01: Added\\P{\\C5;Rev.01: Seen}'])
+})
+
 test('what is written under or into earlier answers in the drawing is listed, and kept by the next one', () => {
   const s = reviewed({ comment: 'Low' })
   addFollowUp(s, uidOf(s), { text: 'Raise it', rev: 'Rev.01' })

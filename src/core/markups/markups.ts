@@ -5,7 +5,7 @@
  */
 import { unionBox } from '../geometry/matrix.ts'
 import { makeCircle, makeLine, makeMText, makeRect } from '../model/entities.ts'
-import type { Box, Document, Entity, Point } from '../model/types.ts'
+import type { Box, Document, Entity, MTextEntity, Point } from '../model/types.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { mtextPlain, paragraphsOf } from '../text/mtext.ts'
 import {
@@ -161,12 +161,22 @@ export function drawnWords(
   part: Entity,
   data: MarkupData,
 ): Pick<MarkupData, 'comment' | 'followUps'> {
-  const { comment, no, role, followUps } = data
-  if (role !== 'text' || part.type !== 'MTEXT') return { comment, followUps }
+  const lines = drawnLines(part, data)
+  if (!lines) return { comment: data.comment, followUps: data.followUps }
+  return { ...lines, comment: lines.comment.replace(/\s*\n\s*/g, ' ') }
+}
+
+/** The same with the comment on as many lines as it has there; null when the text is as it was written. */
+function drawnLines(
+  part: Entity,
+  data: MarkupData,
+): Pick<MarkupData, 'comment' | 'followUps'> | null {
+  const { no, role, followUps } = data
+  if (role !== 'text' || part.type !== 'MTEXT') return null
   const label = markupLabel(data)
-  if (part.text === label) return { comment, followUps }
+  if (part.text === label) return null
   const drawn = mtextPlain(part.text)
-  if (drawn === mtextPlain(label)) return { comment, followUps }
+  if (drawn === mtextPlain(label)) return null
 
   // An answer goes from the line that begins with its round to that of the next.
   const shown = (text: string) => mtextPlain(paragraphsOf(text))
@@ -185,13 +195,25 @@ export function drawnWords(
     comment: drawn
       .slice(0, found[0]?.at)
       .replace(new RegExp(`^\\s*${no}(?::|$)`), '')
-      .replace(/\s*\n\s*/g, ' ')
       .trim(),
     followUps: followUps.map((answer) => {
       const text = texts.get(answer)
       return !text || text === shown(answer.text).trim() ? answer : { ...answer, text }
     }),
   }
+}
+
+/** The text of a markup with this record; its comment keeps the lines that it has in the drawing. */
+export function redrawnLabel(part: MTextEntity, before: MarkupData, data: MarkupData): string {
+  const lines = drawnLines(part, before)
+  if (!lines) return markupLabel(data)
+  const label = markupLabel({ ...data, comment: lines.comment })
+  // A line of the comment may begin like an answer, and would be taken for one.
+  const read = drawnWords({ ...part, text: label }, data)
+  const isClear =
+    read.comment === data.comment &&
+    read.followUps.every((answer, i) => answer.text === data.followUps[i].text)
+  return isClear ? label : markupLabel(data)
 }
 
 /** The markups of the space shown, by number. */
