@@ -166,4 +166,9 @@ describe('a clipped one', () => {
     expect(after.x).toBeCloseTo(before.x, 9)
     expect(after.y).toBeCloseTo(before.y, 9)
   })
+
+  it('reaches as far as a round boundary does', () => {
+    const round = makeCircle({ x: 30, y: 40 }, 30)
+    expect(fitViewportToBoundary(viewport(), round)).toMatchObject({ width: 60, height: 60 })
+  })
 })

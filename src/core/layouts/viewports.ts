@@ -3,9 +3,10 @@
  * way between paper and model points, their scales, and the boundaries that clip them.
  */
 import type { Rec } from '../dxf/records.ts'
+import { boxOrNull } from '../geometry/bounds.ts'
 import { CLOSELY } from '../geometry/chords.ts'
 import { insidePoly } from '../geometry/clip/clipPolygon.ts'
-import { applyVec, boxOfPoints, DEG, rotation } from '../geometry/matrix.ts'
+import { applyVec, DEG, rotation } from '../geometry/matrix.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import { plus } from '../geometry/vectors.ts'
 import { mmPerUnit } from '../model/document.ts'
@@ -360,7 +361,7 @@ export function fitViewportToBoundary(
   sheetWindow: ViewportEntity,
   boundary: Entity,
 ): ViewportEntity {
-  const box = boxOfPoints(tessellate(boundary, null, 0)[0] ?? [])
+  const box = boxOrNull(boundary)
   if (!box) return sheetWindow
   const scale = viewportScale(sheetWindow)
   const centre = { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
