@@ -162,12 +162,27 @@ test.skipIf(!hasPrograms('Xvfb'))(
   },
 )
 
+function startWindowManager() {
+  const manager = spawn('openbox', { stdio: 'ignore' })
+  onTestFinished(() => void manager.kill())
+}
+
+test.skipIf(!hasPrograms('Xvfb', 'openbox'))('a window left maximised opens so', async () => {
+  await startScreen()
+  startWindowManager()
+  const userData = await mkdtemp(join(tmpdir(), 'quillmere-maximised-'))
+  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
+  const bounds = { x: 120, y: 80, width: 1000, height: 700 }
+  await writeFile(join(userData, 'window-state.json'), JSON.stringify({ bounds, maximized: true }))
+  const { page } = await openQuillmere({ userData, visible: true, ownBrowser: true })
+  await expect.poll(() => page.evaluate(() => innerWidth)).toBe(1600)
+})
+
 test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
   'a file dialog stays above the window, and the keys reach the drawing again after it',
   async () => {
     await startScreen()
-    const manager = spawn('openbox', { stdio: 'ignore' })
-    onTestFinished(() => void manager.kill())
+    startWindowManager()
     const hand = async (...steps: string[]) =>
       (await promisify(execFile)('xdotool', steps)).stdout.trim()
     const windowInFront = () => hand('getactivewindow', 'getwindowname').catch(() => '')

@@ -77,7 +77,16 @@ export class BrowserWindow implements ShellWindow {
     if (!maximized && wished && JSON.stringify(bounds) !== JSON.stringify(wished))
       await this.setBounds(bounds ?? { x: 0, y: 0, ...this.options.place.size })
     await this.readPlace()
-    if (maximized && this.place) this.place.bounds = bounds ?? this.place.bounds
+    if (!maximized || !this.place) return
+    this.place.bounds = bounds ?? this.place.bounds
+    // Some browsers start a window without tabs at its own size whatever they were asked for.
+    if (!this.place.maximized) await this.maximize()
+  }
+
+  private async maximize(): Promise<void> {
+    const { windowId } = await this.session.send('Browser.getWindowForTarget')
+    const bounds = { windowState: 'maximized' } as const
+    await this.session.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
   private async workAreas(): Promise<Bounds[]> {
