@@ -5,7 +5,7 @@
  * coordinates, and is written so, with transforms that change nothing.
  */
 import { clipPolygon } from '../geometry/clip/clipPolygon.ts'
-import { apply, IDENTITY } from '../geometry/matrix.ts'
+import { apply, dist, IDENTITY } from '../geometry/matrix.ts'
 import type { InsertClip, InsertEntity, Matrix, Pair, Point } from '../model/types.ts'
 
 /** The groups of the object that stores the clip of `insert`. */
@@ -27,6 +27,40 @@ export function spatialFilterTags({ clip }: Pick<InsertEntity, 'clip'>): Pair[] 
   return tags
 }
 
+/** An area that is hidden instead of shown, as newer programs store it for each other. */
+export interface HiddenArea {
+  outline: Point[]
+  /** The boundary that leads around the area, for programs that know no hidden areas. */
+  around: Point[]
+}
+
+export function hiddenAreaFromTags(tags: Iterable<readonly [number, string]>): HiddenArea {
+  const area: HiddenArea = { outline: [], around: [] }
+  let list: Point[] | null = null
+  let x = 0
+  for (const [code, text] of tags) {
+    if (code === 102) {
+      if (text === 'ACAD_INVERTEDCLIP_ROUNDTRIP') list = area.outline
+      else list = text === 'ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE' ? area.around : null
+    } else if (code === 10) x = numberOf(text)
+    else if (code === 20) list?.push({ x, y: numberOf(text) })
+  }
+  return area
+}
+
+/**
+ * The corners that a boundary around a hidden area lacks. It should go around the block, then along the
+ * area's outline; round some outlines it is stored without that second half, and would hide nothing.
+ */
+function missingCorners(pts: readonly Point[], { outline, around }: HiddenArea): Point[] {
+  const isCurrent =
+    around.length === pts.length && around.every(({ x, y }, i) => x === pts[i].x && y === pts[i].y)
+  if (!isCurrent || outline.length < 3) return []
+  const end = pts[pts.length - 1]
+  const isLacking = dist(end, outline[0]) < dist(end, outline[outline.length - 1])
+  return isLacking ? outline.slice(1) : []
+}
+
 /**
  * The clip that a SPATIAL_FILTER object stores, or null when its boundary can't be used. Some programs
  * store a boundary in block coordinates beside a first transform that isn't meant for it: the boundary is
@@ -35,6 +69,7 @@ export function spatialFilterTags({ clip }: Pick<InsertEntity, 'clip'>): Pair[] 
 export function clipFromSpatialFilter(
   tags: Iterable<readonly [code: number, value: string | number]>,
   touchesBlock: (boundary: readonly Point[]) => boolean = () => true,
+  hidden: HiddenArea | null = null,
 ): InsertClip | null {
   const pts: Point[] = []
   const transforms: number[] = []
@@ -60,6 +95,7 @@ export function clipFromSpatialFilter(
     else if (code === 40) transforms.push(value)
   }
   if (pts.length < 2 || (expected !== 0 && expected !== pts.length)) return null
+  if (hidden) pts.push(...missingCorners(pts, hidden))
   const moved = transformed(pts, transforms.slice(-12))
   const inBlock = transformed(moved, transforms.slice(-24, -12))
   const isMeant = inBlock === moved || touchesBlock(inBlock) || !touchesBlock(moved)

@@ -8,7 +8,7 @@ import { boxOfPoints } from '../../geometry/matrix.ts'
 import type { Block, InsertClip, Point } from '../../model/types.ts'
 import { decodeU } from '../escapes.ts'
 import type { Rec } from '../records.ts'
-import { clipFromSpatialFilter } from '../spatialFilter.ts'
+import { clipFromSpatialFilter, type HiddenArea, hiddenAreaFromTags } from '../spatialFilter.ts'
 import { normHandle } from './readContext.ts'
 
 export class ClipObjects {
@@ -35,9 +35,21 @@ export class ClipObjects {
     const spatial = filters === undefined ? undefined : this.entry(filters, 'SPATIAL')
     const filter = spatial === undefined ? undefined : this.objects.get(normHandle(spatial))
     if (filter?.type !== 'SPATIAL_FILTER' || this.pointsLeft <= 0) return null
-    const clip = clipFromSpatialFilter(filter.tags(), (boundary) => touches(boundary, block))
+    const clip = clipFromSpatialFilter(
+      filter.tags(),
+      (boundary) => touches(boundary, block),
+      this.hiddenArea(filter),
+    )
     if (clip) this.pointsLeft -= clip.pts.length
     return clip
+  }
+
+  /** A boundary that hides its inside is stored a second time, as it was drawn, beside the filter. */
+  private hiddenArea(filter: Rec): HiddenArea | null {
+    const extension = filter.get(360)
+    const handle = extension && this.entry(extension, 'ACAD_XREC_ROUNDTRIP')
+    const record = handle ? this.objects.get(normHandle(handle)) : undefined
+    return record?.type === 'XRECORD' ? hiddenAreaFromTags(record.tags()) : null
   }
 
   private entry(dictionary: string, key: string): string | undefined {

@@ -31,7 +31,9 @@ export function readDefinitions(
     const loss = lossOfObject(rec)
     if (loss) context.lose(loss)
     if (type === 'DICTIONARY') clipFrame ||= entryNamed(rec, 'XCLIPFRAME')
-    if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER') context.clipObjects.add(rec)
+    if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER' || type === 'XRECORD') {
+      context.clipObjects.add(rec)
+    }
     if (layerDictionary !== null && (type === 'DICTIONARY' || type === 'XRECORD')) {
       layerStateObjects.set(normHandle(rec.get(5)), rec)
     }

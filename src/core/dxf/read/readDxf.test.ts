@@ -263,6 +263,30 @@ test('a clipped INSERT finds its boundary through two dictionaries', () => {
 })
 
 test.each([
+  ['goes only around the block', '', '10=6 20=4 10=4 20=6'],
+  ['also follows the hidden area', ' 10=6 20=4 10=4 20=6', ''],
+])('a boundary that %s leaves the hidden area out', (_, followed, added) => {
+  const around = `10=4 20=4 10=0 20=4 10=0 20=9 10=9 20=9 10=9 20=0 10=0 20=0 10=0 20=3.9 10=4 20=3.9`
+  const boundary = around + followed
+  const doc = read(
+    `${section('ENTITIES', 'INSERT 2=B 102={ACAD_XDICTIONARY 360=A 102=}')}
+     ${section(
+       'OBJECTS',
+       `DICTIONARY 5=A 3=ACAD_FILTER 360=B DICTIONARY 5=B 3=SPATIAL 360=C
+        SPATIAL_FILTER 5=C 102={ACAD_XDICTIONARY 360=D 102=} 100=AcDbSpatialFilter ${boundary}
+        DICTIONARY 5=D 3=ACAD_XREC_ROUNDTRIP 360=E
+        XRECORD 5=E 102={ACAD_REACTORS 330=D 102=} 102=ACAD_INVERTEDCLIP_ROUNDTRIP
+        10=4 20=4 10=6 20=4 10=4 20=6 102=ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE ${boundary}`,
+     )} EOF`,
+  )
+  const [insert] = doc.entities
+  const corners = `${boundary} ${added}`.match(/10=\S+ 20=\S+/g)
+  expect(insert.type === 'INSERT' && insert.clip?.pts.map(({ x, y }) => `10=${x} 20=${y}`)).toEqual(
+    corners,
+  )
+})
+
+test.each([
   ['by sort handle', 'LINE 5=A1 CIRCLE 5=B1', '331=A1 5=2F 331=B1 5=10', 'CIRCLE LINE'],
   ['by an own handle', 'LINE 5=20 CIRCLE 5=10', '331=20 5=30', 'CIRCLE LINE'],
   ['as numbers', 'LINE 5=1 CIRCLE 5=2', '331=1 5=100 331=2 5=0FF', 'CIRCLE LINE'],
