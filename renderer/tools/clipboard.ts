@@ -236,12 +236,16 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   if (dashes) notes.push(dashes)
   if (options.asBlock) notes.push(...unlistedMarkups(fragment.entities))
   const done = `${pasted.entities.length} object(s) pasted`
-  if (!notes.length) {
+  const losses = [...pasted.notes]
+  if (pasted.leftOut.size) {
+    losses.unshift(`Not pasted: ${keptOutTexts(pasted.leftOut).join(', ')} (can't be moved).`)
+  }
+  if (!notes.length && !losses.length) {
     app.toast(done, 1500)
     return
   }
-  const losses = pasted.notes.length ? `. ${pasted.notes.join(' ')}` : ''
-  const text = `${done} - ${notes.join('; ')}${losses}`
+  const said = notes.length ? `${done} - ${notes.join('; ')}` : done
+  const text = losses.length ? `${said}. ${losses.join(' ')}` : said
   app.toast(text, 4000)
   app.log(text)
 }

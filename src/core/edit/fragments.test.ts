@@ -181,6 +181,17 @@ test('a dimension is built anew, and its old block is copied only for others tha
   expect(pasted[0].block).not.toBe(shown?.block)
 })
 
+test('what can only stay where it is says that it is missing elsewhere, in a block too', () => {
+  const fragment = newDocument()
+  const parts = [makeLine(at(0), at(1))]
+  addEntity(fragment, { ...entityHead('PROXY'), name: 'ACAD_PROXY_ENTITY', parts })
+  addEntity(fragment, makeLine(at(0), at(1)))
+  const missing = [{ orig: true }, { at: at(5) }, { at: at(5), asBlock: true }].map((options) => [
+    ...pasteFragment(new Session(newDocument()), fragment, options).leftOut,
+  ])
+  expect(missing).toEqual([[], [['ACAD_PROXY_ENTITY', 1]], [['ACAD_PROXY_ENTITY', 1]]])
+})
+
 test('in other units a wide polyline is as wide as it was', () => {
   const source = newDocument()
   source.units = 5

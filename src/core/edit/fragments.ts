@@ -42,6 +42,8 @@ export interface PasteResult {
   references: string[]
   /** What dimensions of other programs lose by being measured anew in other units. */
   notes: string[]
+  /** What can't be moved to its place, counted by name. */
+  leftOut: Map<string, number>
   block: string | null
 }
 
@@ -204,13 +206,22 @@ export function* pasteFragmentSteps(
   const base = fragment.header.insbase ?? { x: 0, y: 0 }
   const to = at && !orig ? at : { x: base.x * scale, y: base.y * scale }
   const matrix: Matrix = [scale, 0, 0, scale, to.x - scale * base.x, to.y - scale * base.y]
-  const moved = yield* movedSteps(fragment.entities, matrix)
+  const leftOut = new Map<string, number>()
+  const moved = yield* movedSteps(fragment.entities, matrix, leftOut)
   const label = asBlock ? 'Paste as Block' : 'Paste'
   const { placed, result } = s.transact(label, (tx) => {
-    const paste = new Paste(tx, fragment, drawing)
+    const paste = new Paste(tx, fragment, drawing, leftOut)
     const placed = paste.place(moved, matrix)
     const { renamed, references, notes } = paste
-    const result: PasteResult = { entities: [], scale, renamed, references, notes, block: null }
+    const result: PasteResult = {
+      entities: [],
+      scale,
+      renamed,
+      references,
+      notes,
+      leftOut,
+      block: null,
+    }
     if (asBlock && placed.length) {
       result.block = freeName('A$C', paste.taken)
       tx.block(result.block, { name: result.block, base: { x: to.x, y: to.y }, entities: placed })
@@ -244,6 +255,7 @@ class Paste {
   private readonly tx: Tx
   private readonly fragment: Document
   private readonly drawing: string | null
+  private readonly leftOut: Map<string, number>
   private readonly layerNames: ReadonlyMap<string, string>
   private readonly blockNames = new Map<string, string>()
   /** What the names of the fragment are in the drawing. */
@@ -253,10 +265,11 @@ class Paste {
     block: (name) => this.blockNames.get(name) ?? name,
   }
 
-  constructor(tx: Tx, fragment: Document, drawing: string | null) {
+  constructor(tx: Tx, fragment: Document, drawing: string | null, leftOut: Map<string, number>) {
     this.tx = tx
     this.fragment = fragment
     this.drawing = drawing
+    this.leftOut = leftOut
     const { blocks } = tx.doc
     this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map((n) => n.toLowerCase()))
     this.layerNames = addMissingTables(tx, fragment)
@@ -336,6 +349,7 @@ class Paste {
           if (isRedrawn) redrawn.push({ ...entity, block: picture?.name ?? entity.block })
           return [{ ...dimension, id: 0 }]
         } catch {
+          countLeftOut(this.leftOut, entity)
           return []
         }
       })
@@ -383,11 +397,20 @@ function isRebuilt(entity: Entity): entity is DefinedDimension {
   return entity.type === 'DIMENSION' && entity.def !== undefined && entity.def !== null
 }
 
+function countLeftOut(leftOut: Map<string, number>, entity: Entity): void {
+  const name = entity.type === 'PROXY' ? entity.name : entity.type
+  leftOut.set(name, (leftOut.get(name) ?? 0) + 1)
+}
+
 /**
- * Copies of entities in their new place, those left out that can't be moved: the number of pasted objects
- * tells that one is missing. Dimensions to be rebuilt stay where they are.
+ * Copies of entities in their new place, without those that can't be moved, which are counted. Dimensions to be
+ * rebuilt stay where they are.
  */
-function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[]> {
+function* movedSteps(
+  entities: readonly Entity[],
+  matrix: Matrix,
+  leftOut: Map<string, number>,
+): Steps<Entity[]> {
   const [scale, , , , dx, dy] = matrix
   const stays = scale === 1 && dx === 0 && dy === 0
   const moved: Entity[] = []
@@ -399,7 +422,7 @@ function* movedSteps(entities: readonly Entity[], matrix: Matrix): Steps<Entity[
       placed.id = 0
       moved.push(placed)
     } catch {
-      // It can't be moved.
+      countLeftOut(leftOut, source)
     }
   }
   return moved
