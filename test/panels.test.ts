@@ -171,6 +171,42 @@ test('after a choice from a list with the pointer, typing is a command again', a
   await hand.press('Escape')
 })
 
+test('undo in a field changes that field alone', async () => {
+  const { page } = quillmere()
+  const { keyboard } = page
+  const scale = '[title="Hatch scale"]'
+  const filter = '#layer-filter'
+  const control = async (...keys: ('z' | 'y')[]) => {
+    await keyboard.down('Control')
+    for (const key of keys) await keyboard.press(key)
+    await keyboard.up('Control')
+  }
+  const values = () =>
+    page.evaluate(
+      (...fields) => {
+        const value = (field: string) => document.querySelector<HTMLInputElement>(field)?.value
+        return [...fields.map(value), app.defaults.hatchScale]
+      },
+      scale,
+      filter,
+    )
+
+  await page.click(scale, { count: 3 })
+  await keyboard.type('0.2')
+  await page.click(filter)
+  await keyboard.type('wall')
+  await control('z', 'z', 'z', 'z', 'z', 'z', 'z')
+  expect(await values()).toEqual(['0.2', '', 0.2])
+  await control('y', 'y', 'y', 'y', 'y', 'y')
+  expect(await values()).toEqual(['0.2', 'wall', 0.2])
+
+  // What was undone there is not redone from elsewhere.
+  await control('z', 'z', 'z', 'z')
+  await page.click(scale)
+  await control('y')
+  expect(await values()).toEqual(['0.2', '', 0.2])
+})
+
 test('the side panel is as wide as before once a small window is large again', async () => {
   const { page } = hand
   const width = () => page.$eval('#side', (side) => side.getBoundingClientRect().width)

@@ -53,6 +53,7 @@ import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
 import { CommandStarts } from './commandStarts.ts'
 import { bindCommandBox, isIdle, submit } from './commands/commandLine.ts'
 import { appCommands, toolCommands } from './commands/commands.ts'
+import { keepUndoInField } from './commands/fieldUndo.ts'
 import { HistoryView } from './commands/history.ts'
 import { bindKeys } from './commands/keys.ts'
 import { layerCommands } from './commands/layerCommands.ts'
@@ -154,6 +155,7 @@ export class App implements AppHost {
     // Once every command is there.
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
+    keepUndoInField()
     bindDoubleClick(this)
     initMspace(this)
     initVpScale(this, element('units'))
