@@ -75,6 +75,33 @@ test('what is copied without a base point lands where the user clicks, in units 
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
 })
 
+test('a pasted text that gets another font here is told, and a line beside it needs no word', async () => {
+  const give = (font: string) =>
+    hand.page.evaluate((font) => {
+      const standard = { name: 'STANDARD', font, height: 0, widthFactor: 1, oblique: 0 }
+      app.doc.textStyles.set('STANDARD', standard)
+    }, font)
+  const paste = async () => {
+    await give('romans')
+    await keys('Control', 'a')
+    await keys('Control', 'c')
+    await hand.copied()
+    await hand.draw()
+    await give('isocp')
+    await keys('Control', 'v')
+    await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+    await hand.type('0,0')
+  }
+  await hand.draw(() => [entities.makeText({ x: 0, y: 0 }, 1, 'A')])
+  await paste()
+  await expect
+    .poll(message)
+    .toBe('1 object(s) pasted - texts in STANDARD have the font isocp here, not romans')
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 1, y: 0 })])
+  await paste()
+  await expect.poll(message).toBe('1 object(s) pasted')
+})
+
 test('between the model and a sheet of one drawing a unit stays a unit', async () => {
   const doc = newDocument()
   doc.units = 6

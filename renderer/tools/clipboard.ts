@@ -12,6 +12,7 @@ import {
   pasteFragmentSteps,
   readFragmentSteps,
 } from '../../src/core/edit/fragments.ts'
+import { NameFinder, Needs } from '../../src/core/edit/neededNames.ts'
 import { boxAround } from '../../src/core/geometry/bounds.ts'
 import { dimensionContent } from '../../src/core/geometry/explode.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
@@ -23,6 +24,7 @@ import type {
   Entity,
   LoadedImage,
   Point,
+  TextStyle,
 } from '../../src/core/model/types.ts'
 import { refusalTracker } from '../../src/core/xref/loading.ts'
 import { relativePath } from '../../src/core/xref/paths.ts'
@@ -234,6 +236,7 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
   const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
   if (dashes) notes.push(dashes)
+  notes.push(...fontNotes(fragment, app.fileDoc))
   if (options.asBlock) notes.push(...unlistedMarkups(fragment.entities))
   const done = `${pasted.entities.length} object(s) pasted`
   const losses = [...pasted.notes]
@@ -307,6 +310,24 @@ function dashNote(fragment: Document, scale: number, { header }: Document): stri
   const wanted = Number(((fragment.header.ltscale || 1) * scale).toPrecision(6))
   if (Math.abs(wanted - own) <= 1e-5 * own) return null
   return `linetype scale here is ${own}: LTSCALE ${wanted} shows the dashes as they were`
+}
+
+/** Texts that look different here, since the drawing has their style with another font. */
+function fontNotes(fragment: Document, doc: Document): string[] {
+  const fontOf = ({ fontFile, font }: TextStyle) => (fontFile || font).replace(/\.\w{3}$/, '')
+  const own = new NameFinder(doc.textStyles)
+  const notes = new Map<string, string>()
+  for (const style of fragment.textStyles.values()) {
+    const here = own.find(style.name)?.[1]
+    if (!here || fontOf(here).toLowerCase() === fontOf(style).toLowerCase()) continue
+    const text = `texts in ${style.name} have the font ${fontOf(here)} here, not ${fontOf(style)}`
+    notes.set(style.name.toUpperCase(), text)
+  }
+  if (!notes.size) return []
+  // A fragment has a standard style even when no text is in it.
+  const needs = new Needs(fragment)
+  needs.visit(fragment.entities)
+  return [...notes].flatMap(([name, text]) => (needs.textStyles.has(name) ? [text] : []))
 }
 
 export function unitsName(code: number): string {
