@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
 import { INF_BOX } from '../geometry/boxes.ts'
+import { polar } from '../geometry/vectors.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import {
   makeArc,
@@ -40,6 +41,19 @@ describe('a pick', () => {
     const above = addEntity(doc, makeLine(at(0, 0), at(10, 0)))
     index.update([above.id])
     expect(pickEntity(index, at(5, 0), 1)).toBe(above)
+  })
+
+  test('takes the curve drawn over the hatch that it bounds, far from 0 too', () => {
+    const c = at(2_683_110, 1_247_820)
+    const pts = Array.from({ length: 64 }, (_, i) => ({
+      ...polar(c, 4, (i * Math.PI) / 32),
+      bulge: 0,
+    }))
+    const index = indexOf(makeHatch([{ pts, closed: true }], { solid: false }), makeCircle(c, 4))
+    const found = [3.9, 3.995, 4, 4.1].flatMap((r) =>
+      [0, 0.02, 0.05, 1].map((angle) => pickEntity(index, polar(c, r, angle), 0.5)?.type),
+    )
+    expect(new Set(found)).toEqual(new Set(['CIRCLE']))
   })
 
   test('reaches exactly as far as its tolerance', () => {

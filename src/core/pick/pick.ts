@@ -29,8 +29,11 @@ export interface PickOptions {
   skipLocked?: boolean
 }
 
-/** Distances that differ by less count as equal. */
-const EQUAL = 1e-12
+/**
+ * Distances that differ by less than this part of the tolerance count as equal: nobody sees the difference.
+ * A hatch follows the curves around it only closely, and coordinates far from 0 are rounded.
+ */
+const EQUAL = 1 / 20
 
 /** The entity whose outline lies nearest to `p`, at most `tol` away; of equally near ones the topmost. */
 export function pickEntity(
@@ -40,25 +43,27 @@ export function pickEntity(
   { exclude, skipLocked }: PickOptions = {},
 ): Entity | null {
   const entries = index._query(around(p, tol))
+  const equal = tol * EQUAL
   /** Among what is drawn over the entry `under`, if there is one. */
   const nearest = (reach: number, under = -1): [entry: number, distance: number] => {
-    let picked = -1
+    const near: [entry: number, distance: number][] = []
     let least = Infinity
     for (const entry of entries) {
-      if (index.reachDistance(entry, p) > least + EQUAL) continue
+      if (index.reachDistance(entry, p) > least + equal) continue
       if (under >= 0 && index.orderOf(entry) <= index.orderOf(under)) continue
       const entity = index.entityAt(entry)
       if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) continue
       const distance = distanceNear(index, entity, p, tol)
-      if (!(distance <= reach)) continue
-      if (picked >= 0 && distance >= least - EQUAL) {
-        const isEqual = distance <= least + EQUAL
-        if (!isEqual || index.orderOf(entry) < index.orderOf(picked)) continue
-      }
-      picked = entry
-      least = distance
+      if (!(distance <= Math.min(reach, least + equal))) continue
+      near.push([entry, distance])
+      least = Math.min(least, distance)
     }
-    return [picked, least]
+    let picked: [entry: number, distance: number] = [-1, Infinity]
+    for (const found of near) {
+      if (found[1] > least + equal) continue
+      if (picked[0] < 0 || index.orderOf(found[0]) >= index.orderOf(picked[0])) picked = found
+    }
+    return picked
   }
   const [picked, distance] = nearest(tol)
   if (picked < 0) return null
