@@ -47,6 +47,29 @@ test('objects go to another drawing with what they need, by a base point, and in
   expect(await hand.objects()).toEqual([])
 })
 
+test('Ctrl+A in a dialog or panel selects no text that Ctrl+C then takes for objects', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  const selectedText = () => hand.page.evaluate(() => String(getSelection()))
+  await hand.type('mea', '0,0', '7,0')
+  await hand.press('Escape')
+
+  await hand.type('list')
+  await hand.click([5, 0])
+  await hand.press('Enter')
+  await hand.page.waitForSelector('#dlg[open]')
+  await keys('Control', 'a')
+  expect(await selectedText()).toMatch(/^LIST\s.*LINE/s)
+  await hand.press('Escape')
+  expect(await selectedText()).toBe('')
+
+  await hand.page.focus('#mk-panel select')
+  await keys('Control', 'a')
+  expect(await selectedText()).toBe('')
+  await hand.click([5, 0])
+  await keys('Control', 'c')
+  expect(await hand.copied()).toBe('1 object(s) copied')
+})
+
 test('what is copied without a base point lands where the user clicks, in units that were only told', async () => {
   await hand.draw(() => [
     entities.makeLine(

@@ -28,6 +28,8 @@ function shortcutOf(event: KeyboardEvent): string {
 
 export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   const { canvas } = app.vp
+  // First of all, since panels keep keys to themselves.
+  document.addEventListener('keydown', selectNoPage, true)
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
@@ -46,6 +48,19 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   canvas.addEventListener('pointerup', () => setTimeout(() => app.refreshPrompt()))
 }
 
+/**
+ * Left to the browser, Ctrl+A in a dialog or panel would select the text of the whole window, which stays
+ * selected and is then what Ctrl+C copies instead of objects. In a dialog it selects what that says.
+ */
+function selectNoPage(event: KeyboardEvent): void {
+  const focused = event.target as HTMLElement
+  const selectsItsText = focused.matches(TYPED_IN) && !focused.matches('select')
+  if (shortcutOf(event) !== 'Ctrl+A' || selectsItsText) return
+  event.preventDefault()
+  const dialog = focused.closest('dialog') ?? document.querySelector('dialog[open]')
+  if (dialog) getSelection()?.selectAllChildren(dialog)
+}
+
 /** What was typed into a field belongs to the drawing that is about to be saved or left. */
 function takeIn(field: HTMLElement): void {
   field.blur()
@@ -54,7 +69,7 @@ function takeIn(field: HTMLElement): void {
 
 /** Some keys keep a meaning of their own: copying text that is selected, renaming a layer. */
 function isForPage(shortcut: string, focused: HTMLElement): boolean {
-  if (shortcut === 'Ctrl+C') return !getSelection()?.isCollapsed
+  if (shortcut === 'Ctrl+C') return String(getSelection() ?? '') !== ''
   return shortcut === 'F2' && focused.closest('#layers') !== null
 }
 
