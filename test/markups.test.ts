@@ -24,6 +24,13 @@ const listed = () =>
       return texts.map(({ textContent }) => textContent).join('|')
     }),
   )
+/** Comments on the only markup of a drawing. The reviewer may have been asked for in an earlier test. */
+const commentFirst = async (comment: string) => {
+  await hand.page.waitForSelector('#dlg[open]')
+  if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)')) await answer('Reviewer name', 'EF')
+  await answer('Markup comment', comment)
+  await expect.poll(listed).toHaveLength(1)
+}
 const save = async (keys = 's') => {
   await hand.page.keyboard.down('Control')
   await hand.page.keyboard.press(keys as 's')
@@ -130,11 +137,7 @@ test('who marks up while markups are hidden is told why none appears', async () 
   await hand.draw()
   await hand.type('mkt')
   await hand.click([5, 5])
-  // The reviewer may have been asked for in an earlier test.
-  await hand.page.waitForSelector('#dlg[open]')
-  if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)')) await answer('Reviewer name', 'EF')
-  await answer('Markup comment', 'Seen')
-  await expect.poll(listed).toHaveLength(1)
+  await commentFirst('Seen')
   for (const [state, why] of [
     [{ frozen: true }, 'Markups are hidden: the layer KELVANE-MARKUP is frozen.'],
     [{ frozen: false, visible: false }, 'Markups are hidden. View > Show markups shows them.'],
@@ -155,10 +158,7 @@ test('who puts markups into a block is told that the list lacks them, until it i
   await hand.draw()
   await hand.type('mkt')
   await hand.click([5, 5])
-  await hand.page.waitForSelector('#dlg[open]')
-  if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)')) await answer('Reviewer name', 'EF')
-  await answer('Markup comment', 'Kept')
-  await expect.poll(listed).toHaveLength(1)
+  await commentFirst('Kept')
   await hand.press('Escape')
   const selectAll = () =>
     hand.page.evaluate(() => app.vp.setSelection(new Set(app.doc.entities.map(({ id }) => id))))
@@ -183,10 +183,7 @@ test('what is typed after the round has been set is a command, not more of the r
 test('who answers a markup whose text was erased is told that only the lists show it', async () => {
   await hand.draw()
   await hand.type('mkc', '5,5', '3')
-  await hand.page.waitForSelector('#dlg[open]')
-  if (await hand.page.$('#dlg[open] ::-p-text(Reviewer name)')) await answer('Reviewer name', 'EF')
-  await answer('Markup comment', 'Low')
-  await expect.poll(listed).toHaveLength(1)
+  await commentFirst('Low')
   await hand.press('Escape')
   await hand.page.evaluate(() => {
     const text = app.doc.entities.find(({ type }) => type === 'MTEXT')

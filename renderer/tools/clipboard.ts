@@ -316,18 +316,18 @@ function dashNote(fragment: Document, scale: number, { header }: Document): stri
 function fontNotes(fragment: Document, doc: Document): string[] {
   const fontOf = ({ fontFile, font }: TextStyle) => (fontFile || font).replace(/\.\w{3}$/, '')
   const own = new NameFinder(doc.textStyles)
-  const notes = new Map<string, string>()
-  for (const style of fragment.textStyles.values()) {
+  const others = [...fragment.textStyles.values()].flatMap((style) => {
     const here = own.find(style.name)?.[1]
-    if (!here || fontOf(here).toLowerCase() === fontOf(style).toLowerCase()) continue
-    const text = `texts in ${style.name} have the font ${fontOf(here)} here, not ${fontOf(style)}`
-    notes.set(style.name.toUpperCase(), text)
-  }
-  if (!notes.size) return []
+    const isSame = !here || fontOf(here).toLowerCase() === fontOf(style).toLowerCase()
+    return isSame ? [] : [{ name: style.name, here: fontOf(here), there: fontOf(style) }]
+  })
+  if (!others.length) return []
   // A fragment has a standard style even when no text is in it.
   const needs = new Needs(fragment)
   needs.visit(fragment.entities)
-  return [...notes].flatMap(([name, text]) => (needs.textStyles.has(name) ? [text] : []))
+  return others
+    .filter(({ name }) => needs.textStyles.has(name.toUpperCase()))
+    .map(({ name, here, there }) => `texts in ${name} have the font ${here} here, not ${there}`)
 }
 
 export function unitsName(code: number): string {

@@ -1,5 +1,4 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
-
 import { CLOSELY } from '../geometry/chords.ts'
 import { cutOut } from '../geometry/clip/cutOut.ts'
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
