@@ -40,6 +40,13 @@ const status = () =>
   )
 const remarks = () =>
   hand.page.$$eval('#dlg[open] .remarks li', (lines) => lines.map((line) => line.textContent))
+/** At 0,0, which can be typed once the native dialog is closed. */
+async function attach(path: string): Promise<void> {
+  quillmere().dialogs.answerNext([path])
+  await hand.type('xa')
+  await expect.poll(hand.prompt.bind(hand)).toContain('specify insertion point')
+  await hand.type('0,0')
+}
 const layers = () =>
   hand.page.evaluate(() => [...app.fileDoc.layers.keys()].filter((name) => name.includes('|')))
 
@@ -139,8 +146,7 @@ test('objects of a reference that cannot be shown are told when it is attached, 
     ['shaft.dxf', "SHAFT attached. Some of its objects can't be shown: 1 3DSOLID."],
     ['plan.dxf', 'PLAN attached. Reload it'],
   ]) {
-    dialogs.answerNext([at(name)])
-    await hand.type('xa', '0,0')
+    await attach(at(name))
     await expect.poll(() => hand.toast()).toContain(said)
   }
   await hand.page.evaluate(() => app.save())
@@ -169,8 +175,7 @@ test('a sheet that is published with a reference as it was is told', async () =>
   await writeFile(at('sheet.dxf'), writeDxf(newDocument()))
   dialogs.answerNext([at('sheet.dxf')])
   await hand.page.evaluate(() => app.open())
-  dialogs.answerNext([at('frame.dxf')])
-  await hand.type('xa', '0,0')
+  await attach(at('frame.dxf'))
   await expect.poll(() => hand.toast()).toBe('XATTACH: FRAME attached')
   await writeFile(at('frame.dxf'), house(3))
 
@@ -238,17 +243,14 @@ test('a drawing that leads back to its host is told, and so is what a reference 
 })
 
 test('a reference whose dashes are scaled otherwise is told', async () => {
-  const { folder, dialogs } = quillmere()
+  const { folder } = quillmere()
   await hand.draw()
   const doc = newDocument()
   doc.header.ltscale = 50
   addLinetype(doc, { name: 'HIDDEN', pattern: [3, -1] })
   addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 900, y: 0 }, { linetype: 'HIDDEN' }))
   await writeFile(join(folder, 'dashed.dxf'), writeDxf(doc))
-  dialogs.answerNext([join(folder, 'dashed.dxf')])
-  await hand.type('xa')
-  await expect.poll(hand.prompt.bind(hand)).toContain('specify insertion point')
-  await hand.type('0,0')
+  await attach(join(folder, 'dashed.dxf'))
   expect(await hand.toast()).toContain('LTSCALE 50 shows its dashes as there.')
   await hand.type('xr')
   expect(await remarks()).toEqual([expect.stringContaining('LTSCALE 50')])
