@@ -19,7 +19,7 @@ export function autosaveHandlers({ autosave, grants, writes }: Services): Autosa
     autosaveList: () => autosave.list(),
     async autosaveRead(id) {
       const bytes = await autosave.read(id)
-      const copy = (await autosave.list()).find((entry) => entry.id === id)
+      const copy = await autosave.find(id)
       if (copy?.originalPath) grants.recover(copy.originalPath)
       return bytes
     },

@@ -75,6 +75,9 @@ export function createAutosaveStore(options: Options) {
         .sort((one, other) => (savedAt(one) < savedAt(other) ? 1 : -1))
     },
 
+    /** What is known of one copy; null unless it is complete. */
+    find: async (id: unknown): Promise<AutosaveEntry | null> => entry(checkId(id)),
+
     read: async (id: unknown): Promise<Uint8Array> => files.readFile(drawingOf(checkId(id))),
 
     async discard(id: unknown): Promise<boolean> {
