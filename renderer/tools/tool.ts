@@ -157,6 +157,14 @@ export class Tool {
   }
 }
 
+/** Takes back the last of the points given, for `takeBack`; the next one counts from the one before it. */
+export function takeLastPoint(vp: Viewport, points: Point[]): Point | null {
+  const taken = points.pop()
+  if (!taken) return null
+  vp.lastPoint = points.at(-1) ?? null
+  return taken
+}
+
 /** For when something else ends a command: points given by hand don't vanish without a word. */
 export function tellDropped(h: AppHost, command: string, { length }: readonly Point[]): void {
   if (length > 1) h.toast(`${command} was not finished: its ${length} points are dropped.`)

@@ -8,7 +8,7 @@ import type { Box, Entity, InsertEntity, Point } from '../../../src/core/model/t
 import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { ModifyTool } from '../modifyTool.ts'
-import { type ToolKey, tellDropped } from '../tool.ts'
+import { type ToolKey, takeLastPoint, tellDropped } from '../tool.ts'
 
 type Step = 'option' | 'delold' | 'boundary' | 'rect' | 'poly' | 'pline'
 
@@ -135,10 +135,7 @@ export class XclipTool extends ModifyTool {
   }
 
   override takeBack(): Point | null {
-    const taken = this.pts.pop()
-    if (!taken) return null
-    this.vp.lastPoint = this.pts.at(-1) ?? null
-    return taken
+    return takeLastPoint(this.vp, this.pts)
   }
 
   private addCorner(p: Point): void {

@@ -1,6 +1,6 @@
 /** The base of the tools that draw an object from the points given, one after another. */
 import type { Point } from '../../../src/core/model/types.ts'
-import { previewStroke, Tool, type ToolKey, tellDropped } from '../tool.ts'
+import { previewStroke, Tool, type ToolKey, takeLastPoint, tellDropped } from '../tool.ts'
 
 export abstract class PointsTool extends Tool {
   /** The points of the object being drawn. */
@@ -23,9 +23,7 @@ export abstract class PointsTool extends Tool {
   }
 
   override takeBack(): Point | null {
-    const taken = this.points.pop() ?? null
-    this.vp.lastPoint = this.points.at(-1) ?? null
-    return taken
+    return takeLastPoint(this.vp, this.points)
   }
 
   protected startOver(): void {

@@ -32,7 +32,7 @@ import { ensureUnits, unitsOf } from '../../app/units.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { findHatchBoundary } from '../basic.ts'
-import { strokePoints, type ToolKey, tellDropped, tracePoints } from '../tool.ts'
+import { strokePoints, type ToolKey, takeLastPoint, tellDropped, tracePoints } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { angleBetween, angleGeom, type PickedSegment, segmentAt } from './angles.ts'
 import {
@@ -229,11 +229,8 @@ class MeasureGeomTool implements ToolContract {
   }
 
   takeBack(): Point | null {
-    const { pts, vp } = this
-    const taken = pts.pop()
-    if (!taken) return null
-    vp.lastPoint = pts.at(-1) ?? null
-    vp.requestRender()
+    const taken = takeLastPoint(this.vp, this.pts)
+    if (taken) this.vp.requestRender()
     return taken
   }
 

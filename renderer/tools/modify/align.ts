@@ -3,7 +3,7 @@ import { transformEntities } from '../../../src/core/edit/transformCommands.ts'
 import { alignTransform } from '../../../src/core/geometry/align.ts'
 import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import { ModifyTool } from '../modifyTool.ts'
-import { type ToolKey, tellDropped } from '../tool.ts'
+import { type ToolKey, takeLastPoint, tellDropped } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
 const PROMPTS = [
@@ -45,10 +45,7 @@ class AlignTool extends ModifyTool {
   }
 
   override takeBack(): Point | null {
-    const taken = this.phase === 'go' ? this.points.pop() : null
-    if (!taken) return null
-    this.vp.lastPoint = this.points.at(-1) ?? null
-    return taken
+    return this.phase === 'go' ? takeLastPoint(this.vp, this.points) : null
   }
 
   override text(typed: string): boolean {
