@@ -53,6 +53,8 @@ interface Segment {
 /** These stay in the font of the letter before them: a mark is placed by it, and words are joined over a space. */
 const STICKY = /^[\p{M}\p{Cf}\s]$/u
 const MARK = /^\p{M}/u
+/** A letter with the marks on it. */
+const MARKED = /.\p{M}+/suy
 /** No language puts more marks on a letter, and placing many takes time that grows with their square. */
 const MOST_MARKS = 30
 
@@ -80,7 +82,9 @@ export class Shaper {
 
   private shapeAnew(text: string, helvetica: HelveticaFont, level?: number): ShapedText {
     const missed: string[] = []
-    const segments = this.segments(text, helvetica, level, missed)
+    // A letter and its mark are one character where there is one for both.
+    const composed = /\p{M}/u.test(text) ? text.normalize('NFC') : text
+    const segments = this.segments(composed, helvetica, level, missed)
     const runs = visualOrder(segments).map(runOf)
     return { runs, width: runs.reduce((sum, { width }) => sum + width, 0), missed }
   }
@@ -95,14 +99,25 @@ export class Shaper {
     const segments: Segment[] = []
     let at = 0
     let marks = 0
+    /** The font of a letter with its marks, which no other font can place on it. */
+    let letterFont: Segment['font'] | undefined
+    const chain = [helvetica, ...this.fonts]
     for (const written of text) {
       const level = levels ? levels[at] : given!
+      if (!MARK.test(written)) {
+        MARKED.lastIndex = at
+        const marked = MARKED.exec(text)
+        const parts = marked && [...marked[0]]
+        letterFont = parts
+          ? chain.find((each) => parts.every((part) => hasCharacter(each, part)))
+          : undefined
+      }
       at += written.length
       const mirrored = level % 2 ? BIDI().getMirroredCharacter(written) : null
       let drawn = mirrored ?? written
       const last = segments.at(-1)
       let font = STICKY.test(drawn) && last && hasCharacter(last.font, drawn) ? last.font : null
-      font ??= [helvetica, ...this.fonts].find((each) => hasCharacter(each, drawn)) ?? null
+      font ??= letterFont ?? chain.find((each) => hasCharacter(each, drawn)) ?? null
       if (!font) {
         missed.push(written)
         drawn = '?'

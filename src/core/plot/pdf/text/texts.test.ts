@@ -59,6 +59,15 @@ test.each([
     ],
   ],
   ['漢', [['H', '?']]],
+  // Written as letters and marks: "ä" is one character, and a circumflex has to stand on its x.
+  [
+    'a\u0308 x\u0302y',
+    [
+      ['H', 'ä '],
+      ['U1', 'x\u0302'],
+      ['H', 'y'],
+    ],
+  ],
 ])('%s is shown in order, in fonts that have it', (text, expected) => {
   expect(runs(text)).toEqual(expected)
 })
