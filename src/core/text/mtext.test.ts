@@ -120,6 +120,7 @@ describe('writing', () => {
   test.each([
     '',
     '\\pxqc;Title\\PBody',
+    '\\pxqc;Title\\P\\pxq*;Body\\Pmore',
     'Text\\pi3;more{\\fArial|b1|i0;\\C1;\\H2;\\Lx\\\\\\{}',
     '\\S+0.1^ -0.2;\\~\\Xab;',
   ])('%s is written as it was read', (raw) => {

@@ -41,7 +41,15 @@ export function shownText(model: MTextModel): string {
   return model.paras.map(shown).join('\n')
 }
 
-const ALIGNMENTS: Readonly<Record<string, number>> = { l: 0, j: 0, d: 0, c: 1, r: 2 }
+/** An asterisk gives back what the attachment point says. */
+const ALIGNMENTS: Readonly<Record<string, number | null>> = {
+  l: 0,
+  j: 0,
+  d: 0,
+  c: 1,
+  r: 2,
+  '*': null,
+}
 /** A tab, a carriage return and the caret itself. */
 const CARET_CODES = new Map([
   ['I', '    '],
@@ -269,12 +277,12 @@ class Parser {
   private readParagraphCode(): void {
     const start = this.at
     const argument = this.argument()
-    const letter = /q([lcrjd])/.exec(argument)?.[1]
+    const letter = /q([lcrjd*])/.exec(argument)?.[1]
     const isHead = !this.pending && !this.paragraph.runs.length
     let raw = this.source.slice(start, this.at)
     if (letter) this.paragraph.align = ALIGNMENTS[letter]
     if (letter && isHead) {
-      const others = argument.replace(/q[lcrjd],?/g, '').replace(/,\s*$/, '')
+      const others = argument.replace(/q[lcrjd*],?/g, '').replace(/,\s*$/, '')
       if (/^x?\s*$/.test(others)) return
       raw = `\\p${others};`
     }
@@ -379,8 +387,9 @@ export function serializeMText(
         sameProps(run.props, base) ? body : `{${propertyCodes(run.props, base)}${body}}`,
       )
     }
-    const differs = i === 0 || model.paras[i - 1].align !== align
-    if (align !== null && differs) output.prepend(`\\pxq${'lcr'[align]};`)
+    // Without a code of its own, a paragraph is aligned as the one before it.
+    const inherited = i === 0 ? null : model.paras[i - 1].align
+    if (align !== inherited) output.prepend(`\\pxq${align === null ? '*' : 'lcr'[align]};`)
     if (i > 0) output.prepend('\\P')
   }
   return output.text()
