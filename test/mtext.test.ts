@@ -162,6 +162,25 @@ test('formatting applies to what is selected, or to all', async () => {
   expect(await board.steps()).toEqual(['Edit text'])
 })
 
+test('an edited text keeps its tabs, and paragraphs that nobody aligned their place', async () => {
+  const { page } = board
+  await openText('1.\tWalls\\P2.\tm^2')
+  await page.keyboard.type('^I')
+  await press('Control', 'Home')
+  await page.click('[data-cmd=center]')
+  await press('Control', 'Enter')
+  const text = '\\pxqc;1.\tWalls\\P\\pxq*;2.\tm^2^I'
+  expect(await board.objects()).toEqual([`MTEXT 0,20 h2 ${text}`])
+  await openText(text)
+  await press('Control', 'Home')
+  await press('ArrowRight')
+  await press('ArrowRight')
+  await press('Delete')
+  await page.keyboard.type(' ')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual([`MTEXT 0,20 h2 ${text.replace('\t', ' ')}`])
+})
+
 test('typing goes on after the whole text was formatted', async () => {
   await openText('One\\PTwo')
   await press('Control', 'b')

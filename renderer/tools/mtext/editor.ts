@@ -24,6 +24,7 @@ import {
   type MTextModel,
   type Run,
   type RunProps,
+  withoutTabs,
 } from '../../../src/core/text/mtextModel.ts'
 import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core/text/mtextTree.ts'
 import type { AppHost } from '../../app/host.ts'
@@ -474,9 +475,11 @@ function runElement(run: Run): HTMLElement {
     const text = `${run.stack.a}/${run.stack.b}`
     return el('span', { ...fixed, [MARKS.stack]: JSON.stringify(run), text })
   }
-  const blank = () =>
-    el('span', { ...fixed, [MARKS.blank]: '', title: 'Non-breaking space', text: '\u00a0' })
-  const pieces = run.text.split('\u00a0').flatMap((text, i) => (i ? [blank(), text] : [text]))
+  const pieces = run.text.split(/([\u00a0\t])/).map((piece) => {
+    if (piece === '\t') return el('span', { ...fixed, [MARKS.tab]: '', text: withoutTabs(piece) })
+    if (piece !== '\u00a0') return piece
+    return el('span', { ...fixed, [MARKS.blank]: '', title: 'Non-breaking space', text: piece })
+  })
   return el('span', { [MARKS.props]: JSON.stringify(run.props) }, pieces.filter(Boolean))
 }
 

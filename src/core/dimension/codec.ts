@@ -2,7 +2,7 @@
  * A dimension's own DXF groups: reading a definition out of them, writing them from a definition, and
  * putting the groups of a newer file into the order that an R2000 reader expects.
  */
-import { decodeU, literalContentU } from '../dxf/escapes.ts'
+import { decodeContent, literalContentU } from '../dxf/escapes.ts'
 import {
   apply,
   dist,
@@ -75,7 +75,7 @@ class Groups {
 /** What a dimension measures, from its groups as read; null for a type that has no definition. */
 export function dimDefFromTags(tags: readonly Pair[]): DimensionDefinition | null {
   const all = new Groups(tags)
-  const text = decodeU(all.text(1))
+  const text = decodeContent(all.text(1))
   const after = (marker: string): Groups | null => {
     const at = tags.findIndex(([code, value]) => code === 100 && String(value).trim() === marker)
     return at < 0 ? null : new Groups(tags.slice(at + 1))

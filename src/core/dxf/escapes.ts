@@ -1,11 +1,42 @@
-/** Characters that a DXF file writes as \U+ and four hexadecimal digits. */
+/**
+ * How a DXF file writes characters that its lines can't hold as they are: \U+ and four hexadecimal digits, and
+ * a caret before a letter for a control character (^I is a tab) or before a blank for the caret itself.
+ */
+import type { RawPair } from '../model/types.ts'
 
-/** Replaces every escape of four hexadecimal digits (\U+00B0) by its character. */
+const CONTROLS = new Map([
+  ['I', '\t'],
+  ['J', '\n'],
+  ['M', '\r'],
+  [' ', '^'],
+])
+const CODES = new Map(Array.from(CONTROLS, ([letter, character]) => [character, `^${letter}`]))
+
+/** The code of a caret or control character; undefined for any other, and for controls that no text has. */
+export const caretCode = (character: string): string | undefined => CODES.get(character)
+
+/** Many programs leave a caret bare: before anything else it stays what it is. */
+function decodeCarets(text: string): string {
+  if (!text.includes('^')) return text
+  return text.replace(/\^([IJM ])/g, (_, letter: string) => CONTROLS.get(letter) as string)
+}
+
+/** Groups kept as a file had them, for the writer, which adds the carets. */
+export const withoutCarets = (pairs: readonly RawPair[]): RawPair[] =>
+  pairs.map(([code, value]) => [code, decodeCarets(value)])
+
+/** Replaces every escape by its character. */
 export function decodeU(text: string): string {
-  if (!text.includes('\\U+')) return text
-  return text.replace(/\\U\+([0-9a-fA-F]{4})/g, (_, digits: string) =>
+  const plain = decodeCarets(text)
+  if (!plain.includes('\\U+')) return plain
+  return plain.replace(/\\U\+([0-9a-fA-F]{4})/g, (_, digits: string) =>
     String.fromCharCode(Number.parseInt(digits, 16)),
   )
+}
+
+/** Formatted text likewise; its line breaks are paragraphs. */
+export function decodeContent(text: string): string {
+  return decodeU(text).replace(/\r/g, '').replace(/\n/g, '\\P')
 }
 
 /** A text for a file that `decodeU` gives back as it is, even where it looks like an escape. */
@@ -14,10 +45,17 @@ export function literalU(text: string): string {
   return text.replace(/\\U\+(?=[0-9a-fA-F]{4})/g, '\\U\\U+002B')
 }
 
-/** MTEXT content likewise: there a character code stays one, unless its backslash is escaped. */
+/**
+ * MTEXT content likewise: there a character code stays one, unless its backslash is escaped. The blank behind
+ * the caret of a stack is that of the file, which comes by itself.
+ */
 export function literalContentU(content: string): string {
-  if (!content.includes('\\\\U+')) return content
-  return content.replace(/\\\\U\+(?=[0-9a-fA-F]{4})|\\[\s\S]/g, (code) =>
-    code.length > 2 ? '\\\\U\\U+002B' : code,
+  if (!content.includes('\\\\U+') && !content.includes('^ ')) return content
+  return content.replace(
+    /\\\\U\+(?=[0-9a-fA-F]{4})|(\\S[^\\;/#^]*\^) |\\[\s\S]/g,
+    (code, stack?: string) => {
+      if (stack) return stack
+      return code.startsWith('\\\\U') ? '\\\\U\\U+002B' : code
+    },
   )
 }

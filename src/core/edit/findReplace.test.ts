@@ -22,8 +22,7 @@ it.each([
   [true, '\\LNote: A; B', 'Note: A; B'],
   [true, 'a\\Pb\\~c\\\\d\\{e\\}f\\S1^2;g\\Sh', 'a\nb\u00a0c\\d{e}f1/2gh'],
   [true, '%%c50%%%u \\U+00D8%%065\\x', '\u00d850% \u00d8A'],
-  // Only single-line text has characters of East Asian code pages.
-  [true, 'a\\M+1828Bb\\Xc;', 'a+1828Bb'],
+  [true, 'a\\M+1828Bb; \\M+4ABCD\\Xc;', 'a\uff4bb; '],
   [false, 'C:\\Temp\\{A}.dwg 5%', 'C:\\Temp\\{A}.dwg 5%'],
   [false, '%%c{%%u}\\M+1828B\\M+41234', '\u00d8{}\uff4b\\M+41234'],
 ])('shows (MTEXT: %s) %j', (isMText, raw, shown) => {

@@ -20,13 +20,12 @@ export interface FindOptions {
 export type Match = [start: number, end: number]
 
 /** Signs and characters by number, as in every text of a drawing. */
-const CHARACTER_CODES = String.raw`%%(?<sign>[cdpCDP])|%%(?<decimal>\d{3})|\\U\+(?<unicode>[0-9a-fA-F]{4})`
+const CHARACTER_CODES = [
+  String.raw`%%(?<sign>[cdpCDP])|%%(?<decimal>\d{3})|\\U\+(?<unicode>[0-9a-fA-F]{4})`,
+  String.raw`\\M\+(?<page>[1-5])(?<multibyte>[0-9a-fA-F]{4})`,
+].join('|')
 const SINGLE_LINE = new RegExp(
-  [
-    CHARACTER_CODES,
-    String.raw`\\M\+(?<page>[1-5])(?<multibyte>[0-9a-fA-F]{4})`,
-    String.raw`(?<silent>%%[uUoO])|[^%\\]+|[%\\]`,
-  ].join('|'),
+  [CHARACTER_CODES, String.raw`(?<silent>%%[uUoO])|[^%\\]+|[%\\]`].join('|'),
   'y',
 )
 const MTEXT = new RegExp(

@@ -4,6 +4,7 @@
  * that know nothing of it.
  */
 import { literalU } from '../dxf/escapes.ts'
+import { encode } from '../dxf/write/numberText.ts'
 import type { Entity } from '../model/types.ts'
 
 export const MARKUP_APP = 'KELVANE_MARKUP'
@@ -177,15 +178,8 @@ export function xdataBytes(xdata: Record<string, readonly (readonly [number, str
   return bytes
 }
 
-/** The bytes of a text in a DXF file, where most characters beyond ASCII are written as \U+XXXX. */
-function dxfLen(text: string): number {
-  let bytes = 0
-  for (const character of literalU(text)) {
-    const point = character.codePointAt(0) as number
-    bytes += point >= 0x7f && point <= 0xffff ? 7 : 1
-  }
-  return bytes
-}
+/** The bytes of a text in a DXF file. */
+const dxfLen = (text: string): number => encode(literalU(text)).length
 
 /** Line breaks would not survive a DXF file. */
 function escX(text: string): string {

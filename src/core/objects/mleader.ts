@@ -2,7 +2,7 @@
  * Multileaders: leader lines that run from arrow tips to a landing and on along a short dogleg, with a
  * text beyond it. All sizes are final drawing units; the scale of the object is already in them.
  */
-import { decodeU, literalContentU } from '../dxf/escapes.ts'
+import { decodeContent, decodeU, literalContentU } from '../dxf/escapes.ts'
 import type { MLeaderFields } from '../geometry/parts/mleaders.ts'
 import { decodeColor } from '../model/colors.ts'
 import { BYLAYER } from '../model/document.ts'
@@ -121,7 +121,7 @@ export function mleaderFromTags(
         hasText = integerOf(value, 0) !== 0
         break
       case 304:
-        fields.text = decodeU(value)
+        fields.text = decodeContent(value)
         break
       case 12:
       case 22:

@@ -83,7 +83,8 @@ describe('reading format codes', () => {
 describe('plain readings', () => {
   test.each([
     ['a\\P{\\C1;b} \\S1^ 2;\\pi3;', 'a\nb 1/2'],
-    ['1.^IWalls^M^J2.^Ix^ 2^a', '1.    Walls\n2.    x^2^a'],
+    ['1.\tWalls x^2^I', '1.    Walls x^2^I'],
+    ['a\\M+18140b; \\M+4ABCDrest;', 'a\u3000b; rest;'],
     ['%%%', '%%%'],
     ['%%123', '{'],
     ['%%D45 %%c \\U+00e9\\~', '°45 Ø é\u00a0'],
@@ -121,6 +122,7 @@ describe('writing', () => {
     '',
     '\\pxqc;Title\\PBody',
     '\\pxqc;Title\\P\\pxq*;Body\\Pmore',
+    'x^2^I\t\\M+4ABCDb;',
     'Text\\pi3;more{\\fArial|b1|i0;\\C1;\\H2;\\Lx\\\\\\{}',
     '\\S+0.1^ -0.2;\\~\\Xab;',
   ])('%s is written as it was read', (raw) => {

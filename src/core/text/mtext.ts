@@ -13,8 +13,9 @@ import {
   type Stack,
   sameColor,
   sameProps,
+  withoutTabs,
 } from './mtextModel.ts'
-import { numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
+import { mbcsChar, numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
 
 /** Reads MTEXT content; `height` is the height of text before any height code. Never fails. */
 export function parseMText(
@@ -35,7 +36,7 @@ export function shownText(model: MTextModel): string {
     paragraph.runs
       .map((run) => {
         if (isRawRun(run)) return ''
-        return isStackRun(run) ? `${run.stack.a}/${run.stack.b}` : run.text
+        return isStackRun(run) ? `${run.stack.a}/${run.stack.b}` : withoutTabs(run.text)
       })
       .join('')
   return model.paras.map(shown).join('\n')
@@ -50,13 +51,9 @@ const ALIGNMENTS: Readonly<Record<string, number | null>> = {
   r: 2,
   '*': null,
 }
-/** A tab, a carriage return and the caret itself. */
-const CARET_CODES = new Map([
-  ['I', '    '],
-  ['M', ''],
-  [' ', '^'],
-])
 const HEX_CHARACTER = /\+([0-9a-fA-F]{4})/y
+/** A character of an East Asian code page, which has no ";". */
+const MULTIBYTE = /\\M\+(\d)([0-9a-fA-F]{4})/y
 const DECIMAL_CHARACTER = /\d{3}/y
 /** A number ends where it ends: the ";" behind it may be missing. Only with one can it have an exponent. */
 const NUMBER = String.raw`\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+(?=[xX]?;))?`
@@ -101,8 +98,7 @@ class Parser {
         this.endRun()
         this.props = this.saved.pop() ?? this.props
         this.at++
-      } else if (character === '^') this.readCaret()
-      else if (character !== '%' || !this.readPercentCode()) {
+      } else if (character !== '%' || !this.readPercentCode()) {
         this.pending += character
         this.at++
       }
@@ -128,14 +124,6 @@ class Parser {
     this.paras.push(this.paragraph)
     this.paragraph = { align: this.paragraph.align, runs: [] }
     this.at += 2
-  }
-
-  /** Files write control characters with a caret: a line feed as "^J"; and a caret itself as "^ ". */
-  private readCaret(): void {
-    const next = this.source[this.at + 1]
-    const control = CARET_CODES.get(next)
-    if (next === 'J') this.endParagraph()
-    else this.addCharacter(control ?? '^', control === undefined ? 1 : 2)
   }
 
   private readPercentCode(): boolean {
@@ -207,6 +195,14 @@ class Parser {
         HEX_CHARACTER.lastIndex = start + 2
         const found = HEX_CHARACTER.exec(this.source)
         if (found) this.addCharacter(String.fromCharCode(Number.parseInt(found[1], 16)), 7)
+        else this.keepRaw()
+        break
+      }
+      case 'M': {
+        MULTIBYTE.lastIndex = start
+        const [, page, hex] = MULTIBYTE.exec(this.source) ?? []
+        const character = page && mbcsChar(page, hex)
+        if (character) this.addCharacter(character, MULTIBYTE.lastIndex - start)
         else this.keepRaw()
         break
       }
@@ -348,6 +344,9 @@ class Lookahead {
 export function rawCodeAt(source: string, at: number): string {
   const name = source.codePointAt(at + 1)
   if (name === undefined) return '\\'
+  MULTIBYTE.lastIndex = at
+  const multibyte = MULTIBYTE.exec(source)
+  if (multibyte) return multibyte[0]
   const short = `\\${String.fromCodePoint(name)}`
   if (!/[a-z]/i.test(short[1])) return short
   for (let end = at + 2; end < source.length; end++) {
@@ -423,6 +422,7 @@ class Output {
   private wouldBeSwallowed(code: string): boolean {
     if (!this.head) return false
     if (code === '\\' || code.startsWith('\\p')) return true
+    if (code.startsWith('\\M+')) return false
     if (!/[a-z]/i.test(code[1])) return false
     if (code === '\\S' && this.hasSemicolon) return true
     if (code === '\\U' && /^\+[0-9a-f]{4}/i.test(this.head)) return true
@@ -444,10 +444,7 @@ export function paragraphsOf(typed: string): string {
 
 /** A text with nothing in it that MTEXT would take for a code. */
 function escapedText(text: string): string {
-  return text
-    .replace(/[\\{}]/g, '\\$&')
-    .replace(/\^(?=[JIM ]|$)/g, '^ ')
-    .replaceAll('\u00a0', '\\~')
+  return text.replace(/[\\{}]/g, '\\$&').replaceAll('\u00a0', '\\~')
 }
 
 /** The code of a number over another. */

@@ -10,6 +10,7 @@ import {
   type Paragraph,
   type RunProps,
   type Stack,
+  withoutTabs,
 } from './mtextModel.ts'
 import { codePoints } from './plainText.ts'
 
@@ -228,7 +229,7 @@ class LineBreaker {
         this.addToWord(this.stackPart(run.stack, run.props))
         continue
       }
-      for (const text of run.text.match(/ +|[^ ]+/g) ?? []) {
+      for (const text of withoutTabs(run.text).match(/ +|[^ ]+/g) ?? []) {
         const part = { text, props: run.props, w: this.advance(text, run.props) }
         if (text[0] === ' ') {
           this.endWord()

@@ -83,6 +83,9 @@ export const DEFAULT_PROPS: Readonly<RunProps> = Object.freeze({
   valign: 0,
 })
 
+/** A tab is drawn as wide as four blanks. */
+export const withoutTabs = (text: string): string => text.replaceAll('\t', '    ')
+
 export function isTextRun(run: Run): run is TextRun {
   return 'text' in run
 }

@@ -34,6 +34,7 @@ export const MARKS = {
   raw: 'data-raw',
   stack: 'data-stack',
   blank: 'data-nbsp',
+  tab: 'data-tab',
 } as const
 
 const isElement = (item: TreeItem): item is TreeElement => item.nodeType === 1
@@ -43,7 +44,7 @@ const isTagged = (item: TreeItem, ...tags: string[]): boolean =>
 const isParagraph = (item: TreeItem): item is TreeElement => isTagged(item, 'DIV', 'P')
 const isLineBreak = (item: TreeItem): boolean => isTagged(item, 'BR')
 const isAtom = (item: TreeElement): boolean =>
-  [MARKS.raw, MARKS.stack, MARKS.blank].some((mark) => item.getAttribute(mark) !== null)
+  [MARKS.raw, MARKS.stack, MARKS.blank, MARKS.tab].some((mark) => item.getAttribute(mark) !== null)
 
 function alignOf(paragraph: TreeElement): number | null {
   const mark = paragraph.getAttribute(MARKS.align)
@@ -222,7 +223,10 @@ class Reader {
         runs.push(run)
         this.position += 1
       } else this.walk(atom)
-    } else this.addText('\u00a0', propsAt(this.root, this.base, atom))
+    } else {
+      const character = atom.getAttribute(MARKS.tab) === null ? '\u00a0' : '\t'
+      this.addText(character, propsAt(this.root, this.base, atom))
+    }
     // A boundary on the atom itself, behind its content.
     this.resolve(([item]) => item === atom)
   }

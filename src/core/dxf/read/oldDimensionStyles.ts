@@ -8,6 +8,7 @@ import { dimDefFromTags } from '../../dimension/codec.ts'
 import { type PictureText, saySame, textsIn } from '../../dimension/pictureTexts.ts'
 import { DIMVARS_OVERRIDE, dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import type { DimensionDefinition, DimensionStyle, Header, RawPair } from '../../model/types.ts'
+import { decodeU } from '../escapes.ts'
 import { type PairRange, Rec, recordEnd } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 import { DIMENSIONS } from './entities/movedPictures.ts'
@@ -79,7 +80,7 @@ function variablesOf(tk: TokenStream, header: readonly PairRange[]): RawPair[] {
   for (const { from, to } of header) {
     for (let i = from; i + 1 < to; i++) {
       const variable = tk.codes[i] === 9 ? DIMVARS_OVERRIDE.get(tk.val(i).slice(1)) : undefined
-      if (variable) pairs.push([variable.code, tk.val(i + 1)])
+      if (variable) pairs.push([variable.code, decodeU(tk.val(i + 1))])
     }
   }
   return pairs

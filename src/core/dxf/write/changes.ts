@@ -62,16 +62,6 @@ const CHANGES = {
       return [`Linetypes not defined, written as BYLAYER: ${names.slice(0, 5).join(', ')}${rest}`]
     },
   },
-  character: {
-    counted: [
-      'character of a rare script or emoji (saved as ?)',
-      'characters of rare scripts or emoji (saved as ?)',
-    ],
-    notes: (_, count) => {
-      const [characters, were] = count === 1 ? ['character', 'was'] : ['characters', 'were']
-      return [`${count} ${characters} outside the Basic Multilingual Plane ${were} saved as ?`]
-    },
-  },
 } as const satisfies Record<string, Words>
 
 export type Change = keyof typeof CHANGES
@@ -82,13 +72,13 @@ export const TABLE_NOTE: string = CHANGES.table.notes()[0]
 export class Changes {
   private readonly found = new Map<Change, { count: number; names: Set<string> }>()
 
-  readonly add = (change: Change, name?: string, count = 1): void => {
+  readonly add = (change: Change, name?: string): void => {
     let found = this.found.get(change)
     if (!found) {
       found = { count: 0, names: new Set() }
       this.found.set(change, found)
     }
-    found.count += count
+    found.count++
     if (name !== undefined) found.names.add(name)
   }
 
@@ -132,7 +122,7 @@ export function isDefined(linetypes: DefinedLinetypes, name: string): boolean {
   return linetypes.has(key) || BUILT_IN_LINETYPES.has(key)
 }
 
-/** Tells what an entity that is written loses by it. Its characters are counted where they are encoded. */
+/** Tells what an entity that is written loses by it. */
 export function changesOf(
   entity: Entity,
   { options, linetypes }: { options: WriteOptions; linetypes: DefinedLinetypes },

@@ -1,9 +1,5 @@
 /** How values stand in a DXF file: numbers in the fewest digits that read back exactly, text in plain ASCII. */
-
-/** Characters that a file can't hold, counted for one write. */
-export interface Tally {
-  lostCharacters: number
-}
+import { caretCode } from '../escapes.ts'
 
 /** The value line of a number: never an exponent; 0 for what is no finite number. */
 export function num(value: number): string {
@@ -19,30 +15,32 @@ export function num(value: number): string {
     : `${sign}0.${'0'.repeat(-pointAt)}${digits}`
 }
 
-const PLAIN = /^[\x20-\x7e\t]*$/
+/** All of ASCII that prints, but for the caret. */
+const PLAIN = /^[\x20-\x5d\x5f-\x7e]*$/
 
-/** The value line of a text. Encoding twice changes nothing. */
-export function encode(text: string | null | undefined, tally?: Tally): string {
+/** The value line of a text. */
+export function encode(text: string | null | undefined): string {
   if (!text) return ''
   if (PLAIN.test(text)) return text
   let encoded = ''
-  for (const character of text.replace(/[\r\n]+/g, ' ')) {
-    encoded += encodeCharacter(character, tally)
-  }
+  for (const character of text) encoded += encodeCharacter(character)
   return encoded
 }
 
-function encodeCharacter(character: string, tally?: Tally): string {
-  const code = character.codePointAt(0) as number
-  if ((code >= 32 && code < 127) || code === 9) return character
-  if (code < 32) return ' '
-  if (code <= 0xffff) return `\\U+${code.toString(16).toUpperCase().padStart(4, '0')}`
-  if (tally) tally.lostCharacters++
-  return '?'
+/** Beyond the first 65,536 characters, each is written as the two halves that it has in UTF-16. */
+function encodeCharacter(character: string): string {
+  const code = caretCode(character)
+  if (code) return code
+  if (character < ' ') return ' '
+  if (character < '\x7f') return character
+  return character
+    .split('')
+    .map((unit) => `\\U+${unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}`)
+    .join('')
 }
 
 /** A long text in encoded pieces of at most `most` characters; an escape is never cut. */
-export function chunkEncoded(text: string, most = 240, tally?: Tally): string[] {
+export function chunkEncoded(text: string, most = 240): string[] {
   if (PLAIN.test(text)) {
     const pieces: string[] = []
     for (let i = 0; i < text.length; i += most) pieces.push(text.slice(i, i + most))
@@ -51,7 +49,7 @@ export function chunkEncoded(text: string, most = 240, tally?: Tally): string[] 
   const pieces: string[] = []
   let piece = ''
   for (const character of text) {
-    const encoded = encodeCharacter(character, tally)
+    const encoded = encodeCharacter(character)
     if (piece.length + encoded.length > most) {
       pieces.push(piece)
       piece = ''

@@ -11,6 +11,7 @@ import type {
 import { imageTags } from '../../objects/image.ts'
 import { mlineTags } from '../../objects/mline.ts'
 import { renumberedPairs } from '../../objects/proxyNames.ts'
+import { withoutCarets } from '../escapes.ts'
 import { staysDimension } from './changes.ts'
 import { head } from './entityHead.ts'
 import type { Out } from './output.ts'
@@ -40,7 +41,9 @@ export function dimensionRecord(
     writing.hasJoggedDimensions = true
   }
   head(writing, o, dimension, type, owner)
-  const pairs: Pair[] = raw?.length ? r2000DimensionTags(raw, def) : dimensionTags(dimension)
+  const pairs: Pair[] = raw?.length
+    ? r2000DimensionTags(withoutCarets(raw), def)
+    : dimensionTags(dimension)
   // A dimension may have been given another block since it was read, and its style another name.
   const style = dimension.style || 'Standard'
   writing.namedDimStyles.add(style)
@@ -89,7 +92,7 @@ export function mlineRecord(writing: Writing, o: Out, mline: MLineEntity, owner:
 export function proxyRecord(writing: Writing, o: Out, proxy: ProxyEntity, owner: string): void {
   head(writing, o, proxy, proxy.name, owner)
   const { layers, linetypes } = writing.places
-  for (const [code, value] of renumberedPairs(proxy, layers, linetypes)) {
+  for (const [code, value] of withoutCarets(renumberedPairs(proxy, layers, linetypes))) {
     if (code === 1001) writing.applications.add(value.trim())
     const isHandle = (code >= 320 && code <= 369) || code === 1005
     o.p(code, isHandle ? '0' : value)

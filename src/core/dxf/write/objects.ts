@@ -3,6 +3,7 @@ import { layerStateTags } from '../../model/layerStates.ts'
 import type { Pair } from '../../model/types.ts'
 import { imageDefTags } from '../../objects/image.ts'
 import { mleaderStyleTags } from '../../objects/mleader.ts'
+import { withoutCarets } from '../escapes.ts'
 import { spatialFilterTags } from '../spatialFilter.ts'
 import type { Sheet } from './blocks.ts'
 import { layoutObjects } from './layoutObjects.ts'
@@ -125,7 +126,7 @@ export function objectsSection(
   if (properties && propertyRecord !== null) {
     ownedObject(o, 'XRECORD', propertyRecord, FIXED.root)
     o.p(100, 'AcDbXrecord')
-    o.pairs(properties)
+    o.pairs(withoutCarets(properties))
   }
   plotStyles(o)
   layoutObjects(o, sheets, writing.doc.modelPage)
@@ -157,7 +158,7 @@ function mlineStyles(writing: Writing, o: Out): void {
   }
   for (const { style, handle } of writing.mlineStyles.values()) {
     ownedObject(o, 'MLINESTYLE', handle as number, FIXED.mlineStyles)
-    o.pairs(style.tags)
+    o.pairs(withoutCarets(style.tags))
   }
 }
 

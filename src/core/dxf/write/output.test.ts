@@ -53,10 +53,10 @@ test('every number reads back exactly, without an exponent, in its shortest digi
 })
 
 test.each([
-  ['A\r\nB\rC', 'A B C'],
-  ['a\tb\x01', 'a\tb '],
+  ['A\r\nB', 'A^M^JB'],
+  ['a\tm^2\x01', 'a^Im^ 2 '],
   ['€ é', '\\U+20AC \\U+00E9'],
-  ['😀', '?'],
+  ['😀', '\\U+D83D\\U+DE00'],
   ['\\U+20AC', '\\U+20AC'],
   [undefined, ''],
 ])('%j is encoded as %s', (text, encoded) => {
@@ -111,7 +111,6 @@ test('what a save changes is counted before it, in the kinds that it tells of af
   doc.entities.push(
     table,
     makeLine(at, at, { linetype: 'GONE' }),
-    makeText(at, 1, '👷👷'),
     makeHatch([loop], { solid: false, pattern: 'GONE' }),
     makeDimension('*T1'),
     makeMLeader(at, at, 'A'),
@@ -129,7 +128,6 @@ test('what a save changes is counted before it, in the kinds that it tells of af
   const always = [
     '1 hatch without the lines of its pattern (saved by name only)',
     '1 object with a linetype that is not defined (saved as BYLAYER)',
-    '2 characters of rare scripts or emoji (saved as ?)',
   ]
   expect(told({})).toEqual([...kept.map((what) => `1 ${what}`), ...always])
   expect(told({ dimensionsAsGeometry: true })).toEqual([

@@ -4,14 +4,14 @@
  * buffers.
  */
 import type { Pair } from '../../model/types.ts'
-import { encode, num, type Tally } from './numberText.ts'
+import { encode, num } from './numberText.ts'
 
 const FIRST_BUFFER = 1 << 14
 const LARGEST_BUFFER = 1 << 20
 const CR = 13
 const LF = 10
 const ZERO = 48
-const TAB = 9
+const CARET = 94
 
 /** Stands for the handle of a text style in pairs; the table of styles is written after the entities. */
 export const STYLE_MARK = '@'
@@ -26,18 +26,13 @@ const isHandleCode = (code: number): boolean =>
 
 export class Out {
   readonly segments: (Uint8Array<ArrayBuffer> | Gap)[] = []
-  private readonly tally: Tally | undefined
   private bytes = new Uint8Array(0)
   /** Where the part of the buffer that is not yet a segment begins. */
   private start = 0
   private at = 0
 
-  constructor(tally?: Tally) {
-    this.tally = tally
-  }
-
   /**
-   * Writes a group. Text is encoded, which leaves plain ASCII as it is. Groups kept from a damaged file can
+   * Writes a group. Text is encoded. Groups kept from a damaged file can
    * have codes below 0, which no file may hold.
    */
   p(code: number, value: number | string): void {
@@ -142,8 +137,10 @@ export class Out {
     let at = this.at
     for (let i = 0; i < text.length; i++) {
       const code = text.charCodeAt(i)
-      if ((code < 32 && code !== TAB) || code > 126) {
-        this.text(encode(text, this.tally))
+      if (code < 32 || code === CARET || code > 126) {
+        const encoded = encode(text)
+        this.room(encoded.length + 2)
+        this.ready(encoded)
         return
       }
       bytes[at++] = code

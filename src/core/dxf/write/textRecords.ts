@@ -54,9 +54,9 @@ export function mtextBody(writing: Writing, o: Out, text: MTextEntity): void {
   o.p(71, text.attach ?? 1)
   o.p(72, 5)
   const content = literalContentU(text.text ?? '').replace(/\r?\n/g, '\\P')
-  const pieces = chunkEncoded(content, 240, writing.tally)
+  const pieces = chunkEncoded(content)
   pieces.forEach((piece, i) => {
-    o.p(i === pieces.length - 1 ? 1 : 3, piece)
+    o.ready(`${i === pieces.length - 1 ? 1 : 3}\r\n${piece}\r\n`)
   })
   o.p(7, writing.textStyleName(text.style))
   if (text.rot) o.pt(11, Math.cos(text.rot * DEG), Math.sin(text.rot * DEG))

@@ -84,9 +84,6 @@ export class Unkept {
   constructor(doc: Document, options: WriteOptions = {}) {
     this.doc = doc
     this.target = { options, linetypes: definedLinetypes(doc.linetypes) }
-    for (const table of [doc.layers, doc.blocks, doc.textStyles, doc.linetypes]) {
-      for (const name of table.keys()) this.addText(name)
-    }
   }
 
   add(entity: Entity): void {
@@ -97,17 +94,7 @@ export class Unkept {
       return
     }
     changesOf(entity, target, changes.add)
-    const { type } = entity
-    if (type === 'TEXT' || type === 'MTEXT' || type === 'MLEADER' || type === 'DIMENSION') {
-      this.addText(entity.text)
-    } else if (type === 'INSERT') for (const attribute of entity.attribs ?? []) this.add(attribute)
-  }
-
-  private addText(text: string): void {
-    // Few texts have any, and a plain search is many times faster than a list of matches.
-    if (!/[\ud800-\udbff]/.test(text)) return
-    const lost = text.match(/[\u{10000}-\u{10FFFF}]/gu)
-    if (lost) this.changes.add('character', undefined, lost.length)
+    if (entity.type === 'INSERT') for (const attribute of entity.attribs ?? []) this.add(attribute)
   }
 
   get counts(): Map<string, number> {

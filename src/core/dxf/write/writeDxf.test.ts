@@ -1,5 +1,6 @@
 import DxfParser from 'dxf-parser'
 import { expect, test } from 'vitest'
+import { createDimension } from '../../dimension/dimension.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { currentDimStyle, ensureDimStyle, resolveDimStyle } from '../../model/dimensionStyles.ts'
@@ -23,7 +24,14 @@ import {
   makeXline,
 } from '../../model/entities.ts'
 import { newLayout } from '../../model/layouts.ts'
-import type { Document, Entity, EntityHead, HatchLoop, Point } from '../../model/types.ts'
+import type {
+  Document,
+  Entity,
+  EntityHead,
+  HatchLoop,
+  InsertEntity,
+  Point,
+} from '../../model/types.ts'
 import { imageFromTags } from '../../objects/image.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
 import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
@@ -402,19 +410,17 @@ test('table blocks get ordinary names, and what is missing is told', () => {
   for (let i = 0; i < 8; i++) {
     addEntity(doc, makeLine(at(0, 0), at(1, 1), { linetype: `LT${i}` }))
   }
-  addEntity(doc, makeText(at(0, 0), 1, '😀'))
   addEntity(doc, makeInsert('GONE', at(0, 0)))
   const read = parseDxf(writeDxf(doc))
   expect(read.entities[0]).toMatchObject({ block: '*U4' })
   expect(doc.lastWriteReport).toMatchObject({
-    entities: 10,
+    entities: 9,
     blocks: 2,
     renamedBlocks: new Map([['*T1', '*U4']]),
     skipped: new Map([['INSERT (block missing)', 1]]),
     notes: [
       TABLE_NOTE,
       'Linetypes not defined, written as BYLAYER: LT0, LT1, LT2, LT3, LT4 and 3 more',
-      '1 character outside the Basic Multilingual Plane was saved as ?',
     ],
   })
 })
@@ -548,4 +554,43 @@ test('text that only looks like a character code reads back as typed', () => {
   const [content, attribute] = parseDxf(writeDxf(doc)).entities
   expect(content).toMatchObject({ text: typed.replace('\\U+0042', 'B') })
   expect(attribute).toMatchObject({ attdef: definition })
+})
+
+test('carets, tabs and rare characters stay in every text and name, as other programs write them', () => {
+  const doc = newDocument()
+  const names = ['m^2 ^ I\t🔴', 'm^2 ^ I\t🔵']
+  for (const name of names) {
+    addLayer(doc, { name, description: name })
+    doc.linetypes.set(name, { name, description: name, pattern: [1, -1] })
+    addBlock(doc, name)
+    const content = `${name}\\S1^ 2;`
+    const [insert, text] = [makeInsert(name, at(0, 0)), makeText(at(0, 0), 1, name)]
+    const attribute = { ...text, attrib: { tag: name, flags: 0 } }
+    doc.entities.push(
+      { ...text, layer: name, linetype: name },
+      { ...insert, attribs: [attribute] },
+      makeMText(at(0, 0), 1, content),
+      makeMLeader(at(0, 0), at(9, 9), content),
+      createDimension(doc, {
+        kind: 'aligned',
+        p1: at(0, 0),
+        p2: at(9, 0),
+        at: at(0, 3),
+        text: name,
+      }),
+    )
+  }
+  const written = writeDxf(doc)
+  expect(written.replace(/\^[ I]/g, '')).not.toMatch(/[\^\t]/)
+  expect(written).toContain('\\S1^ 2;')
+  const read = parseDxf(written)
+  expect([...read.layers.keys()].slice(1)).toEqual(names)
+  expect([...read.blocks.keys()].filter((name) => !name.startsWith('*D'))).toEqual(names)
+  const said = ({ entities }: Document) =>
+    entities.map((e) =>
+      'text' in e ? e.text?.replace('^ 2;', '^2;') : (e as InsertEntity).attribs,
+    )
+  expect(said(read)).toMatchObject(said(doc))
+  // What is kept as it was read, such as dimensions, goes through a second save unchanged.
+  expect(said(parseDxf(writeDxf(read)))).toEqual(said(read))
 })

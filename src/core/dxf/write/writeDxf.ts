@@ -90,8 +90,8 @@ function* writeSteps(
   const images = writing.handle()
   const wipeoutVariables = writing.handle()
 
-  const blocks = new Out(writing.tally)
-  const entities = new Out(writing.tally)
+  const blocks = new Out()
+  const entities = new Out()
   const writer = new EntityWriter(writing)
   yield* writer.blocks(blocks)
   yield* writer.list(entities, doc.entities, FIXED.modelRecord)
@@ -99,7 +99,7 @@ function* writeSteps(
   yield* writer.sheets(blocks, entities, sheets)
   const extents = yield* extentsSteps(writing)
 
-  const o = new Out(writing.tally)
+  const o = new Out()
   headerSection(writing, o, extents)
   classesSection(writing, o)
   const { textStyles, layerStates } = tablesSection(writing, o, extents, sheets)
@@ -222,8 +222,7 @@ function renameBlocks(writing: Writing): void {
   }
 }
 
-function finishReport({ doc, report, changes, tally }: Writing): void {
+function finishReport({ doc, report, changes }: Writing): void {
   for (const [what, count] of unreadCounts(doc)) report.skipped.set(what, count)
-  if (tally.lostCharacters) changes.add('character', undefined, tally.lostCharacters)
   report.notes = changes.notes
 }

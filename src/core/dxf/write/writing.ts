@@ -16,7 +16,6 @@ import type {
 } from '../../model/types.ts'
 import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
-import type { Tally } from './numberText.ts'
 import type { WriteOptions } from './unwritable.ts'
 
 /** The handles that are always the same object. */
@@ -62,7 +61,6 @@ export interface MLineStyleUse {
 export class Writing {
   readonly doc: Document
   readonly options: WriteOptions
-  readonly tally: Tally = { lostCharacters: 0 }
   readonly report: WriteReport = {
     version: 'AC1015',
     entities: 0,

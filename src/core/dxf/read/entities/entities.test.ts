@@ -124,6 +124,8 @@ test.each<[what: string, record: string, fields: object]>([
     { p: { x: 1, y: 0 }, p2: { x: 2, y: 0 }, style: 'NOTES', genFlags: 6 },
   ],
   ['text seen from behind', `TEXT 1=a 10=5 ${BACK}`, { p: { x: -5, y: 0 }, rot: 0, hAlign: 2 }],
+  ['a bare caret, as many programs write it', 'TEXT 1=m^2^I^', { text: 'm^2\t^' }],
+  ['line feeds as paragraphs', 'MTEXT 1=a^M^Jb^J', { text: 'a\\Pb\\P' }],
   ['an escape across chunks', 'MTEXT 3=20\\U+0 3=0B0 1=C', { text: '20°C' }],
   [
     'multiline text with columns',

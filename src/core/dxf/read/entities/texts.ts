@@ -1,7 +1,7 @@
 /** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
 import { inTurn } from '../../../geometry/matrix.ts'
 import type { MTextEntity, Point, TextEntity } from '../../../model/types.ts'
-import { decodeU } from '../../escapes.ts'
+import { decodeContent } from '../../escapes.ts'
 import { Rec } from '../../records.ts'
 import { normHandle, type ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
@@ -160,7 +160,7 @@ function mtextContent(rec: Rec): string {
   const { tk, a, b } = rec
   if (!rec.has(3)) {
     const only = rec.find(1)
-    if (only >= 0 && tk.val(only) !== '') return decodeU(tk.val(only))
+    if (only >= 0 && tk.val(only) !== '') return decodeContent(tk.val(only))
   }
   const chunks: string[] = []
   let last = ''
@@ -168,5 +168,5 @@ function mtextContent(rec: Rec): string {
     if (tk.codes[i] === 3) chunks.push(tk.val(i))
     else if (tk.codes[i] === 1 && last === '') last = tk.val(i)
   }
-  return decodeU(chunks.join('') + last)
+  return decodeContent(chunks.join('') + last)
 }
