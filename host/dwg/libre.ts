@@ -209,12 +209,18 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
         )
       const names = { input: 'drawing.dxf', output: 'drawing.dwg', args: ['--as', version] }
       try {
-        return { dwgBytes: (await convert(program, names, dxf)).bytes }
+        return { dwgBytes: (await convert(program, names, withBareCarets(dxf))).bytes }
       } catch (error) {
         throw new Error(`LibreDWG could not write this DWG: ${(error as Error).message}.`)
       }
     },
   }
+}
+
+/** LibreDWG takes a caret and gives it back as it stands, without the blank that a DXF has behind it. */
+function withBareCarets(dxf: Uint8Array): Uint8Array {
+  if (!dxf.includes(94)) return dxf
+  return Buffer.from(Buffer.from(dxf).toString('latin1').replaceAll('^ ', '^'), 'latin1')
 }
 
 function failureOf(run: ConverterRun, timeout: number, log: string): Error | null {

@@ -71,6 +71,8 @@ export class TokenStream {
   private readonly starts: Offsets
   private readonly decoder: TextDecoder
   private readonly broken: BrokenValues
+  /** LibreDWG writes carets as they are: a blank behind one is a blank. */
+  private readonly hasBareCarets: boolean
 
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
   private readonly nameStarts = new Float64Array(NAME_SLOTS)
@@ -97,6 +99,8 @@ export class TokenStream {
     this.count = codes.length
     this.starts = starts
     this.broken = broken
+    const head = String.fromCharCode(...body.subarray(0, 24))
+    this.hasBareCarets = /^\s*999\s+LibreDWG/.test(head)
   }
 
   /** How many values were joined again from several lines. */
@@ -106,6 +110,11 @@ export class TokenStream {
 
   /** The value of a pair as text, white space kept. */
   val(i: number): string {
+    const text = this.line(i)
+    return this.hasBareCarets ? text.replaceAll('^ ', '^  ') : text
+  }
+
+  private line(i: number): string {
     const bytes = this.body
     const start = this.starts[i]
     if (this.broken.size > 0) {
