@@ -279,7 +279,7 @@ export function lettersIn(text: string): number {
   if (!text.includes('\\')) return text.length
   const stacked = text
     .replace(/\\A\d;/g, '')
-    .replace(/\\S([^;^]*)\^ ([^;]*);/g, (_stack, upper: string, lower: string) =>
+    .replace(/\\S([^;^]*)\^ ?([^;]*);/g, (_stack, upper: string, lower: string) =>
       upper.length > lower.length ? upper : lower,
     )
   let letters = stacked.length

@@ -20,7 +20,7 @@ const mtext = (content: string) => makeMText(origin, 1, content)
 it.each([
   [true, '{\\fArial|b1;Hello} World', 'Hello World'],
   [true, '\\LNote: A; B', 'Note: A; B'],
-  [true, 'a\\Pb\\~c\\\\d\\{e\\}f\\S1^2;g\\Sh', 'a\nb\u00a0c\\d{e}f1/2gh'],
+  [true, 'a\\Pb\\~c\\\\d\\{e\\}f\\S1^ 2;g\\Sh', 'a\nb\u00a0c\\d{e}f1/2gh'],
   [true, '%%c50%%%u \\U+00D8%%065\\x', '\u00d850% \u00d8A'],
   [true, 'a\\M+1828Bb; \\M+4ABCD\\Xc;', 'a\uff4bb; '],
   [false, 'C:\\Temp\\{A}.dwg 5%', 'C:\\Temp\\{A}.dwg 5%'],

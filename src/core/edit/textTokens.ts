@@ -33,7 +33,7 @@ const MTEXT = new RegExp(
     CHARACTER_CODES,
     String.raw`(?<lineBreak>\\[PN])|(?<blank>\\~)|\\(?<escaped>[\\{}])`,
     // A stacked fraction.
-    String.raw`\\S(?<upper>[^;^#\\]*)[\^#/](?<lower>[^;]*);`,
+    String.raw`\\S(?<upper>[^;^#\\]*)(?:\^ ?|[#/])(?<lower>[^;]*);`,
     // Fonts and paragraphs, heights, colours and the like, then switches and groups.
     String.raw`(?<silent>%%[uUoO]|\\[fFp][^;\\]*;|${NUMBER_CODE}|\\[LlOoKk]|[{}])`,
     String.raw`[^%\\{}]+|%`,
