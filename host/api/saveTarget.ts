@@ -1,5 +1,5 @@
 /** Asks the user where to save until the answer is a name that may be written. */
-import { lstat, realpath } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { FileFilter } from '../../src/api/contract.ts'
 import type { Dialogs } from '../shell/shell.ts'
@@ -71,9 +71,16 @@ const exists = (path: string) =>
     () => false,
   )
 
+/**
+ * Some disks don't tell upper from lower case, so one file answers to many names. Size and time speak where a
+ * disk numbers no files.
+ */
 async function isSameFile(one: string, other: string): Promise<boolean> {
   const [first, second] = await Promise.all(
-    [one, other].map((path) => realpath(path).catch(() => path)),
+    [one, other].map(async (path) => {
+      const found = await stat(path, { bigint: true }).catch(() => null)
+      return found && [found.dev, found.ino, found.size, found.mtimeNs].join()
+    }),
   )
-  return first === second
+  return first !== null && first === second
 }
