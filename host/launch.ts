@@ -17,7 +17,17 @@ export function drawingArgs(argv: readonly unknown[], cwd = process.cwd()): stri
 /** What the user is told of the drawings that a command line names and that aren't there; null without any. */
 export function missingText(argv: readonly unknown[], cwd: string): string | null {
   const missing = namedDrawings(argv, cwd).filter((path) => !isFile(path))
-  return missing.length ? `Not opened, because there is no such file:\n${missing.join('\n')}` : null
+  // Node.js puts this sign in the place of bytes that are no UTF-8, so the file can't be found by the name.
+  const isReadable = (path: string) => !path.includes('\ufffd')
+  const groups = [
+    ['Not opened, because there is no such file:', missing.filter(isReadable)],
+    [
+      "Not opened, because the name isn't written in UTF-8; rename the file first:",
+      missing.filter((path) => !isReadable(path)),
+    ],
+  ] as const
+  const texts = groups.flatMap(([why, paths]) => (paths.length ? [[why, ...paths].join('\n')] : []))
+  return texts.join('\n\n') || null
 }
 
 function namedDrawings(argv: readonly unknown[], cwd: string): string[] {

@@ -56,13 +56,19 @@ test('drawings of the command line wait for the window, later ones go straight t
   expect(shell.sent).toEqual([{ event: 'onOpenFile', data: opened(folder, 'a.dxf') }])
   expect(shell.done).toContain('front')
   await copy('app', ['gone.dwg'])
-  const missing = [['missing.dxf', `${LONG_NAME}.dxf`, 'folder.dxf'], ['gone.dwg']]
+  await copy('app', ['H\ufffdhe.dxf'])
+  const [none, unreadable] = [
+    'Not opened, because there is no such file:',
+    "Not opened, because the name isn't written in UTF-8; rename the file first:",
+  ]
+  const missing = [
+    [none, 'missing.dxf', `${LONG_NAME}.dxf`, 'folder.dxf'],
+    [none, 'gone.dwg'],
+    [unreadable, 'H\ufffdhe.dxf'],
+  ]
   expect(shell.dialogs.shown.map(({ options }) => options)).toMatchObject(
-    missing.map((names) => ({
-      message: [
-        'Not opened, because there is no such file:',
-        ...names.map((name) => join(folder, name)),
-      ].join('\n'),
+    missing.map(([why, ...names]) => ({
+      message: [why, ...names.map((name) => join(folder, name))].join('\n'),
     })),
   )
 })

@@ -187,6 +187,7 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
       (await promisify(execFile)('xdotool', steps)).stdout.trim()
     const windowInFront = () => hand('getactivewindow', 'getwindowname').catch(() => '')
 
+    vi.stubEnv('LC_ALL', 'C')
     const answers = nativeDialogs()
     const { page } = await openQuillmere({ visible: true, ownBrowser: true, answers })
     await expect.poll(windowInFront).toMatch(/^Untitled/)
@@ -194,9 +195,9 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
     await expect.poll(windowInFront).toBe('Save')
     const besideDialog = ['mousemove', '60', '500', 'click', '1', 'sleep', '0.5']
     await expect.poll(() => hand(...besideDialog).then(windowInFront)).toBe('Save')
-    await hand('type', 'plan')
-    await hand('key', 'Return')
-    await expect.poll(windowInFront).toMatch(/^plan.dxf/)
+    await hand('key', 'h', 'odiaeresis', 'h', 'e', 'Return')
+    await expect.poll(() => page.title()).toMatch(/^höhe.dxf/)
+    await expect.poll(windowInFront).toMatch(/he.dxf/)
     await hand('type', 'circle')
     await expect.poll(() => page.$eval('input#cmd', (box) => box.value)).toBe('circle')
   },

@@ -11,7 +11,10 @@ import type { Dialogs } from './shell.ts'
 /** What the program printed, without the line break at its end; null when the user refused. */
 function ask(program: string, args: string[], values: Record<string, string> = {}) {
   return new Promise<string | null>((resolve, reject) => {
-    const options = { env: { ...process.env, ...values }, maxBuffer: 1 << 24 }
+    const options = {
+      env: { ...process.env, ...inUtf8(process.env), ...values },
+      maxBuffer: 1 << 24,
+    }
     // Nobody waits for its answer once the host has ended.
     const close = () => void dialog.kill()
     process.once('exit', close)
@@ -23,6 +26,16 @@ function ask(program: string, args: string[], values: Record<string, string> = {
       else reject(new Error(`The system's dialog could not be shown. ${complaint.trim()}`))
     })
   })
+}
+
+/**
+ * Makes these programs take and print names in UTF-8. In the locale "C" they print "?" for every other letter,
+ * which may well name another file. `CHARSET` serves those of GTK where the locale isn't installed, either.
+ */
+function inUtf8({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): Record<string, string> {
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
+  const others = { LC_ALL: '', LANG: LC_ALL || LANG || '', LC_CTYPE: 'C.UTF-8' }
+  return { CHARSET: 'UTF-8', ...(isUtf8 ? {} : others) }
 }
 
 export function nativeDialogs(): Dialogs {
@@ -54,19 +67,27 @@ const patterns = ({ extensions }: FileFilter) =>
 const zenityFilters = (filters: FileFilter[]) =>
   filters.map((filter) => `--file-filter=${filter.name.replaceAll('|', ' ')} | ${patterns(filter)}`)
 
+/** This program prints "(null)" for a name that isn't written in UTF-8. */
+async function askZenityForPaths(args: string[]): Promise<string | null> {
+  const chosen = await ask('zenity', ['--file-selection', '--modal', ...args])
+  if (chosen && /(^|\/\/)\(null\)/.test(chosen))
+    throw new Error(
+      "What you chose has a name that isn't written in UTF-8, which Quillmere can't use. Rename the file or its folder, and choose it again.",
+    )
+  return chosen
+}
+
 const zenityDialogs: Dialogs = {
   async openFiles({ title = 'Open', folder, filters, multiple }) {
-    const args = ['--file-selection', '--modal', `--title=${title}`, ...zenityFilters(filters)]
+    const args = [`--title=${title}`, ...zenityFilters(filters)]
     if (folder) args.push(`--filename=${join(folder, '/')}`)
     // Two slashes never stand inside a path, and every path begins with one.
     if (multiple) args.push('--multiple', '--separator=//')
-    const chosen = await ask('zenity', args)
+    const chosen = await askZenityForPaths(args)
     return chosen ? (multiple ? chosen.split(/\/\/(?=\/)/) : [chosen]) : []
   },
   saveFile: ({ path, filters }) =>
-    ask('zenity', [
-      '--file-selection',
-      '--modal',
+    askZenityForPaths([
       '--save',
       '--confirm-overwrite',
       '--title=Save',
@@ -74,7 +95,7 @@ const zenityDialogs: Dialogs = {
       ...zenityFilters(filters),
     ]),
   openFolder: ({ title = 'Choose a folder' }) =>
-    ask('zenity', ['--file-selection', '--modal', '--directory', `--title=${title}`]),
+    askZenityForPaths(['--directory', `--title=${title}`]),
   async inform({ title, message }) {
     await ask('zenity', ['--info', '--no-markup', `--title=${title}`, `--text=${message}`])
   },
