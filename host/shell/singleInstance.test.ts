@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type InstanceLock, requestInstanceLock, type SecondCopy } from './singleInstance.ts'
 
 async function temporaryFolder() {
@@ -56,8 +56,27 @@ test.skipIf(process.platform === 'win32')('a copy that died leaves the way free'
   const dying = `require('net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', dying])
   expect(await readdir(folder)).toEqual(['instance.sock'])
+  // It was starting itself, while the clock was wrong.
+  await writeFile(join(folder, 'instance.starting'), '')
+  await utimes(join(folder, 'instance.starting'), 4e9, 4e9)
 
   const lock = await requestInstanceLock(folder, copy('next'), () => {})
   expect(lock).not.toBeNull()
   await lock?.release()
 })
+
+test.skipIf(process.platform === 'win32')(
+  'where the user-data folder holds no socket, the copies meet in the folder of the session',
+  async () => {
+    const folder = await temporaryFolder()
+    vi.stubEnv('XDG_RUNTIME_DIR', await temporaryFolder())
+    onTestFinished(() => void vi.unstubAllEnvs())
+    // Stands in the place of the socket, and can't be removed as a file.
+    await mkdir(join(folder, 'instance.sock'))
+    const received: string[] = []
+    const lock = await requestInstanceLock(folder, copy('a'), ({ argv }) => received.push(...argv))
+    expect(await requestInstanceLock(folder, copy('b'), () => {})).toBeNull()
+    expect(received).toEqual(['b'])
+    await lock?.release()
+  },
+)

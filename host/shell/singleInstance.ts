@@ -31,11 +31,16 @@ const TAKEOVER_MS = 5000
 /** System calls refuse longer socket addresses. */
 const LONGEST_ADDRESS = 100
 
-function addressFor(folder: string): string {
+/** Where a copy may listen. It takes the first of these places that can hold a socket: not every home folder can. */
+function addressesFor(folder: string): string[] {
   const name = `quillmere-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
-  const inside = join(folder, 'instance.sock')
-  return Buffer.byteLength(inside) <= LONGEST_ADDRESS ? inside : join(homedir(), `.${name}.sock`)
+  if (process.platform === 'win32') return [`\\\\.\\pipe\\${name}`]
+  const runtime = process.env.XDG_RUNTIME_DIR || `/run/user/${process.getuid?.()}`
+  return [
+    join(folder, 'instance.sock'),
+    join(runtime, `${name}.sock`),
+    join(homedir(), `.${name}.sock`),
+  ].filter((address) => Buffer.byteLength(address) <= LONGEST_ADDRESS)
 }
 
 /** The lock, or null when another copy holds it: that one has taken over `mine` then. */
@@ -46,23 +51,22 @@ export async function requestInstanceLock(
 ): Promise<InstanceLock | null> {
   // What a user works on is nobody else's to read.
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const address = addressFor(folder)
+  const addresses = addressesFor(folder)
   const guard = join(folder, 'instance.starting')
 
   for (; ; await sleep(PAUSE_MS)) {
-    const answer = await handOver(address, mine)
+    const answer = await handOver(addresses, mine)
     if (answer === 'taken') return null
     if (answer === 'ending') continue
     // Nobody answers: a dead copy may have left its socket. Only one of several starting copies
     // may clear it away, or the second would clear the first one's new socket.
     if (!(await claim(guard))) continue
     try {
-      const late = await handOver(address, mine)
+      const late = await handOver(addresses, mine)
       if (late === 'taken') return null
       if (late) continue
-      if (process.platform !== 'win32') await rm(address, { force: true })
       let isEnding = false
-      const server = await listen(address, (text) => {
+      const server = await listenAtFirst(addresses, (text) => {
         if (isEnding) return 'ending'
         try {
           onSecondCopy(JSON.parse(text))
@@ -90,12 +94,30 @@ async function claim(guard: string): Promise<boolean> {
   } catch (error) {
     if ((error as { code?: string }).code !== 'EEXIST') throw error
     const found = await stat(guard).catch(() => null)
-    if (found && Date.now() - found.mtimeMs > TAKEOVER_MS) await rm(guard, { force: true })
+    // A clock that was wrong may have dated it in the future.
+    if (found && Math.abs(Date.now() - found.mtimeMs) > TAKEOVER_MS)
+      await rm(guard, { force: true })
     return false
   }
 }
 
 type Answer = 'taken' | 'ending'
+
+async function listenAtFirst(
+  addresses: readonly string[],
+  answer: (text: string) => Answer,
+): Promise<Server> {
+  let failure: unknown
+  for (const address of addresses) {
+    try {
+      if (process.platform !== 'win32') await rm(address, { force: true })
+      return await listen(address, answer)
+    } catch (error) {
+      failure ??= error
+    }
+  }
+  throw failure
+}
 
 function listen(address: string, answer: (text: string) => Answer): Promise<Server> {
   return new Promise((resolve, reject) => {
@@ -114,7 +136,15 @@ function listen(address: string, answer: (text: string) => Answer): Promise<Serv
 }
 
 /** What the running copy says to `mine`; '' when there is none. */
-function handOver(address: string, mine: SecondCopy): Promise<string> {
+async function handOver(addresses: readonly string[], mine: SecondCopy): Promise<string> {
+  for (const address of addresses) {
+    const answer = await handOverAt(address, mine)
+    if (answer) return answer
+  }
+  return ''
+}
+
+function handOverAt(address: string, mine: SecondCopy): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = connect(address)
     let answer = ''
