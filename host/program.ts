@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { startHost } from './main.ts'
 import { BrowserShell } from './shell/browserShell.ts'
-import { documentsFolder, userDataFolder } from './shell/desktop.ts'
+import { documentsFolder, settleTempFolder, userDataFolder } from './shell/desktop.ts'
 import { findBrowser } from './shell/findBrowser.js'
 import { nativeDialogs } from './shell/nativeDialogs.ts'
 
@@ -20,14 +20,17 @@ if (!browser) {
 /** A person sits at this window, though the browser reports that a program drives it. */
 const WELCOMES = 'globalThis.__kelvaneHelpWelcome = true'
 
+settleTempFolder()
 const userData = userDataFolder()
+const dialogs = nativeDialogs()
+const headless = process.argv.includes('--headless')
 const host = await startHost({
   shell: new BrowserShell({
     program: browser,
     profile: join(userData, 'browser'),
     bridge: `${readFileSync(join(appFolder, 'bridge.js'), 'utf8')}\n${WELCOMES}`,
-    dialogs: nativeDialogs(),
-    headless: process.argv.includes('--headless'),
+    dialogs,
+    headless,
   }),
   argv: process.argv.slice(1),
   // npm starts scripts in the project's folder and keeps the user's own in this variable.
@@ -36,6 +39,12 @@ const host = await startHost({
   version,
   userData,
   documents: documentsFolder(),
+}).catch(async (error: Error) => {
+  console.error(error)
+  // Who started it from the desktop sees no console.
+  const message = `Quillmere could not start.\n\n${error.message}`
+  if (!headless) await dialogs.inform({ title: 'Quillmere', message }).catch(() => {})
+  process.exit(1)
 })
 
 if (host) {

@@ -9,6 +9,7 @@ import { type Browser, launch, type Page, type Target } from 'puppeteer-core'
 import { BrowserWindow } from './browserWindow.ts'
 import { openAddress, showInFileManager } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
+import { noteComputer, unlockAfterRenaming } from './profileLock.ts'
 import type { Dialogs, PlainTextClipboard, Shell, WindowOptions } from './shell.ts'
 import { displayAnswers, keepDialogAbove } from './xWindows.ts'
 
@@ -118,6 +119,7 @@ export class BrowserShell implements Shell {
     mkdirSync(profile, { recursive: true })
     // Measurements that nobody reads, several megabytes of them at each start.
     rmSync(join(profile, 'BrowserMetrics'), { recursive: true, force: true })
+    await unlockAfterRenaming(profile)
     const size = place.wished ?? place.size
     const args = [
       ...SWITCHES,
@@ -131,7 +133,7 @@ export class BrowserShell implements Shell {
     if (headless) args.push('--headless=new', '--hide-scrollbars')
     // The browser refuses to start as root with its sandbox on.
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
-    return launch({
+    const browser = await launch({
       executablePath: program,
       args,
       ignoreDefaultArgs: true,
@@ -142,6 +144,8 @@ export class BrowserShell implements Shell {
       handleSIGINT: false,
       handleSIGTERM: false,
     })
+    await noteComputer(profile)
+    return browser
   }
 
   /** Native dialogs are windows of other programs: ours takes no input while one is open, and stays below. */

@@ -1,6 +1,6 @@
 /** Small services of the operating system: its file manager, its browser, its folders. */
 import { spawn } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -84,4 +84,22 @@ export function documentsFolder(environment = process.env): string {
     }
   }
   return existsSync(usual) ? usual : home
+}
+
+/** The browser puts a socket into a folder of its own there, and system calls refuse longer addresses. */
+const LONGEST_TEMP = 60
+
+/**
+ * Takes the system's own temporary folder where the environment names one that is gone or no use: without it
+ * neither the browser nor a converter runs.
+ */
+export function settleTempFolder(environment = process.env): void {
+  if (process.platform === 'win32' || !environment.TMPDIR) return
+  try {
+    accessSync(environment.TMPDIR, constants.W_OK | constants.X_OK)
+    if (Buffer.byteLength(environment.TMPDIR) <= LONGEST_TEMP) return
+  } catch {
+    // As good as none.
+  }
+  environment.TMPDIR = '/tmp'
 }
