@@ -14,6 +14,7 @@ import {
   cancelledError,
   inTempFolder,
   runConverter,
+  TempFolderError,
 } from './processes.ts'
 
 export const DWG_OUT_VERSIONS: readonly string[] = ['r2000', 'r14']
@@ -163,7 +164,10 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       if (!written?.size) throw new Error(withFirstLine('it wrote no drawing', log))
       if (written.size > MAX_FILE_BYTES)
         throw new RangeError('the converted drawing is larger than 1536 MB')
-      return { bytes: await readFile(output), errorCount: errors.count(), log }
+      const content = await readFile(output)
+      if (names.output.endsWith('.dxf') && !endsWithEof(content))
+        throw new Error(withFirstLine('it wrote only part of the drawing', log))
+      return { bytes: content, errorCount: errors.count(), log }
     })
   }
 
@@ -193,8 +197,6 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       if (!program) throw new Error('LibreDWG’s program dwg2dxf was not found')
       const names = { input: 'drawing.dwg', output: 'drawing.dxf', args: [] }
       const { bytes, errorCount, log } = await convert(program, names, dwg, signal)
-      if (!endsWithEof(bytes))
-        throw new Error(withFirstLine('it wrote only part of the drawing', log))
       const conversion = { dxfBytes: bytes, errorCount, log }
       return program === ownReader ? { ...conversion, isEmpty: EMPTY.test(log) } : conversion
     },
@@ -211,6 +213,7 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       try {
         return { dwgBytes: (await convert(program, names, withBareCarets(dxf))).bytes }
       } catch (error) {
+        if (error instanceof TempFolderError) throw error
         throw new Error(`LibreDWG could not write this DWG: ${(error as Error).message}.`)
       }
     },

@@ -1,7 +1,12 @@
 import { mkdir, readdir, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
-import { createConverterRegistry, runConverter, sweepConverterTemp } from './processes.ts'
+import {
+  createConverterRegistry,
+  inTempFolder,
+  runConverter,
+  sweepConverterTemp,
+} from './processes.ts'
 import { misbehaviour, program, testFolder } from './standIns.ts'
 
 const fine = { code: null, signal: null, timedOut: false, cancelled: false, stuck: false }
@@ -69,4 +74,15 @@ test('only old folders of converters are swept', async () => {
   await utimes(join(root, 'kelvane-oda-ffffff'), now / 1000, hoursAgo(3))
   await symlink(join(root, 'other'), join(root, 'kelvane-oda-llllll'))
   expect(await sweepConverterTemp(root, { now })).toEqual(['kelvane-oda-aB3dE6'])
+})
+
+test('a temporary folder that is gone is named as what it is', async () => {
+  const place = {
+    registry: createConverterRegistry(),
+    tmpRoot: '/gone',
+    prefix: 'kelvane-dwg-',
+  } as const
+  await expect(inTempFolder(place, async () => {})).rejects.toThrow(
+    "The temporary folder /gone can't be used (ENOENT), ",
+  )
 })

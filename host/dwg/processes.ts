@@ -5,8 +5,9 @@
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
-import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { lstat, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
+import { codeOf } from '../../src/core/model/errors.ts'
 
 /** From the polite request to stop until the program is killed. */
 const KILL_GRACE_MS = 5_000
@@ -210,6 +211,26 @@ function taskkillPath(): string {
 
 const taskkillArgs = (pid: number) => ['/pid', String(pid), '/T', '/F']
 
+/** No converter can work, because the temporary folder is full or gone. */
+export class TempFolderError extends Error {
+  constructor(folder: string, code: string) {
+    const why = FULL.has(code) ? 'is full' : `can't be used (${code})`
+    const remedy = FULL.has(code) ? ' Free some space there and try again.' : ''
+    super(`The temporary folder ${folder} ${why}, and DWG files are converted there.${remedy}`)
+  }
+}
+
+const FULL = new Set(['ENOSPC', 'EDQUOT'])
+/** Less than this is left where a program could not write any further. */
+const ROOM_BYTES = 65_536
+
+/** Programs seldom tell why they wrote nothing, or only a part. */
+async function throwIfFull(folder: string, tmpRoot: string): Promise<void> {
+  const room = writeFile(join(folder, 'room'), new Uint8Array(ROOM_BYTES))
+  const code = await room.then(() => '', codeOf)
+  if (FULL.has(code)) throw new TempFolderError(tmpRoot, code)
+}
+
 /** Gives `work` a new folder that only this user can read, and removes it whatever happens. */
 export async function inTempFolder<Result>(
   {
@@ -219,10 +240,15 @@ export async function inTempFolder<Result>(
   }: { registry: ConverterRegistry; tmpRoot: string; prefix: TempPrefix },
   work: (folder: string) => Promise<Result>,
 ): Promise<Result> {
-  const folder = await mkdtemp(join(tmpRoot, prefix))
+  const folder = await mkdtemp(join(tmpRoot, prefix)).catch((error) => {
+    throw new TempFolderError(tmpRoot, codeOf(error))
+  })
   registry.addDir(folder)
   try {
     return await work(folder)
+  } catch (error) {
+    await throwIfFull(folder, tmpRoot)
+    throw error
   } finally {
     // A converter on Windows may hold its files a moment longer. What can't be removed is swept later.
     const patience = { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }

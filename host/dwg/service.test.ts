@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { DwgMode } from '../../src/api/contract.ts'
 import { TooLargeError } from './libre.ts'
 import { emptyBlocksWarning, emptyReferencedBlocks, implausibleConversion } from './plausible.ts'
+import { TempFolderError } from './processes.ts'
 import { createDwgService } from './service.ts'
 import { DXF } from './standIns.ts'
 
@@ -113,6 +114,13 @@ test('no other converter starts once the user has cancelled', async () => {
   cancel.abort()
   await expect(conversion).rejects.toMatchObject({ code: 'CANCELLED' })
   expect(asked).not.toContain('ODA')
+})
+
+test('a full temporary folder is no fault of the drawing, and stops every converter', async () => {
+  const full = new TempFolderError('/tmp', 'ENOSPC')
+  const { toDxf, asked } = service({ libre: full, oda: dxf() })
+  await expect(toDxf(small)).rejects.toThrow(/^The temporary folder \/tmp is full, /)
+  expect(asked).toEqual(['LibreDWG'])
 })
 
 test('what is available follows the preference', async () => {

@@ -22,7 +22,7 @@ import {
   type MissingBlocks,
   ODA_INSTALL,
 } from './plausible.ts'
-import { cancelledError } from './processes.ts'
+import { cancelledError, TempFolderError } from './processes.ts'
 
 const NOT_READ = 'The built-in converter could not read this DWG'
 const FORMAT_2018 = ' (AutoCAD 2018 format files from some programs are not fully supported)'
@@ -123,8 +123,10 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
 
     async toDxf(dwg, { signal } = {}) {
       const { mode, oda } = await engines()
-      const throwIfCancelled = (error?: unknown) => {
+      /** When the user has cancelled, or no converter can do better. */
+      const throwIfOver = (error?: unknown) => {
         if (signal?.aborted || codeOf(error) === 'CANCELLED') throw cancelledError()
+        if (error instanceof TempFolderError) throw error
       }
       const failures: string[] = []
       let partial: { result: DwgConvertResult; missing: MissingBlocks } | null = null
@@ -133,7 +135,7 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
 
       // LibreDWG first: it takes a fraction of the time that the other needs for a large drawing.
       if (mode !== 'oda') {
-        throwIfCancelled()
+        throwIfOver()
         try {
           const answer = await libre.toDxf(dwg, { signal })
           const result = { ...answer, engine: 'libredwg', converter: 'LibreDWG' } as const
@@ -147,7 +149,7 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
             partial = { result, missing }
           }
         } catch (error) {
-          throwIfCancelled(error)
+          throwIfOver(error)
           tooLarge = error instanceof TooLargeError
           failures.push(`LibreDWG: ${firstLine(error)}`)
         }
@@ -155,7 +157,7 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
 
       let odaError: string | null = null
       if (oda.available) {
-        throwIfCancelled()
+        throwIfOver()
         try {
           const answer = await makeOda(oda.path).toDxf(dwg, { signal })
           const result = { ...answer, engine: 'oda' } as const
@@ -163,7 +165,7 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
           if (!reason) return result
           odaError = `produced an incomplete drawing (${reason})`
         } catch (error) {
-          throwIfCancelled(error)
+          throwIfOver(error)
           odaError = firstLine(error)
         }
         failures.push(`ODA File Converter: ${odaError}`)

@@ -168,7 +168,7 @@ async function convert(
 function conversionError(text: string): OpenError {
   if (text.includes(ODA_HINT_MARK)) return new OpenError(text, true)
   const [line] = text.split(/\r?\n/)
-  if (/^This DWG file (is|was|holds) /.test(line)) return new OpenError(line)
+  if (/^(This DWG file (is|was|holds)|The temporary folder) /.test(line)) return new OpenError(line)
   return line.startsWith('This DWG file could not be converted')
     ? new OpenError(`${line} ${TRY_DXF}`)
     : new OpenError(`This DWG file could not be converted (${line}). ${TRY_DXF}`)
