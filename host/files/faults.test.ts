@@ -25,6 +25,19 @@ const autosave = (disk: MemoryDisk) =>
   createAutosaveStore({ dir: () => userData, now: () => 0, disk })
 const settings = (disk: MemoryDisk) => createSettings(createJsonStores(userData, disk))
 
+/** Half a drawing is bearable only while its previous content lies beside it. */
+const inPlace = (copy: string, disk: () => MemoryDisk): Write => ({
+  disk,
+  write: (disk) => saveDrawingFile(drawing, bytes(NEW), disk),
+  found: ({ contents }) => {
+    const content = contents.get(drawing)
+    const kept = [...contents].find(([path]) => path.endsWith(copy))
+    return content === NEW ? NEW : content === OLD ? OLD : kept?.[1]
+  },
+  old: OLD,
+  new: NEW,
+})
+
 const writes: Record<string, Write> = {
   'a new drawing': {
     disk: () => new MemoryDisk({}),
@@ -40,19 +53,23 @@ const writes: Record<string, Write> = {
     old: OLD,
     new: NEW,
   },
-  'a drawing that can only be written in place': {
-    disk: () => {
-      const disk = new MemoryDisk({ [drawing]: OLD })
-      disk.held.add(drawing)
-      return disk
-    },
+  'a drawing that can only be written in place': inPlace('.prev', () => {
+    const disk = new MemoryDisk({ [drawing]: OLD })
+    disk.held.add(drawing)
+    return disk
+  }),
+  'a drawing whose access list no other file can have': inPlace(
+    '.prev',
+    () => new MemoryDisk({ [drawing]: OLD }, { lists: true }),
+  ),
+  'a drawing in a folder where names stay': inPlace(
+    '.bak',
+    () => new MemoryDisk({ [drawing]: OLD, [`${drawing}.bak`]: 'older' }, { removing: true }),
+  ),
+  'a drawing where nothing can be flushed': {
+    disk: () => new MemoryDisk({ [drawing]: OLD }, { flushing: true }),
     write: (disk) => saveDrawingFile(drawing, bytes(NEW), disk),
-    // Half a drawing is bearable only while its previous content lies beside it.
-    found: ({ contents }) => {
-      const content = contents.get(drawing)
-      const kept = [...contents].find(([path]) => path.endsWith('.prev'))
-      return content === NEW ? NEW : content === OLD ? OLD : kept?.[1]
-    },
+    found: (disk) => disk.contents.get(drawing),
     old: OLD,
     new: NEW,
   },
@@ -117,6 +134,20 @@ test.each(table)('$what survives trouble at every step ($trouble)', async ({ wha
       return
     }
   }
+})
+
+test('where names stay, two drawings leave one hidden file, and later saves go as the first', async () => {
+  const disk = new MemoryDisk({}, { removing: true })
+  const other = drawing.replace('plan', 'site')
+  for (const text of ['one', 'two', 'three'])
+    for (const path of [drawing, other]) await saveDrawingFile(path, bytes(text), disk)
+  expect([...disk.contents].sort()).toEqual([
+    ['/drawings/.quillmere.tmp', ''],
+    [drawing, 'three'],
+    [`${drawing}.bak`, 'two'],
+    [other, 'three'],
+    [`${other}.bak`, 'two'],
+  ])
 })
 
 test('a drawing that was replaced has its whole backup, or a warning', async () => {

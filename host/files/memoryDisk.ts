@@ -12,6 +12,16 @@ interface Node {
   flushed: Buffer | null
 }
 
+/** What a place on a network, or somebody else's folder, may refuse. */
+interface Refusals {
+  /** Names can be made, but neither removed nor changed. */
+  removing?: boolean
+  /** All is written at once instead. */
+  flushing?: boolean
+  /** Its files have access lists, which only they themselves keep. */
+  lists?: boolean
+}
+
 /** `once`: one operation fails. `broken`: every one from there on. `power`: the program ends there. */
 export type Trouble = 'once' | 'broken' | 'power'
 
@@ -25,11 +35,13 @@ export class MemoryDisk implements Disk {
   steps = 0
   /** Renames over these names are refused, as when another program holds the file. */
   readonly held = new Set<string>()
+  private readonly refuses: Refusals
   private names = new Map<string, Node>()
   private flushedNames = new Map<string, Node>()
   private trouble: { kind: Trouble; step: number } | null = null
 
-  constructor(files: Record<string, string>) {
+  constructor(files: Record<string, string>, refuses: Refusals = {}) {
+    this.refuses = refuses
     for (const [path, text] of Object.entries(files)) {
       const content = Buffer.from(text)
       this.names.set(path, { content, flushed: content })
@@ -49,6 +61,7 @@ export class MemoryDisk implements Disk {
 
   /** What a power cut leaves. The system may have written names early, or only when it was asked to. */
   afterPowerCut(names: 'early' | 'late'): MemoryDisk {
+    if (this.refuses.flushing) return new MemoryDisk(Object.fromEntries(this.contents))
     const kept = names === 'early' ? this.names : this.flushedNames
     const left = [...kept].map(([path, { content, flushed }]) => {
       const isWhole = flushed?.equals(content)
@@ -130,6 +143,7 @@ export class MemoryDisk implements Disk {
       },
       sync: async () => {
         this.step()
+        if (this.refuses.flushing) throw failure('EINVAL')
         if (node) node.flushed = node.content
         else this.flushNames(path)
       },
@@ -159,6 +173,15 @@ export class MemoryDisk implements Disk {
       mtimeMs: this.made,
       size: content.length,
     }
+  }
+
+  readonly rights = {
+    haveLists: async () => this.refuses.lists === true,
+    copyList: async () => {
+      this.step()
+      return false
+    },
+    isAppendOnly: async () => false,
   }
 
   readonly files = {
@@ -198,11 +221,13 @@ export class MemoryDisk implements Disk {
     rename: async (from: string, to: string) => {
       this.step()
       if (this.held.has(to)) throw failure('EBUSY')
+      if (this.refuses.removing) throw failure('EACCES')
       this.names.set(to, this.find(from))
       this.names.delete(from)
     },
     unlink: async (path: string) => {
       this.step()
+      if (this.refuses.removing) throw failure('EACCES')
       this.find(path)
       this.names.delete(path)
     },

@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { promises as files } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { type Disk, saveDrawingFile } from './safeSave.ts'
+import { findOnPath } from '../shell/findBrowser.js'
+import { type Disk, realDisk, saveDrawingFile } from './safeSave.ts'
 
 const text = (content: string) => new TextEncoder().encode(content)
 const read = (path: string) => files.readFile(path, 'utf8')
@@ -20,6 +22,7 @@ afterEach(() => files.rm(folder, { recursive: true, force: true }))
 function troubled(operations: Partial<Disk['files']>): Disk & { waited: number[] } {
   const waited: number[] = []
   return {
+    ...realDisk,
     files: { ...files, ...operations },
     waits: [100, 200, 300, 500, 900],
     sleep: async (milliseconds) => void waited.push(milliseconds),
@@ -96,9 +99,12 @@ test('a drawing that can only change its owner keeps its group, and so does its 
   expect(groups).toEqual([4711, 4711])
 })
 
-test('members of another group get into a saved drawing no more than everybody else', async () => {
+test.each([
+  { mode: 0o664, saved: 0o644 },
+  { mode: 0o604, saved: 0o600 },
+])('nobody gains by a group that is not kept: $mode', async ({ mode, saved }) => {
   await files.writeFile(at('plan.dxf'), 'one')
-  await files.chmod(at('plan.dxf'), 0o664)
+  await files.chmod(at('plan.dxf'), mode)
   const chown = async () => {
     throw fail('EPERM')
   }
@@ -107,7 +113,23 @@ test('members of another group get into a saved drawing no more than everybody e
   })
   await saveDrawingFile(at('plan.dxf'), text('two'), disk)
   const modes = ['plan.dxf', 'plan.dxf.bak'].map(async (name) => (await files.stat(at(name))).mode)
-  expect((await Promise.all(modes)).map((mode) => mode & 0o777)).toEqual([0o644, 0o644])
+  expect((await Promise.all(modes)).map((mode) => mode & 0o777)).toEqual([saved, saved])
+})
+
+test.skipIf(!findOnPath('setfacl')).each([
+  { list: 'of its own', of: ['-m', 'u:4711:rw,g::---,g:4712:r', 'plan.dxf'] },
+  { list: 'of its folder, which it lacks itself', of: ['-d', '-m', 'u:4711:rw', '.'] },
+])('an access list $list lets in the same people after a save', async ({ of }) => {
+  await files.writeFile(at('plan.dxf'), 'one')
+  execFileSync('setfacl', of, { cwd: folder })
+  const listOf = (name: string) => `${execFileSync('getfacl', ['-cn', name], { cwd: folder })}`
+  const before = listOf('plan.dxf')
+  await saveDrawingFile(at('plan.dxf'), text('two'))
+  expect([await read(at('plan.dxf')), listOf('plan.dxf'), listOf('plan.dxf.bak')]).toEqual([
+    'two',
+    before,
+    before,
+  ])
 })
 
 test('a read-only file is refused and not replaced', async () => {

@@ -12,6 +12,7 @@ import { hostname } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { type FileRights, realRights } from './fileRights.ts'
 
 /** The waits between the six tries of a rename or of a temporary file's removal. */
 const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
@@ -32,6 +33,10 @@ const LONGEST_NAME = 255
 /** Room that a temporary name leaves for what stands around the file's own name. */
 const TEMP_NAME_ROOM = 40
 const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES'])
+/** What places answer that know no flushing, most of them on a network. */
+const NO_FLUSHING = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
+/** Left behind, once, in a folder where nothing can be removed. */
+const PROBE = '.quillmere.tmp'
 
 export interface DrawingSave {
   path: string
@@ -61,12 +66,14 @@ type Files = Pick<
 /** What saving and the stores need of the platform, replaced in tests. */
 export interface Disk {
   files: Files
+  rights: FileRights
   waits: readonly number[]
   sleep(milliseconds: number): Promise<void>
 }
 
 export const realDisk: Disk = {
   files: realFiles,
+  rights: realRights,
   waits: RENAME_RETRY_MS,
   sleep: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
 }
@@ -108,17 +115,23 @@ export async function saveDrawingFile(
   seen: SeenVersions = ANY_VERSION,
 ): Promise<DrawingSave> {
   const real = await writableFile(target, disk.files)
+  const [model, found, isKept] = await Promise.all([
+    modelOf(real, disk),
+    versionOf(real, disk.files),
+    namesStay(dirname(real), disk),
+  ])
   const write: Writer = async (path, content, known) => {
-    const { version, other } = await replaceFile(path, content, disk, known)
+    const { version, other } = await replaceFile(path, content, disk, model, known)
     if (version) seen.wrote({ realPath: path, version })
     return other
   }
-  const found = await versionOf(real, disk.files)
   const isForeign = found !== null && !seen.knows(found)
-  const { backup, warning } = await writeWithBackup(real, bytes, write, disk, {
-    version: found?.version ?? null,
-    isForeign,
-  })
+  const previous = { version: found?.version ?? null, isForeign, model }
+  const { backup, warning } = await (isKept
+    ? writeWhereNamesStay(real, bytes, disk, previous)
+    : writeWithBackup(real, bytes, write, disk, previous))
+  const written = isKept ? await versionOf(real, disk.files) : null
+  if (written) seen.wrote(written)
   return { path: target, backup, ...(warning && { warning }) }
 }
 
@@ -157,6 +170,7 @@ interface Previous {
   version: string | null
   /** Another program wrote it, so it gets a name that no later save uses again. */
   isForeign: boolean
+  model: Model | null
 }
 
 /** Runs `write` and keeps what the file held before as its backup. A failed write changes no backup. */
@@ -198,15 +212,14 @@ async function writeWithBackup(
 async function copyPrevious(
   target: string,
   backup: string,
-  { version, isForeign }: Previous,
+  { version, isForeign, model }: Previous,
   disk: Disk,
 ): Promise<string | null> {
   const { files } = disk
   await sweepStaleTemps(backup, files)
   const copy = tempPathOf(backup, 'tmp')
   try {
-    await copyContent(target, copy, files)
-    await finishCopy(files, copy, target)
+    await copyFile(target, copy, disk, model)
     if ((await versionOf(target, files))?.version === version) {
       return isForeign ? await giveKeptName(copy, backup, disk) : copy
     }
@@ -304,14 +317,16 @@ async function replaceFile(
   target: string,
   content: Uint8Array,
   disk: Disk,
+  model: Model | null,
   known?: string | null,
 ): Promise<Replaced> {
   const { files } = disk
   await sweepStaleTemps(target, files)
   const temp = tempPathOf(target, 'tmp')
   try {
+    let isForTheSame: boolean
     try {
-      await writeNewFile(files, temp, content, target)
+      isForTheSame = await writeNewFile(disk, temp, content, model)
     } catch (error) {
       throw saveError(error, target)
     }
@@ -320,8 +335,10 @@ async function replaceFile(
     try {
       let held: string | null = null
       try {
+        // Its access list would be lost: as good as held.
+        if (!isForTheSame) throw coded('the file has to stay', 'EPERM')
         await retried(async () => {
-          if (known !== undefined) held = await holdOn(target, known, files)
+          if (known !== undefined) held = await holdOn(target, known, disk, model)
           try {
             await files.rename(temp, target)
           } catch (error) {
@@ -331,7 +348,7 @@ async function replaceFile(
         }, disk)
       } catch (error) {
         if (!isBusy(error)) throw saveError(error, target)
-        const other = await writeInPlace(target, content, disk, known)
+        const other = await writeInPlace(target, content, disk, { known, model })
         return { version: (await versionOf(target, files))?.version ?? null, other }
       }
       const version = written?.version ?? null
@@ -430,7 +447,13 @@ async function isOfEndedProcess(path: string, files: Files): Promise<boolean> {
  * Gives whatever stands at `target` a second name, right before it is replaced: what somebody else is just
  * writing into it arrives there, too. Where files can't have two names, a version not known is copied.
  */
-async function holdOn(target: string, known: string | null, files: Files): Promise<string | null> {
+async function holdOn(
+  target: string,
+  known: string | null,
+  disk: Disk,
+  model: Model | null,
+): Promise<string | null> {
+  const { files } = disk
   const held = tempPathOf(target, 'prev')
   try {
     if (await mayRemove(target, files)) {
@@ -445,7 +468,7 @@ async function holdOn(target: string, known: string | null, files: Files): Promi
     const found = await versionOf(target, files)
     if (!found || found.version === last || copies === MOST_COPIES) return copies ? held : null
     if (copies) await files.unlink(held)
-    await copyContent(target, held, files)
+    await copyFile(target, held, disk, model)
     last = found.version
   }
 }
@@ -463,45 +486,132 @@ function keepOther(held: string, target: string, disk: Disk): Promise<string> {
   return giveKeptName(held, backupPathOf(target) ?? target, disk).catch(() => held)
 }
 
-/** Writes a file that must not exist yet, with the mode and group of `like` when that one exists. */
-async function writeNewFile(files: Files, path: string, content: Uint8Array, like?: string) {
-  const model = like ? await files.stat(like).catch(() => null) : null
-  const handle = await files.open(path, 'wx', model ? model.mode & 0o777 : 0o666)
+/** A file whose access others take over. */
+interface Model {
+  path: string
+  stats: Stats
+  /** It has an access list (ACL), or its folder gives one to new files. */
+  hasList: boolean
+}
+
+async function modelOf(path: string, { files, rights }: Disk): Promise<Model | null> {
+  const stats = await files.stat(path).catch(() => null)
+  return stats && { path, stats, hasList: await rights.haveLists([path, dirname(path)]) }
+}
+
+/** Writes a file that must not exist yet; false when its model lets in other people. */
+async function writeNewFile(
+  disk: Disk,
+  path: string,
+  content: Uint8Array,
+  model: Model | null = null,
+): Promise<boolean> {
+  const handle = await disk.files.open(path, 'wx', firstMode(model))
   try {
-    if (model) await takeAccess(handle, model)
+    const isForTheSame = !model || (await takeAccess(handle, path, model, disk))
     await writeAll(handle, content)
+    return isForTheSame
   } finally {
     await handle.close()
   }
 }
 
+/** With a list, the bits of the group tell what the whole list allows, so they say nothing for the group itself. */
+const firstMode = (model: Model | null) =>
+  model ? model.stats.mode & (model.hasList ? 0o700 : 0o777) : 0o666
+
 /**
  * Lets the same people use a file as its model, as far as this user may. Few may give a file away, but
  * its group can stay, and with it everybody who shares the drawing. Where it can't, the members of
- * another group come in its place, who get no more than everybody else.
+ * another group come in its place: nobody but the owner gets more than both the old group and all others had.
+ * False when an access list can't be taken over; only the owner gets in then.
  */
-async function takeAccess(handle: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
-  if (process.platform === 'win32') return
+async function takeAccess(
+  handle: FileHandle,
+  path: string,
+  model: Model,
+  { rights }: Disk,
+): Promise<boolean> {
+  if (process.platform === 'win32') return true
+  const { uid, gid, mode } = model.stats
   const sameOwner = -1
-  const hasGroup = await handle
-    .chown(uid, gid)
-    .catch(() => handle.chown(sameOwner, gid))
-    .then(
-      () => true,
-      () => false,
-    )
+  const hasOwner = await succeeds(handle.chown(uid, gid))
+  if (model.hasList) return hasOwner && rights.copyList(model.path, path)
+  const hasGroup = hasOwner || (await succeeds(handle.chown(sameOwner, gid)))
+  const all = (mode >> 3) & mode & 0o007
   // Shares of other systems keep no modes and refuse this. The file never let in more than its model.
-  await handle
-    .chmod(hasGroup ? mode & 0o777 : (mode & 0o707) | ((mode & 0o007) << 3))
-    .catch(() => {})
+  await handle.chmod(hasGroup ? mode & 0o777 : (mode & 0o700) | (all << 3) | all).catch(() => {})
+  return true
 }
 
-/** Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. */
+const succeeds = (work: Promise<unknown>) =>
+  work.then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * True in a folder where files can be made, but neither removed nor renamed. Only trying it tells that of a
+ * folder on a network.
+ */
+async function namesStay(folder: string, disk: Disk): Promise<boolean> {
+  const { files, rights } = disk
+  if (await rights.isAppendOnly(folder)) return true
+  const probe = join(folder, PROBE)
+  const remove = () => files.unlink(probe)
+  try {
+    await (await files.open(probe, 'wx')).close()
+  } catch (error) {
+    // Whatever else stands in the way, the save itself finds and tells it.
+    return codeOf(error) === 'EEXIST' && remove().then(() => false, isBusy)
+  }
+  return retried(remove, disk).then(() => false, isBusy)
+}
+
+/**
+ * Saves where names stay: everything is written in place, the backup first, so that one of the two is whole at
+ * any time.
+ */
+async function writeWhereNamesStay(
+  target: string,
+  bytes: Uint8Array,
+  disk: Disk,
+  { version, isForeign, model }: Previous,
+): Promise<Backup> {
+  const { files } = disk
+  const usual = backupPathOf(target)
+  if (!usual || version === null) {
+    await writeInPlace(target, bytes, disk, { model, copy: null })
+    return { backup: null }
+  }
+  const backup = isForeign ? keptPathOf(usual) : usual
+  await backupPlaceIsFree(files, backup)
+  try {
+    await writeInPlace(backup, await files.readFile(target), disk, { model, copy: null })
+  } catch (error) {
+    throw backupRefused(backup, error)
+  }
+  await writeInPlace(target, bytes, disk, { model, copy: backup })
+  return isForeign ? { backup, warning: changedBefore(target, usual, backup) } : { backup }
+}
+
+interface InPlace {
+  model: Model | null
+  /** The version that may go; without it, any may. */
+  known?: string | null
+  /** Where the previous content is safe already; null when it can't be kept. */
+  copy?: string | null
+}
+
+/**
+ * Overwrites a file that can't be replaced, after its previous content is safe in a file of its own. Gives the
+ * name of that where it isn't the known version.
+ */
 async function writeInPlace(
   target: string,
   content: Uint8Array,
   disk: Disk,
-  known: string | null | undefined,
+  { model, known, copy }: InPlace,
 ): Promise<string | null> {
   const { files } = disk
   let handle: FileHandle
@@ -509,23 +619,25 @@ async function writeInPlace(
     handle = await files.open(target, 'r+')
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw saveError(error, target, { inUse: true })
-    await createInPlace(target, content, files)
+    await createInPlace(target, content, disk, model)
     return null
   }
 
-  const previous = tempPathOf(target, 'prev')
+  const previous = copy === undefined ? tempPathOf(target, 'prev') : copy
   const found = await versionOf(target, files)
-  let mustStay = false
+  let mustStay = copy !== undefined
   try {
     // Read through the handle: some systems refuse any second opening of a file held for writing.
     const old = await handle.readFile().catch((error) => {
       throw saveError(error, target)
     })
-    try {
-      await writeNewFile(files, previous, old, target)
-      await syncFolder(files, previous)
-    } catch (error) {
-      throw saveError(error, target)
+    if (previous && !mustStay) {
+      try {
+        await writeNewFile(disk, previous, old, model)
+        await syncFolder(files, previous)
+      } catch (error) {
+        throw saveError(error, target)
+      }
     }
     try {
       await writeAll(handle, content)
@@ -533,26 +645,32 @@ async function writeInPlace(
       const failure = saveError(error, target)
       await writeAll(handle, old).catch(() => {
         mustStay = true
-        failure.message += ` Its previous content is kept in ${previous}.`
+        if (previous) failure.message += ` Its previous content is kept in ${previous}.`
       })
       throw failure
     }
-    if (known === undefined || found?.version === known) return null
+    if (!previous || known === undefined || found?.version === known) return null
     mustStay = true
     return await keepOther(previous, target, disk)
   } finally {
     await handle.close()
-    if (!mustStay) await removeTemp(previous, disk)
+    if (previous && !mustStay) await removeTemp(previous, disk)
   }
 }
 
-/** A new file whose temporary file was refused the rename. */
-async function createInPlace(target: string, content: Uint8Array, files: Files): Promise<void> {
+/** A new file whose temporary file was refused the rename, or can't be removed. */
+async function createInPlace(
+  target: string,
+  content: Uint8Array,
+  disk: Disk,
+  model: Model | null,
+): Promise<void> {
   try {
-    await writeNewFile(files, target, content)
+    await writeNewFile(disk, target, content, model)
+    await syncFolder(disk.files, target)
   } catch (error) {
     // EEXIST: another program made the file meanwhile, and it is not ours to delete.
-    if (codeOf(error) !== 'EEXIST') await files.unlink(target).catch(() => {})
+    if (codeOf(error) !== 'EEXIST') await disk.files.unlink(target).catch(() => {})
     throw saveError(error, target, { inUse: true })
   }
 }
@@ -571,7 +689,8 @@ export async function durableWrite(
   await sweepStaleTemps(target, files)
   const temp = tempPathOf(target, 'tmp')
   try {
-    await writeNewFile(files, temp, content, target)
+    const stats = await files.stat(target).catch(() => null)
+    await writeNewFile(disk, temp, content, stats && { path: target, stats, hasList: false })
     await retried(() => files.rename(temp, target), disk)
   } catch (error) {
     await removeTemp(temp, disk)
@@ -658,48 +777,45 @@ async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> 
     written += bytesWritten
   }
   await handle.truncate(content.length)
-  await handle.sync()
+  await flush(handle)
+}
+
+async function flush(handle: FileHandle): Promise<void> {
+  await handle.sync().catch((error) => {
+    if (!NO_FLUSHING.has(codeOf(error))) throw error
+  })
 }
 
 /**
- * Copies a file that another program may be writing into. Where the disk can't clone it, it is read piece by
- * piece: the plain `copyFile` never ends when the file gets shorter meanwhile.
+ * Makes a lasting copy, for the same people, of a file that another program may be writing into. Where the disk
+ * can't clone it, it is read piece by piece: the plain `copyFile` never ends when the file gets shorter
+ * meanwhile. All is done through one handle, because some places don't open a file again for writing.
  */
-async function copyContent(from: string, to: string, files: Files): Promise<void> {
-  const isCloned = await files
-    .copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
-    .then(
-      () => true,
-      () => false,
-    )
-  if (isCloned) return
-  const { mode } = await files.stat(from)
-  const source = await files.open(from, 'r')
+async function copyFile(from: string, to: string, disk: Disk, model: Model | null): Promise<void> {
+  const { files } = disk
+  const clone = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE
+  const isCloned = await succeeds(files.copyFile(from, to, clone))
+  const copy = await files.open(to, isCloned ? 'r+' : 'wx', firstMode(model))
   try {
-    const copy = await files.open(to, 'wx', mode & 0o777)
-    try {
-      const piece = Buffer.allocUnsafe(COPIED_AT_ONCE)
-      for (;;) {
-        const { bytesRead } = await source.read(piece, 0, piece.length)
-        if (!bytesRead) return
-        await copy.writeFile(piece.subarray(0, bytesRead))
-      }
-    } finally {
-      await copy.close()
-    }
+    if (model) await takeAccess(copy, to, model, disk)
+    if (!isCloned) await pour(from, copy, files)
+    await flush(copy)
   } finally {
-    await source.close()
+    await copy.close()
   }
 }
 
-/** Makes a copy last, for the same people as its original. */
-async function finishCopy(files: Files, copy: string, original: string): Promise<void> {
-  const handle = await files.open(copy, 'r+')
+async function pour(from: string, to: FileHandle, files: Files): Promise<void> {
+  const source = await files.open(from, 'r')
   try {
-    await takeAccess(handle, await files.stat(original))
-    await handle.sync()
+    const piece = Buffer.allocUnsafe(COPIED_AT_ONCE)
+    for (;;) {
+      const { bytesRead } = await source.read(piece, 0, piece.length)
+      if (!bytesRead) return
+      await to.writeFile(piece.subarray(0, bytesRead))
+    }
   } finally {
-    await handle.close()
+    await source.close()
   }
 }
 
