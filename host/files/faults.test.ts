@@ -142,7 +142,7 @@ test('where names stay, two drawings leave one hidden file, and later saves go a
   for (const text of ['one', 'two', 'three'])
     for (const path of [drawing, other]) await saveDrawingFile(path, bytes(text), disk)
   expect([...disk.contents].sort()).toEqual([
-    ['/drawings/.quillmere.tmp', ''],
+    [expect.stringMatching(/^\/drawings\/\.quillmere-\d+\.tmp$/), ''],
     [drawing, 'three'],
     [`${drawing}.bak`, 'two'],
     [other, 'three'],

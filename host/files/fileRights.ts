@@ -1,8 +1,11 @@
 /**
- * What Node.js can't tell of files on systems of the Unix family: their access lists (ACL), which say more than
- * the mode, and folders that only take new files. The system's own programs know; paths are arguments of them.
+ * Who may use a file, and what may be done in a folder. Access lists (ACL), which say more than the mode, and
+ * folders that only take new files are unknown to Node.js; the system's own programs tell. Paths are arguments
+ * of these.
  */
 import { execFile } from 'node:child_process'
+import type { Stats } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 
 export interface FileRights {
   /** Whether any of these has an access list. */
@@ -36,3 +39,49 @@ export const realRights: FileRights = {
 
   isAppendOnly: async (folder) => /^\S*a/.test((await ask('lsattr', '-d', folder)) ?? ''),
 }
+
+/** A file whose access others take over. */
+export interface Model {
+  path: string
+  stats: Stats
+  /** It has an access list (ACL), or its folder gives one to new files. */
+  hasList: boolean
+}
+
+/** With a list, the bits of the group tell what the whole list allows, so they say nothing for the group itself. */
+export const firstMode = (model: Model | null) =>
+  model ? model.stats.mode & (model.hasList ? 0o700 : 0o777) : 0o666
+
+/**
+ * Lets the same people use a file as its model, as far as this user may. Few may give a file away, but
+ * its group can stay, and with it everybody who shares the drawing. Where it can't, the members of
+ * another group come in its place: nobody but the owner gets more than both the old group and all others had.
+ * False when an access list can't be taken over; only the owner gets in then.
+ */
+export async function takeAccess(
+  handle: FileHandle,
+  path: string,
+  model: Model,
+  rights: FileRights,
+): Promise<boolean> {
+  if (process.platform === 'win32') return true
+  const { uid, gid, mode } = model.stats
+  const sameOwner = -1
+  const hasOwner = await succeeds(handle.chown(uid, gid))
+  if (model.hasList) {
+    if (hasOwner && (await rights.copyList(model.path, path))) return true
+    await handle.chmod(firstMode(model)).catch(() => {})
+    return false
+  }
+  const hasGroup = hasOwner || (await succeeds(handle.chown(sameOwner, gid)))
+  const all = (mode >> 3) & mode & 0o007
+  // Shares of other systems keep no modes and refuse this. The file never let in more than its model.
+  await handle.chmod(hasGroup ? mode & 0o777 : (mode & 0o700) | (all << 3) | all).catch(() => {})
+  return true
+}
+
+export const succeeds = (work: Promise<unknown>) =>
+  work.then(
+    () => true,
+    () => false,
+  )

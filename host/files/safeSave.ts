@@ -6,13 +6,20 @@
  * file that can't be replaced at all is written in place, with a copy to roll back to.
  */
 import { randomBytes } from 'node:crypto'
-import { constants, promises as realFiles, type Stats } from 'node:fs'
+import { constants, promises as realFiles } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
-import { type FileRights, realRights } from './fileRights.ts'
+import {
+  type FileRights,
+  firstMode,
+  type Model,
+  realRights,
+  succeeds,
+  takeAccess,
+} from './fileRights.ts'
 
 /** The waits between the six tries of a rename or of a temporary file's removal. */
 const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
@@ -35,8 +42,8 @@ const TEMP_NAME_ROOM = 40
 const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES'])
 /** What places answer that know no flushing, most of them on a network. */
 const NO_FLUSHING = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
-/** Left behind, once, in a folder where nothing can be removed. */
-const PROBE = '.quillmere.tmp'
+/** Left behind, once for each user, in a folder where nothing can be removed. */
+const PROBE = `.quillmere-${process.getuid?.() ?? 0}.tmp`
 
 export interface DrawingSave {
   path: string
@@ -115,7 +122,7 @@ export async function saveDrawingFile(
   seen: SeenVersions = ANY_VERSION,
 ): Promise<DrawingSave> {
   const real = await writableFile(target, disk.files)
-  const [model, found, isKept] = await Promise.all([
+  const [model, found, keepsNames] = await Promise.all([
     modelOf(real, disk),
     versionOf(real, disk.files),
     namesStay(dirname(real), disk),
@@ -127,10 +134,10 @@ export async function saveDrawingFile(
   }
   const isForeign = found !== null && !seen.knows(found)
   const previous = { version: found?.version ?? null, isForeign, model }
-  const { backup, warning } = await (isKept
+  const { backup, warning } = await (keepsNames
     ? writeWhereNamesStay(real, bytes, disk, previous)
     : writeWithBackup(real, bytes, write, disk, previous))
-  const written = isKept ? await versionOf(real, disk.files) : null
+  const written = keepsNames ? await versionOf(real, disk.files) : null
   if (written) seen.wrote(written)
   return { path: target, backup, ...(warning && { warning }) }
 }
@@ -486,14 +493,6 @@ function keepOther(held: string, target: string, disk: Disk): Promise<string> {
   return giveKeptName(held, backupPathOf(target) ?? target, disk).catch(() => held)
 }
 
-/** A file whose access others take over. */
-interface Model {
-  path: string
-  stats: Stats
-  /** It has an access list (ACL), or its folder gives one to new files. */
-  hasList: boolean
-}
-
 async function modelOf(path: string, { files, rights }: Disk): Promise<Model | null> {
   const stats = await files.stat(path).catch(() => null)
   return stats && { path, stats, hasList: await rights.haveLists([path, dirname(path)]) }
@@ -508,47 +507,13 @@ async function writeNewFile(
 ): Promise<boolean> {
   const handle = await disk.files.open(path, 'wx', firstMode(model))
   try {
-    const isForTheSame = !model || (await takeAccess(handle, path, model, disk))
+    const isForTheSame = !model || (await takeAccess(handle, path, model, disk.rights))
     await writeAll(handle, content)
     return isForTheSame
   } finally {
     await handle.close()
   }
 }
-
-/** With a list, the bits of the group tell what the whole list allows, so they say nothing for the group itself. */
-const firstMode = (model: Model | null) =>
-  model ? model.stats.mode & (model.hasList ? 0o700 : 0o777) : 0o666
-
-/**
- * Lets the same people use a file as its model, as far as this user may. Few may give a file away, but
- * its group can stay, and with it everybody who shares the drawing. Where it can't, the members of
- * another group come in its place: nobody but the owner gets more than both the old group and all others had.
- * False when an access list can't be taken over; only the owner gets in then.
- */
-async function takeAccess(
-  handle: FileHandle,
-  path: string,
-  model: Model,
-  { rights }: Disk,
-): Promise<boolean> {
-  if (process.platform === 'win32') return true
-  const { uid, gid, mode } = model.stats
-  const sameOwner = -1
-  const hasOwner = await succeeds(handle.chown(uid, gid))
-  if (model.hasList) return hasOwner && rights.copyList(model.path, path)
-  const hasGroup = hasOwner || (await succeeds(handle.chown(sameOwner, gid)))
-  const all = (mode >> 3) & mode & 0o007
-  // Shares of other systems keep no modes and refuse this. The file never let in more than its model.
-  await handle.chmod(hasGroup ? mode & 0o777 : (mode & 0o700) | (all << 3) | all).catch(() => {})
-  return true
-}
-
-const succeeds = (work: Promise<unknown>) =>
-  work.then(
-    () => true,
-    () => false,
-  )
 
 /**
  * True in a folder where files can be made, but neither removed nor renamed. Only trying it tells that of a
@@ -797,7 +762,7 @@ async function copyFile(from: string, to: string, disk: Disk, model: Model | nul
   const isCloned = await succeeds(files.copyFile(from, to, clone))
   const copy = await files.open(to, isCloned ? 'r+' : 'wx', firstMode(model))
   try {
-    if (model) await takeAccess(copy, to, model, disk)
+    if (model) await takeAccess(copy, to, model, disk.rights)
     if (!isCloned) await pour(from, copy, files)
     await flush(copy)
   } finally {
