@@ -15,13 +15,33 @@ export function version() {
   return /\d+\.\d+(\.\d+)?/.exec(program.toString('latin1', at, at + 40))?.[0] ?? 'unknown'
 }
 
+/**
+ * The module comes with 64 KB of stack, which some drawings need more than, and below it lies the list of free
+ * memory.
+ */
+const STACK = 4 * 2 ** 20
+
 /** @param {Uint8Array} dwg */
 export async function load(dwg) {
   // The optimising compiler would work on the module's largest function for ten seconds and more, and
   // the process could not end before that.
   setFlagsFromString('--liftoff-only')
   const { default: createModule } = await import(new URL('libredwg-web.js', folder).href)
-  const module = await createModule({ print: console.error, printErr: console.error })
+  /** @type {any} */
+  let program
+  const module = await createModule({
+    print: console.error,
+    printErr: console.error,
+    /** @param {WebAssembly.Imports} imports @param {(instance: WebAssembly.Instance) => void} use */
+    instantiateWasm(imports, use) {
+      const compiled = new WebAssembly.Module(readFileSync(new URL('libredwg-web.wasm', folder)))
+      const instance = new WebAssembly.Instance(compiled, imports)
+      program = instance.exports
+      use(instance)
+      return program
+    },
+  })
+  program._emscripten_stack_restore(program.malloc(STACK) + STACK)
   module.FS.writeFile(DRAWING, dwg, { canOwn: true })
   return module
 }
