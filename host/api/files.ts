@@ -25,7 +25,7 @@ type FileHandlers = Pick<
   'openFiles' | 'readFile' | 'fileVersion' | 'openDropped' | 'saveFile' | 'writeFile'
 >
 
-export function fileHandlers({ shell, grants, documents, writes }: Services): FileHandlers {
+export function fileHandlers({ shell, grants, documents, writes, dwg }: Services): FileHandlers {
   const seen = createSeenVersions()
 
   const save = (path: string, content: Uint8Array, read: unknown) =>
@@ -54,13 +54,14 @@ export function fileHandlers({ shell, grants, documents, writes }: Services): Fi
   return {
     async openFiles(options) {
       const { defaultPath, filters, multiple } = plainObject(options)
-      return openedFiles(
-        await shell.dialogs.openFiles({
-          filters: asFilters(filters),
-          multiple: multiple === true,
-          folder: openDialogDir(defaultPath),
-        }),
-      )
+      const wanted = {
+        filters: asFilters(filters),
+        multiple: multiple === true,
+        folder: openDialogDir(defaultPath),
+      }
+      const choose = () => shell.dialogs.openFiles(wanted)
+      const mayBeDwg = wanted.filters?.some(({ extensions }) => extensions.includes('dwg'))
+      return openedFiles(await (mayBeDwg ? dwg.whileChoosing(choose) : choose()))
     },
 
     readFile: (path) => readGranted(grants.grantedPath(path)),

@@ -102,6 +102,12 @@ export function createDwg(options: DwgOptions) {
       return { ...description, token, size: dxfBytes.length }
     },
 
+    /** Asks the user for files, while the converter gets ready for a DWG among them. */
+    async whileChoosing(choose: () => Promise<string[]>): Promise<string[]> {
+      const { mode } = await config()
+      return mode === 'oda' ? choose() : libre.whileChoosing(choose)
+    },
+
     /** How many converters run now. */
     get running() {
       return registry.children.size

@@ -7,6 +7,7 @@ import { constants } from 'node:fs'
 import { access, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { MAX_FILE_BYTES } from '../api/checks.ts'
+import { createConvertersAhead } from './ahead.ts'
 import { endsWithEof, STDERR_READ, stderrCollector } from './output.ts'
 import {
   type ConverterRegistry,
@@ -14,7 +15,9 @@ import {
   cancelledError,
   inTempFolder,
   runConverter,
+  startWaiting,
   TempFolderError,
+  type WaitingConverter,
 } from './processes.ts'
 
 export const DWG_OUT_VERSIONS: readonly string[] = ['r2000', 'r14']
@@ -47,6 +50,8 @@ export interface DwgBridge {
   available(): Promise<LibreAvailability>
   toDxf(dwg: Uint8Array, options?: { signal?: AbortSignal | null }): Promise<LibreConversion>
   fromDxf(dxf: Uint8Array, version: string): Promise<{ dwgBytes: Uint8Array }>
+  /** Has our own program get ready for a DWG that may be among the chosen files. */
+  whileChoosing(choose: () => Promise<string[]>): Promise<string[]>
   /** Differs whenever another dwg2dxf runs than before; null when there is none. */
   identity(): Promise<string | null>
 }
@@ -131,12 +136,21 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
     return /\d+(\.\d+)+/.exec(output.finish().log)?.[0] ?? 'unknown'
   }
 
+  const ahead = createConvertersAhead(async () => {
+    if ((await find('dwg2dxf')) !== ownReader) return null
+    const { file, args } = ownReader
+    const waiting = startWaiting(file, args, { registry, cwd: tmpRoot })
+    // Opening a DWG asks for it.
+    void versionOf(ownReader).catch(() => {})
+    return waiting
+  })
+
   /** Runs a program on one file in a folder of its own. */
   async function convert(
     program: Program,
     names: { input: string; output: string; args: string[] },
     bytes: Uint8Array,
-    signal?: AbortSignal | null,
+    { signal, waiting }: { signal?: AbortSignal | null; waiting?: WaitingConverter | null } = {},
   ) {
     if (bytes.length > MAX_FILE_BYTES) throw new RangeError('the file is larger than 1536 MB')
     return inTempFolder({ registry, tmpRoot, prefix: 'kelvane-dwg-' }, async (folder) => {
@@ -147,6 +161,7 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       const timeout = options.timeoutMs ?? timeoutFor(bytes.length)
       const args = [...program.args, ...names.args, '-y', '-o', output, join(folder, names.input)]
       const run = await runConverter(program.file, args, {
+        waiting,
         registry,
         cwd: folder,
         timeout,
@@ -172,6 +187,8 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
   }
 
   return {
+    whileChoosing: ahead.whileChoosing,
+
     async available() {
       const [reader, writer] = await Promise.all([find('dwg2dxf'), find('dxf2dwg')])
       const canWrite = writer !== null
@@ -196,7 +213,12 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       const program = await readerOf(dwg)
       if (!program) throw new Error('LibreDWG’s program dwg2dxf was not found')
       const names = { input: 'drawing.dwg', output: 'drawing.dxf', args: [] }
-      const { bytes, errorCount, log } = await convert(program, names, dwg, signal)
+      const waiting = program === ownReader ? await ahead.take() : null
+      const converting = convert(program, names, dwg, { signal, waiting }).finally(() => {
+        waiting?.end()
+        ahead.converted()
+      })
+      const { bytes, errorCount, log } = await converting
       const conversion = { dxfBytes: bytes, errorCount, log }
       return program === ownReader ? { ...conversion, isEmpty: EMPTY.test(log) } : conversion
     },

@@ -3,7 +3,7 @@
  * always ended together with those it started, because a converter may be a mere launcher. What runs
  * and the folders it works in are kept in a registry, so that nothing of them outlives the host.
  */
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
@@ -41,7 +41,16 @@ export interface RunOptions {
   closeWaitMs?: number
   /** Standard output is read as well, not only the error output. */
   stdout?: boolean
+  /** The same program, if it was started before. */
+  waiting?: WaitingConverter | null
   onOutput?(chunk: Uint8Array): void
+}
+
+/** A program that runs already and waits for its arguments. */
+export interface WaitingConverter {
+  /** Gives it those that the program would be started with; null when it has ended. */
+  take(args: readonly string[]): ChildProcess | null
+  end(): void
 }
 
 export type ConverterRegistry = ReturnType<typeof createConverterRegistry>
@@ -81,13 +90,48 @@ export function cancelledError(): Error {
   return Object.assign(new Error('The DWG conversion was cancelled.'), { code: 'CANCELLED' })
 }
 
+/**
+ * Starts a program that gets its further arguments, as a list in JSON, by its standard input. It ends by itself
+ * when that ends, and so with the host.
+ */
+export function startWaiting(
+  file: string,
+  args: readonly string[],
+  { registry, cwd }: Pick<RunOptions, 'registry' | 'cwd'>,
+): WaitingConverter {
+  const child = start(file, [...args, '--ahead'], { cwd, stdio: ['pipe', 'ignore', 'pipe'] })
+  child.on('close', registry.addChild(child))
+  // Whoever has work for it sees that it has ended.
+  for (const source of [child, child.stdin]) source?.on('error', () => {})
+  return {
+    take(all) {
+      if (child.pid === undefined || hasEnded(child)) return null
+      child.stdin?.end(JSON.stringify(all.slice(args.length)))
+      return child
+    },
+    end() {
+      if (!hasEnded(child)) killTreeSoon(child)
+    },
+  }
+}
+
+function start(
+  file: string,
+  args: readonly string[],
+  options: SpawnOptions,
+  platform = process.platform,
+): ChildProcess {
+  // A group of its own, so that the programs it starts can be ended with it.
+  return spawn(file, args, { ...options, windowsHide: true, detached: platform !== 'win32' })
+}
+
 /** The arguments reach the program exactly as given; no shell ever sees them. */
 export function runConverter(
   file: string,
   args: readonly string[],
   options: RunOptions,
 ): Promise<ConverterRun> {
-  const { registry, timeout, cwd, signal, stdout = false, onOutput } = options
+  const { registry, timeout, cwd, signal, stdout = false, waiting, onOutput } = options
   const { platform = process.platform, graceMs = KILL_GRACE_MS } = options
   const { closeWaitMs = CLOSE_WAIT_MS } = options
   const run: ConverterRun = {
@@ -102,13 +146,8 @@ export function runConverter(
   return new Promise((resolve) => {
     let child: ChildProcess
     try {
-      child = spawn(file, args, {
-        cwd,
-        windowsHide: true,
-        // A group of its own, so that the programs it starts can be ended with it.
-        detached: platform !== 'win32',
-        stdio: ['ignore', stdout ? 'pipe' : 'ignore', 'pipe'],
-      })
+      const stdio: SpawnOptions['stdio'] = ['ignore', stdout ? 'pipe' : 'ignore', 'pipe']
+      child = waiting?.take(args) ?? start(file, args, { cwd, stdio }, platform)
     } catch (error) {
       // Some reasons are thrown at once, such as a file that is no program of this system.
       resolve({ ...run, error: error as NodeJS.ErrnoException })

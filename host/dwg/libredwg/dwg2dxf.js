@@ -5,15 +5,21 @@
 // dwg2dxf: as a separate process, with a file to read and a file to write.
 //
 //   dwg2dxf [-y] -o DXFFILE DWGFILE
+//   dwg2dxf --ahead
 //   dwg2dxf --version
+//
+// With --ahead it gets ready at once, and takes its arguments from standard input, as a list in JSON. It
+// ends when none come.
 import { closeSync, existsSync, openSync, readFileSync, writeSync } from 'node:fs'
 import { freemem } from 'node:os'
+import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
+import { setFlagsFromString } from 'node:v8'
 import { Worker } from 'node:worker_threads'
 import { isBeforeR13, rewriteObjects } from './beforeR13.js'
 import { lackingKinds, writeWith } from './insert.js'
-import { DRAWING, load, version } from './module.js'
+import { compile, DRAWING, load, putDrawing, version } from './module.js'
 import { repairFile } from './repair.js'
 
 /** @typedef {import('./facts.js').Facts} Facts */
@@ -72,12 +78,20 @@ function writeThrough(files, name, target) {
   return flush
 }
 
+/** Loads LibreDWG in this thread and in one beside it, which reads each drawing as well. */
+async function getReady() {
+  const compiled = await compile()
+  const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: compiled })
+  return { reader, module: await load(compiled) }
+}
+
 /**
+ * @param {Worker} reader
  * @param {string} input
  * @returns {{ facts: Promise<Facts>, records(kinds: string[]): Promise<Insertion[]> }}
  */
-function readBeside(input) {
-  const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: input })
+function readBeside(reader, input) {
+  reader.postMessage(input)
   /** @type {<Answer>(otherwise: Answer) => Promise<Answer>} */
   const answer = (otherwise) =>
     new Promise((resolve) => {
@@ -118,13 +132,14 @@ async function complete(output, beside) {
 /**
  * @param {string} input
  * @param {string} output
+ * @param {Awaited<ReturnType<typeof getReady>>} ready
  */
-async function convert(input, output) {
+async function convert(input, output, { module, reader }) {
   const dwg = readFileSync(input)
   const isOld = isBeforeR13(dwg)
-  const beside = isOld ? null : readBeside(input)
+  const beside = isOld ? null : readBeside(reader, input)
   if (dwg.length > LARGE && freemem() < MEMORY_FOR_BOTH) await beside?.facts
-  const module = await load(dwg)
+  putDrawing(module, dwg)
   const target = openSync(output, 'w')
   let isWhole = false
   try {
@@ -144,22 +159,43 @@ async function convert(input, output) {
   return 0
 }
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    version: { type: 'boolean' },
-    overwrite: { type: 'boolean', short: 'y' },
-    file: { type: 'string', short: 'o' },
-  },
-})
-if (values.version) console.log(`dwg2dxf ${version()}`)
-else if (!values.file || positionals.length !== 1) {
-  console.error(`Usage: ${fileURLToPath(import.meta.url)} [-y] -o DXFFILE DWGFILE`)
-  process.exitCode = 2
-} else if (!values.overwrite && existsSync(values.file)) {
-  console.error(`ERROR: ${values.file} exists; -y overwrites it`)
-  process.exitCode = 1
-} else {
-  // The thread beside may still be reading a drawing that this one could not read.
-  process.exit(await convert(positionals[0], values.file))
+/**
+ * @param {string[]} args
+ * @param {ReturnType<typeof getReady>} [ready]
+ */
+async function run(args, ready) {
+  const { values, positionals } = parseArgs({
+    args,
+    allowPositionals: true,
+    options: {
+      version: { type: 'boolean' },
+      overwrite: { type: 'boolean', short: 'y' },
+      file: { type: 'string', short: 'o' },
+    },
+  })
+  if (values.version) {
+    console.log(`dwg2dxf ${version()}`)
+    return 0
+  }
+  if (!values.file || positionals.length !== 1) {
+    console.error(`Usage: ${fileURLToPath(import.meta.url)} [-y] -o DXFFILE DWGFILE`)
+    return 2
+  }
+  if (!values.overwrite && existsSync(values.file)) {
+    console.error(`ERROR: ${values.file} exists; -y overwrites it`)
+    return 1
+  }
+  return convert(positionals[0], values.file, await (ready ?? getReady()))
 }
+
+async function runAhead() {
+  // All of it is compiled now, not what each drawing turns out to need.
+  setFlagsFromString('--no-wasm-lazy-compilation')
+  const ready = getReady()
+  const args = await text(process.stdin)
+  return args ? run(JSON.parse(args), ready) : 0
+}
+
+const args = process.argv.slice(2)
+// The thread beside may still be reading a drawing that this one could not read.
+process.exit(await (args[0] === '--ahead' ? runAhead() : run(args)))

@@ -1,12 +1,13 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
-// A thread that reads a DWG and answers what LibreDWG knows of it but does not write to the DXF: which
-// layers are off, which ordinates lie along X, whether there is anything to see at all, and, once it is told
-// which kinds of objects the DXF lacks, a record for each of them.
+// A thread that is told the path of a DWG, reads it, and answers what LibreDWG knows of it but does not write
+// to the DXF: which layers are off, which ordinates lie along X, whether there is anything to see at all, and,
+// once it is told which kinds of objects the DXF lacks, a record for each of them.
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { handleOf, leftOutRecords, ownKinds } from './leftOut.js'
-import { DRAWING, load } from './module.js'
+import { DRAWING, load, putDrawing } from './module.js'
 
 /**
  * @typedef {object} Facts
@@ -25,8 +26,11 @@ const [IN_PAPER_SPACE, IN_MODEL_SPACE] = [1, 2]
 /** What there is without anything being drawn. */
 const NOTHING_TO_SEE = /^(BLOCK|ENDBLK|VIEWPORT)$/
 
-const dwg = readFileSync(workerData)
-const module = await load(dwg)
+const told = once(/** @type {import('node:worker_threads').MessagePort} */ (parentPort), 'message')
+const module = await load(workerData)
+const [path] = await told
+const dwg = readFileSync(path)
+putDrawing(module, dwg)
 const { data } = module.dwg_read_file(DRAWING)
 
 function offLayers() {

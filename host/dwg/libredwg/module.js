@@ -6,6 +6,9 @@ import { setFlagsFromString } from 'node:v8'
 
 const folder = new URL('../wasm/', import.meta.resolve('@mlightcad/libredwg-web'))
 
+/** Node.js has it, but its types don't. */
+const { WebAssembly } = /** @type {any} */ (globalThis)
+
 /** The name of the drawing in the module's own file system. */
 export const DRAWING = '/drawing.dwg'
 
@@ -21,20 +24,24 @@ export function version() {
  */
 const STACK = 4 * 2 ** 20
 
-/** @param {Uint8Array} dwg */
-export async function load(dwg) {
+/** All threads can share what is compiled once. */
+export function compile() {
   // The optimising compiler would work on the module's largest function for ten seconds and more, and
   // the process could not end before that.
   setFlagsFromString('--liftoff-only')
+  return WebAssembly.compile(readFileSync(new URL('libredwg-web.wasm', folder)))
+}
+
+/** @param {unknown} compiled */
+export async function load(compiled) {
   const { default: createModule } = await import(new URL('libredwg-web.js', folder).href)
   /** @type {any} */
   let program
   const module = await createModule({
     print: console.error,
     printErr: console.error,
-    /** @param {WebAssembly.Imports} imports @param {(instance: WebAssembly.Instance) => void} use */
+    /** @param {unknown} imports @param {(instance: unknown) => void} use */
     instantiateWasm(imports, use) {
-      const compiled = new WebAssembly.Module(readFileSync(new URL('libredwg-web.wasm', folder)))
       const instance = new WebAssembly.Instance(compiled, imports)
       program = instance.exports
       use(instance)
@@ -42,6 +49,10 @@ export async function load(dwg) {
     },
   })
   program._emscripten_stack_restore(program.malloc(STACK) + STACK)
-  module.FS.writeFile(DRAWING, dwg, { canOwn: true })
   return module
+}
+
+/** @param {any} module @param {Uint8Array} dwg */
+export function putDrawing(module, dwg) {
+  module.FS.writeFile(DRAWING, dwg, { canOwn: true })
 }
