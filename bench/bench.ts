@@ -7,11 +7,15 @@
  * takes than the one before it. The floor is the least that such work can take, measured in the same run, so
  * that ratios can be compared between machines and days: decoding and splitting the text for reading, writing the
  * same bytes for saving, and merely reading on the same thread for opening.
+ *
+ * Last, a small drawing as a DWG beside the same as a DXF: most of what it takes is the converter.
  */
 import { writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
+import { dwgFile } from '../test/harness/dwgFile.ts'
 import { launch } from '../test/harness/launch.ts'
 import { generateDrawing } from './generateDrawing.ts'
 import type * as Stages from './stages.ts'
@@ -146,6 +150,60 @@ async function pan(page: Page): Promise<Row> {
   return { time: sorted[Math.floor(0.95 * (sorted.length - 1))] }
 }
 
+const SMALL = 400
+const RUNS = 5
+/** How long a quick hand takes to choose a file. */
+const CHOOSING_MS = 2000
+
+/** From the end of the dialog until the picture. */
+async function measureDwg(): Promise<Rows> {
+  const rows: Rows = new Map()
+  const quillmere = await launch(dirname(fileURLToPath(import.meta.url)))
+  try {
+    const { page, host, folder, dialogs } = quillmere
+    const dwg = dwgFile({
+      lines: Array.from({ length: SMALL }, (_, at) => [
+        { x: at, y: 0 },
+        { x: 0, y: at },
+      ]),
+    })
+    const { dwg: converter } = host.services
+    const { dxfBytes } = await converter.toDxf(dwg)
+    const open = async (name: string, content: Uint8Array, choosing: number) => {
+      const times: number[] = []
+      for (let run = 0; run < RUNS; run++) {
+        await quillmere.renew()
+        await converter.cache.clear()
+        await quillmere.addModule('bench/stages.ts', 'stages')
+        const path = join(folder, name)
+        writeFileSync(path, content)
+        const picture = new Promise<number>((resolve) => {
+          const choose = async () => {
+            await delay(choosing)
+            resolve(page.evaluate(async () => (await stages.watchOpening()).picture))
+            return [path]
+          }
+          dialogs.answerNext(choose())
+        })
+        await page.evaluate(() => void app.documents.open())
+        times.push(await picture)
+      }
+      return Math.min(...times)
+    }
+    const floor = await open('small.dxf', dxfBytes, CHOOSING_MS)
+    rows.set('open a small DXF', { time: floor })
+    const time = await open('small.dwg', dwg, CHOOSING_MS)
+    rows.set('open the same as DWG', { time, floor })
+    rows.set('open it before the converter is ready', {
+      time: await open('small.dwg', dwg, 0),
+      floor,
+    })
+  } finally {
+    await quillmere.close()
+  }
+  return rows
+}
+
 function table(sizes: readonly number[], results: readonly Rows[]): string {
   const last = results[results.length - 1]
   const previous = results.at(-2)
@@ -187,3 +245,5 @@ for (const size of sizes) {
   results.push(await measure(size))
 }
 console.log(table(sizes, results))
+console.log('Measuring a small DWG…')
+console.log(table([SMALL], [await measureDwg()]))
