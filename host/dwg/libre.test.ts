@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { readDxf } from '../../src/core/dxf/read/readDxf.ts'
 import { records } from '../../src/core/dxf/records.ts'
 import { tokenizeDxf } from '../../src/core/dxf/tokens.ts'
@@ -22,7 +22,9 @@ async function bridge(programs: Record<string, string> = {}, timeoutMs?: number)
   const folder = await testFolder()
   for (const [name, text] of Object.entries(programs)) await program(folder, name, text)
   const registry = createConverterRegistry()
-  return createDwgBridge({ folders: [folder], script, tmpRoot: folder, registry, timeoutMs })
+  onTestFinished(() => registry.killAll())
+  const options = { folders: [folder], script, tmpRoot: folder, registry, timeoutMs }
+  return { ...createDwgBridge(options), running: registry.children }
 }
 
 const lines = (groups: string) =>
@@ -54,6 +56,30 @@ test('the built-in converter reads a DWG', { timeout: 30_000 }, async () => {
   await expect(libre.toDxf(dwg.subarray(0, 400))).rejects.toThrow(/^exit code 1: ERROR/)
   await expect(libre.fromDxf(dxfBytes, 'r2000')).rejects.toThrow('dxf2dwg, which is not installed')
 })
+
+test('a converter starts while files are chosen, one for each DWG, and ends without one', async () => {
+  const { whileChoosing, toDxf, running } = await bridge()
+  const choose = (...paths: string[]) =>
+    whileChoosing(async () => {
+      await vi.waitFor(() => expect(running.size).toBeGreaterThan(0), 20_000)
+      return paths
+    })
+  await choose('a.dxf')
+  await vi.waitFor(() => expect(running.size).toBe(0), 20_000)
+
+  await choose('a.dwg', 'B.DWG')
+  const [first] = running
+  const dwg = dwgFile({ lines: [] })
+  expect((await toDxf(dwg)).isEmpty).toBe(true)
+  expect(first.exitCode).toBe(0)
+  await vi.waitFor(() => expect(running.size).toBe(1), 20_000)
+  const [second] = running
+  // So it goes when the host is killed.
+  second.stdin?.end()
+  await vi.waitFor(() => expect(second.exitCode).toBe(0), 20_000)
+  expect((await toDxf(dwg)).isEmpty).toBe(true)
+  expect(running.size).toBe(0)
+}, 60_000)
 
 test.skipIf(process.platform === 'win32')('installed programs are used in its place', async () => {
   const write = `shift 2; printf 'ERROR: a\\nERROR: b\\n' >&2; cp "$3" "$1"; echo "$@" >&2`
