@@ -13,7 +13,8 @@ export function verificationMessage(
     return `The DWG was written, but it could not be read back to check it (${verification.error}). Please open it in your CAD program to confirm, or save as DXF.`
   }
   if (verification.ok) return 'The saved DWG was read back and matches the drawing.'
-  const types = [...verification.mismatched.keys()].join(', ') || 'some objects'
+  const { mismatched, looks } = verification
+  const types = [...mismatched.keys(), ...looks].join(', ') || 'some objects'
   if (oda) {
     const reader =
       verification.converter === 'LibreDWG'

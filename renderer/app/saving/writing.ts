@@ -4,7 +4,7 @@
  */
 import type { Api, Content, FileVersion, SaveResult } from '../../../src/api/contract.ts'
 import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
-import { compareDocuments } from '../../../src/core/dxf/readBack.ts'
+import { changedLooks, compareDocuments } from '../../../src/core/dxf/readBack.ts'
 import {
   keptOutTexts,
   unkeptObjects,
@@ -32,7 +32,12 @@ export interface SavedFile {
 }
 
 export type Verification =
-  | (ReturnType<typeof compareDocuments> & { converter: DwgConverter; error?: undefined })
+  | (ReturnType<typeof compareDocuments> & {
+      /** What looks otherwise, in words. */
+      looks: string[]
+      converter: DwgConverter
+      error?: undefined
+    })
   /** The DWG could not be read back. */
   | { ok: false; error: string; converter: null }
 
@@ -118,7 +123,7 @@ function saveWriterOpts(format: 'dxf' | 'dwg', version?: string | null): WriteOp
   if (format === 'dxf') return {}
   return isOdaDwgVersion(version ?? '')
     ? { mleadersAsGeometry: true }
-    : { dimensionsAsGeometry: true }
+    : { dimensionsAsGeometry: true, forDxf2dwg: true }
 }
 
 /** What a save would leave out of the file, each as "<count> <what>". */
@@ -239,7 +244,9 @@ async function verify(
     const answer = await api.dwgToDxf(dwg)
     const readBack = await readDxfAsync(answer.dxfBytes)
     const comparison = compareDocuments(doc, readBack, 5, report?.renamedBlocks)
-    return { ...comparison, converter: converterOf(answer) }
+    const looks = changedLooks(doc, readBack, report?.renamedBlocks)
+    const ok = comparison.ok && !looks.length
+    return { ...comparison, ok, looks, converter: converterOf(answer) }
   } catch (error) {
     return { ok: false, error: (error as Error).message, converter: null }
   }

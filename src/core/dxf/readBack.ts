@@ -1,10 +1,13 @@
 /**
  * Holds a drawing that was saved through a converter against what reads back from the file: model space,
- * type by type, each entity by a rounded signature of what defines it. Order doesn't matter.
+ * type by type, each entity by a rounded signature of what defines it. Order doesn't matter. Of how it looks,
+ * what converters are known to lose is compared in the whole drawing.
  */
 import { inTurn } from '../geometry/matrix.ts'
-import type { Document, Entity } from '../model/types.ts'
-import { framedMLeaderParts } from '../scene/mleaderFrame.ts'
+import { modelViewports } from '../layouts/viewports.ts'
+import { decodeColor } from '../model/colors.ts'
+import type { Color, Document, Entity, Layer } from '../model/types.ts'
+import { mleaderAsGeometry } from '../scene/mleaderFrame.ts'
 import { longerAxisFirst } from './write/curveRecords.ts'
 
 export interface Comparison {
@@ -47,12 +50,124 @@ export function compareDocuments(
     const ours = savedTypes.get(type) ?? []
     const theirs = readTypes.get(type) ?? []
     result.counts.set(type, [ours.length, theirs.length])
-    const missing = countMissing(ours, theirs, digits)
+    const missing = countUnmatched(ours, theirs, (entity) => signature(entity, digits))
     if (missing) result.mismatched.set(type, missing)
     result.total += missing
     if (missing || ours.length !== theirs.length) result.ok = false
   }
   return result
+}
+
+const SHOWN_NAMES = 5
+
+/**
+ * What looks otherwise in the file although the objects are all there, each in words for the user: colours,
+ * layers that don't plot, and layers frozen in a window of a layout.
+ */
+export function changedLooks(
+  saved: Document,
+  read: Document,
+  renamed: ReadonlyMap<string, string> = new Map(),
+): string[] {
+  const layers = layerPairs(saved, read)
+  const recoloured = layers.filter(([ours, theirs]) => !isSameColor(ours.color, theirs.color))
+  const plotted = layers.filter(([ours, theirs]) => ours.plot !== theirs.plot)
+  const objects = countRecoloured(saved, read, renamed)
+  const thawed = thawedLayers(saved, read)
+  const changes: [what: string, names: string[]][] = [
+    ['colours of layers', recoloured.map(([{ name }]) => name)],
+    ['layers that don’t plot', plotted.map(([{ name }]) => name)],
+    ['layers frozen in viewports', thawed],
+  ]
+  return [
+    ...(objects ? [`colours of objects (${objects.toLocaleString('en-US')})`] : []),
+    ...changes.flatMap(([what, names]) => (names.length ? [`${what} (${listed(names)})`] : [])),
+  ]
+}
+
+function listed(names: readonly string[]): string {
+  const rest = names.length - SHOWN_NAMES
+  return names.slice(0, SHOWN_NAMES).join(', ') + (rest > 0 ? ` and ${rest} more` : '')
+}
+
+function layerPairs(saved: Document, read: Document): [ours: Layer, theirs: Layer][] {
+  const found = new Map([...read.layers.values()].map((layer) => [layer.name.toUpperCase(), layer]))
+  return [...saved.layers.values()].flatMap((layer): [Layer, Layer][] => {
+    const theirs = found.get(layer.name.toUpperCase())
+    return theirs && layer.xrefDep === undefined ? [[layer, theirs]] : []
+  })
+}
+
+function colorKey(color: Color): string {
+  const known = decodeColor(color) ?? 256
+  return typeof known === 'number' ? `${Math.abs(known)}` : `${known.r},${known.g},${known.b}`
+}
+
+const isSameColor = (a: Color, b: Color) => colorKey(a) === colorKey(b)
+
+/** Only where all objects of a type are there: which colours are missing can't be told otherwise. */
+function countRecoloured(
+  saved: Document,
+  read: Document,
+  renamed: ReadonlyMap<string, string>,
+): number {
+  const theirs = spacesOf(read, new Map())
+  let count = 0
+  for (const [name, entities] of spacesOf(saved, renamed)) {
+    const readTypes = withPlainDimensions({ ...read, entities: theirs.get(name) ?? [] })
+    for (const [type, ours] of withPlainDimensions({ ...saved, entities })) {
+      const others = readTypes.get(type)
+      if (others?.length !== ours.length) continue
+      count += countUnmatched(ours, others, ({ color }) => colorKey(color))
+    }
+  }
+  return count
+}
+
+/** By type; a dimension may have been written as a reference to its block. */
+function withPlainDimensions(doc: Document): Map<Entity['type'], Entity[]> {
+  const types = byType(doc, new Map())
+  const dimensions = types.get('DIMENSION') ?? []
+  types.delete('DIMENSION')
+  return types.set('INSERT', [...(types.get('INSERT') ?? []), ...dimensions])
+}
+
+/** The model, blocks and layouts by names that their file has, too. */
+function spacesOf(doc: Document, renamed: ReadonlyMap<string, string>): Map<string, Entity[]> {
+  const blocks = [...doc.blocks.values()].filter(({ xref, xrefDep }) => !xref && !xrefDep)
+  return new Map([
+    ['model', doc.entities],
+    ...blocks.map(({ name, entities }): [string, Entity[]] => [
+      `block ${(renamed.get(name) ?? name).toUpperCase()}`,
+      entities,
+    ]),
+    ...(doc.layouts ?? []).map(({ name, entities }): [string, Entity[]] => [
+      `layout ${name.toUpperCase()}`,
+      entities,
+    ]),
+  ])
+}
+
+/** The layers that fewer windows of layouts freeze than before. */
+function thawedLayers(saved: Document, read: Document): string[] {
+  const left = freezes(read)
+  const { layers, referenceLayers } = saved
+  return [...freezes(saved)].flatMap(([key, { name, count }]) => {
+    const isWritten = layers.has(name) || referenceLayers?.has(name)
+    return isWritten && count > (left.get(key)?.count ?? 0) ? [name] : []
+  })
+}
+
+/** How many windows freeze each layer. */
+function freezes({ layouts = [] }: Document): Map<string, { name: string; count: number }> {
+  const found = new Map<string, { name: string; count: number }>()
+  for (const { entities } of layouts) {
+    for (const name of modelViewports(entities).flatMap(({ frozen }) => frozen)) {
+      const key = name.toUpperCase()
+      found.set(key, { name, count: (found.get(key)?.count ?? 0) + 1 })
+    }
+  }
+  return found
 }
 
 /** A multileader stands in the file as its parts, and a renamed block under its new name. */
@@ -68,22 +183,27 @@ function byType(
   }
   for (const entity of doc.entities) {
     const name = entity.type === 'INSERT' ? renamed.get(entity.block) : undefined
-    if (entity.type === 'MLEADER') framedMLeaderParts(entity, doc).forEach(add)
+    if (entity.type === 'MLEADER') mleaderAsGeometry(entity, doc).forEach(add)
     else if (name !== undefined) add({ ...entity, block: name } as Entity)
     else add(entity)
   }
   return types
 }
 
-function countMissing(ours: readonly Entity[], theirs: readonly Entity[], digits: number): number {
+/** How many of ours have no equal of their own among the others. */
+function countUnmatched(
+  ours: readonly Entity[],
+  theirs: readonly Entity[],
+  keyOf: (entity: Entity) => string,
+): number {
   const left = new Map<string, number>()
   for (const entity of theirs) {
-    const key = signature(entity, digits)
+    const key = keyOf(entity)
     left.set(key, (left.get(key) ?? 0) + 1)
   }
   let missing = 0
   for (const entity of ours) {
-    const key = signature(entity, digits)
+    const key = keyOf(entity)
     const count = left.get(key) ?? 0
     if (count) left.set(key, count - 1)
     else missing++

@@ -15,6 +15,16 @@ export function framedMLeaderParts(e: MLeaderEntity, doc: Document): Entity[] {
   return frame ? [...mleaderParts(e), frame] : mleaderParts(e)
 }
 
+/** The same as objects of their own, which no longer take their look from the multileader. */
+export function mleaderAsGeometry(e: MLeaderEntity, doc: Document): Entity[] {
+  const { layer, linetype, alpha, invisible } = e
+  return framedMLeaderParts(e, doc).map((part) => {
+    const color = part.color || e.color
+    const lineweight = part.lineweight === -2 ? e.lineweight : part.lineweight
+    return { ...part, layer, color, linetype, lineweight, alpha, invisible }
+  })
+}
+
 /** Null when the text takes no room. */
 function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
   const style = doc.textStyles.get((e.textStyle || 'STANDARD').toUpperCase())

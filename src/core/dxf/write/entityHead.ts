@@ -1,5 +1,5 @@
 /** The groups that every entity record begins with. */
-import { decodeColor } from '../../model/colors.ts'
+import { aciField, decodeColor } from '../../model/colors.ts'
 import type { Entity } from '../../model/types.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
@@ -37,7 +37,7 @@ export function head(
   writing.useLayer(entity.layer)
   o.p(8, entity.layer || '0')
   if (entity.linetype && entity.linetype !== 'BYLAYER') writeLinetype(writing, o, entity.linetype)
-  if (entity.color !== 256) writeColor(o, entity)
+  if (entity.color !== 256) writeColor(writing, o, entity)
   const { lineweight = -1, ltscale, alpha } = entity
   if (lineweight !== -1) o.p(370, lineweight < 0 ? lineweight : snapLw(lineweight))
   if (ltscale !== undefined && ltscale !== 1) o.p(48, ltscale)
@@ -50,9 +50,11 @@ function writeLinetype({ linetypes }: Writing, o: Out, name: string): void {
   if (isDefined(linetypes, name)) o.p(6, linetypes.get(name.toUpperCase())?.name ?? name)
 }
 
-function writeColor(o: Out, entity: Entity): void {
+function writeColor({ options }: Writing, o: Out, entity: Entity): void {
   const color = decodeColor(entity.color)
   const word = colorWord(color)
-  if (word !== null) o.p(420, word)
-  else if (typeof color === 'number' && color !== 256) o.p(62, color)
+  if (word !== null) {
+    if (options.forDxf2dwg) o.p(62, aciField(color))
+    o.p(420, word)
+  } else if (typeof color === 'number' && color !== 256) o.p(62, color)
 }

@@ -18,7 +18,7 @@ import type {
 } from '../../model/types.ts'
 import { mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
-import { framedMLeaderParts } from '../../scene/mleaderFrame.ts'
+import { mleaderAsGeometry } from '../../scene/mleaderFrame.ts'
 import { literalU } from '../escapes.ts'
 import { changesOf, isMLeaderGeometry, staysDimension } from './changes.ts'
 import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
@@ -284,7 +284,9 @@ function viewportRecord(writing: Writing, o: Out, viewport: ViewportEntity, owne
     const layer = writing.layerHandles.get(name)
     return layer === undefined ? null : hex(layer)
   }
-  o.pairs(viewportTags(viewport, layerHandle, handle ? hex(handle) : null))
+  const tags = viewportTags(viewport, layerHandle, handle ? hex(handle) : null)
+  const { forDxf2dwg } = writing.options
+  o.pairs(forDxf2dwg ? tags.map(([code, value]) => [code === 331 ? 341 : code, value]) : tags)
 }
 
 function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: string): void {
@@ -315,13 +317,7 @@ function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: str
 
 function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: string): void {
   if (isMLeaderGeometry(writing.options)) {
-    const { layer, linetype, alpha, invisible } = mleader
-    for (const part of framedMLeaderParts(mleader, writing.doc)) {
-      const color = part.color || mleader.color
-      const lineweight = part.lineweight === -2 ? mleader.lineweight : part.lineweight
-      const look = { layer, color, linetype, lineweight, alpha, invisible }
-      writeEntity(writing, o, { ...part, ...look }, owner)
-    }
+    for (const part of mleaderAsGeometry(mleader, writing.doc)) writeEntity(writing, o, part, owner)
     return
   }
   head(writing, o, mleader, 'MULTILEADER', owner)
