@@ -59,6 +59,7 @@ describe('a record', () => {
     expect(written.get(12)).toBeCloseTo(10, 12)
     expect(written.get(22)).toBeCloseTo(4, 12)
     expect(written.get(331)).toBe('1A')
+    expect(read([341, '1A']).frozen).toEqual(['A'])
   })
 
   it('of an old drawing has its view in extended data', () => {
@@ -94,6 +95,8 @@ it('knows the view of the paper by what it shows, then by its ID', () => {
   expect(markPaperViewport([detail, sheet])).toBe(sheet)
   const others = [viewport(), viewport()]
   expect([markPaperViewport(others), others[0].paper]).toEqual([null, false])
+  const unnumbered = others.map((window) => ({ ...window, vpId: 0 }))
+  expect(markPaperViewport(unnumbered)).toBe(unnumbered[0])
 })
 
 it('fits a box, and prints at the scale of its units', () => {

@@ -29,6 +29,9 @@ export const VP_CLIP = 0x10000
 export const VP_OFF = 0x20000
 const NEW_FLAGS = 0x8000
 
+/** The layers frozen in a VIEWPORT are in one of these groups, depending on the program. */
+const FROZEN = [331, 341]
+
 /** What can clip a VIEWPORT. */
 const CLIP_TYPES: ReadonlySet<string> = new Set(['LWPOLYLINE', 'CIRCLE', 'ELLIPSE', 'SPLINE'])
 
@@ -84,7 +87,7 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
     twist,
     frozen: old?.frozen.length
       ? old.frozen
-      : rec.all(331).flatMap((handle) => layers.get(handle) ?? []),
+      : FROZEN.flatMap((code) => rec.all(code)).flatMap((handle) => layers.get(handle) ?? []),
     flags,
     // A status of 0 alone only says that the file was saved while another layout was in front. Older
     // files have no flags, and it means off.
@@ -174,13 +177,15 @@ function viewportsOf(entities: readonly Entity[]): ViewportEntity[] {
 
 /**
  * Marks the VIEWPORT that shows the paper itself and returns it. Its ID should be 1, but converted files
- * can number them otherwise, so one that views its own rectangle comes first.
+ * can number them otherwise, so one that views its own rectangle comes first. Where they have no numbers, it
+ * is the first of its layout.
  */
 export function markPaperViewport(entities: readonly Entity[]): ViewportEntity | null {
   const viewports = viewportsOf(entities)
   const selfViewing = viewports.filter(viewsItself)
   const first = (list: ViewportEntity[]) => list.find((sheetWindow) => sheetWindow.vpId === 1)
-  const paper = first(selfViewing) ?? selfViewing[0] ?? first(viewports) ?? null
+  const unnumbered = viewports.every(({ vpId }) => !vpId) ? viewports[0] : null
+  const paper = first(selfViewing) ?? selfViewing[0] ?? first(viewports) ?? unnumbered ?? null
   for (const sheetWindow of viewports) sheetWindow.paper = sheetWindow === paper
   return paper
 }

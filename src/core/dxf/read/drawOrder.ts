@@ -4,7 +4,7 @@ import type { Rec } from '../records.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 
 export interface DrawOrderTable {
-  /** The BLOCK_RECORD whose entities it orders, by normalised handle. */
+  /** The BLOCK_RECORD whose entities it orders, by normalised handle; some converters leave it out. */
   owner: string
   /** Entity handle to sort handle. */
   map: Map<number, number>
@@ -44,7 +44,24 @@ export function applyDrawOrder(tables: readonly DrawOrderTable[], context: ReadC
     const list = doc.blocks.get(name)?.entities ?? lists.get(name.toUpperCase())
     if (list) tableOf.set(list, table)
   }
+  const ownerless = tables.filter(({ owner, map }) => !owner && map.size)
+  if (ownerless.length) findLists(ownerless, handles, tableOf)
   for (const [list, { map }] of tableOf) applySortents(list, map, handles.get(list) ?? [])
+}
+
+/** A table without an owner orders the list that has its entities. */
+function findLists(
+  tables: readonly DrawOrderTable[],
+  handles: ReadonlyMap<Entity[], readonly number[]>,
+  tableOf: Map<Entity[], DrawOrderTable>,
+): void {
+  const ordering = new Map<number, DrawOrderTable>()
+  for (const table of tables) for (const handle of table.map.keys()) ordering.set(handle, table)
+  for (const [list, noted] of handles) {
+    const known = noted.find((handle) => ordering.has(handle))
+    const table = known === undefined ? undefined : ordering.get(known)
+    if (table && !tableOf.has(list)) tableOf.set(list, table)
+  }
 }
 
 function listsByUpperName(doc: Document): Map<string, Entity[]> {

@@ -293,7 +293,7 @@ test.each([
   [
     'without a handle, behind the one before',
     'LINE 5=3 ARC CIRCLE 5=2',
-    '331=9 5=9',
+    '331=2 5=2',
     'CIRCLE LINE ARC',
   ],
   [
@@ -303,11 +303,14 @@ test.each([
     'CIRCLE LINE',
   ],
 ])('draw order %s', (_, entities, table, order) => {
-  const doc = read(
-    `${section('TABLES', 'BLOCK_RECORD 5=1F 2=*Model_Space')} ${section('ENTITIES', entities)}
-     ${section('OBJECTS', `SORTENTSTABLE 5=9 330=0 100=AcDbSortentsTable 330=1f ${table}`)} EOF`,
-  )
-  expect(doc.entities.map(({ type }) => type).join(' ')).toBe(order)
+  // Some converters leave out whose entities the table orders.
+  for (const owner of ['330=1f', '']) {
+    const doc = read(
+      `${section('TABLES', 'BLOCK_RECORD 5=1F 2=*Model_Space')} ${section('ENTITIES', entities)}
+       ${section('OBJECTS', `SORTENTSTABLE 5=9 330=0 100=AcDbSortentsTable ${owner} ${table}`)} EOF`,
+    )
+    expect(doc.entities.map(({ type }) => type).join(' ')).toBe(order)
+  }
 })
 
 test('the saved model view, twisted', () => {
