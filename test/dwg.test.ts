@@ -3,6 +3,12 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { program, testFolder } from '../host/dwg/standIns.ts'
 import type { App } from '../renderer/app/app.ts'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
+import { addEntity, addLayer, newDocument } from '../src/core/model/document.ts'
+import { makeLine } from '../src/core/model/entities.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
+import type { Point } from '../src/core/model/types.ts'
 import { dwgFile } from './harness/dwgFile.ts'
 import type { Quillmere } from './harness/launch.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
@@ -79,6 +85,54 @@ test.skipIf(process.platform === 'win32')('cancelling ends the converter', async
   await expect.poll(text).toContain('Opening plan.dwg was cancelled.')
   await expect.poll(() => host.services.dwg.running).toBe(0)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'what dxf2dwg loses is named before its DWG is saved',
+  async () => {
+    const programs = await testFolder()
+    // Its "DWG" is a DXF without what this one can't hold or doesn't look for.
+    const lost =
+      'code == 420 || (code == 290 && type ~ /^LAYER/) || (code == 331 && type ~ /^VIEWPORT/)'
+    const convert = `NR % 2 { code = $0 + 0; next } code == 0 { type = $0 } ${lost} { next } { print code; print }`
+    await program(programs, 'dxf2dwg', `awk '${convert}' "$6" >"$5"`)
+    await program(
+      programs,
+      'dwg2dxf',
+      'if [ "$1" = --version ]; then echo 1.0; else cp "$4" "$3"; fi',
+    )
+    vi.stubEnv('KELVANE_LIBREDWG_DIR', programs)
+    const { page, folder, dialogs } = await openQuillmere()
+    vi.unstubAllEnvs()
+
+    const doc = newDocument()
+    for (const name of ['Notes', 'Walls']) addLayer(doc, { name, plot: name === 'Walls' })
+    const ends: [Point, Point] = [
+      { x: 0, y: 0 },
+      { x: 9, y: 5 },
+    ]
+    addEntity(doc, { ...makeLine(...ends), color: { r: 250, g: 1, b: 0 } })
+    const sheetWindow = { ...makeViewport(...ends), frozen: ['Walls'] }
+    doc.layouts = [{ ...newLayout('Sheet', 1), entities: [sheetWindow] }]
+    const [source, target] = ['a.dxf', 'a.dwg'].map((name) => join(folder, name))
+    await writeFile(source, writeDxf(doc))
+    dialogs.answerNext([source])
+    dialogs.answerNext(target)
+    await page.evaluate(async () => {
+      await app.documents.open()
+      app.allowDwgSave = true
+      void app.saveAs('dwg')
+    })
+    const button = (label: string) =>
+      page.locator(`#dlg[open] .buttons ::-p-text(${label})`).click()
+    await button('Save as DWG')
+    await page.waitForFunction(() => document.body.textContent?.includes('Save DWG anyway'))
+    expect(await page.$eval('#dlg', ({ textContent }) => textContent)).toContain(
+      'differs from your drawing for: colours of objects (1), layers that don’t plot (Notes).',
+    )
+    await button('Save DWG anyway')
+    await expect.poll(() => readFile(target, 'utf8').catch(() => '')).toContain('LINE')
+  },
+)
 
 test.skipIf(process.platform === 'win32')(
   'saving over a DWG asks first when the new one lacks something',

@@ -373,6 +373,19 @@ test('a save for a converter has plain geometry, and says so', () => {
   expect(writeDxf(doc, { mleadersAsGeometry: true })).not.toContain('MLEADERSTYLE')
 })
 
+test('dxf2dwg finds an index beside true colours, and the frozen layers of viewports', () => {
+  const doc = newDocument()
+  addLayer(doc, { name: 'A' })
+  addEntity(doc, { ...makeLine(at(0, 0), at(1, 0)), color: { r: 250, g: 1, b: 0 } })
+  const window = { ...makeViewport(at(0, 0), at(9, 9)), frozen: ['A'] }
+  doc.layouts = [{ ...newLayout('Sheet', 1), entities: [window] }]
+  const [plain, converted] = [{}, { forDxf2dwg: true }].map((options) => writeDxf(doc, options))
+  expect(converted).toContain('\r\n62\r\n1\r\n420\r\n16384256\r\n')
+  expect(plain).toContain('\r\n0\r\n420\r\n16384256\r\n')
+  expect(converted).toMatch(/\r\n341\r\n\w+\r\n90\r\n/)
+  expect(plain).toMatch(/\r\n331\r\n\w+\r\n90\r\n/)
+})
+
 test('as plain geometry a multileader keeps its frame, and stays hidden', () => {
   const doc = newDocument()
   addEntity(doc, { ...makeMLeader(at(0, 0), at(10, 5), 'A'), textFrame: true, invisible: true })
