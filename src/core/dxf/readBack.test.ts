@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
-import { newDocument } from '../model/document.ts'
+import { makeViewport } from '../layouts/viewports.ts'
+import { addBlock, addLayer, newDocument } from '../model/document.ts'
 import {
   makeArc,
   makeDimension,
@@ -9,9 +10,12 @@ import {
   makeLine,
   makeText,
 } from '../model/entities.ts'
-import type { Entity, Point } from '../model/types.ts'
+import { newLayout } from '../model/layouts.ts'
+import type { Document, Entity, Point } from '../model/types.ts'
 import { makeMLeader } from '../objects/mleader.ts'
-import { compareDocuments } from './readBack.ts'
+import { parseDxf } from './read/readDxf.ts'
+import { changedLooks, compareDocuments } from './readBack.ts'
+import { writeDxf } from './write/writeDxf.ts'
 
 const at = (x: number, y = 0): Point => ({ x, y })
 const line = (x: number) => makeLine(at(x), at(9))
@@ -61,4 +65,36 @@ test('blocks are compared by the names they were given', () => {
   const [table, ordinary] = [makeInsert('*T1', at(0)), makeInsert('*U4', at(0))]
   expect(compare([table], [ordinary], new Map([['*T1', '*U4']])).ok).toBe(true)
   expect(compare([table], [ordinary]).ok).toBe(false)
+})
+
+test.each<[string, (read: Document) => unknown, string[]]>([
+  ['nothing', () => {}, []],
+  [
+    'a colour in a block',
+    ({ blocks }) => Object.assign(blocks.get('A')!.entities[0], { color: 256 }),
+    ['colours of objects (1)'],
+  ],
+  [
+    'a layer',
+    ({ layers }) => Object.assign(layers.get('B')!, { color: 1, plot: true }),
+    ['colours of layers (B)', 'layers that don’t plot (B)'],
+  ],
+  [
+    'a viewport',
+    ({ layouts }) => layouts![0].entities.splice(0),
+    ['layers frozen in viewports (B)'],
+  ],
+])('a converter that changed %s is found out, whatever became geometry', (_, change, looks) => {
+  const saved = newDocument()
+  addLayer(saved, { name: 'B', color: { r: 1, g: 2, b: 3 }, plot: false })
+  addBlock(saved, 'A').entities.push({ ...line(1), color: { r: 0, g: 0, b: 255 } })
+  saved.entities = [
+    { ...leader, color: 3 },
+    { ...makeDimension('A'), color: 4 },
+  ]
+  const sheetWindow = { ...makeViewport(at(0), at(9, 9)), frozen: ['B'] }
+  saved.layouts = [{ ...newLayout('Sheet', 1), entities: [sheetWindow] }]
+  const read = parseDxf(writeDxf(saved, { dimensionsAsGeometry: true, forDxf2dwg: true }))
+  change(read)
+  expect(changedLooks(saved, read)).toEqual(looks)
 })

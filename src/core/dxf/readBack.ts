@@ -132,20 +132,20 @@ function withPlainDimensions(doc: Document): Map<Entity['type'], Entity[]> {
   return types.set('INSERT', [...(types.get('INSERT') ?? []), ...dimensions])
 }
 
-/** The model, blocks and layouts by names that their file has, too. */
+/** The model, layouts and blocks by names that the file has, too. Converters number anonymous blocks anew. */
 function spacesOf(doc: Document, renamed: ReadonlyMap<string, string>): Map<string, Entity[]> {
-  const blocks = [...doc.blocks.values()].filter(({ xref, xrefDep }) => !xref && !xrefDep)
-  return new Map([
-    ['model', doc.entities],
-    ...blocks.map(({ name, entities }): [string, Entity[]] => [
-      `block ${(renamed.get(name) ?? name).toUpperCase()}`,
-      entities,
-    ]),
-    ...(doc.layouts ?? []).map(({ name, entities }): [string, Entity[]] => [
-      `layout ${name.toUpperCase()}`,
-      entities,
-    ]),
-  ])
+  const anonymous: Entity[][] = []
+  const spaces = new Map([['', doc.entities]])
+  for (const { name, entities } of doc.layouts ?? []) {
+    spaces.set(`layout ${name.toUpperCase()}`, entities)
+  }
+  for (const { name, entities, xref, xrefDep } of doc.blocks.values()) {
+    if (xref || xrefDep) continue
+    const written = renamed.get(name) ?? name
+    if (written.startsWith('*')) anonymous.push(entities)
+    else spaces.set(`block ${written.toUpperCase()}`, entities)
+  }
+  return spaces.set('blocks', anonymous.flat())
 }
 
 /** The layers that fewer windows of layouts freeze than before. */
