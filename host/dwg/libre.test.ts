@@ -1,4 +1,6 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { open, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -80,6 +82,24 @@ test('a converter starts while files are chosen, one for each DWG, and ends with
   expect((await toDxf(dwg)).isEmpty).toBe(true)
   expect(running.size).toBe(0)
 }, 60_000)
+
+test.skipIf(process.platform === 'win32')(
+  'a conversion ends with a host that was killed',
+  async () => {
+    const folder = await testFolder()
+    const dwg = join(folder, 'endless.dwg')
+    execFileSync('mkfifo', [dwg])
+    const args = [process.execPath, script, '-o', join(folder, 'a.dxf'), dwg]
+    const host = spawn('sh', ['-c', '"$@" & wait', 'sh', ...args], { stdio: 'pipe' })
+    // Opens once the converter reads, and then keeps it waiting.
+    const end = await open(dwg, 'w')
+    onTestFinished(() => end.close())
+    host.kill('SIGKILL')
+    // The converter holds the other end of its output.
+    await once(host, 'close')
+  },
+  30_000,
+)
 
 test.skipIf(process.platform === 'win32')('installed programs are used in its place', async () => {
   const write = `shift 2; printf 'ERROR: a\\nERROR: b\\n' >&2; cp "$3" "$1"; echo "$@" >&2`

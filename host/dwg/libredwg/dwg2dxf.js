@@ -80,6 +80,7 @@ function writeThrough(files, name, target) {
 
 /** Loads LibreDWG in this thread and in one beside it, which reads each drawing as well. */
 async function getReady() {
+  new Worker(new URL('parent.js', import.meta.url), { workerData: process.ppid })
   const compiled = await compile()
   const reader = new Worker(new URL('facts.js', import.meta.url), { workerData: compiled })
   return { reader, module: await load(compiled) }
