@@ -9,10 +9,7 @@ const DIALOG_SHOWS_MS = 200
 /** From the end of the dialog, or of the conversion before, until the next drawing must have come. */
 const PATIENCE_MS = 10_000
 
-export function createConvertersAhead(
-  start: () => Promise<WaitingConverter | null>,
-  patienceMs = PATIENCE_MS,
-) {
+export function createConvertersAhead(start: () => Promise<WaitingConverter | null>) {
   let waiting: Promise<WaitingConverter | null> | null = null
   /** How many of the chosen drawings have not come yet. */
   let due = 0
@@ -31,7 +28,7 @@ export function createConvertersAhead(
 
   function endUnlessTaken(): void {
     clearTimeout(timer)
-    timer = setTimeout(end, patienceMs)
+    timer = setTimeout(end, PATIENCE_MS)
     timer.unref()
   }
 
