@@ -3,6 +3,8 @@
  * has still lost most of a drawing, or the definitions of blocks that the drawing inserts.
  */
 
+import { nameKey } from '../../src/core/model/names.ts'
+
 /** Smaller drawings may be mostly header, so nothing can be told from their size. */
 const IMPLAUSIBLE_MIN_DWG = 2_097_152
 const IMPLAUSIBLE_MAX_ERRORS = 100_000
@@ -71,7 +73,7 @@ export async function emptyReferencedBlocks(
       block = null
       expected = 'block'
     } else if (section === 'BLOCKS' && type === 'ENDBLK') {
-      if (block !== null) defined.add(block.toLowerCase())
+      if (block !== null) defined.add(nameKey(block))
       block = null
     } else if (type === 'INSERT' && (section === 'BLOCKS' || section === 'ENTITIES'))
       expected = 'insert'
@@ -81,7 +83,7 @@ export async function emptyReferencedBlocks(
     const name = dxf.toString(expected === 'section' ? 'latin1' : 'utf8', start, end)
     if (expected === 'section') section = name
     else if (expected === 'block') block = name
-    else if (!inserted.has(name.toLowerCase())) inserted.set(name.toLowerCase(), name)
+    else if (!inserted.has(nameKey(name))) inserted.set(nameKey(name), name)
     expected = null
   }
 

@@ -1,6 +1,7 @@
 /** Choosing a layer's colour, linetype, lineweight and transparency. */
 import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { parseTransparency } from '../../src/core/model/document.ts'
+import { nameKey } from '../../src/core/model/names.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { choosing, el, modal, numberField, popUp, select } from '../dialogs/kit.ts'
@@ -49,12 +50,10 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
     change({ alpha })
   }
   const percent = numberField({ value: shown, onchange: takePercent }, { min: 0, max: 90 })
-  const linetypes = linetypeNames(app).map(
-    (linetype) => [linetype.toUpperCase(), linetype] as const,
-  )
+  const linetypes = linetypeNames(app).map((linetype) => [nameKey(linetype), linetype] as const)
   const shownLinetype = layerLinetypeText(layer)
-  if (!linetypes.some(([key]) => key === shownLinetype.toUpperCase())) {
-    linetypes.push([shownLinetype.toUpperCase(), shownLinetype])
+  if (!linetypes.some(([key]) => key === nameKey(shownLinetype))) {
+    linetypes.push([nameKey(shownLinetype), shownLinetype])
   }
   const row = (label: string, control: HTMLElement) => el('label', null, label, control)
   await modal(
@@ -64,7 +63,7 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
       { class: 'form' },
       row(
         'Linetype ',
-        select(linetypes, shownLinetype.toUpperCase(), (linetype) => change({ linetype })),
+        select(linetypes, nameKey(shownLinetype), (linetype) => change({ linetype })),
       ),
       row(
         'Lineweight ',

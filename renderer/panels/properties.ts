@@ -4,6 +4,7 @@
  */
 import { setText } from '../../src/core/edit/editCommands.ts'
 import { parseTransparency, transparencyText } from '../../src/core/model/document.ts'
+import { nameKey } from '../../src/core/model/names.ts'
 import type {
   Color,
   DimensionEntity,
@@ -103,14 +104,14 @@ function generalLines(app: AppHost, entities: readonly Entity[]): PropertyLine[]
     set: (chosen) => applyProps(app, props(chosen)),
   })
   const layers = sortedLayers(app.fileDoc).map(({ name }) => [name, name] as const)
-  const linetypes = linetypeNames(app).map((name) => [name.toUpperCase(), name] as const)
+  const linetypes = linetypeNames(app).map((name) => [nameKey(name), name] as const)
   const linetype = shared('linetype', 'BYLAYER')
   return [
     choice('Layer', shared('layer', '0'), layers, (layer) => ({ layer })),
     choice('Colour', shared('color', '256'), texts(ACI_CHOICES), (key) => ({ color: Number(key) })),
     choice(
       'Linetype',
-      linetype === VARIES ? VARIES : linetype.toUpperCase(),
+      linetype === VARIES ? VARIES : nameKey(linetype),
       [['BYLAYER', 'ByLayer'], ...linetypes],
       (name) => ({ linetype: name }),
     ),

@@ -16,6 +16,7 @@ import { NameFinder, Needs } from '../../src/core/edit/neededNames.ts'
 import { boxAround } from '../../src/core/geometry/bounds.ts'
 import { dimensionContent } from '../../src/core/geometry/explode.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
+import { nameKey } from '../../src/core/model/names.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type {
   Box,
@@ -326,7 +327,7 @@ function fontNotes(fragment: Document, doc: Document): string[] {
   const needs = new Needs(fragment)
   needs.visit(fragment.entities)
   return others
-    .filter(({ name }) => needs.textStyles.has(name.toUpperCase()))
+    .filter(({ name }) => needs.textStyles.has(nameKey(name)))
     .map(({ name, here, there }) => `texts in ${name} have the font ${here} here, not ${there}`)
 }
 

@@ -4,6 +4,7 @@ import {
   dimVarsOf,
   setCurrentDimStyle,
 } from '../../../src/core/dimension/current.ts'
+import { isSameName } from '../../../src/core/model/names.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el } from '../../dialogs/kit.ts'
 import { dimStyleManager } from '../../tools/dimension/styleManager.ts'
@@ -51,7 +52,7 @@ export class DimStyleList {
       this.list.replaceChildren(...names.map((name) => el('option', { value: name, text: name })))
       this.names = names
     }
-    const current = dimVarsOf(doc).style.toLowerCase()
-    this.list.value = names.find((name) => name.toLowerCase() === current) ?? ''
+    const current = dimVarsOf(doc).style
+    this.list.value = names.find((name) => isSameName(name, current)) ?? ''
   }
 }

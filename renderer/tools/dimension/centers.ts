@@ -11,6 +11,7 @@ import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
+import { isSameName } from '../../../src/core/model/names.ts'
 import type { Document, Entity, LineEntity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
@@ -136,7 +137,7 @@ export class CenterlineTool extends PickTool {
       return
     }
     const line = makeLine(...axis, this.props())
-    const linetype = [...doc.linetypes.keys()].find((name) => name.toUpperCase() === 'CENTER')
+    const linetype = [...doc.linetypes.keys()].find((name) => isSameName(name, 'CENTER'))
     if (linetype) line.linetype = linetype
     else {
       this.h.toast(

@@ -10,6 +10,7 @@ import {
   type Station,
 } from '../../../src/core/edit/engines/stations.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
+import { isSameName } from '../../../src/core/model/names.ts'
 import type { Block, Entity, EntityType, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { lengthOf, sizeOf } from '../basic.ts'
@@ -118,8 +119,7 @@ abstract class PlaceTool extends PickTool {
   }
 
   private findBlock(typed: string): void {
-    const wanted = typed.toLowerCase()
-    const name = insertableBlocks(this.vp.doc).find((known) => known.toLowerCase() === wanted)
+    const name = insertableBlocks(this.vp.doc).find((known) => isSameName(known, typed))
     if (name === undefined) {
       this.h.toast(`${this.name}: block "${typed}" not found.`)
       return

@@ -2,6 +2,7 @@
 import { DEG, normAngle } from '../geometry/matrix.ts'
 import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, TextEntity } from '../model/types.ts'
 import { isOnSchedule } from '../symbols/scheduleLayer.ts'
@@ -29,8 +30,8 @@ export function syncAttribs(insert: InsertEntity, block: Block): InsertEntity | 
 
 function sameAttribute(a: TextEntity, b: TextEntity): boolean {
   const near = (m = 0, n = 0) => Math.abs(m - n) <= 1e-9 * Math.max(1, Math.abs(m), Math.abs(n))
-  const style = (text: TextEntity) => (text.style || 'Standard').toUpperCase()
-  const layer = (text: TextEntity) => (text.layer || '0').toUpperCase()
+  const style = (text: TextEntity) => nameKey(text.style || 'Standard')
+  const layer = (text: TextEntity) => nameKey(text.layer || '0')
   return (
     layer(a) === layer(b) &&
     sameColor(a.color, b.color) &&

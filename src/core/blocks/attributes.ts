@@ -7,6 +7,7 @@ import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { transformAttribute } from '../geometry/transform.ts'
 import { copyEntity } from '../model/document.ts'
 import { makeInsert, makeText } from '../model/entities.ts'
+import { nameKey } from '../model/names.ts'
 import type {
   AttributeDefinition,
   Block,
@@ -72,7 +73,7 @@ export function makeAttdef(
   tag: string,
   options: Parameters<typeof makeText>[3] & Partial<Omit<AttributeDefinition, 'tag'>> = {},
 ): AttributeDefinitionEntity {
-  const name = tag.toUpperCase()
+  const name = nameKey(tag)
   const { prompt = '', default: value = '', flags = 0 } = options
   const attdef = { tag: name, prompt, default: value, flags }
   return { ...makeText(p, height, name, options), attdef }

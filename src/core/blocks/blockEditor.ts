@@ -7,6 +7,7 @@ import { retireBlockNames } from '../dimension/blockNames.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
 import { CodedError } from '../model/errors.ts'
+import { isSameName, nameKey } from '../model/names.ts'
 import { Session } from '../model/session.ts'
 import type { Block, Document, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
@@ -149,12 +150,12 @@ export function countShapedReferences(doc: Document, name: string): number {
   const root = rootOf(doc)
   const shapes = new Set<string>()
   for (const [key, { effectiveName }] of root.blocks) {
-    if (effectiveName?.toUpperCase() === name.toUpperCase()) shapes.add(key.toUpperCase())
+    if (effectiveName && isSameName(effectiveName, name)) shapes.add(nameKey(key))
   }
   if (!shapes.size) return 0
   let count = 0
   for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
-    for (const e of entities) if (e.type === 'INSERT' && shapes.has(e.block.toUpperCase())) count++
+    for (const e of entities) if (e.type === 'INSERT' && shapes.has(nameKey(e.block))) count++
   }
   return count
 }
@@ -174,9 +175,9 @@ export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
   if (!left.length) return []
   const shown = new Set<string>()
   for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
-    for (const entity of entities) shown.add(blockShownBy(entity)?.toUpperCase() ?? '')
+    for (const entity of entities) shown.add(nameKey(blockShownBy(entity) ?? ''))
   }
-  const removed = left.filter((name) => !shown.has(name.toUpperCase()))
+  const removed = left.filter((name) => !shown.has(nameKey(name)))
   for (const name of removed) root.blocks.delete(name)
   retireBlockNames(root, removed)
   return removed

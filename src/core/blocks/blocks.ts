@@ -3,7 +3,7 @@ import { shiftDimension } from '../dimension/dimension.ts'
 import { translation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
@@ -54,13 +54,13 @@ export function placeableBlocks(doc: Document): string[] {
   const names = insertableBlocks(doc)
   if (!doc.blockEdit) return names
   const leading = blocksLeadingTo(doc, doc.blockEdit.name)
-  return names.filter((name) => !leading.has(name.toLowerCase()))
+  return names.filter((name) => !leading.has(nameKey(name)))
 }
 
 /** The block of that name, whatever the case of its letters, as the drawing spells it. */
 export function findBlockName(doc: Document, text: string): string | null {
-  const wanted = text.trim().toLowerCase()
-  return [...doc.blocks.keys()].find((name) => name.toLowerCase() === wanted) ?? null
+  const wanted = nameKey(text.trim())
+  return [...doc.blocks.keys()].find((name) => nameKey(name) === wanted) ?? null
 }
 
 export function blocksWithAttdefs(doc: Document): string[] {

@@ -3,6 +3,7 @@
  * later one, B. Neither is changed, and neither may change until the compare ends.
  */
 import { compose, IDENTITY, translation } from '../geometry/matrix.ts'
+import { nameKey } from '../model/names.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Document, Entity, Matrix } from '../model/types.ts'
 import { alignSteps, QUARTER_TURNS, type Realignment, realignSteps } from './alignment/alignment.ts'
@@ -166,8 +167,8 @@ function* shownSteps(a: Document, b: Document, options: CompareOptions): Steps<S
   const piecesA = expand ? yield* phase(expandSteps(a, a.entities, maxPieces), 0, 0.08) : whole(a)
   const left = maxPieces - piecesA.length
   const piecesB = expand ? yield* phase(expandSteps(b, b.entities, left), 0.08, 0.16) : whole(b)
-  const ignoredNames = new Set(ignoreLayers.map((name) => name.toUpperCase()))
-  const isIgnored = ({ layer }: Entity) => ignoredNames.has((layer || '0').toUpperCase())
+  const ignoredNames = new Set(ignoreLayers.map(nameKey))
+  const isIgnored = ({ layer }: Entity) => ignoredNames.has(nameKey(layer || '0'))
   const shown: Shown = { a: [], b: [], ignored: 0, partial: new Set() }
   const sides = [
     ['a', piecesA, a, b],

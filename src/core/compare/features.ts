@@ -7,6 +7,7 @@ import { finiteBox } from '../geometry/boxes.ts'
 import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { BYLAYER, mmPerUnit } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Color, Document, Entity, HatchEntity, SplineEntity } from '../model/types.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
@@ -142,9 +143,7 @@ function asDrawn(e: Entity, doc: Document): Entity {
   switch (e.type) {
     case 'TEXT':
     case 'MTEXT':
-      return doc.textStyles.has((e.style || 'STANDARD').toUpperCase())
-        ? e
-        : { ...e, style: 'STANDARD' }
+      return doc.textStyles.has(nameKey(e.style || 'STANDARD')) ? e : { ...e, style: 'STANDARD' }
     case 'SPLINE':
       return controlled(e)
     case 'HATCH':
@@ -215,7 +214,7 @@ function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
   const layer = layerOf(doc, e.layer)
   const isByLayer = !linetype || /^bylayer$/i.test(linetype)
   const drawnLinetype = isByLayer ? layer?.linetype : linetype
-  const pattern = (drawnLinetype ?? '').toUpperCase()
+  const pattern = nameKey(drawnLinetype ?? '')
   const drawnLineweight = lineweight === -1 ? layer?.lineweight : lineweight
   return [
     e.layer,

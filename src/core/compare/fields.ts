@@ -1,5 +1,6 @@
 /** What the fields of an entity mean to a compare, whatever its type: whoever adds one to a type need not come here. */
 import { DEG, inTurn } from '../geometry/matrix.ts'
+import { nameKey } from '../model/names.ts'
 import type { Entity } from '../model/types.ts'
 
 /** Compared as properties, or without a meaning beyond one file. */
@@ -99,7 +100,7 @@ export class Reading {
     if (!value && typeof value !== 'number') return
     if (typeof value === 'number') this.number(key, value)
     else if (typeof value !== 'object') {
-      const text = STYLE_KEYS.has(key) ? String(value).toUpperCase() : value
+      const text = STYLE_KEYS.has(key) ? nameKey(String(value)) : value
       this.identity.push(`${key}=${text}`)
     } else if (Array.isArray(value)) {
       this.identity.push(`${key}#${value.length}`)

@@ -1,6 +1,7 @@
 /** Arrowheads: the ones drawn here by name, and blocks of the drawing that serve as arrowheads. */
 import { DEG } from '../geometry/matrix.ts'
 import { type HeadOptions, makeHatch, makeInsert, makeLine, makeSolid } from '../model/entities.ts'
+import { nameKey } from '../model/names.ts'
 import type { Block, Entity, Point } from '../model/types.ts'
 
 /** The drawing's block of a name, or nothing. */
@@ -20,7 +21,7 @@ export const DRAWN_ARROWS: ReadonlySet<string> = new Set([
 
 /** An arrow name as `DRAWN_ARROWS` lists it. */
 export function arrowKey(name: string): string {
-  const upper = name.toUpperCase()
+  const upper = nameKey(name)
   return upper.startsWith('_') ? upper : `_${upper}`
 }
 

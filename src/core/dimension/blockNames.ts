@@ -4,6 +4,7 @@
  * restore blocks by name, so a name that came back would show the wrong dimension or none.
  */
 import { rootOf } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Block, Document } from '../model/types.ts'
 
 interface GivenNames {
@@ -58,9 +59,9 @@ export function blockNamed(doc: Document, name: string): Block | null {
   if (numberIn(name) !== null) {
     return doc.blocks.get(name.toLowerCase()) ?? doc.blocks.get(name.toUpperCase()) ?? null
   }
-  const wanted = name.toLowerCase()
+  const wanted = nameKey(name)
   for (const block of doc.blocks.values()) {
-    if (block.name.toLowerCase() === wanted) return block
+    if (nameKey(block.name) === wanted) return block
   }
   return null
 }

@@ -1,6 +1,7 @@
 /** The style that new dimensions take, and the last dimension placed in each space. */
 import { currentDimStyle } from '../model/dimensionStyles.ts'
 import { rootOf } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Document } from '../model/types.ts'
 
 export interface DimensionVars {
@@ -35,7 +36,7 @@ export function dimStyleNames(doc: Document): string[] {
   const names = new Map<string, string>()
   const styles = doc.dimStyles?.keys() ?? []
   for (const name of [...styles, 'ISO-25', 'Standard', dimVarsOf(doc).style]) {
-    const key = name.toLowerCase()
+    const key = nameKey(name)
     if (!names.has(key)) names.set(key, name)
   }
   return [...names.values()]

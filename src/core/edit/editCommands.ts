@@ -20,6 +20,7 @@ import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
+import { isSameName } from '../model/names.ts'
 import { notPossibleWith } from '../model/refusedKinds.ts'
 import type { Session } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -370,7 +371,7 @@ export function setDimStyle(s: Session, name: string, style: DimensionStyle): st
   const getsScale = !hasScale(resolveDimStyle(doc, name)) && hasScale(style)
   const users = doc.entities.filter(
     (e): e is DimensionEntity =>
-      e.type === 'DIMENSION' && !!e.def && e.style?.toUpperCase() === name.toUpperCase(),
+      e.type === 'DIMENSION' && !!e.def && isSameName(e.style ?? '', name),
   )
   const notes = dimRegenNotes(doc, users)
   // The old pictures show their scale only beside the old style.

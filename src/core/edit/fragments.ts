@@ -12,6 +12,7 @@ import { transformEntity } from '../geometry/transform.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../model/document.ts'
 import { makeInsert } from '../model/entities.ts'
+import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
@@ -179,7 +180,7 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
   const anonymous = /^(\*[A-Z_]+)\d*$/i.exec(name)
   const stem = anonymous ? anonymous[1] : `${name}$`
   let number = anonymous ? 1 : 0
-  while (taken.has(`${stem}${number}`.toLowerCase())) number++
+  while (taken.has(nameKey(`${stem}${number}`))) number++
   return `${stem}${number}`
 }
 
@@ -271,7 +272,7 @@ class Paste {
     this.drawing = drawing
     this.leftOut = leftOut
     const { blocks } = tx.doc
-    this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map((n) => n.toLowerCase()))
+    this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map(nameKey))
     this.layerNames = addMissingTables(tx, fragment)
     this.addBlocks()
   }
@@ -281,7 +282,7 @@ class Paste {
     const existing = new NameFinder(new Map(tx.doc.blocks))
     const rebuilt = blocksOfRebuilt(fragment)
     const added = [...fragment.blocks].filter(([name, block]) => {
-      if (rebuilt.has(name.toUpperCase())) return false
+      if (rebuilt.has(nameKey(name))) return false
       const known = existing.find(name)
       const isSame = known !== null && (isArrow(name) || this.isSameReference(block, known[1]))
       if (isSame) this.blockNames.set(name, known[0])
@@ -290,7 +291,7 @@ class Paste {
     for (const [name] of added) {
       if (!existing.find(name)) continue
       const free = this.freeBlockName(name)
-      this.taken.add(free.toLowerCase())
+      this.taken.add(nameKey(free))
       this.blockNames.set(name, free)
       if (!name.startsWith('*')) this.renamed.push([name, free])
     }
@@ -327,7 +328,7 @@ class Paste {
   private freeBlockName(name: string): string {
     if (!/^\*D\d+$/i.test(name)) return freeName(name, this.taken)
     let free = anonBlockName(this.tx.doc)
-    while (this.taken.has(free.toLowerCase())) free = anonBlockName(this.tx.doc)
+    while (this.taken.has(nameKey(free))) free = anonBlockName(this.tx.doc)
     return free
   }
 
@@ -435,13 +436,13 @@ function* movedSteps(
 function blocksOfRebuilt({ entities, blocks }: Document): Set<string> {
   const names = new Set<string>()
   for (const entity of entities) {
-    if (entity.type === 'DIMENSION' && entity.def) names.add(entity.block.toUpperCase())
+    if (entity.type === 'DIMENSION' && entity.def) names.add(nameKey(entity.block))
   }
   const keepNamed = (list: readonly Entity[], isInBlock: boolean) => {
     for (const entity of list) {
       const isNamed =
         entity.type === 'INSERT' || (entity.type === 'DIMENSION' && (isInBlock || !entity.def))
-      if (isNamed) names.delete(entity.block.toUpperCase())
+      if (isNamed) names.delete(nameKey(entity.block))
     }
   }
   keepNamed(entities, false)

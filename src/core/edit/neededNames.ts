@@ -4,6 +4,7 @@
  */
 import { normHandle } from '../dxf/read/readContext.ts'
 import { deepCopy } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Tx } from '../model/session.ts'
 import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
 import { namesIn, namesInVariables, partsOf, type TellName } from '../objects/entityNames.ts'
@@ -22,11 +23,11 @@ export class NameFinder<Value> {
     if (!this.keys) {
       this.keys = new Map()
       for (const key of this.table.keys()) {
-        const folded = key.toLowerCase()
+        const folded = nameKey(key)
         if (!this.keys.has(folded)) this.keys.set(folded, key)
       }
     }
-    return this.keys.get(name.toLowerCase()) ?? null
+    return this.keys.get(nameKey(name)) ?? null
   }
 
   find(name: string): readonly [key: string, value: Value] | null {
@@ -96,11 +97,11 @@ export class Needs {
     if (!name) return
     if (table === 'blocks') this.take(name)
     else if (table === 'linetypes') this.addLinetype(name)
-    else this[table].add(table === 'textStyles' ? name.toUpperCase() : name)
+    else this[table].add(table === 'textStyles' ? nameKey(name) : name)
   }
 
   private addLinetype(name: string): void {
-    if (isOwnLinetype(name)) this.linetypes.add(name.toUpperCase())
+    if (isOwnLinetype(name)) this.linetypes.add(nameKey(name))
   }
 
   private take(name: string): void {
@@ -165,10 +166,10 @@ export function adoptMlineStyle(tx: Tx, source: Document, handle: string): strin
   const { root } = tx
   const style = source.mlineStyles?.get(handle)
   if (!style) return ''
-  const name = style.name.toLowerCase()
+  const name = nameKey(style.name)
   const taken = new Set<string>()
   for (const [key, existing] of root.mlineStyles ?? []) {
-    if (existing.name.toLowerCase() === name) return key
+    if (nameKey(existing.name) === name) return key
     taken.add(normHandle(key))
   }
   let free = normHandle(handle)

@@ -10,6 +10,7 @@ import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { DIMVARS_OVERRIDE, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addEntity } from '../model/document.ts'
+import { isSameName } from '../model/names.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
@@ -105,4 +106,4 @@ function differences(wanted: DimensionStyle, style: DimensionStyle): DimensionOv
 const isSame = (a: number | string, b: number | string): boolean =>
   typeof a === 'number'
     ? Math.abs(a - Number(b)) <= 1e-9 * Math.abs(a)
-    : a.toLowerCase() === String(b || '').toLowerCase()
+    : isSameName(a, String(b || ''))

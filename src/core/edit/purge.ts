@@ -4,6 +4,7 @@
  */
 import { retireBlockNames } from '../dimension/blockNames.ts'
 import { currentDimStyle } from '../model/dimensionStyles.ts'
+import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
 import {
@@ -40,8 +41,6 @@ type Use = (kind: Kind, name: string | undefined) => void
 /** How often each name is in use, folded. */
 type Usage = Record<Kind, Map<string, number>>
 type Names = Record<Kind, string[]>
-
-const fold = (name: string): string => name.toUpperCase()
 
 function perKind<Value>(make: (kind: Kind) => Value): Record<Kind, Value> {
   return Object.fromEntries(KINDS.map((kind) => [kind, make(kind)])) as Record<Kind, Value>
@@ -80,7 +79,7 @@ function usage(doc: Document): Usage {
   const used: Usage = perKind(() => new Map())
   const use: Use = (kind, name) => {
     if (!name) return
-    const key = fold(name)
+    const key = nameKey(name)
     used[kind].set(key, (used[kind].get(key) ?? 0) + 1)
   }
   const owners = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
@@ -97,7 +96,7 @@ function usage(doc: Document): Usage {
 function isProtected(doc: Document, kind: Kind, name: string, current: CurrentProperties): boolean {
   if (name.includes('|')) return true
   const is = (...names: (string | undefined)[]) =>
-    names.some((other) => other !== undefined && fold(other) === fold(name))
+    names.some((other) => other !== undefined && nameKey(other) === nameKey(name))
   switch (kind) {
     case 'Blocks': {
       const block = doc.blocks.get(name)
@@ -118,7 +117,7 @@ function isProtected(doc: Document, kind: Kind, name: string, current: CurrentPr
 function drawingDimStyleNames(doc: Document): string[] {
   const names = new Map<string, string>()
   for (const name of [...(doc.header.dimStyles ?? []), ...(doc.dimStyles?.keys() ?? [])]) {
-    if (!names.has(fold(name))) names.set(fold(name), name)
+    if (!names.has(nameKey(name))) names.set(nameKey(name), name)
   }
   return [...names.values()]
 }
@@ -148,7 +147,7 @@ export function purgeable(doc: Document, current: CurrentProperties = {}): Names
 function unusedNames(doc: Document, used: Usage, current: CurrentProperties): Names {
   return perKind((kind) =>
     namesOf(doc, kind)
-      .filter((name) => !used[kind].has(fold(name)) && !isProtected(doc, kind, name, current))
+      .filter((name) => !used[kind].has(nameKey(name)) && !isProtected(doc, kind, name, current))
       .sort((a, b) => a.localeCompare(b)),
   )
 }
@@ -181,7 +180,7 @@ export function planPurge(
     const freed: Names = perKind(() => [])
     const release: Use = (kind, name) => {
       if (!name) return
-      const key = fold(name)
+      const key = nameKey(name)
       const left = (used[kind].get(key) ?? 0) - 1
       used[kind].set(key, left)
       if (left) return
@@ -193,7 +192,7 @@ export function planPurge(
       if (kind === 'Blocks') useEntities(doc.blocks.get(name)?.entities ?? [], release)
       else if (kind === 'Layers') release('Linetypes', doc.layers.get(name)?.linetype)
       else if (kind === 'Dimension styles') {
-        for (const [, style] of styles.get(fold(name)) ?? []) useVariables(style, release)
+        for (const [, style] of styles.get(nameKey(name)) ?? []) useVariables(style, release)
       }
     }
     for (const kind of KINDS) freed[kind].sort((a, b) => a.localeCompare(b))
@@ -205,7 +204,7 @@ export function planPurge(
 function byFoldedName<Item>(items: readonly Item[], nameOf: (item: Item) => string) {
   const found = new Map<string, Item[]>()
   for (const item of items) {
-    const key = fold(nameOf(item))
+    const key = nameKey(nameOf(item))
     const known = found.get(key)
     if (known) known.push(item)
     else found.set(key, [item])
@@ -276,7 +275,8 @@ export function applyPurge(
     plan.filter(({ kind }) => kind === 'Blocks').map(({ name }) => name),
   )
   const gone = perKind(() => new Set<string>())
-  for (const { kind, name } of plan) gone[kind].add(kind === 'Dimension styles' ? fold(name) : name)
+  for (const { kind, name } of plan)
+    gone[kind].add(kind === 'Dimension styles' ? nameKey(name) : name)
   s.transact('Purge', (tx) => {
     for (const kind of KINDS) {
       if (kind === 'Dimension styles') continue
@@ -284,7 +284,7 @@ export function applyPurge(
       // In the table's order, in which a step finds the place of each entry many times faster.
       for (const name of [...table.keys()]) if (gone[kind].has(name)) tx.set(table, name)
     }
-    const stays = (name: string) => !gone['Dimension styles'].has(fold(name))
+    const stays = (name: string) => !gone['Dimension styles'].has(nameKey(name))
     const { dimStyles = new Map<string, never>(), header } = doc
     for (const name of [...dimStyles.keys()]) if (!stays(name)) tx.set(dimStyles, name)
     if (header.dimStyles && !header.dimStyles.every(stays)) {

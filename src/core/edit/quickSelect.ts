@@ -1,6 +1,7 @@
 /** QSELECT and SELECTSIMILAR: selecting entities by what they are like. */
 import { loopMeasure } from '../geometry/measure.ts'
 import { transparencyText } from '../model/document.ts'
+import { isSameName, nameKey } from '../model/names.ts'
 import type { Color, Document, Entity, PolylineEntity } from '../model/types.ts'
 
 const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
@@ -262,7 +263,7 @@ function decimal(text: string): number | null {
 
 function textMatches(own: string, op: Operator, value: string): boolean {
   if (op === '*') return wildcard(value, own)
-  const same = own.toLowerCase() === value.toLowerCase()
+  const same = isSameName(own, value)
   return op === '=' ? same : op === '<>' && !same
 }
 
@@ -291,7 +292,7 @@ export function selectSimilar(entities: readonly Entity[], seedIds: Iterable<num
       e.type === 'INSERT'
         ? e.block
         : e.type === 'TEXT' || e.type === 'MTEXT'
-          ? (e.style ?? '').toUpperCase()
+          ? nameKey(e.style ?? '')
           : ''
     return JSON.stringify([e.type, e.layer, own])
   }

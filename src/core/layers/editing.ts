@@ -1,7 +1,7 @@
 /** Creating, changing, renaming and deleting layers, with everything that names them. */
 import { rootOf } from '../model/document.ts'
 import { relabelInStates } from '../model/layerStates.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Entity, Layer } from '../model/types.ts'
 import { partsOf } from '../objects/entityNames.ts'
@@ -37,8 +37,7 @@ export function layerNameError(others: Iterable<string>, name: string): string {
   if (hasForbiddenCharacter(name)) return `A layer name cannot contain ${FORBIDDEN_CHARACTERS}`
   if (name !== name.trim()) return 'A layer name cannot start or end with a space.'
   for (const other of others) {
-    if (other.toUpperCase() === name.toUpperCase())
-      return `A layer named "${other}" already exists.`
+    if (isSameName(other, name)) return `A layer named "${other}" already exists.`
   }
   return ''
 }
@@ -56,8 +55,7 @@ export function renameLayer(
   const root = rootOf(doc)
   // An entity may name the layer in another case, unless that is a layer of its own.
   const known = new Set(root.layers.keys())
-  const names = (layer: string) =>
-    layer === from || (!known.has(layer) && layer.toUpperCase() === from.toUpperCase())
+  const names = (layer: string) => layer === from || (!known.has(layer) && isSameName(layer, from))
 
   const relabel = (tx: Tx, entity: Entity) => {
     if (names(entity.layer)) tx.props(entity, { layer: to })

@@ -1,12 +1,13 @@
 /** Showing and hiding many layers at once. Being off and being frozen are independent: each command minds its own. */
+import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Layer } from '../model/types.ts'
 
 /** A file may spell the layer of an object in another case than the layer table. */
 export function layerNamed(doc: Document, name: string): string {
   if (doc.layers.has(name)) return name
-  const upper = name.toUpperCase()
-  return [...doc.layers.keys()].find((other) => other.toUpperCase() === upper) ?? name
+  const upper = nameKey(name)
+  return [...doc.layers.keys()].find((other) => nameKey(other) === upper) ?? name
 }
 
 const isOn = (layer: Layer) => layer.visible !== false

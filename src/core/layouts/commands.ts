@@ -5,7 +5,7 @@
 import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, rootOf } from '../model/document.ts'
 import { newLayout, PLOTS_LAYOUT, paperRects } from '../model/layouts.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter } from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Layout, PageSetup } from '../model/types.ts'
 import { MODEL } from './spaces.ts'
@@ -13,7 +13,7 @@ import { relinkClipCopies } from './viewports.ts'
 
 const LONGEST_NAME = 255
 
-const keyOf = (name: string) => name.trim().toUpperCase()
+const keyOf = (name: string) => nameKey(name.trim())
 
 /** The drawing's layouts in the order of their tabs. */
 export function layoutsOf(doc: Document): Layout[] {

@@ -9,6 +9,7 @@ import { defaultTolerance } from '../compare/features.ts'
 import { det, IDENTITY } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { cloneEntity, getLayer, rootOf } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Document, Entity, Layout, Matrix, Point } from '../model/types.ts'
@@ -72,7 +73,7 @@ export function pointsTransform(
 
 function withoutMarkups(doc: Document): Document {
   const isMarkup = (entity: Entity) =>
-    entity.layer.toUpperCase() === MARKUP_LAYER || markupData(entity) !== null
+    nameKey(entity.layer) === MARKUP_LAYER || markupData(entity) !== null
   return { ...doc, entities: doc.entities.filter((entity) => !isMarkup(entity)) }
 }
 
@@ -170,8 +171,8 @@ export function importMarkups(
   bring(source.entities, target, transform)
   if (space === 'all') {
     for (const { name, entities } of source.layouts ?? []) {
-      const key = name.toUpperCase()
-      const layout = target.layouts?.find((one) => one.name.toUpperCase() === key)
+      const key = nameKey(name)
+      const layout = target.layouts?.find((one) => nameKey(one.name) === key)
       bring(entities, layout, IDENTITY)
     }
   }

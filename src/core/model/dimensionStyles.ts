@@ -3,6 +3,7 @@
  * for itself. A style always has the variables of `DIMVARS`; the others only when a file gave them.
  */
 import { aciField } from './colors.ts'
+import { nameKey } from './names.ts'
 import { decimalOf, integerOf } from './pairValues.ts'
 import type { DimensionOverrides, DimensionStyle, Document, Pair, RawPair } from './types.ts'
 
@@ -129,7 +130,7 @@ export const ARROW_VARIABLES = [...ARROW_BLOCKS.map(([variable]) => variable), '
 const isClosedFilled = (block: string): boolean => /^_?closedfilled$/i.test(block)
 
 export function defaultDimStyle(name = 'ISO-25'): DimensionStyle {
-  const imperial = name.toLowerCase() === 'standard'
+  const imperial = nameKey(name) === 'STANDARD'
   const style: DimensionStyle = { name }
   for (const [variable, , , inches, millimetres] of STYLE_ROWS) {
     style[variable] = imperial ? inches : millimetres
@@ -141,9 +142,9 @@ export function defaultDimStyle(name = 'ISO-25'): DimensionStyle {
 export const currentDimStyle = ({ header }: Document): string => header.currentDimStyle || 'ISO-25'
 
 function findDimStyle(doc: Document, name: string): DimensionStyle | null {
-  const wanted = name.toLowerCase()
+  const wanted = nameKey(name)
   for (const [key, style] of doc.dimStyles ?? []) {
-    if (key.toLowerCase() === wanted) return style
+    if (nameKey(key) === wanted) return style
   }
   return null
 }

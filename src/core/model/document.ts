@@ -1,5 +1,6 @@
 /** Making and looking up what a document holds: its tables, its entity lists, units and transparency. */
 import { placeOf } from './entityPlaces.ts'
+import { nameKey } from './names.ts'
 import type { Block, Document, Entity, Layer, Linetype, Point, TextStyle } from './types.ts'
 
 export const BYLAYER = 256
@@ -100,7 +101,7 @@ export function addLinetype(
   props: { name: string; description?: string; pattern?: number[] },
 ): Linetype {
   const linetype: Linetype = {
-    name: String(props.name).toUpperCase(),
+    name: nameKey(String(props.name)),
     description: props.description ?? '',
     pattern: props.pattern ?? [],
   }
@@ -113,7 +114,7 @@ export function addTextStyle(
   props: Partial<TextStyle> & { name: string },
 ): TextStyle {
   const style: TextStyle = {
-    name: String(props.name).toUpperCase(),
+    name: nameKey(String(props.name)),
     font: props.font ?? 'Arial',
     height: props.height ?? 0,
     widthFactor: props.widthFactor ?? 1,

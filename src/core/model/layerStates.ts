@@ -5,6 +5,7 @@
  */
 import { sameColor } from './colors.ts'
 import { rootOf } from './document.ts'
+import { isSameName, nameKey } from './names.ts'
 import { integerOf } from './pairValues.ts'
 import type { Session, Tx } from './session.ts'
 import type { Color, Document, Layer, LayerState, LayerStateEntry, Pair, RawPair } from './types.ts'
@@ -87,7 +88,7 @@ function snapshot(
 }
 
 export function getLayerState(doc: Document, name: string): LayerState | null {
-  return rootOf(doc).layerStates?.get(name.toUpperCase()) ?? null
+  return rootOf(doc).layerStates?.get(nameKey(name)) ?? null
 }
 
 export function listLayerStates(doc: Document): LayerState[] {
@@ -99,10 +100,10 @@ export function listLayerStates(doc: Document): LayerState[] {
 function entryFinder(state: LayerState): (name: string) => LayerStateEntry | undefined {
   const folded = new Map<string, LayerStateEntry>()
   for (const [name, entry] of state.layers) {
-    const key = name.toUpperCase()
+    const key = nameKey(name)
     if (!folded.has(key)) folded.set(key, entry)
   }
-  return (name) => state.layers.get(name) ?? folded.get(name.toUpperCase())
+  return (name) => state.layers.get(name) ?? folded.get(nameKey(name))
 }
 
 /** What a restore would set on the layer; empty when it has these settings already. */
@@ -122,9 +123,9 @@ function layerChanges(
     changes.color = copyColor(entry.color)
   }
   if (mask & LS.linetype && entry.linetype) {
-    const wanted = entry.linetype.toUpperCase()
+    const wanted = nameKey(entry.linetype)
     const known = wanted === 'CONTINUOUS' || rootOf(doc).linetypes.has(wanted)
-    if (known && now.linetype.toUpperCase() !== wanted) changes.linetype = wanted
+    if (known && nameKey(now.linetype) !== wanted) changes.linetype = wanted
   }
   if (mask & LS.lineweight && entry.lineweight !== undefined) {
     if (now.lineweight !== entry.lineweight) changes.lineweight = entry.lineweight
@@ -169,7 +170,7 @@ export function saveLayerState(
   )
   const label = `${old ? 'Update' : 'Save'} layer state ${state.name}`
   session.transact(label, (tx) => {
-    tx.set(statesIn(tx, root), state.name.toUpperCase(), state, false)
+    tx.set(statesIn(tx, root), nameKey(state.name), state, false)
   })
   return state
 }
@@ -221,8 +222,8 @@ export function renameLayerState(session: Session, name: string, to: string): bo
   if (!state || !renamed || (other && other !== state)) return false
   session.transact(`Rename layer state ${state.name}`, (tx) => {
     const states = statesIn(tx, root)
-    tx.set(states, name.toUpperCase(), undefined, false)
-    tx.set(states, renamed.toUpperCase(), { ...state, name: renamed }, false)
+    tx.set(states, nameKey(name), undefined, false)
+    tx.set(states, nameKey(renamed), { ...state, name: renamed }, false)
   })
   return true
 }
@@ -242,7 +243,7 @@ export function relabelInStates(
     for (const [name, entry] of state.layers) {
       if (name === old) layers.set(to, entry)
       // An earlier layer of the new name is gone, and its settings are not for this one.
-      else if (old === undefined || name.toUpperCase() !== to.toUpperCase()) layers.set(name, entry)
+      else if (old === undefined || !isSameName(name, to)) layers.set(name, entry)
     }
     const currentLayer = isCurrent ? to : state.currentLayer
     tx.set(root.layerStates!, key, { ...state, layers, currentLayer }, false)
@@ -254,7 +255,7 @@ export function deleteLayerState(session: Session, name: string): boolean {
   const state = getLayerState(root, name)
   if (!state) return false
   session.transact(`Delete layer state ${state.name}`, (tx) => {
-    tx.set(statesIn(tx, root), name.toUpperCase(), undefined, false)
+    tx.set(statesIn(tx, root), nameKey(name), undefined, false)
   })
   return true
 }
@@ -270,7 +271,7 @@ export function importLayerStates(
   if (!taken.length) return []
   session.transact('Import layer states', (tx) => {
     const table = statesIn(tx, root)
-    for (const state of taken) tx.set(table, state.name.toUpperCase(), state, false)
+    for (const state of taken) tx.set(table, nameKey(state.name), state, false)
   })
   return taken.map(({ name }) => name)
 }
@@ -400,9 +401,7 @@ export function readLayerStates(
         .replace(/^0+(?=.)/, ''),
     )
   const entries = (handle: string): RawEntry[] => dictionaryEntries(find(handle) ?? [])
-  const statesEntry = entries(dictionary).find(
-    ({ name }) => name.toUpperCase() === 'ACAD_LAYERSTATES',
-  )
+  const statesEntry = entries(dictionary).find(({ name }) => nameKey(name) === 'ACAD_LAYERSTATES')
   const record = statesEntry && find(statesEntry.handle)
   if (!record) return null
   const states = new Map<string, LayerState>()
@@ -412,7 +411,7 @@ export function readLayerStates(
     const marker = pairs.findIndex(([code, value]) => code === 100 && value === 'AcDbXrecord')
     const body = pairs.slice(marker + 1)
     if (body[0]?.[0] === 280) body.shift()
-    states.set(name.toUpperCase(), layerStateFromTags(name, body))
+    states.set(nameKey(name), layerStateFromTags(name, body))
   }
   return states
 }

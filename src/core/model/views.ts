@@ -1,6 +1,6 @@
 /** Named views: saved windows onto model space or a layout, and their records in a DXF file. */
 import { rootOf } from './document.ts'
-import { hasForbiddenCharacter } from './names.ts'
+import { hasForbiddenCharacter, nameKey } from './names.ts'
 import type { Session } from './session.ts'
 import type {
   Box,
@@ -23,7 +23,7 @@ function viewsOf(doc: Document): Map<string, NamedView> {
 }
 
 export function viewKey(name: string): string {
-  return name.trim().toUpperCase()
+  return nameKey(name.trim())
 }
 
 export function findView(doc: Document, name: string): NamedView | undefined {

@@ -4,6 +4,7 @@
  */
 import { aciOf, resolveColor } from '../model/colors.ts'
 import { BYLAYER } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Document, EntityHead, Layer, TextStyle } from '../model/types.ts'
 import type { ResolvedStyle } from './sceneItems.ts'
 
@@ -40,7 +41,7 @@ function linetypeOf(
 ): string {
   let name = entity.linetype
   if (!name || name === 'BYLAYER') name = layer?.linetype ?? 'CONTINUOUS'
-  const isByBlock = name.length === 7 && name.toUpperCase() === 'BYBLOCK'
+  const isByBlock = name.length === 7 && nameKey(name) === 'BYBLOCK'
   return isByBlock ? (inherited?.lt ?? 'CONTINUOUS') : name
 }
 

@@ -4,6 +4,7 @@ import { blocksLeadingTo } from '../blocks/nesting.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import type { HeadOptions } from '../model/entities.ts'
+import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, Point } from '../model/types.ts'
 import { blockShownBy, type NewNames, rename } from '../objects/entityNames.ts'
@@ -55,17 +56,17 @@ class SymbolBlocks {
       const { source } = this.symbol
       return source ? adoptMlineStyle(this.tx, source, handle) : handle
     },
-    block: (name) => this.chosen.get(name.toLowerCase()) ?? name,
+    block: (name) => this.chosen.get(nameKey(name)) ?? name,
   }
 
   constructor(tx: Tx, symbol: LibrarySymbol) {
     const { doc } = tx
     this.tx = tx
     this.symbol = symbol
-    this.taken = new Map([...doc.blocks.keys()].map((name) => [name.toLowerCase(), name]))
+    this.taken = new Map([...doc.blocks.keys()].map((name) => [nameKey(name), name]))
     this.closed = doc.blockEdit ? blocksLeadingTo(doc, doc.blockEdit.name) : new Set()
     this.nested = new Map(
-      [...symbol.blocks].map(([name, block]) => [name.toLowerCase(), { ...block, name }]),
+      [...symbol.blocks].map(([name, block]) => [nameKey(name), { ...block, name }]),
     )
     this.layerNames = this.addTables()
   }
@@ -93,7 +94,7 @@ class SymbolBlocks {
     within: ReadonlySet<string> = new Set(),
   ): void {
     for (const entity of entities) {
-      const folded = blockShownBy(entity)?.toLowerCase() ?? ''
+      const folded = nameKey(blockShownBy(entity) ?? '')
       const block = this.nested.get(folded)
       if (!block || this.chosen.has(folded) || within.has(folded)) continue
       this.defineShownBy(block.entities, new Set(within).add(folded))
@@ -107,7 +108,7 @@ class SymbolBlocks {
     const safe = safeName(wanted)
     for (let number = 1; ; number++) {
       const name = number > 1 ? `${safe} (${number})` : safe
-      const folded = name.toLowerCase()
+      const folded = nameKey(name)
       const existing = this.taken.get(folded)
       if (existing === undefined) {
         const added = { ...block, name }

@@ -4,6 +4,7 @@ import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
+import { nameKey } from '../model/names.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
@@ -96,7 +97,7 @@ class BlockSource {
   constructor(doc: Document) {
     this.doc = doc
     for (const entry of doc.blocks) {
-      const folded = entry[0].toLowerCase()
+      const folded = nameKey(entry[0])
       if (!this.byName.has(folded)) this.byName.set(folded, entry)
     }
   }
@@ -110,9 +111,7 @@ class BlockSource {
       const found = this.byName.get(name)
       if (found) for (const inner of this.shownBy(found[1])) nested.add(inner)
     }
-    return own.flatMap(([name, block]) =>
-      nested.has(name.toLowerCase()) ? [] : [{ ...block, name }],
-    )
+    return own.flatMap(([name, block]) => (nested.has(nameKey(name)) ? [] : [{ ...block, name }]))
   }
 
   /** Copies of all blocks that the entities show, those inside others after them. */
@@ -150,7 +149,7 @@ class BlockSource {
   }
 }
 
-/** In lower case. The picture of a dimension is a block, too. */
+/** By their keys. The picture of a dimension is a block, too. */
 function shownBlocks(entities: readonly Entity[]): Set<string> {
-  return new Set(entities.flatMap((entity) => blockShownBy(entity)?.toLowerCase() ?? []))
+  return new Set(entities.flatMap((entity) => blockShownBy(entity) ?? []).map(nameKey))
 }

@@ -6,6 +6,7 @@ import { NameFinder } from '../edit/neededNames.ts'
 import { boxAround } from '../geometry/bounds.ts'
 import { rootOf } from '../model/document.ts'
 import { makeInsert, makeLine, makeText } from '../model/entities.ts'
+import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { textFrame } from '../text/metrics.ts'
@@ -129,7 +130,7 @@ function pictures(doc: Document) {
   const barred = doc.blockEdit ? blocksLeadingTo(doc, doc.blockEdit.name) : null
   return (row: CountRow, box: PictureBox, layer: string): InsertEntity | null => {
     const [name, block] = blocks.find(row.block || row.name) ?? []
-    if (!name || !block || barred?.has(name.toLowerCase())) return null
+    if (!name || !block || barred?.has(nameKey(name))) return null
     const shown = block.entities.flatMap((entity) => blockContentView(entity) ?? [])
     const extent = boxAround(shown, doc)
     if (!extent) return null

@@ -4,6 +4,7 @@
  */
 import { NameFinder } from '../edit/neededNames.ts'
 import { rootOf } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity } from '../model/types.ts'
 import { csvText } from '../tables/csv.ts'
 import type { Worksheet } from '../tables/xlsx.ts'
@@ -72,9 +73,9 @@ export function countSymbols(doc: Document, options: CountOptions = {}): SymbolC
 /** The model, or the layout of this name in any letter case; nothing when there is none. */
 export function spaceEntities(doc: Document, space = 'model'): readonly Entity[] {
   const root = rootOf(doc)
-  const wanted = space.toLowerCase()
-  if (wanted === 'model') return root.entities
-  return root.layouts?.find(({ name }) => name.toLowerCase() === wanted)?.entities ?? []
+  const wanted = nameKey(space)
+  if (wanted === 'MODEL') return root.entities
+  return root.layouts?.find(({ name }) => nameKey(name) === wanted)?.entities ?? []
 }
 
 class Count {
@@ -110,7 +111,7 @@ class Count {
   }
 
   private tally(name: string, block: string): Tally {
-    const key = name.toLowerCase()
+    const key = nameKey(name)
     const hasPicture = this.blocks.key(block) !== null
     const known = this.tallies.get(key)
     if (!known) {
@@ -194,7 +195,7 @@ class Count {
       tally.count += count
       if (!inner) continue
       const known = times.get(inner)
-      const name = inner.name.toLowerCase()
+      const name = nameKey(inner.name)
       if (known !== undefined) times.set(inner, known + count)
       else if (names.has(name)) continue
       else if (++steps > MOST_WAYS) this.cut = true

@@ -1,6 +1,6 @@
 /** The blocks that the objects of a compare drawing need, made to follow the colour and layer of who draws them. */
 import { addBlock, addEntity, copyEntity } from '../../model/document.ts'
-import { freeName } from '../../model/names.ts'
+import { freeName, nameKey } from '../../model/names.ts'
 import type { Block, Document, Entity } from '../../model/types.ts'
 import { partsOf } from '../../objects/entityNames.ts'
 
@@ -33,8 +33,8 @@ export class BlockCopies {
     const known = this.names.get(name)
     if (known !== undefined) return known
     const { taken, own } = this
-    const isTaken = (wanted: string) => taken.has(wanted.toLowerCase())
-    const isKnown = (wanted: string) => isTaken(wanted) || own.has(wanted.toLowerCase())
+    const isTaken = (wanted: string) => taken.has(nameKey(wanted))
+    const isKnown = (wanted: string) => isTaken(wanted) || own.has(nameKey(wanted))
     const here = isTaken(name) ? freeName(`${name}|A`, isKnown) : name
     this.names.set(name, here)
     const block = this.source.blocks.get(name)
@@ -61,7 +61,7 @@ export class BlockCopies {
 }
 
 const namesOf = (doc: Document | null): Set<string> =>
-  new Set(Array.from(doc?.blocks.keys() ?? [], (name) => name.toLowerCase()))
+  new Set(Array.from(doc?.blocks.keys() ?? [], nameKey))
 
 /** Attributes and the parts of an object keep no look of their own: a red one would read as removed. */
 function followHolder(part: Entity): void {

@@ -1,5 +1,6 @@
 /** The BLOCKS section: ordinary blocks, external references, and the blocks that hold a layout's entities. */
 import { addBlock } from '../../model/document.ts'
+import { nameKey } from '../../model/names.ts'
 import type { Block, Point } from '../../model/types.ts'
 import { type PairRange, Rec, recordEnd } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
@@ -70,7 +71,7 @@ function keepDefinition(
     if (units !== undefined) block.units = units
     if (definition.description) block.description = definition.description
     readEntityList(tk, content, block.entities, context)
-  } else if (space[1].toLowerCase() === 'paper_space' && space[2] !== '') {
+  } else if (nameKey(space[1]) === 'PAPER_SPACE' && space[2] !== '') {
     readEntityList(tk, content, context.paperList(name), context)
   }
   // Model space and the current layout are read from the ENTITIES section.
@@ -86,7 +87,7 @@ export function nameDynamicBlocks(found: TableFindings, context: ReadContext): v
     let block = blocks.get(name)
     if (!block) {
       byUpperName ??= firstByUpperName(blocks)
-      block = byUpperName.get(name.toUpperCase())
+      block = byUpperName.get(nameKey(name))
     }
     if (block) block.effectiveName = effectiveName
   }
@@ -95,7 +96,7 @@ export function nameDynamicBlocks(found: TableFindings, context: ReadContext): v
 function firstByUpperName(blocks: ReadonlyMap<string, Block>): Map<string, Block> {
   const index = new Map<string, Block>()
   for (const [name, block] of blocks) {
-    const upper = name.toUpperCase()
+    const upper = nameKey(name)
     if (!index.has(upper)) index.set(upper, block)
   }
   return index

@@ -1,4 +1,5 @@
 /** How a drawing was looked at: the order its entities are drawn in, and the saved view of the model. */
+import { nameKey } from '../../model/names.ts'
 import type { Document, Entity, SavedModelView } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
@@ -41,7 +42,7 @@ export function applyDrawOrder(tables: readonly DrawOrderTable[], context: ReadC
   for (const table of tables) {
     const name = blockRecords.get(table.owner)
     if (name === undefined) continue
-    const list = doc.blocks.get(name)?.entities ?? lists.get(name.toUpperCase())
+    const list = doc.blocks.get(name)?.entities ?? lists.get(nameKey(name))
     if (list) tableOf.set(list, table)
   }
   const ownerless = tables.filter(({ owner, map }) => !owner && map.size)
@@ -67,7 +68,7 @@ function findLists(
 function listsByUpperName(doc: Document): Map<string, Entity[]> {
   const lists = new Map([['*MODEL_SPACE', doc.entities]])
   const add = (name: string, list: Entity[]) => {
-    const upper = name.toUpperCase()
+    const upper = nameKey(name)
     if (!lists.has(upper)) lists.set(upper, list)
   }
   for (const { block, entities } of doc.layouts ?? []) if (block) add(block, entities)

@@ -2,6 +2,7 @@
 import { markPaperViewport } from '../../layouts/viewports.ts'
 import { readLayerStates } from '../../model/layerStates.ts'
 import { parseLayoutObject } from '../../model/layouts.ts'
+import { nameKey } from '../../model/names.ts'
 import type { Entity, Layout } from '../../model/types.ts'
 import { imageDefFromTags } from '../../objects/image.ts'
 import { mleaderStyleFromTags } from '../../objects/mleader.ts'
@@ -55,7 +56,7 @@ export function readDefinitions(
     } else if (type === 'MLEADERSTYLE') {
       const style = mleaderStyleFromTags(rec.tags())
       mleaderStyles.set(rec.str(5), style)
-      if (!mleaderStyles.has('*') || style.name.toLowerCase() === 'standard') {
+      if (!mleaderStyles.has('*') || nameKey(style.name) === 'STANDARD') {
         mleaderStyles.set('*', style)
       }
     }
@@ -101,7 +102,7 @@ export function assembleLayouts(
     layout.entities = context.takePaperList(layout.block ?? '') ?? []
   }
 
-  const names = new Set(layouts.map(({ name }) => name.toUpperCase()))
+  const names = new Set(layouts.map(({ name }) => nameKey(name)))
   for (const block of context.pendingPaperLists()) {
     const tab = layouts.length + 1
     let number = tab
@@ -119,7 +120,7 @@ export function assembleLayouts(
     linkClipBoundaries(entities, context)
   }
   doc.layouts = layouts
-  const active = layouts.find(({ block }) => block?.toUpperCase() === '*PAPER_SPACE')
+  const active = layouts.find(({ block }) => nameKey(block ?? '') === '*PAPER_SPACE')
   if (active) doc.header.activeLayout = active.name
 }
 
@@ -133,15 +134,15 @@ function readLayoutObjects(
     if (rec.type !== 'LAYOUT') continue
     const { blockHandle, ...layout } = parseLayoutObject(decodedTags(rec))
     const block = context.blockRecords.get(normHandle(blockHandle)) || null
-    if (block?.toUpperCase() === '*MODEL_SPACE' || layout.name.toUpperCase() === 'MODEL') {
+    if (nameKey(block ?? '') === '*MODEL_SPACE' || nameKey(layout.name) === 'MODEL') {
       context.doc.modelPage = { ...layout, block }
       continue
     }
-    const namesake = byName.get(layout.name.toUpperCase())
+    const namesake = byName.get(nameKey(layout.name))
     // A damaged file may hold a layout twice.
     if (namesake && (!block || namesake.block === block)) continue
     const name = namesake ? freeName(layout.name, byName) : layout.name
-    byName.set(name.toUpperCase(), { ...layout, name, block, entities: [] })
+    byName.set(nameKey(name), { ...layout, name, block, entities: [] })
   }
   return [...byName.values()]
 }
@@ -149,18 +150,18 @@ function readLayoutObjects(
 /** Layouts are known by their names, so no two may share one. */
 function freeName(name: string, taken: ReadonlyMap<string, Layout>): string {
   let number = 2
-  while (taken.has(`${name} (${number})`.toUpperCase())) number++
+  while (taken.has(nameKey(`${name} (${number})`))) number++
   return `${name} (${number})`
 }
 
 /** A layout whose block is unknown takes the first usual name that no other layout has. */
 function nameMissingBlocks(layouts: readonly Layout[]): void {
-  const taken = new Set(layouts.map(({ block }) => block?.toUpperCase()))
+  const taken = new Set(layouts.map(({ block }) => nameKey(block ?? '')))
   let number = -1
   for (const layout of layouts) {
     if (layout.block !== null) continue
     const name = () => (number < 0 ? '*Paper_Space' : `*Paper_Space${number}`)
-    while (taken.has(name().toUpperCase())) number++
+    while (taken.has(nameKey(name()))) number++
     layout.block = name()
     number++
   }

@@ -7,6 +7,7 @@ import { buildDimension } from '../../dimension/build.ts'
 import { dimDefFromTags } from '../../dimension/codec.ts'
 import { type PictureText, saySame, textsIn } from '../../dimension/pictureTexts.ts'
 import { DIMVARS_OVERRIDE, dimStyleFromTags } from '../../model/dimensionStyles.ts'
+import { isSameName, nameKey } from '../../model/names.ts'
 import type { DimensionDefinition, DimensionStyle, Header, RawPair } from '../../model/types.ts'
 import { decodeU } from '../escapes.ts'
 import { type PairRange, Rec, recordEnd } from '../records.ts'
@@ -49,15 +50,14 @@ export function completeOldStyles(
   for (const style of doc.dimStyles.values()) {
     if (isBeforeR13) Object.assign(style, unitsOfDrawing(doc.header))
     else if (style.G270 !== undefined) style.DIMLUNIT = UNITS[Number(style.G270)] ?? 2
-    Object.assign(style, waySaid(style, samples.get(style.name.toUpperCase()) ?? [], isBeforeR13))
+    Object.assign(style, waySaid(style, samples.get(nameKey(style.name)) ?? [], isBeforeR13))
   }
 }
 
 /** The style of dimensions that name none: the current one, or else the variables of the drawing itself. */
 function usualStyle(tk: TokenStream, header: readonly PairRange[], { doc }: ReadContext): string {
   const styles = doc.dimStyles!
-  const known = (style: string) =>
-    [...styles.keys()].find((name) => name.toUpperCase() === style.toUpperCase())
+  const known = (style: string) => [...styles.keys()].find((name) => isSameName(name, style))
   // "*UNNAMED" stands for the variables, which new dimensions follow, too; as a style it needs a real name.
   const wanted = doc.header.currentDimStyle?.replace(/^\*/, '')
   if (wanted) doc.header.currentDimStyle = wanted
@@ -108,7 +108,7 @@ function samplesByStyle(
     for (let i = from; i < to; i++) {
       if (tk.codes[i] !== 0 || !DIMENSIONS.some((type) => tk.is(i, type))) continue
       const rec = new Rec(tk, i, recordEnd(tk, i, to))
-      const style = rec.name(3, context.usualDimensionStyle).toUpperCase()
+      const style = nameKey(rec.name(3, context.usualDimensionStyle))
       const samples = byStyle.get(style) ?? []
       byStyle.set(style, samples)
       const picture = context.doc.blocks.get(context.blockAsDefined(rec.str(2)) ?? '')

@@ -3,6 +3,7 @@
  * entities refer to, and the paper-space lists found so far. It is dropped with the parse.
  */
 import type { HandleNamer } from '../../model/dimensionStyles.ts'
+import { nameKey } from '../../model/names.ts'
 import type {
   DimensionEntity,
   Document,
@@ -100,10 +101,8 @@ export class ReadContext {
     // Something of the drawing's own lies on a layer of a reference, which may not be there to load.
     const referred = referenceLayers?.get(name)
     if (referred) layers.set(name, { ...referred })
-    this.layersByUpper ??= new Map(
-      [...layers.keys()].reverse().map((key) => [key.toUpperCase(), key]),
-    )
-    const upper = name.toUpperCase()
+    this.layersByUpper ??= new Map([...layers.keys()].reverse().map((key) => [nameKey(key), key]))
+    const upper = nameKey(name)
     const known = this.layersByUpper.get(upper)
     if (known === undefined) this.layersByUpper.set(upper, name)
     return known ?? name
@@ -111,12 +110,12 @@ export class ReadContext {
 
   /** A block's name as it is defined, or nothing when the file has no such block. */
   blockAsDefined(name: string): string | undefined {
-    return this.definedBlocks.get(name) ?? this.definedBlocks.get(name.toUpperCase())
+    return this.definedBlocks.get(name) ?? this.definedBlocks.get(nameKey(name))
   }
 
   /** The entities of a layout's block, by the block's name in any case. */
   paperList(name: string): Entity[] {
-    const key = name.toUpperCase()
+    const key = nameKey(name)
     let list = this.paperLists.get(key)
     if (!list) {
       list = []
@@ -132,7 +131,7 @@ export class ReadContext {
 
   /** Hands a layout's entities over, or nothing when they are taken already. */
   takePaperList(name: string): Entity[] | undefined {
-    const key = name.toUpperCase()
+    const key = nameKey(name)
     const list = this.paperLists.get(key)
     this.paperLists.delete(key)
     return list

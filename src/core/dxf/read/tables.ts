@@ -2,6 +2,7 @@
 import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
+import { nameKey } from '../../model/names.ts'
 import type { Color, Document, RawPair } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
@@ -74,7 +75,7 @@ export function readTables(
         found.views.push(rec)
         break
       case 'VPORT': {
-        if (hasActiveView || name.toLowerCase() !== '*active') break
+        if (hasActiveView || nameKey(name) !== '*ACTIVE') break
         hasActiveView = true
         const view = readActiveView(rec)
         if (view) doc.activeView = view

@@ -1,5 +1,6 @@
 /** The BLOCKS and ENTITIES sections: block definitions, model space, and the sheets of paper space. */
 import { viewportClipEntity } from '../../layouts/viewports.ts'
+import { isSameName } from '../../model/names.ts'
 import type { Block, Entity, Layout, Point } from '../../model/types.ts'
 import { writeEntity } from './entityRecords.ts'
 import type { Out } from './output.ts'
@@ -28,10 +29,10 @@ export function planSheets(writing: Writing): Sheet[] {
   const { doc, options } = writing
   const layouts: (Layout | null)[] = doc.layouts?.length ? doc.layouts : [null]
   const names = layouts.map((layout) => layout?.name ?? 'Layout1')
-  const wanted = (options.space ?? doc.header).activeLayout?.toUpperCase()
+  const wanted = (options.space ?? doc.header).activeLayout ?? ''
   const active = Math.max(
     0,
-    names.findIndex((name) => name.toUpperCase() === wanted),
+    names.findIndex((name) => isSameName(name, wanted)),
   )
   let number = 0
   return layouts.map((layout, i) => {

@@ -4,6 +4,7 @@
  * the same function, each in its own words of the one list.
  */
 import { hasPattern } from '../../geometry/hatch/hatchPatterns.ts'
+import { nameKey } from '../../model/names.ts'
 import type { DimensionEntity, Entity, HatchEntity, Linetype } from '../../model/types.ts'
 import type { WriteOptions } from './unwritable.ts'
 
@@ -109,7 +110,7 @@ const BUILT_IN_LINETYPES: ReadonlySet<string> = new Set(['CONTINUOUS', 'BYLAYER'
 export function definedLinetypes(linetypes: ReadonlyMap<string, Linetype>): Map<string, Linetype> {
   const defined = new Map<string, Linetype>()
   for (const [name, linetype] of linetypes) {
-    const key = name.toUpperCase()
+    const key = nameKey(name)
     // What came with external references comes with them again.
     if (linetype.xrefDep === undefined && !BUILT_IN_LINETYPES.has(key)) defined.set(key, linetype)
   }
@@ -118,7 +119,7 @@ export function definedLinetypes(linetypes: ReadonlyMap<string, Linetype>): Map<
 
 /** Whether a file with these linetypes can name this one. */
 export function isDefined(linetypes: DefinedLinetypes, name: string): boolean {
-  const key = name.toUpperCase()
+  const key = nameKey(name)
   return linetypes.has(key) || BUILT_IN_LINETYPES.has(key)
 }
 

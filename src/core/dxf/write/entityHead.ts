@@ -1,5 +1,6 @@
 /** The groups that every entity record begins with. */
 import { aciField, decodeColor } from '../../model/colors.ts'
+import { nameKey } from '../../model/names.ts'
 import type { Entity } from '../../model/types.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
@@ -47,7 +48,7 @@ export function head(
 }
 
 function writeLinetype({ linetypes }: Writing, o: Out, name: string): void {
-  if (isDefined(linetypes, name)) o.p(6, linetypes.get(name.toUpperCase())?.name ?? name)
+  if (isDefined(linetypes, name)) o.p(6, linetypes.get(nameKey(name))?.name ?? name)
 }
 
 function writeColor({ options }: Writing, o: Out, entity: Entity): void {

@@ -2,6 +2,7 @@
 import { STRAIGHT_BULGE } from '../../geometry/matrix.ts'
 import { viewportTags } from '../../layouts/viewports.ts'
 import { dimOverridesXData } from '../../model/dimensionStyles.ts'
+import { nameKey } from '../../model/names.ts'
 import type {
   DimensionOverrides,
   Entity,
@@ -101,7 +102,7 @@ function writeExtendedData(
 function writeOverrides(writing: Writing, o: Out, overrides: DimensionOverrides): void {
   const pairs = dimOverridesXData(overrides, (variable, name) => {
     if (variable !== 'DIMTXSTY') return writing.blockHandle(name)
-    const key = name.toUpperCase()
+    const key = nameKey(name)
     return writing.textStyles.has(key) ? STYLE_MARK + key : null
   })
   if (pairs.length) writeExtendedData(writing, o, 'ACAD', pairs)
@@ -322,7 +323,7 @@ function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: 
   }
   head(writing, o, mleader, 'MULTILEADER', owner)
   writing.hasMleaders = true
-  const style = (mleader.textStyle ?? 'STANDARD').toUpperCase()
+  const style = nameKey(mleader.textStyle ?? 'STANDARD')
   const handles = { style: hex(writing.mleaderStyle), textStyle: STYLE_MARK + style }
   o.pairs(mleaderTags(mleader, handles, (text) => text))
 }

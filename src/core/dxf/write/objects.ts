@@ -1,5 +1,6 @@
 /** The OBJECTS section: the dictionaries that tie the file together and what they name. */
 import { layerStateTags } from '../../model/layerStates.ts'
+import { nameKey } from '../../model/names.ts'
 import type { Pair } from '../../model/types.ts'
 import { imageDefTags } from '../../objects/image.ts'
 import { mleaderStyleTags } from '../../objects/mleader.ts'
@@ -170,8 +171,8 @@ function imageNames(paths: Iterable<string>): string[] {
     const dot = file.lastIndexOf('.')
     const base = (dot < 0 ? file : file.slice(0, dot)) || 'IMAGE'
     let name = base
-    for (let number = 2; taken.has(name.toUpperCase()); number++) name = `${base}_${number}`
-    taken.add(name.toUpperCase())
+    for (let number = 2; taken.has(nameKey(name)); number++) name = `${base}_${number}`
+    taken.add(nameKey(name))
     return name
   })
 }

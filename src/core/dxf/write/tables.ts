@@ -3,6 +3,7 @@ import { DEG } from '../../geometry/matrix.ts'
 import { decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer } from '../../model/document.ts'
+import { nameKey } from '../../model/names.ts'
 import type { Block, Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
@@ -245,7 +246,7 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
   o.p(70, referredFlag(layer.name) + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
   o.p(62, layer.visible === false ? -index : index)
   if (word !== null) o.p(420, word)
-  o.p(6, writing.linetypes.get(layer.linetype.toUpperCase())?.name ?? 'Continuous')
+  o.p(6, writing.linetypes.get(nameKey(layer.linetype))?.name ?? 'Continuous')
   if (layer.plot === false) o.p(290, 0)
   o.p(370, layer.lineweight >= 0 ? snapLw(layer.lineweight) : -3)
   o.p(390, hex(FIXED.plotStyle))
@@ -325,15 +326,15 @@ function dimensionStyles(writing: Writing): Map<string, { name: string; style?: 
     ...writing.namedDimStyles,
   ]
   for (const name of ['Standard', ...named]) {
-    const key = name.toLowerCase()
+    const key = nameKey(name)
     if (!styles.has(key)) styles.set(key, { name })
   }
   for (const [name, style] of dimStyles) {
-    const entry = styles.get(name.toLowerCase())
+    const entry = styles.get(nameKey(name))
     if (entry && !entry.style) Object.assign(entry, { name, style })
   }
   // New dimensions look the same after the drawing is opened again.
-  const implied = header.currentDimStyle ? null : styles.get(current.toLowerCase())
+  const implied = header.currentDimStyle ? null : styles.get(nameKey(current))
   if (implied) implied.style ??= defaultDimStyle(current)
   return styles
 }
@@ -353,7 +354,7 @@ function dimensionStyleTable(
     }
     const pairs = dimStyleTags(style, (variable, named) => {
       if (variable !== 'DIMTXSTY') return writing.blockHandle(named)
-      const handle = textStyles.get(named.toUpperCase())
+      const handle = textStyles.get(nameKey(named))
       return handle === undefined ? null : hex(handle)
     })
     o.pairs(pairs)

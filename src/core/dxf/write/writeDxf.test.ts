@@ -4,7 +4,7 @@ import { createDimension } from '../../dimension/dimension.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { currentDimStyle, ensureDimStyle, resolveDimStyle } from '../../model/dimensionStyles.ts'
-import { addBlock, addEntity, addLayer, newDocument } from '../../model/document.ts'
+import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../../model/document.ts'
 import {
   makeArc,
   makeCircle,
@@ -606,4 +606,23 @@ test('carets, tabs and rare characters stay in every text and name, as other pro
   expect(said(read)).toMatchObject(said(doc))
   // What is kept as it was read, such as dimensions, goes through a second save unchanged.
   expect(said(parseDxf(writeDxf(read)))).toEqual(said(read))
+})
+
+test('names that only a language takes for one stay apart', () => {
+  const names = ['Maße', 'MASSE', 'kapı', 'KAPI']
+  const doc = newDocument()
+  for (const [i, name] of names.entries()) {
+    addLayer(doc, { name, color: i + 1 })
+    addTextStyle(doc, { name, height: i + 1 })
+    addEntity(doc, makeCircle(at(0, 0), i + 1), addBlock(doc, name).entities)
+    addEntity(doc, { ...makeInsert(name, at(i, 0)), layer: name })
+    addEntity(doc, { ...makeText(at(i, 0), 1, name), style: name })
+  }
+  const read = parseDxf(writeDxf(doc))
+  const shown = read.entities.map((e) => {
+    if (e.type === 'TEXT') return read.textStyles.get(e.style)?.height
+    const [circle] = e.type === 'INSERT' ? read.blocks.get(e.block)!.entities : []
+    return [read.layers.get(e.layer)?.color, circle?.type === 'CIRCLE' && circle.r]
+  })
+  expect(shown).toEqual(names.flatMap((_, i) => [[i + 1, i + 1], i + 1]))
 })

@@ -6,7 +6,7 @@ import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
 import { ARROW_VARIABLES } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
-import { freeName } from '../../model/names.ts'
+import { freeName, nameKey } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
 import { restyledLayers } from '../../xref/layerLooks.ts'
@@ -165,12 +165,12 @@ const DIMENSION_BLOCK = /^\*D\d+$/i
 function* gatherBlocks(writing: Writing): Steps<void> {
   const { doc } = writing
   const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => !xrefDep)
-  const names = new Set(blocks.map(({ name }) => name.toLowerCase()))
+  const names = new Set(blocks.map(({ name }) => nameKey(name)))
   const addArrows = (variables: Readonly<Record<string, unknown>>) => {
     for (const variable of ARROW_VARIABLES) {
       const name = variables[variable]
-      if (typeof name !== 'string' || !name || names.has(name.toLowerCase())) continue
-      names.add(name.toLowerCase())
+      if (typeof name !== 'string' || !name || names.has(nameKey(name))) continue
+      names.add(nameKey(name))
       const arrow: Block = {
         name,
         base: { x: 0, y: 0 },
@@ -183,7 +183,7 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   const shown = new Set<string>()
   const lookAt = function* (entities: readonly Entity[]): Steps<void> {
     for (const entity of entities) {
-      if ('block' in entity) shown.add(entity.block.toLowerCase())
+      if ('block' in entity) shown.add(nameKey(entity.block))
       if ('dimOverrides' in entity && entity.dimOverrides) addArrows(entity.dimOverrides)
       if (++looked % LOOKED_PER_STEP === 0) yield
     }
@@ -193,7 +193,7 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   for (const { entities } of doc.blocks.values()) yield* lookAt(entities)
   for (const { entities } of doc.layouts ?? []) yield* lookAt(entities)
   for (const block of blocks) {
-    if (shown.has(block.name.toLowerCase()) || !DIMENSION_BLOCK.test(block.name)) {
+    if (shown.has(nameKey(block.name)) || !DIMENSION_BLOCK.test(block.name)) {
       writing.addBlockRecord(block)
     }
   }
@@ -213,11 +213,11 @@ function renameBlocks(writing: Writing): void {
   for (const name of names) {
     if (/^\*T/i.test(name)) writing.report.renamedBlocks.set(name, `*U${number++}`)
   }
-  const taken = new Set(names.map((name) => name.toLowerCase()))
+  const taken = new Set(names.map(nameKey))
   for (const name of names) {
     if (!name.includes('|')) continue
-    const plain = freeName(name.replaceAll('|', '-'), (other) => taken.has(other.toLowerCase()))
-    taken.add(plain.toLowerCase())
+    const plain = freeName(name.replaceAll('|', '-'), (other) => taken.has(nameKey(other)))
+    taken.add(nameKey(plain))
     writing.report.renamedBlocks.set(name, plain)
   }
 }

@@ -2,6 +2,7 @@
  * What one write knows while it runs: the names that stand in the file, the handles given so far, and
  * what the entities turned out to need from the tables and objects that are written after them.
  */
+import { nameKey } from '../../model/names.ts'
 import type {
   Block,
   Color,
@@ -111,7 +112,7 @@ export class Writing {
     this.linetypes = definedLinetypes(doc.linetypes)
     // What came with external references comes with them again.
     for (const [name, style] of doc.textStyles) {
-      if (style.xrefDep === undefined) this.textStyles.set(name.toUpperCase(), style)
+      if (style.xrefDep === undefined) this.textStyles.set(nameKey(name), style)
     }
     if (!this.textStyles.has('STANDARD')) this.textStyles.set('STANDARD', PLAIN_STYLE)
   }
@@ -164,13 +165,13 @@ export class Writing {
   addBlockRecord(block: Block): void {
     const handle = this.handle()
     this.blockRecords.set(block, handle)
-    this.recordByName.set(block.name.toLowerCase(), handle)
+    this.recordByName.set(nameKey(block.name), handle)
     if (block.effectiveName) this.applications.add(DYNAMIC_NAME)
   }
 
   /** The handle of the block with this name in any letter case, as text. */
   blockHandle(name: string): string | null {
-    const handle = this.recordByName.get(name.toLowerCase())
+    const handle = this.recordByName.get(nameKey(name))
     return handle === undefined ? null : hex(handle)
   }
 
@@ -180,7 +181,7 @@ export class Writing {
   }
 
   textStyleName(style: string | undefined): string {
-    return this.textStyles.get((style || 'STANDARD').toUpperCase())?.name ?? 'Standard'
+    return this.textStyles.get(nameKey(style || 'STANDARD'))?.name ?? 'Standard'
   }
 
   /** A file must define every layer that an entity names. */
@@ -204,7 +205,7 @@ const PLAIN_STYLE: TextStyle = {
   oblique: 0,
 }
 
-const isStandard = (name: string): boolean => name.toUpperCase() === 'STANDARD'
+const isStandard = (name: string): boolean => nameKey(name) === 'STANDARD'
 
 const placesOf = (table: ReadonlyMap<string, unknown>) =>
   new Map(Array.from(table.keys(), (name, place) => [name, place] as const))

@@ -2,6 +2,7 @@
  * Hatch patterns by name: a few built in, and those loaded from .pat files, which come first. A pattern
  * is a set of line families, turned into the lines a HATCH stores by its scale and angle.
  */
+import { nameKey } from '../../model/names.ts'
 import type { Document, Entity, PatternLine, Point } from '../../model/types.ts'
 import { DEG } from '../matrix.ts'
 import type { LoadedPattern, PatternFamily } from './patFile.ts'
@@ -35,7 +36,7 @@ const loaded = new Map<string, LoadedPattern>()
 export function setLoadedPatterns(patterns?: readonly LoadedPattern[] | null): void {
   loaded.clear()
   for (const pattern of patterns ?? []) {
-    if (pattern?.name && pattern.lines?.length) loaded.set(pattern.name.toUpperCase(), pattern)
+    if (pattern?.name && pattern.lines?.length) loaded.set(nameKey(pattern.name), pattern)
   }
 }
 
@@ -44,11 +45,11 @@ export function loadedPatterns(): LoadedPattern[] {
 }
 
 export function isLoadedPattern(name: string | null | undefined): boolean {
-  return loaded.has(String(name ?? '').toUpperCase())
+  return loaded.has(nameKey(String(name ?? '')))
 }
 
 function definitionOf(name: string | null | undefined): PatternFamily[] | undefined {
-  const upper = String(name ?? '').toUpperCase()
+  const upper = nameKey(String(name ?? ''))
   return loaded.get(upper)?.lines ?? BUILT_IN.get(upper)
 }
 

@@ -2,6 +2,7 @@
  * The loaded patterns as they are kept from one run to the next: what of a stored list can be used, and which
  * patterns have room in it. The oldest go first.
  */
+import { nameKey } from '../../model/names.ts'
 import { type LoadedPattern, PAT_LIMITS, type PatternFamily } from './patFile.ts'
 
 /** Characters of JSON; the store takes a little more for one setting. */
@@ -24,7 +25,7 @@ export function cleanPatterns(stored: unknown): LoadedPattern[] {
     if (!kept.length) return []
     return [
       {
-        name: name.trim().toUpperCase(),
+        name: nameKey(name.trim()),
         description: textOr(description, ''),
         units: textOr(units, null),
         type: textOr(type, null),

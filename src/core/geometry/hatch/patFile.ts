@@ -2,6 +2,7 @@
  * Reads hatch patterns from the text of a .pat file. It never fails: what can be read is kept, and every
  * line that can't is reported by its number, within limits on all that a file can hold.
  */
+import { nameKey } from '../../model/names.ts'
 
 /** A set of parallel lines; `delta` is the step to the next line: along the line and across it. */
 export interface PatternFamily {
@@ -104,10 +105,7 @@ class PatReader {
       return false
     }
     const comma = line.indexOf(',')
-    const name = line
-      .slice(1, comma < 0 ? undefined : comma)
-      .trim()
-      .toUpperCase()
+    const name = nameKey(line.slice(1, comma < 0 ? undefined : comma).trim())
     const description = comma < 0 ? '' : line.slice(comma + 1).trim()
     this.isSkipping = !name || this.seen.has(name)
     if (!name) {

@@ -2,6 +2,7 @@
  * Dash patterns in drawing units, as every output takes them: on and off in turn, beginning with on and
  * even in number. A dot is a dash of length 0.
  */
+import { nameKey } from '../../model/names.ts'
 import type { Document } from '../../model/types.ts'
 import type { ResolvedStyle } from '../sceneItems.ts'
 
@@ -10,7 +11,7 @@ export function linetypeDashes(
   doc: Document,
   { lt, lts }: Pick<ResolvedStyle, 'lt' | 'lts'>,
 ): number[] | null {
-  const name = (lt || 'CONTINUOUS').toUpperCase()
+  const name = nameKey(lt || 'CONTINUOUS')
   if (name === 'CONTINUOUS' || name === 'BYLAYER' || name === 'BYBLOCK') return null
   const pattern = doc.linetypes.get(name)?.pattern
   if (!pattern?.length) return null

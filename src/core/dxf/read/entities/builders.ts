@@ -12,6 +12,7 @@ import {
   makeSolid,
   makeXline,
 } from '../../../model/entities.ts'
+import { nameKey } from '../../../model/names.ts'
 import type {
   ArcEntity,
   CircleEntity,
@@ -121,7 +122,7 @@ export function buildLeader(
   const leader = makeLeader(points, { ...o, arrow: rec.int(71, 1) !== 0 })
   if (rec.int(72) === 1) leader.curved = true
   const style = rec.name(3, 'Standard')
-  if (style.toUpperCase() !== 'STANDARD') leader.style = style
+  if (nameKey(style) !== 'STANDARD') leader.style = style
   const overrides = ownVariables(rec, context)
   if (overrides) leader.dimOverrides = overrides
   return leader

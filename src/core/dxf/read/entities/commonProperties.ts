@@ -2,6 +2,7 @@
 import { aciToRgb, decodeColor } from '../../../model/colors.ts'
 import { BYLAYER } from '../../../model/document.ts'
 import type { HeadProperties } from '../../../model/entities.ts'
+import { nameKey } from '../../../model/names.ts'
 import type { Color, RawPair, TextStyle, TrueColor } from '../../../model/types.ts'
 import { decodeU } from '../../escapes.ts'
 import type { Rec } from '../../records.ts'
@@ -74,7 +75,7 @@ export function readAlpha(value: string | undefined): number | undefined {
 /** "ByLayer" and "ByBlock" in capitals; other names as they are. */
 export function normLt(name: string): string {
   if (name.length !== 7 || name === 'BYLAYER') return name
-  const upper = name.toUpperCase()
+  const upper = nameKey(name)
   return upper === 'BYLAYER' || upper === 'BYBLOCK' ? upper : name
 }
 

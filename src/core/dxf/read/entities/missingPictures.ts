@@ -5,6 +5,7 @@
 import { anonBlockName, retireBlockNames } from '../../../dimension/blockNames.ts'
 import { applyBuild } from '../../../dimension/dimension.ts'
 import { resolveDimStyle } from '../../../model/dimensionStyles.ts'
+import { nameKey } from '../../../model/names.ts'
 import { type PairRange, Rec, recordEnd } from '../../records.ts'
 import type { TokenStream } from '../../tokens.ts'
 import type { ReadContext } from '../readContext.ts'
@@ -23,7 +24,7 @@ export function noteBlockNames(
       if (tk.codes[i] !== 0 || !tk.is(i, 'BLOCK')) continue
       const name = new Rec(tk, i, recordEnd(tk, i, to)).str(2)
       definedBlocks.set(name, name)
-      const upper = name.toUpperCase()
+      const upper = nameKey(name)
       if (!definedBlocks.has(upper)) definedBlocks.set(upper, name)
     }
   }

@@ -7,6 +7,7 @@ import { anonBlockName, retireBlockNames } from '../../../dimension/blockNames.t
 import { translation } from '../../../geometry/matrix.ts'
 import { transformEntity } from '../../../geometry/transform.ts'
 import { addBlock, addEntity } from '../../../model/document.ts'
+import { nameKey } from '../../../model/names.ts'
 import { type PairRange, Rec, recordEnd } from '../../records.ts'
 import type { TokenStream } from '../../tokens.ts'
 import type { ReadContext } from '../readContext.ts'
@@ -30,7 +31,7 @@ export function noteMovedPictures(
     for (let i = from; i < to; i++) {
       if (tk.codes[i] !== 0 || !DIMENSIONS.some((type) => tk.is(i, type))) continue
       const rec = new Rec(tk, i, recordEnd(tk, i, to))
-      const source = definedBlocks.get(rec.str(2).toUpperCase())
+      const source = definedBlocks.get(nameKey(rec.str(2)))
       const way = pointAt(rec, 12)
       if (source === undefined || (!way.x && !way.y)) continue
       const key = pictureKey(rec)
@@ -43,7 +44,7 @@ export function noteMovedPictures(
 
 export function pictureKey(rec: Rec): string {
   const { x, y } = pointAt(rec, 12)
-  return `${x} ${y} ${rec.str(2).toUpperCase()}`
+  return `${x} ${y} ${nameKey(rec.str(2))}`
 }
 
 /** Makes them from the blocks, which have been read. */

@@ -1,5 +1,6 @@
 /** Entities whose records have a codec of their own: pictures, embedded objects, multilines, multileaders. */
 import { entityHead } from '../../../model/entities.ts'
+import { nameKey } from '../../../model/names.ts'
 import type {
   ImageEntity,
   MLeaderEntity,
@@ -45,7 +46,7 @@ export function buildMleader(
   const { textStyleH, ...fields } = read
   const mleader: MLeaderEntity = Object.assign(entityHead('MLEADER', o), fields)
   const textStyle = textStyleH === undefined ? undefined : textStyles.get(normHandle(textStyleH))
-  if (textStyle && textStyle.toUpperCase() !== 'STANDARD') mleader.textStyle = textStyle
+  if (textStyle && nameKey(textStyle) !== 'STANDARD') mleader.textStyle = textStyle
   return mleader
 }
 

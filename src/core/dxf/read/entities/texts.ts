@@ -1,5 +1,6 @@
 /** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
 import { inTurn } from '../../../geometry/matrix.ts'
+import { nameKey } from '../../../model/names.ts'
 import type { MTextEntity, Point, TextEntity } from '../../../model/types.ts'
 import { decodeContent } from '../../escapes.ts'
 import { Rec } from '../../records.ts'
@@ -64,7 +65,7 @@ export function buildText(rec: Rec, o: CommonProperties): TextEntity {
 
 function upperStyle(rec: Rec): string {
   const style = rec.name(7, 'STANDARD')
-  return style === 'STANDARD' ? style : style.toUpperCase()
+  return style === 'STANDARD' ? style : nameKey(style)
 }
 
 /** 2 backward, 4 upside down. */
