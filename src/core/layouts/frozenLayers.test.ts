@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { addLayer, newDocument } from '../model/document.ts'
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
-import { matchLayerNames, setVpFreeze } from './frozenLayers.ts'
+import { docWithFrozen } from '../scene/draw/paperSheet.ts'
+import { matchLayerNames, setVpFreeze, vpFrozen } from './frozenLayers.ts'
 import { spaceDoc } from './spaces.ts'
 import { makeViewport } from './viewports.ts'
 
@@ -41,4 +42,16 @@ test('a layer is frozen in single windows, as a step of their layout', () => {
   session.undo()
   expect(one.frozen).toBe(before)
   expect(two.frozen).toEqual(['WALL'])
+})
+
+test('a layer of a nested reference is frozen by the name that other programs give it', () => {
+  const layer = 'Site|House|Walls'
+  const doc = drawing(layer, 'Walls')
+  const window = makeViewport({ x: 0, y: 0 }, { x: 9, y: 9 })
+  window.frozen = ['HOUSE|Walls']
+  const shown = docWithFrozen(doc, window.frozen)
+  expect(Array.from(shown.layers.values(), ({ frozen }) => frozen)).toEqual([false, true, false])
+  expect(['Walls', layer].map((name) => vpFrozen(window, name))).toEqual([false, true])
+  setVpFreeze(new Session(doc), [window], [layer], false)
+  expect(window.frozen).toEqual([])
 })

@@ -3,7 +3,7 @@
  * place, because undo steps hold the ones before.
  */
 import { rootOf } from '../model/document.ts'
-import { isSameName } from '../model/names.ts'
+import { isSameName, nameElsewhere, nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, ViewportEntity } from '../model/types.ts'
 
@@ -11,8 +11,18 @@ export function vpFrozen(
   { frozen }: { readonly frozen: readonly string[] },
   name: string,
 ): boolean {
-  return frozen.some((other) => isSameName(other, name))
+  return frozen.some((other) => isCalled(name, other))
 }
+
+/** The same for many layers. */
+export function frozenTest(frozen: readonly string[]): (layer: string) => boolean {
+  const keys = new Set(frozen.map(nameKey))
+  return (layer) => keys.has(nameKey(layer)) || keys.has(nameKey(nameElsewhere(layer)))
+}
+
+/** Whether a window's list means this layer, which other programs may have put there by their own name for it. */
+const isCalled = (layer: string, listed: string): boolean =>
+  isSameName(listed, layer) || isSameName(listed, nameElsewhere(layer))
 
 /**
  * The layers of a list such as "A*,Wall?", spelled as the drawing has them, and the plain names that none
@@ -27,7 +37,7 @@ export function matchLayerNames(
   const layers = [...rootOf(doc).layers.keys()]
   for (const item of list.split(',').map((text) => text.trim())) {
     if (!item) continue
-    const matched = layers.filter((name) => matches(item.toUpperCase(), name.toUpperCase()))
+    const matched = layers.filter((name) => matches(nameKey(item), nameKey(name)))
     for (const name of matched) names.add(name)
     if (!matched.length && !/[*?]/.test(item)) missing.push(item)
   }
@@ -85,5 +95,5 @@ function withFrozen(sheetWindow: ViewportEntity, names: readonly string[]): stri
 }
 
 function withThawed({ frozen }: ViewportEntity, names: readonly string[]): string[] {
-  return frozen.filter((name) => !names.some((other) => isSameName(name, other)))
+  return frozen.filter((name) => !names.some((layer) => isCalled(layer, name)))
 }

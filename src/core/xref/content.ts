@@ -2,6 +2,7 @@
  * What a reference brings along: copies of another drawing's tables and entities under names of their own,
  * "<reference>|<name>", so that they look as in that drawing whatever this one has under the same name.
  */
+import { nameKey } from '../model/names.ts'
 import type { Steps } from '../model/steps.ts'
 import type {
   Block,
@@ -41,7 +42,7 @@ export class ReferenceCopier {
   private readonly names: NewNames = {
     layer: (name) => (!name || name === '0' ? '0' : this.own(name)),
     linetype: (name) => this.linetype(name),
-    textStyle: (name) => this.styleNames.get((name || 'STANDARD').toUpperCase()) ?? name ?? '',
+    textStyle: (name) => this.styleNames.get(nameKey(name || 'STANDARD')) ?? name ?? '',
     mlineStyle: (handle) => this.own(handle),
     // Also when there is no such block: the drawing's own block of that name is another one.
     block: (name) => name && this.own(name),
@@ -52,13 +53,13 @@ export class ReferenceCopier {
     const xrefDep = reference
     for (const [key, linetype] of source.linetypes) {
       if (COMMON_LINETYPE.test(key)) continue
-      const name = this.own(key).toUpperCase()
-      this.linetypeNames.set(key.toUpperCase(), name)
+      const name = nameKey(this.own(key))
+      this.linetypeNames.set(nameKey(key), name)
       this.linetypes.set(name, { ...linetype, name, xrefDep })
     }
     for (const [key, style] of source.textStyles) {
-      const name = this.own(key).toUpperCase()
-      this.styleNames.set(key.toUpperCase(), name)
+      const name = nameKey(this.own(key))
+      this.styleNames.set(nameKey(key), name)
       this.textStyles.set(name, { ...style, name, xrefDep })
     }
     for (const [handle, style] of source.mlineStyles ?? []) {
@@ -82,7 +83,7 @@ export class ReferenceCopier {
   /** What the other drawing lacks as well is looked for in this one. */
   linetype(name: string): string {
     if (!name || name === 'BYLAYER') return name
-    return this.linetypeNames.get(name.toUpperCase()) ?? name
+    return this.linetypeNames.get(nameKey(name)) ?? name
   }
 
   *entities(entities: readonly Entity[]): Steps<Entity[]> {

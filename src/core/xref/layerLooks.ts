@@ -5,6 +5,7 @@
  */
 import { sameColor } from '../model/colors.ts'
 import { makeLayer } from '../model/document.ts'
+import { nameElsewhere, nameKey } from '../model/names.ts'
 import type { Document, Layer } from '../model/types.ts'
 
 const SETTINGS = [
@@ -65,10 +66,9 @@ export function keepLook(doc: Document, layer: Layer): void {
 export function layerHere(doc: Document, reference: string, layer: Layer): Layer {
   const { referenceLayers: kept, linetypes } = doc
   const name = `${reference}|${layer.name}`
-  // Other programs name what a reference refers to without the reference itself.
-  const known = kept?.get(name) ?? (layer.name.includes('|') ? kept?.get(layer.name) : undefined)
+  const known = kept?.get(name) ?? kept?.get(nameElsewhere(name))
   const own = known ? lookOf(known, ownSettings(known)) : {}
-  if (own.linetype && !linetypes.has(own.linetype.toUpperCase())) delete own.linetype
+  if (own.linetype && !linetypes.has(nameKey(own.linetype))) delete own.linetype
   return { ...layer, ...own, name, xrefDep: reference, asReferred: lookOf(layer) }
 }
 
@@ -81,11 +81,26 @@ export function withNewLook(layer: Layer, latest: Layer): Layer {
 
 /** The layers of references that the drawing's file has to tell of. */
 export function restyledLayers({ layers, referenceLayers, blocks }: Document): Layer[] {
+  const hasUnloaded = [...blocks.values()].some(({ xref }) => xref && xref.status !== 'loaded')
   const isUnloaded = ({ name }: Layer) => {
     const xref = blocks.get(name.slice(0, name.indexOf('|')))?.xref
-    return xref !== undefined && xref.status !== 'loaded'
+    // Not one of the drawing's own: it may be a reference of one that isn't there to tell.
+    return xref ? xref.status !== 'loaded' : hasUnloaded
   }
   const loaded = [...layers.values()].filter(({ xrefDep }) => xrefDep !== undefined)
   const unloaded = [...(referenceLayers?.values() ?? [])].filter(isUnloaded)
   return [...loaded, ...unloaded].filter((layer) => ownSettings(layer).length > 0)
+}
+
+/** The layers that came with references of references, by what other programs call them. */
+export function layersElsewhere({ layers }: Document): Map<string, Layer[]> {
+  const found = new Map<string, Layer[]>()
+  for (const layer of layers.values()) {
+    const name = nameElsewhere(layer.name)
+    if (name === layer.name) continue
+    const namesakes = found.get(name)
+    if (namesakes) namesakes.push(layer)
+    else found.set(name, [layer])
+  }
+  return found
 }

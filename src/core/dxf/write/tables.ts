@@ -232,7 +232,10 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
     record(writing, o, 'LAYER', name, handle)
     const { layers, referenceLayers } = writing.doc
     const layer =
-      layers.get(name) ?? referenceLayers?.get(name) ?? asInReference(makeLayer({ name }))
+      layers.get(name) ??
+      writing.layersElsewhere.get(name) ??
+      referenceLayers?.get(name) ??
+      asInReference(makeLayer({ name }))
     layerBody(writing, o, layer)
   }
   o.p(0, 'ENDTAB')

@@ -9,7 +9,7 @@ import { rootOf } from '../../model/document.ts'
 import { freeName, nameKey } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
-import { restyledLayers } from '../../xref/layerLooks.ts'
+import { layersElsewhere, restyledLayers } from '../../xref/layerLooks.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
@@ -152,6 +152,15 @@ function drawLayerHandles(writing: Writing): void {
         if (isFromXref && !layerHandles.has(name)) layerHandles.set(name, writing.handle())
       }
     }
+  }
+  for (const [name, namesakes] of layersElsewhere(doc)) {
+    const names = [name, ...namesakes.map((layer) => layer.name)]
+    if (!names.some((each) => layerHandles.has(each))) continue
+    // One record can't tell of several layers: it stays as the file had it, and each has its own beside it.
+    if (namesakes.length === 1 && !doc.layers.has(name))
+      writing.layersElsewhere.set(name, namesakes[0])
+    else if (!doc.referenceLayers?.has(name)) continue
+    for (const each of names) if (!layerHandles.has(each)) layerHandles.set(each, writing.handle())
   }
 }
 

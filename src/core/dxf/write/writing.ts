@@ -10,6 +10,7 @@ import type {
   Entity,
   ImageDefinition,
   InsertEntity,
+  Layer,
   MLineStyle,
   TextStyle,
   ViewportEntity,
@@ -83,6 +84,8 @@ export class Writing {
   readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
   readonly mlineStyles = new Map<string, MLineStyleUse>()
   readonly layerHandles = new Map<string, number>()
+  /** Layers of nested references that also have a record under the name by which other programs know them. */
+  readonly layersElsewhere = new Map<string, Layer>()
   private lastLayer = ''
   private knownPlaces: Writing['places'] | null = null
   readonly blockRecords = new Map<Block, number>()

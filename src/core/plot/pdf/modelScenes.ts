@@ -3,6 +3,8 @@
  * whole; from it another is derived by building anew what may lie on the layers that are frozen in addition.
  */
 import { unionBox } from '../../geometry/matrix.ts'
+import { frozenTest } from '../../layouts/frozenLayers.ts'
+import { nameKey } from '../../model/names.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
 import { docWithFrozen } from '../../scene/draw/paperSheet.ts'
@@ -11,8 +13,7 @@ import type { ModelSceneSource, PlotItems, PlotScene } from './options.ts'
 
 type Run = <Result>(steps: Steps<Result>) => Result | Promise<Result>
 
-const layerSet = (names: readonly string[]): Set<string> =>
-  new Set(names.map((name) => name.toUpperCase()))
+const layerSet = (names: readonly string[]): Set<string> => new Set(names.map(nameKey))
 
 const keyOf = (layers: ReadonlySet<string>): string => [...layers].sort().join('\u0001')
 
@@ -57,7 +58,10 @@ function* deriveScene(
   baseFrozen: ReadonlySet<string>,
   frozen: ReadonlySet<string>,
 ): Steps<PlotScene> {
-  const affected = new AffectedEntities(doc, new Set([...frozen].filter((l) => !baseFrozen.has(l))))
+  const affected = new AffectedEntities(
+    doc,
+    [...frozen].filter((l) => !baseFrozen.has(l)),
+  )
   const without = docWithFrozen(doc, [...frozen])
   const entities: Entity[] = []
   const ids = new Set<number>()
@@ -87,16 +91,16 @@ function* deriveScene(
 /** Tells which entities may show something on some layers. */
 class AffectedEntities {
   private readonly doc: Document
-  private readonly layers: ReadonlySet<string>
+  private readonly isOn: (layer: string) => boolean
   private readonly blocks = new Map<string, boolean>()
 
-  constructor(doc: Document, layers: ReadonlySet<string>) {
+  constructor(doc: Document, layers: readonly string[]) {
     this.doc = doc
-    this.layers = layers
+    this.isOn = frozenTest(layers)
   }
 
   has(entity: Entity): boolean {
-    if (this.layers.has((entity.layer || '0').toUpperCase())) return true
+    if (this.isOn(entity.layer || '0')) return true
     switch (entity.type) {
       case 'DIMENSION':
       case 'MLINE':
