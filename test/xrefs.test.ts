@@ -189,6 +189,43 @@ test('a sheet that is published with a reference as it was is told', async () =>
   await button('OK')
 })
 
+test('files behind a reference are followed, from where the drawing was when they were loaded', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  await mkdir(at('away'))
+  await mkdir(at('site/parts'), { recursive: true })
+  const host = newDocument()
+  addBlock(host, 'HALL').xref = { path: 'parts/hall.dxf', status: 'pending' }
+  addEntity(host, makeInsert('HALL', { x: 0, y: 0 }))
+  await writeFile(at('site/host.dxf'), writeDxf(host))
+  await writeFile(at('site/parts/hall.dxf'), house(1, 'steel.dxf'))
+  await writeFile(at('site/parts/steel.dxf'), house(1))
+  dialogs.answerNext([at('site/host.dxf')])
+  await hand.page.evaluate(() => app.open())
+  dialogs.answerNext(at('away/host.dxf'))
+  await hand.page.evaluate(() => app.saveAs('dxf'))
+  await hand.type('xr')
+  await expect
+    .poll(remarks)
+    .toEqual([expect.stringContaining('HALL: hall.dxf is still in the folder')])
+  await button('Close')
+
+  await writeFile(at('site/parts/steel.dxf'), house(2))
+  await hand.type('xr')
+  await expect
+    .poll(remarks)
+    .toEqual([expect.stringContaining('HALL: steel.dxf, which it refers to, has changed since')])
+  await button('Close')
+  await hand.type('publish')
+  await hand.page.locator('#dlg ::-p-aria([name="host.dxf — Model"])').click()
+  dialogs.answerNext(at('host.pdf'))
+  await button('Publish')
+  await expect
+    .poll(() => hand.page.$eval('#dlg', (dialog) => dialog.textContent))
+    .toContain('HALL is plotted as it was loaded, but steel.dxf has changed since.')
+  await button('OK')
+})
+
 test('a drawing saved into another folder tells which references it has left behind', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)
@@ -257,6 +294,11 @@ test('a reference whose dashes are scaled otherwise is told', async () => {
   await button('Close')
   await hand.type('ltscale', '50', 'xr')
   expect(await remarks()).toEqual([])
+  await button('Close')
+  // Its dashes don't grow with it.
+  await hand.page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
+  await hand.type('scale', '0,0', '2', 'xr')
+  expect(await remarks()).toEqual([expect.stringContaining('LTSCALE 100 shows')])
   await button('Close')
 })
 

@@ -44,7 +44,8 @@ async function versionOf(name: string, { doc, path }: ReferringDrawing): Promise
 
 async function contentOf(name: string, { doc, path }: ReferringDrawing) {
   const xref = doc.blocks.get(name)?.xref
-  const file = xref && path ? await api.xrefRead(path, xref.path).catch(() => null) : null
+  const drawing = xref?.drawing ?? path
+  const file = xref && drawing ? await api.xrefRead(drawing, xref.path).catch(() => null) : null
   return file && 'bytes' in file ? file.bytes : null
 }
 

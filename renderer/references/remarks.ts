@@ -1,6 +1,6 @@
 /** What is wrong with a drawing's references, in plain words and with what helps. */
 import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
-import { lastName } from '../../src/core/xref/paths.ts'
+import { folderOf, lastName } from '../../src/core/xref/paths.ts'
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import { type DocState, homePath } from '../app/docState.ts'
 import { listed } from '../app/opening/openingNotes.ts'
@@ -18,12 +18,28 @@ const LACKING: Record<LackingReference['status'], string> = {
   undrawn: "has objects that can't be shown",
 }
 
-/** Dashes may be too short to be seen at another scale; empty when they look as in their own drawing. */
-export function dashRemark({ ltscale }: ExternalReference, { header }: Document): string {
+/**
+ * Dashes may be too short to be seen at another scale; empty when they look as in their own drawing. They don't
+ * grow with the reference, whose `scales` are those it is placed with.
+ */
+export function dashRemark(
+  { ltscale }: ExternalReference,
+  { header }: Document,
+  scales: Iterable<number> = [1],
+): string {
   const own = header.ltscale || 1
-  if (ltscale === undefined || ltscale === own) return ''
-  return `Its linetype scale is ${ltscale}, this drawing's is ${own}: LTSCALE ${ltscale} shows its dashes as there.`
+  if (ltscale === undefined) return ''
+  const wanted = Array.from(scales, (scale) => [scale, rounded(ltscale * scale)] as const).filter(
+    ([, fits]) => fits > 0,
+  )
+  // Placed with several scales, its dashes can't be right everywhere.
+  if (!wanted.length || wanted.some(([, fits]) => Math.abs(fits - own) <= 1e-5 * own)) return ''
+  const [[scale, fits]] = wanted
+  const placed = rounded(scale) === 1 ? '' : ` and it is placed at ${rounded(scale)} times its size`
+  return `Its linetype scale is ${ltscale}${placed}, this drawing's is ${own}: LTSCALE ${fits} shows its dashes as there.`
 }
+
+const rounded = (value: number): number => Number(value.toPrecision(6))
 
 export function remarksOn({ name, path, block }: XrefRow, drawing: string | null): string[] {
   const file = lastName(path)
@@ -64,36 +80,61 @@ export function unsavedRemark({ block }: XrefRow, tabs: readonly DocState[]): st
   return `${tab.file.name} is open with unsaved changes. Save it, and Reload shows them here.`
 }
 
-type FileChange = 'none' | 'changed' | 'gone'
-
-/** What has become of the file of a loaded reference since. */
-async function changeSince({ path, block }: XrefRow, drawing: string | null): Promise<FileChange> {
-  const { status, version } = block.xref
-  if (status !== 'loaded' || !version || !drawing || !api.xrefVersion) return 'none'
-  const now = await api.xrefVersion(drawing, path).catch(() => version)
-  if (now === version) return 'none'
-  return now === null ? 'gone' : 'changed'
+interface FileChange {
+  path: string
+  /** Otherwise it was written again. */
+  isGone: boolean
 }
 
-/** Whether the file of a loaded reference is still the one that was loaded; empty when it is. */
+/** What has become of the files that a loaded reference shows; null when they are as they were. */
+async function changeSince(
+  { path, block }: XrefRow,
+  now: string | null,
+): Promise<FileChange | null> {
+  const { status, version, inner = [] } = block.xref
+  const drawing = block.xref.drawing ?? now
+  if (status !== 'loaded' || !drawing || !api.xrefVersion) return null
+  let gone: FileChange | null = null
+  for (const file of [{ path, version }, ...inner]) {
+    if (!file.version) continue
+    const found = await api.xrefVersion(drawing, file.path).catch(() => file.version)
+    if (found === null) gone ??= { path: file.path, isGone: true }
+    else if (found !== file.version) return { path: file.path, isGone: false }
+  }
+  return gone
+}
+
+/** Whether the files of a loaded reference are still those that were loaded; empty when they are. */
 export async function changeOf(row: XrefRow, drawing: string | null): Promise<string> {
+  const { name, path, block } = row
   const change = await changeSince(row, drawing)
-  if (change === 'none') return ''
-  const which = `${row.name}: ${lastName(row.path)}`
-  return change === 'gone'
-    ? `${which} is no longer at its path. What was loaded stays until this drawing is closed; Browse… points to its new place.`
-    : `${which} has changed since it was loaded. Reload shows it as it is now.`
+  if (!change) return (await isLeftBehind(block.xref, drawing)) ? leftBehind(name, path) : ''
+  const isInner = change.path !== path
+  const which = `${name}: ${lastName(change.path)}${isInner ? ', which it refers to,' : ''}`
+  if (!change.isGone) {
+    return `${which} has changed since it was loaded. Reload shows it as it is now.`
+  }
+  const stays = `${which} is no longer at its path. What was loaded stays until this drawing is closed`
+  return isInner ? `${stays}.` : `${stays}; Browse… points to its new place.`
 }
+
+/** Whether a drawing that was saved into another folder won't find its reference from there. */
+async function isLeftBehind({ status, path, drawing }: ExternalReference, now: string | null) {
+  if (status !== 'loaded' || !drawing || !now || folderOf(drawing) === folderOf(now)) return false
+  return (await api.refExists?.(now, path).catch(() => true)) === false
+}
+
+const leftBehind = (name: string, path: string): string =>
+  `${name}: ${lastName(path)} is still in the folder that this drawing was saved from, and won't be found from the new one. Browse… points to where it is.`
 
 /** Which references of these drawings a plot shows as they were before their files were saved again. */
 export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
   const rows = tabs.flatMap((tab) => listXrefs(tab.doc).map((row) => ({ ...row, tab })))
   const used = rows.filter(({ inserts }) => inserts > 0)
   const changes = await Promise.all(used.map((row) => changeSince(row, homePath(row.tab))))
-  return used
-    .filter((_, i) => changes[i] === 'changed')
-    .map(
-      ({ name, path, tab }) =>
-        `${tab.file.name}: ${name} is plotted as it was loaded, but ${lastName(path)} has changed since. To reload it: View > External references…`,
-    )
+  return used.flatMap(({ name, tab }, i) => {
+    const change = changes[i]
+    if (!change || change.isGone) return []
+    return `${tab.file.name}: ${name} is plotted as it was loaded, but ${lastName(change.path)} has changed since. To reload it: View > External references…`
+  })
 }

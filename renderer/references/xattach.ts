@@ -99,7 +99,7 @@ export class XAttachTool extends Tool {
     const name = uniqueXrefName(h.doc, file.name)
     const { isPartial, undrawn, dashes } = h.session.transact('Attach xref', (tx) => {
       const block = attachXref(tx, name, path, xdoc, file.path)
-      if (block.xref) block.xref.version = version
+      if (block.xref) Object.assign(block.xref, { version, drawing: homePath(h.active) })
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
       const lacking = block.xref?.lacking ?? []
       const lacks = lacking.some(({ status }) => status === 'pending')

@@ -110,7 +110,7 @@ export const browseReference: XrefAction = async ({ doc, session, path }, name) 
   const before = doc.blocks.get(name)
   if (!before?.xref) return null
   // The old record keeps its content, with which an undo brings it back.
-  const { lacking: _, ...xref } = before.xref
+  const { lacking: _, inner: __, ...xref } = before.xref
   const block: XrefBlock = {
     ...before,
     entities: [],
@@ -119,7 +119,7 @@ export const browseReference: XrefAction = async ({ doc, session, path }, name) 
   session.transact('Xref path', (tx) => tx.block(name, block))
   if (source) {
     await runSliced(loadXrefSteps(doc, name, source, file.path))
-    block.xref.version = version
+    Object.assign(block.xref, { version, drawing: path })
   } else unloadXref(doc, name, isItself ? 'circular' : 'unreadable')
   return ''
 }

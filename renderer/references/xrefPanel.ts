@@ -74,7 +74,7 @@ class XrefPanel {
   private remarksOn(row: XrefRow): string[] {
     const { doc, path } = this.drawing
     const { xref } = row.block
-    const dashes = xref.status === 'loaded' && dashRemark(xref, doc)
+    const dashes = xref.status === 'loaded' && dashRemark(xref, doc, row.scales)
     const unsaved = unsavedRemark(row, this.app.tabs)
     const others = [dashes, unsaved].filter((text) => !!text)
     return [...remarksOn(row, path), ...others.map((text) => `${row.name}: ${text}`)]

@@ -568,6 +568,9 @@ export interface ExternalReference {
   /** The file that the content was last loaded from, and what it was like then. */
   resolved?: string
   version?: string
+  /** The drawing that the host was asked for it with, and the files that it refers to in turn, as they were asked for. */
+  drawing?: string | null
+  inner?: readonly { path: string; version?: string }[]
   /** The linetype scale of that drawing, when it has dashes; those of the content follow this drawing's. */
   ltscale?: number
   /** What the content in turn refers to and shows without; absent when it is complete. */

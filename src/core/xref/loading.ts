@@ -100,6 +100,7 @@ export async function loadOneXref<Found extends FoundFile>(
   // Before the references of that drawing bring theirs.
   const missing = missingFrom(source, { path: written })
   let lacking: LackingReference[]
+  let inner: ExternalReference['inner']
   if (depth > 1) {
     const statuses = await loadXrefs(source, read, parse, {
       chain: [...chain, file.path],
@@ -110,14 +111,26 @@ export async function loadOneXref<Found extends FoundFile>(
     })
     if ([...statuses.values()].includes('kept')) return 'kept'
     lacking = lackingIn(source)
+    inner = filesBehind(source, folder)
     for (const block of source.blocks.values()) delete block.xref
   } else {
     lacking = lackingIn(source).map(({ path }) => ({ path, status: 'deep' }))
   }
   const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path))
-  xref.version = file.version
+  Object.assign(xref, { version: file.version, drawing: host, inner })
   noteLacking(xref, [...missing, ...lacking])
   return 'loaded'
+}
+
+/** The files that were loaded with a drawing, at any depth, each once. */
+function filesBehind(source: Document, folder: string): ExternalReference['inner'] {
+  const versions = new Map<string, string | undefined>()
+  for (const { xref } of ownXrefs(source)) {
+    if (xref.status !== 'loaded') continue
+    versions.set(joinRel(folder, xref.path), xref.version)
+    for (const { path, version } of xref.inner ?? []) versions.set(path, version)
+  }
+  return Array.from(versions, ([path, version]) => ({ path, version }))
 }
 
 /** Pictures lie where their own drawing says, not where the one says that shows it. */

@@ -106,6 +106,34 @@ test('a layer of a reference stays as the drawing shows it, through a reload and
   expect(following.layers.get('House|Walls')).toMatchObject({ color: 3, frozen: true })
 })
 
+test('a layer of a nested reference is saved by the name that other programs give it', () => {
+  const walls = (drawing: Document) => drawing.layers.get('Site|House|Walls')
+  const open = (file: string) => {
+    const inner = site()
+    loadXref(inner, 'House', house())
+    delete inner.blocks.get('House')!.xref
+    const doc = parseDxf(file)
+    loadXref(doc, 'Site', inner)
+    return doc
+  }
+  const bare = newDocument()
+  addBlock(bare, 'Site').xref = { path: 'site.dxf', status: 'pending' }
+  const window = makeViewport(o, { x: 9, y: 9 })
+  window.frozen = ['House|Walls']
+  bare.layouts = [{ ...newLayout('Sheet', 1), entities: [window] }]
+  // Saved without the reference at hand, it keeps what is known of its layers.
+  const file = writeDxf(parseDxf(writeDxf(bare)))
+  const doc = open(file)
+  const frozen = ({ layouts }: Document) =>
+    layouts![0].entities.map((e) => (e.type === 'VIEWPORT' ? e.frozen : null))
+  expect(frozen(doc)).toEqual([['House|Walls']])
+  new Session(doc).transact('Recolour', (tx) => tx.layer('Site|House|Walls', { color: 8 }))
+  const saved = writeDxf(doc)
+  expect(frozen(parseDxf(saved))).toEqual([['House|Walls']])
+  expect(parseDxf(saved).referenceLayers?.get('House|Walls')).toMatchObject({ color: 8 })
+  expect(walls(open(saved))).toMatchObject({ color: 8 })
+})
+
 test('linetypes and text styles come with a reference, and are never saved', () => {
   const doc = site()
   addLinetype(doc, { name: 'DOTS', pattern: [0, -1] })

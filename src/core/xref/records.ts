@@ -4,9 +4,17 @@
  * of that is saved but how the drawing shows the layers, and loading it is no change of the drawing.
  */
 import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
+import { nameKey } from '../model/names.ts'
 import type { Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Document, ExternalReference, LackingReference, Layer } from '../model/types.ts'
+import type {
+  Block,
+  Document,
+  ExternalReference,
+  InsertEntity,
+  LackingReference,
+  Layer,
+} from '../model/types.ts'
 import { partsOf } from '../objects/entityNames.ts'
 import { type Content, ReferenceCopier, TABLES } from './content.ts'
 import { keepLook, layerHere, withNewLook } from './layerLooks.ts'
@@ -20,8 +28,9 @@ export interface XrefRow {
   path: string
   status: 'Unreferenced' | 'Loaded' | 'Unloaded' | 'Not found'
   block: XrefBlock
-  /** How many INSERTs place it. */
+  /** How many INSERTs place it, and how large they show it. */
   inserts: number
+  scales: ReadonlySet<number>
 }
 
 /** What was last loaded with each reference, beside the entities in its block. */
@@ -35,11 +44,13 @@ export function ownXrefs(doc: Document): XrefBlock[] {
 }
 
 export function listXrefs(doc: Document): XrefRow[] {
-  const inserts = insertCounts(rootOf(doc))
+  const inserts = insertsByBlock(rootOf(doc))
   return [...doc.blocks.values()].filter(isXref).map((block) => {
     const { name, xref } = block
-    const count = inserts.get(name) ?? 0
-    return { name, path: xref.path, status: statusLabel(xref, count), block, inserts: count }
+    const placed = inserts.get(name) ?? []
+    const scales = new Set(placed.map(({ sx, sy }) => Math.sqrt(Math.abs(sx * sy))))
+    const status = statusLabel(xref, placed.length)
+    return { name, path: xref.path, status, block, inserts: placed.length, scales }
   })
 }
 
@@ -49,16 +60,18 @@ function statusLabel({ status }: ExternalReference, inserts: number): XrefRow['s
   return status === 'unloaded' ? 'Unloaded' : 'Not found'
 }
 
-function insertCounts(doc: Document): Map<string, number> {
-  const counts = new Map<string, number>()
+function insertsByBlock(doc: Document): Map<string, InsertEntity[]> {
+  const inserts = new Map<string, InsertEntity[]>()
   const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => xrefDep === undefined)
   for (const { entities } of [doc, ...blocks, ...(doc.layouts ?? [])]) {
     for (const entity of entities) {
       if (entity.type !== 'INSERT') continue
-      counts.set(entity.block, (counts.get(entity.block) ?? 0) + 1)
+      const placed = inserts.get(entity.block)
+      if (placed) placed.push(entity)
+      else inserts.set(entity.block, [entity])
     }
   }
-  return counts
+  return inserts
 }
 
 /** Takes the content out again; false when `name` is no external reference. */
@@ -73,6 +86,7 @@ export function unloadXref(
   block.entities.length = 0
   block.xref.status = status
   delete block.xref.lacking
+  delete block.xref.inner
   return true
 }
 
@@ -119,7 +133,7 @@ function layersInUse(doc: Document): InUse {
       for (const { layer } of partsOf(entity)) used.add(layer)
     }
   }
-  const linetypes = Array.from(used, (name) => doc.layers.get(name)?.linetype.toUpperCase() ?? '')
+  const linetypes = Array.from(used, (name) => nameKey(doc.layers.get(name)?.linetype ?? ''))
   return { layers: used, linetypes: new Set(linetypes) }
 }
 
@@ -277,13 +291,9 @@ function putMissing<Value>(source: ReadonlyMap<string, Value>, target: Map<strin
 /** A block name made from a file's name that no block has, whatever the letter case. */
 export function uniqueXrefName(doc: Document, fileName: string): string {
   const file = fileName.slice(fileName.search(/[^\\/]*$/))
-  const stem =
-    file
-      .replace(/\.[^.]*$/, '')
-      .replace(/[<>/\\:;?*|,="`]/g, '_')
-      .trim()
-      .toUpperCase() || 'XREF'
-  const taken = new Set(Array.from(doc.blocks.keys(), (name) => name.toUpperCase()))
+  const plain = file.replace(/\.[^.]*$/, '').replace(/[<>/\\:;?*|,="`]/g, '_')
+  const stem = nameKey(plain.trim()) || 'XREF'
+  const taken = new Set(Array.from(doc.blocks.keys(), nameKey))
   let name = stem
   for (let number = 2; taken.has(name); number++) name = `${stem}_${number}`
   return name
