@@ -51,6 +51,18 @@ const TEXTS = {
     'link of a dimension, hatch or leader to what it follows',
     'links of dimensions, hatches or leaders to what they follow',
   ],
+  constraints: [
+    'set of constraints between objects (they stay as they are)',
+    'sets of constraints between objects (they stay as they are)',
+  ],
+  array: [
+    'array that can be changed as one (its objects stay)',
+    'arrays that can be changed as one (their objects stay)',
+  ],
+  geodata: [
+    'place on the map (its coordinate system)',
+    'places on the map (their coordinate systems)',
+  ],
   dynamicBlock: [
     'dynamic block (keeps its present shape)',
     'dynamic blocks (keep their present shape)',

@@ -14,7 +14,9 @@ import type {
 } from './types.ts'
 
 const DEG = Math.PI / 180
-const APPLICATION = 'QUILLMERE'
+
+/** Our own extended data, which names the layout that a view shows. */
+export const VIEWED_LAYOUT = 'QUILLMERE'
 
 function viewsOf(doc: Document): Map<string, NamedView> {
   const root = rootOf(doc)
@@ -158,7 +160,7 @@ export function viewFromDxf(
     if (code === 1001) {
       // A file has no group for the layout of a paper-space view: our own extended data tells it.
       const next = pairs[i + 1]
-      if (value === APPLICATION && next?.[0] === 1000) layoutName = next[1]
+      if (value === VIEWED_LAYOUT && next?.[0] === 1000) layoutName = next[1]
       break
     }
     if (!groups.has(code)) groups.set(code, value)
@@ -237,8 +239,8 @@ export function viewToDxf(view: NamedView, addApp: (name: string) => void): Pair
     [72, 0],
   ]
   if (onPaper) {
-    addApp(APPLICATION)
-    pairs.push([1001, APPLICATION], [1000, space])
+    addApp(VIEWED_LAYOUT)
+    pairs.push([1001, VIEWED_LAYOUT], [1000, space])
   }
   return pairs
 }

@@ -1,5 +1,6 @@
 /** Finds in the records of a file what their readers don't keep. */
 import type { Entity } from '../../model/types.ts'
+import { VIEWED_LAYOUT } from '../../model/views.ts'
 import type { Loss } from '../losses.ts'
 import { Rec } from '../records.ts'
 import { EMBEDDED, ownPart, textColumns } from './entities/texts.ts'
@@ -11,7 +12,7 @@ import {
   XDATA_APPS,
 } from './readContext.ts'
 
-const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS]
+const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS, VIEWED_LAYOUT]
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|gradientcolor)/i
@@ -134,6 +135,12 @@ export function lossOfObject(rec: Rec): Loss | null {
       return rec.has(340) ? 'group' : null
     case 'DIMASSOC':
       return 'tie'
+    case 'ACDBASSOC2DCONSTRAINTGROUP':
+      return 'constraints'
+    case 'ACDBASSOCARRAYACTIONBODY':
+      return 'array'
+    case 'GEODATA':
+      return 'geodata'
     case 'ACAD_EVALUATION_GRAPH':
       return 'dynamicBlock'
     case 'FIELD':

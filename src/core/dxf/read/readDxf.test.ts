@@ -441,7 +441,7 @@ test('what a save leaves out is counted, and only that', () => {
   const flat = 'LINE 10=1 20=2 30=0.0 11=3 21=4 31=0 210=0 220=0 230=1'
   const frame = 'MTEXT 1=a 90=17 1001=AcadAnnotative 1070=1 1070=0'
   const doc = read(
-    `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A')}
+    `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A VIEW 2=Front 70=1 40=5 41=5 1001=QUILLMERE 1000=Layout1')}
      ${section(
        'ENTITIES',
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
@@ -452,13 +452,16 @@ test('what a save leaves out is counted, and only that', () => {
      )}
      ${section(
        'OBJECTS',
-       `GROUP 340=1 GROUP MLEADERSTYLE 3=Standard MLEADERSTYLE 3=Notes
+       `GROUP 340=1 GROUP ACDBASSOC2DCONSTRAINTGROUP ACDBASSOCARRAYACTIONBODY GEODATA MLEADERSTYLE 3=Standard MLEADERSTYLE 3=Notes
         DICTIONARY 3=ADSK_XREC_LAYER_RECONCILED 350=1 3=ADSK_XREC_LAYER_COLOR_OVR 350=2`,
      )} EOF`,
   )
   const expected = new Map([
     ['linetype with letters or shapes (only its dashes are kept)', 1],
     ['group', 1],
+    ['set of constraints between objects (they stay as they are)', 1],
+    ['array that can be changed as one (its objects stay)', 1],
+    ['place on the map (its coordinate system)', 1],
     ['view of a layout from the side (shown and saved from above)', 1],
     ['multileader style (what it draws stays)', 1],
     ["dimension style's own linetypes (its dimensions stay as drawn until they change)", 1],
