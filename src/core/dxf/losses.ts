@@ -59,10 +59,7 @@ const TEXTS = {
     'array that can be changed as one (its objects stay)',
     'arrays that can be changed as one (their objects stay)',
   ],
-  geodata: [
-    'place on the map (its coordinate system)',
-    'places on the map (their coordinate systems)',
-  ],
+  geodata: ['geographic location (map coordinates)', 'geographic locations (map coordinates)'],
   dynamicBlock: [
     'dynamic block (keeps its present shape)',
     'dynamic blocks (keep their present shape)',

@@ -132,6 +132,22 @@ test('a layer of a nested reference is saved by the name that other programs giv
   expect(frozen(parseDxf(saved))).toEqual([['House|Walls']])
   expect(parseDxf(saved).referenceLayers?.get('House|Walls')).toMatchObject({ color: 8 })
   expect(walls(open(saved))).toMatchObject({ color: 8 })
+
+  // Two of that name: the record is not made that of either.
+  const other = site()
+  loadXref(other, 'House', house())
+  delete other.blocks.get('House')!.xref
+  addBlock(doc, 'Town').xref = { path: 'town.dxf', status: 'pending' }
+  loadXref(doc, 'Town', other)
+  const both = [...parseDxf(writeDxf(doc)).referenceLayers!].map(([name, { color }]) => [
+    name,
+    color,
+  ])
+  expect(Object.fromEntries(both)).toEqual({
+    'House|Walls': 7,
+    'Site|House|Walls': 8,
+    'Town|House|Walls': 3,
+  })
 })
 
 test('linetypes and text styles come with a reference, and are never saved', () => {

@@ -461,7 +461,7 @@ test('what a save leaves out is counted, and only that', () => {
     ['group', 1],
     ['set of constraints between objects (they stay as they are)', 1],
     ['array that can be changed as one (its objects stay)', 1],
-    ['place on the map (its coordinate system)', 1],
+    ['geographic location (map coordinates)', 1],
     ['view of a layout from the side (shown and saved from above)', 1],
     ['multileader style (what it draws stays)', 1],
     ["dimension style's own linetypes (its dimensions stay as drawn until they change)", 1],

@@ -156,11 +156,17 @@ function drawLayerHandles(writing: Writing): void {
   for (const [name, namesakes] of layersElsewhere(doc)) {
     const names = [name, ...namesakes.map((layer) => layer.name)]
     if (!names.some((each) => layerHandles.has(each))) continue
-    // One record can't tell of several layers: it stays as the file had it, and each has its own beside it.
-    if (namesakes.length === 1 && !doc.layers.has(name))
-      writing.layersElsewhere.set(name, namesakes[0])
-    else if (!doc.referenceLayers?.has(name)) continue
-    for (const each of names) if (!layerHandles.has(each)) layerHandles.set(each, writing.handle())
+    if (namesakes.length === 1 && !doc.layers.has(name)) {
+      const [layer] = namesakes
+      writing.layersElsewhere.set(name, layer)
+      layerHandles.delete(layer.name)
+      if (!layerHandles.has(name)) layerHandles.set(name, writing.handle())
+    } else if (doc.referenceLayers?.has(name)) {
+      // One record can't tell of several layers: it stays as the file had it, and each has its own beside it.
+      for (const each of names) {
+        if (!layerHandles.has(each)) layerHandles.set(each, writing.handle())
+      }
+    }
   }
 }
 

@@ -84,7 +84,7 @@ export class Writing {
   readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
   readonly mlineStyles = new Map<string, MLineStyleUse>()
   readonly layerHandles = new Map<string, number>()
-  /** Layers of nested references that also have a record under the name by which other programs know them. */
+  /** Layers of nested references by the name that other programs give them, under which they are written. */
   readonly layersElsewhere = new Map<string, Layer>()
   private lastLayer = ''
   private knownPlaces: Writing['places'] | null = null
