@@ -57,7 +57,7 @@ export async function emptyReferencedBlocks(
   limit = 20,
 ): Promise<MissingBlocks> {
   const dxf = Buffer.from(dxfBytes.buffer, dxfBytes.byteOffset, dxfBytes.length)
-  const defined = new Set(['*model_space', '*paper_space'])
+  const defined = new Set(['*MODEL_SPACE', '*PAPER_SPACE'])
   const inserted = new Map<string, string>()
 
   let section = ''
