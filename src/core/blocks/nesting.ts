@@ -13,7 +13,7 @@ export function selfReference(name: string): string {
   return `Block "${name}" cannot contain a reference to itself.`
 }
 
-/** The names, in lower case, of a block and of all that show it, at any depth. */
+/** The keys of the names of a block and of all that show it, at any depth. */
 export function blocksLeadingTo(doc: Document, name: string): ReadonlySet<string> {
   const holders = new Map<string, string[]>()
   for (const [key, { entities }] of rootOf(doc).blocks) {

@@ -175,7 +175,7 @@ export function* readFragmentSteps(text: string | null | undefined): Steps<Docum
   }
 }
 
-/** A name like this one that isn't taken; `taken` holds names in lower case. */
+/** A name like this one that isn't taken; `taken` holds keys of names. */
 function freeName(name: string, taken: ReadonlySet<string>): string {
   const anonymous = /^(\*[A-Z_]+)\d*$/i.exec(name)
   const stem = anonymous ? anonymous[1] : `${name}$`
@@ -251,7 +251,7 @@ class Paste {
   readonly renamed: [from: string, to: string][] = []
   readonly references: string[] = []
   notes: string[] = []
-  /** The block names of both drawings, in lower case. */
+  /** The keys of the block names of both drawings. */
   readonly taken: Set<string>
   private readonly tx: Tx
   private readonly fragment: Document

@@ -41,13 +41,13 @@ function safeName(name: string): string {
 class SymbolBlocks {
   private readonly tx: Tx
   private readonly symbol: LibrarySymbol
-  /** The drawing's block names by their lower case. */
+  /** The drawing's block names by their keys. */
   private readonly taken: Map<string, string>
   /** Blocks that show the one being edited: none of them can go into it. */
   private readonly closed: ReadonlySet<string>
   private readonly layerNames: ReadonlyMap<string, string>
   private readonly nested: ReadonlyMap<string, Block>
-  /** By the lower case of the name in the symbol. */
+  /** By the key of the name in the symbol. */
   private readonly chosen = new Map<string, string>()
   /** What the names of the symbol are in the drawing. */
   private readonly names: NewNames = {

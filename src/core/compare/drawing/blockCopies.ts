@@ -9,7 +9,7 @@ const ENTITIES_PER_STEP = 512
 export class BlockCopies {
   private readonly target: Document
   private readonly source: Document
-  /** The names in the other drawing, in lower case; empty where those of this one are kept. */
+  /** The keys of the names in the other drawing; empty where those of this one are kept. */
   private readonly taken: ReadonlySet<string>
   private readonly own: ReadonlySet<string>
   private readonly names = new Map<string, string>()

@@ -317,7 +317,7 @@ function applicationTable(writing: Writing, o: Out): void {
   o.p(0, 'ENDTAB')
 }
 
-/** Every style that the drawing has or names, by its name in lower case. */
+/** Every style that the drawing has or names, by the key of its name. */
 function dimensionStyles(writing: Writing): Map<string, { name: string; style?: DimensionStyle }> {
   const { header, dimStyles = new Map<string, DimensionStyle>() } = writing.doc
   const styles = new Map<string, { name: string; style?: DimensionStyle }>()
