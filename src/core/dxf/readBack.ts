@@ -6,6 +6,7 @@
 import { inTurn } from '../geometry/matrix.ts'
 import { modelViewports } from '../layouts/viewports.ts'
 import { decodeColor } from '../model/colors.ts'
+import { nameElsewhere, nameKey } from '../model/names.ts'
 import type { Color, Document, Entity, Layer } from '../model/types.ts'
 import { mleaderAsGeometry } from '../scene/mleaderFrame.ts'
 import { longerAxisFirst } from './write/curveRecords.ts'
@@ -91,9 +92,9 @@ function listed(names: readonly string[]): string {
 }
 
 function layerPairs(saved: Document, read: Document): [ours: Layer, theirs: Layer][] {
-  const found = new Map([...read.layers.values()].map((layer) => [layer.name.toUpperCase(), layer]))
+  const found = new Map([...read.layers.values()].map((layer) => [nameKey(layer.name), layer]))
   return [...saved.layers.values()].flatMap((layer): [Layer, Layer][] => {
-    const theirs = found.get(layer.name.toUpperCase())
+    const theirs = found.get(nameKey(layer.name))
     return theirs && layer.xrefDep === undefined ? [[layer, theirs]] : []
   })
 }
@@ -137,13 +138,13 @@ function spacesOf(doc: Document, renamed: ReadonlyMap<string, string>): Map<stri
   const anonymous: Entity[][] = []
   const spaces = new Map([['', doc.entities]])
   for (const { name, entities } of doc.layouts ?? []) {
-    spaces.set(`layout ${name.toUpperCase()}`, entities)
+    spaces.set(`layout ${nameKey(name)}`, entities)
   }
   for (const { name, entities, xref, xrefDep } of doc.blocks.values()) {
     if (xref || xrefDep) continue
     const written = renamed.get(name) ?? name
     if (written.startsWith('*')) anonymous.push(entities)
-    else spaces.set(`block ${written.toUpperCase()}`, entities)
+    else spaces.set(`block ${nameKey(written)}`, entities)
   }
   return spaces.set('blocks', anonymous.flat())
 }
@@ -163,7 +164,7 @@ function freezes({ layouts = [] }: Document): Map<string, { name: string; count:
   const found = new Map<string, { name: string; count: number }>()
   for (const { entities } of layouts) {
     for (const name of modelViewports(entities).flatMap(({ frozen }) => frozen)) {
-      const key = name.toUpperCase()
+      const key = nameKey(nameElsewhere(name))
       found.set(key, { name, count: (found.get(key)?.count ?? 0) + 1 })
     }
   }
