@@ -52,8 +52,8 @@ test('the built-in converter reads a DWG', { timeout: 30_000 }, async () => {
   const text = Buffer.from(dxfBytes).toString()
   expect(errorCount).toBe(0)
   expect(text).toContain(lines('100=AcDbLine 10=1.0 20=2.0 30=0.0 11=11.0 21=12.0'))
-  expect(text).toMatch(/\n0\r\n 70\r\n +0\r\n 62\r\n +7\r\n/)
-  expect(text).toMatch(/\nHidden\r\n 70\r\n +0\r\n 62\r\n +-3\r\n/)
+  expect(text).toMatch(/\n0\r\n 70\r\n +0\r\n 62\r\n *7\r\n/)
+  expect(text).toMatch(/\nHidden\r\n 70\r\n +0\r\n 62\r\n *-3\r\n/)
 
   await expect(libre.toDxf(dwg.subarray(0, 400))).rejects.toThrow(/^exit code 1: ERROR/)
   await expect(libre.fromDxf(dxfBytes, 'r2000')).rejects.toThrow('dxf2dwg, which is not installed')
@@ -129,35 +129,71 @@ test.skipIf(process.platform === 'win32').each([
 })
 
 test('what LibreDWG writes wrongly is put right, wherever a piece of the file ends', async () => {
+  const sizes = '274=0 272=0 271=0 171=0 147=0 141=0 44=0 43=0'
   const records = [
-    '0=LAYER 5=10 2=Walls 62=####-7',
-    '0=LAYER 5=1A 2=Off 62=####-3',
-    '0=DIMSTYLE 2=Site 41=3.0 42=1.5 271=#####2 341=0 342=1A 343=0',
-    '0=DIMSTYLE 2=Both 170=1 271=#####2 341=0',
-    '0=DIMENSION 5=20 10=1 20=2 30=0 70=####34 100=AcDb2LineAngularDimension 13=5 16=3 26=4 36=0',
-    '0=DIMENSION 5=21 10=0 20=0 70=###166 100=AcDbOrdinateDimension 13=4.5 23=1',
-    '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
-    '0=ACAD_TABLE 5=30 11=-2.0000000009 21=1.0 31=0.0',
-    '0=ENDSEC',
+    ['0=LAYER 5=10 2=Walls 62=####-7', '0=LAYER 5=10 2=Walls 62=7'],
+    ['0=LAYER 5=1A 2=Off 62=####-3', '0=LAYER 5=1A 370=0 2=Off 62=-3'],
+    ['0=DIMSTYLE 105=11 41=3.0 42=1.5', `0=DIMSTYLE 105=11 ${sizes} 41=3.0 42=1.5`],
+    [
+      '0=DIMENSION 5=20 10=1 20=2 30=0 100=AcDb2LineAngularDimension 13=5 16=3 26=4 36=0',
+      '0=DIMENSION 5=20 16=1 26=2 36=0 100=AcDb2LineAngularDimension 13=5 10=3 20=4 30=0',
+    ],
+    ['0=DIMENSION 5=21 10=0 70=###166 13=4.5', '0=DIMENSION 5=21 10=0 70=102 13=4.5'],
+    ['0=ACAD_TABLE 5=30 11=-2.0000000009 21=1.0 31=0.0', '0=ACAD_TABLE 5=30 11=1 21=0 31=0'],
+    ['0=MLINESTYLE 5=31 62=0 49=1 62=0 49=2 62=0', '0=MLINESTYLE 5=31 62=256 49=1 62=1 49=2 62=0'],
+    ['0=LINE 5=32 100=AcDbEntity', '0=LINE 5=32 440=16777216 100=AcDbEntity'],
+    ['0=ENDSEC', '0=ENDSEC'],
   ]
-  const righted = [
-    '0=LAYER 5=10 2=Walls 62=#####7',
-    '0=LAYER 5=1A 2=Off 62=####-3',
-    '0=DIMSTYLE 2=Site 41=3.0 42=1.5 271=#####2 147=0 342=1A 44=0',
-    '0=DIMSTYLE 2=Both 170=1 271=#####2 171=0',
-    '0=DIMENSION 5=20 16=1 26=2 36=0 70=####34 100=AcDb2LineAngularDimension 13=5 10=3 20=4 30=0',
-    '0=DIMENSION 5=21 10=0 20=0 70=###102 100=AcDbOrdinateDimension 13=4.5 23=1',
-    '0=DIMENSION 5=22 10=0 20=0 70=###166 42=1 100=AcDbOrdinateDimension 13=4.5 23=1',
-    '0=ACAD_TABLE 5=30 11=############1 21=##0 31=##0',
-    '0=ENDSEC',
-  ]
-  const text = (all: string[]) => all.map(lines).join('').replaceAll('#', ' ')
+  const amendments = new Map<string, [number, number][]>([
+    [
+      '1A',
+      [
+        [62, -3],
+        [370, 0],
+      ],
+    ],
+    ['21', [[70, 102]]],
+    [
+      '31',
+      [
+        [62, 256],
+        [62, 1],
+      ],
+    ],
+    ['32', [[440, 0x01000000]]],
+  ])
+  const text = (version: number) =>
+    records
+      .map((record) => lines(record[version]))
+      .join('')
+      .replaceAll('#', ' ')
   const path = join(await testFolder(), 'a.dxf')
   for (const piece of [7, 100, 10_000]) {
-    await writeFile(path, text(records))
-    repairFile(path, { offLayers: new Set(['1A']), alongX: new Map([['21', 102]]) }, piece)
-    expect(await readFile(path, 'utf8')).toBe(text(righted))
+    await writeFile(path, text(0))
+    repairFile(path, amendments, piece)
+    expect(await readFile(path, 'utf8')).toBe(text(1))
   }
+})
+
+test('a DWG keeps its hairlines, and the arcs and widths of old-style polylines', {
+  timeout: 30_000,
+}, async () => {
+  const polyline = [
+    { x: 0, y: 0, bulge: 0.5, width: 2 },
+    { x: 4, y: 0, bulge: 0, width: 0 },
+  ]
+  const dwg = dwgFile({ layers: [{ name: '0', isHairline: true }], polyline })
+  const doc = readDxf((await (await bridge()).toDxf(dwg)).dxfBytes)
+  expect(doc.layers.get('0')?.lineweight).toBe(0)
+  expect(doc.entities).toMatchObject([
+    {
+      type: 'LWPOLYLINE',
+      vertices: [
+        { bulge: 0.5, sw: 2, ew: 2 },
+        { x: 4, bulge: 0 },
+      ],
+    },
+  ])
 })
 
 test('what LibreDWG leaves out is put where it belongs', async () => {

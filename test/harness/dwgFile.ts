@@ -5,10 +5,12 @@
 import type { Point } from '../../src/core/model/types.ts'
 
 export interface DwgContent {
-  layers?: { name: string; off?: boolean; color?: number }[]
+  layers?: { name: string; off?: boolean; color?: number; isHairline?: boolean }[]
   lines?: [Point, Point][]
   /** Objects of a kind that the drawing defines itself, by their saved pictures; they follow the lines. */
   walls?: Buffer[]
+  /** An old-style polyline, the last object. */
+  polyline?: (Point & { bulge: number; width: number })[]
 }
 
 /** The format packs values bit by bit; most types begin with two bits that tell how short the rest is. */
@@ -112,8 +114,13 @@ function classes(): Buffer {
   return writer.raw(0, 1).short(isEntity).pack()
 }
 
-function entity(type: number, handle: number, data: Write, picture?: Buffer): [number, Buffer] {
-  const inModelSpace = 2
+function entity(
+  type: number,
+  handle: number,
+  data: Write,
+  { picture, owner, handles }: { picture?: Buffer; owner?: number; handles?: Write } = {},
+): [number, Buffer] {
+  const inModelSpace = owner ? 0 : 2
   const common: Write = (writer) =>
     data(
       (picture
@@ -129,9 +136,59 @@ function entity(type: number, handle: number, data: Write, picture?: Buffer): [n
         .short(0)
         .raw(29, 8),
     )
-  return object(type, handle, common, (writer) =>
-    writer.handle(OWNER, 0).handle(POINTER, FIRST_LAYER),
+  return object(type, handle, common, (writer) => {
+    if (owner) writer.handle(4, owner)
+    writer.handle(OWNER, 0).handle(POINTER, FIRST_LAYER)
+    handles?.(writer)
+  })
+}
+
+const [POLYLINE, VERTEX, SEQEND] = [15, 10, 6]
+
+function polylineObjects(
+  first: number,
+  points: NonNullable<DwgContent['polyline']>,
+): [number, Buffer][] {
+  const end = first + points.length + 1
+  const ends: Write = (to) =>
+    to
+      .handle(4, first + 1)
+      .handle(4, end - 1)
+      .handle(OWNER, end)
+  const vertices = points.map(({ x, y, bulge, width }, index) =>
+    entity(
+      VERTEX,
+      first + 1 + index,
+      (to) =>
+        to
+          .raw(0, 8)
+          .raw(0, 2)
+          .double(x)
+          .raw(0, 2)
+          .double(y)
+          .raw(2, 2)
+          .raw(0, 2)
+          .double(width)
+          .raw(0, 2)
+          .double(width)
+          .raw(0, 2)
+          .double(bulge)
+          .raw(2, 2),
+      { owner: first },
+    ),
   )
+  return [
+    entity(
+      POLYLINE,
+      first,
+      (to) => to.short(0).short(0).raw(2, 2).raw(2, 2).raw(1, 1).raw(2, 2).raw(1, 1),
+      {
+        handles: ends,
+      },
+    ),
+    ...vertices,
+    entity(SEQEND, end, () => {}, { owner: first }),
+  ]
 }
 
 /** Surrounded by marks that readers look for. */
@@ -154,10 +211,16 @@ function packed(value: number, last = 127): number[] {
   return [...bytes, value]
 }
 
-export function dwgFile({ layers = [{ name: '0' }], lines = [], walls = [] }: DwgContent): Buffer {
+export function dwgFile({
+  layers = [{ name: '0' }],
+  lines = [],
+  walls = [],
+  polyline = [],
+}: DwgContent): Buffer {
   const layerHandles = layers.map((_, index) => FIRST_LAYER + index)
   const firstWall = FIRST_LINE + lines.length
   const count = lines.length + walls.length
+  const last = polyline.length ? FIRST_LINE + count : count && FIRST_LINE + count - 1
   const objects = [
     object(
       48,
@@ -195,14 +258,14 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [], walls = [] }: Dw
           .handle(OWNER, 0)
           .handle(POINTER, 0)
           .handle(OWNER, BLOCK_BEGIN)
-          .handle(4, count && FIRST_LINE)
-          .handle(4, count && FIRST_LINE + count - 1)
+          .handle(4, last && FIRST_LINE)
+          .handle(4, last)
           .handle(OWNER, BLOCK_END)
           .handle(POINTER, 0),
     ),
     entity(4, BLOCK_BEGIN, (to) => to.text('*MODEL_SPACE')),
     entity(5, BLOCK_END, () => {}),
-    ...layers.map(({ name, off, color = 7 }, index) =>
+    ...layers.map(({ name, off, color = 7, isHairline }, index) =>
       object(
         51,
         layerHandles[index],
@@ -213,7 +276,7 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [], walls = [] }: Dw
             .raw(1, 1)
             .short(0)
             .raw(0, 1)
-            .short(0x3f0 + (off ? 2 : 0))
+            .short((isHairline ? 0x10 : 0x3f0) + (off ? 2 : 0))
             .short(color),
         (to) =>
           to
@@ -237,7 +300,8 @@ export function dwgFile({ layers = [{ name: '0' }], lines = [], walls = [] }: Dw
           .raw(3, 2),
       ),
     ),
-    ...walls.map((picture, index) => entity(WALL, firstWall + index, () => {}, picture)),
+    ...walls.map((picture, index) => entity(WALL, firstWall + index, () => {}, { picture })),
+    ...(polyline.length ? polylineObjects(last, polyline) : []),
   ]
 
   const head = Buffer.alloc(0x19 + 3 * 9 + 2)

@@ -105,7 +105,7 @@ function readBeside(reader, input) {
       reader.once('exit', () => fail(null))
     })
   return {
-    facts: answer({ offLayers: [], alongX: [], isEmpty: false, ownKinds: [] }),
+    facts: answer({ amendments: new Map(), isEmpty: false, ownKinds: [] }),
     records(kinds) {
       reader.postMessage(kinds)
       return answer([])
@@ -120,8 +120,8 @@ function readBeside(reader, input) {
  * @param {ReturnType<typeof readBeside>} beside
  */
 async function complete(output, beside) {
-  const { offLayers, alongX, isEmpty, ownKinds } = await beside.facts
-  repairFile(output, { offLayers: new Set(offLayers), alongX: new Map(alongX) })
+  const { amendments, isEmpty, ownKinds } = await beside.facts
+  repairFile(output, amendments)
   if (ownKinds.length) {
     const dxf = readFileSync(output)
     const lacking = lackingKinds(dxf, ownKinds)

@@ -1,27 +1,23 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
 // A thread that is told the path of a DWG, reads it, and answers what LibreDWG knows of it but does not write
-// to the DXF: which layers are off, which ordinates lie along X, whether there is anything to see at all, and,
-// once it is told which kinds of objects the DXF lacks, a record for each of them.
+// to the DXF: groups that its records lack, whether there is anything to see at all, and, once it is told which
+// kinds of objects the DXF lacks, a record for each of them.
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
-import { handleOf, leftOutRecords, ownKinds } from './leftOut.js'
+import { amendments } from './amendments.js'
+import { leftOutRecords, ownKinds } from './leftOut.js'
 import { DRAWING, load, putDrawing } from './module.js'
 
 /**
  * @typedef {object} Facts
- * @property {string[]} offLayers their handles
- * @property {[handle: string, flags: number][]} alongX the ordinate dimensions that measure X, with the type
- *   that the DXF should say
+ * @property {import('./amendments.js').Amendments} amendments
  * @property {boolean} isEmpty
  * @property {string[]} ownKinds the kinds of objects that the drawing itself defines
  */
 
 const ENTITY = 0
-const ORDINATE = 20
-const ALONG_X = 64
-const TEXT_WAS_MOVED = 128
 const [IN_PAPER_SPACE, IN_MODEL_SPACE] = [1, 2]
 /** What there is without anything being drawn. */
 const NOTHING_TO_SEE = /^(BLOCK|ENDBLK|VIEWPORT)$/
@@ -32,34 +28,7 @@ const [path] = await told
 const dwg = readFileSync(path)
 putDrawing(module, dwg)
 const { data } = module.dwg_read_file(DRAWING)
-
-function offLayers() {
-  const handles = []
-  for (let index = 0; index < module.dwg_get_layer_count(data); index++) {
-    const layer = module.dwg_get_layer_index(data, index)
-    if (layer && module.dwg_dynapi_entity_value(layer, 'off').data)
-      handles.push(handleOf(module, module.dwg_obj_generic_to_object(layer)))
-  }
-  return handles
-}
-
-function ordinatesAlongX() {
-  /** @type {[string, number][]} */
-  const found = []
-  const count = module.dwg_get_num_objects(data)
-  for (let index = 0; index < count; index++) {
-    const object = module.dwg_get_object(data, index)
-    if (module.dwg_object_get_type(object) !== ORDINATE) continue
-    const entity = module.dwg_object_to_entity_tio(object)
-    const value = (/** @type {string} */ field) =>
-      module.dwg_dynapi_entity_value(entity, field).data
-    if (!(value('flag2') & 1)) continue
-    const textWasMoved = value('flag1') & 1 ? 0 : TEXT_WAS_MOVED
-    const flags = (value('flag') & ~TEXT_WAS_MOVED) | ALONG_X | textWasMoved
-    found.push([handleOf(module, object), flags])
-  }
-  return found
-}
+const version = dwg.toString('latin1', 0, 6)
 
 function isEmpty() {
   const count = module.dwg_get_num_objects(data)
@@ -75,12 +44,10 @@ function isEmpty() {
 }
 
 parentPort?.on('message', (kinds) => {
-  const version = dwg.toString('latin1', 0, 6)
   parentPort?.postMessage(leftOutRecords(module, data, new Set(kinds), version))
 })
 parentPort?.postMessage({
-  offLayers: offLayers(),
-  alongX: ordinatesAlongX(),
+  amendments: amendments(module, data, version),
   isEmpty: isEmpty(),
   ownKinds: ownKinds(module, data),
 })

@@ -1,164 +1,164 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
-// Puts right what this LibreDWG writes wrongly, in place, as no correction is longer than what it
-// replaces: every layer is off, the two points that end an angular dimension stand in each other's
-// place, an ordinate dimension along X has the flag of another thing, some tables are turned, and the
-// sizes of a dimension style that are zero are missing, which stands for another size.
-import { closeSync, openSync, readSync, writeSync } from 'node:fs'
+// Puts right what this LibreDWG writes wrongly: every layer is off, the two points that end an angular dimension
+// stand in each other's place, some tables are turned, and the sizes of a dimension style that are zero are
+// missing, which stands for another size. What the DXF alone doesn't tell comes as amendments.
+import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
 
-const REPAIRED = /** @type {const} */ (['LAYER', 'DIMSTYLE', 'DIMENSION', 'ACAD_TABLE'])
-const NEXT_RECORD = '\r\n  0\r\n'
-/** No record of these kinds is longer. */
-const LONGEST_RECORD = 2 ** 18
+/** @typedef {import('./amendments.js').Group} Group */
+/** @typedef {import('./amendments.js').Amendments} Amendments */
 
-/** @typedef {{ code: number, codeAt: number, at: number, value: string }} Group */
+const NEXT_RECORD = '\n  0\r\n'
+const HEAD = /^ {2}0\r\n(.*)\r\n(?:(?: {2}|10)5\r\n(.*)\r\n)?/
+const LONGEST_HEAD = 80
+
+const asItIs = () => {}
 
 /**
- * What the DXF doesn't tell, by handles.
+ * The records that are written anew; to others, groups are only added.
  *
- * @typedef {object} Known
- * @property {ReadonlySet<string>} offLayers
- * @property {ReadonlyMap<string, number>} alongX the types of ordinate dimensions along X
+ * @type {ReadonlyMap<string, (groups: Group[]) => void>}
  */
+const REPAIRS = new Map([
+  ['LAYER', repairLayer],
+  ['DIMSTYLE', repairDimensionStyle],
+  ['DIMENSION', repairDimension],
+  ['ACAD_TABLE', repairTable],
+  ['ATTDEF', asItIs],
+  ['ATTRIB', asItIs],
+  ['LEADER', asItIs],
+  ['MLINESTYLE', asItIs],
+])
 
 /**
  * @param {string} path
- * @param {Known} known
+ * @param {Amendments} amendments
  */
-export function repairFile(path, known, pieceSize = 2 ** 24) {
-  const file = openSync(path, 'r+')
+export function repairFile(path, amendments, pieceSize = 2 ** 24) {
+  const repaired = `${path}.repaired`
+  const [source, target] = [openSync(path, 'r'), openSync(repaired, 'w')]
   try {
-    const piece = Buffer.alloc(pieceSize + LONGEST_RECORD)
-    for (let from = 0; ; from += pieceSize) {
-      const length = readSync(file, piece, 0, piece.length, from)
-      const text = piece.subarray(0, length)
+    let piece = Buffer.alloc(pieceSize)
+    for (let from = 0; ; ) {
+      const length = readSync(source, piece, 0, piece.length, from)
       const isLast = length < piece.length
-      repair(text, isLast ? length : pieceSize, known, (start, end) =>
-        writeSync(file, text, start, end - start, from + start),
-      )
-      if (isLast) return
+      // The next piece begins with the record that doesn't end in this one.
+      const text = piece.subarray(0, isLast ? length : piece.lastIndexOf(NEXT_RECORD) + 1)
+      if (!text.length && !isLast) {
+        piece = Buffer.alloc(2 * piece.length)
+        continue
+      }
+      const written = Buffer.concat(repair(text, amendments))
+      for (let at = 0; at < written.length; ) at += writeSync(target, written, at)
+      if (isLast) break
+      from += text.length
     }
   } finally {
-    closeSync(file)
+    closeSync(source)
+    closeSync(target)
   }
+  renameSync(repaired, path)
 }
 
 /**
- * Repairs the records that begin before `limit`.
+ * @param {Buffer} text whole records
+ * @param {Amendments} amendments
+ */
+function repair(text, amendments) {
+  /** @type {Buffer[]} */
+  const parts = []
+  let kept = 0
+  for (let at = 0, end = 0; at < text.length; at = end) {
+    end = text.indexOf(NEXT_RECORD, at) + 1 || text.length
+    const head = HEAD.exec(text.toString('latin1', at, Math.min(end, at + LONGEST_HEAD)))
+    if (!head) continue
+    const repairType = REPAIRS.get(head[1])
+    const amendment = amendments.get(head[2])
+    if (!repairType && !amendment) continue
+    const headEnd = at + head[0].length
+    parts.push(text.subarray(kept, repairType ? at : headEnd))
+    kept = repairType ? end : headEnd
+    if (repairType) {
+      const groups = groupsOf(text.toString('latin1', at, end))
+      repairType(groups)
+      if (amendment) amend(groups, amendment)
+      parts.push(recordOf(groups))
+    } else if (amendment) parts.push(recordOf(amendment))
+  }
+  parts.push(text.subarray(kept))
+  return parts
+}
+
+/** @param {string} record @returns {Group[]} */
+function groupsOf(record) {
+  const lines = record.split('\r\n')
+  return Array.from({ length: lines.length >> 1 }, (_, i) => [
+    Number(lines[2 * i]),
+    lines[2 * i + 1],
+  ])
+}
+
+/** @param {readonly Group[]} groups */
+function recordOf(groups) {
+  const lines = groups.map(([code, value]) => `${String(code).padStart(3)}\r\n${value}\r\n`)
+  return Buffer.from(lines.join(''), 'latin1')
+}
+
+/**
+ * The groups of the amendment take the places of those with their codes, one after the other. Any that are left
+ * over follow the handle.
  *
- * @param {Buffer} text
- * @param {number} limit
- * @param {Known} known
- * @param {(start: number, end: number) => void} changed
- */
-function repair(text, limit, known, changed) {
-  for (const type of REPAIRED) {
-    const start = `  0\r\n${type}\r\n`
-    for (let at = text.indexOf(start); at >= 0 && at < limit; at = text.indexOf(start, at + 1)) {
-      const next = text.indexOf(NEXT_RECORD, at + start.length - 2)
-      const end = next < 0 ? text.length : next
-      const groups = groupsOf(text, at + start.length, end)
-      if (type === 'LAYER') repairLayer(text, groups, known.offLayers)
-      else if (type === 'DIMSTYLE') repairDimensionStyle(text, groups)
-      else if (type === 'DIMENSION') repairDimension(text, groups, known.alongX)
-      else repairTable(text, groups)
-      changed(at, end)
-    }
-  }
-}
-
-/**
- * @param {Buffer} text
- * @param {number} at
- * @param {number} end
- */
-function groupsOf(text, at, end) {
-  /** @type {Group[]} */
-  const groups = []
-  while (at < end) {
-    const value = text.indexOf('\n', at) + 1
-    if (!value || value > end) break
-    const next = text.indexOf('\n', value) + 1 || end
-    const code = Number.parseInt(text.toString('latin1', at, value), 10)
-    const shown = text.toString('latin1', value, Math.min(next, end)).replace(/\r?\n$/, '')
-    groups.push({ code, codeAt: at, at: value, value: shown })
-    at = next
-  }
-  return groups
-}
-
-/**
- * @param {Buffer} text
- * @param {Group} group
- * @param {number} value
- */
-function setNumber(text, { at, value: { length } }, value) {
-  const shown = String(value).padStart(length)
-  if (shown.length === length) text.write(shown, at, 'latin1')
-}
-
-/**
- * @param {Buffer} text
  * @param {Group[]} groups
- * @param {ReadonlySet<string>} offLayers
+ * @param {readonly Group[]} amendment
  */
-function repairLayer(text, groups, offLayers) {
-  const handle = groups.find(({ code }) => code === 5)
-  const color = groups.find(({ code }) => code === 62)
-  if (!handle || !color) return
-  const index = Math.abs(Number(color.value))
-  setNumber(text, color, offLayers.has(handle.value) ? -index : index)
-}
-
-/** Decimal places, the gap around the text and further sizes, the more telling first. */
-const SIZES_BY_DEFAULT = [271, 147, 42, 44, 141, 43, 41]
-
-/**
- * The missing zeros take the place of handles that name nothing.
- *
- * @param {Buffer} text
- * @param {Group[]} groups
- */
-function repairDimensionStyle(text, groups) {
-  const has = (/** @type {number} */ wanted) => groups.some(({ code }) => code === wanted)
-  // Those of a second unit and of tolerances count where the style shows them.
-  const decimals = [...(has(170) ? [171, 274] : []), ...(has(71) || has(72) ? [272] : [])]
-  const missing = [...decimals, ...SIZES_BY_DEFAULT].filter((size) => !has(size))
-  const unused = groups.filter(({ code, value }) => code >= 341 && code <= 347 && value === '0')
-  for (const { codeAt } of unused.slice(0, missing.length)) {
-    text.write(String(missing.shift()).padStart(3), codeAt, 'latin1')
+function amend(groups, amendment) {
+  /** @type {Map<number, number>} */
+  const next = new Map()
+  for (const group of amendment) {
+    const [code] = group
+    const at = groups.findIndex(([other], i) => other === code && i >= (next.get(code) ?? 0))
+    if (at < 0) groups.splice(2, 0, group)
+    else groups[at] = group
+    next.set(code, at < 0 ? groups.length : at + 1)
   }
 }
 
-/**
- * @param {Buffer} text
- * @param {Group[]} groups
- * @param {ReadonlyMap<string, number>} alongX
- */
-function repairDimension(text, groups, alongX) {
-  if (groups.some(({ value }) => value === 'AcDb2LineAngularDimension')) {
-    for (const { code, codeAt } of groups) {
-      if (code === 10 || code === 20 || code === 30) text.write(String(code + 6), codeAt + 1)
-      if (code === 16 || code === 26 || code === 36) text.write(String(code - 6), codeAt + 1)
-    }
-    return
-  }
-  const type = groups.find(({ code }) => code === 70)
-  const righted = alongX.get(groups.find(({ code }) => code === 5)?.value ?? '')
-  if (type && righted !== undefined) setNumber(text, type, righted)
+/** @param {Group[]} groups */
+function repairLayer(groups) {
+  for (const group of groups) if (group[0] === 62) group[1] = Math.abs(Number(group[1]))
+}
+
+/** Of the text, lines and arrowheads of a style, and the decimal places of its units and tolerances. */
+const SIZES = [41, 42, 43, 44, 141, 147, 171, 271, 272, 274]
+
+/** @param {Group[]} groups */
+function repairDimensionStyle(groups) {
+  for (const size of SIZES)
+    if (!groups.some(([code]) => code === size)) groups.splice(2, 0, [size, 0])
+}
+
+/** The two points of angular dimensions. */
+const SWAPPED = new Map(
+  [10, 20, 30].flatMap((code) => [
+    [code, code + 6],
+    [code + 6, code],
+  ]),
+)
+
+/** @param {Group[]} groups */
+function repairDimension(groups) {
+  if (!groups.some(([, value]) => value === 'AcDb2LineAngularDimension')) return
+  for (const group of groups) group[0] = SWAPPED.get(group[0]) ?? group[0]
 }
 
 /**
  * Tables of some versions are read wrongly after their place: their direction is no unit vector.
  *
- * @param {Buffer} text
  * @param {Group[]} groups
  */
-function repairTable(text, groups) {
-  const direction = [11, 21, 31].flatMap(
-    (wanted) => groups.find(({ code }) => code === wanted) ?? [],
-  )
-  const length = Math.hypot(...direction.map(({ value }) => Number(value)))
+function repairTable(groups) {
+  const direction = groups.filter(([code]) => code === 11 || code === 21 || code === 31)
+  const length = Math.hypot(...direction.map(([, value]) => Number(value)))
   if (direction.length !== 3 || Math.abs(length - 1) < 1e-6) return
-  for (const group of direction) setNumber(text, group, group === direction[0] ? 1 : 0)
+  for (const group of direction) group[1] = group[0] === 11 ? 1 : 0
 }
