@@ -144,23 +144,23 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     ['0=LINE 5=32 100=AcDbEntity', '0=LINE 5=32 440=16777216 100=AcDbEntity'],
     ['0=ENDSEC', '0=ENDSEC'],
   ]
-  const amendments = new Map<string, [number, number][]>([
+  const amendments = new Map<number, [number, number][]>([
     [
-      '1A',
+      0x1a,
       [
         [62, -3],
         [370, 0],
       ],
     ],
-    ['21', [[70, 102]]],
+    [0x21, [[70, 102]]],
     [
-      '31',
+      0x31,
       [
         [62, 256],
         [62, 1],
       ],
     ],
-    ['32', [[440, 0x01000000]]],
+    [0x32, [[440, 0x01000000]]],
   ])
   const text = (version: number) =>
     records

@@ -2,10 +2,8 @@
 //
 // What LibreDWG has read of a drawing, but writes wrongly to the DXF or not at all: groups for its records, by
 // their handles.
-import { handleOf } from './leftOut.js'
-
 /** @typedef {import('./oldObject.js').Group} Group */
-/** @typedef {ReadonlyMap<string, readonly Group[]>} Amendments */
+/** @typedef {ReadonlyMap<number, readonly Group[]>} Amendments */
 
 const R2000 = 'AC1015'
 const R2004 = 'AC1018'
@@ -32,7 +30,7 @@ const [BY_BLOCK_WORD, OWN_WORD] = [0x01000000, 0x02000000]
  * @returns {Amendments}
  */
 export function amendments(module, data, version) {
-  /** @type {Map<string, readonly Group[]>} */
+  /** @type {Map<number, readonly Group[]>} */
   const found = new Map()
   const transparencies = transparencyGroups(module)
   const drawing = {
@@ -50,7 +48,10 @@ export function amendments(module, data, version) {
     const own = ownGroups(module, module.dwg_object_get_type(object), at, drawing)
     const common = isEntity && version >= R2004 ? transparencies(at) : NONE
     if (own.length || common.length)
-      found.set(handleOf(module, object), own.length ? [...own, ...common] : common)
+      found.set(
+        Number(module.dwg_object_get_handle_object(object).value),
+        own.length ? [...own, ...common] : common,
+      )
   }
   return found
 }

@@ -9,8 +9,9 @@ import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
 /** @typedef {import('./amendments.js').Amendments} Amendments */
 
 const NEXT_RECORD = '\n  0\r\n'
-const HEAD = /^ {2}0\r\n(.*)\r\n(?:(?: {2}|10)5\r\n(.*)\r\n)?/
-const LONGEST_HEAD = 80
+const LINE_END = '\r\n'.length
+const CODE = '  0\r\n'.length
+const [RETURN, FIVE] = Buffer.from('\r5')
 
 const asItIs = () => {}
 
@@ -70,23 +71,40 @@ function repair(text, amendments) {
   let kept = 0
   for (let at = 0, end = 0; at < text.length; at = end) {
     end = text.indexOf(NEXT_RECORD, at) + 1 || text.length
-    const head = HEAD.exec(text.toString('latin1', at, Math.min(end, at + LONGEST_HEAD)))
-    if (!head) continue
-    const repairType = REPAIRS.get(head[1])
-    const amendment = amendments.get(head[2])
-    if (!repairType && !amendment) continue
-    const headEnd = at + head[0].length
-    parts.push(text.subarray(kept, repairType ? at : headEnd))
-    kept = repairType ? end : headEnd
+    const typeEnd = lineEnd(text, at + CODE)
+    const repairType = REPAIRS.get(text.toString('latin1', at + CODE, typeEnd))
+    // The handle comes next, with the code 5 or 105.
+    const handleAt = typeEnd + LINE_END + CODE
+    const hasHandle = text[handleAt - LINE_END - 1] === FIVE && handleAt < end
+    const handleEnd = hasHandle ? lineEnd(text, handleAt) : handleAt
+    const amendment = hasHandle && amendments.get(numberAt(text, handleAt, handleEnd))
     if (repairType) {
       const groups = groupsOf(text.toString('latin1', at, end))
       repairType(groups)
       if (amendment) amend(groups, amendment)
-      parts.push(recordOf(groups))
-    } else if (amendment) parts.push(recordOf(amendment))
+      parts.push(text.subarray(kept, at), recordOf(groups))
+      kept = end
+    } else if (amendment) {
+      parts.push(text.subarray(kept, handleEnd + LINE_END), recordOf(amendment))
+      kept = handleEnd + LINE_END
+    }
   }
   parts.push(text.subarray(kept))
   return parts
+}
+
+/** @param {Buffer} text @param {number} at */
+function lineEnd(text, at) {
+  while (at < text.length && text[at] !== RETURN) at++
+  return at
+}
+
+/** Reads a handle, which is much faster than making a text of each. @param {Buffer} text @param {number} at @param {number} end */
+function numberAt(text, at, end) {
+  let number = 0
+  // The letters A to F follow 0x40, the digits 0x30.
+  for (; at < end; at++) number = 16 * number + (text[at] & 15) + (text[at] > 64 ? 9 : 0)
+  return number
 }
 
 /** @param {string} record @returns {Group[]} */
