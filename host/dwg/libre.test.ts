@@ -12,6 +12,7 @@ import type { Point } from '../../src/core/model/types.ts'
 import { dwgFile } from '../../test/harness/dwgFile.ts'
 import { doubles, oldDwgFile, oldObject } from '../../test/harness/oldDwgFile.ts'
 import { createDwgBridge } from './libre.ts'
+import { amendments } from './libredwg/amendments.js'
 import { extendedDataOf } from './libredwg/extendedData.js'
 import { lackingKinds, writeWith } from './libredwg/insert.js'
 import { repairFile } from './libredwg/repair.js'
@@ -193,6 +194,67 @@ test('a DWG keeps its hairlines, and the arcs and widths of old-style polylines'
         { x: 4, bulge: 0 },
       ],
     },
+  ])
+})
+
+test('what LibreDWG has read but not written is known by handles', () => {
+  const [ATTRIB, ATTDEF, LINE, LEADER, LAYER, DIMSTYLE] = [2, 3, 19, 45, 51, 69]
+  const BYLAYER = { index: 256, rgb: 0xc0000000, alpha_type: 0, alpha: 0 }
+  const INSERT = { type: 7, isEntity: true, color: BYLAYER, block_header: 0x50 }
+  const entity = (type: number, fields: object) => ({ ...INSERT, type, ...fields })
+  const byIndex = (index: number) => ({ index: 256, rgb: 0xc3000000 + index })
+  // By their handles, which are their places in memory as well.
+  const records = new Map<number, Record<string, unknown>>([
+    [0x10, { type: LAYER, color: byIndex(104), linewt: 5 }],
+    [0x11, { type: LAYER, color: { index: 256, rgb: 0xc200a600 }, off: 1, linewt: 0 }],
+    [0x12, { type: DIMSTYLE, DIMATFIT: 0 }],
+    [0x13, { type: 53, name: 'Titles' }],
+    [0x20, entity(LINE, { color: { ...BYLAYER, alpha_type: 1 } })],
+    [0x21, entity(LINE, { color: { ...BYLAYER, alpha_type: 3, alpha: 127 } })],
+    [0x22, entity(LINE, {})],
+    [0x30, entity(LEADER, { arrowhead_type: 130 })],
+    [0x31, entity(LEADER, { arrowhead_type: 322 })],
+    [0x40, entity(ATTDEF, { ownerhandle: 0x50, tag: 'NO', style: 0x13, flags: 0 })],
+    [0x41, entity(ATTRIB, { ownerhandle: 0x42, tag: 'NO', style: 0, flags: 1 })],
+    [0x42, INSERT],
+    [0x50, { type: 49 }],
+  ])
+  const value = (at: number, field: string) => ({ data: records.get(at)?.[field] })
+  const same = (at: number) => at
+  const module = {
+    dwg_get_num_objects: () => records.size,
+    dwg_get_object: (_: number, index: number) => [...records.keys()][index],
+    dwg_object_get_type: (at: number) => value(at, 'type').data,
+    dwg_object_get_supertype: (at: number) => (value(at, 'isEntity').data ? 0 : 1),
+    dwg_object_get_handle_object: (at: number) => ({ value: at }),
+    dwg_object_to_entity_tio: same,
+    dwg_object_to_object_tio: same,
+    dwg_ref_get_object: same,
+    dwg_dynapi_entity_value: value,
+    dwg_dynapi_common_value: value,
+  }
+  expect([...amendments(module, 0, 'AC1032')]).toEqual([
+    [0x10, [[62, 104]]],
+    [
+      0x11,
+      [
+        [62, -256],
+        [370, 0],
+      ],
+    ],
+    [0x12, [[289, 0]]],
+    [0x20, [[440, 0x01000000]]],
+    [0x21, [[440, 0x0200007f]]],
+    [0x30, [[71, 1]]],
+    [0x31, [[71, 0]]],
+    [0x40, [[70, 0]]],
+    [
+      0x41,
+      [
+        [70, 1],
+        [7, 'Titles'],
+      ],
+    ],
   ])
 })
 
