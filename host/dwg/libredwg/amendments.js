@@ -45,6 +45,7 @@ export function amendments(module, data, version) {
     const at = isEntity
       ? module.dwg_object_to_entity_tio(object)
       : module.dwg_object_to_object_tio(object)
+    if (!at) continue
     const own = ownGroups(module, module.dwg_object_get_type(object), at, drawing)
     const common = isEntity && version >= R2004 ? transparencies(at) : NONE
     if (own.length || common.length)
@@ -211,7 +212,7 @@ function attributeStyles(module, data) {
       const reference = value(at, 'style')
       if (!reference) continue
       const style = module.dwg_object_to_object_tio(module.dwg_ref_get_object(reference))
-      found.set(keyOf(ownerOf(at), at), Buffer.from(value(style, 'name')).toString('latin1'))
+      found.set(keyOf(ownerOf(at), at), Buffer.from(value(style, 'name') ?? '').toString('latin1'))
     }
     return found
   }
