@@ -131,6 +131,16 @@ test.skipIf(process.platform === 'win32').each([
 
 test('what LibreDWG writes wrongly is put right, wherever a piece of the file ends', async () => {
   const sizes = '274=0 272=0 271=0 171=0 147=0 141=0 44=0 43=0'
+  const knots = '40=0 40=0 40=0 40=0 40=12 40=24 40=24 40=24 40=24'
+  const controls = [
+    [0, 0],
+    [-1, 5],
+    [-3, 15],
+    [7, 13],
+    [12, 12],
+  ]
+    .map(([x, y]) => `10=${x} 20=${y} 30=0`)
+    .join(' ')
   const records = [
     ['0=LAYER 5=10 2=Walls 62=####-7', '0=LAYER 5=10 2=Walls 62=7'],
     ['0=LAYER 5=1A 2=Off 62=####-3', '0=LAYER 5=1A 370=0 2=Off 62=-3'],
@@ -143,6 +153,10 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     ['0=ACAD_TABLE 5=30 11=-2.0000000009 21=1.0 31=0.0', '0=ACAD_TABLE 5=30 11=1 21=0 31=0'],
     ['0=MLINESTYLE 5=31 62=0 49=1 62=0 49=2 62=0', '0=MLINESTYLE 5=31 62=256 49=1 62=1 49=2 62=0'],
     ['0=LINE 5=32 100=AcDbEntity', '0=LINE 5=32 440=16777216 100=AcDbEntity'],
+    [
+      '0=SPLINE 5=33 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0',
+      `0=SPLINE 5=33 ${knots} ${controls} 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0`,
+    ],
     ['0=ENDSEC', '0=ENDSEC'],
   ]
   const amendments = new Map<number, [number, number][]>([

@@ -1,9 +1,11 @@
 // SPDX-License-Identifier: GPL-3.0-or-later
 //
 // Puts right what this LibreDWG writes wrongly: every layer is off, the two points that end an angular dimension
-// stand in each other's place, some tables are turned, and the sizes of a dimension style that are zero are
-// missing, which stands for another size. What the DXF alone doesn't tell comes as amendments.
+// stand in each other's place, some tables are turned, the sizes of a dimension style that are zero are missing,
+// which stands for another size, and so are the control points of some splines. What the DXF alone doesn't tell
+// comes as amendments.
 import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
+import { controlGroups } from './splines.js'
 
 /** @typedef {import('./amendments.js').Group} Group */
 /** @typedef {import('./amendments.js').Amendments} Amendments */
@@ -18,13 +20,14 @@ const asItIs = () => {}
 /**
  * The records that are written anew; to others, groups are only added.
  *
- * @type {ReadonlyMap<string, (groups: Group[]) => void>}
+ * @type {ReadonlyMap<string, (groups: Group[]) => unknown>}
  */
 const REPAIRS = new Map([
   ['LAYER', repairLayer],
   ['DIMSTYLE', repairDimensionStyle],
   ['DIMENSION', repairDimension],
   ['ACAD_TABLE', repairTable],
+  ['SPLINE', (groups) => groups.splice(2, 0, ...controlGroups(groups))],
   ['ATTDEF', asItIs],
   ['ATTRIB', asItIs],
   ['LEADER', asItIs],
