@@ -24,6 +24,7 @@ import type {
   ViewportEntity,
 } from '../model/types.ts'
 import { CLOSELY } from './chords.ts'
+import { patternLines } from './hatch/hatchPatterns.ts'
 import { distToSegment } from './intersect.ts'
 import {
   apply,
@@ -214,13 +215,24 @@ test('a flat arc that is stretched stays within a five-thousandth of its length'
   })
 })
 
-test('a mirrored library pattern keeps the directions it is seen in', () => {
-  const square = [point(0, 0), point(9, 0), point(9, 9)].map((p) => ({ ...p, bulge: 0 }))
-  const hatch = makeHatch([{ pts: square, closed: true }], { solid: false, pattern: 'ANSI31' })
-  const mirrored = transformEntity(hatch, mirrorLine(point(0, 0), point(1, 1))) as HatchEntity
-  expect(mirrored.loops[0].pts).toHaveLength(3)
-  expect((mirrored.patLines?.[0].angle ?? 0) % 180).toBeCloseTo(45)
-})
+test.each([
+  [0, point(1, 1), 45],
+  [0, point(1, 0), 135],
+  [20, point(0, 1), 115],
+])(
+  'a library pattern at %i°, mirrored along %o, has lines and an angle that agree',
+  (angle, axis, seen) => {
+    const square = [point(0, 0), point(9, 0), point(9, 9)].map((p) => ({ ...p, bulge: 0 }))
+    const look = { solid: false, pattern: 'ANSI31', angle }
+    const hatch = makeHatch([{ pts: square, closed: true }], look)
+    const mirrored = transformEntity(hatch, mirrorLine(point(0, 0), axis)) as HatchEntity
+    expect(mirrored.loops[0].pts).toHaveLength(3)
+    const [asNamed] = patternLines('ANSI31', 1, mirrored.angle ?? 0) ?? []
+    for (const line of [mirrored.patLines?.[0], asNamed]) {
+      expect(((line?.angle ?? 0) + 360) % 180).toBeCloseTo(seen)
+    }
+  },
+)
 
 test('what an entity can not represent is refused', () => {
   const head = makePoint(point(0, 0))

@@ -417,10 +417,6 @@ function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
   const fields: Partial<HatchEntity> = {
     loops: e.loops.map((loop) => placedLoop(loop, m)),
   }
-  if (e.pattern !== 'SOLID') {
-    fields.scale = (e.scale || 1) * matScale(m)
-    fields.angle = (e.angle || 0) + degrees(linearAngle(m))
-  }
   // A name and an angle can't say that a pattern is mirrored, its lines can.
   const mirroredPattern =
     det(m) < 0 && !e.solid && e.pattern !== 'SOLID' && !e.patLines?.length
@@ -428,14 +424,26 @@ function transformHatch(e: HatchEntity, m: Matrix): HatchEntity {
       : null
   const lines = mirroredPattern ?? e.patLines
   if (lines) fields.patLines = lines.map((line) => placedPatternLine(line, m))
+  if (e.pattern !== 'SOLID') {
+    fields.scale = (e.scale || 1) * matScale(m)
+    const angle = e.angle || 0
+    if (isSimilarity(m) && det(m) > 0) fields.angle = angle + degrees(linearAngle(m))
+    else {
+      // The lines have an angle of the pattern besides, such as 45°, which doesn't change with it.
+      const line = lines?.[0]?.angle ?? angle
+      fields.angle = inTurn(Number((placedAngle(line, m) - (line - angle)).toFixed(9)))
+    }
+  }
   return changed(e, fields)
 }
 
+const placedAngle = (angle: number, m: Matrix): number =>
+  directionOf(applyVec(m, { x: Math.cos(angle * DEG), y: Math.sin(angle * DEG) }))
+
 function placedPatternLine(line: PatternLine, m: Matrix): PatternLine {
-  const angle = line.angle * DEG
   const scale = matScale(m)
   return {
-    angle: directionOf(applyVec(m, { x: Math.cos(angle), y: Math.sin(angle) })),
+    angle: placedAngle(line.angle, m),
     base: apply(m, line.base),
     offset: applyVec(m, line.offset),
     dashes: line.dashes.map((dash) => dash * scale),
