@@ -127,6 +127,9 @@ const ARROW_BLOCKS: readonly (readonly [variable: string, code: number, oldCode:
 /** The variables that name a block to draw as an arrowhead. */
 export const ARROW_VARIABLES = [...ARROW_BLOCKS.map(([variable]) => variable), 'DIMLDRBLK']
 
+/** The block that stands for the arrowhead without a name, where one has to be given. */
+export const CLOSED_FILLED = '_ClosedFilled'
+
 const isClosedFilled = (block: string): boolean => /^_?closedfilled$/i.test(block)
 
 export function defaultDimStyle(name = 'ISO-25'): DimensionStyle {
@@ -288,7 +291,7 @@ export function dimOverridesXData(
     if (!variable) continue
     const { code, kind } = variable
     if (kind === 'h') {
-      const handle = handles(name, String(value) || '_ClosedFilled')
+      const handle = handles(name, String(value) || CLOSED_FILLED)
       if (handle) pairs.push([1070, code], [1005, handle])
     } else pairs.push([1070, code], [XDATA_CODE[kind], kind === 'c' ? aciField(value) : value])
   }

@@ -438,17 +438,20 @@ test('table blocks get ordinary names, and what is missing is told', () => {
   })
 })
 
-test('an arrowhead that only a dimension on a sheet names gets its block', () => {
+test.each([
+  ['ArchTick', 'ArchTick'],
+  ['', '_ClosedFilled'],
+])('an arrowhead "%s" that only a dimension on a sheet names gets its block', (DIMBLK, name) => {
   const doc = newDocument()
   addBlock(doc, '*D1')
   const dimension = makeDimension('*D1')
   dimension.def = { kind: 'radius', center: at(0, 0), p: at(1, 0) }
-  dimension.dimOverrides = { DIMBLK: 'ArchTick' }
+  dimension.dimOverrides = { DIMBLK }
   doc.layouts = [newLayout('A', 1)]
   addEntity(doc, dimension, doc.layouts[0].entities)
   const read = parseDxf(writeDxf(doc))
-  expect(read.blocks.get('ArchTick')?.entities).toHaveLength(1)
-  expect(read.layouts?.[0].entities[0]).toMatchObject({ dimOverrides: { DIMBLK: 'ArchTick' } })
+  expect(read.blocks.get(name)?.entities).toHaveLength(1)
+  expect(read.layouts?.[0].entities[0]).toMatchObject({ dimOverrides: { DIMBLK } })
 })
 
 test('what a dimension looked like before a change stays out of the file', () => {

@@ -4,7 +4,7 @@
  */
 import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
-import { ARROW_VARIABLES } from '../../model/dimensionStyles.ts'
+import { ARROW_VARIABLES, CLOSED_FILLED } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
 import { freeName, nameKey } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
@@ -181,9 +181,9 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   const { doc } = writing
   const blocks = [...doc.blocks.values()].filter(({ xrefDep }) => !xrefDep)
   const names = new Set(blocks.map(({ name }) => nameKey(name)))
-  const addArrows = (variables: Readonly<Record<string, unknown>>) => {
+  const addArrows = (variables: Readonly<Record<string, unknown>>, usual = '') => {
     for (const variable of ARROW_VARIABLES) {
-      const name = variables[variable]
+      const name = variables[variable] === '' ? usual : variables[variable]
       if (typeof name !== 'string' || !name || names.has(nameKey(name))) continue
       names.add(nameKey(name))
       const arrow: Block = {
@@ -199,7 +199,10 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   const lookAt = function* (entities: readonly Entity[]): Steps<void> {
     for (const entity of entities) {
       if ('block' in entity) shown.add(nameKey(entity.block))
-      if ('dimOverrides' in entity && entity.dimOverrides) addArrows(entity.dimOverrides)
+      // A style says closed filled by naming no arrowhead; what is set besides it has to name it.
+      if ('dimOverrides' in entity && entity.dimOverrides) {
+        addArrows(entity.dimOverrides, CLOSED_FILLED)
+      }
       if (++looked % LOOKED_PER_STEP === 0) yield
     }
   }
