@@ -1,9 +1,11 @@
 import * as fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
 import { mirrorLine, rotation, translation } from '../geometry/matrix.ts'
+import { spaceDoc } from '../layouts/spaces.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, newDocument } from '../model/document.ts'
 import { makeLine, makeMText } from '../model/entities.ts'
+import { newLayout } from '../model/layouts.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
@@ -318,7 +320,14 @@ describe('a dimension in a drawing', () => {
     expect(halved.dimText).toBe('50')
     // No factor at all, as some files say it.
     expect(rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: 0 } }).dimText).toBe('100')
-    expect(rebuildDimension(doc, { ...e, dimOverrides: { DIMLFAC: -2 } }).dimText).toBe('200')
+  })
+
+  test('counts a length factor below 0 on sheets only', () => {
+    const doc = newDocument()
+    const e = { ...createDimension(doc, across), dimOverrides: { DIMLFAC: -2 } }
+    expect(rebuildDimension(doc, e).dimText).toBe('100')
+    const sheet = spaceDoc(doc, newLayout('A', 1))
+    expect(rebuildDimension(sheet, e).dimText).toBe('200')
   })
 
   test('tells when building it here changes the look it had in its file', () => {

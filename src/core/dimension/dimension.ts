@@ -21,7 +21,7 @@ import type {
 import { anonBlockName, blockNamed } from './blockNames.ts'
 import { buildDimension } from './build.ts'
 import { movedTags } from './codec.ts'
-import { ownVariables } from './drawnStyle.ts'
+import { isSheet, ownVariables, withLengthFactor } from './drawnStyle.ts'
 import { notePicture, turnsWithPicture } from './picture.ts'
 
 function styleOf(doc: Document, e: DimensionEntity): DimensionStyle {
@@ -33,8 +33,9 @@ export function applyBuild(
   doc: Document,
   e: DimensionEntity,
   style: DimensionStyle,
+  isOnSheet = isSheet(doc),
 ): DimensionEntity {
-  return buildInto(doc, e, style, blockNamed(doc, e.block))
+  return buildInto(doc, e, style, blockNamed(doc, e.block), isOnSheet)
 }
 
 function buildInto(
@@ -42,11 +43,11 @@ function buildInto(
   e: DimensionEntity,
   style: DimensionStyle,
   existing: Block | null,
+  isOnSheet = isSheet(doc),
 ): DimensionEntity {
   if (!e.def) throw new Error('dimension has no definition to regenerate from')
-  const build = buildDimension(e.def, withDimOverrides(style, e.dimOverrides), (name) =>
-    blockNamed(doc, name),
-  )
+  const drawn = withLengthFactor(withDimOverrides(style, e.dimOverrides), isOnSheet)
+  const build = buildDimension(e.def, drawn, (name) => blockNamed(doc, name))
   const block = existing ?? addBlock(doc, e.block)
   block.entities.length = 0
   for (const entity of build.entities) addEntity(doc, entity, block.entities)

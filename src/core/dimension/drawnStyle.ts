@@ -23,7 +23,15 @@ export function drawnStyle(
   e: Shown,
   style: DimensionStyle = resolveDimStyle(doc, e.style),
 ): DimensionStyle {
-  return withDimOverrides(style, ownVariables(doc, e, style))
+  return withLengthFactor(withDimOverrides(style, ownVariables(doc, e, style)), isSheet(doc))
+}
+
+export const isSheet = (doc: Document): boolean => doc.layout !== undefined
+
+/** A length factor below 0 was meant for sheets: the model is measured as it is. */
+export function withLengthFactor(style: DimensionStyle, isOnSheet: boolean): DimensionStyle {
+  const factor = numberOf(style, 'DIMLFAC', 1)
+  return factor < 0 ? { ...style, DIMLFAC: isOnSheet ? -factor : 1 } : style
 }
 
 /** The variables that the dimension sets for itself, its scale among them where the style has none. */

@@ -26,8 +26,7 @@ export function measuredLength(
   sign = '',
 ): { measurement: number; text: string } {
   const { style } = sketch
-  // Below 0 it says that it was meant for sheets, not that lengths are negative.
-  const measurement = length * (Math.abs(numberOf(style, 'DIMLFAC', 1)) || 1)
+  const measurement = length * (numberOf(style, 'DIMLFAC', 1) || 1)
   return { measurement, text: lengthText(measurement, sign, style, def.text) }
 }
 

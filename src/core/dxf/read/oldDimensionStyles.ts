@@ -5,6 +5,7 @@
  */
 import { buildDimension } from '../../dimension/build.ts'
 import { dimDefFromTags } from '../../dimension/codec.ts'
+import { withLengthFactor } from '../../dimension/drawnStyle.ts'
 import { type PictureText, saySame, textsIn } from '../../dimension/pictureTexts.ts'
 import { DIMVARS_OVERRIDE, dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { isSameName, nameKey } from '../../model/names.ts'
@@ -12,6 +13,7 @@ import type { DimensionDefinition, DimensionStyle, Header, RawPair } from '../..
 import { decodeU } from '../escapes.ts'
 import { type PairRange, Rec, recordEnd } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
+import { isOnSheet } from './entities/dimensions.ts'
 import { DIMENSIONS } from './entities/movedPictures.ts'
 import type { ReadContext } from './readContext.ts'
 
@@ -27,6 +29,7 @@ const UNITS = [2, 1, 2, 3, 4, 5, 4, 5, 2]
 
 interface Sample {
   def: DimensionDefinition
+  isOnSheet: boolean
   texts: PictureText[]
 }
 
@@ -113,9 +116,10 @@ function samplesByStyle(
       byStyle.set(style, samples)
       const picture = context.doc.blocks.get(context.blockAsDefined(rec.str(2)) ?? '')
       const def = samples.length < MOST_SAMPLES && picture && dimDefFromTags(rec.tags())
-      // What a person wrote tells nothing of the style, nor do the variables of a single dimension.
-      if (def && !def.text && !rec.has(1001)) {
-        samples.push({ def, texts: textsIn(context.doc, picture) })
+      // Text without the measurement tells nothing of the style, nor do the variables of a single dimension.
+      if (def && (!def.text || def.text.includes('<>')) && !rec.has(1001)) {
+        const texts = textsIn(context.doc, picture)
+        samples.push({ def, texts, isOnSheet: isOnSheet(rec) })
       }
     }
   }
@@ -141,9 +145,9 @@ function waySaid(
   return best
 }
 
-function isSaid({ def, texts }: Sample, style: DimensionStyle): boolean {
+function isSaid({ def, texts, isOnSheet }: Sample, style: DimensionStyle): boolean {
   try {
-    return saySame(texts, buildDimension(def, style).text)
+    return saySame(texts, buildDimension(def, withLengthFactor(style, isOnSheet)).text)
   } catch {
     return false
   }

@@ -51,8 +51,11 @@ export class ReadContext {
   readonly blockUnits = new Map<string, number>()
   /** Block names as written, by themselves and by their names in capitals. */
   readonly definedBlocks = new Map<string, string>()
-  /** Dimensions whose block the file lacks, and those of them that were read before their turn, by first pair. */
-  readonly withoutPicture = new Set<DimensionEntity>()
+  /**
+   * Dimensions whose block the file lacks, and whether they lie on a sheet; then those of them that were read
+   * before their turn, by first pair.
+   */
+  readonly withoutPicture = new Map<DimensionEntity, boolean>()
   readonly dimensionsAhead = new Map<number, DimensionEntity>()
   /** The style of a dimension that names none. */
   usualDimensionStyle = 'Standard'

@@ -93,6 +93,14 @@ test.each([
     { Standard: { DIMLUNIT: 4, DIMDEC: 2, DIMTXT: 7, DIMTIH: 0 } },
   ],
   [
+    'R12, by texts that hold the measurement, on a sheet with a factor of its own',
+    '9=$ACADVER 1=AC1009 9=$DIMLFAC 40=-2',
+    '',
+    '67=1 1=<>',
+    '24,69',
+    { Standard: { DIMDSEP: 44, DIMDEC: 2, DIMLFAC: -2 } },
+  ],
+  [
     'R11, whose current one has no name',
     '9=$ACADVER 1=AC1009 9=$DIMSTYLE 2=*UNNAMED 9=$DIMTXT 40=7',
     'DIMSTYLE 2=Standard 140=3',

@@ -45,7 +45,7 @@ export function readDimension(
     dimension.def = definition
     dimension.text = definition.text ?? ''
     if (isMissing) {
-      context.withoutPicture.add(dimension)
+      context.withoutPicture.set(dimension, isOnSheet(rec))
       if (rec.int(60) === 1) dimension.invisible = true
       // Its picture is made in the plan: groups that put it on another plane would move it away.
       if (ocsAxes(rec)) dimension.raw = null
@@ -55,6 +55,8 @@ export function readDimension(
   if (overrides) dimension.dimOverrides = overrides
   return dimension
 }
+
+export const isOnSheet = (rec: Rec): boolean => rec.int(67) === 1
 
 /** The dimension variables that a dimension or leader sets for itself. */
 export function ownVariables(rec: Rec, context: ReadContext): DimensionOverrides | undefined {

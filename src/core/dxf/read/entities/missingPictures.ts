@@ -51,14 +51,14 @@ export function drawMissingPictures(
   if (!withoutPicture.size) return
 
   // A dimension that can't be drawn must not get the picture of another one.
-  const missing = Array.from(withoutPicture, ({ block }) => block)
+  const missing = Array.from(withoutPicture.keys(), ({ block }) => block)
   retireBlockNames(doc, [...context.definedBlocks.values(), ...missing])
   let drawn = 0
-  for (const dimension of withoutPicture) {
+  for (const [dimension, isOnSheet] of withoutPicture) {
     const { block, raw, p } = dimension
     dimension.block = anonBlockName(doc)
     try {
-      applyBuild(doc, dimension, resolveDimStyle(doc, dimension.style))
+      applyBuild(doc, dimension, resolveDimStyle(doc, dimension.style), isOnSheet)
       // Constraints of dynamic blocks are such dimensions, too.
       if (!dimension.invisible) drawn++
     } catch {
