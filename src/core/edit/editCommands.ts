@@ -231,9 +231,9 @@ export function offsetCommand(s: Session, id: number, d: number, sidePt: Point):
   const source = getEntity(s.doc, id)
   if (!source) return { done: 0, failed: [{ id, reason: 'NOT_FOUND' }], created: [] }
   try {
-    const parallel = offsetEntity(source, d, sidePt)
-    parallel.id = 0
-    return { done: 1, failed: [], created: addEntities(s, [parallel], 'Offset') }
+    const parallels = offsetEntity(source, d, sidePt)
+    for (const parallel of parallels) parallel.id = 0
+    return { done: 1, failed: [], created: addEntities(s, parallels, 'Offset') }
   } catch (error) {
     return { done: 0, failed: [failure(id, error)], created: [] }
   }

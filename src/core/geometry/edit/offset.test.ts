@@ -27,7 +27,7 @@ describe.each([
       closed,
     )
   const near = (n: number) => expect.closeTo(n, 6)
-  const vertices = (e: Entity) =>
+  const vertices = ([e]: Entity[]) =>
     (e as PolylineEntity).vertices.map((v) => [v.x - origin.x, v.y - origin.y, v.bulge])
   const square = path(
     [
@@ -47,6 +47,16 @@ describe.each([
     ],
     true,
   )
+  const recess: [number, number][] = [
+    [0, 0],
+    [10, 0],
+    [10, 10],
+    [6, 10],
+    [6, 8],
+    [4, 8],
+    [4, 10],
+    [0, 10],
+  ]
   const corner = path([
     [0, 0],
     [10, 0],
@@ -113,15 +123,15 @@ describe.each([
       ],
     ],
     [
-      'a slot whose ends vanish',
-      slot,
-      6,
-      at(5, 5),
+      'a shape with a narrow recess',
+      path(recess, true),
+      1.2,
+      at(20, 5),
       [
-        [0, 6],
-        [10, 6],
-        [10, 4],
-        [0, 4],
+        [-1.2, -1.2],
+        [11.2, -1.2],
+        [11.2, 11.2],
+        [-1.2, 11.2],
       ],
     ],
     [
@@ -212,6 +222,7 @@ describe.each([
   )
   test.each<[string, Entity, number, Point, string]>([
     ['a square past its middle', square, 6, at(5, 5), 'offset distance too large'],
+    ['a slot whose ends vanish', slot, 6, at(5, 5), 'offset distance too large'],
     ['a square onto its middle', square, 5, at(5, 5), 'offset distance too large'],
     ['a rounded square past its middle', rounded, 6, at(5, 5), 'offset distance too large'],
     ['a circle to nothing', makeCircle(at(0, 0), 5), 5, at(5, 0), 'offset radius'],
@@ -237,7 +248,7 @@ describe.each([
     ],
   ])('the parallel of a %s keeps its distance', (_name, source) => {
     for (const side of [at(3, 20), at(3, -20)]) {
-      const parallel = offsetEntity(source, 0.5, side)
+      const [parallel] = offsetEntity(source, 0.5, side)
       expect(parallel.id).toBe(0)
       const middle = nearestPoint(parallel, side)!
       expect(dist(middle, nearestPoint(source, middle)!)).toBeCloseTo(0.5, 2)
@@ -268,10 +279,49 @@ describe.each([
           })),
           true,
         )
-        const parallel = offsetEntity(source, 0.5, outwards ? at(500, 0) : at(0, 0))
+        const [parallel] = offsetEntity(source, 0.5, outwards ? at(500, 0) : at(0, 0))
         for (const segment of plSegs(parallel as PolylineEntity)) {
           const p = segPoint(segment, 0.5)
           expect(Math.abs(dist(p, nearestPoint(source, p)!) - 0.5)).toBeLessThan(1e-6)
+        }
+      }),
+    )
+  })
+
+  test('the parallel of any outline or path is nowhere nearer than the distance', () => {
+    const shape = fc.record({
+      radii: fc.array(fc.integer({ min: 20, max: 100 }), { minLength: 4, maxLength: 12 }),
+      bulge: fc.constantFrom(0, 0.1, -0.1),
+      distance: fc.integer({ min: 1, max: 30 }),
+      closed: fc.boolean(),
+      outwards: fc.boolean(),
+    })
+    fc.assert(
+      fc.property(shape, ({ radii, bulge, distance, closed, outwards }) => {
+        const source = makePolyline(
+          radii.map((r, i) => {
+            const angle = (i / radii.length) * 2 * Math.PI
+            // Two arcs of neighbours may not cross.
+            const isBent = i % 2 === 0 && radii.length > 5
+            return { ...at(r * Math.cos(angle), r * Math.sin(angle)), bulge: isBent ? bulge : 0 }
+          }),
+          closed,
+        )
+        let parallels: PolylineEntity[] = []
+        try {
+          const side = outwards ? at(500, 0) : at(0, 0)
+          parallels = offsetEntity(source, distance, side) as PolylineEntity[]
+        } catch (error) {
+          expect(error).toMatchObject({ code: 'UNSUPPORTED' })
+        }
+        for (const parallel of parallels) {
+          expect(parallel.closed || !closed).toBe(true)
+          for (const segment of plSegs(parallel)) {
+            for (const f of [0, 0.1, 0.3, 0.5, 0.7, 0.9]) {
+              const p = segPoint(segment, f)
+              expect(dist(p, nearestPoint(source, p)!)).toBeGreaterThan(distance - 1e-5)
+            }
+          }
         }
       }),
     )
@@ -280,7 +330,7 @@ describe.each([
 
 test('an ellipse passes on how it looks and nothing else', () => {
   const source = { ...makeEllipse({ x: 0, y: 0 }, { x: 4, y: 0 }, 0.5, 0, 2), color: 3, alpha: 9 }
-  const parallel = offsetEntity(source, 1, { x: 9, y: 0 })
+  const [parallel] = offsetEntity(source, 1, { x: 9, y: 0 })
   expect(parallel).toMatchObject({ type: 'LWPOLYLINE', closed: false, color: 3, id: 0 })
   expect(parallel).not.toHaveProperty('alpha')
 })
@@ -293,7 +343,7 @@ test('a polyline keeps the widths of its segments', () => {
   ])
   Object.assign(arrow.vertices[0], { sw: 1, ew: 1 })
   Object.assign(arrow.vertices[1], { sw: 3, ew: 0 })
-  const { vertices } = offsetEntity(arrow, 1, { x: 0, y: 5 }) as PolylineEntity
+  const [{ vertices }] = offsetEntity(arrow, 1, { x: 0, y: 5 }) as PolylineEntity[]
   expect(vertices.map(({ sw, ew }) => [sw, ew]).slice(0, 2)).toEqual([
     [1, 1],
     [3, 0],

@@ -32,8 +32,16 @@ function polylineLike(source: Entity, points: readonly Point[], closed: boolean)
   return Object.assign(entityHead('LWPOLYLINE', look), { vertices, closed })
 }
 
-/** `distance` is positive; of `side` only the side of the entity it lies on matters. */
-export function offsetEntity(e: Entity, distance: number, side: Point): Entity {
+/**
+ * `distance` is positive; of `side` only the side of the entity it lies on matters. The parallel of a polyline
+ * may fall into several.
+ */
+export function offsetEntity(e: Entity, distance: number, side: Point): Entity[] {
+  if (e.type !== 'LWPOLYLINE') return [parallelTo(e, distance, side)]
+  return offsetPolyline(e, distance, side).map((outline) => ({ ...cloneEntity(e), ...outline }))
+}
+
+function parallelTo(e: Exclude<Entity, PolylineEntity>, distance: number, side: Point): Entity {
   switch (e.type) {
     case 'LINE':
       return offsetLine(e, distance, side)
@@ -43,8 +51,6 @@ export function offsetEntity(e: Entity, distance: number, side: Point): Entity {
       if (!(r > 0)) throw unsupported('offset radius would be zero or negative')
       return { ...cloneEntity(e), r }
     }
-    case 'LWPOLYLINE':
-      return { ...cloneEntity(e), vertices: offsetPolyline(e, distance, side) }
     case 'XLINE':
     case 'RAY': {
       const onRight = e.dir.x * (side.y - e.p.y) - e.dir.y * (side.x - e.p.x) < 0

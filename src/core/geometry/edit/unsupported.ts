@@ -4,3 +4,5 @@ import { CodedError } from '../../model/errors.ts'
 export function unsupported(message: string, words: string | null = null): CodedError {
   return new CodedError(`Not supported yet: ${message}`, 'UNSUPPORTED', words)
 }
+
+export const tooLarge = () => unsupported('offset distance too large for this polyline')
