@@ -16,6 +16,9 @@ import { boxOf, heading, primOf, runsOf } from './movedSegments.ts'
 import { type Outline, parallelOutlines } from './parallelOutlines.ts'
 import { tooLarge, unsupported } from './unsupported.ts'
 
+/** With more segments, looking for what comes too near would hold the window for seconds. */
+const MOST_SEGMENTS = 20_000
+
 type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
 
 /** One outline or, where a shape falls apart, several. */
@@ -45,7 +48,8 @@ function offsetNear(e: Shape, distance: number, side: Point, rounding: number): 
   const isInside = hasInside && pointInPoly(side, outline)
   const left = hasInside ? isInside === sourceArea > 0 : isLeftOf(segments, side, e.closed)
   const shift = left ? distance : -distance
-  if ((e.closed && !hasInside) || crossesItself(segments, tolerance)) {
+  const isSimple = segments.length <= MOST_SEGMENTS && (hasInside || !e.closed)
+  if (!isSimple || crossesItself(segments, tolerance)) {
     const vertices = crossedParallel(segments, e.closed, shift, tolerance)
     // Past the middle of a closed shape its sides change places.
     if (hasInside && signedLoopArea(vertices) * Math.sign(sourceArea) <= 0) throw tooLarge()

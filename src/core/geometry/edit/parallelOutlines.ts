@@ -295,7 +295,7 @@ function openParts(s: Strand, source: Nearby, reach: number): Strand[] {
   const ranges: [number, number][] = []
   const look = (from: number, to: number, halvings: number): void => {
     if (isBuried(s, from, to, source, reach)) return
-    if (halvings && (to - from) * s.len > reach / 4) {
+    if (halvings) {
       const middle = (from + to) / 2
       look(from, middle, halvings - 1)
       look(middle, to, halvings - 1)
@@ -305,7 +305,8 @@ function openParts(s: Strand, source: Nearby, reach: number): Strand[] {
     if (last?.[1] === from) last[1] = to
     else ranges.push([from, to])
   }
-  look(0, 1, HALVINGS)
+  // Mostly it is what the corners added that lies too near.
+  look(0, 1, s.to - s.from < 0.9 ? HALVINGS : 0)
   return ranges.map(([from, to]) => (from === 0 && to === 1 ? s : partOf(s, from, to)))
 }
 
