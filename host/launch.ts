@@ -1,7 +1,7 @@
 /** Drawings handed over from outside: on the command line, or by a second start of the program. */
-import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import type { OpenedFile } from '../src/api/contract.ts'
+import { mayBeFile } from './api/checks.ts'
 import type { Grants } from './api/grants.ts'
 import type { ShellWindow } from './shell/shell.ts'
 
@@ -10,13 +10,17 @@ const DRAWING_EXT = /\.(dxf|dwg)$/i
 export type LaunchFiles = ReturnType<typeof createLaunchFiles>
 
 /** The drawings that a command line names, the program itself left out. */
-export function drawingArgs(argv: readonly unknown[], cwd = process.cwd()): string[] {
-  return namedDrawings(argv, cwd).filter(isFile)
+export async function drawingArgs(
+  argv: readonly unknown[],
+  cwd = process.cwd(),
+): Promise<string[]> {
+  return (await lookedFor(argv, cwd)).flatMap(({ path, isThere }) => (isThere ? [path] : []))
 }
 
 /** What the user is told of the drawings that a command line names and that aren't there; null without any. */
-export function missingText(argv: readonly unknown[], cwd: string): string | null {
-  const missing = namedDrawings(argv, cwd).filter((path) => !isFile(path))
+export async function missingText(argv: readonly unknown[], cwd: string): Promise<string | null> {
+  const found = await lookedFor(argv, cwd)
+  const missing = found.flatMap(({ path, isThere }) => (isThere ? [] : [path]))
   // Node.js puts this sign in the place of bytes that are no UTF-8, so the file can't be found by the name.
   const isReadable = (path: string) => !path.includes('\ufffd')
   const groups = [
@@ -30,21 +34,13 @@ export function missingText(argv: readonly unknown[], cwd: string): string | nul
   return texts.join('\n\n') || null
 }
 
-function namedDrawings(argv: readonly unknown[], cwd: string): string[] {
-  return argv
+function lookedFor(argv: readonly unknown[], cwd: string) {
+  const paths = argv
     .slice(1)
     .filter((argument): argument is string => typeof argument === 'string')
     .filter((argument) => !argument.startsWith('-') && DRAWING_EXT.test(argument))
     .map((argument) => resolve(cwd, argument))
-}
-
-/** A folder that may not be looked into must not end the start. */
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
+  return Promise.all(paths.map(async (path) => ({ path, isThere: await mayBeFile(path) })))
 }
 
 /** Files wait here until the window asks for them; later ones go straight to it. */

@@ -53,8 +53,8 @@ test('drawings of the command line wait for the window, later ones go straight t
   const second = await copy('app', ['a.dxf'])
   expect(second.host).toBeNull()
   expect(second.shell.options).toBeNull()
+  await expect.poll(() => shell.done).toContain('front')
   expect(shell.sent).toEqual([{ event: 'onOpenFile', data: opened(folder, 'a.dxf') }])
-  expect(shell.done).toContain('front')
   await copy('app', ['gone.dwg'])
   await copy('app', ['H\ufffdhe.dxf'])
   const [none, unreadable] = [
@@ -66,26 +66,30 @@ test('drawings of the command line wait for the window, later ones go straight t
     [none, 'gone.dwg'],
     [unreadable, 'H\ufffdhe.dxf'],
   ]
-  expect(shell.dialogs.shown.map(({ options }) => options)).toMatchObject(
-    missing.map(([why, ...names]) => ({
-      message: [why, ...names.map((name) => join(folder, name))].join('\n'),
-    })),
-  )
+  await expect
+    .poll(() => shell.dialogs.shown.map(({ options }) => options))
+    .toMatchObject(
+      missing.map(([why, ...names]) => ({
+        message: [why, ...names.map((name) => join(folder, name))].join('\n'),
+      })),
+    )
 })
 
 test('a copy from elsewhere is told apart', async () => {
   const { shell, copy } = await start({ exe: '/here' })
   await copy('/there', ['a.dxf'])
-  expect(shell.dialogs.shown).toEqual([
-    {
-      kind: 'inform',
-      options: {
-        title: 'Quillmere',
-        message:
-          'Quillmere 1.2.3 is already running from /here. The copy you started (1.2.3, /there) shares the same settings, so it was not opened. Close this window first to use the other copy. The drawing you opened is shown in this window.',
+  await expect
+    .poll(() => shell.dialogs.shown)
+    .toEqual([
+      {
+        kind: 'inform',
+        options: {
+          title: 'Quillmere',
+          message:
+            'Quillmere 1.2.3 is already running from /here. The copy you started (1.2.3, /there) shares the same settings, so it was not opened. Close this window first to use the other copy. The drawing you opened is shown in this window.',
+        },
       },
-    },
-  ])
+    ])
 })
 
 test('only the window on its own page is answered', async () => {

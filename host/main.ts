@@ -25,7 +25,7 @@ import { lockData, onSecondInstance } from './secondCopy.ts'
 import type { Services } from './services.ts'
 import { createAppFileServer } from './shell/appFiles.ts'
 import type { Shell, ShellWindow } from './shell/shell.ts'
-import { requestInstanceLock } from './shell/singleInstance.ts'
+import { requestInstanceLock, type SecondCopy } from './shell/singleInstance.ts'
 import { asBounds, DEFAULT_SIZE, MINIMUM_SIZE, visibleBounds } from './windowPlace.ts'
 
 /** What the host starts from; tests give it a folder and a desktop of their own. */
@@ -61,16 +61,16 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
   const grants = createGrants()
   const launch = createLaunchFiles(grants, () => window)
 
-  const tellMissing = (given: string[], folder: string) => {
-    const message = missingText(given, folder)
+  const tellMissing = async (given: string[], folder: string) => {
+    const message = await missingText(given, folder)
     if (message === null) return
-    void shell.dialogs.inform({ title: 'Quillmere', message, attached: true }).catch(() => {})
+    await shell.dialogs.inform({ title: 'Quillmere', message, attached: true }).catch(() => {})
   }
 
   // Only one copy runs for one user-data folder.
   const me = lockData({ exe: appFolder, version })
-  const lock = await requestInstanceLock(userData, { argv, cwd, additionalData: me }, (other) => {
-    onSecondInstance(other, {
+  const takeOver = async (other: SecondCopy) => {
+    await onSecondInstance(other, {
       me,
       drawingArgs,
       openFile: launch.forward,
@@ -78,11 +78,18 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
         void shell.dialogs.inform({ title: 'Quillmere', message }).catch(() => {}),
       focus: () => void window?.bringToFront().catch(() => {}),
     })
-    tellMissing(other.argv, other.cwd)
-  })
+    await tellMissing(other.argv, other.cwd)
+  }
+  const mine = { argv, cwd, additionalData: me }
+  // Whoever sent something else is no copy of the program.
+  const lock = await requestInstanceLock(
+    userData,
+    mine,
+    (other) => void takeOver(other).catch(() => {}),
+  )
   if (!lock) return null
 
-  for (const path of drawingArgs(argv, cwd)) launch.forward(path)
+  for (const path of await drawingArgs(argv, cwd)) launch.forward(path)
 
   // The services behind the window's requests.
   const stores = createJsonStores(userData)
@@ -177,7 +184,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     })
     await window.load()
     // Only now does the window stay below.
-    tellMissing(argv, cwd)
+    void tellMissing(argv, cwd)
   } catch (error) {
     await end()
     throw error

@@ -29,14 +29,17 @@ function foreignCopyMessage(data: Partial<LockData>, me: LockData, opened: numbe
 
 interface Desktop {
   me: LockData
-  drawingArgs(argv: string[], cwd: string): string[]
+  drawingArgs(argv: string[], cwd: string): Promise<string[]>
   openFile(path: string): void
   notify(message: string): void
   focus(): void
 }
 
-export function onSecondInstance({ argv, cwd, additionalData }: SecondCopy, desktop: Desktop) {
-  const drawings = desktop.drawingArgs(argv, cwd)
+export async function onSecondInstance(
+  { argv, cwd, additionalData }: SecondCopy,
+  desktop: Desktop,
+): Promise<void> {
+  const drawings = await desktop.drawingArgs(argv, cwd)
   for (const path of drawings) desktop.openFile(path)
   desktop.focus()
   if (isForeignCopy(additionalData, desktop.me))

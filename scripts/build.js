@@ -88,6 +88,7 @@ export async function build(folder = join(root, 'dist')) {
     cp(join(root, 'renderer/assets'), join(pageFolder, 'assets'), { recursive: true }),
     // A program of its own, run as it is.
     cp(join(root, 'host/dwg/libredwg'), join(folder, 'libredwg'), { recursive: true }),
+    cp(join(root, 'host/files/driveProcess.js'), join(folder, 'driveProcess.js')),
     cp(join(root, 'package.json'), join(folder, 'package.json')),
   ])
   if (later.size) await bundle({ ...page, entryPoints: [...later] })

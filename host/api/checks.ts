@@ -1,6 +1,7 @@
 /** Checks of the arguments that arrive from the page, shared by its handlers. */
-import { type FileHandle, open, readFile, stat } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import type { FileFilter } from '../../src/api/contract.ts'
+import { files, isSilence } from '../files/drives.ts'
 
 /** The largest file read for the window and the largest content it may send. */
 export const MAX_FILE_BYTES = 1536 * 1024 * 1024
@@ -49,7 +50,7 @@ export function asFilters(value: unknown): FileFilter[] {
 
 /** The size of a regular file that is small enough for the window. */
 export async function readableSize(path: string): Promise<number> {
-  const found = await stat(path)
+  const found = await files.stat(path)
   if (!found.isFile()) throw new Error('not a file')
   if (found.size > MAX_FILE_BYTES) throw new RangeError('file too large')
   return found.size
@@ -58,9 +59,9 @@ export async function readableSize(path: string): Promise<number> {
 /** The content of a file whose path was granted. A large one is read in pieces side by side, which is quicker. */
 export async function readGranted(path: string): Promise<Uint8Array> {
   const size = await readableSize(path)
-  if (size <= PIECE_BYTES) return readFile(path)
+  if (size <= PIECE_BYTES) return files.readFile(path)
   const content = Buffer.allocUnsafeSlow(size)
-  const file = await open(path)
+  const file = await files.open(path)
   try {
     const starts = Array.from({ length: Math.ceil(size / PIECE_BYTES) }, (_, i) => i * PIECE_BYTES)
     await Promise.all(starts.map((start) => readPiece(file, content, start)))
@@ -80,8 +81,34 @@ async function readPiece(file: FileHandle, content: Buffer, start: number): Prom
 }
 
 export async function isRegularFile(path: string): Promise<boolean> {
-  return stat(path).then(
+  return files.stat(path).then(
     (found) => found.isFile(),
     () => false,
   )
+}
+
+/** The longest that anything waits for a mere look at a drive. */
+const LOOK_MS = 1000
+
+/** False for what is certainly no file. One whose drive doesn't answer in time may be there: opening it tells. */
+export function mayBeFile(path: string): Promise<boolean> {
+  const isThere = files.stat(path).then((found) => found.isFile(), isSilence)
+  return inTime(isThere, true)
+}
+
+/** True for a folder that answers in time. */
+export function isReadyFolder(path: string): Promise<boolean> {
+  const isThere = files.stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
+  return inTime(isThere, false)
+}
+
+function inTime<Answer>(look: Promise<Answer>, otherwise: Answer): Promise<Answer> {
+  let timer: NodeJS.Timeout
+  const late = new Promise<Answer>((resolve) => {
+    timer = setTimeout(resolve, LOOK_MS, otherwise)
+  })
+  return Promise.race([look, late]).finally(() => clearTimeout(timer))
 }

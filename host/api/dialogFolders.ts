@@ -1,6 +1,7 @@
 /** Where the file dialogs start: at the folder the window suggests, when this machine has it. */
-import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { dirname, join, normalize, resolve, sep } from 'node:path'
+import { isReadyFolder } from './checks.ts'
 
 const WINDOWS_PATH = /^([A-Za-z]:[\\/]|[\\/]{2}[^\\/])/
 
@@ -11,24 +12,22 @@ function isUsablePath(path: unknown): path is string {
   return sep === '\\' ? isWindowsPath : path.startsWith('/') && !isWindowsPath
 }
 
-const isFolder = (path: string) => {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
-}
-
-/** The path a save dialog suggests: the folder when it exists, else the user's documents. */
-export function saveDialogDefault(defaultPath: string | undefined, documents: string): string {
+/** The path a save dialog suggests: the folder when it exists, else the user's documents, else their home. */
+export async function saveDialogDefault(
+  defaultPath: string | undefined,
+  documents: string,
+): Promise<string> {
   const name = defaultPath?.split(/[\\/]/).at(-1) || 'drawing.dxf'
   const folder = isUsablePath(defaultPath) ? normalize(dirname(defaultPath)) : null
-  return join(folder && isFolder(folder) ? folder : documents, name)
+  for (const place of [folder, documents]) {
+    if (place && (await isReadyFolder(place))) return join(place, name)
+  }
+  return join(homedir(), name)
 }
 
 /** The folder an open dialog starts in; undefined leaves it where it was last used. */
-export function openDialogDir(folder: unknown): string | undefined {
+export async function openDialogDir(folder: unknown): Promise<string | undefined> {
   if (!isUsablePath(folder)) return undefined
   const found = resolve(folder)
-  return isFolder(found) ? found : undefined
+  return (await isReadyFolder(found)) ? found : undefined
 }

@@ -57,7 +57,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       const wanted = {
         filters: asFilters(filters),
         multiple: multiple === true,
-        folder: openDialogDir(defaultPath),
+        folder: await openDialogDir(defaultPath),
       }
       const choose = () => shell.dialogs.openFiles(wanted)
       const mayBeDwg = wanted.filters?.some(({ extensions }) => extensions.includes('dwg'))
@@ -86,7 +86,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       )
         throw new TypeError('invalid defaultPath')
       const chosen = await askSaveTarget(shell.dialogs, {
-        path: saveDialogDefault(defaultPath ?? undefined, documents),
+        path: await saveDialogDefault(defaultPath ?? undefined, documents),
         filters: asFilters(filters),
         protect: protect == null ? null : grants.grantedPath(protect),
       })

@@ -1,9 +1,9 @@
 /** External references and raster images of the open drawings. */
-import { realpath, stat } from 'node:fs/promises'
 import nodePath, { basename, extname, isAbsolute } from 'node:path'
+import { files, isSilence } from '../files/drives.ts'
 import { versionOf } from '../files/safeSave.ts'
 import type { Services } from '../services.ts'
-import { isRegularFile, readGranted } from './checks.ts'
+import { readGranted } from './checks.ts'
 import type { Handlers } from './handlers.ts'
 import { createRefAccess } from './refAccess.ts'
 
@@ -28,8 +28,8 @@ type ReferenceHandlers = Pick<
 export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers {
   const access = createRefAccess({
     pathLib: nodePath,
-    isFile: isRegularFile,
-    realPath: realpath,
+    isFile: isThere,
+    realPath: files.realpath,
     isGranted: grants.isGranted,
   })
 
@@ -61,7 +61,8 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       )
       if (!found || 'refused' in found) return found
       const { path } = found
-      if ((await stat(path)).size > MAX_IMAGE_BYTES) throw new RangeError('image file too large')
+      if ((await files.stat(path)).size > MAX_IMAGE_BYTES)
+        throw new RangeError('image file too large')
       const mime = IMAGE_MIME.get(extname(path).toLowerCase()) ?? ''
       return { path, name: basename(path), mime, bytes: await readGranted(path) }
     },
@@ -81,6 +82,17 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       return access.decide(host, load, shown)
     },
   }
+}
+
+/** Fails when the drive doesn't answer: the file may be there as ever. */
+function isThere(path: string): Promise<boolean> {
+  return files.stat(path).then(
+    (found) => found.isFile(),
+    (error) => {
+      if (isSilence(error)) throw error
+      return false
+    },
+  )
 }
 
 function asReference(reference: unknown, kind: 'xref' | 'image'): string {

@@ -1,7 +1,7 @@
 /** Asks the user where to save until the answer is a name that may be written. */
-import { lstat, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { FileFilter } from '../../src/api/contract.ts'
+import { files } from '../files/drives.ts'
 import type { Dialogs } from '../shell/shell.ts'
 
 interface Question {
@@ -66,7 +66,7 @@ const named = (target: string) =>
   `The file is named ${basename(target)}, because it is a ${extname(target).slice(1).toUpperCase()} file.`
 
 const exists = (path: string) =>
-  lstat(path).then(
+  files.lstat(path).then(
     () => true,
     () => false,
   )
@@ -78,7 +78,7 @@ const exists = (path: string) =>
 async function isSameFile(one: string, other: string): Promise<boolean> {
   const [first, second] = await Promise.all(
     [one, other].map(async (path) => {
-      const found = await stat(path, { bigint: true }).catch(() => null)
+      const found = await files.stat(path, { bigint: true }).catch(() => null)
       return found && [found.dev, found.ino, found.size, found.mtimeNs].join()
     }),
   )

@@ -7,6 +7,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { DwgConversion, DwgConvertResult } from '../../src/api/contract.ts'
+import { files } from '../files/drives.ts'
 import { atomicWrite } from '../files/safeSave.ts'
 import { endsWithEof } from './output.ts'
 
@@ -219,6 +220,6 @@ export function describe(dwg: Uint8Array, conversion: DwgConversion): Conversion
 }
 
 async function stateOf(path: string): Promise<FileState> {
-  const { size, mtimeMs, ino, ctimeMs } = await stat(path)
+  const { size, mtimeMs, ino, ctimeMs } = await files.stat(path)
   return { size, mtimeMs, ino, ctimeMs }
 }

@@ -2,10 +2,10 @@
  * All that the host has for DWG files, put together: the converters and the choice between them, the
  * cache of what they converted, and the way their drawings reach the window.
  */
-import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DwgConfig, DwgConvertResult, DwgOpenResult } from '../../src/api/contract.ts'
 import { isRegularFile, readGranted } from '../api/checks.ts'
+import { files } from '../files/drives.ts'
 import type { Settings } from '../files/settings.ts'
 import { type CachedOpen, createDwgCache, describe, openCached } from './cache.ts'
 import { createHandoffStore } from './handoff.ts'
@@ -129,6 +129,6 @@ function withDescription(
 }
 
 async function sizeAndTime(path: string | null): Promise<[number, number] | null> {
-  const found = path === null ? null : await stat(path).catch(() => null)
+  const found = path === null ? null : await files.stat(path).catch(() => null)
   return found && [found.size, found.mtimeMs]
 }

@@ -6,6 +6,8 @@
 import { execFile } from 'node:child_process'
 import type { Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { silence } from './drives.ts'
 
 export interface FileRights {
   /** Whether any of these has an access list. */
@@ -16,11 +18,21 @@ export interface FileRights {
   isAppendOnly(folder: string): Promise<boolean>
 }
 
-/** What the program printed; null when it failed or isn't there. */
+/** These programs answer at once, unless the drive is gone. */
+const ANSWER_MS = 15_000
+
+/** What the program printed; null when it failed or isn't there. Its last argument is a path. */
 const ask = (program: string, ...args: string[]) =>
-  new Promise<string | null>((resolve) => {
+  new Promise<string | null>((resolve, reject) => {
     if (process.platform === 'win32') return resolve(null)
-    execFile(program, args, (error, output) => resolve(error ? null : output))
+    const asked = execFile(program, args, (error, output) => {
+      clearTimeout(patience)
+      resolve(error ? null : output)
+    })
+    const patience = setTimeout(() => {
+      asked.kill('SIGKILL')
+      reject(silence(dirname(args.at(-1) ?? '')))
+    }, ANSWER_MS)
   })
 
 /** The sign that follows the mode. Line breaks in names are printed as question marks. */

@@ -9,7 +9,7 @@ import type {
   RestoredSession,
   SessionInfo,
 } from '../../src/api/contract.ts'
-import { isRegularFile } from '../api/checks.ts'
+import { mayBeFile } from '../api/checks.ts'
 import { type Grants, pathKey } from '../api/grants.ts'
 import type { Settings } from './settings.ts'
 import { isRecord, type JsonStores } from './stores.ts'
@@ -17,8 +17,6 @@ import { isRecord, type JsonStores } from './stores.ts'
 const RECENT_MAX = 15
 const SESSION_MAX_FILES = 200
 const WRITE_DELAY_MS = 1000
-/** The longest that a list of recent files waits for drives that don't answer. */
-const LOOK_MS = 1000
 
 export interface Session {
   files: string[]
@@ -58,7 +56,6 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
   /** Written while no drawing is open, so that an unanswered offer and a slow reopening outlast a crash. */
   let kept = offer ? saved : NO_SESSION
   let delay: NodeJS.Timeout | undefined
-  const lookFor = createLook()
 
   function write(): void {
     clearTimeout(delay)
@@ -111,8 +108,9 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
       offer = null
       const files: OpenedFile[] = []
       const missing: string[] = []
-      for (const path of saved.files) {
-        if (await isRegularFile(path)) files.push(opened(grants, path))
+      const areThere = await Promise.all(saved.files.map(mayBeFile))
+      for (const [i, path] of saved.files.entries()) {
+        if (areThere[i]) files.push(opened(grants, path))
         else missing.push(path)
       }
       const { active } = saved
@@ -132,14 +130,14 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
           path,
           name: basename(path),
           folder: dirname(path),
-          exists: await lookFor(path),
+          exists: await mayBeFile(path),
         })),
       ),
 
     async openRecent(path: unknown): Promise<OpenedFile | null> {
       if (!isPathString(path) || !recent.some((known) => pathKey(known) === pathKey(path)))
         throw new Error('recentOpen: not in the recent files list')
-      return (await isRegularFile(path)) ? opened(grants, path) : null
+      return (await mayBeFile(path)) ? opened(grants, path) : null
     },
 
     async clearRecent(): Promise<boolean> {
@@ -156,23 +154,6 @@ export async function openLastSession({ stores, settings, grants, hasLaunchFiles
 function opened(grants: Grants, path: string): OpenedFile {
   const granted = grants.grant(path)
   return { path: granted, name: basename(granted) }
-}
-
-/**
- * Looks whether files exist, one after another: a network drive that doesn't answer holds a thread of
- * the few that also save drawings. A file not seen in time counts as there; opening it tells.
- */
-function createLook(): (path: string) => Promise<boolean> {
-  let last: Promise<unknown> = Promise.resolve()
-  return (path) => {
-    const found = last.then(() => isRegularFile(path))
-    last = found
-    let timer: NodeJS.Timeout
-    const late = new Promise<boolean>((resolve) => {
-      timer = setTimeout(resolve, LOOK_MS, true)
-    })
-    return Promise.race([found, late]).finally(() => clearTimeout(timer))
-  }
 }
 
 /** The session in `value`, each file once and only those accepted; null when it holds none at all. */

@@ -6,12 +6,13 @@
  * file that can't be replaced at all is written in place, with a copy to roll back to.
  */
 import { randomBytes } from 'node:crypto'
-import { constants, promises as realFiles } from 'node:fs'
+import { constants } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { isSilence, files as realFiles } from './drives.ts'
 import {
   type FileRights,
   firstMode,
@@ -278,6 +279,7 @@ async function backupPlaceIsFree(files: Files, backup: string): Promise<boolean>
 }
 
 function backupRefused(backup: string, error: unknown): Error {
+  if (isSilence(error)) return saveError(error, backup)
   const why = codeOf(error) || messageOf(error)
   const text = `Could not make the backup copy ${basename(backup)} (${why}); the file was not saved.`
   return coded(text, codeOf(error), error)
@@ -387,9 +389,13 @@ async function lock(target: string, disk: Disk): Promise<() => Promise<void>> {
   for (;;) {
     try {
       const handle = await files.open(path, 'wx')
+      ownLocks.add(path)
       await handle.write(Buffer.from(LOCK_HOLDER)).catch(() => {})
-      await handle.close()
-      return () => removeTemp(path, disk)
+      await handle.close().catch(() => {})
+      return () => {
+        ownLocks.delete(path)
+        return removeTemp(path, disk)
+      }
     } catch (error) {
       const isHeld = codeOf(error) === 'EEXIST' || isBusy(error)
       if (!isHeld || waited > 2 * LOCK_MS) return none
@@ -435,6 +441,8 @@ async function removeLeftLock(
   }
 }
 
+/** The locks that saves of this process hold now. One that it couldn't remove, on a drive that was away, is left. */
+const ownLocks = new Set<string>()
 const LOCK_HOLDER = `${process.pid} ${hostname()}`
 
 /** Only processes of this computer can be asked for. */
@@ -442,6 +450,7 @@ async function isOfEndedProcess(path: string, files: Files): Promise<boolean> {
   const text = await files.readFile(path, 'utf8').catch(() => '')
   const [, pid, computer] = /^(\d+) (.*)$/.exec(text) ?? []
   if (computer !== hostname()) return false
+  if (Number(pid) === process.pid) return !ownLocks.has(path)
   try {
     process.kill(Number(pid), 0)
     return false
@@ -834,6 +843,12 @@ function saveError(
   if (inUse && ['EBUSY', 'ETXTBSY'].includes(code))
     return coded(
       `The file is in use by another program (for example AutoCAD or a sync client): ${target}. Close it there and save again, or use Save As.`,
+      code,
+      error,
+    )
+  if (isSilence(error))
+    return coded(
+      `${messageOf(error)} The file was not saved; use Save As to save it on another drive.`,
       code,
       error,
     )

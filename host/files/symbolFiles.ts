@@ -1,7 +1,7 @@
 /** The symbol files of one folder: which there are, and reading one without ever leaving the folder. */
-import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join, resolve, sep } from 'node:path'
 import type { SymbolFileInfo, SymbolListing } from '../../src/api/contract.ts'
+import { files as disk } from './drives.ts'
 
 const SYMBOL_EXT = /\.(dxf|dwg)$/i
 const MAX_SYMBOL_FILES = 2000
@@ -21,7 +21,7 @@ export async function listSymbolFiles(
 
   /** False when a limit ended the walk. */
   async function walk(folder: string, category: string, depth: number): Promise<boolean> {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    const entries = await disk.readdir(folder, { withFileTypes: true }).catch(() => [])
     entries.sort((one, other) => one.name.localeCompare(other.name))
     for (const entry of entries) {
       if (isFull()) return false
@@ -31,7 +31,7 @@ export async function listSymbolFiles(
       if (entry.isDirectory()) {
         if (depth < MAX_SYMBOL_DEPTH && !(await walk(path, rel, depth + 1))) return false
       } else if (entry.isFile() && SYMBOL_EXT.test(entry.name)) {
-        const found = await lstat(path).catch(() => null)
+        const found = await disk.lstat(path).catch(() => null)
         if (!found) continue
         const { size, mtimeMs } = found
         files.push({ rel, name: entry.name, category, size, mtimeMs: Math.round(mtimeMs) })
@@ -61,10 +61,10 @@ function symbolFilePath(root: string, rel: unknown): string {
 /** A listed file as it is on the disk now. A link is no symbol file, nor is anything behind one. */
 export async function findSymbolFile(root: string, rel: unknown) {
   const path = symbolFilePath(root, rel)
-  const [folder, holder] = [await realpath(root), await realpath(dirname(path))]
+  const [folder, holder] = [await disk.realpath(root), await disk.realpath(dirname(path))]
   if (holder !== folder && !holder.startsWith(folder.endsWith(sep) ? folder : folder + sep))
     throw new TypeError('invalid symbol path')
-  const found = await lstat(path)
+  const found = await disk.lstat(path)
   if (!found.isFile()) throw new Error('not a file')
   return { path, size: found.size, mtimeMs: found.mtimeMs }
 }
@@ -72,7 +72,7 @@ export async function findSymbolFile(root: string, rel: unknown) {
 export async function readSymbolFile(root: string, rel: unknown) {
   const { path, size } = await findSymbolFile(root, rel)
   if (size > MAX_SYMBOL_FILE_BYTES) throw new RangeError('symbol file too large')
-  const bytes: Uint8Array = await readFile(path)
+  const bytes: Uint8Array = await disk.readFile(path)
   const sourceFormat = extname(path).toLowerCase() === '.dwg' ? 'dwg' : 'dxf'
   return { name: basename(path), sourceFormat, bytes } as const
 }

@@ -2,10 +2,10 @@
  * The folders of symbol files that the user added. The window names a folder by its id and a file by
  * its path inside; only the folder dialog ever adds one.
  */
-import { stat } from 'node:fs/promises'
 import { basename, isAbsolute, join, resolve } from 'node:path'
 import type { SymbolFile, SymbolFolder, SymbolListing } from '../../src/api/contract.ts'
 import { thumbKey } from '../../src/core/symbols/thumbKey.ts'
+import { files } from './drives.ts'
 import { isRecord, type JsonStores } from './stores.ts'
 import { findSymbolFile, listSymbolFiles, readSymbolFile } from './symbolFiles.ts'
 import { checkPng, createThumbnails, MAX_THUMB_CACHE_BYTES } from './symbolThumbnails.ts'
@@ -60,7 +60,7 @@ export function createSymbolLibrary(options: Options) {
       const chosen = await pickFolder()
       if (!chosen) return null
       const path = resolve(chosen)
-      if (!(await stat(path)).isDirectory()) throw new Error('not a folder')
+      if (!(await files.stat(path)).isDirectory()) throw new Error('not a folder')
       const folders = await load()
       let folder = folders.find((known) => known.path === path)
       if (!folder) {

@@ -1,6 +1,6 @@
 /** Small services of the operating system: its file manager, its browser, its folders. */
 import { spawn } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -69,21 +69,20 @@ export function userDataFolder(environment = process.env): string {
   return join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'quillmere')
 }
 
-/** The user's documents folder, under whatever name the system's language gives it. */
+/** The user's documents folder, under whatever name the system's language gives it. It may not be there now. */
 export function documentsFolder(environment = process.env): string {
   const home = homedir()
-  const usual = join(home, 'Documents')
   if (process.platform === 'linux') {
     const config = environment.XDG_CONFIG_HOME || join(home, '.config')
     try {
       const list = readFileSync(join(config, 'user-dirs.dirs'), 'utf8')
       const named = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(list)?.[1]?.replace('$HOME', home)
-      if (named && existsSync(named)) return named
+      if (named) return named
     } catch {
       // Not every desktop keeps this list.
     }
   }
-  return existsSync(usual) ? usual : home
+  return join(home, 'Documents')
 }
 
 /** The browser puts a socket into a folder of its own there, and system calls refuse longer addresses. */

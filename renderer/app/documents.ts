@@ -193,7 +193,8 @@ export class Documents {
       beside: [loaded.doc, ...this.tabs.map((tab) => tab.doc)],
     })
     const { missingXrefs, heldXrefs, excessXrefs, missingImages, heldImages } = unloaded
-    const { missingInnerXrefs, cutXrefs, unreadableXrefs, deepXrefs, undrawnXrefs } = unloaded
+    const { silentFiles, missingInnerXrefs, cutXrefs, unreadableXrefs, deepXrefs, undrawnXrefs } =
+      unloaded
     return refNotes({
       xrefs: missingXrefs,
       innerXrefs: missingInnerXrefs,
@@ -201,6 +202,7 @@ export class Documents {
       excessXrefs,
       cutXrefs,
       unreadableXrefs,
+      silentFiles,
       deepXrefs,
       undrawnXrefs,
       images: missingImages,

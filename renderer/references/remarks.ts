@@ -1,4 +1,5 @@
 /** What is wrong with a drawing's references, in plain words and with what helps. */
+import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
 import { folderOf, lastName } from '../../src/core/xref/paths.ts'
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
@@ -84,6 +85,8 @@ interface FileChange {
   path: string
   /** Otherwise it was written again. */
   isGone: boolean
+  /** Nobody knows: its drive doesn't answer. */
+  isSilent?: boolean
 }
 
 /** What has become of the files that a loaded reference shows; null when they are as they were. */
@@ -97,7 +100,13 @@ async function changeSince(
   let gone: FileChange | null = null
   for (const file of [{ path, version }, ...inner]) {
     if (!file.version) continue
-    const found = await api.xrefVersion(drawing, file.path).catch(() => file.version)
+    let found: string | null | undefined
+    try {
+      found = await api.xrefVersion(drawing, file.path)
+    } catch (error) {
+      if (codeOf(error) === 'ETIMEDOUT') return { path: file.path, isGone: false, isSilent: true }
+      continue
+    }
     if (found === null) gone ??= { path: file.path, isGone: true }
     else if (found !== file.version) return { path: file.path, isGone: false }
   }
@@ -111,6 +120,7 @@ export async function changeOf(row: XrefRow, drawing: string | null): Promise<st
   if (!change) return (await isLeftBehind(block.xref, drawing)) ? leftBehind(name, path) : ''
   const isInner = change.path !== path
   const which = `${name}: ${lastName(change.path)}${isInner ? ', which it refers to,' : ''}`
+  if (change.isSilent) return `${which} can't be looked at, because its drive doesn't answer.`
   if (!change.isGone) {
     return `${which} has changed since it was loaded. Reload shows it as it is now.`
   }
@@ -127,14 +137,29 @@ async function isLeftBehind({ status, path, drawing }: ExternalReference, now: s
 const leftBehind = (name: string, path: string): string =>
   `${name}: ${lastName(path)} is still in the folder that this drawing was saved from, and won't be found from the new one. Browse… points to where it is.`
 
+/** A finished plot isn't kept back any longer for a drive that may have gone. */
+const LONGEST_LOOK_MS = 3000
+
 /** Which references of these drawings a plot shows as they were before their files were saved again. */
 export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
   const rows = tabs.flatMap((tab) => listXrefs(tab.doc).map((row) => ({ ...row, tab })))
   const used = rows.filter(({ inserts }) => inserts > 0)
-  const changes = await Promise.all(used.map((row) => changeSince(row, homePath(row.tab))))
+  const late = new Promise<void>((resolve) => {
+    setTimeout(resolve, LONGEST_LOOK_MS)
+  })
+  const changes = await Promise.all(
+    used.map((row) =>
+      Promise.race([
+        changeSince(row, homePath(row.tab)),
+        late.then(() => ({ path: row.path, isGone: false, isSilent: true })),
+      ]),
+    ),
+  )
   return used.flatMap(({ name, tab }, i) => {
     const change = changes[i]
     if (!change || change.isGone) return []
+    if (change.isSilent)
+      return `${tab.file.name}: ${name} is plotted as it was loaded. Its drive doesn't answer, so ${lastName(change.path)} may have changed since.`
     return `${tab.file.name}: ${name} is plotted as it was loaded, but ${lastName(change.path)} has changed since. To reload it: View > External references…`
   })
 }

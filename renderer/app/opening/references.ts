@@ -10,7 +10,7 @@ import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { counted, el, modal } from '../../dialogs/kit.ts'
 import { loadDrawingImages } from './images.ts'
 import { footprintOf, noteFootprint } from './memory.ts'
-import { cancelled, unlessCancelled } from './readerThread.ts'
+import { cancelled } from './readerThread.ts'
 import type { LoadedDrawing } from './reading.ts'
 import { type ReferenceApi, type ReferenceOptions, XrefFiles } from './xrefFiles.ts'
 
@@ -33,6 +33,8 @@ export interface UnloadedReferences {
   cutXrefs: string[]
   /** Found, but no drawings; among them such as somebody is just writing. */
   unreadableXrefs: string[]
+  /** References and pictures on a drive that doesn't answer. */
+  silentFiles: string[]
   /** Left out because too many drawings lie between. */
   deepXrefs: string[]
   /** Shown without some of their objects. */
@@ -59,7 +61,7 @@ export async function loadDrawingRefs(
   const read = log.wrap(tracker.wrap(files.find))
   const imageReader = {
     imageRead: tracker.wrap((host: string, path: string) =>
-      unlessCancelled(api.imageRead(host, path), signal),
+      files.unlessSilent(path, api.imageRead(host, path)),
     ),
   }
 
@@ -107,10 +109,13 @@ export async function loadDrawingRefs(
     heldXrefs: held,
     excessXrefs: [...files.excess],
     cutXrefs: lackingPaths(doc, 'cut'),
-    unreadableXrefs: unreadablePaths(doc).filter((path) => !files.excess.has(path)),
+    unreadableXrefs: unreadablePaths(doc).filter(
+      (path) => !files.excess.has(path) && !files.silent.has(path),
+    ),
+    silentFiles: [...files.silent],
     deepXrefs: lackingPaths(doc, 'deep'),
     undrawnXrefs: lackingPaths(doc, 'undrawn'),
-    missingImages: images.filter((path) => !isHeld(path)),
+    missingImages: images.filter((path) => !isHeld(path) && !files.silent.has(path)),
     heldImages: images.filter(isHeld),
   }
 }
@@ -166,6 +171,7 @@ interface NotedReferences {
   excessXrefs: readonly string[]
   cutXrefs?: readonly string[]
   unreadableXrefs?: readonly string[]
+  silentFiles?: readonly string[]
   deepXrefs?: readonly string[]
   undrawnXrefs?: readonly string[]
   images: readonly string[]
@@ -180,6 +186,7 @@ export function refNotes({
   excessXrefs,
   cutXrefs = [],
   unreadableXrefs = [],
+  silentFiles = [],
   deepXrefs = [],
   undrawnXrefs = [],
   images,
@@ -213,6 +220,10 @@ export function refNotes({
   add(
     unreadableXrefs,
     (count) => `${counted(count, 'external reference')} could not be read as a drawing`,
+  )
+  add(
+    silentFiles,
+    (count) => `${counted(count, 'reference')} not loaded (the drive doesn't answer)`,
   )
   add(
     deepXrefs,

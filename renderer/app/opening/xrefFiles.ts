@@ -3,6 +3,7 @@
  * the same file: each is read and parsed once for each opening or reload.
  */
 import type { Api, FoundDrawing } from '../../../src/api/contract.ts'
+import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Block, Document } from '../../../src/core/model/types.ts'
 import type { ParseDrawing, Refusal } from '../../../src/core/xref/loading.ts'
 import { roomBeside } from './memory.ts'
@@ -30,6 +31,8 @@ export class XrefFiles {
   readonly docs: Document[] = []
   /** The paths of references that were left out because there are too many. */
   readonly excess = new Set<string>()
+  /** The paths of references, and pictures, whose drive doesn't answer. */
+  readonly silent = new Set<string>()
   private readonly api: OpeningApi & Pick<Api, 'xrefRead'>
   private readonly drawing: string | null
   private readonly options: ReferenceOptions
@@ -65,10 +68,20 @@ export class XrefFiles {
 
   private async ask(path: string): Promise<Answer> {
     if (!this.drawing) return null
-    const answer = await unlessCancelled(this.api.xrefRead(this.drawing, path), this.options.signal)
+    const answer = await this.unlessSilent(path, this.api.xrefRead(this.drawing, path))
     if (answer && 'bytes' in answer) return { ...answer, size: answer.bytes.length }
     if (answer) this.refused.add(path)
     return answer
+  }
+
+  /** What the host answers about a file. */
+  async unlessSilent<Found>(path: string, asked: Promise<Found>): Promise<Found> {
+    try {
+      return await unlessCancelled(asked, this.options.signal)
+    } catch (error) {
+      if (codeOf(error) === 'ETIMEDOUT') this.silent.add(path)
+      throw error
+    }
   }
 
   /** The user has agreed to files that were held back. */

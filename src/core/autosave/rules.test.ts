@@ -12,7 +12,6 @@ test('a drawing is due whenever its state is neither the saved nor the copied on
   const tab = {
     session: new Session(newDocument()),
     autosavedSig: null as string | null,
-    saving: false,
   }
   const isDue = () => dueTabs([tab], new Set()).length === 1
   expect(isDue()).toBe(false)
@@ -25,8 +24,6 @@ test('a drawing is due whenever its state is neither the saved nor the copied on
   expect(isDue()).toBe(true)
   draw(tab.session)
   expect(isDue()).toBe(true)
-  tab.saving = true
-  expect(isDue()).toBe(false)
 })
 
 test.each([

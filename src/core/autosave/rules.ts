@@ -14,8 +14,6 @@ type Journal = Pick<Session, 'dirty' | 'topStep' | 'redoStack' | 'draft'>
 export interface AutosavedTab {
   session: Journal
   places?: { block: { session: Journal; key: string } | null }
-  /** A save of the drawing is running. */
-  saving?: unknown
   /** The state of the last copy written. */
   autosavedSig?: string | null
 }
@@ -53,14 +51,17 @@ export function withDraft(drawing: Document, { doc, draft }: Pick<Session, 'doc'
   return { ...put(drawing), blocks, ...(layouts && { layouts }) }
 }
 
-/** The drawings with changes that neither their file nor their copy holds. */
+/**
+ * The drawings with changes that neither their file nor their copy holds. A save that runs is no reason to
+ * wait: it may stand at a dialog, or at a drive that doesn't answer.
+ */
 export function dueTabs<Tab extends AutosavedTab>(
   tabs: readonly Tab[],
   busy: { has(tab: Tab): boolean },
 ): Tab[] {
   return tabs.filter((tab) => {
     const state = unsavedState(tab)
-    return state !== null && !tab.saving && !busy.has(tab) && tab.autosavedSig !== state
+    return state !== null && !busy.has(tab) && tab.autosavedSig !== state
   })
 }
 
