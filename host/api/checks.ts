@@ -88,7 +88,7 @@ export async function isRegularFile(path: string): Promise<boolean> {
 }
 
 /** The longest that anything waits for a mere look at a drive. */
-const LOOK_MS = 1000
+const LOOK_MS = 2000
 
 /** False for what is certainly no file. One whose drive doesn't answer in time may be there: opening it tells. */
 export function mayBeFile(path: string): Promise<boolean> {

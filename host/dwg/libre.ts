@@ -4,9 +4,10 @@
  */
 import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { access, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { MAX_FILE_BYTES } from '../api/checks.ts'
+import { files } from '../files/drives.ts'
 import { createConvertersAhead } from './ahead.ts'
 import { endsWithEof, STDERR_READ, stderrCollector } from './output.ts'
 import {
@@ -292,7 +293,7 @@ async function contentOf(folder: string): Promise<string> {
 }
 
 const isFile = (path: string) =>
-  stat(path).then(
+  files.stat(path).then(
     (found) => found.isFile(),
     () => false,
   )
@@ -300,7 +301,7 @@ const isFile = (path: string) =>
 async function isProgram(path: string): Promise<boolean> {
   return (
     (await isFile(path)) &&
-    access(path, constants.X_OK).then(
+    files.access(path, constants.X_OK).then(
       () => true,
       () => false,
     )

@@ -217,19 +217,28 @@ const drives = new Map<string, Drive>()
 
 /** The network drive that a path leads to; null when it stays on the disks of this computer. */
 async function driveOf(path: string): Promise<Drive | null> {
-  const root = await driveRoot(path)
+  const root = await rootOf(path)
   if (root === null) return null
   const drive = drives.get(root) ?? new Drive(root)
   drives.set(root, drive)
   return drive
 }
 
-/** Follows links on the way itself: to ask where the whole path leads could hang already. */
-async function driveRoot(path: string): Promise<string | null> {
+async function rootOf(path: string): Promise<string | null> {
   if (process.platform === 'win32') return /^\\\\[^\\]+\\[^\\]+/.exec(resolve(path))?.[0] ?? null
   if (process.platform === 'darwin') return /^\/Volumes\/[^/]+/.exec(resolve(path))?.[0] ?? null
   const mounts = await networkMounts()
-  if (!mounts.size) return null
+  return mounts.size ? driveRoot(path, mounts) : null
+}
+
+/**
+ * The first of the places in `mounts` that a path leads to. It follows links itself: to ask where the whole
+ * path leads could hang already.
+ */
+export async function driveRoot(
+  path: string,
+  mounts: ReadonlyMap<string, string>,
+): Promise<string | null> {
   const rest = resolve(path).split('/').filter(Boolean)
   let folder = '/'
   for (let links = 0; rest.length && links <= MOST_LINKS; ) {

@@ -62,7 +62,7 @@ export function remarksOn({ name, path, block }: XrefRow, drawing: string | null
         `${name}: ${file} is this drawing itself. A drawing cannot be shown inside itself; Browse… chooses another file.`,
       ]
     case 'unreadable':
-      return [`${name}: ${file} was found, but could not be read as a drawing.`]
+      return [`${name}: ${file} can't be read now, or is no drawing.`]
     default:
       return (block.xref.lacking ?? []).map(({ path: inner, status, undrawn }) => {
         const isFile = status === 'cut' || status === 'undrawn'
