@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { Drive, driveRoot, filesOn } from './drives.ts'
+import { Drive, filesOn, placesAmong } from './drives.ts'
 import { realDisk, saveDrawingFile } from './safeSave.ts'
 
 /** A drive that can stop answering. */
@@ -87,11 +87,13 @@ testHere('links are followed to the drive that they lead to', async () => {
   const { folder, local, server } = await office()
   await symlink('../server', join(local, 'projects'))
   await symlink(join(local, 'projects', 'old'), join(folder, 'old projects'))
-  const mounts = new Map([[server, 'nfs4']])
+  await symlink('round', join(local, 'round'))
+  const placeOf = placesAmong(new Map([[server, 'nfs4']]))
   for (const [path, root] of [
     [join(local, 'plan.dxf'), null],
+    [join(local, 'round', 'plan.dxf'), null],
     [join(local, 'projects', 'plan.dxf'), server],
     [join(folder, 'old projects', 'plan.dxf'), server],
   ] as const)
-    expect(await driveRoot(path, mounts)).toBe(root)
+    expect((await placeOf(path)).drive).toBe(root)
 })

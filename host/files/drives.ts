@@ -9,7 +9,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { promises as directFiles, Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { codeOf } from '../../src/core/model/errors.ts'
 
@@ -21,7 +21,7 @@ const LOOK_AFTER = 5
 const SILENT_AFTER = 15
 /** Content travels to the other process in pieces of this size. */
 const PIECE_BYTES = 4 * 1024 * 1024
-const MOUNTS_KNOWN_MS = 1000
+const KNOWN_MS = 1000
 const MOST_LINKS = 40
 
 const NETWORK = /^(fuse(?!blk)|nfs|cifs|smb|9p|afs|ceph|lustre|ncpfs|autofs)/
@@ -227,45 +227,54 @@ async function driveOf(path: string): Promise<Drive | null> {
 async function rootOf(path: string): Promise<string | null> {
   if (process.platform === 'win32') return /^\\\\[^\\]+\\[^\\]+/.exec(resolve(path))?.[0] ?? null
   if (process.platform === 'darwin') return /^\/Volumes\/[^/]+/.exec(resolve(path))?.[0] ?? null
-  const mounts = await networkMounts()
-  return mounts.size ? driveRoot(path, mounts) : null
+  if (!known || Date.now() - known.at > KNOWN_MS)
+    known = { at: Date.now(), placeOf: readMounts().then(placesAmong) }
+  const placeOf = await known.placeOf
+  return (await placeOf(resolve(path))).drive
+}
+
+/** Paths are asked for many times while a file is saved or a folder is listed. */
+let known: { at: number; placeOf: Promise<ReturnType<typeof placesAmong>> } | null = null
+
+interface Place {
+  /** Without links, as far as they lie on this computer. */
+  path: string
+  drive: string | null
 }
 
 /**
- * The first of the places in `mounts` that a path leads to. It follows links itself: to ask where the whole
- * path leads could hang already.
+ * Finds the first of these drives that a path leads to, by the kinds of the drives. It follows links itself:
+ * to ask where the whole path leads could hang already.
  */
-export async function driveRoot(
-  path: string,
-  mounts: ReadonlyMap<string, string>,
-): Promise<string | null> {
-  const rest = resolve(path).split('/').filter(Boolean)
-  let folder = '/'
-  for (let links = 0; rest.length && links <= MOST_LINKS; ) {
-    const next = join(folder, rest.shift() as string)
-    const type = mounts.get(next)
-    if (type) return SEVERAL.test(type) && rest.length ? join(next, rest[0]) : next
-    const target = await directFiles.readlink(next).catch(() => null)
-    if (target === null) {
-      folder = next
-      continue
-    }
-    links++
-    rest.unshift(...target.split('/').filter(Boolean))
-    if (isAbsolute(target)) folder = '/'
-  }
-  return null
-}
+export function placesAmong(drives: ReadonlyMap<string, string>) {
+  const found = new Map<string, Place>([['/', { path: '/', drive: null }]])
 
-let known: { at: number; mounts: Promise<Map<string, string>> } | null = null
+  async function placeOf(path: string, links = 0): Promise<Place> {
+    if (!drives.size || links > MOST_LINKS) return { path, drive: null }
+    const place = found.get(path) ?? (await look(path, links))
+    found.set(path, place)
+    return place
+  }
+
+  async function look(written: string, links: number): Promise<Place> {
+    const folder = await placeOf(dirname(written), links)
+    const path = join(folder.path, basename(written))
+    if (folder.drive !== null) {
+      const isAtTop = folder.path === folder.drive
+      const isServer = isAtTop && SEVERAL.test(drives.get(folder.drive) ?? '')
+      return { path, drive: isServer ? path : folder.drive }
+    }
+    if (drives.has(path)) return { path, drive: path }
+    const target = await directFiles.readlink(path).catch(() => null)
+    return target === null
+      ? { path, drive: null }
+      : placeOf(resolve(folder.path, target), links + 1)
+  }
+
+  return (path: string) => placeOf(path)
+}
 
 /** Where network drives are mounted, with their kinds. */
-function networkMounts(): Promise<Map<string, string>> {
-  if (!known || Date.now() - known.at > MOUNTS_KNOWN_MS)
-    known = { at: Date.now(), mounts: readMounts() }
-  return known.mounts
-}
-
 async function readMounts(): Promise<Map<string, string>> {
   const table = await directFiles.readFile('/proc/self/mountinfo', 'utf8').catch(() => '')
   const mounts = new Map<string, string>()
