@@ -64,5 +64,8 @@ process.on('message', async (/** @type {Call} */ call) => {
   }
 })
 
+// Only from now on can the drive be found silent.
+process.send?.({ id: 0 })
+
 // An ordinary end would wait for calls that may never return.
 process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'))

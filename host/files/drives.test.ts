@@ -40,7 +40,7 @@ async function office() {
     await mkdir(path)
     await writeFile(join(path, 'plan.dxf'), 'old')
   }
-  const drive = new NetworkDrive(server, 200)
+  const drive = new NetworkDrive(server, 300)
   const files = filesOn(async (path) => (path.startsWith(server) ? drive : null))
   const save = (path: string, text: string) =>
     saveDrawingFile(join(path, 'plan.dxf'), new TextEncoder().encode(text), { ...realDisk, files })
@@ -78,7 +78,7 @@ testHere('a drive that is merely slow is waited for', async () => {
   const pipe = join(server, 'pipe')
   execFileSync('mkfifo', [pipe])
   const reading = files.readFile(pipe, 'utf8')
-  await new Promise((resolve) => setTimeout(resolve, 4000))
+  await new Promise((resolve) => setTimeout(resolve, 5500))
   await writeFile(pipe, 'late')
   expect(await reading).toBe('late')
 })

@@ -73,6 +73,8 @@ export class Drive {
   private readonly waiting = new Map<number, Waiting>()
   private lastId = 0
   private isSilent = false
+  /** The process runs; on a busy computer its start takes a while. */
+  private isUp = false
   private ticking: NodeJS.Timeout | undefined
   /** Counted, not measured: a computer that slept would find every drive silent when it wakes. */
   private secondsWithoutAnswer = 0
@@ -124,6 +126,7 @@ export class Drive {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
     running.add(child)
+    this.isUp = false
     child.unref()
     child.channel?.unref()
     child.on('message', (answer) => this.answered(answer as Answer))
@@ -139,6 +142,7 @@ export class Drive {
   }
 
   private answered(answer: Answer): void {
+    this.isUp = true
     this.secondsWithoutAnswer = 0
     const waiting = this.waiting.get(answer.id)
     this.waiting.delete(answer.id)
@@ -154,6 +158,7 @@ export class Drive {
       this.secondsWithoutAnswer = 0
       return
     }
+    if (!this.isUp) return
     const [{ path }] = this.waiting.values()
     this.secondsWithoutAnswer++
     if (this.secondsWithoutAnswer === LOOK_AFTER) this.look(path).catch(() => {})
