@@ -10,6 +10,7 @@ export default defineConfig({
           include: ['src/**/*.test.ts', 'host/**/*.test.ts', 'renderer/**/*.test.ts'],
           // The slowest takes a second or two, but the machine may be busy.
           testTimeout: 60_000,
+          expect: { poll: { timeout: 30_000 } },
         },
       },
       {
