@@ -1,15 +1,13 @@
-import { execFile, spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { execFile } from 'node:child_process'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
-import { findOnPath } from '../host/shell/findBrowser.js'
 import { nativeDialogs } from '../host/shell/nativeDialogs.ts'
 import type { Quillmere } from './harness/launch.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
+import { hand, hasPrograms, startScreen, startWindowManager } from './harness/screen.ts'
 
 /**
  * Unsaved work in a page that is not ready yet, as its guard shows it; the browser heeds it once the
@@ -123,19 +121,6 @@ test('a second start hands its drawings to the running window and ends', async (
   await page.waitForFunction('globalThis.handedOver === "plan.dxf"')
 })
 
-const hasPrograms = (...names: string[]) => names.every((name) => findOnPath(name))
-
-/** A screen that nobody sees, for this test only. */
-async function startScreen() {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  })
-  onTestFinished(() => void server.kill())
-  const [number] = await once(server.stdio[3] as Readable, 'data')
-  vi.stubEnv('DISPLAY', `:${String(number).trim()}`)
-  onTestFinished(() => void vi.unstubAllEnvs())
-}
-
 test.skipIf(!hasPrograms('Xvfb'))(
   'the window can be seen, and opens again where it was',
   async () => {
@@ -162,11 +147,6 @@ test.skipIf(!hasPrograms('Xvfb'))(
   },
 )
 
-function startWindowManager() {
-  const manager = spawn('openbox', { stdio: 'ignore' })
-  onTestFinished(() => void manager.kill())
-}
-
 test.skipIf(!hasPrograms('Xvfb', 'openbox'))('a window left maximised opens so', async () => {
   await startScreen()
   startWindowManager()
@@ -183,8 +163,6 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
   async () => {
     await startScreen()
     startWindowManager()
-    const hand = async (...steps: string[]) =>
-      (await promisify(execFile)('xdotool', steps)).stdout.trim()
     const windowInFront = () => hand('getactivewindow', 'getwindowname').catch(() => '')
 
     vi.stubEnv('LC_ALL', 'C')

@@ -97,7 +97,7 @@ export class HeldInput {
   }
 
   private onKey(event: KeyboardEvent): void {
-    if (!event.isTrusted || event.isComposing || !this.holds) return
+    if (this.isSending || event.isComposing || !this.holds) return
     if (MODIFIERS.includes(event.key)) return
     // The key was pressed before.
     if (!this.held.length && (event.type === 'keyup' || this.passes(event))) return

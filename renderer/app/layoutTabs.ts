@@ -92,11 +92,7 @@ function spaceTab(app: App, name: string, isShown: boolean): HTMLElement {
     'aria-selected': String(isShown),
     text: name,
     oncontextmenu: (event: MouseEvent) => tabMenu(app, name, event),
-    onclick: ({ detail }: MouseEvent) => {
-      setSpace(app, name)
-      // A press of the pointer; the keyboard stays where it is.
-      if (detail) app.vp.canvas.focus()
-    },
+    onclick: () => setSpace(app, name),
   })
 }
 

@@ -46,10 +46,6 @@ export function renderTabs(app: AppHost, strip: HTMLElement): void {
 }
 
 function tabElement(app: AppHost, tab: DocState): TabElement {
-  const show = () => {
-    if (tab !== app.active) app.switchTo(tab)
-    app.vp.canvas.focus()
-  }
   const close = (event: Event) => {
     event.stopPropagation()
     void app.closeTab(tab)
@@ -69,7 +65,7 @@ function tabElement(app: AppHost, tab: DocState): TabElement {
     {
       role: 'tab',
       'data-id': tab.id,
-      onclick: show,
+      onclick: () => tab !== app.active && app.switchTo(tab),
       // The middle button would start scrolling.
       onmousedown: (event: MouseEvent) => event.button === 1 && event.preventDefault(),
       onauxclick: (event: MouseEvent) => event.button === 1 && close(event),

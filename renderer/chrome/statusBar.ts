@@ -125,8 +125,6 @@ export function initStatusBar(app: App, bar: HTMLElement): void {
     units,
     theme,
   )
-  // A command that is running keeps the keyboard.
-  bar.addEventListener('mousedown', (event) => event.preventDefault())
 
   const light = (button: HTMLElement, isOn: boolean) =>
     button.setAttribute('aria-pressed', String(isOn))

@@ -7,14 +7,9 @@ export const ZOOM_STEP = 1.4
 
 export function initZoomButtons(vp: Viewport, place: HTMLElement): void {
   const zoomButton = (id: string, icon: string, title: string, zoom: () => void) => {
-    const onclick = ({ detail }: MouseEvent) => {
-      zoom()
-      // A press of the pointer; the keyboard stays where it is.
-      if (detail) vp.canvas.focus()
-    }
     return el(
       'button',
-      { id, type: 'button', title, 'aria-label': title, onclick },
+      { id, type: 'button', title, 'aria-label': title, onclick: zoom },
       iconSvg(icon, 18),
     )
   }

@@ -61,8 +61,6 @@ export function initVpScale(app: App, next: HTMLElement): void {
     id: 'vpscale',
     title: 'Viewport scale',
     'aria-label': 'Viewport scale',
-    // The bar itself leaves the keyboard where it is, which would keep the list closed.
-    onmousedown: (event: Event) => event.stopPropagation(),
     onchange: async () => {
       const n = list.value === CUSTOM ? await askScale(app) : Number(list.value)
       if (n !== null) setViewportScale(app, n)

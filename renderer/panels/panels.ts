@@ -56,17 +56,7 @@ function sideModeCommand(
 
 /** Brings the keyboard back to the drawing from a field of this part of the window. */
 export function leaveFields(app: AppHost, part: HTMLElement): void {
-  // A choice from a list with the pointer is done once it is made: the next letters are a command again.
-  let byPointer = false
-  part.addEventListener('pointerdown', () => {
-    byPointer = true
-  })
-  for (const opener of ['mousedown', 'keydown'])
-    part.addEventListener(opener, ({ target }) => {
-      if (target instanceof HTMLSelectElement) leaveClosedList(app, target)
-    })
   part.addEventListener('keydown', ({ key, target }) => {
-    byPointer = false
     const field = target as Element
     const isLeft =
       key === 'Escape' &&
@@ -76,25 +66,4 @@ export function leaveFields(app: AppHost, part: HTMLElement): void {
       key === 'Enter' && field.matches(':is(#props, #tools, #sym-panel, #mk-panel) input')
     if (isLeft || isDone) app.vp.canvas.focus()
   })
-  part.addEventListener('change', ({ target }) => {
-    if (byPointer && (target as Element).matches('select')) app.vp.canvas.focus()
-  })
-}
-
-/** Older browsers don't tell whether a list is open. */
-const TELLS_OPEN = CSS.supports('selector(:open)')
-
-/**
- * A list that closes without a choice gives the keyboard back, or the next letters would change its value. No
- * event tells that it closed: its keys go to a window of the browser.
- */
-function leaveClosedList(app: AppHost, list: HTMLSelectElement): void {
-  if (!TELLS_OPEN || list.matches(':open')) return
-  const before = list.value
-  const follow = () => {
-    if (list.matches(':open')) requestAnimationFrame(follow)
-    else if (document.activeElement === list && list.value === before) app.vp.canvas.focus()
-  }
-  // Once the browser has opened it, if it does.
-  requestAnimationFrame(() => list.matches(':open') && follow())
 }

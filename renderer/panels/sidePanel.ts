@@ -238,11 +238,6 @@ export class SidePanel {
       this.closeSideFly()
       this.app.vp.canvas.focus()
     }
-    // The drawing or the command line keeps the keyboard while the pointer works the panel.
-    column().addEventListener('mousedown', (event) => {
-      const isTyping = document.activeElement?.matches('#side :is(input, textarea, select)')
-      if (!isTyping && (event.target as Element).closest('button, header')) event.preventDefault()
-    })
     addEventListener('pointerdown', pressed, { capture: true })
     addEventListener('keydown', keyDown, { capture: true })
   }

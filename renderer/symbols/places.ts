@@ -123,7 +123,6 @@ export class SymbolPlaces {
     document.body.append(this.window)
     leaveFields(app, this.window)
     element('drawing').before(this.column)
-    for (const home of [this.column, this.window]) this.keepKeyboard(home)
     this.bindGrip(grip)
     this.bindWindow(header)
     addEventListener('resize', () => {
@@ -261,18 +260,6 @@ export class SymbolPlaces {
       el('span', { class: 'tick', 'aria-hidden': 'true', text: isHere ? '✓' : '' }),
       DOCK_LABELS[dock],
     )
-  }
-
-  /** The drawing keeps the keyboard while the pointer works the panel, and gets it back with Escape. */
-  private keepKeyboard(home: HTMLElement): void {
-    home.addEventListener('mousedown', (event) => {
-      if ((event.target as Element).closest('button, header')) event.preventDefault()
-    })
-    home.addEventListener('keydown', ({ key, target }) => {
-      if (key === 'Escape' && (target as Element).matches('input, select')) {
-        this.app.vp.canvas.focus()
-      }
-    })
   }
 
   // The column

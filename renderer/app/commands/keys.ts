@@ -4,13 +4,10 @@
  */
 import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import type { AppHost } from '../host.ts'
+import { bringKeyboardHome, takesText } from './keyboardHome.ts'
 
 /** These run even while a field is being typed in; its own editing keys stay its own. */
 const WHILE_TYPING = /^(Ctrl\+[SONWFP]|Ctrl\+(Shift\+)?Tab|Ctrl\+F4|F\d+)$/
-
-/** A tick box or a slider that was clicked keeps the focus, but nothing is typed into it. */
-const TYPED_IN =
-  'input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=button]), textarea, select, [contenteditable]'
 
 /** The key saves, opens, leaves or switches something: it means the same whatever else goes on. */
 export function worksAnywhere(event: KeyboardEvent): boolean {
@@ -28,12 +25,14 @@ function shortcutOf(event: KeyboardEvent): string {
 
 export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   const { canvas } = app.vp
+  bringKeyboardHome(canvas, box)
   // First of all, since panels keep keys to themselves.
   document.addEventListener('keydown', selectNoPage, true)
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
-    const isTyping = focused.matches(TYPED_IN)
+    // A list answers letters with another choice.
+    const isTyping = takesText(focused) || focused.matches('select')
     const shortcut = shortcutOf(event)
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
@@ -54,8 +53,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
  */
 function selectNoPage(event: KeyboardEvent): void {
   const focused = event.target as HTMLElement
-  const selectsItsText = focused.matches(TYPED_IN) && !focused.matches('select')
-  if (shortcutOf(event) !== 'Ctrl+A' || selectsItsText) return
+  if (shortcutOf(event) !== 'Ctrl+A' || takesText(focused)) return
   event.preventDefault()
   const dialog = focused.closest('dialog') ?? document.querySelector('dialog[open]')
   if (dialog) getSelection()?.selectAllChildren(dialog)

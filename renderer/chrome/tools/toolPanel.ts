@@ -55,7 +55,6 @@ export class ToolPanel {
     this.box.append(this.labelsSwitch, this.hatchGroup)
     document.getElementById('menubar')?.after(this.quickAccess)
     initToolContextMenu(app, this)
-    for (const bar of [this.box, this.quickAccess]) keepKeyboard(bar)
     scrollByWheel(this.quickAccess)
     this.toolModes = new ToolModes(app, this)
     readToolSettings((values) => this.restore(values))
@@ -232,12 +231,4 @@ export class ToolPanel {
     const target = [same, ...tools].find((button) => button && isShown(button))
     ;((target as HTMLElement | undefined) ?? this.app.vp.canvas).focus()
   }
-}
-
-/** The drawing or the command line keeps the keyboard while the pointer works the buttons. */
-function keepKeyboard(bar: HTMLElement): void {
-  bar.addEventListener('mousedown', (event) => {
-    const target = event.target as Element
-    if (!target.closest('select, input, .layer-combo')) event.preventDefault()
-  })
 }
