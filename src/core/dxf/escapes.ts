@@ -34,9 +34,20 @@ export function decodeU(text: string): string {
   )
 }
 
-/** Formatted text likewise; its line breaks are paragraphs. */
+/** The code of a stack up to its separator, with the blank that may follow a caret; other codes as wholes. */
+const STACKS = /(\\S(?:\\[\s\S]|[^\\;/#^])*)(\^ ?)?|\\[\s\S]/g
+
+/** The content with `caret` between the numbers of its stacks. */
+function withStackCarets(content: string, caret: string): string {
+  if (!content.includes('^')) return content
+  return content.replace(STACKS, (code, upper: string, separator?: string) =>
+    separator ? upper + caret : code,
+  )
+}
+
+/** Formatted text likewise; its line breaks are paragraphs, and a blank follows the caret of a stack. */
 export function decodeContent(text: string): string {
-  return decodeU(text).replace(/\r/g, '').replace(/\n/g, '\\P')
+  return withStackCarets(decodeU(text).replace(/\r/g, '').replace(/\n/g, '\\P'), '^ ')
 }
 
 /** A text for a file that `decodeU` gives back as it is, even where it looks like an escape. */
@@ -50,12 +61,9 @@ export function literalU(text: string): string {
  * the caret of a stack is that of the file, which comes by itself.
  */
 export function literalContentU(content: string): string {
-  if (!content.includes('\\\\U+') && !content.includes('^ ')) return content
-  return content.replace(
-    /\\\\U\+(?=[0-9a-fA-F]{4})|(\\S[^\\;/#^]*\^) |\\[\s\S]/g,
-    (code, stack?: string) => {
-      if (stack) return stack
-      return code.startsWith('\\\\U') ? '\\\\U\\U+002B' : code
-    },
+  const stacked = withStackCarets(content, '^')
+  if (!stacked.includes('\\\\U+')) return stacked
+  return stacked.replace(/\\\\U\+(?=[0-9a-fA-F]{4})|\\[\s\S]/g, (code) =>
+    code.length > 2 ? '\\\\U\\U+002B' : code,
   )
 }

@@ -579,7 +579,7 @@ test('carets, tabs and rare characters stay in every text and name, as other pro
     addLayer(doc, { name, description: name })
     doc.linetypes.set(name, { name, description: name, pattern: [1, -1] })
     addBlock(doc, name)
-    const content = `${name}\\S1^ 2;`
+    const content = `${name}\\S1\\/2^ 2;`
     const [insert, text] = [makeInsert(name, at(0, 0)), makeText(at(0, 0), 1, name)]
     const attribute = { ...text, attrib: { tag: name, flags: 0 } }
     doc.entities.push(
@@ -598,14 +598,12 @@ test('carets, tabs and rare characters stay in every text and name, as other pro
   }
   const written = writeDxf(doc)
   expect(written.replace(/\^[ I]/g, '')).not.toMatch(/[\^\t]/)
-  expect(written).toContain('\\S1^ 2;')
+  expect(written).toContain('\\S1\\/2^ 2;')
   const read = parseDxf(written)
   expect([...read.layers.keys()].slice(1)).toEqual(names)
   expect([...read.blocks.keys()].filter((name) => !name.startsWith('*D'))).toEqual(names)
   const said = ({ entities }: Document) =>
-    entities.map((e) =>
-      'text' in e ? e.text?.replace('^ 2;', '^2;') : (e as InsertEntity).attribs,
-    )
+    entities.map((e) => ('text' in e ? e.text : (e as InsertEntity).attribs))
   expect(said(read)).toMatchObject(said(doc))
   // What is kept as it was read, such as dimensions, goes through a second save unchanged.
   expect(said(parseDxf(writeDxf(read)))).toEqual(said(read))
