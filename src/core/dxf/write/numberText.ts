@@ -15,16 +15,12 @@ export function num(value: number): string {
     : `${sign}0.${'0'.repeat(-pointAt)}${digits}`
 }
 
-/** All of ASCII that prints, but for the caret. */
-const PLAIN = /^[\x20-\x5d\x5f-\x7e]*$/
+/** All but the ASCII that prints, and the caret. */
+const ENCODED = /[^\x20-\x5d\x5f-\x7e]/gu
 
 /** The value line of a text. */
 export function encode(text: string | null | undefined): string {
-  if (!text) return ''
-  if (PLAIN.test(text)) return text
-  let encoded = ''
-  for (const character of text) encoded += encodeCharacter(character)
-  return encoded
+  return text ? text.replace(ENCODED, encodeCharacter) : ''
 }
 
 /** Beyond the first 65,536 characters, each is written as the two halves that it has in UTF-16. */
@@ -32,7 +28,6 @@ function encodeCharacter(character: string): string {
   const code = caretCode(character)
   if (code) return code
   if (character < ' ') return ' '
-  if (character < '\x7f') return character
   return character
     .split('')
     .map((unit) => `\\U+${unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}`)
@@ -41,15 +36,12 @@ function encodeCharacter(character: string): string {
 
 /** A long text in encoded pieces of at most `most` characters; an escape is never cut. */
 export function chunkEncoded(text: string, most = 240): string[] {
-  if (PLAIN.test(text)) {
-    const pieces: string[] = []
-    for (let i = 0; i < text.length; i += most) pieces.push(text.slice(i, i + most))
-    return pieces.length ? pieces : ['']
-  }
+  const whole = encode(text)
+  if (whole.length <= most) return [whole]
   const pieces: string[] = []
   let piece = ''
   for (const character of text) {
-    const encoded = encodeCharacter(character)
+    const encoded = encode(character)
     if (piece.length + encoded.length > most) {
       pieces.push(piece)
       piece = ''
