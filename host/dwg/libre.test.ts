@@ -109,8 +109,8 @@ test.skipIf(process.platform === 'win32')('installed programs are used in its pl
     dxf2dwg: `test "$1 $2" = "--as r14" && cp "$6" "$5"`,
   })
   expect(await libre.available()).toEqual({ available: true, version: '0.12.5', canWrite: true })
-  const dxf = Buffer.from(`${DXF}m^ 2 x ^  y`)
-  expect(await libre.fromDxf(dxf, 'r14')).toEqual({ dwgBytes: Buffer.from(`${DXF}m^2 x ^ y`) })
+  const dxf = Buffer.from(`${DXF}m^ 2 x ^  y^I^ I`)
+  expect(await libre.fromDxf(dxf, 'r14')).toEqual({ dwgBytes: Buffer.from(`${DXF}m^2 x ^ y\t^I`) })
   expect(await libre.identity()).toMatch(/dwg2dxf \d+ /)
 })
 

@@ -30,6 +30,7 @@ const EMPTY = /^The drawing has no objects\.$/m
 /** The version codes of drawings from before R13. */
 const BEFORE_R13 = /^(MC0|AC[12]\.|AC100)/
 const MINUTE = 60_000
+const [TAB, BLANK, LETTER_I, CARET] = Buffer.from('\t I^')
 
 export interface LibreConversion {
   dxfBytes: Uint8Array
@@ -243,10 +244,18 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
   }
 }
 
-/** LibreDWG takes a caret and gives it back as it stands, without the blank that a DXF has behind it. */
+/** LibreDWG takes carets and tabs as they stand, not as a DXF has them: with a blank behind a caret, and as ^I. */
 function withBareCarets(dxf: Uint8Array): Uint8Array {
-  if (!dxf.includes(94)) return dxf
-  return Buffer.from(Buffer.from(dxf).toString('latin1').replaceAll('^ ', '^'), 'latin1')
+  let from = dxf.indexOf(CARET)
+  if (from < 0) return dxf
+  const bare = new Uint8Array(dxf)
+  let to = from
+  for (; from < dxf.length; from++) {
+    const isTab = dxf[from] === CARET && dxf[from + 1] === LETTER_I
+    bare[to++] = isTab ? TAB : dxf[from]
+    if (isTab || (dxf[from] === CARET && dxf[from + 1] === BLANK)) from++
+  }
+  return bare.subarray(0, to)
 }
 
 function failureOf(run: ConverterRun, timeout: number, log: string): Error | null {

@@ -64,12 +64,12 @@ test('look-ups take the first pair of a code, and defaults where it says nothing
   expect(rec.tags()[0]).toEqual([1, '20\\U+00B0'])
 })
 
-test('behind a caret, a blank belongs to it, but for LibreDWG, which writes carets as they are', () => {
+test('behind a caret, a blank or an I belongs to it, but for LibreDWG, which writes carets as they are', () => {
   const read = (head: string) => {
     const tk = tokenizeDxf(bytes(`${head}0\nTEXT\n1\nx ^ y^I\n`))
     return records(tk, 0, tk.count)[0].str(1)
   }
-  expect([read(''), read('999\nLibreDWG 0.13\n')]).toEqual(['x ^y\t', 'x ^ y\t'])
+  expect([read(''), read('999\nLibreDWG 0.13\n')]).toEqual(['x ^y\t', 'x ^ y^I'])
 })
 
 test('a name that repeats is told from one that it begins', () => {

@@ -71,7 +71,7 @@ export class TokenStream {
   private readonly starts: Offsets
   private readonly decoder: TextDecoder
   private readonly broken: BrokenValues
-  /** LibreDWG writes carets as they are: a blank behind one is a blank. */
+  /** LibreDWG writes carets and tabs as they are: behind a caret, a blank is a blank and an I an I. */
   private readonly hasBareCarets: boolean
 
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
@@ -111,7 +111,7 @@ export class TokenStream {
   /** The value of a pair as text, white space kept. */
   val(i: number): string {
     const text = this.line(i)
-    return this.hasBareCarets ? text.replaceAll('^ ', '^  ') : text
+    return this.hasBareCarets ? text.replace(/\^(?=[ I])/g, '^ ') : text
   }
 
   private line(i: number): string {
