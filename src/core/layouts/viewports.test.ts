@@ -64,11 +64,11 @@ describe('a record', () => {
 
   it('of an old drawing has its view in extended data', () => {
     const numbers = [3, 4, 0, 0, 0, 1, 0, 500, 7, 8, 50].map((value) => [1040, value] as const)
-    const data = [[1001, 'ACAD'], [1000, 'MVIEW'], ...numbers, [1003, 'PIPES']] as const
+    const data = [[1001, 'ACAD'], [1000, 'MVIEW'], ...numbers, [1003, 'M^ 2 \\U+00DF']] as const
     expect(read([68, 1], ...data)).toMatchObject({
       viewCenter: { x: 10, y: 12 },
       viewHeight: 500,
-      frozen: ['PIPES'],
+      frozen: ['M^2 ß'],
     })
   })
 

@@ -2,6 +2,7 @@
  * VIEWPORT entities: the windows on the model that a layout shows on its paper. Their DXF records, the
  * way between paper and model points, their scales, and the boundaries that clip them.
  */
+import { decodeU } from '../dxf/escapes.ts'
 import type { Rec } from '../dxf/records.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { CLOSELY } from '../geometry/chords.ts'
@@ -59,7 +60,7 @@ function oldView(rec: Rec): { groups: ReadonlyMap<number, number>; frozen: strin
     [45, height],
     [51, twist / DEG],
   ])
-  const frozen = data.flatMap(([code, value]) => (code === 1003 ? [value.trim()] : []))
+  const frozen = data.flatMap(([code, value]) => (code === 1003 ? [decodeU(value).trim()] : []))
   return { groups, frozen }
 }
 
