@@ -95,3 +95,45 @@ test('Enter repeats the last command over the drawing, and presses a button that
   await page.keyboard.press('Enter')
   expect(await tool()).toBe('point')
 })
+
+test('a Mac types characters with its Option key, and its "delete" key erases what is selected', async () => {
+  const { page } = quillmere()
+  const cdp = await page.createCDPSession()
+  const userAgent = await page.evaluate(() => navigator.userAgent)
+  const as = (system: string) =>
+    cdp.send('Network.setUserAgentOverride', {
+      userAgent: userAgent.replace(/\(.*?\)/, `(${system})`),
+    })
+  const withAlt = async (text: string, code: string) => {
+    const stroke = { key: text, code, modifiers: 1 }
+    await cdp.send('Input.dispatchKeyEvent', { type: 'keyDown', text, ...stroke })
+    await cdp.send('Input.dispatchKeyEvent', { type: 'keyUp', ...stroke })
+  }
+  await as('Macintosh; Intel Mac OS X 10_15_7')
+  await enter(page, 'l', '1,2')
+  await page.focus('#cv')
+  await withAlt('@', 'KeyL')
+  await enter(page, '5,0', '')
+  const lines = () =>
+    page.evaluate(() => app.doc.entities.map((line) => (line.type === 'LINE' ? line.p2 : null)))
+  expect(await lines()).toEqual([{ x: 6, y: 2 }])
+
+  await page.evaluate(() => {
+    app.setTool('select')
+    app.selectAll()
+  })
+  // A line begun on the command line is mended first.
+  await page.keyboard.type('x')
+  await page.focus('#cv')
+  await page.keyboard.press('Backspace')
+  expect(await box(page)).toBe('')
+  await page.focus('#cv')
+  expect(await lines()).toHaveLength(1)
+  await as('X11; Linux x86_64')
+  await page.keyboard.press('Backspace')
+  expect(await lines()).toHaveLength(1)
+  await as('Macintosh; Intel Mac OS X 10_15_7')
+  await page.keyboard.press('Backspace')
+  expect(await lines()).toHaveLength(0)
+  await cdp.send('Network.setUserAgentOverride', { userAgent })
+})

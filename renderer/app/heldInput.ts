@@ -4,7 +4,7 @@
  * around doesn't wait as long as nothing else does. Input anywhere else in the window doesn't, either; whatever is
  * held then comes first.
  */
-import { worksAnywhere } from './commands/keys.ts'
+import { typesCharacter, worksAnywhere } from './commands/keys.ts'
 
 /** What a press, a drag or a turn of the wheel on the canvas consists of. */
 const ON_CANVAS = ['pointerdown', 'pointermove', 'pointerup', 'dblclick', 'wheel'] as const
@@ -135,7 +135,8 @@ function sendAgain(event: Event): void {
   }
   const { type, key, ctrlKey, metaKey, altKey } = event
   const isTaken = !document.activeElement?.dispatchEvent(new KeyboardEvent(type, event))
-  if (isTaken || type === 'keyup' || ctrlKey || metaKey || altKey) return
-  if (key.length === 1) document.execCommand('insertText', false, key)
+  if (isTaken || type === 'keyup') return
+  if (typesCharacter(event)) document.execCommand('insertText', false, key)
+  else if (ctrlKey || metaKey || altKey) return
   else if (Object.hasOwn(EDITING, key)) document.execCommand(EDITING[key])
 }

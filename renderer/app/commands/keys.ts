@@ -23,6 +23,16 @@ function shortcutOf(event: KeyboardEvent): string {
   return `Ctrl+${shiftKey ? 'Shift+' : ''}${name}`
 }
 
+const isMac = () => navigator.userAgent.includes('Mac OS')
+
+/** A Mac types many characters with its Alt key, such as the German @; elsewhere Alt makes none. */
+export function typesCharacter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return key.length === 1 && !ctrlKey && !metaKey && (!altKey || isMac())
+}
+
+/** The large key that a Mac calls "delete" is Backspace, and its laptops have no other. */
+const erases = (key: string) => key === 'Delete' || (key === 'Backspace' && isMac())
+
 export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   const { canvas } = app.vp
   bringKeyboardHome(canvas, box)
@@ -39,7 +49,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
       event.preventDefault()
       if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
       app.commands.run(command)
-    } else if (!event.ctrlKey && !event.metaKey && !event.altKey) {
+    } else if (typesCharacter(event) || (!event.ctrlKey && !event.metaKey && !event.altKey)) {
       typed(app, box, event, isTyping)
     }
   })
@@ -87,7 +97,11 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
   if (key === 'Escape') {
     if (!tool?.key?.({ key })) tool?.cancel?.()
   } else if (key === 'Enter') app.submit('')
-  else if (key === 'Delete') {
+  else if (key === 'Backspace' && box.value) {
+    // The line begun is mended first.
+    box.focus()
+    return
+  } else if (erases(key)) {
     if (app.toolId !== 'select') return
     app.deleteSelection()
   } else if (key.length > 1) return
