@@ -31,6 +31,9 @@ const TAKEOVER_MS = 5000
 /** System calls refuse longer socket addresses. */
 const LONGEST_ADDRESS = 100
 
+/** Ends what a copy hands over. Closing its half of the line would close all of it on Windows. */
+const END = '\n'
+
 /** Where a copy may listen. It takes the first of these places that can hold a socket: not every home folder can. */
 function addressesFor(folder: string): string[] {
   const name = `quillmere-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
@@ -121,14 +124,14 @@ async function listenAtFirst(
 
 function listen(address: string, answer: (text: string) => Answer): Promise<Server> {
   return new Promise((resolve, reject) => {
-    const server = createServer({ allowHalfOpen: true }, (socket) => {
+    const server = createServer((socket) => {
       let text = ''
       socket.setEncoding('utf8')
       socket.on('error', () => {})
       socket.on('data', (part) => {
         text += part
+        if (text.endsWith(END)) socket.end(answer(text))
       })
-      socket.on('end', () => socket.end(answer(text)))
     })
     server.once('error', reject)
     server.listen(address, () => resolve(server))
@@ -152,7 +155,7 @@ function handOverAt(address: string, mine: SecondCopy): Promise<string> {
       socket.destroy()
       reject(new Error('Quillmere is already running but does not answer. End it and start again.'))
     })
-    socket.on('connect', () => socket.end(JSON.stringify(mine)))
+    socket.on('connect', () => socket.write(JSON.stringify(mine) + END))
     socket.on('data', (part) => {
       answer += part
     })
