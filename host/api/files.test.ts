@@ -111,11 +111,14 @@ test('a name that only gets its extension from the program is checked before it 
 
 test('a protected file is refused by every name that leads to it', async () => {
   await writeFile(at('plan.dxf'), 'all of it')
-  await symlink(at('plan.dxf'), at('link.dxf'))
-  // As on a disk that doesn't tell upper from lower case.
-  await link(at('plan.dxf'), at('PLAN.dxf'))
+  if (process.platform !== 'win32') {
+    await symlink(at('plan.dxf'), at('link.dxf'))
+    // As on a disk that doesn't tell upper from lower case.
+    await link(at('plan.dxf'), at('PLAN.dxf'))
+  }
   await open('plan.dxf')
-  for (const name of ['plan.dxf', 'link', 'PLAN.dxf', 'copy.dxf']) dialogs.answerNext(at(name))
+  const others = process.platform === 'win32' ? ['PLAN.dxf'] : ['link', 'PLAN.dxf']
+  for (const name of ['plan.dxf', ...others, 'copy.dxf']) dialogs.answerNext(at(name))
   const options = { bytes: bytes('a part'), filters, protect: at('plan.dxf') }
   expect(await shell.request('saveFile', options)).toMatchObject({ path: at('copy.dxf') })
   expect(await read('plan.dxf')).toBe('all of it')

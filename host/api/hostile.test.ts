@@ -11,6 +11,8 @@ const SECRET = '0\nSECTION\nnobody chose this'
 const root = await mkdtemp(join(tmpdir(), 'hostile-'))
 const [project, library] = [join(root, 'project'), join(root, 'library')]
 const [plan, secret] = [join(project, 'plan.dxf'), join(root, 'private/secret.dxf')]
+/** Only administrators can make them on Windows. */
+const hasLinks = process.platform !== 'win32'
 const folderId = '0123456789abcdef'
 const shell = new FakeShell()
 let host: Host
@@ -22,7 +24,7 @@ beforeAll(async () => {
   await writeFile(plan, 'plan')
   await writeFile(secret, SECRET)
   await writeFile(join(root, 'private/secret.png'), SECRET)
-  for (const folder of [project, library]) {
+  for (const folder of hasLinks ? [project, library] : []) {
     await symlink(join(root, 'private'), join(folder, 'link'))
     await symlink(secret, join(folder, 'link.dxf'))
   }
@@ -86,9 +88,9 @@ const symbolFiles = (...rest: unknown[]): Case[] => [
     'a\0.dxf',
     'secret.txt',
     `${long}.dxf`,
-    'link/secret.dxf',
+    ...(hasLinks ? ['link/secret.dxf'] : []),
   ].map((rel): Case => [[folderId, rel, ...rest], 'invalid symbol path']),
-  [[folderId, 'link.dxf', ...rest], 'not a file'],
+  ...(hasLinks ? [[[folderId, 'link.dxf', ...rest], 'not a file'] as Case] : []),
 ]
 
 const ids: Case[] = [...notText, '', '../settings', 'Tab-1', 'a'.repeat(65)].map((id) => [
@@ -247,13 +249,16 @@ test.each(Object.entries(hostile))(
   },
 )
 
-test('a link in the drawing folder needs the same consent as the file behind it', async () => {
-  const refused = { refused: [secret], declined: false }
-  for (const reference of ['link.dxf', 'link/secret.dxf', '..\\private\\secret.dxf'])
-    expect(await shell.request('xrefRead', plan, reference)).toEqual(refused)
-  expect(await shell.request('refsDecide', plan, true, [secret])).toBe(true)
-  expect(await shell.request('xrefRead', plan, 'link.dxf')).toMatchObject({ name: 'link.dxf' })
-})
+test.skipIf(!hasLinks)(
+  'a link in the drawing folder needs the same consent as the file behind it',
+  async () => {
+    const refused = { refused: [secret], declined: false }
+    for (const reference of ['link.dxf', 'link/secret.dxf', '..\\private\\secret.dxf'])
+      expect(await shell.request('xrefRead', plan, reference)).toEqual(refused)
+    expect(await shell.request('refsDecide', plan, true, [secret])).toBe(true)
+    expect(await shell.request('xrefRead', plan, 'link.dxf')).toMatchObject({ name: 'link.dxf' })
+  },
+)
 
 test('a copy of a drawing that nobody opened gives no way to its folder', async () => {
   await shell.request('autosaveWrite', 'tab-9', png, { originalPath: secret })

@@ -1,3 +1,4 @@
+import { normalize } from 'node:path'
 import { expect, test } from 'vitest'
 import { createAutosaveStore } from './autosave.ts'
 import { MemoryDisk } from './memoryDisk.ts'
@@ -17,7 +18,7 @@ test('complete copies are listed, the latest first, with what is known of them',
   })
   let now = 0
   const store = createAutosaveStore({
-    dir: () => '/autosave',
+    dir: () => normalize('/autosave'),
     appVersion: '1.2',
     now: () => now,
     disk,

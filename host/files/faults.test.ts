@@ -1,3 +1,4 @@
+import { normalize } from 'node:path'
 import { expect, test } from 'vitest'
 import { createAutosaveStore } from './autosave.ts'
 import { MemoryDisk, type Trouble } from './memoryDisk.ts'
@@ -18,8 +19,8 @@ interface Write {
   new: unknown
 }
 
-const drawing = '/drawings/plan.dxf'
-const userData = '/data'
+const drawing = normalize('/drawings/plan.dxf')
+const userData = normalize('/data')
 
 const autosave = (disk: MemoryDisk) =>
   createAutosaveStore({ dir: () => userData, now: () => 0, disk })
@@ -104,6 +105,10 @@ const writes: Record<string, Write> = {
   },
 }
 
+/** Windows can't be told to write names; its disks do that in their order. */
+const namesAfterPowerCut =
+  process.platform === 'win32' ? (['early'] as const) : (['early', 'late'] as const)
+
 const table = Object.keys(writes).flatMap((what) =>
   (['once', 'broken', 'power'] satisfies Trouble[]).map((trouble) => ({ what, trouble })),
 )
@@ -121,7 +126,7 @@ test.each(table)('$what survives trouble at every step ($trouble)', async ({ wha
 
     const worlds =
       trouble === 'power'
-        ? [disk.afterPowerCut('early'), disk.afterPowerCut('late')]
+        ? namesAfterPowerCut.map((names) => disk.afterPowerCut(names))
         : [new MemoryDisk(Object.fromEntries(disk.contents))]
     for (const world of worlds) {
       const shown = await found(world)
@@ -142,7 +147,7 @@ test('where names stay, two drawings leave one hidden file, and later saves go a
   for (const text of ['one', 'two', 'three'])
     for (const path of [drawing, other]) await saveDrawingFile(path, bytes(text), disk)
   expect([...disk.contents].sort()).toEqual([
-    [expect.stringMatching(/^\/drawings\/\.quillmere-\d+\.tmp$/), ''],
+    [expect.stringMatching(/^.drawings.\.quillmere-\d+\.tmp$/), ''],
     [drawing, 'three'],
     [`${drawing}.bak`, 'two'],
     [other, 'three'],

@@ -3,7 +3,7 @@
  * written only once it is flushed, and names only once their folder is.
  */
 import { constants } from 'node:fs'
-import { basename, dirname } from 'node:path'
+import { basename, dirname, normalize } from 'node:path'
 import type { Disk } from './safeSave.ts'
 
 interface Node {
@@ -44,7 +44,7 @@ export class MemoryDisk implements Disk {
     this.refuses = refuses
     for (const [path, text] of Object.entries(files)) {
       const content = Buffer.from(text)
-      this.names.set(path, { content, flushed: content })
+      this.names.set(normalize(path), { content, flushed: content })
     }
     this.flushedNames = new Map(this.names)
   }

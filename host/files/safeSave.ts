@@ -489,8 +489,12 @@ async function holdOn(
   }
 }
 
-/** False in a folder where everybody removes only their own files: a second name of this one would stay. */
+/**
+ * False where a second name of this file would stay: in a folder where everybody removes only their own files, and
+ * on Windows while another program holds it.
+ */
 async function mayRemove(target: string, files: Files): Promise<boolean> {
+  if (process.platform === 'win32') return false
   const user = process.getuid?.() ?? 0
   const folder = await files.stat(dirname(target))
   if (!user || !(folder.mode & STICKY) || folder.uid === user) return true

@@ -1,12 +1,13 @@
+import { normalize } from 'node:path'
 import { expect, test } from 'vitest'
 import { MemoryDisk } from './memoryDisk.ts'
 import { createSettings } from './settings.ts'
 import { createJsonStores } from './stores.ts'
 
-const FILE = '/data/settings.json'
+const FILE = normalize('/data/settings.json')
 const stored = JSON.stringify({ theme: 'dark', recent: { a: 1 }, zoom: 2 }, null, 2)
 const asides = ({ contents }: MemoryDisk) =>
-  [...contents].filter(([path]) => path.startsWith('/data/settings (unreadable '))
+  [...contents].filter(([path]) => path.startsWith(normalize('/data/settings (unreadable ')))
 
 function open(text: string) {
   const disk = new MemoryDisk({ [FILE]: text })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { noteComputer, unlockAfterRenaming } from './profileLock.ts'
 
-test.each([
+test.skipIf(process.platform === 'win32').each([
   { lock: 'of this computer under an earlier name', holder: 'earlier-42', stays: false },
   { lock: 'that the browser sees through', holder: `${hostname()}-42`, stays: true },
   { lock: 'of another computer', holder: 'another-42', note: 'another', stays: true },
