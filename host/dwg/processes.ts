@@ -6,8 +6,9 @@
 import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { join, win32 } from 'node:path'
+import { join } from 'node:path'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { windowsProgram } from '../shell/windowsProgram.ts'
 
 /** From the polite request to stop until the program is killed. */
 const KILL_GRACE_MS = 5_000
@@ -243,10 +244,7 @@ function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
 const hasEnded = ({ exitCode, signalCode }: ChildProcess) =>
   exitCode !== null || signalCode !== null
 
-/** Always by its full path: a bare name would be looked for in the current folder first. */
-function taskkillPath(): string {
-  return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'taskkill.exe')
-}
+const taskkillPath = () => windowsProgram('System32', 'taskkill.exe')
 
 const taskkillArgs = (pid: number) => ['/pid', String(pid), '/T', '/F']
 

@@ -7,9 +7,17 @@ import { basename, dirname, join } from 'node:path'
 import type { FileFilter } from '../../src/api/contract.ts'
 import { findOnPath } from './findBrowser.js'
 import type { Dialogs } from './shell.ts'
+import { windowsProgram } from './windowsProgram.ts'
+
+interface Asking {
+  values?: Record<string, string>
+  /** Tells Cancel from a failure by how the program ended. */
+  isRefusal?(code: unknown, complaint: string): boolean
+}
 
 /** What the program printed, without the line break at its end; null when the user refused. */
-function ask(program: string, args: string[], values: Record<string, string> = {}) {
+function ask(program: string, args: string[], asking: Asking = {}) {
+  const { values, isRefusal = (code) => code === 1 } = asking
   return new Promise<string | null>((resolve, reject) => {
     const options = {
       env: { ...process.env, ...inUtf8(process.env), ...values },
@@ -21,9 +29,11 @@ function ask(program: string, args: string[], values: Record<string, string> = {
     const dialog = execFile(program, args, options, (error, output, complaint) => {
       process.off('exit', close)
       if (!error) resolve(output.replace(/\r?\n$/, ''))
-      // All of these programs end with 1 for Cancel, and with other numbers when they fail.
-      else if (error.code === 1) resolve(null)
-      else reject(new Error(`The system's dialog could not be shown. ${complaint.trim()}`))
+      else if (isRefusal(error.code, complaint)) resolve(null)
+      else {
+        const why = complaint.trim() || output.trim() || error.message
+        reject(new Error(`The system's dialog could not be shown. ${why}`))
+      }
     })
   })
 }
@@ -147,14 +157,19 @@ const kdialogDialogs: Dialogs = {
 }
 
 function macDialogs(): Dialogs {
+  // Whatever goes wrong ends with 1. Cancel has a number of its own, in every language.
+  const isRefusal = (_: unknown, complaint: string) => complaint.includes('(-128)')
   const script = (lines: string[], args: string[]) =>
-    ask('osascript', [...lines.flatMap((line) => ['-e', line]), '--', ...args])
+    ask('osascript', [...lines.flatMap((line) => ['-e', line]), '--', ...args], { isRefusal })
   const types = (filters: FileFilter[]) => {
     const extensions = filters.flatMap((filter) => filter.extensions)
     return extensions.includes('*') ? [] : extensions
   }
   return {
     async openFiles({ title = 'Open', folder = '', filters, multiple }) {
+      const kinds = types(filters)
+      // Programs are folders there, which only a question for any type lets the user choose.
+      const ofType = kinds.length ? ' of type kinds' : ''
       const chosen = await script(
         [
           'on run argv',
@@ -163,7 +178,7 @@ function macDialogs(): Dialogs {
           'set start to path to documents folder',
           'if item 2 of argv is not "" then set start to POSIX file (item 2 of argv) as alias',
           'set many to item 3 of argv is "many"',
-          'set found to choose file with prompt (item 1 of argv) of type kinds default location start multiple selections allowed many',
+          `set found to choose file with prompt (item 1 of argv)${ofType} default location start multiple selections allowed many`,
           'if not many then set found to {found}',
           'set answer to ""',
           'repeat with one in found',
@@ -172,7 +187,7 @@ function macDialogs(): Dialogs {
           'return answer',
           'end run',
         ],
-        [title, folder, multiple ? 'many' : 'one', ...types(filters)],
+        [title, folder, multiple ? 'many' : 'one', ...kinds],
       )
       return chosen ? chosen.split('\n').filter(Boolean) : []
     },
@@ -220,21 +235,27 @@ function macDialogs(): Dialogs {
 }
 
 function windowsDialogs(): Dialogs {
+  // A failure ends the program with 1.
+  const refused = 3
   const script = (lines: string[], values: Record<string, string>) =>
     ask(
-      'powershell.exe',
+      windowsProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
       [
         '-NoProfile',
         '-STA',
         '-Command',
         [
           "$ErrorActionPreference = 'Stop'",
+          'try {',
           '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
           'Add-Type -AssemblyName System.Windows.Forms',
+          // Without an owner in front of all, the dialog opens behind the window, which takes no input meanwhile.
+          '$o = New-Object Windows.Forms.Form -Property @{ TopMost = $true }',
           ...lines,
+          '} catch { $_.Exception.Message; exit 1 }',
         ].join('\n'),
       ],
-      values,
+      { values, isRefusal: (code) => code === refused },
     )
   const filter = (filters: FileFilter[]) =>
     filters
@@ -243,7 +264,7 @@ function windowsDialogs(): Dialogs {
         return `${name.replaceAll('|', ' ')}|${names}`
       })
       .join('|')
-  const show = "if ($d.ShowDialog() -ne 'OK') { exit 1 }"
+  const show = `if ($d.ShowDialog($o) -ne 'OK') { exit ${refused} }`
   return {
     async openFiles({ title = 'Open', folder = '', filters, multiple }) {
       const chosen = await script(
@@ -286,7 +307,7 @@ function windowsDialogs(): Dialogs {
     async inform({ title, message }) {
       await script(
         [
-          "[void][Windows.Forms.MessageBox]::Show($env:QM_TEXT, $env:QM_TITLE, 'OK', 'Information')",
+          "[void][Windows.Forms.MessageBox]::Show($o, $env:QM_TEXT, $env:QM_TITLE, 'OK', 'Information')",
         ],
         { QM_TITLE: title, QM_TEXT: message },
       )
@@ -295,8 +316,8 @@ function windowsDialogs(): Dialogs {
       // This box has no labels of our own, so the text says what its buttons mean.
       const answer = await script(
         [
-          "$a = [Windows.Forms.MessageBox]::Show($env:QM_TEXT, $env:QM_TITLE, 'OKCancel', 'Warning', 'Button2')",
-          "if ($a -ne 'OK') { exit 1 }",
+          "$a = [Windows.Forms.MessageBox]::Show($o, $env:QM_TEXT, $env:QM_TITLE, 'OKCancel', 'Warning', 'Button2')",
+          `if ($a -ne 'OK') { exit ${refused} }`,
         ],
         { QM_TITLE: title, QM_TEXT: `${message}\n\nOK: ${proceed}\nCancel: ${stay}` },
       )
