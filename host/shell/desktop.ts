@@ -1,16 +1,17 @@
 /** Small services of the operating system: its file manager, its browser, its folders. */
-import { spawn } from 'node:child_process'
+import { type SpawnOptions, spawn } from 'node:child_process'
 import { accessSync, constants, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { windowsProgram } from './windowsProgram.ts'
 
 type Command = [program: string, ...args: string[]]
 
 /** Runs a program without a shell, so that a path is never anything but an argument. */
-function run([program, ...args]: Command): Promise<boolean> {
+function run([program, ...args]: Command, options: SpawnOptions = {}): Promise<boolean> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: 'ignore', detached: true, windowsHide: true })
+    const child = spawn(program, args, { stdio: 'ignore', detached: true, ...options })
     child.once('error', () => resolve(false))
     child.once('exit', (code) => resolve(code === 0))
     child.unref()
@@ -24,8 +25,11 @@ async function runFirst(commands: Command[], failure: string): Promise<void> {
 
 export async function showInFileManager(path: string): Promise<void> {
   if (process.platform === 'win32') {
-    // This program reports failure even when it did what it was asked for.
-    await run(['explorer.exe', `/select,${path}`])
+    // It takes a path with blanks only with quotation marks right around that, and reports failure even when it
+    // did what it was asked for.
+    await run([windowsProgram('explorer.exe'), `/select,"${path}"`], {
+      windowsVerbatimArguments: true,
+    })
     return
   }
   if (process.platform === 'darwin') return void (await run(['open', '-R', path]))
@@ -51,7 +55,7 @@ export async function showInFileManager(path: string): Promise<void> {
 /** Opens an address that was checked before in the user's own browser. */
 export async function openAddress(address: string): Promise<void> {
   const commands: Partial<Record<NodeJS.Platform, Command>> = {
-    win32: ['rundll32.exe', 'url.dll,FileProtocolHandler', address],
+    win32: [windowsProgram('System32', 'rundll32.exe'), 'url.dll,FileProtocolHandler', address],
     darwin: ['open', address],
   }
   const command: Command = commands[process.platform] ?? ['xdg-open', address]
