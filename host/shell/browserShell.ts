@@ -33,6 +33,9 @@ const SWITCHES = [
   '--disable-quic',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
+  // On Windows, started by an administrator, the browser would start itself anew and leave the pipe.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   '--hide-crash-restore-bubble',
   '--metrics-recording-only',
   '--password-store=basic',
