@@ -93,7 +93,7 @@ function installPackages(names, options = []) {
 
 /** @param {string[]} names */
 function installCommand(names) {
-  if (process.platform === 'darwin') return `brew install --cask ${names[0]}`
+  if (process.platform === 'darwin') return 'brew install --cask google-chrome'
   if (process.platform === 'win32') return 'winget install Microsoft.Edge'
   const commands = packageInstaller() ?? [['install']]
   return commands

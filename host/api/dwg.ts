@@ -3,7 +3,7 @@ import type { DwgOpenResult } from '../../src/api/contract.ts'
 import { DWG_MODES } from '../../src/core/settings/settings.ts'
 import { DWG_OUT_VERSIONS } from '../dwg/libre.ts'
 import { ODA_DOWNLOAD_URL, ODA_DWG_VERSIONS } from '../dwg/oda.ts'
-import { odaPathProblem, resolveOdaPathChange } from '../dwg/odaSettings.ts'
+import { chosenProgram, odaPathProblem, resolveOdaPathChange } from '../dwg/odaSettings.ts'
 import type { Services } from '../services.ts'
 import { asBytes, plainObject } from './checks.ts'
 import type { Handlers } from './handlers.ts'
@@ -56,14 +56,15 @@ export function dwgHandlers(services: Services): DwgHandlers {
     },
 
     async dwgBrowseOda() {
-      const [chosen] = await shell.dialogs.openFiles({
+      const [answer] = await shell.dialogs.openFiles({
         title: 'Locate ODAFileConverter.exe',
         filters: [
           { name: 'ODA File Converter', extensions: [process.platform === 'win32' ? 'exe' : '*'] },
         ],
         multiple: false,
       })
-      if (!chosen) return null
+      if (!answer) return null
+      const chosen = chosenProgram(answer)
       const problem = odaPathProblem(chosen)
       if (problem) throw new TypeError(problem)
       browsed = chosen

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { createOdaBridge, odaTimeoutFor } from './oda.ts'
 import {
+  chosenProgram,
   findOdaConverter,
   odaPathProblem,
   odaVersion,
@@ -91,6 +92,17 @@ test.each([
   const found = odaPathProblem(path, platform)
   if (problem) expect(found).toContain(problem)
   else expect(found).toBeNull()
+})
+
+test.each([
+  ['/Applications/ODAFileConverter.app/', 'darwin', '.app/Contents/MacOS/ODAFileConverter', null],
+  ['/Applications/Other.app/', 'darwin', '.app/Contents/MacOS/Other', 'is named "Other"'],
+  ['/opt/ODAFileConverter', 'darwin', '/opt/ODAFileConverter', null],
+  ['/opt/ODAFileConverter.app', 'linux', '.app', 'is named "ODAFileConverter.app"'],
+] as const)('choosing %s on %s means %s', (chosen, platform, program, problem) => {
+  const path = chosenProgram(chosen, platform)
+  expect(path).toContain(program)
+  expect(odaPathProblem(path, platform) ?? '').toContain(problem ?? '')
 })
 
 test('the window can hand back only the path that was saved or chosen', () => {

@@ -24,6 +24,12 @@ export function odaPathProblem(path: unknown, platform = process.platform): stri
   return `choose the program named ${wanted} (the file chosen is named "${name.slice(0, 80)}")`
 }
 
+/** The program behind what was chosen. On a Mac that is a folder, which ends in ".app" and looks like a program. */
+export function chosenProgram(path: string, platform = process.platform): string {
+  const [app, name] = (platform === 'darwin' && /([^/]+)\.app\/?$/i.exec(path)) || []
+  return app ? posix.join(path, 'Contents/MacOS', name) : path
+}
+
 export function isSafeOdaPath(path: unknown, platform = process.platform): path is string {
   return odaPathProblem(path, platform) === null
 }
