@@ -27,7 +27,7 @@ test.each([...ALLOWED])('%s imports only what it may know', (folder, others) => 
 function sources(folder: string): string[] {
   return readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
     .filter((name) => /(?<!\.test|\.bench|\.d)\.ts$/.test(name))
-    .map((name) => join(folder, name))
+    .map((name) => join(folder, name).replaceAll(sep, '/'))
 }
 
 function importedBy(file: string): string[] {
