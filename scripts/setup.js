@@ -12,13 +12,14 @@ const root = fileURLToPath(new URL('..', import.meta.url))
  * @param {NodeJS.ProcessEnv} environment
  */
 function run(program, args, environment = process.env) {
-  const { status } = spawnSync(program, args, {
-    cwd: root,
-    stdio: 'inherit',
-    env: environment,
-    // npm is a command script on Windows, which only a shell runs; these arguments are fixed.
-    shell: process.platform === 'win32',
-  })
+  /** @type {import('node:child_process').SpawnSyncOptions} */
+  const options = { cwd: root, stdio: 'inherit', env: environment }
+  // npm is a command script on Windows, which only a shell runs; these arguments are fixed. Given apart from the
+  // command, they would make Node.js warn.
+  const { status } =
+    process.platform === 'win32'
+      ? spawnSync([program, ...args].join(' '), { ...options, shell: true })
+      : spawnSync(program, args, options)
   return status === 0
 }
 
