@@ -31,7 +31,7 @@ function troubled(operations: Partial<Disk['files']>): Disk & { waited: number[]
 }
 
 /** Links, owners and modes are for others. */
-const testPosix = test.skipIf(process.platform === 'win32')
+const unix = test.skipIf(process.platform === 'win32')
 
 test.each([
   ['Plan A.DWG', 'Plan A.bak'],
@@ -48,7 +48,7 @@ test.each([
   expect((await files.readdir(folder)).length).toBe(backup ? 2 : 1)
 })
 
-testPosix('a link stays a link: the drawing behind it is saved, with its mode', async () => {
+unix('a link stays a link: the drawing behind it is saved, with its mode', async () => {
   await files.mkdir(at('real'))
   await files.writeFile(at('real/plan.dxf'), 'one')
   await files.chmod(at('real/plan.dxf'), 0o640)
@@ -73,7 +73,7 @@ test('a share that keeps no modes takes drawings all the same', async () => {
   expect([await read(at('plan.dxf')), await read(backup!)]).toEqual(['two', 'one'])
 })
 
-testPosix('a link whose file is away stays, and nothing is saved in its place', async () => {
+unix('a link whose file is away stays, and nothing is saved in its place', async () => {
   await files.symlink(at('unplugged/plan.dxf'), at('plan.dxf'))
   await expect(saveDrawingFile(at('plan.dxf'), text('two'))).rejects.toThrow(
     `${at('plan.dxf')} is a link to a file that can't be found now`,
@@ -82,30 +82,27 @@ testPosix('a link whose file is away stays, and nothing is saved in its place', 
   expect(await files.readdir(folder)).toEqual(['plan.dxf'])
 })
 
-testPosix(
-  'a drawing that can only change its owner keeps its group, and so does its backup',
-  async () => {
-    await files.writeFile(at('plan.dxf'), 'one')
-    const groups: number[] = []
-    const disk = troubled({
-      open: async (path, flags, mode) => {
-        const handle = await files.open(path, flags, mode)
-        return Object.assign(handle, {
-          chown: async (uid: number, gid: number) => {
-            if (uid !== -1) throw fail('EPERM')
-            groups.push(gid)
-          },
-        })
-      },
-      stat: (async (path: string) =>
-        Object.assign(await files.stat(path), { gid: 4711 })) as unknown as Disk['files']['stat'],
-    })
-    await saveDrawingFile(at('plan.dxf'), text('two'), disk)
-    expect(groups).toEqual([4711, 4711])
-  },
-)
+unix("a drawing that can't keep its owner keeps its group, and so does its backup", async () => {
+  await files.writeFile(at('plan.dxf'), 'one')
+  const groups: number[] = []
+  const disk = troubled({
+    open: async (path, flags, mode) => {
+      const handle = await files.open(path, flags, mode)
+      return Object.assign(handle, {
+        chown: async (uid: number, gid: number) => {
+          if (uid !== -1) throw fail('EPERM')
+          groups.push(gid)
+        },
+      })
+    },
+    stat: (async (path: string) =>
+      Object.assign(await files.stat(path), { gid: 4711 })) as unknown as Disk['files']['stat'],
+  })
+  await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+  expect(groups).toEqual([4711, 4711])
+})
 
-testPosix.each([
+unix.each([
   { mode: 0o664, saved: 0o644 },
   { mode: 0o604, saved: 0o600 },
 ])('nobody gains by a group that is not kept: $mode', async ({ mode, saved }) => {
