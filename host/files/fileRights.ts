@@ -1,7 +1,6 @@
 /**
- * Who may use a file, and what may be done in a folder. Access lists (ACL), which say more than the mode, and
- * folders that only take new files are unknown to Node.js; the system's own programs tell. Paths are arguments
- * of these.
+ * Who may use a file. Access lists (ACL), which say more than the mode, are unknown to Node.js; the system's own
+ * programs tell. Paths are arguments of these.
  */
 import { execFile } from 'node:child_process'
 import type { Stats } from 'node:fs'
@@ -12,10 +11,11 @@ import { silence } from './drives.ts'
 export interface FileRights {
   /** Whether any of these has an access list. */
   haveLists(paths: string[]): Promise<boolean>
-  /** Gives a file the mode and list of another, or takes its list away; false when that can't be done. */
-  copyList(from: string, to: string): Promise<boolean>
-  /** Whether names can neither leave this folder nor change in it. */
-  isAppendOnly(folder: string): Promise<boolean>
+  /**
+   * Gives a file the mode and list of another, or takes its list away, and then makes `changes` to it, written as
+   * for `setfacl`; false when that can't be done.
+   */
+  copyList(from: string, to: string, changes?: string): Promise<boolean>
 }
 
 /** These programs answer at once, unless the drive is gone. */
@@ -42,14 +42,13 @@ const listsIn = (paths: string[]) =>
 export const realRights: FileRights = {
   haveLists: async (paths) => (await listsIn(paths)) > 0,
 
-  async copyList(from, to) {
+  async copyList(from, to, changes) {
     if ((await ask('cp', '--attributes-only', '--preserve=mode', '--', from, to)) === null)
       return false
     // Not every version of that program knows lists.
-    return (await listsIn([from])) === (await listsIn([to]))
+    if ((await listsIn([from, to])) === 1) return false
+    return !changes || (await ask('setfacl', '-m', changes, '--', to)) !== null
   },
-
-  isAppendOnly: async (folder) => /^\S*a/.test((await ask('lsattr', '-d', folder)) ?? ''),
 }
 
 /** A file whose access others take over. */
@@ -68,7 +67,8 @@ export const firstMode = (model: Model | null) =>
  * Lets the same people use a file as its model, as far as this user may. Few may give a file away, but
  * its group can stay, and with it everybody who shares the drawing. Where it can't, the members of
  * another group come in its place: nobody but the owner gets more than both the old group and all others had.
- * False when an access list can't be taken over; only the owner gets in then.
+ * False when an access list can't be taken over as it is, because the file has another owner, or not at all; only
+ * that owner gets in then.
  */
 export async function takeAccess(
   handle: FileHandle,
@@ -80,16 +80,23 @@ export async function takeAccess(
   const { uid, gid, mode } = model.stats
   const sameOwner = -1
   const hasOwner = await succeeds(handle.chown(uid, gid))
+  const hasGroup = hasOwner || (await succeeds(handle.chown(sameOwner, gid)))
   if (model.hasList) {
-    if (hasOwner && (await rights.copyList(model.path, path))) return true
+    if (await rights.copyList(model.path, path, hasOwner ? '' : ownerAsGuest(model, hasGroup)))
+      return hasOwner
     await handle.chmod(firstMode(model)).catch(() => {})
     return false
   }
-  const hasGroup = hasOwner || (await succeeds(handle.chown(sameOwner, gid)))
   const all = (mode >> 3) & mode & 0o007
   // Shares of other systems keep no modes and refuse this. The file never let in more than its model.
   await handle.chmod(hasGroup ? mode & 0o777 : (mode & 0o700) | (all << 3) | all).catch(() => {})
   return true
+}
+
+/** The old owner gets an entry of the list; the new owner's group gets nothing. */
+function ownerAsGuest({ stats: { uid, mode } }: Model, hasGroup: boolean): string {
+  const entries = `u:${uid}:${(mode >> 6) & 7},m::${(mode >> 3) & 7}`
+  return hasGroup ? entries : `${entries},g::0`
 }
 
 export const succeeds = (work: Promise<unknown>) =>

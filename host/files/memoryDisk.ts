@@ -28,6 +28,7 @@ export type Trouble = 'once' | 'broken' | 'power'
 const failure = (code: string) => Object.assign(new Error(`${code}: made up`), { code })
 
 export class MemoryDisk implements Disk {
+  readonly usual = new Map<string, string>()
   readonly waits = [1, 1]
   sleep = async () => {}
   private readonly made = Date.now()
@@ -181,7 +182,6 @@ export class MemoryDisk implements Disk {
       this.step()
       return false
     },
-    isAppendOnly: async () => false,
   }
 
   readonly files = {

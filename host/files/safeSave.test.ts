@@ -102,30 +102,37 @@ unix("a drawing that can't keep its owner keeps its group, and so does its backu
   expect(groups).toEqual([4711, 4711])
 })
 
+function whereNothingIsGivenAway(): Disk {
+  const chown = async () => {
+    throw fail('EPERM')
+  }
+  return troubled({ open: async (...of) => Object.assign(await files.open(...of), { chown }) })
+}
+
 unix.each([
   { mode: 0o664, saved: 0o644 },
   { mode: 0o604, saved: 0o600 },
 ])('nobody gains by a group that is not kept: $mode', async ({ mode, saved }) => {
   await files.writeFile(at('plan.dxf'), 'one')
   await files.chmod(at('plan.dxf'), mode)
-  const chown = async () => {
-    throw fail('EPERM')
-  }
-  const disk = troubled({
-    open: async (...of) => Object.assign(await files.open(...of), { chown }),
-  })
-  await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+  await saveDrawingFile(at('plan.dxf'), text('two'), whereNothingIsGivenAway())
   const modes = ['plan.dxf', 'plan.dxf.bak'].map(async (name) => (await files.stat(at(name))).mode)
   expect((await Promise.all(modes)).map((mode) => mode & 0o777)).toEqual([saved, saved])
 })
+
+const listOf = (name: string) => `${execFileSync('getfacl', ['-cn', name], { cwd: folder })}`
 
 test.skipIf(!findOnPath('setfacl')).each([
   { list: 'of its own', of: ['-m', 'u:4711:rw,g::---,g:4712:r', 'plan.dxf'] },
   { list: 'of its folder, which it lacks itself', of: ['-d', '-m', 'u:4711:rw', '.'] },
 ])('an access list $list lets in the same people after a save', async ({ of }) => {
   await files.writeFile(at('plan.dxf'), 'one')
+  // Without a change to it, a file isn't asked about again.
+  const asked = vi.spyOn(realDisk.rights, 'haveLists')
+  onTestFinished(() => asked.mockRestore())
+  for (let save = 0; save < 3; save++) await saveDrawingFile(at('plan.dxf'), text('one'))
+  expect(asked).toHaveBeenCalledOnce()
   execFileSync('setfacl', of, { cwd: folder })
-  const listOf = (name: string) => `${execFileSync('getfacl', ['-cn', name], { cwd: folder })}`
   const before = listOf('plan.dxf')
   await saveDrawingFile(at('plan.dxf'), text('two'))
   expect([await read(at('plan.dxf')), listOf('plan.dxf'), listOf('plan.dxf.bak')]).toEqual([
@@ -134,6 +141,26 @@ test.skipIf(!findOnPath('setfacl')).each([
     before,
   ])
 })
+
+test.skipIf(!findOnPath('setfacl'))(
+  'who may only write into a file with an access list leaves its owner a backup to read, and lets in no other group',
+  async () => {
+    await files.writeFile(at('plan.dxf'), 'one')
+    execFileSync('setfacl', ['-m', 'u:4711:rw,g::r,o::-', 'plan.dxf'], { cwd: folder })
+    const before = listOf('plan.dxf')
+    const { uid, ino } = await files.stat(at('plan.dxf'))
+    await saveDrawingFile(at('plan.dxf'), text('two'), whereNothingIsGivenAway())
+    expect([(await files.stat(at('plan.dxf'))).ino, listOf('plan.dxf')]).toEqual([ino, before])
+    expect(listOf('plan.dxf.bak').trim().split('\n')).toEqual([
+      'user::rw-',
+      `user:${uid}:rw-`,
+      'user:4711:rw-',
+      'group::---',
+      'mask::rw-',
+      'other::---',
+    ])
+  },
+)
 
 test('a read-only file is refused and not replaced', async () => {
   await files.writeFile(at('plan.dxf'), 'one')

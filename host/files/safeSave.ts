@@ -75,6 +75,8 @@ type Files = Pick<
 export interface Disk {
   files: Files
   rights: FileRights
+  /** Drawings saved in the usual way, each with its `placeOf` right after that. */
+  usual: Map<string, string>
   waits: readonly number[]
   sleep(milliseconds: number): Promise<void>
 }
@@ -82,6 +84,7 @@ export interface Disk {
 export const realDisk: Disk = {
   files: realFiles,
   rights: realRights,
+  usual: new Map(),
   waits: RENAME_RETRY_MS,
   sleep: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
 }
@@ -123,10 +126,12 @@ export async function saveDrawingFile(
   seen: SeenVersions = ANY_VERSION,
 ): Promise<DrawingSave> {
   const real = await writableFile(target, disk.files)
+  const place = await placeOf(real, disk.files)
+  const isUsual = place !== null && place === disk.usual.get(real)
   const [model, found, keepsNames] = await Promise.all([
-    modelOf(real, disk),
+    modelOf(real, disk, isUsual),
     versionOf(real, disk.files),
-    namesStay(dirname(real), disk),
+    !isUsual && namesStay(dirname(real), disk),
   ])
   const write: Writer = async (path, content, known) => {
     const { version, other } = await replaceFile(path, content, disk, model, known)
@@ -140,7 +145,22 @@ export async function saveDrawingFile(
     : writeWithBackup(real, bytes, write, disk, previous))
   const written = keepsNames ? await versionOf(real, disk.files) : null
   if (written) seen.wrote(written)
+  const next = model && !model.hasList && !keepsNames ? await placeOf(real, disk.files) : null
+  if (next) disk.usual.set(real, next)
   return { path: target, backup, ...(warning && { warning }) }
+}
+
+/**
+ * Changes with whatever is done to the file, to its folder or to the rights of either. While it stays the same,
+ * what takes other programs and probes to find out needn't be found out again.
+ */
+async function placeOf(path: string, files: Files): Promise<string | null> {
+  try {
+    const [file, folder] = await Promise.all([files.stat(path), files.stat(dirname(path))])
+    return [file.ino, file.ctimeMs, folder.ino, folder.ctimeMs].join()
+  } catch {
+    return null
+  }
 }
 
 /**
@@ -506,9 +526,14 @@ function keepOther(held: string, target: string, disk: Disk): Promise<string> {
   return giveKeptName(held, backupPathOf(target) ?? target, disk).catch(() => held)
 }
 
-async function modelOf(path: string, { files, rights }: Disk): Promise<Model | null> {
+async function modelOf(
+  path: string,
+  { files, rights }: Disk,
+  isUsual: boolean,
+): Promise<Model | null> {
   const stats = await files.stat(path).catch(() => null)
-  return stats && { path, stats, hasList: await rights.haveLists([path, dirname(path)]) }
+  const hasList = !isUsual && stats !== null && (await rights.haveLists([path, dirname(path)]))
+  return stats && { path, stats, hasList }
 }
 
 /** Writes a file that must not exist yet; false when its model lets in other people. */
@@ -529,12 +554,10 @@ async function writeNewFile(
 }
 
 /**
- * True in a folder where files can be made, but neither removed nor renamed. Only trying it tells that of a
- * folder on a network.
+ * True in a folder where files can be made, but neither removed nor renamed. Only trying it tells.
  */
 async function namesStay(folder: string, disk: Disk): Promise<boolean> {
-  const { files, rights } = disk
-  if (await rights.isAppendOnly(folder)) return true
+  const { files } = disk
   const probe = join(folder, PROBE)
   const remove = () => files.unlink(probe)
   try {
