@@ -158,13 +158,15 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox'))('a window left maximised opens so',
   await expect.poll(() => page.evaluate(() => innerWidth)).toBe(1600)
 })
 
-test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
+test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity', 'setxkbmap'))(
   'a file dialog stays above the window, and the keys reach the drawing again after it',
   async () => {
     await startScreen()
     startWindowManager()
     const windowInFront = () => hand('getactivewindow', 'getwindowname').catch(() => '')
 
+    // Another layout's letter comes reliably only from its own key.
+    await promisify(execFile)('setxkbmap', ['de'])
     vi.stubEnv('LC_ALL', 'C')
     const answers = nativeDialogs()
     const { page } = await openQuillmere({ visible: true, ownBrowser: true, answers })

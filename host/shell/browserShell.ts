@@ -7,7 +7,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, launch, type Page, type Target } from 'puppeteer-core'
 import { BrowserWindow } from './browserWindow.ts'
-import { openAddress, showInFileManager } from './desktop.ts'
+import { openAddress, showInFileManager, utf8Environment } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
 import { noteComputer, unlockAfterRenaming } from './profileLock.ts'
 import type { Dialogs, PlainTextClipboard, Shell, WindowOptions } from './shell.ts'
@@ -138,6 +138,7 @@ export class BrowserShell implements Shell {
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
     const browser = await launch({
       executablePath: program,
+      env: utf8Environment(),
       args,
       ignoreDefaultArgs: true,
       defaultViewport: null,

@@ -106,3 +106,15 @@ export function settleTempFolder(environment = process.env): void {
   }
   environment.TMPDIR = '/tmp'
 }
+
+/**
+ * Makes other programs take and give names in UTF-8. In the locale "C" dialogs print "?" for every other letter,
+ * which may well name another file, and the browser ends when a file with such a name is dropped on it. `CHARSET`
+ * serves dialogs of GTK where the locale isn't installed, either.
+ */
+export function utf8Environment(environment = process.env): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = environment
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
+  const others = { LC_ALL: '', LANG: LC_ALL || LANG || '', LC_CTYPE: 'C.UTF-8' }
+  return { ...environment, CHARSET: 'UTF-8', ...(isUtf8 ? {} : others) }
+}

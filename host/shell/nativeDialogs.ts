@@ -5,6 +5,7 @@
 import { execFile } from 'node:child_process'
 import { basename, dirname, join } from 'node:path'
 import type { FileFilter } from '../../src/api/contract.ts'
+import { utf8Environment } from './desktop.ts'
 import { findOnPath } from './findBrowser.js'
 import type { Dialogs } from './shell.ts'
 import { windowsProgram } from './windowsProgram.ts'
@@ -19,10 +20,7 @@ interface Asking {
 function ask(program: string, args: string[], asking: Asking = {}) {
   const { values, isRefusal = (code) => code === 1 } = asking
   return new Promise<string | null>((resolve, reject) => {
-    const options = {
-      env: { ...process.env, ...inUtf8(process.env), ...values },
-      maxBuffer: 1 << 24,
-    }
+    const options = { env: { ...utf8Environment(), ...values }, maxBuffer: 1 << 24 }
     // Nobody waits for its answer once the host has ended.
     const close = () => void dialog.kill()
     process.once('exit', close)
@@ -36,16 +34,6 @@ function ask(program: string, args: string[], asking: Asking = {}) {
       }
     })
   })
-}
-
-/**
- * Makes these programs take and print names in UTF-8. In the locale "C" they print "?" for every other letter,
- * which may well name another file. `CHARSET` serves those of GTK where the locale isn't installed, either.
- */
-function inUtf8({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): Record<string, string> {
-  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
-  const others = { LC_ALL: '', LANG: LC_ALL || LANG || '', LC_CTYPE: 'C.UTF-8' }
-  return { CHARSET: 'UTF-8', ...(isUtf8 ? {} : others) }
 }
 
 export function nativeDialogs(): Dialogs {
