@@ -2,6 +2,7 @@
 import { type EntityProps, setEntityProps } from '../../src/core/edit/editCommands.ts'
 import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { aciToRgb } from '../../src/core/model/colors.ts'
+import { nameKey } from '../../src/core/model/names.ts'
 import type { Document, Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 
@@ -59,7 +60,7 @@ export function sortedLayers({ layers }: Pick<Document, 'layers'>): Layer[] {
 }
 
 export function layerMatches(layer: Pick<Layer, 'name'>, filter: string): boolean {
-  return layer.name.toLowerCase().includes(filter.toLowerCase())
+  return nameKey(layer.name).includes(nameKey(filter))
 }
 
 /** Being off, frozen and locked are independent: each of these changes only its own. */

@@ -154,7 +154,7 @@ function thawedLayers(saved: Document, read: Document): string[] {
   const left = freezes(read)
   const { layers, referenceLayers } = saved
   return [...freezes(saved)].flatMap(([key, { name, count }]) => {
-    const isWritten = layers.has(name) || referenceLayers?.has(name)
+    const isWritten = layers.has(name) || referenceLayers?.has(nameKey(name))
     return isWritten && count > (left.get(key)?.count ?? 0) ? [name] : []
   })
 }

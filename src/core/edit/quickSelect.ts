@@ -155,7 +155,7 @@ function characterMatches(wanted: string, character: string): boolean {
   if (wanted === '?') return !isLineBreak(character)
   if (wanted === '#') return /[0-9]/.test(character)
   if (wanted === '@') return /[A-Za-z]/.test(character)
-  return wanted.toLowerCase() === character.toLowerCase()
+  return isSameName(wanted, character)
 }
 
 function isLineBreak(character: string): boolean {

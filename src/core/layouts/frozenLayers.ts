@@ -3,7 +3,7 @@
  * place, because undo steps hold the ones before.
  */
 import { rootOf } from '../model/document.ts'
-import { isSameName, nameElsewhere, nameKey } from '../model/names.ts'
+import { nameElsewhere, nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, ViewportEntity } from '../model/types.ts'
 
@@ -11,18 +11,19 @@ export function vpFrozen(
   { frozen }: { readonly frozen: readonly string[] },
   name: string,
 ): boolean {
-  return frozen.some((other) => isCalled(name, other))
+  let keys = keysOf.get(frozen)
+  if (!keys) {
+    keys = new Set(frozen.map(nameKey))
+    keysOf.set(frozen, keys)
+  }
+  return keysFor(name).some((key) => keys.has(key))
 }
 
-/** The same for many layers. */
-export function frozenTest(frozen: readonly string[]): (layer: string) => boolean {
-  const keys = new Set(frozen.map(nameKey))
-  return (layer) => keys.has(nameKey(layer)) || keys.has(nameKey(nameElsewhere(layer)))
-}
+/** What each list holds: it is asked for every object that is picked through its window. */
+const keysOf = new WeakMap<readonly string[], ReadonlySet<string>>()
 
-/** Whether a window's list means this layer, which other programs may have put there by their own name for it. */
-const isCalled = (layer: string, listed: string): boolean =>
-  isSameName(listed, layer) || isSameName(listed, nameElsewhere(layer))
+/** What a list may call the layer: other programs have a name of their own for it. */
+const keysFor = (layer: string): string[] => [nameKey(layer), nameKey(nameElsewhere(layer))]
 
 /**
  * The layers of a list such as "A*,Wall?", spelled as the drawing has them, and the plain names that none
@@ -95,5 +96,6 @@ function withFrozen(sheetWindow: ViewportEntity, names: readonly string[]): stri
 }
 
 function withThawed({ frozen }: ViewportEntity, names: readonly string[]): string[] {
-  return frozen.filter((name) => !names.some((layer) => isCalled(layer, name)))
+  const thawed = new Set(names.flatMap(keysFor))
+  return frozen.filter((name) => !thawed.has(nameKey(name)))
 }

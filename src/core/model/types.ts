@@ -785,7 +785,7 @@ export interface Document {
   dimStyles?: Map<string, DimensionStyle>
   mlineStyles?: Map<string, MLineStyle>
   layerStates?: Map<string, LayerState>
-  /** How the drawing shows layers of external references that aren't loaded. */
+  /** How the drawing shows layers of external references that aren't loaded, by the keys of their names. */
   referenceLayers?: Map<string, Layer>
   layouts?: Layout[]
   /** How other programs plot the model. */

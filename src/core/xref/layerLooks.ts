@@ -59,14 +59,14 @@ export const asInReference = (layer: Layer): Layer => ({ ...layer, asReferred: l
 /** Remembers a layer of a reference that is about to be unloaded. */
 export function keepLook(doc: Document, layer: Layer): void {
   doc.referenceLayers ??= new Map()
-  doc.referenceLayers.set(layer.name, layer)
+  doc.referenceLayers.set(nameKey(layer.name), layer)
 }
 
 /** The layer of a reference's file as this drawing shows it. */
 export function layerHere(doc: Document, reference: string, layer: Layer): Layer {
   const { referenceLayers: kept, linetypes } = doc
   const name = `${reference}|${layer.name}`
-  const known = kept?.get(name) ?? kept?.get(nameElsewhere(name))
+  const known = kept?.get(nameKey(name)) ?? kept?.get(nameKey(nameElsewhere(name)))
   const own = known ? lookOf(known, ownSettings(known)) : {}
   if (own.linetype && !linetypes.has(nameKey(own.linetype))) delete own.linetype
   return { ...layer, ...own, name, xrefDep: reference, asReferred: lookOf(layer) }
@@ -92,15 +92,15 @@ export function restyledLayers({ layers, referenceLayers, blocks }: Document): L
   return [...loaded, ...unloaded].filter((layer) => ownSettings(layer).length > 0)
 }
 
-/** The layers that came with references of references, by what other programs call them. */
+/** The layers that came with references of references, by the key of what other programs call them. */
 export function layersElsewhere({ layers }: Document): Map<string, Layer[]> {
   const found = new Map<string, Layer[]>()
   for (const layer of layers.values()) {
     const name = nameElsewhere(layer.name)
     if (name === layer.name) continue
-    const namesakes = found.get(name)
+    const namesakes = found.get(nameKey(name))
     if (namesakes) namesakes.push(layer)
-    else found.set(name, [layer])
+    else found.set(nameKey(name), [layer])
   }
   return found
 }

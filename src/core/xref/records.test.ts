@@ -119,18 +119,19 @@ test('a layer of a nested reference is saved by the name that other programs giv
   const bare = newDocument()
   addBlock(bare, 'Site').xref = { path: 'site.dxf', status: 'pending' }
   const window = makeViewport(o, { x: 9, y: 9 })
-  window.frozen = ['House|Walls']
+  // The reference may have spelled it otherwise then.
+  window.frozen = ['HOUSE|WALLS']
   bare.layouts = [{ ...newLayout('Sheet', 1), entities: [window] }]
   // Saved without the reference at hand, it keeps what is known of its layers.
   const file = writeDxf(parseDxf(writeDxf(bare)))
   const doc = open(file)
   const frozen = ({ layouts }: Document) =>
     layouts![0].entities.map((e) => (e.type === 'VIEWPORT' ? e.frozen : null))
-  expect(frozen(doc)).toEqual([['House|Walls']])
+  expect(frozen(doc)).toEqual([['HOUSE|WALLS']])
   new Session(doc).transact('Recolour', (tx) => tx.layer('Site|House|Walls', { color: 8 }))
   const saved = writeDxf(doc)
   expect(frozen(parseDxf(saved))).toEqual([['House|Walls']])
-  expect(parseDxf(saved).referenceLayers?.get('House|Walls')).toMatchObject({ color: 8 })
+  expect(parseDxf(saved).referenceLayers?.get('HOUSE|WALLS')).toMatchObject({ color: 8 })
   expect(walls(open(saved))).toMatchObject({ color: 8 })
 
   // Two of that name: the record is not made that of either.
@@ -139,15 +140,15 @@ test('a layer of a nested reference is saved by the name that other programs giv
   delete other.blocks.get('House')!.xref
   addBlock(doc, 'Town').xref = { path: 'town.dxf', status: 'pending' }
   loadXref(doc, 'Town', other)
-  const both = [...parseDxf(writeDxf(doc)).referenceLayers!].map(([name, { color }]) => [
-    name,
-    color,
+  const both = writeDxf(doc)
+  expect(
+    Array.from(parseDxf(both).referenceLayers!.values(), ({ name, color }) => [name, color]),
+  ).toEqual([
+    ['Site|House|Walls', 8],
+    ['HOUSE|WALLS', 7],
+    ['Town|House|Walls', 3],
   ])
-  expect(Object.fromEntries(both)).toEqual({
-    'House|Walls': 7,
-    'Site|House|Walls': 8,
-    'Town|House|Walls': 3,
-  })
+  expect(both.match(/^House\|Walls\r?$/gim)).toHaveLength(1)
 })
 
 test('linetypes and text styles come with a reference, and are never saved', () => {

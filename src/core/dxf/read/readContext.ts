@@ -102,8 +102,8 @@ export class ReadContext {
     const { layers, referenceLayers } = this.doc
     if (layers.has(name)) return name
     // Something of the drawing's own lies on a layer of a reference, which may not be there to load.
-    const referred = referenceLayers?.get(name)
-    if (referred) layers.set(name, { ...referred })
+    const referred = referenceLayers?.get(nameKey(name))
+    if (referred && !layers.has(referred.name)) layers.set(referred.name, { ...referred })
     this.layersByUpper ??= new Map([...layers.keys()].reverse().map((key) => [nameKey(key), key]))
     const upper = nameKey(name)
     const known = this.layersByUpper.get(upper)

@@ -156,7 +156,7 @@ function readLayer(rec: Rec, name: string, context: ReadContext): void {
   else if (keepsReferenceLayers(doc)) {
     doc.referenceLayers ??= new Map()
     const [own] = xdataValues(rec, OWN_SETTINGS, 1000)
-    doc.referenceLayers.set(name, own === undefined ? layer : withOwnSettings(layer, own))
+    doc.referenceLayers.set(nameKey(name), own === undefined ? layer : withOwnSettings(layer, own))
   }
 }
 

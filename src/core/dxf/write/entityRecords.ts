@@ -2,7 +2,7 @@
 import { STRAIGHT_BULGE } from '../../geometry/matrix.ts'
 import { viewportTags } from '../../layouts/viewports.ts'
 import { dimOverridesXData } from '../../model/dimensionStyles.ts'
-import { nameElsewhere, nameKey } from '../../model/names.ts'
+import { nameKey } from '../../model/names.ts'
 import type {
   DimensionOverrides,
   Entity,
@@ -282,9 +282,7 @@ function viewportRecord(writing: Writing, o: Out, viewport: ViewportEntity, owne
   const boundary = writing.clipBoundaries.get(viewport)
   const handle = boundary && writing.boundaryHandles.get(boundary)
   const layerHandle = (name: string) => {
-    const elsewhere = nameElsewhere(name)
-    const isShared = writing.layersElsewhere.has(elsewhere)
-    const layer = writing.layerHandles.get(isShared ? elsewhere : name)
+    const layer = writing.layerHandles.get(writing.layerName(name))
     return layer === undefined ? null : hex(layer)
   }
   const tags = viewportTags(viewport, layerHandle, handle ? hex(handle) : null)

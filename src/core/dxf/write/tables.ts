@@ -234,7 +234,7 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
     const layer =
       layers.get(name) ??
       writing.layersElsewhere.get(name) ??
-      referenceLayers?.get(name) ??
+      referenceLayers?.get(nameKey(name)) ??
       asInReference(makeLayer({ name }))
     layerBody(writing, o, layer)
   }

@@ -6,7 +6,7 @@ import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/bounds.ts'
 import { ARROW_VARIABLES, CLOSED_FILLED } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
-import { freeName, nameKey } from '../../model/names.ts'
+import { freeName, nameElsewhere, nameKey } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
 import { layersElsewhere, restyledLayers } from '../../xref/layerLooks.ts'
@@ -137,36 +137,38 @@ function* extentsSteps({ doc, options, report }: Writing): Steps<Box | null> {
  * frozen in a VIEWPORT, which names them by its handle.
  */
 function drawLayerHandles(writing: Writing): void {
-  const { doc, layerHandles } = writing
-  for (const [name, layer] of doc.layers) {
-    if (!layer.xrefDep) layerHandles.set(name, writing.handle())
-  }
-  for (const { name } of restyledLayers(doc)) {
+  const { doc, layerHandles, layerNames } = writing
+  const add = (name: string) => {
     if (!layerHandles.has(name)) layerHandles.set(name, writing.handle())
   }
+  for (const [name, layer] of doc.layers) {
+    layerNames.set(nameKey(name), name)
+    if (!layer.xrefDep) add(name)
+  }
+  const shared: string[][] = []
+  for (const [key, namesakes] of layersElsewhere(doc)) {
+    const [layer] = namesakes
+    const kept = doc.referenceLayers?.get(key)
+    if (namesakes.length === 1 && !layerNames.has(key)) {
+      const name = nameElsewhere(layer.name)
+      writing.layersElsewhere.set(name, layer)
+      for (const each of [key, nameKey(layer.name)]) layerNames.set(each, name)
+    } else if (kept) {
+      if (!layerNames.has(key)) layerNames.set(key, kept.name)
+      shared.push([kept.name, ...namesakes.map(({ name }) => name)])
+    }
+  }
+  for (const { name } of restyledLayers(doc)) add(writing.layerName(name))
   for (const { entities } of doc.layouts ?? []) {
     for (const entity of entities) {
       if (entity.type !== 'VIEWPORT') continue
-      for (const name of entity.frozen) {
-        const isFromXref = name.includes('|') || doc.layers.get(name)?.xrefDep !== undefined
-        if (isFromXref && !layerHandles.has(name)) layerHandles.set(name, writing.handle())
-      }
+      for (const name of entity.frozen) if (name.includes('|')) add(writing.layerName(name))
     }
   }
-  for (const [name, namesakes] of layersElsewhere(doc)) {
-    const names = [name, ...namesakes.map((layer) => layer.name)]
-    if (!names.some((each) => layerHandles.has(each))) continue
-    if (namesakes.length === 1 && !doc.layers.has(name)) {
-      const [layer] = namesakes
-      writing.layersElsewhere.set(name, layer)
-      layerHandles.delete(layer.name)
-      if (!layerHandles.has(name)) layerHandles.set(name, writing.handle())
-    } else if (doc.referenceLayers?.has(name)) {
-      // One record can't tell of several layers: it stays as the file had it, and each has its own beside it.
-      for (const each of names) {
-        if (!layerHandles.has(each)) layerHandles.set(each, writing.handle())
-      }
-    }
+  // One record can't tell of several layers: it stays as the file had it, and each has its own beside it.
+  for (const names of shared) {
+    const written = names.map((name) => writing.layerName(name))
+    if (written.some((name) => layerHandles.has(name))) written.forEach(add)
   }
 }
 

@@ -86,6 +86,8 @@ export class Writing {
   readonly layerHandles = new Map<string, number>()
   /** Layers of nested references by the name that other programs give them, under which they are written. */
   readonly layersElsewhere = new Map<string, Layer>()
+  /** What the file calls each layer, by the key of its name. */
+  readonly layerNames = new Map<string, string>()
   private lastLayer = ''
   private knownPlaces: Writing['places'] | null = null
   readonly blockRecords = new Map<Block, number>()
@@ -181,6 +183,11 @@ export class Writing {
   /** The name a block has in the file. */
   blockName(name: string): string {
     return this.report.renamedBlocks.get(name) ?? name
+  }
+
+  /** The name a layer has in the file, where a window may spell it as its reference did before. */
+  layerName(name: string): string {
+    return this.layerNames.get(nameKey(name)) ?? name
   }
 
   textStyleName(style: string | undefined): string {

@@ -3,7 +3,7 @@
  * whole; from it another is derived by building anew what may lie on the layers that are frozen in addition.
  */
 import { unionBox } from '../../geometry/matrix.ts'
-import { frozenTest } from '../../layouts/frozenLayers.ts'
+import { vpFrozen } from '../../layouts/frozenLayers.ts'
 import { nameKey } from '../../model/names.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
@@ -91,16 +91,16 @@ function* deriveScene(
 /** Tells which entities may show something on some layers. */
 class AffectedEntities {
   private readonly doc: Document
-  private readonly isOn: (layer: string) => boolean
+  private readonly layers: readonly string[]
   private readonly blocks = new Map<string, boolean>()
 
   constructor(doc: Document, layers: readonly string[]) {
     this.doc = doc
-    this.isOn = frozenTest(layers)
+    this.layers = layers
   }
 
   has(entity: Entity): boolean {
-    if (this.isOn(entity.layer || '0')) return true
+    if (vpFrozen({ frozen: this.layers }, entity.layer || '0')) return true
     switch (entity.type) {
       case 'DIMENSION':
       case 'MLINE':

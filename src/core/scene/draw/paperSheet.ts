@@ -3,7 +3,7 @@
  * over them, and the frames of the viewports on top.
  */
 import { unionBox } from '../../geometry/matrix.ts'
-import { frozenTest } from '../../layouts/frozenLayers.ts'
+import { vpFrozen } from '../../layouts/frozenLayers.ts'
 import {
   isPaperViewport,
   paperToModel,
@@ -79,10 +79,9 @@ export function viewportToPaper(sheetWindow: ViewportEntity, p: Point): Point {
 /** The document with these layers frozen too; all else is shared with the one given. */
 export function docWithFrozen(doc: Document, names: readonly string[]): Document {
   if (!names.length) return doc
-  const isFrozen = frozenTest(names)
   const layers = new Map<string, Layer>()
   for (const [name, layer] of doc.layers) {
-    layers.set(name, isFrozen(name) ? { ...layer, frozen: true } : layer)
+    layers.set(name, vpFrozen({ frozen: names }, name) ? { ...layer, frozen: true } : layer)
   }
   return { ...doc, layers }
 }
