@@ -5,6 +5,7 @@ test.each([
   ['Wände', 'WÄNDE'],
   ['жилой', 'ЖИЛОЙ'],
   ['Όροφος', 'ΌΡΟΦΟΣ'],
+  ['Straße Süd', 'STRAßE SÜD'],
 ])('%s and %s are one name', (a, b) => {
   expect(isSameName(a, b)).toBe(true)
 })

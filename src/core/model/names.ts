@@ -12,15 +12,23 @@ export function hasForbiddenCharacter(name: string): boolean {
  * Each letter becomes its own capital and nothing else, as in other programs: "Maße" is not "MASSE", nor "kapı" "KAPI".
  */
 export function nameKey(name: string): string {
-  return BEYOND_ASCII.test(name) ? name.replace(/[a-z]|[^\0-\x7f]/g, capital) : name.toUpperCase()
+  const upper = name.toUpperCase()
+  // Nearly always all letters are plain ones, and looking at each would take ten times as long.
+  return !BEYOND_ASCII.test(name) || isPlainCapital(upper, name)
+    ? upper
+    : name.replace(/[a-z]|[^\0-\x7f]/gu, capital)
 }
 
 const BEYOND_ASCII = /[^\0-\x7f]/
 
+/** Where the way back leads elsewhere, as from SS, it is another letter. */
+const isPlainCapital = (upper: string, name: string): boolean =>
+  upper.toLowerCase() === name.toLowerCase()
+
+/** "ς" is a "σ" at the end of a word. */
 function capital(letter: string): string {
   const upper = letter.toUpperCase()
-  // Where the way back leads elsewhere, as from SS, it is another letter; but "ς" is a "σ" at the end of a word.
-  return upper.toLowerCase() === letter || letter === 'ς' ? upper : letter
+  return isPlainCapital(upper, letter) || letter === 'ς' ? upper : letter
 }
 
 export function isSameName(a: string, b: string): boolean {
