@@ -214,7 +214,11 @@ test('files behind a reference are followed, from where the drawing was when the
   await hand.type('xr')
   await expect
     .poll(remarks)
-    .toEqual([expect.stringContaining('HALL: steel.dxf, which it refers to, has changed since')])
+    .toEqual([
+      expect.stringMatching(
+        'HALL: steel.dxf, which it refers to, has changed since .* Browse… points to where it is',
+      ),
+    ])
   await button('Close')
   await hand.type('publish')
   await hand.page.locator('#dlg ::-p-aria([name="host.dxf — Model"])').click()

@@ -117,12 +117,14 @@ async function changeSince(
 export async function changeOf(row: XrefRow, drawing: string | null): Promise<string> {
   const { name, path, block } = row
   const change = await changeSince(row, drawing)
-  if (!change) return (await isLeftBehind(block.xref, drawing)) ? leftBehind(name, path) : ''
+  const isBehind = await isLeftBehind(block.xref, drawing)
+  if (!change) return isBehind ? `${name}: ${leftBehind(path)}` : ''
   const isInner = change.path !== path
   const which = `${name}: ${lastName(change.path)}${isInner ? ', which it refers to,' : ''}`
   if (change.isSilent) return `${which} can't be looked at, because its drive doesn't answer.`
   if (!change.isGone) {
-    return `${which} has changed since it was loaded. Reload shows it as it is now.`
+    const help = isBehind ? leftBehind(path) : 'Reload shows it as it is now.'
+    return `${which} has changed since it was loaded. ${help}`
   }
   const stays = `${which} is no longer at its path. What was loaded stays until this drawing is closed`
   return isInner ? `${stays}.` : `${stays}; Browse… points to its new place.`
@@ -134,8 +136,8 @@ async function isLeftBehind({ status, path, drawing }: ExternalReference, now: s
   return (await api.refExists?.(now, path).catch(() => true)) === false
 }
 
-const leftBehind = (name: string, path: string): string =>
-  `${name}: ${lastName(path)} is still in the folder that this drawing was saved from, and won't be found from the new one. Browse… points to where it is.`
+const leftBehind = (path: string): string =>
+  `${lastName(path)} is still in the folder that this drawing was saved from, and won't be found from the new one. Browse… points to where it is.`
 
 /** A finished plot isn't kept back any longer for a drive that may have gone. */
 const LONGEST_LOOK_MS = 3000
