@@ -93,9 +93,10 @@ export function restyledLayers({ layers, referenceLayers, blocks }: Document): L
 }
 
 /** The layers that came with references of references, by the key of what other programs call them. */
-export function layersElsewhere({ layers }: Document): Map<string, Layer[]> {
+export function layersElsewhere({ layers, referenceLayers }: Document): Map<string, Layer[]> {
   const found = new Map<string, Layer[]>()
-  for (const layer of layers.values()) {
+  const unloaded = [...(referenceLayers?.values() ?? [])].filter(({ name }) => !layers.has(name))
+  for (const layer of [...layers.values(), ...unloaded]) {
     const name = nameElsewhere(layer.name)
     if (name === layer.name) continue
     const namesakes = found.get(nameKey(name))

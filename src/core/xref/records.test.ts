@@ -133,6 +133,10 @@ test('a layer of a nested reference is saved by the name that other programs giv
   expect(frozen(parseDxf(saved))).toEqual([['House|Walls']])
   expect(parseDxf(saved).referenceLayers?.get('HOUSE|WALLS')).toMatchObject({ color: 8 })
   expect(walls(open(saved))).toMatchObject({ color: 8 })
+  const unloaded = open(saved)
+  unloadXref(unloaded, 'Site')
+  const kept = parseDxf(writeDxf(unloaded)).referenceLayers
+  expect([...kept!.keys()]).toEqual(['HOUSE|WALLS'])
 
   // Two of that name: the record is not made that of either.
   const other = site()
