@@ -21,12 +21,22 @@ import { DXF, misbehaviour, program, testFolder } from './standIns.ts'
 
 const script = fileURLToPath(new URL('libredwg/dwg2dxf.js', import.meta.url))
 
-async function bridge(programs: Record<string, string> = {}, timeoutMs?: number) {
+async function bridge(
+  programs: Record<string, string> = {},
+  timeoutMs?: number,
+  ownProgram = script,
+) {
   const folder = await testFolder()
   for (const [name, text] of Object.entries(programs)) await program(folder, name, text)
   const registry = createConverterRegistry()
   onTestFinished(() => registry.killAll())
-  const options = { folders: [folder], script, tmpRoot: folder, registry, timeoutMs }
+  const options = {
+    folders: [folder],
+    script: ownProgram,
+    tmpRoot: folder,
+    registry,
+    timeoutMs,
+  }
   return { ...createDwgBridge(options), running: registry.children }
 }
 
@@ -157,6 +167,9 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
       '0=SPLINE 5=33 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0',
       `0=SPLINE 5=33 ${knots} ${controls} 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0`,
     ],
+    // A text that looks like the beginning of a record.
+    ['0=ATTRIB 5=34 1=##0 50=1.5 32=0 7=A', '0=ATTRIB 5=34 1=##0 50=1.5 32=0 7=A'],
+    ['0=SECTION 9=$TDINDWG 40=2.268430000', '0=SECTION 9=$TDINDWG 40=2.3106828704'],
     ['0=ENDSEC', '0=ENDSEC'],
   ]
   const amendments = new Map<number, [number, number][]>([
@@ -188,6 +201,24 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     repairFile(path, amendments, piece)
     expect(await readFile(path, 'utf8')).toBe(text(1))
   }
+})
+
+test('what the built-in converter could not put right is told', async () => {
+  const faulty = join(await testFolder(), 'faulty.mjs')
+  // An amendment that is none stands for a fault of the corrections.
+  await writeFile(
+    faulty,
+    `import { writeFileSync } from 'node:fs'
+    import { repairFile } from ${JSON.stringify(new URL('libredwg/repair.js', import.meta.url).href)}
+    const path = process.argv.at(-2)
+    writeFileSync(path, ${JSON.stringify(`${lines('0=LAYER 5=10 62=-7 0=LAYER 5=11 62=-7')}${DXF}`)})
+    repairFile(path, new Map([[0x10, 1]]))`,
+  )
+  const { dxfBytes, warnings } = await (await bridge({}, 10_000, faulty)).toDxf(
+    Buffer.from('AC1015'),
+  )
+  expect(Buffer.from(dxfBytes).toString()).toBe(lines('0=LAYER 5=10 62=-7 0=LAYER 5=11 62=7') + DXF)
+  expect(warnings).toEqual([expect.stringContaining('could not correct all')])
 })
 
 test('a DWG keeps its hairlines, and the arcs and widths of old-style polylines', {

@@ -27,6 +27,10 @@ export const DWG_OUT_VERSIONS: readonly string[] = ['r2000', 'r14']
 const OUT_OF_MEMORY = 12
 /** What our own dwg2dxf says of a drawing that was empty before its conversion, too. */
 const EMPTY = /^The drawing has no objects\.$/m
+/** What it says of each part of the DXF that stays as LibreDWG has written it. */
+const NOT_CORRECTED = /^ERROR: not corrected: /m
+const NOT_CORRECTED_WARNING =
+  'The built-in converter could not correct all that it wrote: layers, colours, arrowheads or curves may differ from the DWG.'
 /** The version codes of drawings from before R13. */
 const BEFORE_R13 = /^(MC0|AC[12]\.|AC100)/
 const MINUTE = 60_000
@@ -222,7 +226,9 @@ export function createDwgBridge(options: DwgBridgeOptions): DwgBridge {
       })
       const { bytes, errorCount, log } = await converting
       const conversion = { dxfBytes: bytes, errorCount, log }
-      return program === ownReader ? { ...conversion, isEmpty: EMPTY.test(log) } : conversion
+      if (program !== ownReader) return conversion
+      const warnings = NOT_CORRECTED.test(log) ? [NOT_CORRECTED_WARNING] : []
+      return { ...conversion, warnings, isEmpty: EMPTY.test(log) }
     },
 
     async fromDxf(dxf, version) {

@@ -97,7 +97,7 @@ function readBeside(reader, input) {
   const answer = (otherwise) =>
     new Promise((resolve) => {
       const fail = (/** @type {unknown} */ error) => {
-        if (error) console.error(`ERROR: what the DXF lacks could not be read (${error})`)
+        if (error) console.error(`ERROR: not corrected: what the DXF lacks (${error})`)
         resolve(otherwise)
       }
       reader.once('message', resolve)

@@ -137,7 +137,7 @@ function recordOf(module, object, owner, version) {
     const at = module.dwg_object_to_object_tio(module.dwg_ref_get_object(common(field)))
     return version < TEXTS_ARE_UNICODE
       ? rawText(module, at, 'name')
-      : Buffer.from(module.dwg_dynapi_entity_value(at, 'name').data).toString('latin1')
+      : Buffer.from(module.dwg_dynapi_entity_value(at, 'name').data ?? '').toString('latin1')
   }
   const picture = module.dwg_entity_get_preview(object).data
   const hasPicture = picture?.length > EMPTY_PICTURE

@@ -2,8 +2,8 @@
 //
 // Puts right what this LibreDWG writes wrongly: every layer is off, the two points that end an angular dimension
 // stand in each other's place, some tables are turned, the sizes of a dimension style that are zero are missing,
-// which stands for another size, and so are the control points of some splines. What the DXF alone doesn't tell
-// comes as amendments.
+// which stands for another size, and so are the control points of some splines. Times of day are miscounted. What
+// the DXF alone doesn't tell comes as amendments.
 import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
 import { controlGroups } from './splines.js'
 
@@ -13,21 +13,23 @@ import { controlGroups } from './splines.js'
 const NEXT_RECORD = '\n  0\r\n'
 const LINE_END = '\r\n'.length
 const CODE = '  0\r\n'.length
-const [RETURN, FIVE] = Buffer.from('\r5')
+const [RETURN, FIVE, NINE] = Buffer.from('\r59')
 
-const asItIs = () => {}
+/** @param {Group[]} groups */
+const asItIs = (groups) => groups
 
 /**
  * The records that are written anew; to others, groups are only added.
  *
- * @type {ReadonlyMap<string, (groups: Group[]) => unknown>}
+ * @type {ReadonlyMap<string, (groups: Group[]) => Group[]>}
  */
 const REPAIRS = new Map([
+  ['SECTION', repairTimes],
   ['LAYER', repairLayer],
   ['DIMSTYLE', repairDimensionStyle],
   ['DIMENSION', repairDimension],
   ['ACAD_TABLE', repairTable],
-  ['SPLINE', (groups) => groups.splice(2, 0, ...controlGroups(groups))],
+  ['SPLINE', repairSpline],
   ['ATTDEF', asItIs],
   ['ATTRIB', asItIs],
   ['LEADER', asItIs],
@@ -47,7 +49,7 @@ export function repairFile(path, amendments, pieceSize = 2 ** 24) {
       const length = readSync(source, piece, 0, piece.length, from)
       const isLast = length < piece.length
       // The next piece begins with the record that doesn't end in this one.
-      const text = piece.subarray(0, isLast ? length : piece.lastIndexOf(NEXT_RECORD) + 1)
+      const text = piece.subarray(0, isLast ? length : lastRecord(piece))
       if (!text.length && !isLast) {
         piece = Buffer.alloc(2 * piece.length)
         continue
@@ -73,20 +75,24 @@ function repair(text, amendments) {
   const parts = []
   let kept = 0
   for (let at = 0, end = 0; at < text.length; at = end) {
-    end = text.indexOf(NEXT_RECORD, at) + 1 || text.length
+    end = nextRecord(text, at)
     const typeEnd = lineEnd(text, at + CODE)
-    const repairType = REPAIRS.get(text.toString('latin1', at + CODE, typeEnd))
+    const type = text.toString('latin1', at + CODE, typeEnd)
+    const repairType = REPAIRS.get(type)
     // The handle comes next, with the code 5 or 105.
     const handleAt = typeEnd + LINE_END + CODE
     const hasHandle = text[handleAt - LINE_END - 1] === FIVE && handleAt < end
     const handleEnd = hasHandle ? lineEnd(text, handleAt) : handleAt
     const amendment = hasHandle && amendments.get(numberAt(text, handleAt, handleEnd))
     if (repairType) {
-      const groups = groupsOf(text.toString('latin1', at, end))
-      repairType(groups)
-      if (amendment) amend(groups, amendment)
-      parts.push(text.subarray(kept, at), recordOf(groups))
-      kept = end
+      try {
+        const groups = repairType(groupsOf(text.toString('latin1', at, end)))
+        if (amendment) amend(groups, amendment)
+        parts.push(text.subarray(kept, at), recordOf(groups))
+        kept = end
+      } catch (error) {
+        console.error(`ERROR: not corrected: ${type} (${error})`)
+      }
     } else if (amendment) {
       parts.push(text.subarray(kept, handleEnd + LINE_END), recordOf(amendment))
       kept = handleEnd + LINE_END
@@ -94,6 +100,27 @@ function repair(text, amendments) {
   }
   parts.push(text.subarray(kept))
   return parts
+}
+
+/** Where the record after the one at `at` begins, or the text ends. @param {Buffer} text @param {number} at */
+function nextRecord(text, at) {
+  do at = text.indexOf(NEXT_RECORD, at) + 1
+  while (at && !isRecord(text, at))
+  return at || text.length
+}
+
+/** Where the last record begins, or 0. @param {Buffer} text */
+function lastRecord(text) {
+  let at = text.length
+  do at = at < 2 ? 0 : text.lastIndexOf(NEXT_RECORD, at - 2) + 1
+  while (at && !isRecord(text, at))
+  return at
+}
+
+/** A text can look like the code 0, but then a code follows, not a type. @param {Buffer} text @param {number} at */
+function isRecord(text, at) {
+  for (at += CODE; at < text.length && text[at] !== RETURN; at++) if (text[at] > NINE) return true
+  return false
 }
 
 /** @param {Buffer} text @param {number} at */
@@ -144,9 +171,33 @@ function amend(groups, amendment) {
   }
 }
 
+const MS_A_DAY = 86_400_000
+
+/**
+ * When a drawing was made, and how long it was worked on: a number of days, where LibreDWG writes the milliseconds
+ * of the last day as they are behind the point.
+ *
+ * @param {Group[]} groups of the header, if it is one
+ */
+function repairTimes(groups) {
+  for (const [i, group] of groups.entries()) {
+    if (!/^\$TD/.test(String(groups[i - 1]?.[1]))) continue
+    const [days, milliseconds = 0] = String(group[1]).split('.')
+    group[1] = (Number(days) + Number(`0.${milliseconds}`) * (1e8 / MS_A_DAY)).toFixed(10)
+  }
+  return groups
+}
+
 /** @param {Group[]} groups */
 function repairLayer(groups) {
   for (const group of groups) if (group[0] === 62) group[1] = Math.abs(Number(group[1]))
+  return groups
+}
+
+/** @param {Group[]} groups */
+function repairSpline(groups) {
+  const controls = controlGroups(groups)
+  return controls.length ? [...groups.slice(0, 2), ...controls, ...groups.slice(2)] : groups
 }
 
 /** Of the text, lines and arrowheads of a style, and the decimal places of its units and tolerances. */
@@ -156,6 +207,7 @@ const SIZES = [41, 42, 43, 44, 141, 147, 171, 271, 272, 274]
 function repairDimensionStyle(groups) {
   for (const size of SIZES)
     if (!groups.some(([code]) => code === size)) groups.splice(2, 0, [size, 0])
+  return groups
 }
 
 /** The two points of angular dimensions. */
@@ -168,8 +220,9 @@ const SWAPPED = new Map(
 
 /** @param {Group[]} groups */
 function repairDimension(groups) {
-  if (!groups.some(([, value]) => value === 'AcDb2LineAngularDimension')) return
-  for (const group of groups) group[0] = SWAPPED.get(group[0]) ?? group[0]
+  if (groups.some(([, value]) => value === 'AcDb2LineAngularDimension'))
+    for (const group of groups) group[0] = SWAPPED.get(group[0]) ?? group[0]
+  return groups
 }
 
 /**
@@ -180,6 +233,7 @@ function repairDimension(groups) {
 function repairTable(groups) {
   const direction = groups.filter(([code]) => code === 11 || code === 21 || code === 31)
   const length = Math.hypot(...direction.map(([, value]) => Number(value)))
-  if (direction.length !== 3 || Math.abs(length - 1) < 1e-6) return
-  for (const group of direction) group[1] = group[0] === 11 ? 1 : 0
+  if (direction.length === 3 && !(Math.abs(length - 1) < 1e-6))
+    for (const group of direction) group[1] = group[0] === 11 ? 1 : 0
+  return groups
 }
