@@ -12,11 +12,11 @@ import { primIntersections } from '../primitives.ts'
 import { polylinePoints } from '../tessellate.ts'
 import { cross } from '../vectors.ts'
 import { crossedParallel } from './crossedParallel.ts'
-import { boxOf, heading, primOf, runsOf } from './movedSegments.ts'
-import { type Outline, parallelOutlines } from './parallelOutlines.ts'
-import { tooLarge, unsupported } from './unsupported.ts'
+import { boxOf, heading, movedAside, primOf, runsOf } from './movedSegments.ts'
+import { Nearby, type Outline, parallelOutlines } from './parallelOutlines.ts'
+import { tooLarge, tooManyVertices, unsupported } from './unsupported.ts'
 
-/** With more segments, looking for what comes too near would hold the window for seconds. */
+/** With more segments, leaving out what comes too near would hold the window for many seconds. */
 const MOST_SEGMENTS = 20_000
 
 type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
@@ -48,17 +48,42 @@ function offsetNear(e: Shape, distance: number, side: Point, rounding: number): 
   const isInside = hasInside && pointInPoly(side, outline)
   const left = hasInside ? isInside === sourceArea > 0 : isLeftOf(segments, side, e.closed)
   const shift = left ? distance : -distance
-  const isSimple = segments.length <= MOST_SEGMENTS && (hasInside || !e.closed)
-  if (!isSimple || crossesItself(segments, tolerance)) {
+  const isSimple = (hasInside || !e.closed) && !crossesItself(segments, tolerance)
+  if (!isSimple || segments.length > MOST_SEGMENTS) {
     const vertices = crossedParallel(segments, e.closed, shift, tolerance)
     // Past the middle of a closed shape its sides change places.
     if (hasInside && signedLoopArea(vertices) * Math.sign(sourceArea) <= 0) throw tooLarge()
-    return [{ vertices, closed: e.closed }]
+    const outline = { vertices, closed: e.closed }
+    if (isSimple && !isParallel(outline, segments, shift, tolerance)) throw tooManyVertices()
+    return [outline]
   }
   const isOnSide = (p: Point) => hasInside && pointInPoly(p, outline) === isInside
   const outlines = parallelOutlines(segments, e.closed, shift, tolerance, isOnSide)
   if (!outlines.length) throw tooLarge()
   return outlines
+}
+
+/** Whether an outline crosses itself nowhere, comes nowhere too near to its source, and leaves nothing out. */
+function isParallel(
+  outline: Outline,
+  segments: readonly PolylineSegment[],
+  shift: number,
+  tolerance: number,
+): boolean {
+  const parallel = plSegs(outline).filter(({ len }) => len > tolerance)
+  const slack = 1e-3 * Math.abs(shift) + tolerance
+  const source = new Nearby(segments)
+  const result = new Nearby(parallel)
+  const isTooNear = (p: Point) => source.isWithin(p, Math.abs(shift) - slack)
+  return (
+    !parallel.some((segment) => [0, 0.5].some((f) => isTooNear(segPoint(segment, f)))) &&
+    segments.every((segment) => {
+      const side = movedAside(segment, shift, tolerance)
+      const p = side && segPoint(side, 0.5)
+      return !p || result.isWithin(p, slack) || isTooNear(p)
+    }) &&
+    !crossesItself(parallel, tolerance)
+  )
 }
 
 /** Whether two segments cross between their ends. */

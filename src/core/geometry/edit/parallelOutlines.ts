@@ -6,7 +6,7 @@
 import type { Point, Vertex } from '../../model/types.ts'
 import { boxBetween, boxDist, boxesTouch, widened } from '../boxes.ts'
 import { BoxRuns } from '../boxRuns.ts'
-import { arcToBulge, type CircularArc, dist, normAngle, TAU } from '../matrix.ts'
+import { arcToBulge, type CircularArc, dist, growBox, normAngle, TAU } from '../matrix.ts'
 import { type PolylineSegment, segParam, segPoint } from '../polylineParams.ts'
 import { type Primitive, primIntersections, segSegIntersect } from '../primitives.ts'
 import { along, angleOf, cross, dot, leftOf, minus, plus, polar } from '../vectors.ts'
@@ -20,6 +20,9 @@ import {
   segmentBetween,
   widthsOf,
 } from './movedSegments.ts'
+
+/** The cosine of the sharpest corner that gets a tip from tangents: it may reach 2.6 times the distance. */
+const SHARPEST = -0.7
 
 export interface Outline {
   vertices: Vertex[]
@@ -116,7 +119,12 @@ function strandsOf(
       mitres.push({ vertex, before, after, strands: [meeting.A, meeting.B], tip: meeting.tip })
       continue
     }
-    const corner = segSegIntersect(p, plus(p, before), q, plus(q, after), true, true)
+    // An arc that has vanished leaves the corner to its tangent. Two that pass each other have no tip: a straight
+    // link would come too near, and their tangents may meet anywhere.
+    const corner =
+      (A && B) || dot(before, after) < SHARPEST
+        ? null
+        : segSegIntersect(p, plus(p, before), q, plus(q, after), true, true)
     const widths = widthAtEnd(segments[i].a)
     if (corner) {
       const tip = { x: corner.x, y: corner.y }
@@ -252,7 +260,7 @@ const distanceTo = (segment: PolylineSegment, p: Point): number =>
   dist(segPoint(segment, segParam(segment, p)), p)
 
 /** The polyline itself, asked what of it lies near a point. */
-class Nearby {
+export class Nearby {
   readonly segments: readonly PolylineSegment[]
   readonly runs: BoxRuns
 
@@ -399,10 +407,12 @@ class Test {
     const distance = Math.abs(shift)
     this.mitres = mitres.filter(({ vertex, tip }) => dist(vertex, tip) > distance + 100 * tolerance)
     const row = new Float64Array(4 * this.mitres.length)
-    this.mitres.forEach(({ vertex, before, after, tip }, i) => {
+    this.mitres.forEach(({ vertex, before, after, strands, tip }, i) => {
       const ends = [before, after].map((way) => along(vertex, leftOf(way), shift))
-      const added = Math.max(...ends.map((p) => dist(p, tip)))
-      const { minx, miny, maxx, maxy } = widened(boxBetween(ends[0], ends[1]), added)
+      // Beyond the lines between these three reach arcs only.
+      const isBent = strands.some(({ arc }) => arc)
+      const added = isBent ? Math.max(...ends.map((p) => dist(p, tip))) : tolerance
+      const { minx, miny, maxx, maxy } = widened(growBox(boxBetween(ends[0], ends[1]), tip), added)
       row.set([minx, miny, maxx, maxy], 4 * i)
     })
     this.runs = new BoxRuns(row)

@@ -6,3 +6,9 @@ export function unsupported(message: string, words: string | null = null): Coded
 }
 
 export const tooLarge = () => unsupported('offset distance too large for this polyline')
+
+export const tooManyVertices = () =>
+  unsupported(
+    'offset of a very long polyline that comes too near to itself',
+    'it comes too near to itself at this distance, and has too many vertices to leave that out',
+  )
