@@ -1,7 +1,7 @@
 /**
- * The parallel of a polyline that crosses itself, or runs back on itself. Every segment is moved on its own, then
- * neighbours are extended or cut to where they meet; what would run backwards after that has vanished between
- * its neighbours and goes.
+ * The parallel of a polyline that crosses itself, runs back on itself or has very many vertices. Every segment is
+ * moved on its own, then neighbours are extended or cut to where they meet; what would run backwards after that
+ * has vanished between its neighbours and goes.
  */
 import type { Point, Vertex } from '../../model/types.ts'
 import { arcToBulge, type CircularArc, dist, mid, TAU } from '../matrix.ts'

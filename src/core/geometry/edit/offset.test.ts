@@ -123,6 +123,25 @@ describe.each([
       ],
     ],
     [
+      'a niche whose radius is twice the distance',
+      path([
+        [0, 0],
+        [10, 0, 1],
+        [14, 0],
+        [24, 0],
+      ]),
+      1,
+      at(5, 5),
+      [
+        [0, 1],
+        [10, 1, 1 - Math.SQRT2],
+        [11, 0, 1],
+        [13, 0, 1 - Math.SQRT2],
+        [14, 1],
+        [24, 1],
+      ],
+    ],
+    [
       'a shape with a narrow recess',
       path(recess, true),
       1.2,
@@ -348,4 +367,24 @@ test('a polyline keeps the widths of its segments', () => {
     [1, 1],
     [3, 0],
   ])
+})
+
+test('a very long outline that comes too near to itself is right or refused', () => {
+  const count = 30_000
+  const ring = Array.from({ length: count }, (_, i) => {
+    const angle = (i / count) * 2 * Math.PI
+    return { x: 1000 * Math.cos(angle), y: 1000 * Math.sin(angle), bulge: 0 }
+  })
+  const [{ x, y }] = ring
+  const recess = [
+    { x, y: y - 1, bulge: 0 },
+    { x: x - 50, y: y - 1, bulge: 0 },
+    { x: x - 50, y, bulge: 0 },
+  ]
+  const source = makePolyline([...ring.slice(0, -10), ...recess], true)
+  const beside = { x: 5000, y: 0 }
+  expect(offsetEntity(source, 0.1, beside)).toHaveLength(1)
+  expect(() => offsetEntity(source, 1, beside)).toThrow(
+    expect.objectContaining({ code: 'UNSUPPORTED', words: expect.stringContaining('too many') }),
+  )
 })

@@ -177,6 +177,8 @@ function isOuter(segment: PolylineSegment, next: PolylineSegment, shift: number)
 /** Positive to the left. */
 const curvature = ({ arc }: PolylineSegment): number => (arc ? Math.sign(arc.sweep) / arc.r : 0)
 
+const turnBetween = (A: Strand, B: Strand) => cross(heading(A, 1), heading(B, 0))
+
 /** The two strands up to where they meet ahead of the first and behind the second. */
 function extended(
   A: Strand,
@@ -191,6 +193,8 @@ function extended(
     const ahead = longer(A, tip, true)
     const behind = longer(B, tip, false)
     if (!ahead || !behind) continue
+    // Two that only touch go on side by side: no corner.
+    if (Math.abs(turnBetween(ahead, behind)) < 1e-3 * Math.abs(turnBetween(A, B))) continue
     const added = ahead.len - A.len + behind.len - B.len
     if (added < least) [best, least] = [{ A: ahead, B: behind, tip }, added]
   }
