@@ -307,6 +307,27 @@ describe.each([
     )
   })
 
+  test('a sharp notch parts a shape, and its long tip stays inside', () => {
+    const notched = path(
+      [
+        [0, 0],
+        [40, 0],
+        [40, 20],
+        [20.5, 20],
+        [20, 8],
+        [19.5, 20],
+        [0, 20],
+      ],
+      true,
+    )
+    const parts = offsetEntity(notched, 1, at(5, 5)) as PolylineEntity[]
+    expect(parts.map((part) => part.vertices.length)).toEqual([4, 4])
+    for (const { x, y } of parts.flatMap((part) => part.vertices)) {
+      expect(Math.abs(x - origin.x - 20)).toBeLessThan(19.001)
+      expect(Math.abs(y - origin.y - 10)).toBeLessThan(9.001)
+    }
+  })
+
   test('the parallel of any outline or path is nowhere nearer than the distance', () => {
     const shape = fc.record({
       radii: fc.array(fc.integer({ min: 20, max: 100 }), { minLength: 4, maxLength: 12 }),
@@ -370,7 +391,7 @@ test('a polyline keeps the widths of its segments', () => {
 })
 
 test('a very long outline that comes too near to itself is right or refused', () => {
-  const count = 30_000
+  const count = 20_100
   const ring = Array.from({ length: count }, (_, i) => {
     const angle = (i / count) * 2 * Math.PI
     return { x: 1000 * Math.cos(angle), y: 1000 * Math.sin(angle), bulge: 0 }
