@@ -352,9 +352,9 @@ describe('a dimension in a drawing', () => {
     const doc = newDocument()
     const e = createDimension(doc, across)
     for (let i = 0; i < 100_000; i++) addBlock(doc, `*D${i}`)
-    const start = performance.now()
+    const start = process.cpuUsage()
     for (let i = 0; i < 1000; i++) rebuildDimension(doc, e)
     // A tenth of a second; a search for each would take ten or more.
-    expect(performance.now() - start).toBeLessThan(5000)
+    expect(process.cpuUsage(start).user).toBeLessThan(5_000_000)
   })
 })

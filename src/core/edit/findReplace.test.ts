@@ -33,10 +33,10 @@ it.each([
 })
 
 it('reads a long text of broken codes without delay', () => {
-  const started = performance.now()
+  const started = process.cpuUsage()
   displayText('\\S/'.repeat(200_000))
   displayText('\\f'.repeat(200_000))
-  expect(performance.now() - started).toBeLessThan(10_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
 })
 
 it('finds whole words and either case', () => {

@@ -84,9 +84,9 @@ it.each([
 })
 
 it('takes no time over a pattern of many stars', () => {
-  const started = performance.now()
+  const started = process.cpuUsage()
   expect(wildcard('*a*a*a*a*a*a*a*a*b', 'a'.repeat(20_000))).toBe(false)
-  expect(performance.now() - started).toBeLessThan(10_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
 })
 
 it.each([

@@ -275,7 +275,7 @@ it('changes, erases and restores 100,000 entities in linear time', () => {
   const session = drawing(100_000)
   const { doc } = session
   const all = ids(doc)
-  const started = performance.now()
+  const started = process.cpuUsage()
   session.transact('Move', (tx) => {
     for (const id of all) tx.replace({ ...getEntity(doc, id)!, color: 1 })
   })
@@ -288,7 +288,7 @@ it('changes, erases and restores 100,000 entities in linear time', () => {
   while (session.undo());
   expect(ids(doc)).toEqual(all)
   // About a second; looking through the list for each entity would take minutes.
-  expect(performance.now() - started).toBeLessThan(20_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(20_000_000)
 })
 
 it('restores thousands of purged entries at their places in one pass', () => {
@@ -299,8 +299,8 @@ it('restores thousands of purged entries at their places in one pass', () => {
   session.transact('Purge', (tx) => {
     for (const name of names.slice(1).sort()) tx.set(layers, name)
   })
-  const started = performance.now()
+  const started = process.cpuUsage()
   session.undo()
   expect([...layers.keys()]).toEqual(names)
-  expect(performance.now() - started).toBeLessThan(10_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
 })

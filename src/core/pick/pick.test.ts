@@ -243,11 +243,11 @@ test('erasing much of a drawing is quick, also when a stray object far away has 
   const { doc } = index
   const scene = buildScene(doc)
   const erased = doc.entities.splice(50_000).map(({ id }) => id)
-  const started = performance.now()
+  const started = process.cpuUsage()
   index.update(erased)
   updateScene(scene, erased)
   // One by one it takes ten.
-  expect(performance.now() - started).toBeLessThan(3000)
+  expect(process.cpuUsage(started).user).toBeLessThan(3_000_000)
 
   expect(index.query(box(-1, -1, 301, 400))).toHaveLength(49_999)
   expect(visibleItems(scene, -1, -1, 301, 400)).toHaveLength(49_999)

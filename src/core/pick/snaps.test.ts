@@ -116,9 +116,9 @@ test('two contours of 50000 vertices that cross under the pointer are tested onl
   const index = indexOf(wave(0), wave(Math.PI))
   const p = at(Math.PI * 500, 0)
   const options = only('int')
-  const started = performance.now()
+  const started = process.cpuUsage()
   expect(findSnap(index, p, 0.04, options)).toMatchObject({ kind: 'int' })
-  expect(performance.now() - started).toBeLessThan(10_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
 })
 
 test('of long polylines seen from afar the nearest end or middle is found, and the clock is looked at all along', () => {

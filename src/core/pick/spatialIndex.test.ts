@@ -161,9 +161,9 @@ describe('INSERTs', () => {
     addEntity(doc, makeInsert('N0', at(0, 0)))
     for (let i = 0; i < 500; i++) addEntity(doc, makeInsert('T0', at(i, 0)))
     addEntity(doc, makeInsert('SELF', at(0, 0), { cols: 32767, rows: 32767, colSp: 1, rowSp: 1 }))
-    const started = performance.now()
+    const started = process.cpuUsage()
     expect(new SpatialIndex(doc).query(box(-1e9, -1e9, 1e9, 1e9)).length).toBeGreaterThan(0)
-    expect(performance.now() - started).toBeLessThan(20_000)
+    expect(process.cpuUsage(started).user).toBeLessThan(20_000_000)
   }, 60_000)
 })
 

@@ -384,9 +384,9 @@ test('a zigzag clipped by a zigzag into millions of pieces shows some of them, a
   addBlock(doc, 'ZIGZAG', at(0, 0), [makePolyline(across)!])
   const clip = { pts: upright, inverted: false, showFrame: true }
   addEntity(doc, { ...makeInsert('ZIGZAG', at(0, 0)), clip })
-  const started = performance.now()
+  const started = process.cpuUsage()
   const scene = buildScene(doc)
-  expect(performance.now() - started).toBeLessThan(20_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(20_000_000)
   expect([scene.count, scene.cut]).toEqual([2, true])
 })
 

@@ -82,11 +82,11 @@ test('blocks that would multiply without end make a picture in no time', () => {
     )
   }
   blocks.level0.push(makeInsert('level9', at(0)))
-  const started = performance.now()
+  const started = process.cpuUsage()
   const [symbol] = symbolsFromDoc(drawing(blocks, makeInsert('level9', at(50, 50))))
   expect(symbol.base).toEqual(at(0, 0))
   expect(symbolPolylines(symbol).length).toBeLessThan(100_000)
-  expect(performance.now() - started).toBeLessThan(5000)
+  expect(process.cpuUsage(started).user).toBeLessThan(5_000_000)
 })
 
 test.each([

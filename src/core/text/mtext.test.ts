@@ -73,10 +73,10 @@ describe('reading format codes', () => {
   })
 
   test('300000 unfinished stacks take seconds at most', () => {
-    const started = performance.now()
+    const started = process.cpuUsage()
     parseMText('\\S'.repeat(300000))
     parseMText(`${'\\S'.repeat(300000)};`)
-    expect(performance.now() - started).toBeLessThan(10_000)
+    expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
   }, 60_000)
 })
 

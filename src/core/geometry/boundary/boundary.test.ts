@@ -195,7 +195,7 @@ test('a small file with an array of a billion cells is refused at once', () => {
   addBlock(doc, 'B', { x: 0, y: 0 }, cross)
   const array = { ...makeInsert('B', { x: 0, y: 0 }), cols: 32767, rows: 32767, colSp: 1, rowSp: 1 }
   addEntity(doc, array)
-  const started = performance.now()
+  const started = process.cpuUsage()
   expect(() => findBoundary(doc, { x: 5, y: 5.5 })).toThrow('Too many objects')
-  expect(performance.now() - started).toBeLessThan(5000)
+  expect(process.cpuUsage(started).user).toBeLessThan(5_000_000)
 })

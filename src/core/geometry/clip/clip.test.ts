@@ -89,9 +89,9 @@ test('a boundary of 20000 corners is prepared and applied within seconds', () =>
     const r = i % 2 ? 3 : 2.9
     return { x: r * Math.cos(angle), y: r * Math.sin(angle) }
   })
-  const started = performance.now()
+  const started = process.cpuUsage()
   clipFillOps([0, 1, 1, 1, 5, 1, 1, 5, 5, 4], boundary(star))
-  expect(performance.now() - started).toBeLessThan(10_000)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
 })
 
 test('each cell of an array has its boundary, made only when asked for', () => {
