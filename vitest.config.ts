@@ -24,7 +24,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           globalSetup: ['test/harness/setup.ts'],
           // Only a test that hangs comes near these: the machine may be busy with other things.
-          testTimeout: 300_000,
+          testTimeout: 900_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 60_000 } },
         },

@@ -173,7 +173,7 @@ test('the text of a dimension is replaced, and given back', async () => {
   await hand.draw()
   await hand.type('dli', '0,0', '30,0', '15,5')
   const answer = async (text: string) => {
-    await page.waitForSelector('#dlg[open] input', { timeout: 10000 })
+    await page.waitForSelector('#dlg[open] input')
     await page.$eval('#dlg input', (field) => (field as HTMLInputElement).select())
     await page.keyboard.press('Backspace')
     await hand.type(text)

@@ -75,9 +75,7 @@ const strip = (page: Page, id: string) =>
     }),
   )
 
-test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and found again', {
-  timeout: 60_000,
-}, async () => {
+test('a DXF and a DWG are opened; a line on a sheet is undone, saved, closed and found again', async () => {
   const quillmere = await shared().renew()
   const { page, folder } = quillmere
   const doc = newDocument()

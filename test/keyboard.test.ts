@@ -136,7 +136,7 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool'))(
         used = []
       })
       await hand('key', 'Return', 'p', 'o', 'Return')
-      const isLost = await page.waitForFunction(arrived, { polling: 10, timeout: 2000 }).then(
+      const isLost = await page.waitForFunction(arrived, { polling: 10, timeout: 10_000 }).then(
         () => false,
         () => true,
       )

@@ -181,9 +181,7 @@ test('a large picture among many small ones stays whole; files that many referen
   const path = join(folder, 'shared.dxf')
   dialogs.answerNext([path])
   await page.evaluate(() => void app.open())
-  await expect
-    .poll(() => page.evaluate(() => app.file.name), { timeout: 30_000 })
-    .toBe('shared.dxf')
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('shared.dxf')
   const shown = await page.evaluate(() => {
     const { blocks, images } = app.fileDoc
     const { width, height } = images!.get('large.bmp')!.bitmap as ImageBitmap

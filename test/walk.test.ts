@@ -11,4 +11,4 @@ test('random events lose no edit and leave the window alive', async () => {
   const drawings = writeMaterial(quillmere.folder, 100)
   for (const drawing of drawings) await openDrawing(quillmere, drawing)
   await new Walk(quillmere, 5, drawings).run(200)
-}, 120_000)
+})

@@ -43,7 +43,7 @@ async function bridge(
 const lines = (groups: string) =>
   groups.replace(/ *([^ =]+)=(\S*)/g, (_, code, value) => `${code.padStart(3)}\r\n${value}\r\n`)
 
-test('the built-in converter reads a DWG', { timeout: 30_000 }, async () => {
+test('the built-in converter reads a DWG', async () => {
   const libre = await bridge()
   expect(await libre.available()).toMatchObject({
     available: true,
@@ -221,9 +221,7 @@ test('what the built-in converter could not put right is told', async () => {
   expect(warnings).toEqual([expect.stringContaining('could not correct all')])
 })
 
-test('a DWG keeps its hairlines, and the arcs and widths of old-style polylines', {
-  timeout: 30_000,
-}, async () => {
+test('a DWG keeps its hairlines, and the arcs and widths of old-style polylines', async () => {
   const polyline = [
     { x: 0, y: 0, bulge: 0.5, width: 2 },
     { x: 4, y: 0, bulge: 0, width: 0 },
@@ -323,7 +321,7 @@ test('what LibreDWG leaves out is put where it belongs', async () => {
   expect(await readFile(path, 'latin1')).toBe(righted.toString())
 })
 
-test('objects of an add-on come with their saved pictures', { timeout: 30_000 }, async () => {
+test('objects of an add-on come with their saved pictures', async () => {
   const line = [
     { x: 0, y: 0 },
     { x: 1, y: 1 },
@@ -341,7 +339,7 @@ test('objects of an add-on come with their saved pictures', { timeout: 30_000 },
   expect(await libre.toDxf(dwgFile({}))).toMatchObject({ isEmpty: true })
 })
 
-test('a drawing from before R13 comes whole', { timeout: 30_000 }, async () => {
+test('a drawing from before R13 comes whole', async () => {
   const [LINE, ARC, SEQEND, POLYLINE, VERTEX, DIMENSION] = [1, 8, 17, 19, 20, 23]
   const ERASED = 128
   const lineAt = (x: number, type = LINE) => oldObject(type, doubles(x, 0, x, 1))
