@@ -131,6 +131,9 @@ test('a reference that is open with unsaved changes is said to show its file', a
   expect(await remarks()).toEqual([`SHED: ${unsaved}`])
   await button('Reload SHED')
   await expect.poll(() => hand.toast()).toBe(`SHED: loaded as last saved. ${unsaved}`)
+  expect((await status())[0][1]).toBe('Loaded')
+  await button('Unload SHED')
+  await expect.poll(async () => (await status())[0][1]).toBe('Unloaded')
   await button('Close')
 })
 

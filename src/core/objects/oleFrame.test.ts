@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import { addEntity, newDocument } from '../model/document.ts'
+import { entityHead } from '../model/entities.ts'
+import { buildScene } from '../scene/scene.ts'
 import { decodeDib } from './bitmaps.ts'
 import { readCfb } from './compoundFile.ts'
 import {
@@ -152,6 +155,15 @@ test('the picture of a presentation stream is placed in the frame', () => {
   expect(preview).toMatchObject({ width: 1, height: 2, box: [0.25, 0, 0.75, 1] })
   expect('rgba' in preview && [...preview.rgba]).toEqual(RED_OVER_BLUE)
   expect(olePreviewOf({ data })).toBe(preview)
+
+  const doc = newDocument()
+  const kind = { version: 2, desc: '', kind: 2, tile: 1 }
+  addEntity(doc, { ...entityHead('OLE2FRAME'), ...kind, ...oleFrameCorners(data)!, data })
+  const [shown] = buildScene(doc).items
+  // From its lower left corner, a pixel to the right and one up.
+  expect(shown).toMatchObject({
+    image: { p: { x: 1.5, y: 2 }, u: { x: 1, y: 0 }, v: { x: 0, y: 1 } },
+  })
 })
 
 test('a damaged compound file is refused or read as far as it goes', () => {

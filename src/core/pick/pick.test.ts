@@ -167,6 +167,8 @@ describe('a pick', () => {
       expect(selectInBox(index, dragged, true)).toEqual(found ? [found.id] : [])
       expect(selectInTurnedBox(index, dragged, 1e-9, true)).toEqual(found ? [found.id] : [])
       expect(selectInBox(index, dragged, false)).toEqual([])
+      // Begun beside the text and ended in it.
+      expect(selectInBox(index, { ...dragged, minx: x - 3 }, true)).toEqual(found ? [found.id] : [])
     }
   })
 

@@ -43,9 +43,10 @@ test('Latin lines and lines with a fraction keep their glyphs', () => {
   }
 })
 
-test('an underline follows its word', () => {
-  const { glyphs, rules } = reordered('{\\L\u05d0\u05d1} \u05d2\u05d3\u05d4')
+test('an underline follows its word, also beside Latin ones', () => {
+  const { glyphs, rules } = reordered('{\\L\u05d0\u05d1} \u05d2\u05d3\u05d4 {\\Lab}')
   const word = glyphs.find(({ text }) => text === '\u05d0\u05d1')!
   expect(word.x).toBeCloseTo(4 * 0.6)
-  expect(rules).toMatchObject([{ x1: word.x, x2: word.x + 2 * 0.6 }])
+  const latin = glyphs.find(({ text }) => text.endsWith('ab'))!
+  expect(rules).toMatchObject([word, latin].map(({ x, w }) => ({ x1: x, x2: x + w! })))
 })

@@ -2,7 +2,7 @@ import { inflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { addEntity, newDocument } from '../../model/document.ts'
-import { makeLine, makePoint, makeXline } from '../../model/entities.ts'
+import { makeLine, makePoint, makeSolid, makeXline } from '../../model/entities.ts'
 import { newLayout } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { exportPdf, exportPdfPages } from './exportPdf.ts'
@@ -50,11 +50,14 @@ test.each(['fit', 'A4', 'A0', 'Letter'])('100 mm at 1:1 are 100 mm on %s', async
 })
 
 test('each page sets its own colours', async () => {
-  const doc = drawing({ ...makeLine(at(0, 0), at(1, 0)), color: 1 })
+  const fill = makeSolid([at(0, 0), at(1, 0), at(0, 1), at(1, 1)])
+  const doc = drawing({ ...makeLine(at(0, 0), at(1, 0)), color: 1 }, { ...fill, color: 3 })
   const sheet = { doc }
   await plotted(doc)
   const { bytes } = await exportPdfPages([sheet, sheet])
-  expect(readable(bytes).match(/1 0 0 RG/g)).toHaveLength(2)
+  expect(readable(bytes).match(/1 0 0 RG|0 1 0 rg/g)).toEqual(
+    Array(2).fill(['1 0 0 RG', '0 1 0 rg']).flat(),
+  )
 })
 
 test('nothing that has no place on a page gets into the file, and it is told', async () => {
