@@ -1,7 +1,7 @@
 /** The symbol files of one folder: which there are, and reading one without ever leaving the folder. */
 import { basename, dirname, extname, isAbsolute, join, resolve, sep } from 'node:path'
 import type { SymbolFileInfo, SymbolListing } from '../../src/api/contract.ts'
-import { files as disk } from './drives.ts'
+import { files as disk, isSilence } from './drives.ts'
 
 const SYMBOL_EXT = /\.(dxf|dwg)$/i
 const MAX_SYMBOL_FILES = 2000
@@ -21,7 +21,7 @@ export async function listSymbolFiles(
 
   /** False when a limit ended the walk. */
   async function walk(folder: string, category: string, depth: number): Promise<boolean> {
-    const entries = await disk.readdir(folder, { withFileTypes: true }).catch(() => [])
+    const entries = await disk.readdir(folder, { withFileTypes: true }).catch(unlessSilent([]))
     entries.sort((one, other) => one.name.localeCompare(other.name))
     for (const entry of entries) {
       if (isFull()) return false
@@ -31,7 +31,7 @@ export async function listSymbolFiles(
       if (entry.isDirectory()) {
         if (depth < MAX_SYMBOL_DEPTH && !(await walk(path, rel, depth + 1))) return false
       } else if (entry.isFile() && SYMBOL_EXT.test(entry.name)) {
-        const found = await disk.lstat(path).catch(() => null)
+        const found = await disk.lstat(path).catch(unlessSilent(null))
         if (!found) continue
         const { size, mtimeMs } = found
         files.push({ rel, name: entry.name, category, size, mtimeMs: Math.round(mtimeMs) })
@@ -43,6 +43,14 @@ export async function listSymbolFiles(
   const isWhole = await walk(resolve(root), '', 0)
   return { files, truncated: !isWhole }
 }
+
+/** What can't be looked at is left out, but a drive that doesn't answer makes no folder empty. */
+const unlessSilent =
+  <Nothing>(nothing: Nothing) =>
+  (error: unknown): Nothing => {
+    if (isSilence(error)) throw error
+    return nothing
+  }
 
 /** The full path of a listed file; refuses whatever could name a file elsewhere. */
 function symbolFilePath(root: string, rel: unknown): string {
