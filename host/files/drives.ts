@@ -6,7 +6,7 @@
  * process is ended, and one question stays behind that tells when the drive is back. Until then every call
  * fails at once. The disks of this computer are worked with directly.
  */
-import { type ChildProcess, fork } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { promises as directFiles, Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
@@ -117,10 +117,10 @@ export class Drive {
 
   protected start(): ChildProcess {
     const script = fileURLToPath(new URL('driveProcess.js', import.meta.url))
-    const child = fork(script, {
-      // Neither a folder of the drive, nor the options that the host itself runs with.
+    const child = spawn(process.execPath, [script], {
+      // No folder of the drive.
       cwd: resolve('/'),
-      execArgv: [],
+      windowsHide: true,
       env: { ...process.env, UV_THREADPOOL_SIZE: '16' },
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
