@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync } from 'node:child_process'
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -9,11 +9,13 @@ import { realDisk, saveDrawingFile } from './safeSave.ts'
 /** A drive that can stop answering. */
 class NetworkDrive extends Drive {
   private held: (() => void)[] | null = null
+  private last: string | null = null
 
   protected override start(): ChildProcess {
     const child = super.start()
     const send = child.send.bind(child) as (...given: unknown[]) => boolean
     child.send = (...given: unknown[]) => {
+      if ((given[0] as { method: string }).method === this.last) this.stop()
       if (!this.held) return send(...given)
       this.held.push(() => send(...given))
       return true
@@ -22,7 +24,12 @@ class NetworkDrive extends Drive {
   }
 
   stop(): void {
+    this.last = null
     this.held = []
+  }
+
+  stopAt(method: string): void {
+    this.last = method
   }
 
   comeBack(): void {
@@ -42,8 +49,10 @@ async function office() {
   }
   const drive = new NetworkDrive(server, 300)
   const files = filesOn(async (path) => (path.startsWith(server) ? drive : null))
+  const sleep = (milliseconds: number) => realDisk.sleep(milliseconds / 100)
+  const disk = { ...realDisk, files, sleep }
   const save = (path: string, text: string) =>
-    saveDrawingFile(join(path, 'plan.dxf'), new TextEncoder().encode(text), { ...realDisk, files })
+    saveDrawingFile(join(path, 'plan.dxf'), new TextEncoder().encode(text), disk)
   return { folder, server, local, drive, files, save }
 }
 
@@ -68,6 +77,20 @@ test('a drive that stops answering fails all that waits for it, and keeps nobody
   drive.comeBack()
   await expect.poll(() => save(server, 'newest').catch(() => null)).not.toBeNull()
   expect(await readFile(join(server, 'plan.dxf'), 'utf8')).toBe('newest')
+})
+
+test('a save that a drive cut off leaves nothing behind once the drive is back', async () => {
+  const { server, drive, save } = await office()
+  drive.stopAt('rename')
+  await expect(save(server, 'new')).rejects.toMatchObject({ code: 'ETIMEDOUT' })
+  const left = await readdir(server)
+  expect(left.filter((name) => /\.(tmp|prev)$/.test(name))).toHaveLength(3)
+
+  drive.comeBack()
+  await expect.poll(() => readdir(server)).toEqual(['.plan.dxf.lock', 'plan.dxf'])
+  await save(server, 'newer')
+  expect(await readdir(server)).toEqual(['plan.dxf', 'plan.dxf.bak'])
+  expect(await readFile(join(server, 'plan.dxf.bak'), 'utf8')).toBe('old')
 })
 
 // Pipes that have a name, and links, are not what they are here on every system.

@@ -29,6 +29,8 @@ const STALE_TEMP_MS = 600_000
 /** Whoever replaces a file holds its lock for a moment. One that stays this long was left by a crash. */
 const LOCK_MS = 30_000
 const LOCK_WAIT_MS = 50
+/** So long until a drive that didn't answer is tried again. */
+const AWAY_MS = 10_000
 /** The mode of a folder, such as /tmp, where everybody removes only their own files. */
 const STICKY = 0o1000
 /** How often a file is copied anew because somebody goes on writing it. */
@@ -414,7 +416,8 @@ async function lock(target: string, disk: Disk): Promise<() => Promise<void>> {
       await handle.close().catch(() => {})
       return () => {
         ownLocks.delete(path)
-        return removeTemp(path, disk)
+        // Never later: somebody else may hold it then.
+        return retried(() => files.unlink(path), disk).catch(() => {})
       }
     } catch (error) {
       const isHeld = codeOf(error) === 'EEXIST' || isBusy(error)
@@ -498,6 +501,11 @@ async function holdOn(
     }
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null
+    if (isSilence(error)) {
+      // The name may still arrive.
+      await removeTemp(held, disk)
+      throw error
+    }
   }
   let last = known
   for (let copies = 0; ; copies++) {
@@ -654,7 +662,10 @@ async function writeInPlace(
     mustStay = true
     return await keepOther(previous, target, disk)
   } finally {
-    await handle.close()
+    // What was said of the write itself tells more.
+    await handle.close().catch((error) => {
+      if (!isSilence(error)) throw error
+    })
     if (previous && !mustStay) await removeTemp(previous, disk)
   }
 }
@@ -843,8 +854,11 @@ async function retried(run: () => Promise<void>, { waits, sleep }: Disk): Promis
   return run()
 }
 
+/** On a drive that doesn't answer, it is removed once that is back. */
 async function removeTemp(path: string, disk: Disk): Promise<void> {
-  await retried(() => disk.files.unlink(path), disk).catch(() => {})
+  await retried(() => disk.files.unlink(path), disk).catch((error) => {
+    if (isSilence(error)) void disk.sleep(AWAY_MS).then(() => removeTemp(path, disk))
+  })
 }
 
 /** Only a missing file counts as none: one that can't be looked at may hold content to keep. */
