@@ -53,8 +53,6 @@ export function buildMenuBar(bar: HTMLElement, menus: readonly Menu[]): void {
   bar.setAttribute('role', 'menubar')
   bar.prepend(...roots)
 
-  // The command line or the drawing keeps the keyboard while the pointer works the menus.
-  bar.addEventListener('mousedown', (event) => event.preventDefault())
   bar.addEventListener('focusout', ({ relatedTarget }) => {
     if (relatedTarget && !bar.contains(relatedTarget as Node)) close()
   })

@@ -16,6 +16,12 @@ export const takesText = (element: Element) => element.matches(FIELDS)
 
 const focusedElement = () => document.activeElement ?? document.body
 
+/** A button pressed with the pointer doesn't get the keyboard. */
+function keepsOut(target: EventTarget | null): boolean {
+  const button = (target as Element).closest(BUTTONS)
+  return button !== null && !button.closest(OPEN)
+}
+
 export function bringKeyboardHome(canvas: HTMLElement, box: HTMLElement): void {
   let home = canvas
   /** The focus is where the pointer brought it. */
@@ -25,6 +31,8 @@ export function bringKeyboardHome(canvas: HTMLElement, box: HTMLElement): void {
 
   const isHome = (element: Element) =>
     element === canvas || element === box || element.matches('[contenteditable]')
+
+  const goHome = () => home.focus({ preventScroll: true })
 
   /** Once a click or a choice has done all it does, which may lead on to another control. */
   const settle = () => {
@@ -37,18 +45,21 @@ export function bringKeyboardHome(canvas: HTMLElement, box: HTMLElement): void {
       setTimeout(settle)
     } else if (isMoving && !focused.closest(OPEN)) isPointing = false
   })
-  const pressed = () => {
+  const pressed = ({ target }: Event) => {
     isPointing = true
     isMoving = false
+    const focused = focusedElement()
+    // What was typed into a field is taken in when the focus leaves it: before the button does its work.
+    if (keepsOut(target) && takesText(focused) && !isHome(focused)) goHome()
+  }
+  const released = () => {
+    isPointing = true
+    setTimeout(settle)
   }
   addEventListener('pointerdown', pressed, { capture: true })
-  addEventListener('pointerup', () => setTimeout(settle), { capture: true })
+  addEventListener('pointerup', released, { capture: true })
   document.addEventListener('mousedown', (event) => {
-    const button = (event.target as Element).closest(BUTTONS)
-    const focused = focusedElement()
-    // What was typed into a field is taken in when the focus leaves it.
-    const isLeavingField = takesText(focused) && !isHome(focused)
-    if (button && !button.closest(OPEN) && !isLeavingField) event.preventDefault()
+    if (keepsOut(event.target)) event.preventDefault()
   })
 
   const keyDown = (event: KeyboardEvent) => {
@@ -60,15 +71,18 @@ export function bringKeyboardHome(canvas: HTMLElement, box: HTMLElement): void {
     if (!isLeft || !isForHome(event, focused) || event.isComposing) return
     if (focused.closest(OPEN) || document.querySelector('dialog[open]')) return
     event.stopImmediatePropagation()
-    home.focus({ preventScroll: true })
+    goHome()
     // A character arrives where the focus is by then.
     if (!home.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
   }
   addEventListener('keydown', keyDown, { capture: true })
 }
 
-/** A closed list answers nearly every key with another choice; Tab may come with Shift. */
+/**
+ * A closed list answers nearly every key with another choice; Tab may come with Shift. An accent waits for its letter
+ * where it was typed.
+ */
 function isForHome({ key, ctrlKey, metaKey }: KeyboardEvent, focused: Element): boolean {
-  if (focused.matches('select')) return !/^(Tab|Shift|Control|Alt|Meta)$/.test(key)
+  if (focused.matches('select')) return !/^(Tab|Shift|Control|Alt|AltGraph|Meta|Dead)$/.test(key)
   return !ctrlKey && !metaKey && /^(.|Enter|Delete|Backspace)$/u.test(key)
 }

@@ -128,6 +128,10 @@ export class MTextEditor {
       'aria-multiline': 'true',
       'aria-label': 'Text',
       onkeydown: (event: KeyboardEvent) => this.key(event),
+      // A field of the toolbar had the page's selection; the text's own would now be its start.
+      onfocus: ({ relatedTarget }: FocusEvent) => {
+        if (this.saved && this.tools.contains(relatedTarget as Node)) this.selectRange(this.saved)
+      },
       onbeforeinput: (event: InputEvent) => this.beforeInput(event),
       oninput: (event: InputEvent) => {
         this.isTyped = true

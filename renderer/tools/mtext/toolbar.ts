@@ -138,9 +138,7 @@ function named<Control extends HTMLElement>(
 }
 
 function button(command: string, text: string, title: string, onclick: () => void): HTMLElement {
-  // The text keeps the focus and what is selected in it.
-  const onmousedown = (event: Event) => event.preventDefault()
-  return named(el('button', { type: 'button', text, onmousedown, onclick }), command, title)
+  return named(el('button', { type: 'button', text, onclick }), command, title)
 }
 
 /** Choices that do something; the control itself always shows its label. */
