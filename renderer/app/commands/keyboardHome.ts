@@ -72,8 +72,9 @@ export function bringKeyboardHome(canvas: HTMLElement, box: HTMLElement): void {
     if (focused.closest(OPEN) || document.querySelector('dialog[open]')) return
     event.stopImmediatePropagation()
     goHome()
-    // A character arrives where the focus is by then.
-    if (!home.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+    const isTaken = !home.dispatchEvent(new KeyboardEvent(event.type, event))
+    // A character arrives where the focus is by then, but a list would still answer its arrows.
+    if (isTaken || isMoving) event.preventDefault()
   }
   addEventListener('keydown', keyDown, { capture: true })
 }
