@@ -49,8 +49,9 @@ export function bringKeyboardHome(canvas: HTMLElement, box: HTMLElement): void {
     isPointing = true
     isMoving = false
     const focused = focusedElement()
+    const hasKeyboard = takesText(focused) || focused.closest(OPEN) !== null
     // What was typed into a field is taken in when the focus leaves it: before the button does its work.
-    if (keepsOut(target) && takesText(focused) && !isHome(focused)) goHome()
+    if (keepsOut(target) && hasKeyboard && !isHome(focused)) goHome()
   }
   const released = () => {
     isPointing = true
