@@ -153,6 +153,8 @@ test('formatting applies to what is selected, or to all', async () => {
   await press('Control', 'b')
   await press('ArrowRight')
   await press('Shift', 'Home')
+  // The text keeps its selection while a field has the keyboard.
+  for (const control of ['height', 'bold', 'bold']) await page.click(`[data-cmd=${control}]`)
   await page.select('[data-cmd=color]', '1')
   await page.click('[data-cmd=center]')
   await page.select('[data-cmd=attach]', '5')

@@ -94,6 +94,11 @@ test('measures are typed as numbers, and what makes no sense is taken back', asy
   expect(await hand.steps()).toEqual(['Properties', 'Properties', 'Properties'])
   await hand.undo()
   expect(await hand.objects()).toEqual(['CIRCLE 20,10 r6.25'])
+  // The menu may save it.
+  await enter('Radius', '7')
+  await hand.page.click('[data-menu=File]')
+  expect(await hand.objects()).toEqual(['CIRCLE 20,10 r7'])
+  await hand.press('Escape')
 })
 
 test('a value typed for an object reaches it, and no other, when another drawing is shown', async () => {
@@ -165,6 +170,7 @@ test('after a choice from a list with the pointer, typing is a command again', a
   await (await hand.page.$('#props select::-p-aria([name="Colour"])'))?.click()
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await keyboard.press(key)
   await expect.poll(() => shown('Colour')).toBe('2')
+  await keyboard.press('ArrowDown')
   await hand.type('line')
   expect(await hand.prompt()).toMatch(/^LINE/)
   expect(await shown('Colour')).toBe('2')
