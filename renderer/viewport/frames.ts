@@ -37,9 +37,11 @@ export class Frames {
   }
 
   render(): void {
+    const { vp } = this
+    // A screen with another scale may leave the canvas its size, so that nothing else tells of it.
+    if (vp.dpr !== devicePixelRatio) vp.resize()
     if (this.requested !== null) cancelAnimationFrame(this.requested)
     this.requested = null
-    const { vp } = this
     if (vp.isBuilding) {
       // The last picture stays until there is one of the drawing as it is now.
       if (!vp.layout) this.model.drawLast()
