@@ -126,6 +126,21 @@ test('a narrow window keeps the status bar on one line, with the whole position 
   await page.setViewport({ width: 1280, height: 720 })
 })
 
+test('a narrow window keeps the name of the current layer in sight', async () => {
+  const { page } = quillmere()
+  await page.setViewport({ width: 721, height: 720 })
+  const nameRoom = () =>
+    page.$eval('.layer-combo .name', (name) => {
+      const { left, right, top } = name.getBoundingClientRect()
+      const isSeen = [left + 1, right - 1].every(
+        (x) => document.elementFromPoint(x, top + 5) === name,
+      )
+      return isSeen ? right - left : 0
+    })
+  await expect.poll(nameRoom).toBeGreaterThan(60)
+  await page.setViewport({ width: 1280, height: 720 })
+})
+
 test('a dark window is dark from its first picture on, and the switches outlast the run', async () => {
   const first = await openQuillmere()
   await first.page.evaluate(() => app.setTheme('dark'))
