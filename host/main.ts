@@ -157,6 +157,7 @@ export async function startHost(options: HostOptions): Promise<Host | null> {
     window = await shell.openWindow({
       startPath: '/renderer/index.html',
       startQuery: await firstLook(settings),
+      look: (await settings.get('theme')) === 'dark' ? DARK : LIGHT,
       place: {
         wished: asBounds(place.bounds),
         settle: (workAreas) => visibleBounds(place.bounds, workAreas),
@@ -205,6 +206,10 @@ async function closeIsAllowed({ launch, shell, window }: Services): Promise<bool
     proceed: 'Discard changes and close',
   })
 }
+
+/** In the `--surface` of each theme, as the window's style sheet has it. */
+const LIGHT = { background: '#f6f7f8', isDark: false }
+const DARK = { background: '#262b31', isDark: true }
 
 const FIRST_LOOK: readonly SettingKey[] = [
   'theme',

@@ -47,9 +47,12 @@ const START_MS = 120_000
 /** A browser that has not closed by then hangs. */
 const CLOSE_MS = 5000
 
-/** A blank page until the secret of the page server is in the browser, which gets none of its keys. */
-const BLANK =
-  'data:text/html,<title>Quillmere</title><script>onkeydown=()=>false</script><body bgcolor="%23212830">'
+/**
+ * Shown until the secret of the page server is in the browser, which gets none of its keys. It has the origin of the
+ * page, so that the browser leaves it on screen until that shows; any other would give way to plain white.
+ */
+const startPage = (background: string) =>
+  `<!doctype html><title>Quillmere</title><script>onkeydown=()=>false</script><body bgcolor="${background}">`
 
 type Notice = Parameters<Dialogs['inform']>[0]
 
@@ -94,30 +97,31 @@ export class BrowserShell implements Shell {
   }
 
   async openWindow(options: WindowOptions): Promise<BrowserWindow> {
-    this.server = await startPageServer(options.serve)
-    const page = await this.openPage(options)
+    const server = await startPageServer(options.serve, startPage(options.look.background))
+    this.server = server
+    const page = await this.openPage(options, server.origin)
     this.options.onPage?.(page)
-    this.window = new BrowserWindow(page, this.server, this.options.bridge, options)
+    this.window = new BrowserWindow(page, server, this.options.bridge, options)
     return this.window
   }
 
   /** Starts the browser; its first window is the program's. */
-  protected async openPage(options: WindowOptions): Promise<Page> {
-    this.browser = await this.launchBrowser(options).catch(async (error) => {
+  protected async openPage(options: WindowOptions, origin: string): Promise<Page> {
+    this.browser = await this.launchBrowser(options, origin).catch(async (error) => {
       const { DISPLAY } = process.env
       if (this.options.headless || !DISPLAY || (await displayAnswers())) throw error
       throw new Error(
         `No window can be shown on the display "${DISPLAY}". Start Quillmere from a desktop session.`,
       )
     })
-    const isOurs = (found: Target) => found.type() === 'page' && found.url().startsWith('data:')
+    const isOurs = (found: Target) => found.type() === 'page' && found.url().startsWith(origin)
     const target = await this.browser.waitForTarget(isOurs, { timeout: START_MS })
     const page = await target.page()
     if (!page) throw new Error('the browser opened no window')
     return page
   }
 
-  private async launchBrowser({ place }: WindowOptions): Promise<Browser> {
+  private async launchBrowser({ place, look }: WindowOptions, origin: string): Promise<Browser> {
     const { program, profile, headless = false } = this.options
     mkdirSync(profile, { recursive: true })
     // Measurements that nobody reads, several megabytes of them at each start.
@@ -128,7 +132,7 @@ export class BrowserShell implements Shell {
       ...SWITCHES,
       `--user-data-dir=${profile}`,
       `--window-size=${Math.round(size.width)},${Math.round(size.height)}`,
-      `--app=${BLANK}`,
+      `--app=${origin}/`,
     ]
     if (place.wished)
       args.push(`--window-position=${Math.round(place.wished.x)},${Math.round(place.wished.y)}`)
@@ -138,7 +142,8 @@ export class BrowserShell implements Shell {
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
     const browser = await launch({
       executablePath: program,
-      env: utf8Environment(),
+      // What Linux shows before there is any page.
+      env: { GTK_THEME: look.isDark ? 'Adwaita:dark' : 'Adwaita', ...utf8Environment() },
       args,
       ignoreDefaultArgs: true,
       defaultViewport: null,

@@ -17,6 +17,9 @@ import { getsKeys } from './xWindows.ts'
 const SENDER = 'quillmereSend'
 const RECEIVER = 'quillmereHost'
 
+/** A busy machine may take a while to show even the start page. */
+const START_PAGE_MS = 120_000
+
 type PageRequest = Extract<PageMessage, { kind: 'request' }>
 
 export class BrowserWindow implements ShellWindow {
@@ -64,9 +67,11 @@ export class BrowserWindow implements ShellWindow {
     await this.settlePlace()
     await this.confine()
     await this.connect()
-    await page.goto(this.startUrl + (options.startQuery ?? ''), { waitUntil: 'load', timeout: 0 })
-    // Nothing to go back to: the blank page before this one would end the program's state.
-    await this.session.send('Page.resetNavigationHistory')
+    await page.waitForFunction('document.title', { polling: 20, timeout: START_PAGE_MS })
+    // Loaded in place of the start page, the page takes over its title, and there is nothing to go back to.
+    const address = JSON.stringify(this.startUrl + (options.startQuery ?? ''))
+    await page.evaluate(`history.replaceState(null, '', ${address})`)
+    await page.reload({ waitUntil: 'load', timeout: 0 })
   }
 
   // Place

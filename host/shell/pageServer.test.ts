@@ -28,6 +28,7 @@ beforeAll(async () => {
         return content
       },
     }),
+    'start page',
   )
 })
 afterAll(async () => {
@@ -56,8 +57,12 @@ function ask(path: string, headers: Record<string, string> = {}, method = 'GET')
 
 const notFound = { status: 404, body: 'Not found' }
 
-test('the window gets its page', async () => {
+test('the window gets its page, and before it the one it starts with, which needs no secret', async () => {
+  const start = () => ask('/', { cookie: '' })
+  expect(await ask('/', { cookie: '', host: 'attacker.example' })).toEqual(notFound)
+  expect(await start()).toEqual({ status: 200, body: 'start page' })
   expect(await ask('/renderer/index.html?x=1')).toEqual({ status: 200, body: 'page' })
+  expect(await start()).toEqual(notFound)
 })
 
 test.each<[string, Record<string, string>]>([

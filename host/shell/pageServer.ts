@@ -3,7 +3,7 @@
  *
  * Any program or web page can reach a local port, so every request must show the secret cookie that
  * was given to the window's browser, name our host, and come from our own page. All others get the
- * same 404.
+ * same 404. Only the empty page that the window starts with comes before the secret, and never after it.
  */
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage } from 'node:http'
@@ -35,6 +35,13 @@ const POLICY = [
   "frame-ancestors 'none'",
 ].join('; ')
 
+const START_HEADERS = {
+  'content-type': 'text/html; charset=utf-8',
+  'cache-control': 'no-store',
+  'content-security-policy':
+    "default-src 'none'; script-src 'unsafe-inline'; frame-ancestors 'none'",
+}
+
 export interface PageServer {
   readonly origin: string
   readonly cookie: { name: string; value: string; domain: string }
@@ -46,13 +53,19 @@ export interface PageServer {
 
 export async function startPageServer(
   serve: (request: PageRequest) => Promise<PageResponse>,
+  startPage: string,
 ): Promise<PageServer> {
   const secret = randomBytes(32).toString('base64url')
   const parcels = new Parcels()
   let host = HOST
+  let hasStarted = false
 
   const answer = async (request: IncomingMessage): Promise<PageResponse> => {
-    if (!isFromOurPage(request.method, request.headers, host, secret)) return NOT_FOUND
+    if (!isFromOurPage(request.method, request.headers, host)) return NOT_FOUND
+    if (!hasStarted && request.method === 'GET' && request.url === '/')
+      return { status: 200, headers: START_HEADERS, body: startPage }
+    if (!showsSecret(request.headers, secret)) return NOT_FOUND
+    hasStarted = true
     const method = request.method ?? 'GET'
     const path = (request.url ?? '/').replace(/[?#].*$/s, '')
     if (method === 'GET' && path.startsWith(PRINTS)) {
@@ -108,13 +121,15 @@ function isFromOurPage(
   method: string | undefined,
   headers: IncomingHttpHeaders,
   host: string,
-  secret: string,
 ): boolean {
   if (headers.host !== host) return false
   const site = headers['sec-fetch-site']
   if (site && site !== 'same-origin' && site !== 'none') return false
   if (method !== 'GET' && headers.origin !== `http://${host}`) return false
-  if (headers.origin && headers.origin !== `http://${host}`) return false
+  return !headers.origin || headers.origin === `http://${host}`
+}
+
+function showsSecret(headers: IncomingHttpHeaders, secret: string): boolean {
   return (headers.cookie ?? '').split(/;\s*/).some((pair) => {
     const shown = Buffer.from(pair)
     const wanted = Buffer.from(`${COOKIE}=${secret}`)

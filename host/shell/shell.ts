@@ -45,6 +45,8 @@ export interface WindowOptions {
   startPath: string
   /** What the page must know before it first shows, such as "?theme=dark". */
   startQuery?: string
+  /** What the window looks like until its page shows. */
+  look: { background: string; isDark: boolean }
   place: {
     /** The remembered bounds, used at once so that the window doesn't jump. */
     wished: Bounds | null

@@ -33,12 +33,17 @@ export class QuickShell extends BrowserShell {
     this.address = address
   }
 
-  protected override async openPage({ place }: WindowOptions): Promise<Page> {
+  protected override async openPage({ place }: WindowOptions, origin: string): Promise<Page> {
     const browser = await runningBrowser(this.address)
     this.context = await browser.createBrowserContext()
     const { width, height, x: left = 0, y: top = 0 } = { ...place.size, ...place.wished }
     const windowBounds = { left, top, width, height }
     const page = await this.context.newPage({ type: 'window', windowBounds })
+    await page.goto(`${origin}/`)
+    // As in a browser of its own, there is nothing to go back to.
+    const session = await page.createCDPSession()
+    await session.send('Page.resetNavigationHistory')
+    await session.detach()
     // Several windows can't have the keyboard focus.
     await page.emulateFocusedPage(true)
     return page
