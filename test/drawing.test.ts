@@ -1,4 +1,8 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { newDocument } from '../src/core/model/document.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -182,6 +186,19 @@ test('points given for what is not finished are dropped with a word, but not by 
       expect([typed, await hand.toast()]).toEqual([typed, isEscaped ? '' : told])
     }
   }
+})
+
+test('a drawing that appears while another is drawn on says what it ended', async () => {
+  const { dialogs, folder } = quillmere()
+  const path = join(folder, 'late.dxf')
+  await writeFile(path, writeDxf(newDocument()))
+  await hand.draw()
+  await hand.type('pl', '1,1', '5,1', '5,5')
+  dialogs.answerNext([path])
+  await hand.page.evaluate(() => app.open())
+  expect(await hand.toast()).toBe(
+    'PLINE was not finished: its 3 points are dropped. late.dxf: 0 objects',
+  )
 })
 
 test('RECTANGLE goes from corner to corner and ignores one without a width', async () => {

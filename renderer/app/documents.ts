@@ -8,7 +8,7 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
-import { type Child, el, message, modal, progressToast, toast } from '../dialogs/kit.ts'
+import { type Child, el, message, modal, progressToast, toast, toastAfter } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
@@ -126,7 +126,7 @@ export class Documents {
     openSavedSpace(this.app)
     this.app.refreshStatus()
     const objects = objectsRead(tab.doc)
-    toast(`${file.name}: ${counted(objects, 'object', objects.toLocaleString())}`, 2500)
+    toastAfter(`${file.name}: ${counted(objects, 'object', objects.toLocaleString())}`, 2500)
     unitsHint(this.app, tab)
     if (loaded.notes.length) {
       await modal('Opened with limitations', limitations(file.name, loaded))

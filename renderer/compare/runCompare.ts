@@ -15,7 +15,7 @@ import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { roomBeside } from '../app/opening/memory.ts'
 import { prepareView } from '../app/opening/reading.ts'
-import { message, progressToast, toast } from '../dialogs/kit.ts'
+import { message, progressToast, toast, toastAfter } from '../dialogs/kit.ts'
 import { chooseDrawings } from './chooseDrawings.ts'
 import { applyShowProps } from './comparePanel.ts'
 import { type Alignment, type CompareState, compares } from './compareState.ts'
@@ -155,7 +155,7 @@ async function showComparison(
       `${r.changedProps.length} property-only (pieces)`,
     ]
     const others = otherReferences.length ? `. ${otherReferencesText(otherReferences)}` : ''
-    toast(counts.join(', ') + others, others ? 8000 : 3000)
+    toastAfter(counts.join(', ') + others, others ? 8000 : 3000)
     return tab
   } catch (error) {
     endProgress()

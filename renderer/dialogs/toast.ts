@@ -43,6 +43,13 @@ export function toast(text: string, ms = 4500): void {
   }, ms)
 }
 
+/** As `toast`, after a message that was given in this very turn and would never be read otherwise. */
+export function toastAfter(text: string, ms?: number): void {
+  const earlier = isNew && area().textContent
+  if (earlier) toast(`${earlier} ${text}`)
+  else toast(text, ms)
+}
+
 export const isToastShown = (): boolean => area().classList.contains('shown')
 
 export interface ProgressToast {
