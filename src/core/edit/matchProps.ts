@@ -23,7 +23,6 @@ export const MATCH_SETTINGS = [
   ['linetype', 'Linetype'],
   ['ltscale', 'Linetype scale'],
   ['lineweight', 'Lineweight'],
-  ['thickness', 'Thickness'],
   ['text', 'Text (style, height, oblique, width)'],
   ['dim', 'Dimension (dimstyle)'],
   ['hatch', 'Hatch (pattern, scale, angle)'],
