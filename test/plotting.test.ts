@@ -114,6 +114,21 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
   expect([png.toString('latin1', 1, 4), png.readUInt32BE(16)]).toEqual(['PNG', 3000])
 })
 
+test('PUBLISH lists a drawing that appears while it asks, too', async () => {
+  const { page, folder, dialogs } = quillmere()
+  await hand.draw()
+  await hand.type('publish')
+  await dialog('Publish to PDF')
+  const path = join(folder, 'late.dxf')
+  await writeFile(path, drawing())
+  dialogs.answerNext([path])
+  await page.evaluate(() => app.open())
+  await dialog('Publish to PDF')
+  await box('late.dxf — Sheet').wait()
+  const published = await saved('late.pdf', () => button('Publish'))
+  expect(redLines(published)).toContainEqual([100, 50])
+})
+
 test('a picked window is plotted at a scale with a loaded pen table; what is refused is asked again', async () => {
   const { page, folder, dialogs } = quillmere()
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }, { color: 3 })])
