@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { newDocument } from '../../model/document.ts'
-import { makeCircle, makeLine, makeText } from '../../model/entities.ts'
+import { addBlock, newDocument } from '../../model/document.ts'
+import { makeCircle, makeInsert, makeLine, makeText } from '../../model/entities.ts'
 import type { Document, Entity, Matrix, Point } from '../../model/types.ts'
 import { estimateOffset, estimateTransform, transformFromPoints } from './alignment.ts'
 import { placed } from './moving.ts'
@@ -60,6 +60,18 @@ test('rows closer than the tolerance are laid on themselves, not on their neighb
   const later = [...walls, ...rows.toSpliced(50, 1)].map((e) => placed(e, [1, 0, 0, 1, -0.4, 0]))
   const found = estimateOffset(drawing([...walls, ...rows]), drawing(later as Entity[]))
   expect(found.dx).toBeCloseTo(-0.4, 9)
+})
+
+test('a turned array lies on itself, not one bay aside', () => {
+  const doc = newDocument()
+  addBlock(doc, 'B', at(0, 0), [makeLine(at(0, 0), at(700, 300))])
+  const array = { cols: 8, rows: 5, colSp: 2500, rowSp: 4000, rot: 180 }
+  doc.entities = [makeInsert('B', at(1000, 2000), array)]
+  const m: Matrix = [0, 1, -1, 0, 5000, 700]
+  const turned = { ...doc, entities: doc.entities.map((e) => placed(e, m) as Entity) }
+  const found = estimateTransform(doc, turned)
+  expect(found).toMatchObject({ rot: 90, votes: 40 })
+  expect([found.dx, found.dy]).toEqual([expect.closeTo(5000, 6), expect.closeTo(700, 6)])
 })
 
 test('what two other drawings share by chance moves neither', () => {

@@ -277,14 +277,14 @@ function* heaviestCellsSteps(votes: Votes, cell: number): Steps<BestCell[]> {
   const cells = new Map<string, BestCell>()
   for (let i = 0; i < length; i++) {
     if (i % VOTES_PER_STEP === 0) yield
-    const column = Math.floor(vx[i] / cell)
-    const row = Math.floor(vy[i] / cell)
+    const column = cellAt(vx[i], cell)
+    const row = cellAt(vy[i], cell)
     const counter = counterOf(column, row, weights.length)
     if (weights[counter] < least || !heaviest.some((one) => one.counter === counter)) continue
     const key = `${column},${row}`
     const known = cells.get(key)
     if (known) known.score += vw[i]
-    else cells.set(key, { score: vw[i], x: (column + 0.5) * cell, y: (row + 0.5) * cell })
+    else cells.set(key, { score: vw[i], x: centreOf(column, cell), y: centreOf(row, cell) })
   }
   return [...cells.values()].sort((a, b) => b.score - a.score).slice(0, PEAK_SEEDS)
 }
@@ -297,9 +297,18 @@ function weigh(
   to: number,
 ): void {
   for (let i = from; i < to; i++) {
-    weights[counterOf(Math.floor(vx[i] / cell), Math.floor(vy[i] / cell), weights.length)] += vw[i]
+    weights[counterOf(cellAt(vx[i], cell), cellAt(vy[i], cell), weights.length)] += vw[i]
   }
 }
+
+/**
+ * Moves are often round numbers, with the rounding of a turn. With the edges of cells there, too, votes that agree
+ * would fall on either side, and those for the neighbour in a regular array could outweigh them.
+ */
+const OFF_ROUND = 0.381966
+
+const cellAt = (offset: number, cell: number): number => Math.floor(offset / cell + OFF_ROUND)
+const centreOf = (at: number, cell: number): number => (at + 0.5 - OFF_ROUND) * cell
 
 function counterOf(column: number, row: number, counters: number): number {
   let hash = Math.imul(column | 0, 0x9e3779b1) ^ Math.imul(row | 0, 0x85ebca6b)
