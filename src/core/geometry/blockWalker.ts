@@ -48,6 +48,8 @@ export class BlockWalker {
   /** For blocks that start with an INSERT: whether nothing is in them but other such blocks. */
   private hollow: Map<Block, boolean> | null = null
   private readonly maxDepth: number
+  /** How many block entities were counted so far. */
+  visited = 0
   private budget: number
   private comparisons: number
 
@@ -94,6 +96,7 @@ export class BlockWalker {
     const allowed = Math.min(cells, Math.max(1, Math.floor(this.budget / piecesPerCell)))
     if (allowed < cells) this.cut = true
     this.budget -= allowed * piecesPerCell
+    this.visited += allowed * piecesPerCell
     this.path.push(block)
     return allowed
   }

@@ -240,11 +240,14 @@ const MOST_MEASURED = 10 * MAX_PIECES
  */
 export function* docExtentsSteps(doc: Document): Steps<Box | null> {
   let extents: Box | null = null
-  const walker = new BlockWalker({ pieces: MOST_MEASURED })
+  let left = MOST_MEASURED
   for (const entity of doc.entities) {
     const layer = doc.layers.get(entity.layer)
     if (layer && (layer.visible === false || layer.frozen)) continue
+    // One entity alone must not hold the window for long.
+    const walker = new BlockWalker({ pieces: Math.min(left, MAX_PIECES) })
     extents = unionBox(extents, bboxOf(entity, doc, walker))
+    left -= walker.visited
     yield
   }
   return extents

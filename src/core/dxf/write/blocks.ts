@@ -2,7 +2,7 @@
 import { viewportClipEntity } from '../../layouts/viewports.ts'
 import { isSameName } from '../../model/names.ts'
 import type { Block, Entity, Layout, Point } from '../../model/types.ts'
-import { writeEntity } from './entityRecords.ts'
+import { isVeryLong, verticesAheadSteps, writeEntity } from './entityRecords.ts'
 import type { Out } from './output.ts'
 import { FIXED, hex, type Writing } from './writing.ts'
 
@@ -70,6 +70,7 @@ export class EntityWriter {
     const ownerText = hex(owner)
     const { report } = this.writing
     for (const entity of entities) {
+      if (isVeryLong(entity)) yield* verticesAheadSteps(this.writing, entity)
       if (writeEntity(this.writing, o, entity, ownerText)) report.entities++
       if (++this.visited % ENTITIES_PER_STEP === 0) yield
     }

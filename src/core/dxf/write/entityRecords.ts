@@ -15,6 +15,7 @@ import type {
   Pair,
   PolylineEntity,
   SolidEntity,
+  Vertex,
   ViewportEntity,
 } from '../../model/types.ts'
 import { mleaderTags } from '../../objects/mleader.ts'
@@ -31,7 +32,7 @@ import {
   proxyRecord,
   wipeoutRecord,
 } from './objectRecords.ts'
-import { type Out, STYLE_MARK } from './output.ts'
+import { Out, STYLE_MARK } from './output.ts'
 import { mtextBody, textBody, textRecordType } from './textRecords.ts'
 import { unwritable } from './unwritable.ts'
 import { hex, type Writing } from './writing.ts'
@@ -149,7 +150,7 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
     }
     case 'LWPOLYLINE':
       head(writing, o, e, 'LWPOLYLINE', owner)
-      polylineBody(o, e)
+      polylineBody(writing, o, e)
       break
     case 'SPLINE':
       head(writing, o, e, 'SPLINE', owner)
@@ -214,24 +215,54 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
   }
 }
 
-function polylineBody(
-  o: Out,
-  { vertices, closed, runningPattern, width = 0 }: PolylineEntity,
-): void {
-  const isTapered = vertices.some(({ sw, ew }) => sw !== undefined || ew !== undefined)
+function polylineBody(writing: Writing, o: Out, e: PolylineEntity): void {
+  const { vertices, closed, runningPattern, width = 0 } = e
   o.ready('100\r\nAcDbPolyline\r\n')
   o.p(90, vertices.length)
   o.p(70, (closed ? 1 : 0) + (runningPattern ? 128 : 0))
   // Readers take a constant width alone, so widths by segment stand without one.
-  if (width > 0 && !isTapered) o.p(43, width)
+  if (width > 0 && !isTapered(e)) o.p(43, width)
+  const ahead = writing.verticesAhead.get(e)
+  if (ahead) o.append(ahead)
+  else writeVertices(o, e, vertices, isTapered(e))
+}
+
+const isTapered = ({ vertices }: PolylineEntity): boolean =>
+  vertices.some(({ sw, ew }) => sw !== undefined || ew !== undefined)
+
+function writeVertices(
+  o: Out,
+  { width = 0 }: PolylineEntity,
+  vertices: readonly Vertex[],
+  withWidths: boolean,
+): void {
   for (const { x, y, bulge, sw = width, ew = width } of vertices) {
     o.pt(10, x, y, 0, false)
-    if (isTapered) {
+    if (withWidths) {
       o.p(40, sw)
       o.p(41, ew)
     }
     if (Math.abs(bulge) > STRAIGHT_BULGE) o.p(42, bulge)
   }
+}
+
+const VERTICES_PER_STEP = 1 << 12
+
+export const isVeryLong = (e: Entity): e is PolylineEntity =>
+  e.type === 'LWPOLYLINE' && e.vertices.length > VERTICES_PER_STEP
+
+/** Writes the vertices of a very long polyline before its record, with pauses. */
+export function* verticesAheadSteps(
+  writing: Writing,
+  e: PolylineEntity,
+): Generator<undefined, void, void> {
+  const o = new Out()
+  const withWidths = isTapered(e)
+  for (let from = 0; from < e.vertices.length; from += VERTICES_PER_STEP) {
+    writeVertices(o, e, e.vertices.slice(from, from + VERTICES_PER_STEP), withWidths)
+    yield
+  }
+  writing.verticesAhead.set(e, o)
 }
 
 function cornersBody(o: Out, e: SolidEntity | FaceEntity): void {

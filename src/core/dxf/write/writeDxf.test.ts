@@ -38,7 +38,7 @@ import { mlineFromTags, mlineStyleFromTags } from '../../objects/mline.ts'
 import { parseDxf } from '../read/readDxf.ts'
 import { TABLE_NOTE } from './changes.ts'
 import { KEEPS_XDATA } from './entityRecords.ts'
-import { writeDxf, writeDxfAsync, writeDxfPieces } from './writeDxf.ts'
+import { writeDxf, writeDxfAsync, writeDxfPieces, writeDxfSteps } from './writeDxf.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 
@@ -544,6 +544,26 @@ test('the header goes back as it was read, until the current style changes', () 
   ])
   ensureDimStyle(read).DIMAZIN = 2
   expect(header(writeDxf(read), '$DIMAZIN')).toBe('2')
+})
+
+test('a very long polyline is written with pauses, each vertex in its place', () => {
+  const doc = newDocument()
+  const vertices = Array.from({ length: 40_000 }, (_, i) => ({
+    x: i,
+    y: i % 7,
+    bulge: i % 2,
+    sw: i,
+  }))
+  const long = addEntity(doc, makePolyline(vertices))
+  addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 1, y: 0 }))
+  const steps = writeDxfSteps(doc)
+  let pauses = 0
+  let step = steps.next()
+  for (; !step.done; step = steps.next()) pauses++
+  expect(pauses).toBeGreaterThanOrEqual(3)
+  const [read, line] = parseDxf(step.value).entities
+  expect(read).toMatchObject({ type: 'LWPOLYLINE', vertices: long.vertices })
+  expect(line.type).toBe('LINE')
 })
 
 test('the extents are those of what is written', () => {

@@ -18,6 +18,7 @@ import type {
 } from '../../model/types.ts'
 import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
+import type { Out } from './output.ts'
 import type { WriteOptions } from './unwritable.ts'
 
 /** The handles that are always the same object. */
@@ -102,6 +103,9 @@ export class Writing {
   hasWipeouts = false
   hasArcDimensions = false
   hasJoggedDimensions = false
+
+  /** Of very long polylines, whose records come later. */
+  readonly verticesAhead = new Map<Entity, Out>()
 
   private nextHandle = FIRST_FREE_HANDLE
   private readonly keptHandles = new Set<number>()
