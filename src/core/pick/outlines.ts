@@ -22,7 +22,7 @@ const RUN = 64
 const WORTH_KEEPING = 64
 
 /** The pieces of an outline as spans in a flat list: two opposite corners of the box of each. */
-class Outline {
+export class Outline {
   private readonly spans: Float64Array
   private readonly runs: Box[] = []
 

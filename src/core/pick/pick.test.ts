@@ -172,6 +172,29 @@ describe('a pick', () => {
     }
   })
 
+  test('finds each of very many lines and texts in nested blocks', () => {
+    const doc = newDocument()
+    addBlock(doc, 'B0', at(0, 0), [makeLine(at(0, 0), at(0.5, 0)), makeText(at(0, 0.2), 0.1, 'A')])
+    for (let level = 1; level <= 5; level++) {
+      const row = Array.from({ length: 10 }, (_, i) => {
+        const far = i * 10 ** Math.floor((level - 1) / 2)
+        return makeInsert(`B${level - 1}`, level % 2 ? at(far, 0) : at(0, far))
+      })
+      addBlock(doc, `B${level}`, at(0, 0), row)
+    }
+    const nest = addEntity(doc, makeInsert('B5', at(100, 0), { rot: 90 }))
+    const index = new SpatialIndex(doc)
+    const found = (x: number, y: number) => {
+      const p = at(100 - y, x)
+      const dragged = box(p.x - 0.01, p.y - 0.01, p.x + 0.01, p.y + 0.01)
+      return [pickEntity(index, p, 0.01) === nest, selectInBox(index, dragged, true).length === 1]
+    }
+    expect(found(987.25, 56)).toEqual([true, true])
+    expect(found(987.05, 56.25)).toEqual([true, true])
+    expect(found(987.75, 56)).toEqual([false, false])
+    expect(pickEntity(index, at(50, 500), 40)).toBe(nest)
+  })
+
   test('passes over what a block hides, until it shows', () => {
     const { doc } = indexOf()
     const layer = addLayer(doc, { name: 'OFF', visible: false })

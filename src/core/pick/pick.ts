@@ -10,9 +10,18 @@ import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { polar } from '../geometry/vectors.ts'
-import type { Box, Document, Entity, Point, PolylineEntity, XlineEntity } from '../model/types.ts'
+import type {
+  Box,
+  Document,
+  Entity,
+  InsertEntity,
+  Point,
+  PolylineEntity,
+  XlineEntity,
+} from '../model/types.ts'
 import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
+import { isLargeInsert, showNear } from './largeBlocks.ts'
 import {
   isLongPolyline,
   nearestOnPieces,
@@ -87,11 +96,32 @@ function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): nu
   try {
     if (e.type === 'MTEXT') return frameDistance(mtextCorners(e, index.doc), p)
     const near = around(p, tol)
+    if (isLargeInsert(index, e)) return distanceToContent(index, e, p, tol)
     const texts = textsNear(index, e, near).map((frame) => frameDistance(frame, p))
     return Math.min(outlineDistance(index, e, p, near), ...texts)
   } catch {
     return Infinity
   }
+}
+
+function distanceToContent(index: SpatialIndex, e: InsertEntity, p: Point, tol: number): number {
+  let least = Infinity
+  const isHit = (distance: number) => {
+    least = Math.min(least, distance)
+    return least <= tol * EQUAL
+  }
+  showNear(index, e, around(p, tol), {
+    line: (points) => isHit(distanceToLine(points, p)),
+    text: (corners) => isHit(frameDistance(corners, p)),
+  })
+  return least
+}
+
+function distanceToLine(points: readonly Point[], p: Point): number {
+  return points.reduce(
+    (least, b, i) => Math.min(least, distToSegment(p, points[Math.max(0, i - 1)], b)),
+    Infinity,
+  )
 }
 
 function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
@@ -148,13 +178,19 @@ export function selectInBox(
     if (skipLocked && isLocked(index.doc, entity)) continue
     const isWithin = index.isInside(entry, box) || (!crossing && showsOnlyIn(index, entity, box))
     if (!isWithin && !crossing) continue
-    const isTaken =
-      isWithin ||
-      (index.touches(entry, box) && geometryTouchesBox(entity, box, index.shown.doc)) ||
-      textsNear(index, entity, box).some((frame) => frameTouchesBox(frame, box))
+    const isTaken = isWithin || touchesBox(index, entry, box)
     if (isTaken) selected.push(entity.id)
   }
   return selected
+}
+
+function touchesBox(index: SpatialIndex, entry: number, box: Box): boolean {
+  const entity = index.entityAt(entry)
+  if (isLargeInsert(index, entity)) return contentTouchesBox(index, entity, box)
+  return (
+    (index.touches(entry, box) && geometryTouchesBox(entity, box, index.shown.doc)) ||
+    textsNear(index, entity, box).some((frame) => frameTouchesBox(frame, box))
+  )
 }
 
 /** The box of an INSERT also holds what its block hides. */
@@ -162,6 +198,15 @@ function showsOnlyIn({ shown }: SpatialIndex, e: Entity, box: Box): boolean {
   if (e.type !== 'INSERT' || !shown.hidesPartOf(e.block)) return false
   const lines = outlinesOf(e, shown.doc)
   return lines.length > 0 && lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
+}
+
+function contentTouchesBox(index: SpatialIndex, e: InsertEntity, box: Box): boolean {
+  let touches = false
+  showNear(index, e, box, {
+    line: (points) => (touches ||= lineTouchesBox(points, box)),
+    text: (corners) => (touches ||= frameTouchesBox(corners, box)),
+  })
+  return touches
 }
 
 function geometryTouchesBox(e: Entity, box: Box, doc: Document): boolean {

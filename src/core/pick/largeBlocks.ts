@@ -1,0 +1,190 @@
+/**
+ * What an INSERT shows near a point, without taking all of it apart: a block can hold ten of the next one twelve
+ * times over. The content of each block is boxed once, in its own coordinates, and only what comes near is placed.
+ */
+import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
+import { boxOrNull } from '../geometry/bounds.ts'
+import { boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
+import { CLOSELY } from '../geometry/chords.ts'
+import { clipOn } from '../geometry/clip/clipPolygon.ts'
+import { type ContentVisitor, visitContent } from '../geometry/drawnContent.ts'
+import {
+  apply,
+  boxOfPoints,
+  compose,
+  cornersOf,
+  IDENTITY,
+  invert,
+  unionBox,
+} from '../geometry/matrix.ts'
+import { placedOutline } from '../geometry/tessellate.ts'
+import type { Block, Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
+import { Outline } from './outlines.ts'
+import type { ShownContent } from './shownContent.ts'
+import { textFramesOf } from './shownTexts.ts'
+import type { SpatialIndex } from './spatialIndex.ts'
+
+/** Smaller ones are taken apart whole, which is quicker from the second time on. */
+const LARGE = 20_000
+
+export function isLargeInsert(index: SpatialIndex, e: Entity): e is InsertEntity {
+  if (e.type !== 'INSERT' || clipOn(e)) return false
+  return index._leafCount(e.block) * new InsertCells(e, e.p).count > LARGE
+}
+
+/** Each answers true once it has seen enough. */
+export interface NearContent {
+  line(points: readonly Point[]): boolean
+  text(corners: readonly Point[]): boolean
+}
+
+/** Shows the lines and texts of a large INSERT near `near`; of very many there, the first. */
+export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: NearContent): void {
+  const { shown } = index
+  const attributes = shown.withoutHidden({ ...e, block: '' })
+  if (textFramesOf(attributes, shown.doc).some((corners) => show.text(corners))) return
+  let boxes = known.get(shown)
+  if (!boxes) {
+    boxes = new BlockBoxes(shown.doc)
+    known.set(shown, boxes)
+  }
+  new Search(boxes, near, show).enter(e, IDENTITY)
+}
+
+const known = new WeakMap<ShownContent, BlockBoxes>()
+
+interface BoxedBlock {
+  /** Around all of it. */
+  box: Box
+  entities: readonly Entity[]
+  /** One for each of the entities. */
+  boxes: Outline
+}
+
+const EMPTY: Readonly<Box> = { minx: Infinity, miny: Infinity, maxx: -Infinity, maxy: -Infinity }
+
+class BlockBoxes {
+  readonly doc: Document
+  private readonly known = new Map<Block, BoxedBlock | null>()
+
+  constructor(doc: Document) {
+    this.doc = doc
+  }
+
+  /** Null inside itself: how far that reaches is not known yet. */
+  of(block: Block): BoxedBlock | null {
+    const before = this.known.get(block)
+    if (before !== undefined) return before
+    this.known.set(block, null)
+    const entities: Entity[] = []
+    const spans: number[] = []
+    let around: Box | null = null
+    for (const entity of block.entities) {
+      const box = this.boxOf(entity)
+      if (!box) continue
+      entities.push(entity)
+      spans.push(box.minx, box.miny, box.maxx, box.maxy)
+      around = unionBox(around, box)
+    }
+    const boxed = { box: around ?? EMPTY, entities, boxes: new Outline(Float64Array.from(spans)) }
+    this.known.set(block, boxed)
+    return boxed
+  }
+
+  private boxOf(e: Entity): Box | null {
+    if (e.type !== 'INSERT') return unionBox(boxOrNull(e, this.doc), textBox(e, this.doc))
+    const block = this.doc.blocks.get(e.block)
+    if (!block) return null
+    const content = this.of(block)
+    if (!content) return INF_BOX
+    if (content.box === EMPTY) return null
+    const cells = new InsertCells(e, block.base)
+    return cells
+      .corners()
+      .map((cell) => placedBox(content.box, cells.matrix(cell)))
+      .reduce<Box | null>(unionBox, null)
+  }
+}
+
+const WITH_TEXT: readonly Entity['type'][] = ['TEXT', 'MTEXT', 'DIMENSION', 'MLEADER', 'PROXY']
+
+function textBox(e: Entity, doc: Document): Box | null {
+  return WITH_TEXT.includes(e.type) ? boxOfPoints(textFramesOf(e, doc).flat()) : null
+}
+
+function placedBox(box: Box, matrix: Matrix): Box {
+  const placed = boxOfPoints(cornersOf(box).map((corner) => apply(matrix, corner)))
+  return finiteBox(placed) ? placed : INF_BOX
+}
+
+/** Cells looked at, where to show an entity counts as so many: both take a moment at most. */
+const MOST_WORK = 500_000
+const SHOWING = 50
+const MAX_DEPTH = 64
+
+class Search {
+  private readonly boxes: BlockBoxes
+  private readonly near: Box
+  private readonly show: NearContent
+  private readonly path: Block[] = []
+  private left = MOST_WORK
+
+  constructor(boxes: BlockBoxes, near: Box, show: NearContent) {
+    this.boxes = boxes
+    this.near = near
+    this.show = show
+  }
+
+  enter(insert: InsertEntity, outer: Matrix): void {
+    const { boxes, path } = this
+    const block = boxes.doc.blocks.get(insert.block)
+    const content = block && boxes.of(block)
+    if (!content || path.length >= MAX_DEPTH || path.includes(block)) return
+    path.push(block)
+    const cells = new InsertCells(insert, block.base)
+    for (let cell = 0; cell < cells.count && this.left > 0; cell++) {
+      this.left -= 1
+      const matrix = compose(outer, cells.matrix(cell))
+      const near = this.nearWithin(matrix)
+      if (boxesTouch(content.box, near)) this.showCell(content, matrix, near)
+    }
+    path.pop()
+  }
+
+  private showCell({ entities, boxes }: BoxedBlock, matrix: Matrix, near: Box): void {
+    for (const i of boxes.near(near)) {
+      if (this.left <= 0) return
+      const entity = entities[i]
+      if (entity.type === 'INSERT' && !clipOn(entity)) this.enter(entity, matrix)
+      else if (this.isEnough(entity, matrix)) this.left = 0
+      else this.left -= SHOWING
+    }
+  }
+
+  /** What is near, in the coordinates of a block placed by `matrix`. */
+  private nearWithin(matrix: Matrix): Box {
+    try {
+      return placedBox(this.near, invert(matrix))
+    } catch {
+      // Squeezed to a line, or very small.
+      return INF_BOX
+    }
+  }
+
+  private isEnough(e: Entity, matrix: Matrix): boolean {
+    const { show } = this
+    const { doc } = this.boxes
+    let isEnough = false
+    const visitor: ContentVisitor = {
+      doc,
+      walker: new BlockWalker(),
+      cells: 'all',
+      visit(entity, placed) {
+        isEnough ||= placedOutline(entity, placed, visitor, CLOSELY).some((line) => show.line(line))
+      },
+    }
+    visitContent(e, matrix, visitor)
+    if (isEnough || !(WITH_TEXT.includes(e.type) || e.type === 'INSERT')) return isEnough
+    return textFramesOf(e, doc).some((frame) => show.text(frame.map((p) => apply(matrix, p))))
+  }
+}
