@@ -89,6 +89,19 @@ test('of a huge circle only the part in view is drawn, within a tenth of a pixel
   expect(arcWindow(0, 0, view, 10)).toBeNull()
 })
 
+test('of a line of very many points only those are stroked that can be told apart', () => {
+  const ops = [OP_M, -400, 0]
+  for (let i = 1; i <= 100_000; i++) ops.push(OP_L, -400 + i / 125, i === 50_000 ? 300 : 0)
+  const calls = traced(view, (tracer) => tracer.strokePath([...ops, OP_M, 0, 9, OP_L, 0.1, 9]))
+  expect(calls.length).toBeLessThan(4000)
+  expect(calls).toContainEqual(['lineTo', 500, 200])
+  expect(calls.slice(-3)).toEqual([
+    ['lineTo', 900, 500],
+    ['moveTo', 500, 491],
+    ['lineTo', 500.1, 491],
+  ])
+})
+
 test('a filled polygon far larger than the screen is cut to the band around it', () => {
   const far = 1e9
   const square = [OP_M, -far, -far, OP_L, far, -far, OP_L, far, far, OP_L, -far, far, OP_Z]

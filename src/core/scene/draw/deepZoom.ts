@@ -22,6 +22,10 @@ export const GUARD_PX = 2048
 const ARC_MAX_PX = 1e5
 const ARC_MIN_PX = 0.01
 const MAX_CHORDS = 200000
+/** Numbers in an outline from which on a canvas takes long for all of its points. */
+const MANY_NUMBERS = 30_000
+/** Points nearer than this to the one before can't be told from it. */
+const NEAR_PX = 0.25
 /** Farther away a canvas would place a dash visibly wrong. */
 const MAX_BACK_PX = 1e5
 
@@ -257,7 +261,8 @@ export class PathTracer {
   }
 
   /** Adds an outline to be stroked with a dash pattern of this length in pixels, 0 for a solid line. */
-  strokePath(ops: PathOps, period = 0): void {
+  strokePath(given: PathOps, period = 0): void {
+    const ops = given.length > MANY_NUMBERS ? this.thinned(given) : given
     if (!this.far(ops)) {
       this.tracePath(ops)
       return
@@ -288,6 +293,26 @@ export class PathTracer {
           return
       }
     }
+  }
+
+  /** Leaves out what lies on the point before; the last point of each line stays. */
+  private thinned(ops: PathOps): PathOps {
+    const least = NEAR_PX / this.zoom
+    const kept: PathOps = []
+    let x = Number.NaN
+    let y = Number.NaN
+    for (let at = 0; at < ops.length; at += OP_SIZE[ops[at]]) {
+      const code = ops[at]
+      const next = at + OP_SIZE[code]
+      if (code === OP_L || code === OP_M) {
+        const isNear = Math.abs(ops[at + 1] - x) < least && Math.abs(ops[at + 2] - y) < least
+        if (code === OP_L && isNear && ops[next] === OP_L) continue
+        x = ops[at + 1]
+        y = ops[at + 2]
+      } else x = Number.NaN
+      for (let i = at; i < next; i++) kept.push(ops[i])
+    }
+    return kept
   }
 
   private strokeMove(x: number, y: number): void {
