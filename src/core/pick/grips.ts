@@ -1,7 +1,7 @@
 /** Grips: the points by which the objects that are selected can be taken hold of and reshaped. */
 import { ccwSweep, DEG, ellipseAxes, mid } from '../geometry/matrix.ts'
 import { plus, polar, scaled } from '../geometry/vectors.ts'
-import type { DimensionDefinition, Entity, Point, Vertex } from '../model/types.ts'
+import type { DimensionDefinition, Entity, Point, PolylineEntity } from '../model/types.ts'
 
 export type GripKind =
   'end' | 'mid' | 'vtx' | 'seg' | 'cen' | 'quad' | 'axis' | 'ins' | 'def' | 'text' | 'dir'
@@ -30,10 +30,7 @@ export function gripsOf(e: Entity): Grip[] {
     case 'LINE':
       return [grip('end', e.p1), grip('end', e.p2), grip('mid', mid(e.p1, e.p2))]
     case 'LWPOLYLINE':
-      return [
-        ...e.vertices.map((vertex) => grip('vtx', vertex)),
-        ...segments(e.vertices, e.closed).map(([a, b]) => grip('seg', segmentMiddle(a, b))),
-      ]
+      return polylineGrips(e)
     case 'CIRCLE':
       return [
         grip('cen', e.c),
@@ -92,18 +89,20 @@ function along({ p, dir }: { p: Point; dir: Point }, distance: number): Grip {
   return grip('dir', { x: p.x + dir.x * distance, y: p.y + dir.y * distance })
 }
 
-function segments(vertices: readonly Vertex[], closed: boolean): [Vertex, Vertex][] {
+/** All vertices, then the middle of each segment. Of millions, each costs no more than itself. */
+function polylineGrips({ vertices, closed }: PolylineEntity): Grip[] {
+  const grips = vertices.map((vertex) => grip('vtx', vertex))
   const count = closed ? vertices.length : vertices.length - 1
-  return Array.from({ length: Math.max(0, count) }, (_, index) => [
-    vertices[index],
-    vertices[(index + 1) % vertices.length],
-  ])
-}
-
-/** Halfway along the segment. A bulged one rises from its chord by half the chord times the bulge. */
-function segmentMiddle(a: Vertex, b: Vertex): Point {
-  const rise = (a.bulge ?? 0) / 2
-  return plus(mid(a, b), { x: (b.y - a.y) * rise, y: (a.x - b.x) * rise })
+  for (let i = 0; i < count; i++) {
+    const a = vertices[i]
+    const b = vertices[i + 1 === vertices.length ? 0 : i + 1]
+    // A bulged one rises from its chord by half the chord times the bulge.
+    const rise = (a.bulge ?? 0) / 2
+    const x = (a.x + b.x) / 2 + (b.y - a.y) * rise
+    const y = (a.y + b.y) / 2 + (a.x - b.x) * rise
+    grips.push({ x, y, kind: 'seg' })
+  }
+  return grips
 }
 
 /** The points that a dimension can be reshaped by, in the order of their grips. */
