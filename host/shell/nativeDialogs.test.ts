@@ -8,6 +8,7 @@ async function dialogsOf(platform: NodeJS.Platform, name: string, script: string
   const folder = await testFolder()
   await program(folder, name, script)
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  vi.stubEnv('PSModulePath', '/newer/PowerShell')
   const own = Object.getOwnPropertyDescriptor(process, 'platform')!
   Object.defineProperty(process, 'platform', { ...own, value: platform })
   onTestFinished(() => {
@@ -21,7 +22,7 @@ describe.skipIf(process.platform === 'win32').each([
   {
     platform: 'win32',
     name: windowsProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
-    given: 'printf %s "$QM_PATH"',
+    given: 'printf %s "$QM_PATH$PSModulePath"',
     cancel: 'exit 3',
     failure: 'echo "not allowed here"; exit 1',
   },
@@ -30,7 +31,7 @@ describe.skipIf(process.platform === 'win32').each([
     name: 'osascript',
     given: 'while [ "$1" != -- ]; do shift; done; printf %s "$3"',
     cancel: 'echo "execution error: Vom Benutzer abgebrochen. (-128)" >&2; exit 1',
-    failure: 'echo "execution error: not allowed here (-1743)" >&2; exit 1',
+    failure: 'echo "execution error: not allowed here: A(-128).dxf (-1743)" >&2; exit 1',
   },
 ] as const)('the dialogs of $platform', ({ platform, name, given, cancel, failure }) => {
   const open = async (script: string) =>

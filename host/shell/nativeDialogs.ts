@@ -11,7 +11,7 @@ import type { Dialogs } from './shell.ts'
 import { windowsProgram } from './windowsProgram.ts'
 
 interface Asking {
-  values?: Record<string, string>
+  values?: NodeJS.ProcessEnv
   /** Tells Cancel from a failure by how the program ended. */
   isRefusal?(code: unknown, complaint: string): boolean
 }
@@ -146,7 +146,7 @@ const kdialogDialogs: Dialogs = {
 
 function macDialogs(): Dialogs {
   // Whatever goes wrong ends with 1. Cancel has a number of its own, in every language.
-  const isRefusal = (_: unknown, complaint: string) => complaint.includes('(-128)')
+  const isRefusal = (_: unknown, complaint: string) => /\(-128\)\s*$/.test(complaint)
   const script = (lines: string[], args: string[]) =>
     ask('osascript', [...lines.flatMap((line) => ['-e', line]), '--', ...args], { isRefusal })
   const types = (filters: FileFilter[]) => {
@@ -243,7 +243,11 @@ function windowsDialogs(): Dialogs {
           '} catch { $_.Exception.Message; exit 1 }',
         ].join('\n'),
       ],
-      { values, isRefusal: (code) => code === refused },
+      {
+        // Started from a newer PowerShell, this one would look for its commands among the other's, and fail.
+        values: { ...values, PSModulePath: undefined },
+        isRefusal: (code) => code === refused,
+      },
     )
   const filter = (filters: FileFilter[]) =>
     filters
