@@ -84,7 +84,9 @@ test('a save that a drive cut off leaves nothing behind once the drive is back',
   drive.stopAt('rename')
   await expect(save(server, 'new')).rejects.toMatchObject({ code: 'ETIMEDOUT' })
   const left = await readdir(server)
-  expect(left.filter((name) => /\.(tmp|prev)$/.test(name))).toHaveLength(3)
+  // Only on Windows does a drawing get no second name while it is replaced.
+  const names = process.platform === 'win32' ? 2 : 3
+  expect(left.filter((name) => /\.(tmp|prev)$/.test(name))).toHaveLength(names)
 
   drive.comeBack()
   await expect.poll(() => readdir(server)).toEqual(['.plan.dxf.lock', 'plan.dxf'])
