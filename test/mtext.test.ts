@@ -164,14 +164,19 @@ test('formatting applies to what is selected, or to all', async () => {
   expect(await board.steps()).toEqual(['Edit text'])
 })
 
-test('an edited text keeps its tabs, and paragraphs that nobody aligned their place', async () => {
+test('an edited text keeps its tabs and takes more, and paragraphs that nobody aligned their place', async () => {
   const { page } = board
   await openText('1.\tWalls\\P2.\tm^2')
   await page.keyboard.type('^I')
+  await press('Tab')
+  await page.keyboard.type('Big')
+  await press('Shift', 'Tab')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('OK')
+  await press('Tab')
   await press('Control', 'Home')
   await page.click('[data-cmd=center]')
   await press('Control', 'Enter')
-  const text = '\\pxqc;1.\tWalls\\P\\pxq*;2.\tm^2^I'
+  const text = '\\pxqc;1.\tWalls\\P\\pxq*;2.\tm^2^I\tBig'
   expect(await board.objects()).toEqual([`MTEXT 0,20 h2 ${text}`])
   await openText(text)
   await press('Control', 'Home')

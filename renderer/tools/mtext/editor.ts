@@ -116,7 +116,8 @@ export class MTextEditor {
     this.box = this.textBox()
     this.tools = textToolbar(this, doc)
     this.tools.addEventListener('keydown', (event) => this.keyInTools(event))
-    this.outer = el('div', { class: 'mtext-editor' }, this.box, this.tools)
+    // Shift+Tab leads from the text to its tools, as Tab types.
+    this.outer = el('div', { class: 'mtext-editor' }, this.tools, this.box)
   }
 
   private textBox(): HTMLElement {
@@ -371,7 +372,9 @@ export class MTextEditor {
     if (key === 'Escape') this.close()
     else if (isCommand && key === 'Enter') this.commit()
     else if (isCommand && toggled) this.toggle(toggled)
-    else if (!isForBrowser(event) && !this.isUndoElsewhere(event)) return
+    else if (key === 'Tab' && !event.shiftKey && !isCommand) {
+      this.act((model, a, b) => insertMText(model, a, b, '\t'))
+    } else if (!isForBrowser(event) && !this.isUndoElsewhere(event)) return
     event.preventDefault()
   }
 
