@@ -171,13 +171,14 @@ test('objects of a reference that cannot be shown are told when it is attached, 
   await button('Close')
 })
 
-test('a sheet that is published with a reference as it was is told', async () => {
+test('a sheet that is published without a reference, or with one as it was, is told', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)
   await writeFile(at('frame.dxf'), house(2))
-  await writeFile(at('sheet.dxf'), writeDxf(newDocument()))
+  await writeFile(at('sheet.dxf'), house(1, 'lost.dxf'))
   dialogs.answerNext([at('sheet.dxf')])
-  await hand.page.evaluate(() => app.open())
+  await hand.page.evaluate(() => void app.open())
+  await button('OK')
   await attach(at('frame.dxf'))
   await expect.poll(() => hand.toast()).toBe('XATTACH: FRAME attached')
   await writeFile(at('frame.dxf'), house(3))
@@ -188,7 +189,9 @@ test('a sheet that is published with a reference as it was is told', async () =>
   await button('Publish')
   await expect
     .poll(() => hand.page.$eval('#dlg', (dialog) => dialog.textContent))
-    .toContain('sheet.dxf: FRAME is plotted as it was loaded, but frame.dxf has changed since.')
+    .toMatch(
+      /sheet.dxf: INNER is missing, because lost.dxf isn't loaded.*sheet.dxf: FRAME is plotted as it was loaded, but frame.dxf has changed since/s,
+    )
   await button('OK')
 })
 

@@ -7,7 +7,7 @@ import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { message } from '../dialogs/kit.ts'
-import { outdatedIn } from '../references/remarks.ts'
+import { plotRemarks } from '../references/remarks.ts'
 import { exportPngBytes, exportSvgBytes } from './exports.ts'
 import { plotDialog } from './modelPlot.ts'
 import { type Run, withPlotProgress } from './progress.ts'
@@ -60,7 +60,7 @@ async function exportModel(
 ): Promise<void> {
   const { file, active } = app
   const { doc, isIntact } = snapshotOf(app.fileDoc)
-  const outdated = outdatedIn([active])
+  const references = plotRemarks([active])
   const warnings: string[] = []
   try {
     const bytes = await withPlotProgress('Exporting…', 'Export cancelled.', async (run) => {
@@ -80,7 +80,7 @@ async function exportModel(
     if (!isIntact()) throw new Error('A layer was renamed during the export. Export again.')
     await deliverWithWarnings(
       () => app.saveBytes(bytes, extension, label, undefined, file),
-      [...(await outdated), ...warnings],
+      [...(await references), ...warnings],
       `${extension.toUpperCase()} exported with warnings`,
       message,
     )

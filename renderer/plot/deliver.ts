@@ -5,7 +5,7 @@ import type { FileRecord } from '../app/docState.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
 import { message } from '../dialogs/kit.ts'
-import { outdatedIn } from '../references/remarks.ts'
+import { plotRemarks } from '../references/remarks.ts'
 import { type Run, withPlotProgress } from './progress.ts'
 
 export type PlotMode = 'pdf' | 'print'
@@ -49,14 +49,14 @@ export async function plotTo(
   const { working, cancelled, warned, failed } = TEXTS[mode]
   // Another drawing may be in front when the plot is done.
   const { file, active } = app
-  const outdated = outdatedIn([active])
+  const references = plotRemarks([active])
   try {
     const result = await withPlotProgress(working, cancelled, plot)
     if (!result) return
     const { bytes, warnings } = result
     await deliverWithWarnings(
       () => deliverPlot(app, mode, bytes, fileName, file),
-      [...(await outdated), ...warnings],
+      [...(await references), ...warnings],
       warned,
       message,
     )

@@ -15,7 +15,7 @@ import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { counted, el, message, modal, orCancel, select, toast } from '../dialogs/kit.ts'
-import { outdatedIn } from '../references/remarks.ts'
+import { plotRemarks } from '../references/remarks.ts'
 import {
   checkBox,
   customSize,
@@ -171,7 +171,9 @@ function publishForm(app: App, record: PlotSettings) {
 
 async function publish(app: App, sheets: PdfSheet[], options: PdfOptions): Promise<void> {
   const { file, tabs } = app
-  const outdated = outdatedIn(tabs.filter(({ doc }) => sheets.some((sheet) => sheet.doc === doc)))
+  const references = plotRemarks(
+    tabs.filter(({ doc }) => sheets.some((sheet) => sheet.doc === doc)),
+  )
   const count = counted(sheets.length, 'sheet')
   toast(`Publishing ${count}…`, 60_000)
   try {
@@ -185,7 +187,7 @@ async function publish(app: App, sheets: PdfSheet[], options: PdfOptions): Promi
       if (isSaved) toast(`Published ${count}`, 1500)
       return isSaved
     }
-    const warnings = [...(await outdated), ...result.warnings]
+    const warnings = [...(await references), ...result.warnings]
     await deliverWithWarnings(save, warnings, 'PDF published with warnings', message)
   } catch (error) {
     toast('', 1)

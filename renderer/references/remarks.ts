@@ -142,8 +142,8 @@ const leftBehind = (path: string): string =>
 /** A finished plot isn't kept back any longer for a drive that may have gone. */
 const LONGEST_LOOK_MS = 3000
 
-/** Which references of these drawings a plot shows as they were before their files were saved again. */
-export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
+/** Which references of these drawings a plot lacks, or shows as they were before their files were saved again. */
+export async function plotRemarks(tabs: readonly DocState[]): Promise<string[]> {
   const rows = tabs.flatMap((tab) => listXrefs(tab.doc).map((row) => ({ ...row, tab })))
   const used = rows.filter(({ inserts }) => inserts > 0)
   const late = new Promise<void>((resolve) => {
@@ -157,7 +157,11 @@ export async function outdatedIn(tabs: readonly DocState[]): Promise<string[]> {
       ]),
     ),
   )
-  return used.flatMap(({ name, tab }, i) => {
+  return used.flatMap(({ name, path, block, tab }, i) => {
+    const { status } = block.xref
+    // Whoever has unloaded a reference doesn't want to see it.
+    if (status !== 'loaded' && status !== 'unloaded')
+      return `${tab.file.name}: ${name} is missing, because ${lastName(path)} isn't loaded. To load it: View > External references…`
     const change = changes[i]
     if (!change || change.isGone) return []
     if (change.isSilent)
