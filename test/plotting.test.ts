@@ -129,6 +129,32 @@ test('PUBLISH lists a drawing that appears while it asks, too', async () => {
   expect(redLines(published)).toContainEqual([100, 50])
 })
 
+test('a drawing that appears while a plot dialog asks leaves the plot to the one it is about', async () => {
+  const { page, folder, dialogs } = quillmere()
+  const appears = async (name: string) => {
+    await writeFile(join(folder, name), drawing())
+    dialogs.answerNext([join(folder, name)])
+    await page.evaluate(() => app.open())
+  }
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }, { color: 1 })])
+  const isAsked = () => dialog('Plot to PDF')
+  await hand.type('pdf')
+  await isAsked()
+  await appears('other.dxf')
+  const plotted = await saved('first.pdf', () => button('Save'))
+  expect(redLines(plotted)).toEqual([[400]])
+
+  // One without content gives way to the other, which the dialog then asks about.
+  await hand.draw()
+  await hand.type('pdf')
+  await isAsked()
+  await appears('instead.dxf')
+  await button('Save')
+  await isAsked()
+  const other = await saved('instead.pdf', () => button('Save'))
+  expect(redLines(other)).toEqual([[400]])
+})
+
 test('a picked window is plotted at a scale with a loaded pen table; what is refused is asked again', async () => {
   const { page, folder, dialogs } = quillmere()
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }, { color: 3 })])
