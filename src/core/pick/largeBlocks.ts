@@ -13,8 +13,10 @@ import {
   boxOfPoints,
   compose,
   cornersOf,
+  DEG,
   IDENTITY,
   invert,
+  rotation,
   unionBox,
 } from '../geometry/matrix.ts'
 import { placedOutline } from '../geometry/tessellate.ts'
@@ -48,7 +50,7 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
     boxes = new BlockBoxes(shown.doc)
     known.set(shown, boxes)
   }
-  new Search(boxes, near, show).enter(e, IDENTITY)
+  new Search(boxes, near, show).enter(e, IDENTITY, near)
 }
 
 const known = new WeakMap<ShownContent, BlockBoxes>()
@@ -117,6 +119,36 @@ function placedBox(box: Box, matrix: Matrix): Box {
   return finiteBox(placed) ? placed : INF_BOX
 }
 
+/** The cells of an array that can come near, and perhaps their neighbours; `content` is the box of its block. */
+function* cellsNear(
+  { rot, colSp, rowSp }: InsertEntity,
+  cells: InsertCells,
+  content: Box,
+  near: Box,
+): Generator<number, void, void> {
+  if (cells.count === 1) {
+    yield 0
+    return
+  }
+  const upright = rotation(-(rot || 0) * DEG)
+  const first = placedBox(content, compose(upright, cells.matrix(0)))
+  const wanted = placedBox(near, upright)
+  const [c0, c1] = stepsBetween(wanted.minx - first.maxx, wanted.maxx - first.minx, colSp)
+  const [r0, r1] = stepsBetween(wanted.miny - first.maxy, wanted.maxy - first.miny, rowSp)
+  for (let row = Math.max(0, r0); row <= Math.min(r1, cells.rows - 1); row++) {
+    for (let column = Math.max(0, c0); column <= Math.min(c1, cells.columns - 1); column++) {
+      yield row * cells.columns + column
+    }
+  }
+}
+
+/** The steps of this length that lead from one distance to another. */
+function stepsBetween(from: number, to: number, step = 0): [first: number, last: number] {
+  const ends = [from / step, to / step]
+  if (ends.some(Number.isNaN) || !step) return [0, Infinity]
+  return [Math.floor(Math.min(...ends)), Math.ceil(Math.max(...ends))]
+}
+
 /** Cells looked at, where to show an entity counts as so many: both take a moment at most. */
 const MOST_WORK = 500_000
 const SHOWING = 50
@@ -135,18 +167,20 @@ class Search {
     this.show = show
   }
 
-  enter(insert: InsertEntity, outer: Matrix): void {
+  /** `near` in the coordinates of what holds the INSERT, which `outer` places. */
+  enter(insert: InsertEntity, outer: Matrix, near: Box): void {
     const { boxes, path } = this
     const block = boxes.doc.blocks.get(insert.block)
     const content = block && boxes.of(block)
     if (!content || path.length >= MAX_DEPTH || path.includes(block)) return
     path.push(block)
     const cells = new InsertCells(insert, block.base)
-    for (let cell = 0; cell < cells.count && this.left > 0; cell++) {
+    for (const cell of cellsNear(insert, cells, content.box, near)) {
+      if (this.left <= 0) break
       this.left -= 1
       const matrix = compose(outer, cells.matrix(cell))
-      const near = this.nearWithin(matrix)
-      if (boxesTouch(content.box, near)) this.showCell(content, matrix, near)
+      const nearCell = this.nearWithin(matrix)
+      if (boxesTouch(content.box, nearCell)) this.showCell(content, matrix, nearCell)
     }
     path.pop()
   }
@@ -155,7 +189,7 @@ class Search {
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
       const entity = entities[i]
-      if (entity.type === 'INSERT' && !clipOn(entity)) this.enter(entity, matrix)
+      if (entity.type === 'INSERT' && !clipOn(entity)) this.enter(entity, matrix, near)
       else if (this.isEnough(entity, matrix)) this.left = 0
       else this.left -= SHOWING
     }

@@ -195,6 +195,16 @@ describe('a pick', () => {
     expect(pickEntity(index, at(50, 500), 40)).toBe(nest)
   })
 
+  test('finds the last block of an array of a million', () => {
+    const doc = newDocument()
+    addBlock(doc, 'B', at(0, 0), [makeLine(at(0, 0), at(0.5, 0))])
+    const size = { cols: 1000, rows: 1000, colSp: -1, rowSp: 2 }
+    const array = addEntity(doc, makeInsert('B', at(0, 0), { ...size, rot: 90 }))
+    const index = new SpatialIndex(doc)
+    expect(pickEntity(index, at(-1998, -998.75), 0.01)).toBe(array)
+    expect(pickEntity(index, at(-1998, -998.25), 0.01)).toBeNull()
+  })
+
   test('passes over what a block hides, until it shows', () => {
     const { doc } = indexOf()
     const layer = addLayer(doc, { name: 'OFF', visible: false })
