@@ -12,7 +12,8 @@ import {
   makeXline,
 } from '../model/entities.ts'
 import type { Entity, Point, XlineEntity } from '../model/types.ts'
-import { bboxOf, docExtents } from './bounds.ts'
+import { bboxOf } from './bounds.ts'
+import { docExtents } from './extents.ts'
 import { TAU } from './matrix.ts'
 
 const point = (x: number, y: number) => ({ x, y })
@@ -83,4 +84,20 @@ test('the extents of a drawing leave out layers that do not show', () => {
   expect(docExtents(doc)).toBeNull()
   addEntity(doc, makeLine(point(1, 2), point(3, 4)))
   expect(docExtents(doc)).toEqual({ minx: 1, miny: 2, maxx: 3, maxy: 4 })
+})
+
+test('the extents hold all of a block that is nested very many times, however it is turned', () => {
+  const doc = newDocument()
+  addBlock(doc, 'L0', point(0, 0), [makeLine(point(0, 0), point(1, 0))])
+  for (let level = 1; level <= 12; level++) {
+    const row = Array.from({ length: 10 }, (_, i) =>
+      makeInsert(`L${level - 1}`, point(i * 10 ** (level - 1), 0)),
+    )
+    addBlock(doc, `L${level}`, point(0, 0), row)
+  }
+  addEntity(doc, makeInsert('L12', point(0, 0), { rot: 30 }))
+  const { minx, miny, maxx, maxy } = docExtents(doc)!
+  expect([minx, miny]).toEqual([0, 0])
+  expect(maxx / 1e12).toBeCloseTo(Math.sqrt(3) / 2, 9)
+  expect(maxy / 1e12).toBeCloseTo(0.5, 9)
 })

@@ -1,11 +1,10 @@
 /**
- * Boxes around entities, and the extents of a drawing. Straight and conic shapes have exact boxes, also
+ * Boxes around entities. Straight and conic shapes have exact boxes, also
  * inside blocks; other shapes have the box of their outline. Endless lines have none.
  */
-import { drain, type Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, Matrix, MTextEntity, Point } from '../model/types.ts'
 import { textCorners, textFrame } from '../text/metrics.ts'
-import { BlockWalker, MAX_PIECES } from './blockWalker.ts'
+import { BlockWalker } from './blockWalker.ts'
 import { type ContentVisitor, visitContent } from './drawnContent.ts'
 import {
   boxOfPoints,
@@ -229,30 +228,4 @@ function mtextCorners(e: MTextEntity): Point[] {
     y: e.p.y + x * si + y * co,
   })
   return [corner(0, 0), corner(w, 0), corner(w, -h), corner(0, -h)]
-}
-
-/** What lies in blocks is measured within a few seconds; sound drawings hold less. */
-const MOST_MEASURED = 10 * MAX_PIECES
-
-/**
- * The box of everything on layers that show. Pauses after every entity, not every few: a single INSERT
- * can bring a block of any size.
- */
-export function* docExtentsSteps(doc: Document): Steps<Box | null> {
-  let extents: Box | null = null
-  let left = MOST_MEASURED
-  for (const entity of doc.entities) {
-    const layer = doc.layers.get(entity.layer)
-    if (layer && (layer.visible === false || layer.frozen)) continue
-    // One entity alone must not hold the window for long.
-    const walker = new BlockWalker({ pieces: Math.min(left, MAX_PIECES) })
-    extents = unionBox(extents, bboxOf(entity, doc, walker))
-    left -= walker.visited
-    yield
-  }
-  return extents
-}
-
-export function docExtents(doc: Document): Box | null {
-  return drain(docExtentsSteps(doc))
 }

@@ -2,8 +2,9 @@
  * The result of a compare as a drawing: both drawings over one another, each object on the layer of what
  * became of it, the clusters of changes in numbered rectangles, and a legend.
  */
-import { boxOrNull, docExtentsSteps } from '../../geometry/bounds.ts'
+import { boxOrNull } from '../../geometry/bounds.ts'
 import { boxInside, finiteBox, longerSide, widened } from '../../geometry/boxes.ts'
+import { docExtentsSteps } from '../../geometry/extents.ts'
 import { unionBox } from '../../geometry/matrix.ts'
 import { transformEntity } from '../../geometry/transform.ts'
 import { addEntity, addTextStyle, BYLAYER, copyEntity, newDocument } from '../../model/document.ts'

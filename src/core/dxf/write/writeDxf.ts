@@ -3,7 +3,7 @@
  * header, classes and tables depend on what they turned out to need.
  */
 import { arrowEntities } from '../../dimension/arrows.ts'
-import { docExtentsSteps } from '../../geometry/bounds.ts'
+import { docExtentsSteps } from '../../geometry/extents.ts'
 import { ARROW_VARIABLES, CLOSED_FILLED } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
 import { freeName, nameElsewhere, nameKey } from '../../model/names.ts'
