@@ -203,6 +203,10 @@ describe('a pick', () => {
     const index = new SpatialIndex(doc)
     expect(pickEntity(index, at(-1998, -998.75), 0.01)).toBe(array)
     expect(pickEntity(index, at(-1998, -998.25), 0.01)).toBeNull()
+    const onTurnedView = (x: number, y: number) =>
+      selectInTurnedBox(index, box(y - 0.01, -x - 0.01, y + 0.01, -x + 0.01), -Math.PI / 2, true)
+    expect(onTurnedView(-1998, -998.75)).toEqual([array.id])
+    expect(onTurnedView(-1998, -998.25)).toEqual([])
   })
 
   test('passes over what a block hides, until it shows', () => {

@@ -200,11 +200,18 @@ function showsOnlyIn({ shown }: SpatialIndex, e: Entity, box: Box): boolean {
   return lines.length > 0 && lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
 }
 
-function contentTouchesBox(index: SpatialIndex, e: InsertEntity, box: Box): boolean {
+/** The box may be given in a turned frame: `near` is around it in the drawing's own. */
+function contentTouchesBox(
+  index: SpatialIndex,
+  e: InsertEntity,
+  box: Box,
+  near = box,
+  turned = (p: Point) => p,
+): boolean {
   let touches = false
-  showNear(index, e, box, {
-    line: (points) => (touches ||= lineTouchesBox(points, box)),
-    text: (corners) => (touches ||= frameTouchesBox(corners, box)),
+  showNear(index, e, near, {
+    line: (points) => (touches ||= lineTouchesBox(points.map(turned), box)),
+    text: (corners) => (touches ||= frameTouchesBox(corners.map(turned), box)),
   })
   return touches
 }
@@ -288,6 +295,13 @@ export function selectInTurnedBox(
   for (const entry of index._query(worldBox)) {
     const entity = index.entityAt(entry)
     if (options.skipLocked && isLocked(index.doc, entity)) continue
+    if (isLargeInsert(index, entity)) {
+      if (crossing) {
+        if (contentTouchesBox(index, entity, box, worldBox, turned)) selected.push(entity.id)
+        continue
+      }
+      if (!index.isInside(entry, worldBox) && !index.shown.hidesPartOf(entity.block)) continue
+    }
     const showsText = (): boolean =>
       textsNear(index, entity, worldBox).some((frame) => frameTouchesBox(frame.map(turned), box))
     const isSelected =
