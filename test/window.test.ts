@@ -158,25 +158,27 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox'))('a window left maximised opens so',
   await expect.poll(() => page.evaluate(() => innerWidth)).toBe(1600)
 })
 
-test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity', 'setxkbmap'))(
+test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
   'a file dialog stays above the window, and the keys reach the drawing again after it',
   async () => {
     await startScreen()
     startWindowManager()
     const windowInFront = () => hand('getactivewindow', 'getwindowname').catch(() => '')
 
-    // Another layout's letter comes reliably only from its own key.
-    await promisify(execFile)('setxkbmap', ['de'])
     vi.stubEnv('LC_ALL', 'C')
     const answers = nativeDialogs()
     const { page } = await openQuillmere({ visible: true, ownBrowser: true, answers })
     await expect.poll(windowInFront).toMatch(/^Untitled/)
+    // The dialog suggests the drawing's name.
+    await page.evaluate(() => {
+      app.active!.file.name = 'höhe.dxf'
+    })
     await hand('key', 'ctrl+s')
     await expect.poll(windowInFront).toBe('Save')
     const besideDialog = ['mousemove', '60', '500', 'click', '1', 'sleep', '0.5']
     await expect.poll(() => hand(...besideDialog).then(windowInFront)).toBe('Save')
-    await hand('key', 'h', 'odiaeresis', 'h', 'e', 'Return')
-    await expect.poll(() => page.title()).toMatch(/^höhe.dxf/)
+    await hand('key', 'Return')
+    await expect.poll(() => page.evaluate(() => app.active?.file.path)).toMatch(/\/höhe\.dxf$/)
     await expect.poll(windowInFront).toMatch(/he.dxf/)
     await hand('type', 'circle')
     await expect.poll(() => page.$eval('input#cmd', (box) => box.value)).toBe('circle')
