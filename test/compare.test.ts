@@ -52,7 +52,12 @@ test('two revisions are compared, gone through, listed and told apart by propert
   expect(await hand.page.$eval('#cmp-tol', (field) => (field as HTMLInputElement).value)).toBe(
     '0.001',
   )
-  await button('Compare')
+  await hand.page.evaluate(() => {
+    document.querySelector<HTMLElement>('#dlg .primary')?.click()
+    void app.commands.run('layout')
+  })
+  await expect.poll(() => hand.toast()).toMatch(/rev2.dxf is ready and will show when/)
+  await hand.press('Escape')
   await result()
   expect(await hand.toast()).toBe('0 added, 1 removed, 1 changed, 1 property-only (pieces)')
   expect(await text('#compare-panel .alignment')).toContain('moved 500, 0 (automatic; 95 % of A')

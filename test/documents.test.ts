@@ -66,6 +66,12 @@ const answer = (page: Page, label: string) =>
 const question = (page: Page) =>
   page.evaluate(() => document.querySelector('#dlg[open] .body')?.textContent ?? null)
 
+/** A drawing has been read, and waits for the dialog that is open. */
+const isReady = (page: Page, name: string) =>
+  expect
+    .poll(() => page.$eval('#toast', (toast) => toast.textContent))
+    .toBe(`${name} is ready and will show when this dialog is closed.`)
+
 /** The texts of a strip of tabs, the one in front marked. */
 const strip = (page: Page, id: string) =>
   page.$$eval(`${id} [role=tab]`, (all) =>
@@ -213,14 +219,46 @@ test('a drawing that finishes loading while a question is open does not take its
   await press(page, 'Control', 'W')
   await expect.poll(() => question(page)).toBe('Save changes to a.dxf?')
   const bytes = [...new TextEncoder().encode(drawing(0, 10, 20))]
-  await page.evaluate(async (content) => {
-    await app.openFromFile({ path: null, name: 'b.dxf', bytes: new Uint8Array(content) })
+  await page.evaluate((content) => {
+    void app.openFromFile({ path: null, name: 'b.dxf', bytes: new Uint8Array(content) })
   }, bytes)
-  expect(await tabs(page)).toEqual(['a.dxf 2 unsaved', '[b.dxf 3]'])
+  await isReady(page, 'b.dxf')
+  expect(await tabs(page)).toEqual(['[a.dxf 2 unsaved]'])
   await answer(page, 'Save')
   await expect.poll(() => tabs(page)).toEqual(['[b.dxf 3]'])
   const saved = await readFile(join(folder, 'a.dxf'), 'utf8')
   expect(saved.match(/^LINE$/gm)).toHaveLength(2)
+})
+
+test('a dialog keeps the drawing that it asks about, whatever comes in and asks meanwhile', async () => {
+  const quillmere = await shared().renew()
+  const { page, folder } = quillmere
+  await open(quillmere, 'a.dxf', 'b.dxf')
+  await drawLine(page)
+  await press(page, 'Control', 'Tab')
+  await enter(page, 'layout')
+
+  await page.close({ runBeforeUnload: true })
+  await expect.poll(() => question(page)).toBe('Save changes to b.dxf?')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => question(page)).toContain('Choose an option')
+
+  const bytes = [...new TextEncoder().encode(drawing(0))]
+  await page.evaluate(
+    (content, path) => {
+      void app.openFromFile({ path: null, name: 'c.dxf', bytes: new Uint8Array(content) })
+      void app.openFromFile({ path, name: 'b.dxf' })
+    },
+    bytes,
+    join(folder, 'b.dxf'),
+  )
+  await isReady(page, 'c.dxf')
+  await answer(page, 'New')
+  await page.keyboard.type('Roof')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tabs(page)).toEqual(['a.dxf 1 unsaved', '[b.dxf 2 unsaved]', 'c.dxf 1'])
+  const sheets = () => app.tabs.map(({ doc }) => doc.layouts?.map(({ name }) => name) ?? [])
+  expect(await page.evaluate(sheets)).toEqual([['Roof'], [], []])
 })
 
 test('a file opened by two names has one tab, and what another program wrote to it is kept', async () => {

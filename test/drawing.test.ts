@@ -190,15 +190,19 @@ test('points given for what is not finished are dropped with a word, but not by 
 
 test('a drawing that appears while another is drawn on says what it ended', async () => {
   const { dialogs, folder } = quillmere()
-  const path = join(folder, 'late.dxf')
-  await writeFile(path, writeDxf(newDocument()))
-  await hand.draw()
-  await hand.type('pl', '1,1', '5,1', '5,5')
-  dialogs.answerNext([path])
-  await hand.page.evaluate(() => app.open())
-  expect(await hand.toast()).toBe(
-    'PLINE was not finished: its 3 points are dropped. late.dxf: 0 objects',
-  )
+  for (const [typed, told] of [
+    [['pl', '1,1', '5,1', '5,5'], 'PLINE was not finished: its 3 points are dropped.'],
+    // What was typed in its dialog would be missed.
+    [['attdef', 'TAG'], 'ATTDEF was not finished.'],
+  ] as const) {
+    const path = join(folder, `${typed[0]}.dxf`)
+    await writeFile(path, writeDxf(newDocument()))
+    await hand.draw()
+    await hand.type(...typed)
+    dialogs.answerNext([path])
+    await hand.page.evaluate(() => app.open())
+    expect(await hand.toast()).toBe(`${told} ${typed[0]}.dxf: 0 objects`)
+  }
 })
 
 test('RECTANGLE goes from corner to corner and ignores one without a width', async () => {

@@ -114,45 +114,37 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
   expect([png.toString('latin1', 1, 4), png.readUInt32BE(16)]).toEqual(['PNG', 3000])
 })
 
-test('PUBLISH lists a drawing that appears while it asks, too', async () => {
+test('a drawing that is read while a dialog asks leaves the plot to the one it is about', async () => {
   const { page, folder, dialogs } = quillmere()
-  await hand.draw()
-  await hand.type('publish')
-  await dialog('Publish to PDF')
-  const path = join(folder, 'late.dxf')
-  await writeFile(path, drawing())
-  dialogs.answerNext([path])
-  await page.evaluate(() => app.open())
-  await dialog('Publish to PDF')
-  await box('late.dxf — Sheet').wait()
-  const published = await saved('late.pdf', () => button('Publish'))
-  expect(redLines(published)).toContainEqual([100, 50])
-})
-
-test('a drawing that appears while a plot dialog asks leaves the plot to the one it is about', async () => {
-  const { page, folder, dialogs } = quillmere()
-  const appears = async (name: string) => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }, { color: 1 })])
+  await page.evaluate(() => {
+    app.fileDoc.units = 0
+  })
+  const asked = async (command: string, title: string) => {
+    await hand.type(command)
+    await dialog(title)
+    const name = `${command}.dxf`
     await writeFile(join(folder, name), drawing())
     dialogs.answerNext([join(folder, name)])
-    await page.evaluate(() => app.open())
+    await page.evaluate(() => void app.open())
+    await expect
+      .poll(() => hand.toast())
+      .toBe(`${name} is ready and will show when this dialog is closed.`)
+    return () => expect.poll(() => page.evaluate(() => app.file.name)).toBe(name)
   }
-  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }, { color: 1 })])
-  const isAsked = () => dialog('Plot to PDF')
-  await hand.type('pdf')
-  await isAsked()
-  await appears('other.dxf')
-  const plotted = await saved('first.pdf', () => button('Save'))
-  expect(redLines(plotted)).toEqual([[400]])
 
-  // One without content gives way to the other, which the dialog then asks about.
-  await hand.draw()
-  await hand.type('pdf')
-  await isAsked()
-  await appears('instead.dxf')
-  await button('Save')
-  await isAsked()
-  const other = await saved('instead.pdf', () => button('Save'))
-  expect(redLines(other)).toEqual([[400]])
+  const isShown = await asked('pdf', 'Plot to PDF')
+  await page.locator('#dlg[open] ::-p-aria([name="Scale (paper : drawing) 1 :"])').fill('0.5')
+  const plotted = await saved('one.pdf', async () => {
+    await button('Save')
+    await button('Millimetre')
+  })
+  expect(redLines(plotted)).toEqual([[40]])
+  await isShown()
+
+  const isShownToo = await asked('publish', 'Publish to PDF')
+  expect(redLines(await saved('set.pdf', () => button('Publish')))).not.toHaveLength(0)
+  await isShownToo()
 })
 
 test('a picked window is plotted at a scale with a loaded pen table; what is refused is asked again', async () => {

@@ -27,7 +27,7 @@ import { ComparePanel } from '../compare/comparePanel.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
-import { listDialog, textDialog, toast } from '../dialogs/kit.ts'
+import { listDialog, textDialog, toast, toastAfter } from '../dialogs/kit.ts'
 import { helpCommands, initHelpAdapter } from '../help/appHelp.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initMspace } from '../layouts/mspace.ts'
@@ -354,10 +354,14 @@ export class App implements AppHost {
   }
 
   restartTool(show: () => void): void {
+    const { toolId, tool } = this
+    const name = tool?.prompt.split(' ')[0]
     this.endTool()
     this.vp.preview = null
     show()
     if (this.toolId) this.startAgain()
+    // It would have to begin with its dialog.
+    if (this.toolId !== toolId) toastAfter(`${name} was not finished.`)
   }
 
   private startAgain(): void {

@@ -11,7 +11,7 @@ import {
   saveBlockEdit,
   setBlockBase,
 } from '../../src/core/blocks/blockEditor.ts'
-import { counted, el, modal, orCancel, pressMainButton, select } from '../dialogs/kit.ts'
+import { counted, el, isAsking, modal, orCancel, pressMainButton, select } from '../dialogs/kit.ts'
 import { unlistedMarkups } from '../markups/visibility.ts'
 import { pickPoint } from '../tools/pickPoint.ts'
 import type { Painter } from '../viewport/types.ts'
@@ -184,7 +184,13 @@ async function closeBlockEditor(app: App): Promise<boolean> {
 
 /** Before a drawing is saved or closed: what is in its editor must not be left out unasked. */
 async function settleBlockEdit(app: App, tab: DocState): Promise<boolean> {
-  if (!tab.places.block?.session.dirty) return true
+  const { block } = tab.places
+  if (!block?.session.dirty) return true
+  if (isAsking()) {
+    // Showing the editor would end what the dialog is about.
+    app.toast(`Close this dialog first: "${block.edit.name}" has changes in the block editor.`)
+    return false
+  }
   if (tab !== app.active) app.switchTo(tab)
   return closeBlockEditor(app)
 }

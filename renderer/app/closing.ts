@@ -26,7 +26,7 @@
  */
 import { shouldDiscardAutosave } from '../../src/core/autosave/rules.ts'
 import { api } from '../bridge.ts'
-import { type DialogButton, el, message, modal, toast } from '../dialogs/kit.ts'
+import { type DialogButton, el, isAsking, message, modal, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import type { SettleReason } from './host.ts'
@@ -50,7 +50,8 @@ export async function confirmDiscard(
   if (tab === app.active) app.handOver('save')
   if (!(await app.maySettle(tab, why))) return null
   if (!tab.session.dirty) return 'clean'
-  if (tab !== app.active) app.switchTo(tab)
+  // Who goes on working goes on with the dialog that was open, about the drawing in front.
+  if (tab !== app.active && !isAsking()) app.switchTo(tab)
   const buttons: DialogButton<'save' | 'dont-save' | null>[] = [
     { label: 'Save', value: 'save', primary: true },
     { label: "Don't save", value: 'dont-save' },

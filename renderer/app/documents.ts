@@ -8,7 +8,17 @@ import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
-import { type Child, el, message, modal, progressToast, toast, toastAfter } from '../dialogs/kit.ts'
+import {
+  answered,
+  type Child,
+  el,
+  isAsking,
+  message,
+  modal,
+  progressToast,
+  toast,
+  toastAfter,
+} from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
@@ -86,14 +96,31 @@ export class Documents {
   load(file: OpenedFile, recovery?: Recovery): Promise<DocState | null> {
     return this.openings.run(async () => {
       const version = await fileVersionOf(api, file.path)
-      return this.showOpen(file, version) ?? this.read(file, version, recovery)
+      return (await this.showOpen(file, version)) ?? this.read(file, version, recovery)
     })
   }
 
-  private showOpen({ path }: OpenedFile, version: FileVersion | null): DocState | null {
+  private async showOpen(
+    { path, name }: OpenedFile,
+    version: FileVersion | null,
+  ): Promise<DocState | null> {
     const tab = findTabByPath(this.tabs, path, version?.realPath)
-    if (tab && tab !== this.active) this.switchTo(tab)
+    if (!tab || tab === this.active) return tab
+    await this.turnOf(name)
+    // The dialog may have been about closing it.
+    if (!this.tabs.includes(tab)) return null
+    this.switchTo(tab)
     return tab
+  }
+
+  /** When a drawing that comes in by itself may take the front: not while a dialog asks about the one there. */
+  async turnOf(name: string): Promise<void> {
+    if (!isAsking()) return answered()
+    const notice = progressToast(`${name} is ready and will show when this dialog is closed.`)
+    const end = notice.stay()
+    await answered()
+    end()
+    notice.close()
   }
 
   private async read(
@@ -112,6 +139,7 @@ export class Documents {
       const { size, prepared } = opened
       const record: FileRecord = { path: file.path, name: file.name, format, size, read: version }
       const options = { replaceBlank: true, prepared, firstView: true, recovery }
+      await this.turnOf(file.name)
       tab = this.installDoc(doc, record, options)
       const { incomplete } = doc.header
       tab.conversion = conversion

@@ -5,11 +5,15 @@ import {
   settingFrom,
 } from '../../src/core/settings/settings.ts'
 import { api } from '../bridge.ts'
+import { asking } from '../dialogs/kit.ts'
 
-/** The value of a setting; the one that the window began with when it can't be read. */
+/**
+ * The value of a setting; the one that the window began with when it can't be read. Dialogs begin with it, so that
+ * nothing may come before it.
+ */
 export async function readSetting<Key extends SettingKey>(key: Key): Promise<SettingValue<Key>> {
   try {
-    return settingFrom(key, await api.settingsGet(key))
+    return settingFrom(key, await asking(api.settingsGet(key)))
   } catch {
     return firstSetting(key)
   }

@@ -145,6 +145,7 @@ async function showComparison(
     const prepared = await prepareView(doc, slices(0.9, 1))
     endProgress()
     const file = { path: null, name: `Compare ${nameA} vs ${nameB}`, format: 'dxf' } as const
+    await app.documents.turnOf(file.name)
     const tab = app.installDoc(doc, file, { prepared })
     tab.compare = state
     app.comparePanel.sync()

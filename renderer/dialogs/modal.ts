@@ -2,6 +2,7 @@
  * The window's one dialog. A dialog asked for while another shows comes on top of it, because it may
  * be a question of that other dialog's own work; the one beneath comes back afterwards as it was.
  */
+import { asking } from './asking.ts'
 import { type Child, el } from './element.ts'
 import { ABOVE_0, numberField, numberIn } from './numberField.ts'
 import { raiseToast, toast } from './toast.ts'
@@ -48,7 +49,7 @@ export function modal<Value = true>(
   if (!dialog.open && shown.length) settle(null)
   setAside(dialog)
 
-  return new Promise((resolve) => {
+  const question = new Promise<Value | null>((resolve) => {
     const titleEl = el('h2', { text: title })
     const row = buttons.map(({ label, value, primary }) =>
       el('button', {
@@ -101,6 +102,7 @@ export function modal<Value = true>(
     // What it holds can be typed over.
     if (first instanceof HTMLInputElement) first.select()
   })
+  return asking(question)
 }
 
 /** Remembers the dialog that shows, so that it can come back. */

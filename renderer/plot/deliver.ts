@@ -1,7 +1,7 @@
 /** Brings a plotted PDF to where the user wants it: into a file, or to the printer. */
 import type { PdfResult } from '../../src/core/plot/pdf/options.ts'
 import type { App } from '../app/app.ts'
-import type { DocState, FileRecord } from '../app/docState.ts'
+import type { FileRecord } from '../app/docState.ts'
 import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
 import { message } from '../dialogs/kit.ts'
@@ -23,19 +23,6 @@ const TEXTS = {
     warned: 'Printed with warnings',
     failed: 'Print failed',
   },
-}
-
-/**
- * Another drawing may have appeared while a dialog asked how to plot this one, which then comes to the front again.
- * False when it was replaced: the user is asked anew, about what is there now.
- */
-export function bringBack(app: App, tab: DocState, mode: PlotMode): boolean {
-  if (!app.tabs.includes(tab)) {
-    void app.commands.run(mode === 'print' ? 'print' : 'plot')
-    return false
-  }
-  if (app.active !== tab) app.switchTo(tab)
-  return true
 }
 
 /** True when the PDF got there; false when a dialog was cancelled or printing failed. */

@@ -26,7 +26,7 @@ import {
   shortNumber,
   storePlotSettings,
 } from './controls.ts'
-import { bringBack, type PlotMode, plotTo } from './deliver.ts'
+import { type PlotMode, plotTo } from './deliver.ts'
 import { exportPdfBytes } from './exports.ts'
 import { styleTableField } from './styleTableField.ts'
 import { loadedStyleTables } from './styleTables.ts'
@@ -43,8 +43,10 @@ export async function plotLayoutDialog(app: App, mode: PlotMode): Promise<void> 
   const form = layoutForm(app, layout, record)
   const title = mode === 'print' ? `Print ${layout.name}` : `Plot ${layout.name} to PDF`
   for (;;) {
-    const isAccepted = await modal(title, form.body, orCancel(mode === 'print' ? 'Print' : 'Save'))
-    if (!isAccepted || !bringBack(app, tab, mode)) return
+    const isAccepted = await app.answerHere(
+      modal(title, form.body, orCancel(mode === 'print' ? 'Print' : 'Save')),
+    )
+    if (!isAccepted) return
     const fault = form.fault()
     if (!fault) break
     await message(...fault)

@@ -28,7 +28,7 @@ import {
   shortNumber,
   storePlotSettings,
 } from './controls.ts'
-import { bringBack, type PlotMode, plotTo } from './deliver.ts'
+import { type PlotMode, plotTo } from './deliver.ts'
 import { exportPdfBytes } from './exports.ts'
 import { plotLayoutDialog } from './layoutPlot.ts'
 import { styleTableField } from './styleTableField.ts'
@@ -49,12 +49,14 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   while (app.active.places.shown === place) {
     const form = modelForm(app, record)
     const title = mode === 'print' ? 'Print' : 'Plot to PDF'
-    const choice = await modal<Choice>(title, form.body, [
-      { label: mode === 'print' ? 'Print' : 'Save', value: 'plot', primary: true },
-      { label: 'Pick window…', value: 'pick' },
-      { label: 'Cancel', value: null },
-    ])
-    if (!choice || !bringBack(app, tab, mode)) return
+    const choice = await app.answerHere(
+      modal<Choice>(title, form.body, [
+        { label: mode === 'print' ? 'Print' : 'Save', value: 'plot', primary: true },
+        { label: 'Pick window…', value: 'pick' },
+        { label: 'Cancel', value: null },
+      ]),
+    )
+    if (!choice) return
     const look = form.take()
     const fault = form.fault()
     if (fault) {
@@ -217,8 +219,8 @@ async function plotModel(
   mode: PlotMode,
   { monochrome, table }: Look,
 ): Promise<void> {
-  const units = record.fit ? null : await ensureUnits(tab)
-  if ((!record.fit && units === null) || !bringBack(app, tab, mode)) return
+  const units = record.fit ? null : await app.answerHere(ensureUnits(tab))
+  if (!record.fit && units === null) return
   const mm = units === null ? 1 : mmPerUnit(units)
   const regions = {
     extents: () => null,

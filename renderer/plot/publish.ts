@@ -47,17 +47,9 @@ export async function publishDialog(app: App): Promise<void> {
   const record = await plotSettings()
   await loadedStyleTables()
   const form = publishForm(app, record)
-  const stop = app.vp.on('doc', () => form.listSheets())
-  try {
-    await askAndPublish(app, record, form)
-  } finally {
-    stop()
-  }
-}
-
-async function askAndPublish(app: App, record: PlotSettings, form: PublishForm): Promise<void> {
   for (;;) {
-    if (!(await modal('Publish to PDF', form.body, orCancel('Publish')))) return
+    const isAccepted = await app.answerHere(modal('Publish to PDF', form.body, orCancel('Publish')))
+    if (!isAccepted) return
     if (!form.takeCustomSize()) {
       await message('Invalid page size', CUSTOM_SIZE_TEXT)
       continue
@@ -69,29 +61,19 @@ async function askAndPublish(app: App, record: PlotSettings, form: PublishForm):
   }
 }
 
-function sheetRows(tab: DocState, { publishModel }: PlotChoices): SheetRow[] {
-  return [null, ...layoutsOf(tab.doc)].map((layout) => {
-    const label = `${tab.file.name} — ${layout?.name ?? MODEL}`
-    const { box, row } = checkBox(label, layout !== null || publishModel)
-    box.name = 'sheet'
-    return { tab, layout, label, box, row }
-  })
+function sheetRows(app: App, { publishModel }: PlotChoices): SheetRow[] {
+  return app.tabs.flatMap((tab) =>
+    [null, ...layoutsOf(tab.doc)].map((layout) => {
+      const label = `${tab.file.name} — ${layout?.name ?? MODEL}`
+      return { tab, layout, label, ...checkBox(label, layout !== null || publishModel) }
+    }),
+  )
 }
-
-type PublishForm = ReturnType<typeof publishForm>
 
 function publishForm(app: App, record: PlotSettings) {
   const isCompare = app.fileDoc.isCompare === true
-  let rows: SheetRow[] = []
-  const list = el('div', { class: 'sheets' })
-  const listSheets = () => {
-    rows = app.tabs.flatMap((tab) => {
-      const listed = rows.filter((row) => row.tab === tab)
-      return listed.length ? listed : sheetRows(tab, record)
-    })
-    list.replaceChildren(...rows.map(({ row }) => row))
-  }
-  listSheets()
+  const rows = sheetRows(app, record)
+  for (const { box } of rows) box.name = 'sheet'
   const paper = layoutPaperSelect(record.layoutPaper)
   const custom = customSize(record, paper)
   const fit = checkBox('Fit to paper', record.layoutFit)
@@ -122,7 +104,11 @@ function publishForm(app: App, record: PlotSettings) {
   return {
     body: [
       el('h3', { text: 'Sheets (one page each, in this order)' }),
-      list,
+      el(
+        'div',
+        { class: 'sheets' },
+        rows.map(({ row }) => row),
+      ),
       plotForm(
         [
           el('label', null, 'Paper ', paper),
@@ -134,8 +120,6 @@ function publishForm(app: App, record: PlotSettings) {
         NOTE,
       ),
     ],
-    /** To be told when a drawing that was being opened appears, perhaps in place of another. */
-    listSheets,
     takeCustomSize: () => custom.take(),
     /** Copies the choices into the record, and answers what is published. */
     take(): { sheets: PdfSheet[]; options: PdfOptions } {

@@ -1,7 +1,7 @@
 /** The drawings of the last run, offered again at the start, and the recent files; the host keeps both. */
 import type { OpenedFile } from '../../../src/api/contract.ts'
 import { api } from '../../bridge.ts'
-import { counted, el, modal, toast } from '../../dialogs/kit.ts'
+import { answered, counted, el, modal, toast } from '../../dialogs/kit.ts'
 import type { DocState } from '../docState.ts'
 import { storeSetting } from '../settings.ts'
 import { withoutRecovered } from '../tabs.ts'
@@ -94,6 +94,7 @@ class SessionStore {
     this.opening = []
     this.changed()
     const { active, missing } = session
+    await answered()
     const tab = active && app.tabs.find(({ file }) => file.path === active)
     if (tab && tab !== app.active) app.switchTo(tab)
     if (missing.length) await modal('Some files are not available', missingList(missing))

@@ -1,0 +1,31 @@
+/**
+ * Whether the user is being asked something. What is asked is about the drawing in front: whatever would take its
+ * place by itself, such as a drawing that was being read, waits for the answer, which would mean nothing otherwise.
+ */
+let questions = 0
+const waiting: (() => void)[] = []
+
+/** Counts as a question until it settles: a dialog, or what an answer needs before the next question. */
+export async function asking<Answer>(question: Promise<Answer>): Promise<Answer> {
+  questions += 1
+  try {
+    return await question
+  } finally {
+    questions -= 1
+    // Once what follows directly from the answer is done.
+    setTimeout(callNext)
+  }
+}
+
+export const isAsking = (): boolean => questions > 0
+
+/** Settles when nothing is asked; for one after another, as each may ask something itself. */
+export async function answered(): Promise<void> {
+  if (questions || waiting.length) await new Promise<void>((resolve) => waiting.push(resolve))
+}
+
+function callNext(): void {
+  if (questions) return
+  waiting.shift()?.()
+  if (waiting.length) setTimeout(callNext)
+}
