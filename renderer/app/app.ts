@@ -360,7 +360,7 @@ export class App implements AppHost {
     this.vp.preview = null
     show()
     if (this.toolId) this.startAgain()
-    // It would have to begin with its dialog.
+    // What was typed in its dialog has gone with it.
     if (this.toolId !== toolId) toastAfter(`${name} was not finished.`)
   }
 

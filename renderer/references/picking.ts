@@ -5,13 +5,13 @@ import { relativePath } from '../../src/core/xref/paths.ts'
 import { OPEN_FILTERS, savePathIn } from '../app/fileNames.ts'
 import { loadChosen } from '../app/opening/chosen.ts'
 import { api } from '../bridge.ts'
-import { asking, progressToast, toast } from '../dialogs/kit.ts'
+import { progressToast, toast } from '../dialogs/kit.ts'
 
 /** Null when the user cancels, or after the reason was told. */
 export async function chooseDrawing(drawing: string | null): Promise<OpenedFile | null> {
   try {
     const defaultPath = savePathIn(drawing, '') || null
-    const [file] = await asking(api.openFiles({ filters: OPEN_FILTERS, defaultPath }))
+    const [file] = await api.openFiles({ filters: OPEN_FILTERS, defaultPath })
     return file ?? null
   } catch (error) {
     toast(`Could not open: ${(error as Error).message}`)
@@ -34,6 +34,6 @@ export async function readChosen(file: OpenedFile, cancel: AbortController): Pro
     })
     return doc
   } finally {
-    toast('', 1)
+    progress.close()
   }
 }

@@ -32,7 +32,11 @@ async function pickXref(
 ): Promise<PickedDrawing | null> {
   const drawing = homePath(app.active)
   const file = await chooseDrawing(drawing)
-  if (!file || cancel.signal.aborted) return null
+  if (!file) return null
+  if (cancel.signal.aborted) {
+    app.toast(`XATTACH was not finished: ${file.name} is not attached.`)
+    return null
+  }
   if (samePath(file.path, drawing)) {
     app.toast(`XATTACH: ${file.name} is this drawing itself; a drawing cannot refer to itself.`)
     return null
