@@ -34,10 +34,7 @@ export async function layerPropsDialog(app: AppHost, { name }: Layer): Promise<v
   const { session } = app
   const layer = app.fileDoc.layers.get(name)
   if (!layer) return
-  const change = (props: Partial<Layer>) => {
-    // Another drawing may have come to the front.
-    if (app.session === session) setLayerProps(session, name, props)
-  }
+  const change = (props: Partial<Layer>) => setLayerProps(session, name, props)
   let shown = layerTransparency(layer.alpha)
   const takePercent = () => {
     const alpha = parseTransparency(percent.value)?.alpha

@@ -251,8 +251,7 @@ function objectCount(app: AppHost, name: string): number {
 async function addLayer(app: AppHost): Promise<void> {
   const { session } = app
   const name = (await promptDialog('New layer name'))?.trim()
-  // Another drawing may have come to the front.
-  if (!name || app.session !== session) return
+  if (!name) return
   if (app.fileDoc.layers.has(name)) {
     app.toast('A layer with that name already exists.')
     return

@@ -51,8 +51,7 @@ export async function layerStatesDialog(app: AppHost): Promise<void> {
 class LayerStates {
   private readonly app: AppHost
   private mask: number
-  /** That of the drawing whose states are listed. */
-  private session!: Session
+  private readonly session: Session
   private readonly list = new LayerStateList(() => this.restoreButton?.click())
   private readonly boxes: ReadonlyMap<number, HTMLInputElement>
   private readonly missing = el('input', { type: 'checkbox', checked: turnsOffMissing })
@@ -62,6 +61,7 @@ class LayerStates {
 
   constructor(app: AppHost, mask: number) {
     this.app = app
+    this.session = app.session
     this.mask = mask
     const ticked = (bit: number) =>
       el('input', { type: 'checkbox', checked: (this.mask & bit) !== 0 })
@@ -127,19 +127,13 @@ class LayerStates {
 
   private refresh(): void {
     const { app, list } = this
-    this.session = app.session
     list.show(app.fileDoc)
     for (const button of this.onSelected) button.disabled = list.selected === null
   }
 
-  /** Another drawing can come to the front while the dialog is open: then its states are listed first. */
-  private isInFront(): boolean {
-    return this.app.session === this.session
-  }
-
   private async act(run: () => unknown): Promise<void> {
     this.keepChoices()
-    if (this.isInFront()) await run()
+    await run()
     this.refresh()
     // The button pressed may have been switched off.
     if (document.activeElement?.matches('body, dialog, :disabled')) this.list.element.focus()
@@ -158,7 +152,6 @@ class LayerStates {
   private restore(): boolean {
     const { app, session, mask } = this
     const name = this.list.selected
-    if (!this.isInFront()) return false
     if (name === null) {
       toast('Select a layer state to restore.')
       return false
@@ -181,9 +174,9 @@ class LayerStates {
   private async create(): Promise<void> {
     const { session, list } = this
     const typed = await askNewState()
-    if (!typed || !this.isInFront()) return
+    if (!typed) return
     const { name, description } = typed
-    if (!(await this.mayReplace(name, 'Replace it?')) || !this.isInFront()) return
+    if (!(await this.mayReplace(name, 'Replace it?'))) return
     list.selected = saveLayerState(session, name, description, this.current).name
     const leftOut = this.leftOut()
     if (leftOut) toast(`Layer state ${name} saved.${leftOut}`, 4000)
@@ -211,7 +204,7 @@ class LayerStates {
   private async rename(): Promise<void> {
     const name = this.selected
     const typed = (await promptDialog(`Rename layer state ${name}`, name))?.trim()
-    if (!typed || typed === name || !this.isInFront()) return
+    if (!typed || typed === name) return
     if (renameLayerState(this.session, name, typed)) this.list.selected = typed
     else toast(`A layer state named "${typed}" already exists.`)
   }
@@ -242,7 +235,6 @@ class LayerStates {
         replaced.add(name)
       }
     }
-    if (!this.isInFront()) return
     const names = importLayerStates(this.session, states, (name) => replaced.has(name))
     const done = names.length ? `Imported: ${names.join(', ')}` : 'No layer states were imported.'
     toast(done, 3000)

@@ -21,10 +21,8 @@ const MOST_ROWS = 8
 /** Shows the styles of the drawing in front until the user closes it; answers the current style. */
 export async function dimStyleManager(h: AppHost): Promise<string> {
   const { doc, session } = h
-  /** Another drawing may come to the front while a dialog is open. */
-  const isInFront = () => h.doc === doc && h.session === session
   let chosen = dimVarsOf(doc).style
-  while (isInFront()) {
+  for (;;) {
     const names = dimStyleNames(doc)
     const current = dimVarsOf(doc).style
     const list = styleList(names, current, chosen)
@@ -38,7 +36,7 @@ export async function dimStyleManager(h: AppHost): Promise<string> {
         { label: 'Close', value: null },
       ],
     )
-    if (!action || !isInFront()) break
+    if (!action) break
     chosen = list.value || current
     if (action === 'current') {
       setCurrentDimStyle(doc, chosen)
@@ -46,10 +44,10 @@ export async function dimStyleManager(h: AppHost): Promise<string> {
     }
     const base = resolveDimStyle(doc, chosen)
     const name = action === 'new' ? await askNewName(base.name, names) : base.name
-    if (!name || !isInFront()) continue
+    if (!name) continue
     const title = action === 'new' ? 'New dimension style' : 'Modify dimension style'
     const style = await editStyleDialog(`${title}: ${name}`, base)
-    if (!style || !isInFront()) continue
+    if (!style) continue
     const notes = setDimStyle(session, name, style)
     if (notes.length) toast(notes.join(' '), 6000)
     chosen = name

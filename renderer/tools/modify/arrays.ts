@@ -37,8 +37,8 @@ type Compute = (values: ParamValues) => EditSet
 abstract class ArrayTool extends ModifyTool {
   /** The array for the values of the dialog: worked out in the first frame that shows it. */
   private shown: { set?: EditSet | null; compute: () => EditSet } | null = null
-  /** The dialog that is open. */
-  private asked: object | null = null
+  /** The dialog is open. */
+  protected isAsked = false
 
   protected begin(): void {
     this.reset()
@@ -46,7 +46,7 @@ abstract class ArrayTool extends ModifyTool {
 
   protected override reset(): void {
     this.shown = null
-    this.asked = null
+    this.isAsked = false
     this.vp.lastPoint = null
   }
 
@@ -55,21 +55,14 @@ abstract class ArrayTool extends ModifyTool {
     this.reset()
   }
 
-  protected get isAsked(): boolean {
-    return this.asked !== null
-  }
-
   /** Asks for the numbers, makes the array and ends the command. */
   protected async ask(
     title: string,
     fields: readonly ParamField[],
     compute: Compute,
   ): Promise<void> {
-    const dialog = {}
-    this.asked = dialog
+    this.isAsked = true
     const show = (values: ParamValues) => {
-      // Another drawing may have come to the front behind the dialog.
-      if (this.asked !== dialog) return
       this.shown = { compute: () => compute(values) }
       this.vp.requestRender()
     }
