@@ -129,14 +129,14 @@ test('the wheel zooms about the pointer, and a snap takes the cursor to the exac
   expect((await pointed(4, -6)).kind).toBeUndefined()
 })
 
-test('the next frame on a screen with another scale is as sharp as that screen', async () => {
+test('on a screen with another scale the drawing is as sharp as that screen at once', async () => {
   const { page } = quillmere()
   const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
   const pixels = () => page.evaluate(() => app.vp.canvas.width / app.vp.canvas.clientWidth)
   await page.setViewport({ ...size, deviceScaleFactor: 2 })
-  await page.evaluate(() => app.vp.requestRender())
   await expect.poll(pixels).toBe(2)
   await page.setViewport({ ...size, deviceScaleFactor: 1 })
+  // Put back, the simulated scale is told to nobody, unlike that of a screen.
   await page.evaluate(() => app.vp.requestRender())
   await expect.poll(pixels).toBe(1)
 })

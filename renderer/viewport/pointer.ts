@@ -72,6 +72,7 @@ export class PointerInput {
     })
     this.refreshCursor()
     followSize(vp)
+    followScale(vp)
   }
 
   refreshCursor(): void {
@@ -298,4 +299,14 @@ function followSize(vp: Viewport): void {
     vp.render()
   })
   observer.observe(vp.canvas, { box: 'device-pixel-content-box' })
+}
+
+/** A screen with another scale may leave the canvas its size. The next frame looks at the scale. */
+function followScale(vp: Viewport): void {
+  const current = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
+  const changed = () => {
+    vp.requestRender()
+    followScale(vp)
+  }
+  current.addEventListener('change', changed, { once: true })
 }
