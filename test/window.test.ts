@@ -57,6 +57,30 @@ test('a file dropped on the window is opened by its path, which the page cannot 
   expect(await page.evaluate('api.openDropped(new File(["x"], "plan.dxf"))')).toBeNull()
 })
 
+test.runIf(process.platform === 'linux')(
+  'a file whose name would end the browser is refused before its drop',
+  async () => {
+    const { page, folder } = quillmere()
+    await page.evaluate(() => {
+      addEventListener('dragover', ({ dataTransfer }) => {
+        Object.assign(globalThis, { effect: dataTransfer?.dropEffect })
+      })
+    })
+    const session = await page.createCDPSession()
+    for (const [name, effect] of [
+      ['plan.dxf', 'copy'],
+      ['plan.bin', 'none'],
+    ]) {
+      const path = join(folder, name)
+      await writeFile(path, '')
+      const data = { items: [], files: [path], dragOperationsMask: 1 }
+      for (const type of ['dragEnter', 'dragOver', 'dragCancel'] as const)
+        await session.send('Input.dispatchDragEvent', { type, x: 200, y: 200, data })
+      expect(await page.evaluate('effect')).toBe(effect)
+    }
+  },
+)
+
 test('the page can open no window, go nowhere else and load nothing foreign', async () => {
   const { page } = quillmere()
   const url = page.url()

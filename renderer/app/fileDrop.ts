@@ -3,15 +3,31 @@ import { api } from '../bridge.ts'
 import { toast } from '../dialogs/kit.ts'
 import type { AppHost } from './host.ts'
 
+/**
+ * Linux allows names that aren't UTF-8, and the browser ends as soon as such a file is dropped on it. Until then it
+ * tells only types: this one for such names, and for no drawing with another.
+ */
+const TYPE_OF_BAD_NAMES = 'application/octet-stream'
+
+const endsBrowser = ({ dataTransfer }: DragEvent) =>
+  navigator.userAgent.includes('Linux') &&
+  [...(dataTransfer?.items ?? [])].some(({ type }) => type === TYPE_OF_BAD_NAMES)
+
 export function bindDrop(app: AppHost, area: HTMLElement): void {
+  document.addEventListener('dragenter', (event) => {
+    if (event.relatedTarget || !endsBrowser(event)) return
+    toast("Drop a DWG or DXF file. If it is one, its name isn't written in UTF-8; rename it first.")
+  })
   // Anywhere else, the browser would leave the page for the file.
-  for (const kind of ['dragover', 'drop']) {
-    document.addEventListener(kind, (event) => event.preventDefault())
-  }
+  document.addEventListener('dragover', (event) => {
+    event.preventDefault()
+    if (event.dataTransfer && endsBrowser(event)) event.dataTransfer.dropEffect = 'none'
+  })
+  document.addEventListener('drop', (event) => event.preventDefault())
   const mark = (on: boolean) => area.classList.toggle('dragover', on)
   area.addEventListener('dragover', (event) => {
     event.preventDefault()
-    mark(true)
+    mark(!endsBrowser(event))
   })
   area.addEventListener('dragleave', (event) => {
     if (!area.contains(event.relatedTarget as Node | null)) mark(false)
