@@ -20,18 +20,25 @@ if (!browser) {
 /** A person sits at this window, though the browser reports that a program drives it. */
 const WELCOMES = 'globalThis.__kelvaneHelpWelcome = true'
 
+const FAILED = {
+  title: 'Quillmere',
+  message:
+    'The browser that shows the window of Quillmere has failed, so the window has closed.\n\nStart Quillmere again: it offers the copies that it made of unsaved drawings.',
+}
+
 settleTempFolder()
 const userData = userDataFolder()
 const dialogs = nativeDialogs()
 const headless = process.argv.includes('--headless')
+const shell = new BrowserShell({
+  program: browser,
+  profile: join(userData, 'browser'),
+  bridge: `${readFileSync(join(appFolder, 'bridge.js'), 'utf8')}\n${WELCOMES}`,
+  dialogs,
+  headless,
+})
 const host = await startHost({
-  shell: new BrowserShell({
-    program: browser,
-    profile: join(userData, 'browser'),
-    bridge: `${readFileSync(join(appFolder, 'bridge.js'), 'utf8')}\n${WELCOMES}`,
-    dialogs,
-    headless,
-  }),
+  shell,
   argv: process.argv.slice(1),
   // npm starts scripts in the project's folder and keeps the user's own in this variable.
   cwd: process.env.INIT_CWD ?? process.cwd(),
@@ -54,5 +61,6 @@ if (host) {
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const)
     process.on(fault, (error) => console.error(error))
   await host.ended
+  if (shell.hasFailed && !headless) await dialogs.inform(FAILED).catch(() => {})
 }
 process.exit(0)

@@ -5,7 +5,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
+import type { BrowserShell } from '../host/shell/browserShell.ts'
 import { requestInstanceLock } from '../host/shell/singleInstance.ts'
+import { openQuillmere } from './harness/quillmere.ts'
 
 /** "Number arguments" of every process. A fresh Linux may have no program that lists them. */
 function allProcesses(): string[] {
@@ -50,4 +52,14 @@ test.skipIf(process.platform === 'win32').each([
   const lock = await requestInstanceLock(userData, started, () => {})
   expect(lock).not.toBeNull()
   await lock?.release()
+})
+
+test.skipIf(process.platform === 'win32').each([
+  ['SIGTRAP', true],
+  ['SIGTERM', false],
+] as const)('a browser that ends by %s has failed: %s', async (signal, hasFailed) => {
+  const { host, page } = await openQuillmere({ ownBrowser: true })
+  page.browser().process()?.kill(signal)
+  await host.ended
+  expect((host.services.shell as BrowserShell).hasFailed).toBe(hasFailed)
 })

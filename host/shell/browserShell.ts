@@ -47,6 +47,9 @@ const START_MS = 120_000
 /** A browser that has not closed by then hangs. */
 const CLOSE_MS = 5000
 
+/** How a program ends by a fault of its own, not because it was told to. */
+const FAULTS = new Set(['SIGTRAP', 'SIGSEGV', 'SIGABRT', 'SIGILL', 'SIGBUS', 'SIGFPE'])
+
 /**
  * Shown until the secret of the page server is in the browser, which gets none of its keys. It has the origin of the
  * page, so that the browser leaves it on screen until that shows; any other would give way to plain white.
@@ -72,6 +75,8 @@ export interface BrowserShellOptions {
 export class BrowserShell implements Shell {
   readonly dialogs: Dialogs
   readonly clipboard: PlainTextClipboard
+  /** The window has gone without anybody closing it. */
+  hasFailed = false
   private readonly options: BrowserShellOptions
   private browser: Browser | null = null
   private server: PageServer | null = null
@@ -100,6 +105,9 @@ export class BrowserShell implements Shell {
     const server = await startPageServer(options.serve, startPage(options.look.background))
     this.server = server
     const page = await this.openPage(options, server.origin)
+    page.once('error', () => {
+      this.hasFailed = true
+    })
     this.options.onPage?.(page)
     this.window = new BrowserWindow(page, server, this.options.bridge, options)
     return this.window
@@ -152,6 +160,9 @@ export class BrowserShell implements Shell {
       handleSIGHUP: false,
       handleSIGINT: false,
       handleSIGTERM: false,
+    })
+    browser.process()?.once('exit', (_, signal) => {
+      if (signal && FAULTS.has(signal)) this.hasFailed = true
     })
     await noteComputer(profile)
     return browser
