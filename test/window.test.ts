@@ -1,10 +1,11 @@
-import { execFile } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { nativeDialogs } from '../host/shell/nativeDialogs.ts'
+import { nameWindow } from '../host/shell/xWindows.ts'
 import type { Quillmere } from './harness/launch.ts'
 import { openQuillmere, sharedQuillmere } from './harness/quillmere.ts'
 import { hand, hasPrograms, startScreen, startWindowManager } from './harness/screen.ts'
@@ -181,6 +182,18 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox'))('a window left maximised opens so',
   const { page } = await openQuillmere({ userData, visible: true, ownBrowser: true })
   await expect.poll(() => page.evaluate(() => innerWidth)).toBe(1600)
 })
+
+test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
+  'a window that shows under a name made of an address gets its title',
+  async () => {
+    await startScreen()
+    startWindowManager()
+    const other = spawn('zenity', ['--info', '--title=localhost_/'])
+    onTestFinished(() => void other.kill())
+    await nameWindow('localhost_/', 'Plan ä', AbortSignal.timeout(30_000))
+    expect(await hand('search', '--class', 'zenity', 'getwindowname', '%@')).toContain('Plan ä')
+  },
+)
 
 test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
   'a file dialog stays above the window, and the keys reach the drawing again after it',

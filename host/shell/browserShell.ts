@@ -11,7 +11,7 @@ import { openAddress, showInFileManager, utf8Environment } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
 import { noteComputer, unlockAfterRenaming } from './profileLock.ts'
 import type { Dialogs, PlainTextClipboard, Shell, WindowOptions } from './shell.ts'
-import { displayAnswers, keepDialogAbove } from './xWindows.ts'
+import { displayAnswers, keepDialogAbove, nameWindow } from './xWindows.ts'
 
 /** Only what a program's window needs: no first-run pages, no services in the background. */
 const SWITCHES = [
@@ -104,7 +104,10 @@ export class BrowserShell implements Shell {
   async openWindow(options: WindowOptions): Promise<BrowserWindow> {
     const server = await startPageServer(options.serve, startPage(options.look.background))
     this.server = server
-    const page = await this.openPage(options, server.origin)
+    const shown = new AbortController()
+    if (!this.options.headless)
+      void nameWindow(`${new URL(server.origin).hostname}_/`, 'Quillmere', shown.signal)
+    const page = await this.openPage(options, server.origin).finally(() => shown.abort())
     page.once('error', () => {
       this.hasFailed = true
     })

@@ -1,7 +1,7 @@
 /**
- * What the browser can't do with windows, on desktops that speak the X11 protocol. Dialogs of helper programs stay
- * above the program's window: they are told which window they belong to, which neither these programs nor the
- * usual tools can do.
+ * What the browser can't do with windows, on desktops that speak the X11 protocol. The program's window has its title
+ * from the start. Dialogs of helper programs stay above it: they are told which window they belong to, which neither
+ * these programs nor the usual tools can do.
  */
 import { readFileSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
@@ -18,6 +18,8 @@ const WM_TRANSIENT_FOR = 68
 const FOR_THE_USER = 2
 
 const LOOK_AGAIN_MS = 100
+/** Sooner than anybody can read. */
+const NAME_AT_ONCE_MS = 20
 
 /**
  * Puts the dialog of a program that this one has started above the window of the process `owner`, and gives it the
@@ -49,6 +51,29 @@ export async function keepDialogAbove(owner: number, signal: AbortSignal): Promi
     }
   } catch {
     // The display has gone, and the dialog with it.
+  } finally {
+    display.close()
+  }
+}
+
+/**
+ * Gives the window that shows under the name `made` its `title` at once, until `signal` says that it has one: the
+ * browser makes up a name of the address and keeps it until the page is there.
+ */
+export async function nameWindow(made: string, title: string, signal: AbortSignal): Promise<void> {
+  const display = await openDisplay().catch(() => null)
+  if (!display) return
+  try {
+    const windowList = await display.atom('_NET_CLIENT_LIST')
+    const name = await display.atom('_NET_WM_NAME')
+    const text = await display.atom('UTF8_STRING')
+    for (; !signal.aborted; await sleep(NAME_AT_ONCE_MS))
+      for (const window of await display.numbers(display.root, windowList, WINDOW)) {
+        if ((await display.text(window, name, text)) !== made) continue
+        return await display.setText(window, name, text, title)
+      }
+  } catch {
+    // The display has gone, and the window with it.
   } finally {
     display.close()
   }
@@ -148,6 +173,17 @@ async function openDisplay(environment = process.env) {
       return Array.from({ length: answer.readUInt32LE(16) }, (_, i) =>
         answer.readUInt32LE(32 + 4 * i),
       )
+    },
+    async text(window: number, property: number, type: number): Promise<string> {
+      send(20, 0, words(window, property, type, 0, 0xffff))
+      const answer = await received()
+      return answer?.[1] === 8 ? answer.toString('utf8', 32, 32 + answer.readUInt32LE(16)) : ''
+    },
+    async setText(window: number, property: number, type: number, text: string): Promise<void> {
+      const value = Buffer.from(text)
+      const head = words(window, property, type, 8, value.length)
+      send(18, 0, Buffer.concat([head, padded(value)]))
+      await this.focused()
     },
     async setWindow(window: number, property: number, value: number): Promise<void> {
       send(18, 0, words(window, property, WINDOW, 32, 1, value))
