@@ -1,7 +1,7 @@
 /** Choosing a layer's colour, linetype, lineweight and transparency. */
 import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { parseTransparency } from '../../src/core/model/document.ts'
-import { nameKey } from '../../src/core/model/names.ts'
+import { nameKey, spelledName } from '../../src/core/model/names.ts'
 import type { Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { choosing, el, modal, numberField, popUp, select } from '../dialogs/kit.ts'
@@ -11,7 +11,7 @@ import { layerLinetypeText, layerTransparency } from './layerTexts.ts'
 /** The drawing's linetypes without the two that stand for another one's, and those of external references. */
 export function linetypeNames(app: AppHost): string[] {
   const own = [...app.fileDoc.linetypes.values()].filter(({ xrefDep }) => xrefDep === undefined)
-  return own.map(({ name }) => name).filter((name) => !/^by(layer|block)$/i.test(name))
+  return own.map(spelledName).filter((name) => !/^by(layer|block)$/i.test(name))
 }
 
 /** Offers the colour indexes 1 to 9 at the pointer. */

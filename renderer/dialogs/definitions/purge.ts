@@ -7,6 +7,8 @@ import {
   purgeable,
   zeroLengthCleanup,
 } from '../../../src/core/edit/purge.ts'
+import { spelledName } from '../../../src/core/model/names.ts'
+import type { Document } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { RowWindow } from '../../panels/rowWindow.ts'
 import { el, modal } from '../kit.ts'
@@ -15,11 +17,13 @@ import { el, modal } from '../kit.ts'
 interface PurgeRow {
   kind: Kind
   name?: string
+  /** The name as people know it. */
+  label?: string
   heading?: string
 }
 
 function rowElement(row: PurgeRow, kept: Set<PurgeRow>): HTMLElement {
-  const { name, heading } = row
+  const { name, label = name, heading } = row
   if (heading) return el('h3', { class: 'row', text: heading })
   if (name === undefined) return el('span', { class: 'row none', text: 'none unused' })
   const box = el('input', {
@@ -27,7 +31,18 @@ function rowElement(row: PurgeRow, kept: Set<PurgeRow>): HTMLElement {
     checked: !kept.has(row),
     onchange: () => (box.checked ? kept.delete(row) : kept.add(row)),
   })
-  return el('label', { class: 'row', title: name }, box, el('span', { class: 'name', text: name }))
+  return el(
+    'label',
+    { class: 'row', title: label },
+    box,
+    el('span', { class: 'name', text: label }),
+  )
+}
+
+function labelOf({ linetypes, textStyles }: Document, kind: Kind, name: string): string {
+  const table = kind === 'Linetypes' ? linetypes : kind === 'Text styles' ? textStyles : null
+  const record = table?.get(name)
+  return record ? spelledName(record) : name
 }
 
 /** Answers how much was removed; null when the user closed the dialog or there was nothing to remove. */
@@ -41,7 +56,9 @@ export async function purgeDialog(
 
   const rows: PurgeRow[] = KINDS.flatMap((kind) => [
     { kind, heading: `${kind} (${unused[kind].length})` },
-    ...(unused[kind].length ? unused[kind].map((name) => ({ kind, name })) : [{ kind }]),
+    ...(unused[kind].length
+      ? unused[kind].map((name) => ({ kind, name, label: labelOf(fileDoc, kind, name) }))
+      : [{ kind }]),
   ])
   const kept = new Set<PurgeRow>()
   const list = new RowWindow<PurgeRow>(el('div', { class: 'names' }), {

@@ -1,8 +1,15 @@
 /** QSELECT and SELECTSIMILAR: selecting entities by what they are like. */
 import { loopMeasure } from '../geometry/measure.ts'
 import { transparencyText } from '../model/document.ts'
-import { isSameName, nameKey } from '../model/names.ts'
-import type { Color, Document, Entity, PolylineEntity } from '../model/types.ts'
+import { isSameName, nameKey, spelledName } from '../model/names.ts'
+import type {
+  Color,
+  Document,
+  Entity,
+  Linetype,
+  PolylineEntity,
+  TextStyle,
+} from '../model/types.ts'
 
 const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
 
@@ -103,8 +110,8 @@ export function valueChoices(
 }
 
 /** Nothing of the drawing's own is drawn with what came with an external reference. */
-const ownNames = (table: ReadonlyMap<string, { xrefDep?: string }>): string[] =>
-  [...table].flatMap(([name, { xrefDep }]) => (xrefDep === undefined ? [name] : []))
+const ownNames = (table: ReadonlyMap<string, Linetype | TextStyle>): string[] =>
+  [...table.values()].flatMap((each) => (each.xrefDep === undefined ? [spelledName(each)] : []))
 
 /** The colour that a text stands for, or null. */
 export function parseColor(text: string): Color | null {

@@ -35,6 +35,11 @@ export function isSameName(a: string, b: string): boolean {
   return a === b || nameKey(a) === nameKey(b)
 }
 
+/** The name of a linetype or text style as people know it; tables have it in capitals. */
+export function spelledName({ name, spelling }: { name: string; spelling?: string }): string {
+  return spelling ?? name
+}
+
 /**
  * What other programs call something that came with a reference of a reference: they leave out the outer one, so
  * that "Site|House|Walls" is "House|Walls".

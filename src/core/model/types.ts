@@ -533,7 +533,10 @@ export interface Layer {
 }
 
 export interface Linetype {
+  /** In capitals. */
   name: string
+  /** The name as the file has it, where that isn't all in capitals. */
+  spelling?: string
   description: string
   /** Dashes positive, gaps negative, dots 0; empty is continuous. */
   pattern: number[]
@@ -542,6 +545,8 @@ export interface Linetype {
 
 export interface TextStyle {
   name: string
+  /** As for a linetype. */
+  spelling?: string
   font: string
   height: number
   widthFactor: number

@@ -55,12 +55,12 @@ export class ReferenceCopier {
       if (COMMON_LINETYPE.test(key)) continue
       const name = nameKey(this.own(key))
       this.linetypeNames.set(nameKey(key), name)
-      this.linetypes.set(name, { ...linetype, name, xrefDep })
+      this.linetypes.set(name, { ...linetype, name, spelling: undefined, xrefDep })
     }
     for (const [key, style] of source.textStyles) {
       const name = nameKey(this.own(key))
       this.styleNames.set(nameKey(key), name)
-      this.textStyles.set(name, { ...style, name, xrefDep })
+      this.textStyles.set(name, { ...style, name, spelling: undefined, xrefDep })
     }
     for (const [handle, style] of source.mlineStyles ?? []) {
       const elements = style.elements.map((element) => ({

@@ -155,6 +155,13 @@ test('layers and blocks are found in any letter case', () => {
   ])
 })
 
+test('linetypes and text styles go back to the file as it spells them', () => {
+  const source = `${section('TABLES', 'LTYPE 2=kapı 49=1 49=-1 STYLE 2=Notes LAYER 2=A 6=KAPı')}
+    ${section('ENTITIES', 'TEXT 1=A 7=NOTES 6=kapı')} EOF`
+  const names = writeDxf(read(source)).match(/^(notes|kap.*)\r$/gim)
+  expect(new Set(names)).toEqual(new Set(['kap\\U+0131\r', 'Notes\r']))
+})
+
 test('blocks, external references and the blocks of layouts', () => {
   const doc = read(
     `${section(

@@ -3,7 +3,7 @@ import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
 import { nameKey } from '../../model/names.ts'
-import type { Color, Document, RawPair } from '../../model/types.ts'
+import type { Color, Document, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
@@ -89,7 +89,7 @@ export function readTables(
         if (isDashed(name)) context.dashedLinetypes.add(normHandle(rec.str(5)))
         if (name && !/^by(layer|block)$/i.test(name)) {
           const pattern = rec.allNum(49).filter(Number.isFinite)
-          addLinetype(doc, { name, description: rec.str(3), pattern })
+          spell(addLinetype(doc, { name, description: rec.str(3), pattern }), name)
           if (rec.allNum(74).some((kind) => kind > 0)) context.lose('linetype')
         }
         break
@@ -172,6 +172,11 @@ function layerColor(index: number): Color {
   return typeof color === 'number' ? Math.abs(color) % 256 || 7 : (color ?? 7)
 }
 
+/** "Standard" and "Continuous" go by their usual spelling everywhere. */
+function spell(record: Linetype | TextStyle, name: string): void {
+  if (name !== record.name && !/^(standard|continuous)$/i.test(name)) record.spelling = name
+}
+
 function readTextStyle(rec: Rec, name: string, context: ReadContext): void {
   const fontFile = rec.str(3)
   const style = addTextStyle(context.doc, {
@@ -181,6 +186,7 @@ function readTextStyle(rec: Rec, name: string, context: ReadContext): void {
     widthFactor: rec.num(41, 1) || 1,
     oblique: rec.num(50),
   })
+  spell(style, name)
   Object.assign(style, { fontFile }, ttfFace(rec.tags(), fontFile))
   if (rec.str(4)) style.bigFont = rec.str(4)
   if (rec.int(70) & VERTICAL) style.vertical = true

@@ -1,6 +1,6 @@
 /** The groups that every entity record begins with. */
 import { aciField, decodeColor } from '../../model/colors.ts'
-import { nameKey } from '../../model/names.ts'
+import { nameKey, spelledName } from '../../model/names.ts'
 import type { Entity } from '../../model/types.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
@@ -48,7 +48,9 @@ export function head(
 }
 
 function writeLinetype({ linetypes }: Writing, o: Out, name: string): void {
-  if (isDefined(linetypes, name)) o.p(6, linetypes.get(nameKey(name))?.name ?? name)
+  if (!isDefined(linetypes, name)) return
+  const linetype = linetypes.get(nameKey(name))
+  o.p(6, linetype ? spelledName(linetype) : name)
 }
 
 function writeColor({ options }: Writing, o: Out, entity: Entity): void {

@@ -3,7 +3,7 @@ import { DEG } from '../../geometry/matrix.ts'
 import { decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer } from '../../model/document.ts'
-import { nameKey } from '../../model/names.ts'
+import { nameKey, spelledName } from '../../model/names.ts'
 import type { Block, Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
@@ -204,8 +204,9 @@ function linetypeTable(writing: Writing, o: Out): void {
     description: name === 'Continuous' ? 'Solid line' : '',
     pattern: [],
   }))
-  for (const { name, description, pattern } of [...builtIn, ...writing.linetypes.values()]) {
-    record(writing, o, 'LTYPE', name)
+  for (const linetype of [...builtIn, ...writing.linetypes.values()]) {
+    const { name, description, pattern } = linetype
+    record(writing, o, 'LTYPE', spelledName(linetype))
     o.p(70, referredFlag(name))
     o.p(3, description ?? '')
     o.p(72, 65)
@@ -249,7 +250,8 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
   o.p(70, referredFlag(layer.name) + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
   o.p(62, layer.visible === false ? -index : index)
   if (word !== null) o.p(420, word)
-  o.p(6, writing.linetypes.get(nameKey(layer.linetype))?.name ?? 'Continuous')
+  const linetype = writing.linetypes.get(nameKey(layer.linetype))
+  o.p(6, linetype ? spelledName(linetype) : 'Continuous')
   if (layer.plot === false) o.p(290, 0)
   o.p(370, layer.lineweight >= 0 ? snapLw(layer.lineweight) : -3)
   o.p(390, hex(FIXED.plotStyle))
@@ -278,7 +280,7 @@ function styleTable(writing: Writing, o: Out): Map<string, number> {
   const handles = new Map<string, number>()
   tableHead(o, 'STYLE', writing.textStyles.size)
   for (const [key, style] of writing.textStyles) {
-    const name = style.name === 'STANDARD' ? 'Standard' : style.name
+    const name = style.name === 'STANDARD' ? 'Standard' : spelledName(style)
     handles.set(key, record(writing, o, 'STYLE', name))
     o.p(70, (style.vertical ? VERTICAL : 0) + referredFlag(name))
     o.p(40, style.height ?? 0)

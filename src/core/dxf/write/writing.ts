@@ -2,7 +2,7 @@
  * What one write knows while it runs: the names that stand in the file, the handles given so far, and
  * what the entities turned out to need from the tables and objects that are written after them.
  */
-import { nameKey } from '../../model/names.ts'
+import { nameKey, spelledName } from '../../model/names.ts'
 import type {
   Block,
   Color,
@@ -195,7 +195,8 @@ export class Writing {
   }
 
   textStyleName(style: string | undefined): string {
-    return this.textStyles.get(nameKey(style || 'STANDARD'))?.name ?? 'Standard'
+    const record = this.textStyles.get(nameKey(style || 'STANDARD'))
+    return record ? spelledName(record) : 'Standard'
   }
 
   /** A file must define every layer that an entity names. */
