@@ -7,8 +7,8 @@
  */
 import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
+import { textStyleOf } from '../../../src/core/model/document.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
-import { nameKey } from '../../../src/core/model/names.ts'
 import type { Draft, Session } from '../../../src/core/model/session.ts'
 import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
 import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
@@ -108,7 +108,7 @@ export class MTextEditor {
     this.zoom = vp.view.zoom
     this.turn = -(vp.view.rot ?? 0)
     this.base = { ...DEFAULT_PROPS, h: this.height }
-    this.look = new TextLook(doc.textStyles.get(nameKey(ent?.style || 'STANDARD')), {
+    this.look = new TextLook(textStyleOf(doc, ent?.style), {
       zoom: this.zoom,
       lineSpacing: ent?.lineSpacing || 1,
       base: this.base,

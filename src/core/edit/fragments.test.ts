@@ -244,9 +244,10 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
   })
 })
 
-test('a multileader keeps its text style', () => {
+test.each(['NOTES', 'STANDARD'])('texts keep the look that they have by the style %s', (name) => {
   const source = newDocument()
-  addTextStyle(source, { name: 'NOTES', font: 'Courier' })
+  addTextStyle(source, { name, font: 'Courier' })
+  // A missing style looks like the standard one.
   addEntity(source, { ...makeMLeader(at(0), at(5), 'A'), textStyle: 'NOTES' })
   const doc = newDocument()
   const { entities } = pasteFragment(new Session(doc), copied(source))

@@ -3,7 +3,7 @@
  * drawing takes these along, and never changes what the drawing has under the same name.
  */
 import { normHandle } from '../dxf/read/readContext.ts'
-import { deepCopy } from '../model/document.ts'
+import { deepCopy, textStyleOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Tx } from '../model/session.ts'
 import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
@@ -87,6 +87,11 @@ export class Needs {
     for (const { linetype } of target.layers.values()) this.addLinetype(linetype)
     copyNamed(doc.linetypes, this.linetypes, target.linetypes)
     copyNamed(doc.textStyles, this.textStyles, target.textStyles)
+    for (const name of this.textStyles) {
+      // What the drawing lacks keeps its look elsewhere, too.
+      const shown = target.textStyles.has(name) ? undefined : textStyleOf(doc, name)
+      if (shown) target.textStyles.set(name, { ...deepCopy(shown), name, spelling: undefined })
+    }
     // An external reference that brought some isn't there to bring them again.
     for (const table of [target.linetypes, target.textStyles]) {
       for (const record of table.values()) delete record.xrefDep

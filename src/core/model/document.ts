@@ -124,6 +124,14 @@ export function addTextStyle(
   return style
 }
 
+/** The style that a text is drawn in: one that the drawing lacks looks like its standard one, as in other programs. */
+export function textStyleOf(
+  { textStyles }: Pick<Document, 'textStyles'>,
+  name: string | undefined,
+): TextStyle | undefined {
+  return textStyles.get(nameKey(name || 'STANDARD')) ?? textStyles.get('STANDARD')
+}
+
 /** Stores the entity list as given, without copying it. */
 export function addBlock(
   doc: Document,

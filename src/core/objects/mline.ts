@@ -33,6 +33,35 @@ export function mlineStyleFromTags(tags: readonly RawPair[]): MLineStyle {
   return style
 }
 
+/** A style whose lines look like the multiline itself. */
+function plainMlineStyle(name: string, offsets: readonly number[]): MLineStyle {
+  return mlineStyleFromTags([
+    [100, 'AcDbMlineStyle'],
+    [2, name],
+    [70, '0'],
+    [3, ''],
+    [62, '256'],
+    [51, '90'],
+    [52, '90'],
+    [71, String(offsets.length)],
+    ...offsets.flatMap((offset): RawPair[] => [
+      [49, String(offset)],
+      [62, '256'],
+      [6, 'BYLAYER'],
+    ]),
+  ])
+}
+
+export const STANDARD_MLINE: MLineStyle = plainMlineStyle('Standard', [0.5, -0.5])
+
+/** The style that a multiline must have been drawn in. */
+export function mlineStyleLike({ styleName, scale, verts: [{ params }] }: MLineFields): MLineStyle {
+  return plainMlineStyle(
+    styleName,
+    params.map(([offset = 0]) => offset / (scale || 1)),
+  )
+}
+
 /** Reads an MLINE record; null when it has no vertex. */
 export function mlineFromTags(tags: readonly RawPair[]): MLineFields | null {
   const fields: MLineFields = {

@@ -1,8 +1,8 @@
 /** Multileaders with the frame around their text, a polyline that takes the multileader's own properties. */
 import { DEG } from '../geometry/matrix.ts'
 import { mleaderParts } from '../geometry/parts/mleaders.ts'
+import { textStyleOf } from '../model/document.ts'
 import { makePolyline } from '../model/entities.ts'
-import { nameKey } from '../model/names.ts'
 import type { Document, Entity, MLeaderEntity, PolylineEntity } from '../model/types.ts'
 import { textAdvance } from '../text/metrics.ts'
 import { parseMText } from '../text/mtext.ts'
@@ -28,7 +28,7 @@ export function mleaderAsGeometry(e: MLeaderEntity, doc: Document): Entity[] {
 
 /** Null when the text takes no room. */
 function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
-  const style = doc.textStyles.get(nameKey(e.textStyle || 'STANDARD'))
+  const style = textStyleOf(doc, e.textStyle)
   const isStroked = !!shxSubstitute(style?.fontFile || style?.font || '')
   const layout = layoutMText(parseMText(e.text, { height: e.textHeight || 1 }), {
     width: e.textWidth || 0,

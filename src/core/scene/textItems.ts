@@ -9,7 +9,7 @@ import { boxOfPoints, DEG, growBox, unionBox } from '../geometry/matrix.ts'
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import { IN_PLACE, type Placement, pen } from '../geometry/outlines/pen.ts'
 import { type RunColor, runAci, runColor } from '../model/colors.ts'
-import { nameKey } from '../model/names.ts'
+import { textStyleOf } from '../model/document.ts'
 import type {
   Box,
   Document,
@@ -73,8 +73,7 @@ export function emitText(
   }
 }
 
-const styleOf = ({ style }: TextEntity | MTextEntity, doc: Document) =>
-  doc.textStyles.get(nameKey(style || 'STANDARD'))
+const styleOf = ({ style }: TextEntity | MTextEntity, doc: Document) => textStyleOf(doc, style)
 
 /** Laying out a text takes long, and an index asks again for each text with every change of a block. */
 const knownCorners = new WeakMap<MTextEntity, { style?: TextStyle; corners: readonly Point[] }>()

@@ -60,6 +60,12 @@ test('only one line that the stroke font covers takes its metrics', () => {
   ])
 })
 
+test('a text whose style is missing looks as in the standard one', () => {
+  const own = newDocument()
+  addTextStyle(own, { name: 'STANDARD', font: 'romans.shx' })
+  expect(textFrame(makeText(at(0, 0), 1, 'A', { style: 'GONE' }), own).stroke).toBe(true)
+})
+
 test('a slanted text justified to its top right has that corner on its point', () => {
   const frame = textFrame(makeText(at(3, 4), 2, 'ab', { hAlign: 2, vAlign: 3, oblique: 45 }), doc)
   const [, , topRight] = textCorners(frame)

@@ -4,7 +4,7 @@
  * or, without a canvas, from an estimate.
  */
 import { DEG } from '../geometry/matrix.ts'
-import { nameKey } from '../model/names.ts'
+import { textStyleOf } from '../model/document.ts'
 import type { Document, Matrix, MTextEntity, Point, TextEntity } from '../model/types.ts'
 import { mtextPlain } from './mtext.ts'
 import { codePoints, textPlain } from './plainText.ts'
@@ -84,7 +84,7 @@ export function displayedText(entity: FramedText, font: string | undefined): str
 }
 
 export function textFrame(entity: FramedText, doc?: Document | null): TextFrame {
-  const style = doc?.textStyles.get(nameKey(entity.style || 'STANDARD'))
+  const style = doc ? textStyleOf(doc, entity.style) : undefined
   const font = style?.fontFile || style?.font
   const text = displayedText(entity, font)
   const isStrokeText = !entity.ui && !text.includes('\n') && shxSubstitute(font) !== null

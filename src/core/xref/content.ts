@@ -42,7 +42,11 @@ export class ReferenceCopier {
   private readonly names: NewNames = {
     layer: (name) => (!name || name === '0' ? '0' : this.own(name)),
     linetype: (name) => this.linetype(name),
-    textStyle: (name) => this.styleNames.get(nameKey(name || 'STANDARD')) ?? name ?? '',
+    textStyle: (name) =>
+      this.styleNames.get(nameKey(name || 'STANDARD')) ??
+      this.styleNames.get('STANDARD') ??
+      name ??
+      '',
     mlineStyle: (handle) => this.own(handle),
     // Also when there is no such block: the drawing's own block of that name is another one.
     block: (name) => name && this.own(name),

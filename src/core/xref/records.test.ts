@@ -164,7 +164,7 @@ test('linetypes and text styles come with a reference, and are never saved', () 
   source.layers.get('Walls')!.linetype = 'HIDDEN'
   addEntity(source, { ...line(), linetype: 'HIDDEN' })
   addEntity(source, { ...line(), linetype: 'DOTS' })
-  addEntity(source, makeText(o, 1, 'A'))
+  addEntity(source, makeText(o, 1, 'A', { style: 'GONE' }))
   const { entities } = loadXref(doc, 'House', source)
   const [dashed, dotted, text] = entities.slice(-3)
   expect([dashed.linetype, dotted.linetype]).toEqual(['HOUSE|HIDDEN', 'DOTS'])

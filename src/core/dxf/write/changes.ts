@@ -5,7 +5,7 @@
  */
 import { hasPattern } from '../../geometry/hatch/hatchPatterns.ts'
 import { nameKey } from '../../model/names.ts'
-import type { DimensionEntity, Entity, HatchEntity, Linetype } from '../../model/types.ts'
+import type { DimensionEntity, Document, Entity, HatchEntity, Linetype } from '../../model/types.ts'
 import type { WriteOptions } from './unwritable.ts'
 
 interface Words {
@@ -58,12 +58,21 @@ const CHANGES = {
       'object with a linetype that is not defined (saved as BYLAYER)',
       'objects with linetypes that are not defined (saved as BYLAYER)',
     ],
-    notes: (names) => {
-      const rest = names.length > 5 ? ` and ${names.length - 5} more` : ''
-      return [`Linetypes not defined, written as BYLAYER: ${names.slice(0, 5).join(', ')}${rest}`]
-    },
+    notes: (names) => [`Linetypes not defined, written as BYLAYER: ${firstOf(names)}`],
+  },
+  styleLinetype: {
+    counted: [
+      'layer or multiline style with a linetype that is not defined (saved as Continuous)',
+      'layers or multiline styles with linetypes that are not defined (saved as Continuous)',
+    ],
+    notes: (names) => [
+      `Linetypes of layers or multiline styles not defined, written as Continuous: ${firstOf(names)}`,
+    ],
   },
 } as const satisfies Record<string, Words>
+
+const firstOf = (names: readonly string[]): string =>
+  names.slice(0, 5).join(', ') + (names.length > 5 ? ` and ${names.length - 5} more` : '')
 
 export type Change = keyof typeof CHANGES
 
@@ -121,6 +130,22 @@ export function definedLinetypes(linetypes: ReadonlyMap<string, Linetype>): Map<
 export function isDefined(linetypes: DefinedLinetypes, name: string): boolean {
   const key = nameKey(name)
   return linetypes.has(key) || BUILT_IN_LINETYPES.has(key)
+}
+
+/** Tells what the drawing's own layers and styles lose in a file. */
+export function changesOfTables(
+  { layers, mlineStyles }: Document,
+  linetypes: DefinedLinetypes,
+  tell: Changes['add'],
+): void {
+  const check = (names: readonly string[]) => {
+    const missing = names.find((name) => name && !isDefined(linetypes, name))
+    if (missing !== undefined) tell('styleLinetype', missing)
+  }
+  for (const { linetype, xrefDep } of layers.values()) if (xrefDep === undefined) check([linetype])
+  for (const { elements, xrefDep } of mlineStyles?.values() ?? []) {
+    if (xrefDep === undefined) check(elements.map(({ linetype }) => linetype))
+  }
 }
 
 /** Tells what an entity that is written loses by it. */

@@ -354,7 +354,7 @@ function mleaderRecord(writing: Writing, o: Out, mleader: MLeaderEntity, owner: 
   }
   head(writing, o, mleader, 'MULTILEADER', owner)
   writing.hasMleaders = true
-  const style = nameKey(mleader.textStyle ?? 'STANDARD')
+  const style = writing.textStyleKey(mleader.textStyle)
   const handles = { style: hex(writing.mleaderStyle), textStyle: STYLE_MARK + style }
   o.pairs(mleaderTags(mleader, handles, (text) => text))
 }

@@ -79,7 +79,7 @@ export function wipeoutRecord(
 
 export function mlineRecord(writing: Writing, o: Out, mline: MLineEntity, owner: string): void {
   head(writing, o, mline, 'MLINE', owner)
-  const use = writing.mlineStyleOf(mline.styleH) ?? writing.standardMlineStyle
+  const use = writing.mlineStyleOf(mline) ?? writing.standardMlineStyle
   if (use) use.handle ??= writing.handle()
   const handle = use?.handle ?? FIXED.standardMline
   o.pairs(mlineTags(mline, hex(handle), use?.style.name ?? 'Standard'))

@@ -4,9 +4,11 @@ import { nameKey } from '../../model/names.ts'
 import type { Pair } from '../../model/types.ts'
 import { imageDefTags } from '../../objects/image.ts'
 import { mleaderStyleTags } from '../../objects/mleader.ts'
-import { withoutCarets } from '../escapes.ts'
+import { STANDARD_MLINE } from '../../objects/mline.ts'
+import { decodeU, withoutCarets } from '../escapes.ts'
 import { spatialFilterTags } from '../spatialFilter.ts'
 import type { Sheet } from './blocks.ts'
+import { isDefined } from './changes.ts'
 import { layoutObjects } from './layoutObjects.ts'
 import { type Out, STYLE_MARK } from './output.ts'
 import { FIXED, hex, type Writing } from './writing.ts'
@@ -18,23 +20,6 @@ export interface ObjectHandles {
   /** The LAYER table's extension dictionary and the dictionary of layer states in it. */
   layerStates: { extension: number; dictionary: number } | null
 }
-
-const STANDARD_MLINE: readonly Pair[] = [
-  [100, 'AcDbMlineStyle'],
-  [2, 'Standard'],
-  [70, 0],
-  [3, ''],
-  [62, 256],
-  [51, 90],
-  [52, 90],
-  [71, 2],
-  [49, 0.5],
-  [62, 256],
-  [6, 'BYLAYER'],
-  [49, -0.5],
-  [62, 256],
-  [6, 'BYLAYER'],
-]
 
 const PROPERTIES = 'DWGPROPS'
 
@@ -155,11 +140,15 @@ function mlineStyleDictionary(writing: Writing, o: Out): void {
 function mlineStyles(writing: Writing, o: Out): void {
   if (!writing.standardMlineStyle) {
     ownedObject(o, 'MLINESTYLE', FIXED.standardMline, FIXED.mlineStyles)
-    o.pairs(STANDARD_MLINE)
+    o.pairs(STANDARD_MLINE.tags)
   }
   for (const { style, handle } of writing.mlineStyles.values()) {
     ownedObject(o, 'MLINESTYLE', handle as number, FIXED.mlineStyles)
-    o.pairs(withoutCarets(style.tags))
+    const tags = withoutCarets(style.tags).map(([code, value]): Pair => {
+      const isMissing = code === 6 && value && !isDefined(writing.linetypes, decodeU(value))
+      return [code, isMissing ? 'Continuous' : value]
+    })
+    o.pairs(tags)
   }
 }
 

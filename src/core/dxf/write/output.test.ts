@@ -125,9 +125,11 @@ test('what a save changes is counted before it, in the kinds that it tells of af
     expect(doc.lastWriteReport?.notes).toHaveLength(counts.size)
     return [...counts].map(([what, count]) => `${count} ${what}`)
   }
+  doc.layers.get('0')!.linetype = 'GONE'
   const always = [
     '1 hatch without the lines of its pattern (saved by name only)',
     '1 object with a linetype that is not defined (saved as BYLAYER)',
+    '1 layer or multiline style with a linetype that is not defined (saved as Continuous)',
   ]
   expect(told({})).toEqual([...kept.map((what) => `1 ${what}`), ...always])
   expect(told({ dimensionsAsGeometry: true })).toEqual([

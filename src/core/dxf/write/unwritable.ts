@@ -1,7 +1,13 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
 import type { Document, Entity } from '../../model/types.ts'
 import { lossCounts } from '../losses.ts'
-import { Changes, changesOf, type DefinedLinetypes, definedLinetypes } from './changes.ts'
+import {
+  Changes,
+  changesOf,
+  changesOfTables,
+  type DefinedLinetypes,
+  definedLinetypes,
+} from './changes.ts'
 
 export interface WriteOptions {
   /** Dimensions, multileaders and proxies as plain geometry or not at all. */
@@ -86,6 +92,7 @@ export class Unkept {
   constructor(doc: Document, options: WriteOptions = {}) {
     this.doc = doc
     this.target = { options, linetypes: definedLinetypes(doc.linetypes) }
+    changesOfTables(doc, this.target.linetypes, this.changes.add)
   }
 
   add(entity: Entity): void {

@@ -438,6 +438,29 @@ test('table blocks get ordinary names, and what is missing is told', () => {
   })
 })
 
+test('a style that the drawing lacks is written with the look that it has here', () => {
+  const doc = newDocument()
+  addTextStyle(doc, { name: 'STANDARD', font: 'Courier' })
+  addEntity(doc, makeText(at(0, 0), 1, 'A', { style: 'GONE' }))
+  addEntity(doc, { ...makeMLeader(at(0, 0), at(5, 0), 'A'), textStyle: 'LOST' })
+  const offsets = [2, 0, -2].map((offset) => `74\n1\n41\n${offset}\n75\n0`).join('\n')
+  const vertices = ['11\n0', '11\n9'].map((vertex) => `${vertex}\n${offsets}`).join('\n')
+  const section = `0\nSECTION\n2\nENTITIES\n0\nMLINE\n2\nWall\n340\nDEAD\n40\n2\n${vertices}`
+  addEntity(doc, parseDxf(`${section}\n0\nENDSEC\n0\nEOF`).entities[0])
+  const read = parseDxf(writeDxf(doc))
+  expect(read.entities).toMatchObject([
+    { style: 'GONE' },
+    { textStyle: 'LOST' },
+    { styleName: 'Wall' },
+  ])
+  for (const name of ['GONE', 'LOST']) {
+    expect(read.textStyles.get(name)).toMatchObject({ name, font: 'Courier' })
+  }
+  const styles = [...(read.mlineStyles?.values() ?? [])].filter(({ name }) => name === 'Wall')
+  expect(styles.map(({ elements }) => elements.map(({ offset }) => offset))).toEqual([[1, 0, -1]])
+  expect(doc.lastWriteReport?.notes).toEqual([])
+})
+
 test.each([
   ['ArchTick', 'ArchTick'],
   ['', '_ClosedFilled'],

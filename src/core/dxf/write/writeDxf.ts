@@ -11,6 +11,7 @@ import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
 import { layersElsewhere, restyledLayers } from '../../xref/layerLooks.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
+import { changesOfTables } from './changes.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK } from './output.ts'
@@ -242,7 +243,8 @@ function renameBlocks(writing: Writing): void {
   }
 }
 
-function finishReport({ doc, report, changes }: Writing): void {
+function finishReport({ doc, linetypes, report, changes }: Writing): void {
+  changesOfTables(doc, linetypes, changes.add)
   for (const [what, count] of unreadCounts(doc)) report.skipped.set(what, count)
   report.notes = changes.notes
 }

@@ -2,7 +2,7 @@
  * What one write knows while it runs: the names that stand in the file, the handles given so far, and
  * what the entities turned out to need from the tables and objects that are written after them.
  */
-import { nameKey, spelledName } from '../../model/names.ts'
+import { isSameName, nameKey, spelledName } from '../../model/names.ts'
 import type {
   Block,
   Color,
@@ -11,11 +11,13 @@ import type {
   ImageDefinition,
   InsertEntity,
   Layer,
+  MLineEntity,
   MLineStyle,
   TextStyle,
   ViewportEntity,
   WriteReport,
 } from '../../model/types.ts'
+import { mlineStyleLike } from '../../objects/mline.ts'
 import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 import type { Out } from './output.ts'
@@ -151,13 +153,26 @@ export class Writing {
     }
   }
 
-  mlineStyleOf(styleH: string): MLineStyleUse | undefined {
-    return this.mlineStyles.get(normHandle(styleH))
+  /**
+   * The style that a multiline names in the file, undefined for the usual one. Other programs draw multilines
+   * anew by their styles, so a missing one is written with the lines that it has here.
+   */
+  mlineStyleOf(mline: MLineEntity): MLineStyleUse | undefined {
+    const { styleH, styleName, verts } = mline
+    const use = this.mlineStyles.get(normHandle(styleH)) ?? this.mlineStyleNamed(styleName)
+    if (use || !styleName || isStandard(styleName) || !verts[0].params.length) return use
+    const added = { style: mlineStyleLike(mline), handle: this.handle() }
+    this.mlineStyles.set(hex(added.handle), added)
+    return added
   }
 
   /** The multiline style named Standard that the file holds, when the drawing brings one. */
   get standardMlineStyle(): MLineStyleUse | undefined {
-    return [...this.mlineStyles.values()].find(({ style }) => isStandard(style.name))
+    return this.mlineStyleNamed('Standard')
+  }
+
+  private mlineStyleNamed(name: string): MLineStyleUse | undefined {
+    return [...this.mlineStyles.values()].find(({ style }) => isSameName(style.name, name))
   }
 
   /** Where the drawing's own layers and its linetypes stand in their tables. */
@@ -194,8 +209,18 @@ export class Writing {
     return this.layerNames.get(nameKey(name)) ?? name
   }
 
+  /** The key of a text style, which a file must define: what the drawing lacks is written as it looks here. */
+  textStyleKey(style: string | undefined): string {
+    const key = nameKey(style || 'STANDARD')
+    if (!this.textStyles.has(key)) {
+      const look = this.doc.textStyles.get(key) ?? this.textStyles.get('STANDARD')
+      this.textStyles.set(key, { ...PLAIN_STYLE, ...look, name: key, spelling: undefined })
+    }
+    return key
+  }
+
   textStyleName(style: string | undefined): string {
-    const record = this.textStyles.get(nameKey(style || 'STANDARD'))
+    const record = this.textStyles.get(this.textStyleKey(style))
     return record ? spelledName(record) : 'Standard'
   }
 
