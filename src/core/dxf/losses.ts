@@ -86,6 +86,14 @@ const TEXTS = {
     'view of a layout from the side (shown and saved from above)',
     'views of layouts from the side (shown and saved from above)',
   ],
+  layerName: [
+    'layer name that differs from another only in capital letters (a number is added)',
+    'layer names that differ from others only in capital letters (numbers are added)',
+  ],
+  styleName: [
+    'linetype or style whose name differs from another only in capital letters',
+    'linetypes or styles whose names differ from others only in capital letters',
+  ],
   ucs: ['named coordinate system', 'named coordinate systems'],
   data: ["object's data of other applications", "objects' data of other applications"],
 } as const

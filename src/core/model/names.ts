@@ -55,3 +55,21 @@ export function freeName(name: string, isTaken: (name: string) => boolean): stri
   for (let number = 2; isTaken(free); number++) free = `${name}${number}`
   return free
 }
+
+/**
+ * Gives one name after another, each with a number added where it is taken or was given already. Very many alike
+ * don't take long.
+ */
+export function freeNames(taken: Iterable<string>): (wanted: string) => string {
+  const keys = new Set(Array.from(taken, nameKey))
+  const reached = new Map<string, number>()
+  return (wanted) => {
+    const key = nameKey(wanted)
+    let number = reached.get(key) ?? 2
+    let free = wanted
+    for (; keys.has(nameKey(free)); number++) free = `${wanted}${number}`
+    reached.set(key, number)
+    keys.add(nameKey(free))
+    return free
+  }
+}

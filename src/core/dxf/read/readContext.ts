@@ -86,6 +86,8 @@ export class ReadContext {
   /** A small file could otherwise grow a hundredfold when its curves become chords. */
   chordsLeft = 2_000_000
 
+  /** Layers that had the name of another in other letter case, by that name. */
+  readonly renamedLayers = new Map<string, string>()
   /** Layer names as written, by their names in capitals. */
   private layersByUpper: Map<string, string> | null = null
   private readonly paperLists = new Map<string, Entity[]>()
@@ -101,6 +103,8 @@ export class ReadContext {
   layerAsDefined(name: string): string {
     const { layers, referenceLayers } = this.doc
     if (layers.has(name)) return name
+    const renamed = this.renamedLayers.get(name)
+    if (renamed !== undefined) return renamed
     // Something of the drawing's own lies on a layer of a reference, which may not be there to load.
     const referred = referenceLayers?.get(nameKey(name))
     if (referred && !layers.has(referred.name)) layers.set(referred.name, { ...referred })

@@ -155,6 +155,27 @@ test('layers and blocks are found in any letter case', () => {
   ])
 })
 
+test('names that differ only in letter case stand for what they stood for, or it is told', () => {
+  const doc = read(
+    `${section('HEADER', '9=$CLAYER 8=WATER')}
+     ${section(
+       'TABLES',
+       `LAYER 5=1 2=Roads 62=1 LAYER 5=2 2=ROADS 62=3 LAYER 2=Roads2 LAYER 2=Water LAYER 2=WATER
+        LTYPE 2=Fence 49=1 49=-1 LTYPE 2=FENCE 49=2 49=-2 STYLE 2=Notes`,
+     )}
+     ${section('ENTITIES', 'POINT 8=Roads POINT 8=ROADS POINT 8=roads POINT 8=WATER')} EOF`,
+  )
+  const colors = doc.entities.map(({ layer }) => [layer, doc.layers.get(layer)?.color])
+  expect(colors).toEqual([
+    ['Roads', 1],
+    ['ROADS3', 3],
+    ['Roads', 1],
+    ['Water', 7],
+  ])
+  expect(doc.header.currentLayer).toBe('Water')
+  expect(doc.losses).toEqual(new Map(Object.entries({ styleName: 1, layerName: 1 })))
+})
+
 test('linetypes and text styles go back to the file as it spells them', () => {
   const source = `${section('TABLES', 'LTYPE 2=kapı 49=1 49=-1 STYLE 2=Notes LAYER 2=A 6=KAPı')}
     ${section('ENTITIES', 'TEXT 1=A 7=NOTES 6=kapı')} EOF`
@@ -375,6 +396,19 @@ test.each<[what: string, file: () => string, shown: number]>([
       `${section('TABLES', 'BLOCK_RECORD 5=1 2=*Model_Space')} ${section('ENTITIES', 'LINE 5=2 '.repeat(30_000))}
        ${section('OBJECTS', 'SORTENTSTABLE 100=AcDbSortentsTable 330=1 331=2 5=3 '.repeat(30_000))}`,
     30_000,
+  ],
+  [
+    'layers that are all named alike but for capital letters',
+    () => {
+      const name = (i: number) =>
+        i.toString(2).padStart(15, '0').replaceAll('0', 'a').replaceAll('1', 'A')
+      const layers = Array.from(
+        { length: 20_000 },
+        (_, i) => `LAYER 2=${name(i)} 62=${1 + (i % 9)}`,
+      )
+      return `${section('TABLES', layers.join(' '))} ${section('ENTITIES', 'LINE')}`
+    },
+    1,
   ],
 ])('a small file soon ends with %s', (_, file, shown) => {
   expect(read(`${file()} EOF`).entities).toHaveLength(shown)

@@ -2,8 +2,8 @@
 import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
-import { nameKey } from '../../model/names.ts'
-import type { Color, Document, Linetype, RawPair, TextStyle } from '../../model/types.ts'
+import { freeNames, isSameName, nameKey } from '../../model/names.ts'
+import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
@@ -21,6 +21,8 @@ import { DYNAMIC_NAME, normHandle, OWN_SETTINGS, type ReadContext } from './read
 
 const XREF_DEPENDENT = 16
 const VERTICAL = 4
+/** Tables whose names count in any letter case. */
+const STYLES: ReadonlySet<string> = new Set(['LTYPE', 'STYLE', 'DIMSTYLE'])
 
 /** What later steps need of the tables. */
 export interface TableFindings {
@@ -46,10 +48,18 @@ export function readTables(
   const found: TableFindings = { layerDictionary: null, views: [], dynamicBlocks: [] }
   const dimensionStyles: Rec[] = []
   const layerNames: string[] = []
+  /** Layers that differ from an earlier one only in the letter case of their names, by their places in the table. */
+  const namesakes = new Map<number, Rec>()
+  const spellings = new Map<string, string>()
   let hasActiveView = false
   for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
     if (rec.has(1001)) noteForeignData(rec, context)
+    if (name && STYLES.has(rec.type)) {
+      const key = `${rec.type} ${nameKey(name)}`
+      if ((spellings.get(key) ?? name) !== name) context.lose('styleName')
+      spellings.set(key, name)
+    }
     switch (rec.type) {
       case 'BLOCK_RECORD':
         context.blockRecords.set(normHandle(rec.get(5)), name)
@@ -81,10 +91,14 @@ export function readTables(
         if (view) doc.activeView = view
         break
       }
-      case 'LAYER':
+      case 'LAYER': {
+        const known = context.layerAsDefined(name)
+        const isNamesake = known !== name && doc.layers.has(known) && !name.includes('|')
+        if (isNamesake) namesakes.set(layerNames.length, rec)
+        else if (name) readLayer(rec, known, context)
         layerNames.push(name)
-        if (name) readLayer(rec, context.layerAsDefined(name), context)
         break
+      }
       case 'LTYPE':
         if (isDashed(name)) context.dashedLinetypes.add(normHandle(rec.str(5)))
         if (name && !/^by(layer|block)$/i.test(name)) {
@@ -100,6 +114,12 @@ export function readTables(
         if (name) dimensionStyles.push(rec)
         break
     }
+  }
+  if (namesakes.size) readNamesakes(namesakes, layerNames, context)
+  const { header, layers } = doc
+  const current = header.currentLayer
+  if (current !== undefined && !layers.has(current)) {
+    header.currentLayer = [...layers.keys()].find((name) => isSameName(name, current)) ?? current
   }
   if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
   context.layerNames = layerNames
@@ -133,13 +153,12 @@ function xdataValues(rec: Rec, application: string, code: number): string[] {
   return values
 }
 
-function readLayer(rec: Rec, name: string, context: ReadContext): void {
-  context.layerH.set(rec.str(5), name)
+function layerOf(rec: Rec, name: string): Layer {
   const flags = rec.int(70)
   const index = rec.int(62, 7)
   const [word] = xdataValues(rec, 'AcCmTransparency', 1071)
   const [, description = ''] = xdataValues(rec, 'AcAecLayerStandard', 1000)
-  const layer = makeLayer({
+  return makeLayer({
     name,
     color: rec.has(420) ? trueColor(rec.int(420)) : layerColor(index),
     visible: !(index < 0 && index >= -256),
@@ -151,12 +170,38 @@ function readLayer(rec: Rec, name: string, context: ReadContext): void {
     alpha: word === undefined ? undefined : readAlpha(word),
     description: decodeU(description),
   })
+}
+
+function readLayer(rec: Rec, name: string, context: ReadContext): void {
+  context.layerH.set(rec.str(5), name)
+  const layer = layerOf(rec, name)
   const { doc } = context
-  if (!(flags & XREF_DEPENDENT)) doc.layers.set(name, layer)
+  if (!(rec.int(70) & XREF_DEPENDENT)) doc.layers.set(name, layer)
   else if (keepsReferenceLayers(doc)) {
     doc.referenceLayers ??= new Map()
     const [own] = xdataValues(rec, OWN_SETTINGS, 1000)
     doc.referenceLayers.set(nameKey(name), own === undefined ? layer : withOwnSettings(layer, own))
+  }
+}
+
+/** In other programs they would be the same layers: those that look otherwise get names of their own. */
+function readNamesakes(
+  namesakes: ReadonlyMap<number, Rec>,
+  layerNames: string[],
+  context: ReadContext,
+): void {
+  const { layers } = context.doc
+  const freeName = freeNames(layers.keys())
+  for (const [place, rec] of namesakes) {
+    const name = layerNames[place]
+    let own = context.layerAsDefined(name)
+    if (JSON.stringify(layerOf(rec, own)) !== JSON.stringify(layers.get(own))) {
+      own = freeName(name)
+      context.renamedLayers.set(name, own)
+      context.lose('layerName')
+    }
+    readLayer(rec, own, context)
+    layerNames[place] = own
   }
 }
 

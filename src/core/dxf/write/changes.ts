@@ -5,7 +5,14 @@
  */
 import { hasPattern } from '../../geometry/hatch/hatchPatterns.ts'
 import { nameKey } from '../../model/names.ts'
-import type { DimensionEntity, Document, Entity, HatchEntity, Linetype } from '../../model/types.ts'
+import type {
+  Block,
+  DimensionEntity,
+  Document,
+  Entity,
+  HatchEntity,
+  Linetype,
+} from '../../model/types.ts'
 import type { WriteOptions } from './unwritable.ts'
 
 interface Words {
@@ -67,6 +74,15 @@ const CHANGES = {
     ],
     notes: (names) => [
       `Linetypes of layers or multiline styles not defined, written as Continuous: ${firstOf(names)}`,
+    ],
+  },
+  blockName: {
+    counted: [
+      'block name that differs from another only in capital letters (saved with a number added)',
+      'block names that differ from others only in capital letters (saved with numbers added)',
+    ],
+    notes: (names) => [
+      `Block names that differ from others only in capital letters, written with a number added: ${firstOf(names)}`,
     ],
   },
 } as const satisfies Record<string, Words>
@@ -132,9 +148,9 @@ export function isDefined(linetypes: DefinedLinetypes, name: string): boolean {
   return linetypes.has(key) || BUILT_IN_LINETYPES.has(key)
 }
 
-/** Tells what the drawing's own layers and styles lose in a file. */
+/** Tells what the drawing's own layers, styles and blocks lose in a file. */
 export function changesOfTables(
-  { layers, mlineStyles }: Document,
+  { layers, mlineStyles, blocks }: Document,
   linetypes: DefinedLinetypes,
   tell: Changes['add'],
 ): void {
@@ -146,6 +162,22 @@ export function changesOfTables(
   for (const { elements, xrefDep } of mlineStyles?.values() ?? []) {
     if (xrefDep === undefined) check(elements.map(({ linetype }) => linetype))
   }
+  const own = [...blocks.values()].filter(({ xrefDep }) => !xrefDep)
+  for (const name of namesakes(own)) if (!name.startsWith('*')) tell('blockName', name)
+}
+
+/** The blocks that differ from another only in letter case, which other programs would take for the same one. */
+export function namesakes(blocks: Iterable<Block>): string[] {
+  const taken = new Set<string>()
+  const later: string[] = []
+  // The layers of an external reference bear its name, so that it keeps its own.
+  const inOrder = [...blocks].sort((a, b) => Number(!a.xref) - Number(!b.xref))
+  for (const { name } of inOrder) {
+    const key = nameKey(name)
+    if (taken.has(key)) later.push(name)
+    taken.add(key)
+  }
+  return later
 }
 
 /** Tells what an entity that is written loses by it. */

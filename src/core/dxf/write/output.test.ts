@@ -126,10 +126,13 @@ test('what a save changes is counted before it, in the kinds that it tells of af
     return [...counts].map(([what, count]) => `${count} ${what}`)
   }
   doc.layers.get('0')!.linetype = 'GONE'
+  doc.blocks.set('*t1', { name: '*t1', base: at, entities: [] })
+  for (const name of ['Door', 'DOOR']) doc.blocks.set(name, { name, base: at, entities: [] })
   const always = [
     '1 hatch without the lines of its pattern (saved by name only)',
     '1 object with a linetype that is not defined (saved as BYLAYER)',
     '1 layer or multiline style with a linetype that is not defined (saved as Continuous)',
+    '1 block name that differs from another only in capital letters (saved with a number added)',
   ]
   expect(told({})).toEqual([...kept.map((what) => `1 ${what}`), ...always])
   expect(told({ dimensionsAsGeometry: true })).toEqual([

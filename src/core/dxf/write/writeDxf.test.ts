@@ -652,6 +652,25 @@ test('carets, tabs and rare characters stay in every text and name, as other pro
   expect(said(parseDxf(writeDxf(read)))).toEqual(said(read))
 })
 
+test('blocks that other programs would take for one get names of their own', () => {
+  const doc = newDocument()
+  addEntity(doc, makeLine(at(0, 0), at(5, 0)), addBlock(doc, 'Door').entities)
+  addEntity(doc, makeCircle(at(0, 0), 1), addBlock(doc, 'DOOR').entities)
+  addBlock(doc, 'door2')
+  addBlock(doc, 'door').xref = { path: 'door.dxf', status: 'pending' }
+  for (const name of ['Door', 'DOOR', 'door']) addEntity(doc, makeInsert(name, at(0, 0)))
+  const read = parseDxf(writeDxf(doc))
+  const shown = read.entities.map((e) => e.type === 'INSERT' && read.blocks.get(e.block))
+  expect(shown).toMatchObject([
+    { name: 'Door3', entities: [{ type: 'LINE' }] },
+    { name: 'DOOR4', entities: [{ type: 'CIRCLE' }] },
+    { name: 'door', xref: { path: 'door.dxf' } },
+  ])
+  expect(doc.lastWriteReport?.notes).toEqual([
+    'Block names that differ from others only in capital letters, written with a number added: Door, DOOR',
+  ])
+})
+
 test('names that only a language takes for one stay apart', () => {
   const names = ['Maße', 'MASSE', 'kapı', 'KAPI']
   const doc = newDocument()

@@ -6,12 +6,12 @@ import { arrowEntities } from '../../dimension/arrows.ts'
 import { docExtentsSteps } from '../../geometry/extents.ts'
 import { ARROW_VARIABLES, CLOSED_FILLED } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
-import { freeName, nameElsewhere, nameKey } from '../../model/names.ts'
+import { freeNames, nameElsewhere, nameKey } from '../../model/names.ts'
 import { drain, runSliced, type Steps } from '../../model/steps.ts'
 import type { Block, Box, Document, Entity, WriteReport } from '../../model/types.ts'
 import { layersElsewhere, restyledLayers } from '../../xref/layerLooks.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
-import { changesOfTables } from './changes.ts'
+import { changesOfTables, namesakes } from './changes.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
 import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK } from './output.ts'
@@ -222,7 +222,8 @@ function* gatherBlocks(writing: Writing): Steps<void> {
 
 /**
  * Blocks named *T belong to tables, which this release doesn't know; they become ordinary *U blocks. A bar in a
- * name would make a block part of an external reference.
+ * name would make a block part of an external reference, and of two names that differ only in letter case other
+ * programs make one block.
  */
 function renameBlocks(writing: Writing): void {
   const names = Array.from(writing.blockRecords.keys(), ({ name }) => name)
@@ -234,12 +235,13 @@ function renameBlocks(writing: Writing): void {
   for (const name of names) {
     if (/^\*T/i.test(name)) writing.report.renamedBlocks.set(name, `*U${number++}`)
   }
-  const taken = new Set(names.map(nameKey))
+  const { renamedBlocks } = writing.report
+  const freeName = freeNames(names)
   for (const name of names) {
-    if (!name.includes('|')) continue
-    const plain = freeName(name.replaceAll('|', '-'), (other) => taken.has(nameKey(other)))
-    taken.add(nameKey(plain))
-    writing.report.renamedBlocks.set(name, plain)
+    if (name.includes('|')) renamedBlocks.set(name, freeName(name.replaceAll('|', '-')))
+  }
+  for (const name of namesakes(writing.blockRecords.keys())) {
+    if (!renamedBlocks.has(name)) renamedBlocks.set(name, freeName(name))
   }
 }
 

@@ -2,7 +2,7 @@
  * What one write knows while it runs: the names that stand in the file, the handles given so far, and
  * what the entities turned out to need from the tables and objects that are written after them.
  */
-import { isSameName, nameKey, spelledName } from '../../model/names.ts'
+import { nameKey, spelledName } from '../../model/names.ts'
 import type {
   Block,
   Color,
@@ -86,6 +86,7 @@ export class Writing {
   readonly images = new Map<string, ImageUse>()
   readonly clippedInserts: { handle: number; dictionary: number; insert: InsertEntity }[] = []
   readonly mlineStyles = new Map<string, MLineStyleUse>()
+  private readonly mlineStyleNames = new Map<string, MLineStyleUse>()
   readonly layerHandles = new Map<string, number>()
   /** Layers of nested references by the name that other programs give them, under which they are written. */
   readonly layersElsewhere = new Map<string, Layer>()
@@ -148,7 +149,7 @@ export class Writing {
       const value = /^[0-9A-F]+$/.test(key) ? Number.parseInt(key, 16) : 0
       const isKept = value > 0 && key.length <= MOST_HANDLE_DIGITS && !fixed.has(value)
       if (isKept) this.keptHandles.add(value)
-      this.mlineStyles.set(key, { style, handle: isKept ? value : null })
+      this.addMlineStyle(key, { style, handle: isKept ? value : null })
       for (const [code, text] of style.tags) if (code === 1001) this.applications.add(text.trim())
     }
   }
@@ -159,20 +160,23 @@ export class Writing {
    */
   mlineStyleOf(mline: MLineEntity): MLineStyleUse | undefined {
     const { styleH, styleName, verts } = mline
-    const use = this.mlineStyles.get(normHandle(styleH)) ?? this.mlineStyleNamed(styleName)
+    const use =
+      this.mlineStyles.get(normHandle(styleH)) ?? this.mlineStyleNames.get(nameKey(styleName))
     if (use || !styleName || isStandard(styleName) || !verts[0].params.length) return use
     const added = { style: mlineStyleLike(mline), handle: this.handle() }
-    this.mlineStyles.set(hex(added.handle), added)
+    this.addMlineStyle(hex(added.handle), added)
     return added
   }
 
   /** The multiline style named Standard that the file holds, when the drawing brings one. */
   get standardMlineStyle(): MLineStyleUse | undefined {
-    return this.mlineStyleNamed('Standard')
+    return this.mlineStyleNames.get('STANDARD')
   }
 
-  private mlineStyleNamed(name: string): MLineStyleUse | undefined {
-    return [...this.mlineStyles.values()].find(({ style }) => isSameName(style.name, name))
+  private addMlineStyle(handle: string, use: MLineStyleUse): void {
+    this.mlineStyles.set(handle, use)
+    const name = nameKey(use.style.name)
+    if (!this.mlineStyleNames.has(name)) this.mlineStyleNames.set(name, use)
   }
 
   /** Where the drawing's own layers and its linetypes stand in their tables. */
@@ -189,13 +193,15 @@ export class Writing {
   addBlockRecord(block: Block): void {
     const handle = this.handle()
     this.blockRecords.set(block, handle)
-    this.recordByName.set(nameKey(block.name), handle)
+    const key = nameKey(block.name)
+    if (!this.recordByName.has(key)) this.recordByName.set(key, handle)
+    this.recordByName.set(block.name, handle)
     if (block.effectiveName) this.applications.add(DYNAMIC_NAME)
   }
 
   /** The handle of the block with this name in any letter case, as text. */
   blockHandle(name: string): string | null {
-    const handle = this.recordByName.get(nameKey(name))
+    const handle = this.recordByName.get(name) ?? this.recordByName.get(nameKey(name))
     return handle === undefined ? null : hex(handle)
   }
 
