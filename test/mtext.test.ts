@@ -197,18 +197,21 @@ test('typing goes on after the whole text was formatted', async () => {
   expect(text).toBe('MTEXT 0,20 h2 {\\fArial|b1|i0;One}\\P{\\fArial|b1|i0;Two three}')
 })
 
-test('what joins or comes in from outside is text alone', async () => {
-  const { page } = board
-  await openText('One\\P{\\H3;Two}')
-  await press('Home')
-  await press('Backspace')
-  await page.evaluate(() => {
+function paste(text: string): Promise<void> {
+  return board.page.evaluate((plain) => {
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', ' a\r\nb ')
+    clipboardData.setData('text/plain', plain)
     clipboardData.setData('text/html', '<b data-p="x">a</b>')
     const event = { clipboardData, bubbles: true, cancelable: true }
     document.querySelector('.mtext-box')?.dispatchEvent(new ClipboardEvent('paste', event))
-  })
+  }, text)
+}
+
+test('what joins or comes in from outside is text alone', async () => {
+  await openText('One\\P{\\H3;Two}')
+  await press('Home')
+  await press('Backspace')
+  await paste(' a\r\nb ')
   await press('Shift', 'Enter')
   await press('Control', 'Enter')
   expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One a\\Pb \\P{\\H3;Two}'])
@@ -280,6 +283,48 @@ test('undo stays in the text when nothing was typed there yet', async () => {
   await page.keyboard.type(' 2')
   await press('Control', 'Enter')
   expect(await board.objects()).toEqual(['MTEXT 0,20 h2 Room 2'])
+})
+
+test('undo and redo go through all that was done to a text', async () => {
+  const { page } = board
+  await openText('One {\\C1;red}')
+  const now = () =>
+    page.evaluate(() => {
+      const draft = app.session.draft?.()?.entity as { text: string; attach: number } | undefined
+      return draft ? `${draft.attach} ${draft.text}` : ''
+    })
+  const states = [await now()]
+  const steps = [
+    () => press('Control', 'Shift', 'ArrowLeft'),
+    // What replaces a whole run stays as that was.
+    () => page.keyboard.type('blue'),
+    () => press('Tab'),
+    () => page.keyboard.type('x'),
+    () => paste('\t'),
+    () => press('Control', 'b'),
+    () => page.select('[data-cmd=attach]', '5'),
+    () => page.click('[data-cmd=center]'),
+    () => press('Enter'),
+  ]
+  for (const step of steps) {
+    await step()
+    const state = await now()
+    if (state !== states.at(-1)) states.push(state)
+  }
+  expect(states.slice(1, 4)).toEqual([
+    '1 One {\\C1;blue}',
+    '1 One {\\C1;blue\t}',
+    '1 One {\\C1;blue\tx}',
+  ])
+  expect(states).toHaveLength(steps.length)
+  for (const state of states.slice(0, -1).reverse()) {
+    await press('Control', 'z')
+    expect(await now()).toBe(state)
+  }
+  for (const state of states.slice(1)) {
+    await press('Control', 'y')
+    expect(await now()).toBe(state)
+  }
 })
 
 test('a double click for the second corner leaves no text open without the keys', async () => {

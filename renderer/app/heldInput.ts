@@ -136,7 +136,14 @@ function sendAgain(event: Event): void {
   const { type, key, ctrlKey, metaKey, altKey } = event
   const isTaken = !document.activeElement?.dispatchEvent(new KeyboardEvent(type, event))
   if (isTaken || type === 'keyup') return
-  if (typesCharacter(event)) document.execCommand('insertText', false, key)
+  if (typesCharacter(event)) typeText(key)
   else if (ctrlKey || metaKey || altKey) return
   else if (Object.hasOwn(EDITING, key)) document.execCommand(EDITING[key])
+}
+
+/** The page changes text at a script's command without announcing it, which whoever undoes it goes by. */
+function typeText(data: string): void {
+  const announced = { inputType: 'insertText', data, bubbles: true, cancelable: true }
+  const isTaken = !document.activeElement?.dispatchEvent(new InputEvent('beforeinput', announced))
+  if (!isTaken) document.execCommand('insertText', false, data)
 }

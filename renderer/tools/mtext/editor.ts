@@ -12,12 +12,7 @@ import { makeMText } from '../../../src/core/model/entities.ts'
 import type { Draft, Session } from '../../../src/core/model/session.ts'
 import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
 import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
-import {
-  type EditedText,
-  insertLines,
-  insertMText,
-  toggleMText,
-} from '../../../src/core/text/mtextEditing.ts'
+import { type EditedText, insertLines, toggleMText } from '../../../src/core/text/mtextEditing.ts'
 import {
   DEFAULT_PROPS,
   isRawRun,
@@ -48,6 +43,24 @@ const FOREIGN = `:not(${PARAGRAPHS}, br, ${Object.values(MARKS)
   .join(', ')})`
 /** The text's own, whatever the window does with them elsewhere. */
 const EDITING_KEYS = /^[acvxyz]$/i
+
+type Edit = (model: MTextModel, a: number, b: number) => EditedText | null
+
+/** What an undo gives back. */
+interface TextState {
+  readonly paras: MTextModel['paras']
+  /** What is selected, as positions among the cells. */
+  readonly a: number
+  readonly b: number
+  readonly attach: number
+}
+
+/** What was last typed, and the caret after it. */
+interface Typing {
+  readonly kind: string
+  readonly node: Node | null
+  readonly offset: number
+}
 
 let opened: MTextEditor | null = null
 
@@ -91,9 +104,14 @@ export class MTextEditor {
   private readonly sizes = new ResizeObserver(() => this.placeTools())
   /** As it would be written if nothing were changed. */
   private unchanged = ''
-  /** Without anything typed here, the page would take back what was typed into another field, and go there. */
-  private canUndo = false
-  private isTyped = false
+  /** The page's own undo knows nothing of what was formatted, and goes on in other fields. */
+  private readonly past: TextState[] = []
+  private readonly future: TextState[] = []
+  /** As it was before what the page is about to change. */
+  private before: TextState | null = null
+  private typing: Typing | null = null
+  /** The value that a field of the toolbar had when it was last left alone. */
+  private fieldValue = ''
   /** What was last selected in the text: a control that takes the focus still works on it. */
   private saved: Range | null = null
 
@@ -116,6 +134,11 @@ export class MTextEditor {
     this.box = this.textBox()
     this.tools = textToolbar(this, doc)
     this.tools.addEventListener('keydown', (event) => this.keyInTools(event))
+    for (const type of ['focusin', 'change']) {
+      this.tools.addEventListener(type, ({ target }) => {
+        this.fieldValue = (target as HTMLInputElement).value
+      })
+    }
     // Shift+Tab leads from the text to its tools, as Tab types.
     this.outer = el('div', { class: 'mtext-editor' }, this.tools, this.box)
   }
@@ -135,11 +158,15 @@ export class MTextEditor {
       },
       onbeforeinput: (event: InputEvent) => this.beforeInput(event),
       oninput: (event: InputEvent) => {
-        this.isTyped = true
-        this.canUndo = event.inputType !== 'historyUndo' || this.written() !== this.unchanged
+        this.remember(this.before)
+        this.before = null
         if (!event.isComposing) this.tidy()
+        this.keepTyping(kindOf(event))
       },
-      oncompositionend: () => this.tidy(),
+      oncompositionend: () => {
+        this.tidy()
+        this.keepTyping(TYPED)
+      },
       onpaste: (event: ClipboardEvent) => {
         event.preventDefault()
         this.insertPlain(event.clipboardData)
@@ -210,6 +237,7 @@ export class MTextEditor {
   }
 
   justify(attach: number): void {
+    this.remember(this.state())
     this.attach = attach
     this.place()
     this.box.focus({ preventScroll: true })
@@ -248,36 +276,41 @@ export class MTextEditor {
       !box.querySelector(`${FOREIGN}, [${MARKS.props}]:not([style])`) &&
       ![...box.children].some(hasLooseText)
     if (isSound) settleStretched(box)
-    else this.act((model, a, b) => ({ model, a, b }))
+    else this.rewrite((model, a, b) => ({ model, a, b }))
   }
 
   private beforeInput(event: InputEvent): void {
     const { inputType, data } = event
-    const [target] = event.getTargetRanges()
-    const joins = target !== undefined && this.isAcross(target)
-    // The text knows no other end of a line.
-    const breaksLine = inputType === 'insertParagraph' || inputType === 'insertLineBreak'
     if (inputType.startsWith('format')) event.preventDefault()
-    if ((!joins && inputType !== 'insertLineBreak') || !event.cancelable) return
+    if (inputType.startsWith('history')) {
+      event.preventDefault()
+      if (inputType === 'historyUndo') this.undo()
+      else this.redo()
+    }
+    if (event.defaultPrevented) return
+    this.before = this.isTypingOn(event) ? null : this.state()
+    const [target] = event.getTargetRanges()
+    const text = inputType === TYPED ? (data ?? '') : ''
+    const isForModel = target && (target.collapsed ? text && !isInText(target) : !isInText(target))
+    if ((!isForModel && inputType !== 'insertLineBreak') || !event.cancelable) return
     event.preventDefault()
-    // The page can't join paragraphs: the styles that it would give their text are refused.
-    if (joins) this.act((model, a, b) => insertMText(model, a, b, ''), target)
-    if (breaksLine) document.execCommand('insertParagraph')
-    else if (inputType === 'insertText' && data) document.execCommand('insertText', false, data)
-  }
-
-  private isAcross({ startContainer, endContainer }: AbstractRange): boolean {
-    const paragraphs = [...this.box.children]
-    const of = (node: Node) => paragraphs.findIndex((paragraph) => paragraph.contains(node))
-    return of(startContainer) !== of(endContainer)
+    // The page would give what it joins, or types in the place of a run, styles that are refused.
+    if (isForModel) {
+      this.remember(this.before)
+      this.before = null
+      this.rewrite((model, a, b) => insertLines(model, a, b, text), target)
+      this.keepTyping(kindOf(event))
+    }
+    // The text knows no other end of a line.
+    if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
+      document.execCommand('insertParagraph')
+    }
   }
 
   /** From outside comes only text. */
   private insertPlain(data: DataTransfer | null): void {
     const text = data?.getData('text/plain').replace(/\r\n?/g, '\n')
-    if (!text) return
-    if (text.includes('\n')) this.act((model, a, b) => insertLines(model, a, b, text))
-    else document.execCommand('insertText', false, text)
+    if (text) this.act((model, a, b) => insertLines(model, a, b, text))
   }
 
   private drop(event: DragEvent): void {
@@ -326,26 +359,74 @@ export class MTextEditor {
     this.selectRange(range)
   }
 
+  // Undo
+
+  private state(): TextState {
+    const { paras, at } = readEditor(this.box, this.base, pointsOf(this.range()))
+    const [a = 0, b = 0] = at
+    return { paras, a, b, attach: this.attach }
+  }
+
+  private remember(before: TextState | null): void {
+    this.typing = null
+    if (!before) return
+    this.past.push(before)
+    this.future.length = 0
+  }
+
+  /** It belongs to the step before; each word is one. */
+  private isTypingOn(event: InputEvent): boolean {
+    const { typing } = this
+    const { anchorNode, anchorOffset, isCollapsed } = getSelection()!
+    if (!isCollapsed || typing?.kind !== kindOf(event) || event.data === ' ') return false
+    return typing.node === anchorNode && typing.offset === anchorOffset
+  }
+
+  private keepTyping(kind: string): void {
+    const { anchorNode, anchorOffset } = getSelection()!
+    this.typing = { kind, node: anchorNode, offset: anchorOffset }
+  }
+
+  private undo(): void {
+    this.goTo(this.past, this.future)
+  }
+
+  private redo(): void {
+    this.goTo(this.future, this.past)
+  }
+
+  private goTo(states: TextState[], others: TextState[]): void {
+    const state = states.pop()
+    if (!state) return
+    others.push(this.state())
+    this.typing = null
+    this.attach = state.attach
+    this.tools.querySelector<HTMLSelectElement>('[data-cmd=attach]')!.value = String(state.attach)
+    this.render(state)
+    this.place()
+    this.selectCells(state.a, state.b)
+  }
+
   // Formatting
 
-  act(
-    fn: (model: MTextModel, a: number, b: number) => EditedText | null,
-    range: AbstractRange | null = this.range(),
-  ): void {
+  act(fn: Edit): void {
     if (opened !== this) return
-    const points: TreePoint[] = [[this.box, this.box.childNodes.length]]
-    if (range) {
-      points.push([range.startContainer, range.startOffset], [range.endContainer, range.endOffset])
-    }
-    const { paras, at } = readEditor(this.box, this.base, points)
+    this.remember(this.rewrite(fn))
+  }
+
+  /** Answers how it was before, or null when nothing changes. */
+  private rewrite(fn: Edit, range: AbstractRange | null = this.range()): TextState | null {
+    const whole: TreePoint = [this.box, this.box.childNodes.length]
+    const { paras, at } = readEditor(this.box, this.base, [whole, ...pointsOf(range)])
     const [end, from = 0, to = 0] = at
     const edited = fn({ paras, baseH: this.height }, from, to)
-    if (!edited) return
+    if (!edited) return null
     this.render(edited.model)
     // What has changed the whole text at a caret must not leave it selected: the next letter would replace it.
     const isAll = from === to && edited.a !== edited.b
     const caret = Math.max(0, edited.b - (end - to))
     this.selectCells(isAll ? caret : edited.a, isAll ? caret : edited.b)
+    return { paras, a: from, b: to, attach: this.attach }
   }
 
   toggle(key: 'bold' | 'italic' | 'u' | 'o'): void {
@@ -355,6 +436,7 @@ export class MTextEditor {
   align(align: number): void {
     const range = this.range()
     if (!range) return
+    this.remember(this.state())
     for (const paragraph of this.box.querySelectorAll<HTMLElement>(PARAGRAPHS)) {
       if (range.intersectsNode(paragraph)) alignParagraph(paragraph, align)
     }
@@ -373,22 +455,25 @@ export class MTextEditor {
     else if (isCommand && key === 'Enter') this.commit()
     else if (isCommand && toggled) this.toggle(toggled)
     else if (key === 'Tab' && !event.shiftKey && !isCommand) {
-      this.act((model, a, b) => insertMText(model, a, b, '\t'))
-    } else if (!isForBrowser(event) && !this.isUndoElsewhere(event)) return
+      this.act((model, a, b) => insertLines(model, a, b, '\t'))
+    } else if (!this.undoByKey(event) && !isForBrowser(event)) return
     event.preventDefault()
   }
 
-  private isUndoElsewhere(event: KeyboardEvent): boolean {
+  private undoByKey(event: KeyboardEvent): boolean {
     const key = shortcutKey(event)
     if (!isShortcut(event) || (key !== 'Z' && key !== 'Y')) return false
-    return key === 'Z' && !event.shiftKey ? !this.canUndo : !this.isTyped
+    if (key === 'Z' && !event.shiftKey) this.undo()
+    else this.redo()
+    return true
   }
 
   private keyInTools(event: KeyboardEvent): void {
     if (isSave(event)) return
     event.stopPropagation()
+    const isBeingTyped = (event.target as HTMLInputElement).value !== this.fieldValue
     if (event.key === 'Escape') this.close()
-    else if (!isForBrowser(event)) return
+    else if ((isBeingTyped || !this.undoByKey(event)) && !isForBrowser(event)) return
     event.preventDefault()
   }
 
@@ -450,6 +535,28 @@ export class MTextEditor {
     this.outer.remove()
     this.app.vp.canvas.focus({ preventScroll: true })
   }
+}
+
+const TYPED = 'insertText'
+
+/** An accent typed with two keys comes as a composition. */
+const kindOf = ({ inputType }: InputEvent) => inputType.replace('Composition', '')
+
+function pointsOf(range: AbstractRange | null): TreePoint[] {
+  if (!range) return []
+  const { startContainer, startOffset, endContainer, endOffset } = range
+  return [
+    [startContainer, startOffset],
+    [endContainer, endOffset],
+  ]
+}
+
+/** Within one piece of text, of which something stays. */
+function isInText(range: AbstractRange): boolean {
+  const { startContainer, startOffset, endContainer, endOffset } = range
+  const { nodeType, nodeValue } = startContainer
+  const isOnePiece = startContainer === endContainer && nodeType === Node.TEXT_NODE
+  return isOnePiece && endOffset - startOffset < nodeValue!.length
 }
 
 /** With Alt as well, many keyboards type a character. */

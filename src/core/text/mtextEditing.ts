@@ -134,14 +134,21 @@ export function insertMText(model: MTextModel, a: number, b: number, text: strin
   return { model: rebuilt(changed, model), a: end, b: end }
 }
 
-/** Like `insertMText`, each line break in the text starting a paragraph. */
+/**
+ * Like `insertMText`, but in the properties of what the text replaces, if anything, and each line break in it
+ * starting a paragraph.
+ */
 export function insertLines(model: MTextModel, a: number, b: number, text: string): EditedText {
   const inserted = insertMText(model, a, b, text)
+  const start = Math.min(a, b)
+  const replaced = cellsOf(model).slice(start, Math.max(a, b)).find(propsOf)
+  const props = propsOf(replaced)
   const first = inserted.model.paras[0].align
   let align = first
-  const cells = cellsOf(inserted.model).map((cell) => {
+  const cells = cellsOf(inserted.model).map((cell, i) => {
     if (isBreak(cell)) align = cell.align
-    return isCharacter(cell) && cell.character === '\n' ? { align } : cell
+    if (!isCharacter(cell) || i < start || i >= inserted.b) return cell
+    return cell.character === '\n' ? { align } : { ...cell, props: props ?? cell.props }
   })
   return { ...inserted, model: modelOf(cells, first) }
 }
