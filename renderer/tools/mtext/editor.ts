@@ -161,8 +161,9 @@ export class MTextEditor {
         this.remember(this.before)
         this.before = null
         if (!event.isComposing) this.tidy()
-        this.keepTyping(kindOf(event))
+        this.keepTyping(event.inputType)
       },
+      oncompositionstart: () => this.announce(TYPED),
       oncompositionend: () => {
         this.tidy()
         this.keepTyping(TYPED)
@@ -288,7 +289,8 @@ export class MTextEditor {
       else this.redo()
     }
     if (event.defaultPrevented) return
-    this.before = this.isTypingOn(event) ? null : this.state()
+    // An accent and its letter have been announced together.
+    if (inputType !== 'insertCompositionText') this.announce(inputType, data)
     const [target] = event.getTargetRanges()
     const text = inputType === TYPED ? (data ?? '') : ''
     const isForModel = target && (target.collapsed ? text && !isInText(target) : !isInText(target))
@@ -299,7 +301,7 @@ export class MTextEditor {
       this.remember(this.before)
       this.before = null
       this.rewrite((model, a, b) => insertLines(model, a, b, text), target)
-      this.keepTyping(kindOf(event))
+      this.keepTyping(inputType)
     }
     // The text knows no other end of a line.
     if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
@@ -374,12 +376,17 @@ export class MTextEditor {
     this.future.length = 0
   }
 
-  /** It belongs to the step before; each word is one. */
-  private isTypingOn(event: InputEvent): boolean {
+  /** Before the page types. What goes on where the last typing ended belongs to its step; each word is one. */
+  private announce(kind: string, text: string | null = null): void {
     const { typing } = this
     const { anchorNode, anchorOffset, isCollapsed } = getSelection()!
-    if (!isCollapsed || typing?.kind !== kindOf(event) || event.data === ' ') return false
-    return typing.node === anchorNode && typing.offset === anchorOffset
+    const goesOn =
+      isCollapsed &&
+      text !== ' ' &&
+      typing?.kind === kind &&
+      typing.node === anchorNode &&
+      typing.offset === anchorOffset
+    this.before = goesOn ? null : this.state()
   }
 
   private keepTyping(kind: string): void {
@@ -538,9 +545,6 @@ export class MTextEditor {
 }
 
 const TYPED = 'insertText'
-
-/** An accent typed with two keys comes as a composition. */
-const kindOf = ({ inputType }: InputEvent) => inputType.replace('Composition', '')
 
 function pointsOf(range: AbstractRange | null): TreePoint[] {
   if (!range) return []
