@@ -267,6 +267,25 @@ test('an undo may take away what is being worked through', async () => {
   ])
 })
 
+test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {
+  const quillmere = await shared().renew()
+  const { page, folder } = quillmere
+  const hand = new Drafter(() => quillmere)
+  const path = join(folder, 'plan.dxf')
+  await writeFile(path, drawing())
+  await openDrawing(quillmere, path)
+  const hint = () => page.$eval('#toast', (area) => area.matches('.shown') && area.textContent)
+  await show(quillmere, 'Ground floor')
+  expect(await hint()).toContain('This sheet is empty.')
+  await show(quillmere, 'Model')
+  await expect.poll(hint).toBe(false)
+  await show(quillmere, 'Ground floor')
+  await hand.type('MV', '300,50')
+  expect(await hint()).toContain('This sheet is empty.')
+  await hand.type('400,150')
+  await expect.poll(hint).toBe(false)
+})
+
 test('a sheet that is gone gives way to the model', async () => {
   const quillmere = await shared().renew()
   const { page, folder } = quillmere

@@ -5,7 +5,7 @@
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
 import type { Layout } from '../../src/core/model/types.ts'
-import { el, scrollByWheel } from '../dialogs/kit.ts'
+import { el, scrollByWheel, toast } from '../dialogs/kit.ts'
 import { tabMenu } from '../layouts/layoutActions.ts'
 import { exitMspace } from '../layouts/mspace.ts'
 import type { App } from './app.ts'
@@ -56,9 +56,19 @@ export function setSpace(app: App, name: string): void {
 
 /** A blank sheet looks as if the drawing were gone. */
 function hintEmptySheet(app: App, layout: Layout | null): void {
-  const isEmpty = layout?.entities.every((e) => e.type === 'VIEWPORT' && isPaperViewport(e))
-  if (!isEmpty || !app.active.doc.entities.length) return
-  app.toast('This sheet is empty. To show the model on it, type MVIEW and click two corners.', 7000)
+  const isEmpty = () =>
+    layout?.entities.every((e) => e.type === 'VIEWPORT' && isPaperViewport(e)) &&
+    app.active.places.layout === layout
+  if (!isEmpty() || !app.active.doc.entities.length) return
+  const text = 'This sheet is empty. To show the model on it, type MVIEW and click two corners.'
+  const hide = toast(text, 7000)
+  const stops = (['doc', 'change'] as const).map((event) =>
+    app.vp.on(event, () => {
+      if (isEmpty()) return
+      for (const stop of stops) stop()
+      hide()
+    }),
+  )
 }
 
 /** Null for the model, undefined when there is no such layout. */

@@ -26,9 +26,11 @@ export function raiseToast(): void {
   if (isNew) shownArea()
 }
 
-export function toast(text: string, ms = 4500): void {
+/** Answers what takes it away before its time, unless another message shows by then. */
+export function toast(text: string, ms = 4500): () => void {
   const shown = shownArea()
-  shown.textContent = text
+  const label = document.createTextNode(text)
+  shown.replaceChildren(label)
   shown.classList.add('shown')
   shown.classList.remove('busy')
   isNew = true
@@ -41,6 +43,9 @@ export function toast(text: string, ms = 4500): void {
     shown.classList.remove('shown')
     comeBack?.()
   }, ms)
+  return () => {
+    if (label.isConnected) toast('', 1)
+  }
 }
 
 /** As `toast`, after a message that was given in this very turn and would never be read otherwise. */

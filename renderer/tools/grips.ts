@@ -15,7 +15,7 @@ import type { Viewport } from '../viewport/viewport.ts'
 import { frameInstead } from './ghost.ts'
 import { previewStroke, tracePoints } from './tool.ts'
 
-const tell = (note: string): void => toast(note, 4000)
+const tell = (note: string): void => void toast(note, 4000)
 
 export function editEntity(
   s: Session,
