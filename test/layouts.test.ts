@@ -74,8 +74,8 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   await hand.type('@0,50', '')
   expect(await hand.objects()).toEqual([
     'VIEWPORT',
-    'LINE 300,200 350,200',
     'VIEWPORT',
+    'LINE 300,200 350,200',
     'LINE 350,200 350,250',
   ])
   await hand.press('Escape', 'Escape')
@@ -101,7 +101,7 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   const model = await seen()
 
   await show(quillmere, '__proto__')
-  expect(await hand.objects()).toEqual(['VIEWPORT', 'LINE 300,200 350,200', 'VIEWPORT'])
+  expect(await hand.objects()).toEqual(['VIEWPORT', 'VIEWPORT', 'LINE 300,200 350,200'])
   await hand.type('C', '20,20', '5')
   await page.keyboard.press('Escape')
   await page.keyboard.down('Control')
@@ -112,9 +112,9 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   expect(saved.header).toMatchObject({ tilemode: 0, activeLayout: '__proto__' })
   expect(saved.layouts?.[1].entities.map(({ type }) => type)).toEqual([
     'VIEWPORT',
+    'VIEWPORT',
     'LINE',
     'CIRCLE',
-    'VIEWPORT',
   ])
 
   // Another drawing in between leaves it as it was.

@@ -49,12 +49,17 @@ export function planSheets(writing: Writing): Sheet[] {
 }
 
 /**
- * Other programs take a sheet's first VIEWPORT as its view of the paper. A clip boundary comes before
- * the VIEWPORT that names it.
+ * As they are drawn, but for what must come earlier: other programs take a sheet's first VIEWPORT as its view of
+ * the paper, and a VIEWPORT names its clip boundary by the handle that this was written with.
  */
-function paperOrder(entities: readonly Entity[]): Entity[] {
-  const rank = (entity: Entity) => (entity.type !== 'VIEWPORT' ? 1 : entity.paper ? 0 : 2)
-  return [0, 1, 2].flatMap((place) => entities.filter((entity) => rank(entity) === place))
+function paperOrder(entities: readonly Entity[], { clipBoundaries }: Writing): Entity[] {
+  const ordered = new Set(entities.filter((e) => e.type === 'VIEWPORT' && e.paper))
+  for (const entity of entities) {
+    const boundary = entity.type === 'VIEWPORT' && clipBoundaries.get(entity)
+    if (boundary) ordered.add(boundary)
+    ordered.add(entity)
+  }
+  return [...ordered]
 }
 
 export class EntityWriter {
@@ -99,7 +104,7 @@ export class EntityWriter {
     for (const { layout } of sheets) if (layout) findBoundaries(writing, layout.entities)
     writing.isPaper = true
     for (const { layout, isActive, record, blockName } of sheets) {
-      const content = paperOrder(layout?.entities ?? [])
+      const content = paperOrder(layout?.entities ?? [], writing)
       if (isActive) {
         yield* this.list(entities, content, record)
         continue

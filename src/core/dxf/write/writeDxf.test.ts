@@ -314,6 +314,31 @@ test('a sheet keeps its views, their clips and their frozen layers', () => {
   expect(view).toMatchObject({ clipId: boundary.id, frozen: ['Wände', 'SITE|TREES'] })
 })
 
+test('what lies on a window of a sheet, or beneath, stays there', () => {
+  const doc = newDocument()
+  const sheet = newLayout('Sheet', 1)
+  doc.layouts = [sheet]
+  const draw = (entity: Entity) => addEntity(doc, entity, sheet.entities)
+  const window = makeViewport(at(0, 0), at(9, 9))
+  draw(makeText(at(0, 0), 1, 'beneath'))
+  draw(window)
+  draw(makeText(at(0, 0), 1, 'on it'))
+  const clipped = draw(makeViewport(at(0, 0), at(9, 9)))
+  const boundary = draw(makeRect(at(0, 0), at(9, 9)))
+  Object.assign(clipped, { clipId: boundary.id })
+  draw({ ...window, paper: true })
+  const read = parseDxf(writeDxf(doc)).layouts?.[0].entities ?? []
+  expect(read.map((e) => ('text' in e ? e.text : e.type))).toEqual([
+    'VIEWPORT',
+    'beneath',
+    'VIEWPORT',
+    'on it',
+    'LWPOLYLINE',
+    'VIEWPORT',
+  ])
+  expect(read[5]).toMatchObject({ clipId: read[4].id })
+})
+
 test('another reader finds the same entities', () => {
   const doc = everything()
   const found = new DxfParser().parseSync(writeDxf(doc))
