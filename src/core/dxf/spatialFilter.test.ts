@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { keepsPoint, worldClip } from '../geometry/clip/clipPolygon.ts'
 import type { InsertClip, Pair } from '../model/types.ts'
 import { clipFromSpatialFilter, spatialFilterTags } from './spatialFilter.ts'
 
@@ -21,6 +22,43 @@ test.each([
   ['inverted and off', { ...rectangle, enabled: false, inverted: true }],
 ])('a clip that is %s reads back as written', (_, clip) => {
   expect(clipFromSpatialFilter(stored(clip))).toEqual(clip)
+})
+
+const notch = [
+  { x: 0, y: 0 },
+  { x: 10, y: 0 },
+  { x: 6, y: 5 },
+  { x: 10, y: 10 },
+  { x: 0, y: 10 },
+]
+
+test.each([
+  ['a rectangle', rectangle.pts],
+  ['a notch', notch],
+  ['a notch the other way round', notch.toReversed()],
+])('programs that know no hidden areas hide %s, too', (_, pts) => {
+  const clip = { ...rectangle, pts, inverted: true }
+  const tags = spatialFilterTags({ clip }, { minx: -90, miny: 0, maxx: 20, maxy: 20 })
+  expect(clipFromSpatialFilter(tags)).toEqual(clip)
+  const known = tags.filter(([code]) => code < 1000)
+  const elsewhere = worldClip(clipFromSpatialFilter(known)!, (p) => p)
+  expect(elsewhere.inverted).toBe(false)
+  for (const [x, y] of [
+    [1, 1],
+    [5, 2],
+    [9, 0.5],
+    [9, 4],
+    [-90, 20],
+    [20, 0],
+  ]) {
+    expect(keepsPoint(elsewhere, x, y), `${x}, ${y}`).toBe(
+      keepsPoint(
+        worldClip(clip, (p) => p),
+        x,
+        y,
+      ),
+    )
+  }
 })
 
 /** As drawing programs store it: where it was drawn, with the way back into a block inserted at 100, 0. */

@@ -3,28 +3,84 @@
  * follow the boundary there; the first leads from its coordinates into those of the block. Drawing
  * programs store the boundary as it was drawn, in the drawing. Here it already is in the block's
  * coordinates, and is written so, with transforms that change nothing.
+ *
+ * The object knows no hidden areas: a boundary is led around the block, and along the area on its way. Extended
+ * data tells where the way around begins, so that the area is found again.
  */
-import { clipPolygon } from '../geometry/clip/clipPolygon.ts'
-import { apply, dist, IDENTITY } from '../geometry/matrix.ts'
-import type { InsertClip, InsertEntity, Matrix, Pair, Point } from '../model/types.ts'
 
-/** The groups of the object that stores the clip of `insert`. */
-export function spatialFilterTags({ clip }: Pick<InsertEntity, 'clip'>): Pair[] {
+import { longerSide, widened } from '../geometry/boxes.ts'
+import { clipPolygon } from '../geometry/clip/clipPolygon.ts'
+import { apply, boxOfPoints, dist, IDENTITY, unionBox } from '../geometry/matrix.ts'
+import { signedLoopArea } from '../geometry/measure.ts'
+import type { Box, InsertClip, InsertEntity, Matrix, Pair, Point } from '../model/types.ts'
+
+/** The application whose extended data tells of a hidden area. */
+export const HIDDEN_AREA = 'QUILLMERE_HIDDEN_AREA'
+
+/** The groups of the object that stores the clip of `insert`; `content` is the box of what its block shows. */
+export function spatialFilterTags(
+  { clip }: Pick<InsertEntity, 'clip'>,
+  content: Box | null = null,
+): Pair[] {
   if (!clip) return []
+  const way = clip.inverted ? wayAround(clipPolygon(clip), content) : null
+  const pts = way?.boundary ?? clip.pts
   const tags: Pair[] = [
     [100, 'AcDbFilter'],
     [100, 'AcDbSpatialFilter'],
-    [70, clip.pts.length],
+    [70, pts.length],
   ]
-  for (const p of clip.pts) tags.push([10, p.x], [20, p.y])
+  for (const p of pts) tags.push([10, p.x], [20, p.y])
   tags.push([210, 0], [220, 0], [230, 1])
   tags.push([11, 0], [21, 0], [31, 0])
   tags.push([71, clip.enabled === false ? 0 : 1], [72, 0], [73, 0])
-  if (clip.inverted) tags.push([290, 1])
   for (const matrix of [IDENTITY, IDENTITY]) {
     for (const value of transformRows(matrix)) tags.push([40, value])
   }
+  if (way) tags.push([1001, HIDDEN_AREA], [1071, way.start], [1070, clip.pts.length === 2 ? 1 : 0])
   return tags
+}
+
+/** The corners on the way around, back to where it left the area's outline. */
+const WAY_CORNERS = 7
+
+/**
+ * Leaves the outline at its rightmost corner and comes back beside the way out: some programs refuse boundaries
+ * that touch themselves.
+ */
+function wayAround(outline: readonly Point[], content: Box | null) {
+  const area = boxOfPoints(outline)!
+  const size = longerSide(area)
+  const all = unionBox(area, content)!
+  // Texts may be larger than their boxes, and what a missing reference shows isn't known at all.
+  const { minx, miny, maxx, maxy } = widened(all, content ? longerSide(all) / 10 : 100 * size)
+  const turn = signedLoopArea(outline.map((p) => ({ ...p, bulge: 0 }))) > 0 ? -1 : 1
+  let start = 0
+  outline.forEach(({ x, y }, i) => {
+    const most = outline[start]
+    if (x > most.x || (x === most.x && turn * (y - most.y) > 0)) start = i
+  })
+  const { x, y } = outline[start]
+  const [first, last] = turn > 0 ? [maxy, miny] : [miny, maxy]
+  const back = y - turn * size * 1e-6
+  const way = [
+    { x: maxx, y },
+    { x: maxx, y: first },
+    { x: minx, y: first },
+    { x: minx, y: last },
+    { x: maxx, y: last },
+    { x: maxx, y: back },
+    { x, y: back },
+  ]
+  return { start, boundary: [...outline.slice(0, start + 1), ...way, ...outline.slice(start + 1)] }
+}
+
+/** The outline that a boundary left at `start`; null when another program has drawn it anew. */
+function withoutWay(pts: readonly Point[], start: number, isRectangle: boolean): Point[] | null {
+  const end = start + WAY_CORNERS
+  if (!pts[end] || pts[end].x !== pts[start].x) return null
+  const outline = [...pts.slice(0, start + 1), ...pts.slice(end + 1)]
+  return isRectangle ? [outline[0], outline[2]] : outline
 }
 
 /** An area that is hidden instead of shown, as newer programs store it for each other. */
@@ -71,19 +127,23 @@ export function clipFromSpatialFilter(
   touchesBlock: (boundary: readonly Point[]) => boolean = () => true,
   hidden: HiddenArea | null = null,
 ): InsertClip | null {
-  const pts: Point[] = []
+  let pts: Point[] = []
   const transforms: number[] = []
   let reading = false
   let expected = 0
   let heldX: number | null = null
   let enabled = true
   let inverted = false
+  let application: string | number = ''
+  let wayStart = -1
+  let isRectangle = false
   for (const [code, text] of tags) {
     if (code === 100) {
       reading = text === 'AcDbSpatialFilter'
       continue
     }
     if (!reading) continue
+    if (code === 1001) application = text
     const value = numberOf(text)
     if (code === 70) expected = value
     else if (code === 10) heldX = value
@@ -93,9 +153,16 @@ export function clipFromSpatialFilter(
     } else if (code === 71) enabled = value !== 0
     else if (code === 290) inverted = value !== 0
     else if (code === 40) transforms.push(value)
+    else if (application === HIDDEN_AREA && code === 1071) wayStart = value
+    else if (application === HIDDEN_AREA && code === 1070) isRectangle = value !== 0
   }
   if (pts.length < 2 || (expected !== 0 && expected !== pts.length)) return null
   if (hidden) pts.push(...missingCorners(pts, hidden))
+  const outline = wayStart < 0 ? null : withoutWay(pts, wayStart, isRectangle)
+  if (outline) {
+    pts = outline
+    inverted = true
+  }
   const moved = transformed(pts, transforms.slice(-12))
   const inBlock = transformed(moved, transforms.slice(-24, -12))
   const isMeant = inBlock === moved || touchesBlock(inBlock) || !touchesBlock(moved)

@@ -1,7 +1,8 @@
 /** The OBJECTS section: the dictionaries that tie the file together and what they name. */
+import { boxAround } from '../../geometry/bounds.ts'
 import { layerStateTags } from '../../model/layerStates.ts'
 import { nameKey } from '../../model/names.ts'
-import type { Pair } from '../../model/types.ts'
+import type { Box, Pair } from '../../model/types.ts'
 import { imageDefTags } from '../../objects/image.ts'
 import { mleaderStyleTags } from '../../objects/mleader.ts'
 import { STANDARD_MLINE } from '../../objects/mline.ts'
@@ -233,12 +234,19 @@ function layerStates(
 
 /** The clip of an INSERT hangs two dictionaries below it. */
 function clipFilters(writing: Writing, o: Out): void {
+  const { doc } = writing
+  const contents = new Map<string, Box | null>()
+  const contentOf = (name: string): Box | null => {
+    if (!contents.has(name))
+      contents.set(name, boxAround(doc.blocks.get(name)?.entities ?? [], doc))
+    return contents.get(name)!
+  }
   for (const { handle, dictionary: own, insert } of writing.clippedInserts) {
     const filters = writing.handle()
     const filter = writing.handle()
     extension(o, own, handle, 'ACAD_FILTER', filters)
     extension(o, filters, own, 'SPATIAL', filter)
     ownedObject(o, 'SPATIAL_FILTER', filter, filters)
-    o.pairs(spatialFilterTags(insert))
+    o.pairs(spatialFilterTags(insert, insert.clip?.inverted ? contentOf(insert.block) : null))
   }
 }
