@@ -1,10 +1,11 @@
 // Bundles the program: the host, the window's page with its workers, and the bridge between them.
 import { accessSync, constants, statSync } from 'node:fs'
-import { cp, mkdir, readdir } from 'node:fs/promises'
+import { cp, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build as bundle } from 'esbuild'
 import { buildGuide } from './guide.js'
+import { licencesOf } from './licences.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
@@ -40,6 +41,7 @@ export async function build(folder = join(root, 'dist')) {
     bundle: true,
     logLevel: 'warning',
     sourcemap: true,
+    metafile: true,
     target: 'es2023',
   }
   const pageFolder = join(folder, 'renderer')
@@ -55,7 +57,7 @@ export async function build(folder = join(root, 'dist')) {
   }
   /** @type {Set<string>} */
   const later = new Set()
-  await Promise.all([
+  const bundles = await Promise.all([
     bundle({
       ...shared,
       entryPoints: ['host/program.ts'],
@@ -82,6 +84,15 @@ export async function build(folder = join(root, 'dist')) {
       globalName: 'quillmereBridge',
       sourcemap: false,
     }),
+  ])
+  if (later.size) bundles.push(await bundle({ ...page, entryPoints: [...later] }))
+  const licences = licencesOf(
+    root,
+    bundles.map(({ metafile }) => metafile),
+  )
+  await Promise.all([
+    writeFile(join(folder, 'licences.txt'), await licences),
+    cp(join(root, 'LICENSE'), join(folder, 'LICENSE')),
     cp(join(root, 'renderer/index.html'), join(pageFolder, 'index.html')),
     cp(join(root, 'renderer/help/help.css'), join(pageFolder, 'help/help.css')),
     cp(join(root, 'renderer/help/img'), join(pageFolder, 'help/img'), { recursive: true }),
@@ -91,7 +102,6 @@ export async function build(folder = join(root, 'dist')) {
     cp(join(root, 'host/files/driveProcess.js'), join(folder, 'driveProcess.js')),
     cp(join(root, 'package.json'), join(folder, 'package.json')),
   ])
-  if (later.size) await bundle({ ...page, entryPoints: [...later] })
 }
 
 /** Whether this user may build; a copy that serves several users belongs to one of them. */
