@@ -19,7 +19,7 @@ import {
 import { collect, type Outline } from './boundaryOutlines.ts'
 import { Effort } from './effort.ts'
 import { followCurves } from './followCurves.ts'
-import { type EntityIndex, OutlinesNearby } from './outlinesNearby.ts'
+import { type EntityIndex, OutlinesNearby, sidesOf } from './outlinesNearby.ts'
 
 export interface BoundaryOptions {
   /** Only what touches this box bounds a region. */
@@ -76,14 +76,8 @@ export function findBoundaryNearby(
 }
 
 /** Whether nothing at all lies to one side of a point: then nothing surrounds it. */
-function isAtTheEdge(index: EntityIndex, { x, y }: Point): boolean {
-  const sides = [
-    { minx: -Infinity, miny: y, maxx: x, maxy: y },
-    { minx: x, miny: y, maxx: Infinity, maxy: y },
-    { minx: x, miny: -Infinity, maxx: x, maxy: y },
-    { minx: x, miny: y, maxx: x, maxy: Infinity },
-  ]
-  return sides.some((side) => !index.query(side).length)
+function isAtTheEdge(index: EntityIndex, p: Point): boolean {
+  return sidesOf(p).some((side) => !index.query(side).length)
 }
 
 /** For outlines within a box; null when they are too large to be told apart. */

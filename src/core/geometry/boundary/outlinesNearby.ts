@@ -26,6 +26,16 @@ const MOST_CELLS = 256
 /** A search over more cells looks at every outline. */
 const MOST_SEARCHED = 10_000
 
+/** The rays that leave a point: whatever surrounds it crosses all of them. */
+export function sidesOf({ x, y }: Point): Box[] {
+  return [
+    { minx: x, miny: y, maxx: Infinity, maxy: y },
+    { minx: -Infinity, miny: y, maxx: x, maxy: y },
+    { minx: x, miny: -Infinity, maxx: x, maxy: y },
+    { minx: x, miny: y, maxx: x, maxy: Infinity },
+  ]
+}
+
 export class OutlinesNearby {
   private readonly index: EntityIndex
   private readonly view: Box
@@ -60,13 +70,15 @@ export class OutlinesNearby {
   }
 
   /**
-   * The outlines that can surround a point: of those to its right, each with all that it is connected with,
-   * the groups that reach around it.
+   * The outlines that can surround a point: of those to one side, each with all that it is connected with,
+   * the groups that reach around it. On the emptiest side the fewest must be followed that don't.
    */
   around(p: Point, tolerance: number): Outline[] {
     const found: Outline[] = []
     const seen = new Set<Outline>()
-    for (const start of this.in({ minx: p.x, miny: p.y, maxx: Infinity, maxy: p.y })) {
+    const counts = sidesOf(p).map((side) => this.index.query(side).length)
+    const emptiest = sidesOf(p)[counts.indexOf(Math.min(...counts))]
+    for (const start of this.in(emptiest)) {
       if (seen.has(start)) continue
       seen.add(start)
       const group = [start]
