@@ -238,6 +238,28 @@ test('an object of another program is compared by its picture, not by what a fil
   expect([compared(900), compared(950)].map(({ same }) => same.length)).toEqual([1, 0])
 })
 
+test('an embedded object is the same however its file cuts it into lines, and moved with its frame', () => {
+  const frame = (x: number, content: string, lineLength: number): Document => {
+    const [p1, p2] = [at(x, 20), at(x + 30, 0)]
+    const header = new DataView(new ArrayBuffer(128))
+    header.setUint16(0, 0x8055)
+    for (const [i, value] of [p1.x, p1.y, 0, p2.x, p1.y, 0, p2.x, p2.y].entries()) {
+      header.setFloat64(2 + 8 * i, value, true)
+    }
+    const digits = Buffer.from(header.buffer).toString('hex') + content
+    const data = digits.match(new RegExp(`.{1,${lineLength}}`, 'g')) ?? []
+    const { p1: _, p2: __, ...head } = makeLine(p1, p2)
+    const own = { type: 'OLE2FRAME', version: 2, desc: 'OLE', kind: 2, tile: 0 } as const
+    return drawing({ ...head, ...own, p1, p2, data })
+  }
+  const a = frame(0, 'D0CF11E0', 64)
+  const changes = (b: Document) =>
+    compareChangeRows(a, b, compareDocs(a, b, { moveRadius: 99 })).map((row) => row.at(-1))
+  expect(changes(frame(0, 'D0CF11E0', 254))).toEqual([])
+  expect(changes(frame(70, 'D0CF11E0', 254))).toEqual(['moved 70, 0'])
+  expect(changes(frame(0, 'D0CF11E1', 64))).toEqual(['shape changed'])
+})
+
 test('objects shorter than the tolerance keep their own twins', () => {
   const coast = (dx: number) =>
     drawing(

@@ -8,7 +8,8 @@ import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { BYLAYER, mmPerUnit } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
-import type { Color, Document, Entity, HatchEntity, SplineEntity } from '../model/types.ts'
+import type { Color, Document, Entity, HatchEntity, Point, SplineEntity } from '../model/types.ts'
+import { oleDataWithCorners } from '../objects/oleFrame.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
 import { layerOf } from './layers.ts'
@@ -110,6 +111,7 @@ export class KnownTexts {
 }
 
 const NO_LENGTHS: number[] = []
+const ORIGIN: Point = { x: 0, y: 0 }
 
 export function feature(e: Entity, doc: Document, hid = false, texts = new KnownTexts()): Feature {
   const compared = asDrawn(e, doc)
@@ -148,6 +150,9 @@ function asDrawn(e: Entity, doc: Document): Entity {
       return controlled(e)
     case 'HATCH':
       return lined(e)
+    case 'OLE2FRAME':
+      // Its bytes without the corners among them, however the file cuts them into lines.
+      return { ...e, data: [oleDataWithCorners(e.data, ORIGIN, ORIGIN).join('')] }
     default:
       return e
   }
