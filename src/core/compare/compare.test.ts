@@ -13,6 +13,7 @@ import {
   makeInsert,
   makeLine,
   makeMText,
+  makePoint,
   makePolyline,
   makeRect,
   makeSolid,
@@ -169,6 +170,11 @@ const table = (text: string, x = 50) => {
   addBlock(made, '*T1', at(0, 0), [makeLine(at(0, 80), at(100, 80)), cell(text, x)])
   return made
 }
+const dimension = (length: number, ...points: Entity[]) => {
+  const made = drawing(makeDimension('*D1', { p: at(0, 0) }))
+  addBlock(made, '*D1', at(0, 0), [makeLine(at(0, 0), at(length, 0)), ...points])
+  return made
+}
 const picture = drawing({
   ...makeCircle(at(0, 0), 1),
   ...{ type: 'PROXY', name: 'ACAD_TABLE' },
@@ -217,6 +223,12 @@ test.each<[string, Document, Document, Document]>([
     drawing(makeSolid([at(0, 0), at(9, 0), at(0, 5), at(9, 5)])),
     drawing(makeSolid([at(9, 0), at(9, 5), at(0, 0), at(0, 5)])),
     drawing(makeSolid([at(0, 0), at(9, 0), at(9, 5), at(0, 5)])),
+  ],
+  [
+    'a dimension without the points that it measures',
+    dimension(50, makePoint(at(50, 30))),
+    dimension(50),
+    dimension(60),
   ],
   ['a table as a picture', picture, table('Door'), table('Gate')],
   ['where a text starts in its cell', picture, table('Door'), table('Door', 150)],

@@ -136,6 +136,8 @@ class Expansion {
     const isInTable = e.type === 'INSERT' && TABLE_BLOCK.test(e.block)
     for (const child of children) {
       if (child.invisible && isPointless(child)) continue
+      // Other programs keep the points that it measures among what a dimension draws.
+      if (child.type === 'POINT' && e.type === 'DIMENSION') continue
       inherit(child, e, this.doc)
       if (isExpandable(child)) yield* this.expand(child, top, outer)
       else
