@@ -5,6 +5,7 @@ import { makeDimension, makeInsert, makeMText, makeText } from '../model/entitie
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity } from '../model/types.ts'
+import { makeMLeader } from '../objects/mleader.ts'
 import {
   BLOCK_HIT_CAP,
   findInDocument,
@@ -91,7 +92,7 @@ describe('over a drawing', () => {
     addEntity(doc, makeInsert('Outer', origin))
     addEntity(doc, { ...makeDimension('*D1'), text: '<> oak' })
     addEntity(doc, text('oak 1'), first.entities)
-    addEntity(doc, text('oak 2'), second.entities)
+    addEntity(doc, makeMLeader(origin, origin, '{oak} 2'), second.entities)
     return doc
   }
 

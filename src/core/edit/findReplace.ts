@@ -72,7 +72,7 @@ function spacesOf(doc: Document): Space[] {
 /** What an entity shows by itself; null for one without text. */
 function ownText(entity: Entity): string | null {
   if (entity.type === 'TEXT') return displayText(entity.text ?? '', { mtext: false })
-  if (entity.type === 'MTEXT') return displayText(entity.text ?? '')
+  if (entity.type === 'MTEXT' || entity.type === 'MLEADER') return displayText(entity.text ?? '')
   return entity.type === 'DIMENSION' && entity.text ? displayText(entity.text) : null
 }
 
@@ -292,8 +292,8 @@ export function replaceInDocument(
     }
     const changed = (entity: Entity): Entity | null => {
       if (!isWithinReach(root, entity)) return null
-      if (entity.type === 'TEXT' || entity.type === 'MTEXT') {
-        const text = replaced(entity, OWN, entity.text ?? '', entity.type === 'MTEXT')
+      if (entity.type === 'TEXT' || entity.type === 'MTEXT' || entity.type === 'MLEADER') {
+        const text = replaced(entity, OWN, entity.text ?? '', entity.type !== 'TEXT')
         if (text === null) return null
         const copy = { ...copyEntity(entity), text }
         if (isAttributeDefinition(copy)) copy.attdef.tag = text
