@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
 import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeCircle, makeInsert, makeLine, makeText } from '../src/core/model/entities.ts'
+import { newLayout } from '../src/core/model/layouts.ts'
 import type { Entity } from '../src/core/model/types.ts'
 import { Drafter } from './harness/drafter.ts'
 import { sharedQuillmere } from './harness/quillmere.ts'
@@ -164,12 +165,15 @@ test('while a compare runs its drawings stay open, and its Cancel comes back aft
   expect(await hand.page.evaluate(() => app.tabs.length)).toBe(tabs)
 })
 
-test('a reference whose file changed is named, also when it is not loaded for the compare', async () => {
+test('what is not compared is named: layouts, and references, also those whose files changed', async () => {
   const { dialogs, folder } = quillmere()
   const paths: string[] = []
   for (const [revision, end] of Object.entries({ before: 5, after: 6 })) {
     const sheet = newDocument()
     sheet.units = 6
+    const layout = newLayout('A1', 1)
+    sheet.layouts = [layout]
+    addEntity(sheet, makeText(p(9, 9), 5, revision), layout.entities)
     await mkdir(join(folder, revision))
     for (const [name, length] of Object.entries({ GROUND: end, SITE: 3 })) {
       addBlock(sheet, name).xref = { path: `./${name}.dxf`, status: 'pending' }
@@ -193,7 +197,9 @@ test('a reference whose file changed is named, also when it is not loaded for th
   )
   await button('Compare')
   await result()
-  expect(await text('#compare-panel .counts')).toContain('What GROUND, SITE hold was not compared.')
+  const remarks = await text('#compare-panel .counts')
+  expect(remarks).toContain('not what stands on the layouts')
+  expect(remarks).toContain('What GROUND, SITE hold was not compared.')
   expect(await hand.toast()).toMatch(/The files of these references differ: GROUND$/)
   expect(await text('#compare-panel .position')).toBe('No differences but in references')
 })

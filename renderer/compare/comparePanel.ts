@@ -29,6 +29,7 @@ import { el, type StagePanel, select, stagePanel, toast } from '../dialogs/kit.t
 import { type CompareState, compares } from './compareState.ts'
 import {
   clusterText,
+  layoutsText,
   offsetText,
   otherReferencesText,
   positionText,
@@ -388,6 +389,7 @@ function countLines(state: CompareState): HTMLElement[] {
     unitsText(state),
     r.ignored && `${r.ignored} pieces on ignored layers not compared`,
     r.leftOut && `Objects of kinds that cannot be compared: ${r.leftOut}`,
+    layoutsText(state),
     r.references.length && referencesText(r.references),
     otherReferences.length && otherReferencesText(otherReferences),
   ]

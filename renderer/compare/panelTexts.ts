@@ -57,6 +57,14 @@ export function unitsText({ a, b }: Pick<CompareState, 'a' | 'b'>): string | nul
   return `A is in ${unitsA}, B in ${unitsB}: their coordinates were compared as they are, not converted.`
 }
 
+/** Nothing when no layout of either drawing holds more than windows on the model. */
+export function layoutsText({ a, b }: Pick<CompareState, 'a' | 'b'>): string | null {
+  const holdsMore = [a, b].some(({ layouts = [] }) =>
+    layouts.some(({ entities = [] }) => entities.some(({ type }) => type !== 'VIEWPORT')),
+  )
+  return holdsMore ? 'Only the model was compared, not what stands on the layouts.' : null
+}
+
 export function referencesText(names: readonly string[]): string {
   return `A reference is one piece. What ${names.join(', ')} ${names.length === 1 ? 'holds' : 'hold'} was not compared.`
 }
