@@ -175,11 +175,12 @@ const dimension = (length: number, ...points: Entity[]) => {
   addBlock(made, '*D1', at(0, 0), [makeLine(at(0, 0), at(length, 0)), ...points])
   return made
 }
-const picture = drawing({
-  ...makeCircle(at(0, 0), 1),
-  ...{ type: 'PROXY', name: 'ACAD_TABLE' },
-  parts: [makePolyline([at(0, 80), at(100, 80)], false), makeText(at(41, 91), 6, 'Door')],
-} as Entity)
+const picture = drawing(makeInsert('*T01', at(0, 0)))
+addBlock(picture, '*T01', at(0, 0), [
+  makePolyline([at(0, 80), at(100, 80)], false),
+  makeLine(at(0, 80), at(0, 80)),
+  makeText(at(41, 91), 6, 'Door'),
+])
 
 test.each<[string, Document, Document, Document]>([
   [

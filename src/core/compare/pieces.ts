@@ -10,13 +10,7 @@ import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { makeLine, makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type {
-  DimensionEntity,
-  Document,
-  Entity,
-  InsertEntity,
-  ProxyEntity,
-} from '../model/types.ts'
+import type { DimensionEntity, Document, Entity, InsertEntity } from '../model/types.ts'
 import { layerOf } from './layers.ts'
 
 export interface Piece {
@@ -59,11 +53,7 @@ export function* expandSteps(
   const expansion = new Expansion(doc, most)
   for (const [done, top] of entities.entries()) {
     if (isExpandable(top)) yield* expansion.expand(top, top, NOTHING_AROUND)
-    else if (isTablePicture(top)) {
-      for (const part of top.parts.map(asInTable)) {
-        if (!isPointless(part)) expansion.add({ ...makePiece(part), isInTable: true })
-      }
-    } else expansion.add(makePiece(top))
+    else expansion.add(makePiece(top))
     if (expansion.isPauseDue()) yield done / entities.length
   }
   return expansion.pieces
@@ -73,21 +63,17 @@ export function expandEntities(doc: Document, entities?: readonly Entity[]): Pie
   return drain(expandSteps(doc, entities))
 }
 
-/** Some converters keep only the picture that a drawing saved of a table, others the block that shows it. */
-const isTablePicture = (e: Entity): e is ProxyEntity =>
-  e.type === 'PROXY' && e.name === 'ACAD_TABLE'
-
 /** The block of a table has no name of its own, and another prefix once it was saved as a plain block. */
 const TABLE_BLOCK = /^\*[TU]\d/i
 
 /** Moving leaves so much of a point. */
 const ROUNDING = 1e-9
 
-/** Tables hold a hidden line without length, which their pictures hold, too. */
+/** Tables hold a hidden line without length; the pictures that drawings save of them show it. */
 const isPointless = (e: Entity): boolean =>
   e.type === 'LINE' && dist(e.p1, e.p2) <= ROUNDING * (1 + Math.abs(e.p1.x) + Math.abs(e.p1.y))
 
-/** Pictures draw the lines of a table as polylines. */
+/** Where a converter kept only the picture of a table, its lines are polylines. */
 function asInTable(part: Entity): Entity {
   if (part.type !== 'LWPOLYLINE' || part.vertices.length !== 2 || part.vertices[0].bulge)
     return part
@@ -134,8 +120,9 @@ class Expansion {
     }
     const outer = [...around, e.layer]
     const isInTable = e.type === 'INSERT' && TABLE_BLOCK.test(e.block)
-    for (const child of children) {
-      if (child.invisible && isPointless(child)) continue
+    for (const drawn of children) {
+      const child = isInTable ? asInTable(drawn) : drawn
+      if ((child.invisible || isInTable) && isPointless(child)) continue
       // Other programs keep the points that it measures among what a dimension draws.
       if (child.type === 'POINT' && e.type === 'DIMENSION') continue
       inherit(child, e, this.doc)

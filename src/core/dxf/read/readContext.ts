@@ -9,7 +9,9 @@ import type {
   Document,
   Entity,
   ImageDefinition,
+  InsertEntity,
   Point,
+  ProxyEntity,
 } from '../../model/types.ts'
 import type { MLeaderStyle } from '../../objects/mleader.ts'
 import type { Loss } from '../losses.ts'
@@ -57,6 +59,8 @@ export class ReadContext {
    */
   readonly withoutPicture = new Map<DimensionEntity, boolean>()
   readonly dimensionsAhead = new Map<number, DimensionEntity>()
+  /** Tables whose blocks were made from pictures before their turn, by first pair. */
+  readonly tablesAhead = new Map<number, InsertEntity | ProxyEntity>()
   /** The style of a dimension that names none. */
   usualDimensionStyle = 'Standard'
   /** Pictures of dimensions to be made from others, by what names them. */

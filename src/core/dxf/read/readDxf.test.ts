@@ -604,3 +604,30 @@ test('a dimension whose block is missing is drawn from its points before model s
   ])
   expect(saved.header.drawnDimensions).toBeUndefined()
 })
+
+test('a table that came as a mere picture gets its block before model space is read, and is saved', () => {
+  // A circle around (5, 5): the sizes of both parts, the kind, then centre, radius and normal.
+  const graphics = new DataView(new ArrayBuffer(72))
+  for (const [i, value] of [72, 1, 64, 2].entries()) graphics.setUint32(4 * i, value, true)
+  for (const [i, value] of [5, 5, 0, 2, 0, 0, 1].entries()) {
+    graphics.setFloat64(16 + 8 * i, value, true)
+  }
+  const table = `ACAD_TABLE 8=NOTES 92=72 310=${Buffer.from(graphics.buffer).toString('hex')}`
+  const file = `${section('BLOCKS', `BLOCK 2=PLAN ${table} ENDBLK`)} ${section('ENTITIES', table)} EOF`
+  let early: string[] = []
+  const doc = readDxf(new TextEncoder().encode(dxf(file)), {
+    onModelSpace: ({ blocks }) => {
+      early = [...blocks.keys()]
+    },
+  })
+  expect(early).toEqual([...doc.blocks.keys()])
+  for (const { blocks, entities } of [doc, parseDxf(writeDxf(doc))]) {
+    for (const shown of [entities[0], blocks.get('PLAN')?.entities[0]]) {
+      const block = shown?.type === 'INSERT' ? blocks.get(shown.block) : undefined
+      expect([shown, block]).toMatchObject([
+        { layer: 'NOTES', p: { x: 3, y: 7 } },
+        { base: { x: 3, y: 7 }, entities: [{ type: 'CIRCLE', c: { x: 5, y: 5 }, r: 2 }] },
+      ])
+    }
+  }
+})

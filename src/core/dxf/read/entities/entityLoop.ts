@@ -25,7 +25,7 @@ import {
 import { type CommonProperties, common, readXData } from './commonProperties.ts'
 import { readDimension } from './dimensions.ts'
 import { buildHatch } from './hatch.ts'
-import { buildInsert, buildTable } from './inserts.ts'
+import { buildInsert, buildTable, tableFromPicture } from './inserts.ts'
 import {
   buildImage,
   buildMleader,
@@ -237,11 +237,10 @@ function dispatch(
     case 'XLINE':
     case 'RAY':
       return buildXline(rec, o)
-    case 'ACAD_TABLE': {
-      // Converters that can't read a table still keep the picture its drawing saved of it.
-      const picture = rec.has(2) ? undefined : proxyEntity(rec, o, context)
-      return picture ?? buildTable(rec, o, context)
-    }
+    case 'ACAD_TABLE':
+      return (
+        (rec.has(2) ? undefined : tableFromPicture(rec, o, context)) ?? buildTable(rec, o, context)
+      )
     case 'IMAGE':
       return buildImage(rec, o, context)
     case 'WIPEOUT':

@@ -1,11 +1,14 @@
 /** References to blocks, and tables, which are shown through the block that holds their drawing. */
+import { boxAround } from '../../../geometry/bounds.ts'
+import { addBlock, addEntity } from '../../../model/document.ts'
 import { makeInsert } from '../../../model/entities.ts'
-import type { InsertEntity, RawPair } from '../../../model/types.ts'
+import type { InsertEntity, ProxyEntity, RawPair } from '../../../model/types.ts'
 import type { Rec } from '../../records.ts'
 import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
+import { proxyEntity } from './proxyEntity.ts'
 
 export function buildInsert(rec: Rec, o: CommonProperties, context: ReadContext): InsertEntity {
   const name = rec.name(2)
@@ -54,6 +57,28 @@ export function buildTable(rec: Rec, o: CommonProperties, context: ReadContext):
   })
   insert.table = { raw: reference < 0 ? [] : tags.slice(reference) }
   return insert
+}
+
+/**
+ * A table of which a converter could read nothing but the picture that its drawing saved: the picture becomes
+ * its block, so that it is kept like other tables. Undefined when there is none.
+ */
+export function tableFromPicture(
+  rec: Rec,
+  o: CommonProperties,
+  context: ReadContext,
+): InsertEntity | ProxyEntity | undefined {
+  const ahead = context.tablesAhead.get(rec.a)
+  if (ahead) return ahead
+  const picture = proxyEntity(rec, o, context)
+  const box = picture && boxAround(picture.parts)
+  if (!box) return picture
+  const { doc } = context
+  const corner = { x: box.minx, y: box.maxy }
+  // No program begins such a number with a 0.
+  const { name, entities } = addBlock(doc, `*T0${doc.blocks.size}`, corner)
+  for (const part of picture.parts) addEntity(doc, part, entities)
+  return Object.assign(makeInsert(name, corner, o), { table: { raw: [] } })
 }
 
 function firstNumber(pairs: readonly RawPair[], code: number): number | null {

@@ -1,6 +1,6 @@
 /**
  * A dimension is shown by a block of its own. Some programs write none: the dimension is then drawn from
- * the points that it measures.
+ * the points that it measures. A table without its block gets one from its saved picture.
  */
 import { anonBlockName, retireBlockNames } from '../../../dimension/blockNames.ts'
 import { applyBuild } from '../../../dimension/dimension.ts'
@@ -11,6 +11,7 @@ import type { TokenStream } from '../../tokens.ts'
 import type { ReadContext } from '../readContext.ts'
 import { common } from './commonProperties.ts'
 import { readDimension } from './dimensions.ts'
+import { tableFromPicture } from './inserts.ts'
 import { DIMENSIONS } from './movedPictures.ts'
 
 /** Learns which blocks the file defines, before the first of them is read. */
@@ -31,7 +32,7 @@ export function noteBlockNames(
 }
 
 /**
- * Draws the dimensions without a picture: those in blocks, which have been read, and those of the given
+ * Draws the dimensions and tables without a picture: those in blocks, which have been read, and those of the given
  * parts, which are still to come. Whoever shows the drawing while it is read needs all blocks first.
  */
 export function drawMissingPictures(
@@ -39,11 +40,18 @@ export function drawMissingPictures(
   parts: readonly PairRange[],
   context: ReadContext,
 ): void {
-  const { doc, dimensionsAhead, withoutPicture } = context
+  const { doc, dimensionsAhead, tablesAhead, withoutPicture } = context
   for (const { from, to } of parts) {
     for (let i = from; i < to; i++) {
-      if (tk.codes[i] !== 0 || !DIMENSIONS.some((type) => tk.is(i, type))) continue
+      if (tk.codes[i] !== 0) continue
+      const isTable = tk.is(i, 'ACAD_TABLE')
+      if (!isTable && !DIMENSIONS.some((type) => tk.is(i, type))) continue
       const rec = new Rec(tk, i, recordEnd(tk, i, to))
+      if (isTable) {
+        const table = rec.has(2) ? undefined : tableFromPicture(rec, common(rec, context), context)
+        if (table) tablesAhead.set(i, table)
+        continue
+      }
       if (context.blockAsDefined(rec.str(2)) !== undefined) continue
       dimensionsAhead.set(i, readDimension(rec, common(rec, context), context))
     }
