@@ -80,6 +80,60 @@ test('what is no command is told, and what was typed comes back with the arrow k
   await page.keyboard.press('Escape')
 })
 
+test('a line begun is entered from the drawing too, and an emptied one leaves its keys to it', async () => {
+  const { page } = quillmere()
+  await page.evaluate(() => {
+    app.vp.settings.snap = false
+  })
+  const lengths = () =>
+    page.evaluate(() =>
+      app.doc.entities.map((e) =>
+        e.type === 'LINE' ? Math.round(Math.hypot(e.p2.x - e.p1.x, e.p2.y - e.p1.y)) : 0,
+      ),
+    )
+  await enter(page, 'l', '0,0')
+  await page.mouse.move(500, 300)
+  await page.keyboard.type('30')
+  await page.mouse.click(500, 320, { button: 'middle' })
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('20')
+  await page.mouse.click(600, 300, { button: 'right' })
+  expect(await lengths()).toEqual([30, 20])
+  // Clicked instead of typed.
+  await page.keyboard.type('10')
+  await page.mouse.click(400, 400)
+  await page.keyboard.press('Enter')
+  expect(await lengths()).toHaveLength(3)
+  await page.keyboard.type('ci')
+  await page.focus('#cv')
+  await page.keyboard.press('Escape')
+  expect(await box(page)).toBe('')
+  await page.keyboard.press('ArrowUp')
+  expect(await box(page)).toBe('20')
+
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Backspace')
+  for (const [key, left] of [
+    ['a', 3],
+    ['Delete', 0],
+    ['z', 3],
+  ] as const) {
+    if (key !== 'Delete') await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+    expect(await lengths()).toHaveLength(left)
+  }
+  expect(await box(page)).toBe('')
+  // Objects are pasted into the drawing, not as their text.
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', '0\nSECTION\n')
+    const line = document.getElementById('cmd')
+    line?.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+  })
+  await expect.poll(() => toast(page)).toContain('no drawing objects')
+})
+
 test('Enter repeats the last command over the drawing, and presses a button that has the focus', async () => {
   const { page } = quillmere()
   const tool = () => page.evaluate(() => app.toolId)

@@ -3,6 +3,7 @@
  * command, and last read as a coordinate.
  */
 import type { CommandHistory } from '../../../src/core/commandLine/history.ts'
+import { drawingText } from '../../../src/core/edit/fragments.ts'
 import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { toast } from '../../dialogs/kit.ts'
@@ -85,6 +86,13 @@ function isPoint<T extends Partial<Point>>(point: T): point is T & Point {
   return Number.isFinite(point.x) && Number.isFinite(point.y)
 }
 
+/** What was begun on the command line, which is then empty. */
+export function takeLine(box: HTMLInputElement): string {
+  const { value } = box
+  box.value = ''
+  return value
+}
+
 export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: CommandHistory): void {
   const { canvas } = app.vp
   const recall = (entry: string | null) => {
@@ -93,8 +101,7 @@ export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: Com
     box.setSelectionRange(entry.length, entry.length)
   }
   const enter = () => {
-    const text = box.value
-    box.value = ''
+    const text = takeLine(box)
     canvas.focus()
     app.submit(text)
   }
@@ -105,6 +112,11 @@ export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: Com
     app.vp.renewPointer()
     app.refreshPrompt()
   }
+  box.addEventListener('paste', (event) => {
+    if (drawingText(event.clipboardData?.getData('text/plain')) === null) return
+    event.preventDefault()
+    app.commands.run('pasteclip')
+  })
   box.addEventListener('keydown', (event) => {
     const { key } = event
     if (event.isComposing || event.ctrlKey || event.altKey || event.metaKey) return

@@ -4,6 +4,7 @@
  */
 import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import type { AppHost } from '../host.ts'
+import { isIdle, takeLine } from './commandLine.ts'
 import { bringKeyboardHome, takesText } from './keyboardHome.ts'
 
 /** These run even while a field is being typed in; its own editing keys stay its own. */
@@ -23,6 +24,9 @@ function shortcutOf(event: KeyboardEvent): string {
   return `Ctrl+${shiftKey ? 'Shift+' : ''}${name}`
 }
 
+const LEFT = 0
+const RIGHT = 2
+
 const isMac = () => navigator.userAgent.includes('Mac OS')
 
 /** A Mac types many characters with its Alt key, such as the German @; elsewhere Alt makes none. */
@@ -41,8 +45,9 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
-    // A list answers letters with another choice.
-    const isTyping = takesText(focused) || focused.matches('select')
+    // A list answers letters with another choice. An empty command line leaves its keys to the drawing.
+    const isTyping =
+      focused === box ? box.value !== '' : takesText(focused) || focused.matches('select')
     const shortcut = shortcutOf(event)
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
@@ -53,8 +58,20 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
       typed(app, box, event, isTyping)
     }
   })
+  canvas.addEventListener('pointerdown', (event) => answerWithButton(app, box, event), true)
   // After the tool has seen the click, so that its next question shows.
   canvas.addEventListener('pointerup', () => setTimeout(() => app.refreshPrompt()))
+}
+
+/** A right click enters the line begun, as Enter does; a point clicked for a command takes the place of one typed. */
+function answerWithButton(app: AppHost, box: HTMLInputElement, event: PointerEvent): void {
+  if (!box.value.trim()) return
+  const { canvas } = app.vp
+  if (event.button === RIGHT) {
+    event.stopImmediatePropagation()
+    canvas.focus({ preventScroll: true })
+    canvas.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  } else if (event.button === LEFT && !isIdle(app)) box.value = ''
 }
 
 /**
@@ -75,9 +92,10 @@ function takeIn(field: HTMLElement): void {
   field.focus()
 }
 
-/** Some keys keep a meaning of their own: copying text that is selected, renaming a layer. */
+/** Some keys keep a meaning of their own: copying text that is selected, pasting some, renaming a layer. */
 function isForPage(shortcut: string, focused: HTMLElement): boolean {
   if (shortcut === 'Ctrl+C') return String(getSelection() ?? '') !== ''
+  if (shortcut === 'Ctrl+V') return takesText(focused)
   return shortcut === 'F2' && focused.closest('#layers') !== null
 }
 
@@ -88,16 +106,21 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
     app.toggleHistory(false)
     return
   }
-  if (isTyping) return
+  // Held down to clear the line, a key doesn't go on to erase objects.
+  if (isTyping || (event.target === box && (event.repeat || key === 'Backspace'))) return
   // A control reached with the keyboard is worked with these.
   const isControl = (event.target as HTMLElement).closest(
     'button, input, a, summary, [role], [tabindex="0"]',
   )
   if (isControl && (key === 'Enter' || key === ' ')) return
   if (key === 'Escape') {
+    box.value = ''
     if (!tool?.key?.({ key })) tool?.cancel?.()
-  } else if (key === 'Enter') app.submit('')
-  else if (key === 'Backspace' && box.value) {
+  } else if (key === 'Enter') app.submit(takeLine(box))
+  else if (key === 'ArrowUp' && event.target === app.vp.canvas) {
+    box.focus()
+    box.dispatchEvent(new KeyboardEvent(event.type, event))
+  } else if (key === 'Backspace' && box.value) {
     // The line begun is mended first.
     box.focus()
     return
