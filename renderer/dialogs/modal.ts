@@ -87,6 +87,11 @@ export function modal<Value = true>(
       dialog.close()
       settle(null)
     }
+    // A click beside the fields, or beside the dialog, leaves the keyboard where it is.
+    dialog.onmousedown = (event) => {
+      if ((event.target as Element).matches('dialog, fieldset, .body, .buttons'))
+        event.preventDefault()
+    }
     dialog.onclose = () => {
       // A button's own close is reported late, perhaps with the next dialog already open.
       if (!dialog.open && shown.length) settle(null)
