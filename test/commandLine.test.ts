@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core'
+import type { KeyInput, Page } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
 import { sharedQuillmere } from './harness/quillmere.ts'
 
@@ -132,6 +132,32 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
     line?.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
   })
   await expect.poll(() => toast(page)).toContain('no drawing objects')
+})
+
+test('a key held down does once what it does, but for undo', async () => {
+  const { page } = quillmere()
+  const hold = async (key: KeyInput) => {
+    for (let time = 0; time < 4; time++) await page.keyboard.down(key)
+    await page.keyboard.up(key)
+  }
+  const state = () =>
+    page.evaluate(() => [app.vp.settings.ortho, app.tool?.prompt, app.doc.entities.length])
+  await hold('F8')
+  await enter(page, 'po', '1,1', '2,2', '3,3', 'l')
+  await page.keyboard.type('5,5')
+  await hold('Enter')
+  expect(await state()).toEqual([true, expect.stringContaining('LINE  next point'), 3])
+  await page.keyboard.press('F8')
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => app.selectAll())
+  await page.keyboard.type('b')
+  await hold('Enter')
+  expect(await toast(page)).not.toContain('Enter a block name')
+  await page.keyboard.press('Escape')
+  await page.keyboard.down('Control')
+  await hold('z')
+  await page.keyboard.up('Control')
+  expect(await state()).toEqual([false, expect.any(String), 0])
 })
 
 test('Enter repeats the last command over the drawing, and presses a button that has the focus', async () => {

@@ -10,6 +10,9 @@ import { bringKeyboardHome, takesText } from './keyboardHome.ts'
 /** These run even while a field is being typed in; its own editing keys stay its own. */
 const WHILE_TYPING = /^(Ctrl\+[SONWFP]|Ctrl\+(Shift\+)?Tab|Ctrl\+F4|F\d+)$/
 
+/** The commands that a key held down goes on with; the others it runs once. */
+const REPEATED = /^(undo|redo|nexttab|previoustab)$/
+
 /** The key saves, opens, leaves or switches something: it means the same whatever else goes on. */
 export function worksAnywhere(event: KeyboardEvent): boolean {
   return WHILE_TYPING.test(shortcutOf(event))
@@ -42,6 +45,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   bringKeyboardHome(canvas, box)
   // First of all, since panels keep keys to themselves.
   document.addEventListener('keydown', selectNoPage, true)
+  document.addEventListener('keydown', enterOnce, true)
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
@@ -52,6 +56,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
       event.preventDefault()
+      if (event.repeat && !REPEATED.test(command.id)) return
       if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
       app.commands.run(command)
     } else if (typesCharacter(event) || (!event.ctrlKey && !event.metaKey && !event.altKey)) {
@@ -84,6 +89,14 @@ function selectNoPage(event: KeyboardEvent): void {
   event.preventDefault()
   const dialog = focused.closest('dialog') ?? document.querySelector('dialog[open]')
   if (dialog) getSelection()?.selectAllChildren(dialog)
+}
+
+/** Enter held down a little long would also answer what it has just brought up, be it a question or a dialog. */
+function enterOnce(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || !event.repeat) return
+  if ((event.target as Element).matches('textarea, [contenteditable]')) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
 }
 
 /** What was typed into a field belongs to the drawing that is about to be saved or left. */
