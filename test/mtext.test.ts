@@ -188,10 +188,17 @@ test('an edited text keeps its tabs and takes more, and paragraphs that nobody a
   expect(await board.objects()).toEqual([`MTEXT 0,20 h2 ${text.replace('\t', ' ')}`])
 })
 
-test('typing goes on after the whole text was formatted', async () => {
+test('typing goes on after the whole text was formatted, and while the view is moved', async () => {
+  const { page } = board
   await openText('One\\PTwo')
   await press('Control', 'b')
-  await board.page.keyboard.type(' three')
+  await page.keyboard.type(' th')
+  await page.mouse.move(900, 500)
+  await page.mouse.down({ button: 'middle' })
+  await page.keyboard.type('re')
+  await page.mouse.move(920, 500)
+  await page.mouse.up({ button: 'middle' })
+  await page.keyboard.type('e')
   await press('Control', 'Enter')
   const [text] = await board.objects()
   expect(text).toBe('MTEXT 0,20 h2 {\\fArial|b1|i0;One}\\P{\\fArial|b1|i0;Two three}')

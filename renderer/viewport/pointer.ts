@@ -47,9 +47,13 @@ export class PointerInput {
     this.resting = new Resting(vp)
     const { canvas } = vp
     canvas.addEventListener('contextmenu', (event) => event.preventDefault())
-    // A menu that a right press opens keeps the keyboard.
+    // A menu that a right press opens keeps the keyboard, and so does a text that is being written during a pan.
     canvas.addEventListener('mousedown', (event) => {
-      if (event.button === RIGHT) event.preventDefault()
+      if (event.button !== LEFT) event.preventDefault()
+    })
+    // Linux pastes into that text what was last selected.
+    canvas.addEventListener('mouseup', (event) => {
+      if (event.button === MIDDLE) event.preventDefault()
     })
     canvas.addEventListener('wheel', (event) => this.onWheel(event), { passive: false })
     canvas.addEventListener('pointerdown', (event) => this.onPress(event))
@@ -172,7 +176,8 @@ export class PointerInput {
   private onPress(event: PointerEvent): void {
     this.runPending()
     const { vp } = this
-    vp.canvas.focus({ preventScroll: true })
+    const isWriting = document.activeElement?.matches('[contenteditable]')
+    if (event.button !== MIDDLE || !isWriting) vp.canvas.focus({ preventScroll: true })
     if (event.button === MIDDLE && this.isDoublePress(event)) {
       vp.zoomExtents()
       return

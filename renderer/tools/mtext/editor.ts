@@ -44,6 +44,9 @@ const FOREIGN = `:not(${PARAGRAPHS}, br, ${Object.values(MARKS)
 /** The text's own, whatever the window does with them elsewhere. */
 const EDITING_KEYS = /^[acvxyz]$/i
 
+/** The mouse button that moves the view. */
+const MIDDLE = 1
+
 type Edit = (model: MTextModel, a: number, b: number) => EditedText | null
 
 /** What an undo gives back. */
@@ -203,8 +206,9 @@ export class MTextEditor {
     document.addEventListener('selectionchange', () => this.keepSelection(), { signal })
     // That event waits for the next frame, and the toolbar may be used before.
     box.addEventListener('focusout', () => this.keepSelection(), { signal })
-    const press = (event: Event) => {
-      if (!outer.contains(event.target as Node)) this.commit()
+    const press = ({ target, button }: PointerEvent) => {
+      const onlyPans = target === vp.canvas && button === MIDDLE
+      if (!onlyPans && !outer.contains(target as Node)) this.commit()
     }
     // At once: of a double click that opened the editor, the second press lies beside it.
     addEventListener('pointerdown', press, { capture: true, signal })
