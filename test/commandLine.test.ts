@@ -69,6 +69,13 @@ test('what is no command is told, and what was typed comes back with the arrow k
     await enter(page, entry)
     expect(await toast(page)).toBe(`Unknown command "${entry}".`)
   }
+  await enter(page, 'l', '0,0')
+  await page.keyboard.type('50')
+  await page.keyboard.press('Tab')
+  await enter(page, '45')
+  expect(await toast(page)).toBe('Unknown command "50 45".')
+  await page.keyboard.press('Escape')
+  await enter(page, 'constructor', '100')
   await page.keyboard.type('x')
   await page.keyboard.press('Backspace')
   await page.keyboard.press('ArrowUp')
