@@ -49,7 +49,8 @@ test('a distance goes towards the resting pointer, and needs one that shows a di
   await page.evaluate(() => {
     app.vp.settings.snap = false
   })
-  await enter(page, 'l')
+  await enter(page, 'l', '1')
+  expect(await toast(page)).toBe(`"1" doesn't say where: click there, or type x,y.`)
   await page.mouse.click(300, 300)
   await enter(page, '1')
   expect(await toast(page)).toBe('Move the pointer to show which way "1" goes.')

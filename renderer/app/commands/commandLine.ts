@@ -4,7 +4,7 @@
  */
 import type { CommandHistory } from '../../../src/core/commandLine/history.ts'
 import { drawingText } from '../../../src/core/edit/fragments.ts'
-import { parseCoordinate } from '../../../src/core/geometry/coordinates.ts'
+import { parseCoordinate, type TypedCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { toast } from '../../dialogs/kit.ts'
 import type { AppHost } from '../host.ts'
@@ -40,18 +40,22 @@ function run(app: AppHost, name: string): boolean {
 
 /** Gives the tool a typed point, unless it isn't one or nobody waits for one. */
 function enterPoint(app: AppHost, entry: string): boolean {
-  const point = isIdle(app) ? null : typedPoint(app, entry)
-  if (!point) return false
+  const typed = isIdle(app) ? null : typedCoordinate(app, entry)
+  if (!typed) return false
   const { vp, tool } = app
   if (tool?.choosesObjects) {
     toast(`"${entry}" chooses nothing: click the objects, or drag a window around them.`)
     return true
   }
-  if (point.distance && point.x === vp.lastPoint?.x && point.y === vp.lastPoint.y) {
+  if (typed.x === undefined) {
+    toast(`"${entry}" doesn't say where: click there, or type x,y.`)
+    return true
+  }
+  const { x, y, distance } = typed
+  if (distance && x === vp.lastPoint?.x && y === vp.lastPoint.y) {
     toast(`Move the pointer to show which way "${entry}" goes.`)
     return true
   }
-  const { x, y } = point
   vp.cursor = { x, y }
   vp.givenPoint = { x, y }
   tool?.click?.({ x, y })
@@ -59,7 +63,7 @@ function enterPoint(app: AppHost, entry: string): boolean {
   return true
 }
 
-function typedPoint(app: AppHost, entry: string): (Point & { distance?: number }) | null {
+function typedCoordinate(app: AppHost, entry: string): TypedCoordinate | null {
   const { vp, active } = app
   const { lastPoint, givenPoint, cursor, snapMarker } = vp
   const header = active?.doc.header
@@ -69,22 +73,20 @@ function typedPoint(app: AppHost, entry: string): (Point & { distance?: number }
   if (track) {
     // A bare distance counts along the tracking line under the cursor.
     const along = parseCoordinate(entry, track.from, track.dir, header, units)
-    if (along?.distance !== undefined && isPoint(along)) return along
+    if (along?.distance !== undefined && isFinitePoint(along)) return along
   }
   const direction = lastPoint && { x: cursor.x - lastPoint.x, y: cursor.y - lastPoint.y }
-  const point = parseCoordinate(
+  const typed = parseCoordinate(
     entry,
     lastPoint ?? givenPoint ?? undefined,
     direction,
     header,
     units,
   )
-  return point && isPoint(point) ? point : null
+  return typed?.x === undefined || isFinitePoint(typed) ? typed : null
 }
 
-function isPoint<T extends Partial<Point>>(point: T): point is T & Point {
-  return Number.isFinite(point.x) && Number.isFinite(point.y)
-}
+const isFinitePoint = ({ x, y }: Partial<Point>) => Number.isFinite(x) && Number.isFinite(y)
 
 /** What was begun on the command line, which is then empty. */
 export function takeLine(box: HTMLInputElement): string {
