@@ -102,6 +102,46 @@ test('of a line of very many points only those are stroked that can be told apar
   ])
 })
 
+test('a line of very many points is passed over where it is off the screen, with its dashes in phase', () => {
+  const points: number[] = [OP_M, -1e5, 0]
+  for (let i = 1; i <= 100_000; i++) points.push(OP_L, -1e5 + 2 * i, 0)
+  let reads = 0
+  const ops = new Proxy(points, {
+    get(numbers, key) {
+      reads++
+      return Reflect.get(numbers, key)
+    },
+  })
+  const stroke = () => traced(view, (tracer) => tracer.strokePath(ops, 7))
+  const [[, start], ...lines] = stroke()
+  expect((start - (500 - 1e5)) / 7).toBeCloseTo(Math.round((start - (500 - 1e5)) / 7), 6)
+  expect(lines.at(-1)?.[1]).toBe(1000 + GUARD_PX)
+  reads = 0
+  stroke()
+  expect(reads).toBeLessThan(30_000)
+})
+
+test('of an area with very many corners those are filled that can be told apart, on the screen', () => {
+  const ring = Array.from({ length: 100_000 }, (_, i) => {
+    const angle = (TAU * i) / 100_000
+    return [i ? OP_L : OP_M, 300 * Math.cos(angle), 300 * Math.sin(angle)]
+  })
+  const fill = (at: DisplayView) =>
+    traced(at, (tracer) => tracer.fillPath([...ring.flat(), OP_Z])).map(([, x, y]) => ({
+      x: (x - 500) / at.zoom + at.cx,
+      y: (500 - y) / at.zoom + at.cy,
+    }))
+  const whole = fill(view)
+  expect(whole.length).toBeLessThan(10_000)
+  for (const { x, y } of whole) expect(Math.hypot(x, y)).toBeCloseTo(300, 6)
+  // At the right end of the circle.
+  const near = fill({ ...view, cx: 300, zoom: 100 })
+  expect(near.length).toBeLessThan(5000)
+  const onScreen = near.filter(({ x, y }) => Math.abs(x - 300) < 5 && Math.abs(y) < 5)
+  expect(onScreen.length).toBeGreaterThan(100)
+  for (const { x, y } of onScreen) expect(Math.hypot(x, y)).toBeCloseTo(300, 6)
+})
+
 test('a filled polygon far larger than the screen is cut to the band around it', () => {
   const far = 1e9
   const square = [OP_M, -far, -far, OP_L, far, -far, OP_L, far, far, OP_L, -far, far, OP_Z]

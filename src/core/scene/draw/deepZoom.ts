@@ -13,8 +13,9 @@ import {
   OP_Z,
   type PathOps,
 } from '../../geometry/outlines/pathOps.ts'
-import type { DisplayView } from '../../model/types.ts'
+import type { Box, DisplayView } from '../../model/types.ts'
 import type { DrawingContext } from './drawingContext.ts'
+import { longOutline } from './longOutline.ts'
 import { isTangled, silhouetteOf } from './tangledOutline.ts'
 
 export const GUARD_PX = 2048
@@ -22,8 +23,6 @@ export const GUARD_PX = 2048
 const ARC_MAX_PX = 1e5
 const ARC_MIN_PX = 0.01
 const MAX_CHORDS = 200000
-/** Numbers in an outline from which on a canvas takes long for all of its points. */
-const MANY_NUMBERS = 30_000
 /** Points nearer than this to the one before can't be told from it. */
 const NEAR_PX = 0.25
 /** Farther away a canvas would place a dash visibly wrong. */
@@ -167,6 +166,8 @@ export class PathTracer {
   // The state of the stroke being cut, in screen pixels.
   private x = 0
   private y = 0
+  private startX = 0
+  private startY = 0
   private isDown = false
   /** How far along the dash pattern the stroke is. */
   private drawn = 0
@@ -190,6 +191,15 @@ export class PathTracer {
 
   private isNear(x: number, y: number): boolean {
     return x >= -GUARD_PX && x <= this.right && y >= -GUARD_PX && y <= this.bottom
+  }
+
+  private isBoxNear({ minx, miny, maxx, maxy }: Box): boolean {
+    return (
+      this.sx(maxx) >= -GUARD_PX &&
+      this.sx(minx) <= this.right &&
+      this.sy(miny) >= -GUARD_PX &&
+      this.sy(maxy) <= this.bottom
+    )
   }
 
   /** Adds the whole outline as it is. */
@@ -260,30 +270,54 @@ export class PathTracer {
     return false
   }
 
-  /** Adds an outline to be stroked with a dash pattern of this length in pixels, 0 for a solid line. */
-  strokePath(given: PathOps, period = 0): void {
-    const ops = given.length > MANY_NUMBERS ? this.thinned(given) : given
-    if (!this.far(ops)) {
+  /**
+   * Adds an outline to be stroked with a dash pattern of this length in pixels, 0 for a solid line. Of a very
+   * long one, points nearer than `least` to the one before are left out.
+   */
+  strokePath(ops: PathOps, period = 0, least = NEAR_PX): void {
+    const stretches = longOutline(ops)?.stretches
+    if (!stretches && !this.far(ops)) {
       this.tracePath(ops)
       return
     }
     this.period = period
     this.drawn = 0
     this.isDown = false
-    let startX = 0
-    let startY = 0
-    for (let at = 0; at < ops.length; at += OP_SIZE[ops[at]]) {
+    if (!stretches) {
+      this.strokePart(ops, 0, ops.length, 0)
+      return
+    }
+    for (const { from, to, lines } of stretches) {
+      const before = this.drawn
+      if (lines && !this.isBoxNear(lines.box)) {
+        this.isDown = false
+        this.x = this.sx(ops[to - 2])
+        this.y = this.sy(ops[to - 1])
+      } else {
+        this.strokePart(ops, from, to, least)
+      }
+      if (lines) this.drawn = before + lines.length * this.zoom
+    }
+  }
+
+  /** Leaves out what lies nearer than `least` to the point before; the last point of each line stays. */
+  private strokePart(ops: PathOps, from: number, to: number, least: number): void {
+    for (let at = from; at < to; at += OP_SIZE[ops[at]]) {
       switch (ops[at]) {
         case OP_M:
-          startX = this.sx(ops[at + 1])
-          startY = this.sy(ops[at + 2])
-          this.strokeMove(startX, startY)
+          this.startX = this.sx(ops[at + 1])
+          this.startY = this.sy(ops[at + 2])
+          this.strokeMove(this.startX, this.startY)
           break
-        case OP_L:
-          this.strokeLine(this.sx(ops[at + 1]), this.sy(ops[at + 2]))
+        case OP_L: {
+          const x = this.sx(ops[at + 1])
+          const y = this.sy(ops[at + 2])
+          const isNear = Math.abs(x - this.x) < least && Math.abs(y - this.y) < least
+          if (!isNear || ops[at + 3] !== OP_L) this.strokeLine(x, y)
           break
+        }
         case OP_Z:
-          this.strokeLine(startX, startY)
+          this.strokeLine(this.startX, this.startY)
           break
         case OP_A:
         case OP_E:
@@ -293,26 +327,6 @@ export class PathTracer {
           return
       }
     }
-  }
-
-  /** Leaves out what lies on the point before; the last point of each line stays. */
-  private thinned(ops: PathOps): PathOps {
-    const least = NEAR_PX / this.zoom
-    const kept: PathOps = []
-    let x = Number.NaN
-    let y = Number.NaN
-    for (let at = 0; at < ops.length; at += OP_SIZE[ops[at]]) {
-      const code = ops[at]
-      const next = at + OP_SIZE[code]
-      if (code === OP_L || code === OP_M) {
-        const isNear = Math.abs(ops[at + 1] - x) < least && Math.abs(ops[at + 2] - y) < least
-        if (code === OP_L && isNear && ops[next] === OP_L) continue
-        x = ops[at + 1]
-        y = ops[at + 2]
-      } else x = Number.NaN
-      for (let i = at; i < next; i++) kept.push(ops[i])
-    }
-    return kept
   }
 
   private strokeMove(x: number, y: number): void {
@@ -471,8 +485,9 @@ export class PathTracer {
    * Adds an outline to be filled; exact within the band around the screen. False when only its silhouette
    * can be shown, which is best filled faintly.
    */
-  fillPath(ops: PathOps): boolean {
-    if (this.traceIfTangled(ops)) return false
+  fillPath(given: PathOps): boolean {
+    if (this.traceIfTangled(given)) return false
+    const ops = this.thinned(given)
     if (!this.far(ops)) {
       this.tracePath(ops)
       return true
@@ -491,6 +506,31 @@ export class PathTracer {
       from = to
     }
     return true
+  }
+
+  /**
+   * A very long outline to be filled, without the points that can't be told from the one before. What lies beyond
+   * one side of the band around the screen may take a short cut there.
+   */
+  private thinned(ops: PathOps): PathOps {
+    const long = longOutline(ops)
+    if (!long) return ops
+    const apart = NEAR_PX / this.zoom
+    const kept: PathOps = []
+    let x = Number.NaN
+    let y = Number.NaN
+    for (const { from, to, lines } of long.stretches) {
+      const isSeen = !lines || this.isBoxNear(lines.box)
+      for (let at = isSeen ? from : to - 3; at < to; at += OP_SIZE[ops[at]]) {
+        const isNear = Math.abs(ops[at + 1] - x) < apart && Math.abs(ops[at + 2] - y) < apart
+        if (ops[at] === OP_L && isNear && ops[at + 3] === OP_L) continue
+        for (let i = at; i < at + OP_SIZE[ops[at]]; i++) kept.push(ops[i])
+        const isPoint = ops[at] === OP_L || ops[at] === OP_M
+        x = isPoint ? ops[at + 1] : Number.NaN
+        y = isPoint ? ops[at + 2] : Number.NaN
+      }
+    }
+    return kept
   }
 
   /** Adds the one ring of an outline so that it runs the same way round as every other added like this. */

@@ -114,6 +114,6 @@ function traceOutline({ canvas, tracer, reach, view }: Frame, item: SceneItem): 
     const y = tracer.sy(bbox.maxy) - 2
     canvas.rect(x, y, tracer.sx(bbox.maxx) + 2 - x, tracer.sy(bbox.miny) + 2 - y)
   } else if (!tracer.traceIfTangled(item.ops)) {
-    tracer.strokePath(item.ops, PERIOD)
+    tracer.strokePath(item.ops, PERIOD, WIDTH_PX / 2)
   }
 }

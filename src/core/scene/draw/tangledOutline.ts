@@ -4,6 +4,7 @@
  */
 import { OP_L, OP_M, OP_SIZE, OP_Z, type PathOps } from '../../geometry/outlines/pathOps.ts'
 import type { DisplayView } from '../../model/types.ts'
+import { longOutline } from './longOutline.ts'
 
 /** Numbers in an outline; shorter ones are filled fast however they run. */
 const SHORT = 3000
@@ -23,7 +24,9 @@ const within = (height: number, y: number) => Math.min(height, Math.max(0, y))
 
 export function isTangled(ops: PathOps, view: DisplayView): boolean {
   if (ops.length < SHORT) return false
-  const { width, height } = view
+  const { width, height, zoom } = view
+  const long = longOutline(ops)
+  if (long && long.rise * zoom <= MOST_CROSSING * width * height) return false
   let covered = 0
   let top = height
   let bottom = 0
