@@ -29,6 +29,7 @@ export interface Measured {
 
 const RUNS = 3
 const POINTS = 500
+const POINTING_RUNS = 20
 
 let bytes = new Uint8Array(0)
 let doc: Document | null = null
@@ -186,14 +187,16 @@ export function zoomToRoom(): void {
   vp.zoomBox({ minx: cx - 60, maxx: cx + 60, miny: cy - 40, maxy: cy + 40 })
 }
 
-/** On average over places spread over the window. */
+/** On average over places spread over the window. The first runs are mostly the browser compiling. */
 export function pointing(): { pick: Measured; snap: Measured } {
   const { vp } = app
   const { width, height } = vp.view
-  const over = (act: (x: number, y: number) => void) =>
-    elapsed(() => {
+  const over = (act: (x: number, y: number) => void) => {
+    const run = () => {
       for (let i = 0; i < POINTS; i++) act((i * 137) % width, (i * 71) % height)
-    }) / POINTS
+    }
+    return best(Array.from({ length: POINTING_RUNS }, () => elapsed(run))) / POINTS
+  }
   return {
     pick: { time: over((x, y) => vp.pick(vp.toWorld(x, y))) },
     snap: { time: over((x, y) => vp.resolve(x, y)) },
