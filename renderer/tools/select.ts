@@ -3,6 +3,7 @@
  * grips: a grip that was pressed is hot, and the next point stretches its object or, in the other modes,
  * moves, turns, scales or mirrors all that is selected.
  */
+import { around } from '../../src/core/geometry/boxes.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import {
   GRIP_MODES,
@@ -12,7 +13,7 @@ import {
   gripModeEdit,
   nextGripMode,
 } from '../../src/core/pick/gripCommands.ts'
-import { type GripPick, keptGripsOf } from '../../src/core/pick/grips.ts'
+import { type GripPick, gripAt, visitGrips } from '../../src/core/pick/grips.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
 import { closePopUp, popMenu } from '../dialogs/kit.ts'
@@ -94,15 +95,19 @@ class SelectTool extends Tool {
   private gripAt(sx: number, sy: number): GripPick | null {
     const { vp } = this
     if (!vp.selection.size || vp.selection.size > GRIP_OBJECTS) return null
+    // On a turned view the square of the screen needs a larger one here.
+    const near = around(vp.toWorld(sx, sy), (2 * GRIP_PX) / vp.view.zoom)
+    let found: GripPick | null = null
     for (const entity of vp.selectedEntities()) {
-      const grips = keptGripsOf(entity)
-      for (let i = 0; i < grips.length; i++) {
-        const { x, y } = vp.toScreen(grips[i])
-        if (Math.abs(x - sx) > GRIP_PX || Math.abs(y - sy) > GRIP_PX) continue
-        return { id: entity.id, i, base: { x: grips[i].x, y: grips[i].y } }
-      }
+      visitGrips(entity, near, (grip, i) => {
+        const { x, y } = vp.toScreen(grip)
+        if (Math.abs(x - sx) > GRIP_PX || Math.abs(y - sy) > GRIP_PX) return false
+        found = { id: entity.id, i, base: { x: grip.x, y: grip.y } }
+        return true
+      })
+      if (found) break
     }
-    return null
+    return found
   }
 
   private setMulti(picks: GripPick[]): void {
@@ -285,7 +290,7 @@ class SelectTool extends Tool {
     const find = entityLookup(this.vp.entities)
     const isThere = ({ id, i, base }: GripPick): boolean => {
       const entity = this.vp.selection.has(id) ? find(id) : null
-      const grip = entity && keptGripsOf(entity)[i]
+      const grip = entity && gripAt(entity, i)
       return grip?.x === base.x && grip.y === base.y
     }
     if (this.hot && !isThere(this.hot)) {

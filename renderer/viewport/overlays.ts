@@ -2,12 +2,13 @@
  * What is drawn over the drawing in every frame and belongs to the work on it: grips, the selection
  * rectangle, snap and tracking marks, the crosshair. All in pixels of the canvas.
  */
-import type { Point } from '../../src/core/model/types.ts'
-import { type GripPick, keptGripsOf } from '../../src/core/pick/grips.ts'
+import { widened } from '../../src/core/geometry/boxes.ts'
+import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'
+import { type GripPick, gripAt, gripCount, visitGrips } from '../../src/core/pick/grips.ts'
 import { type GlyphItem, OSNAP_LABEL, snapGlyph } from '../../src/core/pick/snapModes.ts'
 import type { SnapResult } from '../../src/core/pick/snaps.ts'
 import { type ExtensionPath, trackLabel } from '../../src/core/pick/tracking.ts'
-import { screenAngle } from '../../src/core/scene/displayView.ts'
+import { screenAngle, visibleWorldBox } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from './viewport.ts'
 
 /** With more objects selected no grips are shown. */
@@ -78,32 +79,66 @@ export function drawOverlays(vp: Viewport): void {
   ctx.restore()
 }
 
+type ShownGrip = Point & Pick<GripPick, 'id' | 'i'>
+
+/** By their places on the canvas, where they stay for as long as the view and the objects do. */
+const shownGrips = new WeakMap<
+  Viewport,
+  { view: DisplayView; entities: readonly Entity[]; grips: readonly ShownGrip[] }
+>()
+
+function gripsInView(vp: Viewport, entities: readonly Entity[]): readonly ShownGrip[] {
+  const { view } = vp
+  const known = shownGrips.get(vp)
+  const isSame = known?.view === view && known.entities.length === entities.length
+  if (isSame && entities.every((entity, at) => entity === known.entities[at])) return known.grips
+
+  const grips: ShownGrip[] = []
+  const count = entities.reduce((sum, entity) => sum + gripCount(entity), 0)
+  const covered = count > MANY_GRIPS ? new Set<number>() : null
+  const apart = covered ? GRIP_SIZE / 2 / view.zoom : 0
+  const reach = widened(visibleWorldBox(view), GRIP_SIZE / view.zoom)
+  for (const entity of entities) {
+    const { id } = entity
+    const show = (grip: Point, i: number): false => {
+      const { x, y } = vp.toScreen(grip)
+      if (!(x > -5 && y > -5 && x < view.width + 5 && y < view.height + 5)) return false
+      if (covered) {
+        const place = Math.floor(x / GRIP_SIZE) + Math.floor(y / GRIP_SIZE) * view.width
+        if (covered.has(place)) return false
+        covered.add(place)
+      }
+      grips.push({ x, y, id, i })
+      return false
+    }
+    visitGrips(entity, reach, show, apart)
+  }
+  shownGrips.set(vp, { view, entities, grips })
+  return grips
+}
+
 function drawGrips(vp: Viewport): void {
-  const { ctx, selection, view, gripHover, gripHot, gripHots } = vp
+  const { ctx, selection, gripHover, gripHot, gripHots } = vp
   if (!selection.size || selection.size > GRIP_OBJECTS) return
   ctx.lineWidth = 1
   ctx.strokeStyle = '#ffffff'
+  const draw = ({ x, y }: Point, colour: string): void => {
+    ctx.fillStyle = colour
+    ctx.fillRect(x - 4, y - 4, GRIP_SIZE, GRIP_SIZE)
+    ctx.strokeRect(x - 4.5, y - 4.5, 9, 9)
+  }
   const entities = vp.selectedEntities()
-  const count = entities.reduce((sum, entity) => sum + keptGripsOf(entity).length, 0)
-  const covered = count > MANY_GRIPS ? new Set<number>() : null
-  for (const entity of entities) {
-    const isThis = (pick: GripPick | null, i: number): boolean =>
-      pick?.id === entity.id && pick.i === i
-    const grips = keptGripsOf(entity)
-    for (let i = 0; i < grips.length; i++) {
-      const { x, y } = vp.toScreen(grips[i])
-      if (!(x > -5 && y > -5 && x < view.width + 5 && y < view.height + 5)) continue
-      const isHot = isThis(gripHot, i) || gripHots?.some((pick) => isThis(pick, i))
-      const state = isHot ? 'hot' : isThis(gripHover, i) ? 'hover' : 'normal'
-      if (covered && state === 'normal') {
-        const place = Math.floor(x / GRIP_SIZE) + Math.floor(y / GRIP_SIZE) * view.width
-        if (covered.has(place)) continue
-        covered.add(place)
-      }
-      ctx.fillStyle = GRIP_COLOURS[state]
-      ctx.fillRect(x - 4, y - 4, GRIP_SIZE, GRIP_SIZE)
-      ctx.strokeRect(x - 4.5, y - 4.5, 9, 9)
-    }
+  const isSame = (a: Pick<GripPick, 'id' | 'i'>, b: typeof a) => a.id === b.id && a.i === b.i
+  const marked = [gripHot, ...(gripHots ?? []), gripHover]
+    .filter((pick) => pick !== null)
+    .filter((pick, at, all) => all.findIndex((other) => isSame(other, pick)) === at)
+  for (const grip of gripsInView(vp, entities)) {
+    if (!marked.some((pick) => isSame(pick, grip))) draw(grip, GRIP_COLOURS.normal)
+  }
+  for (const pick of marked) {
+    const entity = entities.find(({ id }) => id === pick.id)
+    const grip = entity && gripAt(entity, pick.i)
+    if (grip) draw(vp.toScreen(grip), GRIP_COLOURS[pick === gripHover ? 'hover' : 'hot'])
   }
 }
 

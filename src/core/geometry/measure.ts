@@ -95,7 +95,8 @@ export function signedLoopArea(vertices: readonly BulgeVertex[]): number {
 /** The length of the polyline segment from `p` to `q`, along its arc if it is one. */
 export function segmentLength(p: BulgeVertex, q: Point): number {
   const chord = dist(p, q)
-  const angle = 4 * Math.atan(Math.abs(p.bulge ?? 0))
+  if (!p.bulge) return chord
+  const angle = 4 * Math.atan(Math.abs(p.bulge))
   return angle > 1e-9 ? (chord * angle) / (2 * Math.sin(angle / 2)) : chord
 }
 

@@ -1,5 +1,5 @@
 /** Outlines as straight segments and counter-clockwise arcs, and how two of those cross. */
-import type { Box, Document, Entity, Point, Vertex } from '../model/types.ts'
+import type { Box, Document, Entity, Point } from '../model/types.ts'
 import { around, boxBetween, boxesTouch, INF_BOX, widened } from './boxes.ts'
 import { BoxRuns } from './boxRuns.ts'
 import {
@@ -71,9 +71,10 @@ export function toPrims(e: Entity, doc: Document | null = null): Primitive[] {
 }
 
 /** The segment of a polyline from one vertex to the next. */
-export function segmentPrim(a: Vertex, b: Vertex): Primitive {
-  if (!(Math.abs(a.bulge) > STRAIGHT_BULGE && dist(a, b) > EPS)) return { k: 'seg', a, b }
-  const { c, r, a0, sweep } = bulgeToArc(a, b, a.bulge)
+export function segmentPrim(a: Point & { bulge?: number }, b: Point): Primitive {
+  const { bulge = 0 } = a
+  if (!(Math.abs(bulge) > STRAIGHT_BULGE && dist(a, b) > EPS)) return { k: 'seg', a, b }
+  const { c, r, a0, sweep } = bulgeToArc(a, b, bulge)
   return { k: 'arc', c, r, a0: sweep < 0 ? a0 + sweep : a0, sweep: Math.abs(sweep) }
 }
 

@@ -55,8 +55,11 @@ export function editEntity(
 ): boolean {
   const before = getEntity(s.doc, id)
   const after = before && edit(copyEntity(before))
-  if (!after) return false
-  after.id = id
+  return !!after && exchange(s, before, after, label, tell)
+}
+
+function exchange(s: Session, before: Entity, after: Entity, label: string, tell: Tell): true {
+  after.id = before.id
   const whole = withDependents(s.doc, before, after, tell)
   s.transact(label, (tx) => tx.replace(whole))
   return true
@@ -83,8 +86,16 @@ export function carryAttribs(old: InsertEntity, copy: InsertEntity): InsertEntit
   return copy
 }
 
-export function gripEdit(s: Session, id: number, i: number, p: Point, tell?: Tell): boolean {
-  return editEntity(s, id, (copy) => applyGrip(copy, i, p), 'Grip edit', tell)
+export function gripEdit(
+  s: Session,
+  id: number,
+  i: number,
+  p: Point,
+  tell: Tell = untold,
+): boolean {
+  const before = getEntity(s.doc, id)
+  const after = before && applyGrip(before, i, p)
+  return !!after && exchange(s, before, after, 'Grip edit', tell)
 }
 
 /** Moves several grips by `d`; changes nothing when one object can't take its new shape. */

@@ -15,7 +15,7 @@ import type {
   Vertex,
   XlineEntity,
 } from '../model/types.ts'
-import { definitionPoints, gripsOf, textHold } from './grips.ts'
+import { definitionPoints, gripAt, gripsOf, textHold } from './grips.ts'
 
 const SAME = 1e-12
 const LEAST_RATIO = 1e-9
@@ -25,21 +25,27 @@ type Targets = ReadonlyMap<number, Point>
 
 /** A copy with grip `i` dragged to `p`; null when the object can't take that shape. */
 export function applyGrip(e: Entity, i: number, p: Point): Entity | null {
-  return gripsOf(e)[i] ? reshaped(e, new Map([[i, p]])) : null
+  return gripAt(e, i) ? reshaped(e, new Map([[i, p]])) : null
 }
 
 /** A copy with several grips moved by `d`; null when the object can't take that shape. */
 export function stretched(e: Entity, grips: Iterable<number>, d: Point): Entity | null {
-  const all = gripsOf(e)
   const targets = new Map<number, Point>()
   for (const i of grips) {
-    if (!all[i]) return null
-    targets.set(i, plus(all[i], d))
+    const grip = gripAt(e, i)
+    if (!grip) return null
+    targets.set(i, plus(grip, d))
   }
   return reshaped(e, targets)
 }
 
 function reshaped(e: Entity, to: Targets): Entity | null {
+  if (e.type === 'LWPOLYLINE') return bent(e, to)
+  if (e.type === 'LEADER') {
+    const pts = [...e.pts]
+    for (const [i, p] of to) pts[i] = p
+    return { ...copyEntity({ ...e, pts: [] }, 'parent'), pts }
+  }
   const copy = copyEntity(e, 'parent')
   switch (copy.type) {
     case 'XLINE':
@@ -52,8 +58,6 @@ function reshaped(e: Entity, to: Targets): Entity | null {
       copy.p2 = to.get(1) ?? (d ? plus(copy.p2, d) : copy.p2)
       return copy
     }
-    case 'LWPOLYLINE':
-      return bent(copy, to)
     case 'CIRCLE': {
       const centre = to.get(0)
       if (centre) copy.c = centre
@@ -73,9 +77,6 @@ function reshaped(e: Entity, to: Targets): Entity | null {
       if (second && 'p2' in copy) copy.p2 = second
       return copy
     }
-    case 'LEADER':
-      copy.pts = copy.pts.map((point, i) => to.get(i) ?? point)
-      return copy
     case 'DIMENSION':
       return redefined(copy, to)
     case 'SPLINE':
@@ -111,9 +112,9 @@ function turned(e: XlineEntity, to: Targets): XlineEntity | null {
   return e
 }
 
+/** The vertices that stay are those of `e`: a polyline may have millions, and none is ever changed in place. */
 function bent(e: PolylineEntity, to: Targets): PolylineEntity | null {
-  const { vertices } = e
-  const grips = gripsOf(e)
+  const vertices = [...e.vertices]
   const moved = new Map<number, Point>()
   for (const [i, p] of to) if (i < vertices.length) moved.set(i, p)
   const arcs: [from: number, next: number, through: Point][] = []
@@ -125,20 +126,20 @@ function bent(e: PolylineEntity, to: Targets): PolylineEntity | null {
       arcs.push([from, next, p])
       continue
     }
-    const d = minus(p, grips[i])
+    const d = minus(p, gripAt(e, i)!)
     for (const end of [from, next]) {
       if (!moved.has(end)) moved.set(end, plus(vertices[end], d))
     }
   }
-  for (const [i, { x, y }] of moved) Object.assign(vertices[i], { x, y })
+  for (const [i, { x, y }] of moved) vertices[i] = { ...vertices[i], x, y }
   for (const [from, next, through] of arcs) {
     // An arc whose ends move along keeps its shape.
     if (moved.has(from) && moved.has(next)) continue
     const bulge = bulgeThrough(vertices[from], vertices[next], through)
     if (bulge === null) return null
-    vertices[from].bulge = bulge
+    vertices[from] = { ...vertices[from], bulge }
   }
-  return e
+  return { ...copyEntity({ ...e, vertices: [] }, 'parent'), vertices }
 }
 
 function sprung(e: ArcEntity, to: Targets): ArcEntity | null {

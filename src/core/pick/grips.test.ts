@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
+import { boxBetween, boxInside } from '../geometry/boxes.ts'
 import { dist } from '../geometry/matrix.ts'
+import { polar } from '../geometry/vectors.ts'
 import { newDocument } from '../model/document.ts'
 import {
   makeArc,
@@ -14,10 +16,10 @@ import {
   makeXline,
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import type { DimensionEntity, Entity, InsertEntity, Point } from '../model/types.ts'
+import type { Box, DimensionEntity, Entity, InsertEntity, Point } from '../model/types.ts'
 import { gripEdit, gripMatrix, gripModeEdit, gripsStretch } from './gripCommands.ts'
 import { applyGrip, stretched } from './gripEdits.ts'
-import { gripsOf } from './grips.ts'
+import { gripsOf, visitGrips } from './grips.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 const round = (value: number) => Number(value.toFixed(6)) + 0
@@ -166,4 +168,39 @@ test('a dimension offers no grip that can not be moved', () => {
     const moved = gripsOf(e).map(({ x, y }, i) => applyGrip(e, i, at(x + 1, y + 2)))
     expect(moved).toEqual(Array(count).fill(expect.anything()))
   }
+})
+
+test('of a line of very many points only the grips near a place are looked at, and from afar few', () => {
+  const e = makePolyline(
+    Array.from({ length: 50_000 }, (_, i) => ({
+      ...polar(at(0, 0), 1000 + (i % 7), (i * Math.PI) / 25_000),
+      bulge: i % 3 ? 0 : 0.4,
+    })),
+    true,
+  )
+  const all = gripsOf(e)
+  let reads = 0
+  e.vertices = new Proxy(e.vertices, {
+    get(vertices, key) {
+      reads++
+      return Reflect.get(vertices, key)
+    },
+  })
+  const visited = (around: Box, apart?: number): number[] => {
+    const numbers: number[] = []
+    visitGrips(e, around, (_, i) => numbers.push(i) < 0, apart)
+    return numbers
+  }
+  const seen = visited({ minx: -2000, miny: -2000, maxx: 2000, maxy: 2000 }, 50)
+  expect(seen.length).toBeLessThan(2000)
+  for (let i = 0; i < all.length; i += 999) {
+    expect(Math.min(...seen.map((other) => dist(all[i], all[other])))).toBeLessThan(50)
+  }
+  reads = 0
+  const near = { minx: 1001, miny: -1, maxx: 1003, maxy: 2 }
+  const isNear = (i: number) => boxInside(boxBetween(all[i], all[i]), near)
+  const there = [...all.keys()].filter(isNear)
+  expect(there.length).toBeGreaterThan(5)
+  expect(visited(near).filter(isNear)).toEqual(there)
+  expect(reads).toBeLessThan(5000)
 })

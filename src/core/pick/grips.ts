@@ -1,7 +1,9 @@
 /** Grips: the points by which the objects that are selected can be taken hold of and reshaped. */
+import { boxesTouch, longerSide } from '../geometry/boxes.ts'
 import { ccwSweep, DEG, ellipseAxes, mid } from '../geometry/matrix.ts'
 import { plus, polar, scaled } from '../geometry/vectors.ts'
-import type { DimensionDefinition, Entity, Point, PolylineEntity } from '../model/types.ts'
+import type { Box, DimensionDefinition, Entity, Point } from '../model/types.ts'
+import { isLong, type Line, lineOf, pointRuns, segmentCount, segmentEnds } from './longLines.ts'
 
 export type GripKind =
   'end' | 'mid' | 'vtx' | 'seg' | 'cen' | 'quad' | 'axis' | 'ins' | 'def' | 'text' | 'dir'
@@ -30,7 +32,7 @@ export function gripsOf(e: Entity): Grip[] {
     case 'LINE':
       return [grip('end', e.p1), grip('end', e.p2), grip('mid', mid(e.p1, e.p2))]
     case 'LWPOLYLINE':
-      return polylineGrips(e)
+      return Array.from({ length: gripCount(e) }, (_, i) => pointGrip(lineOf(e), i))
     case 'CIRCLE':
       return [
         grip('cen', e.c),
@@ -89,20 +91,16 @@ function along({ p, dir }: { p: Point; dir: Point }, distance: number): Grip {
   return grip('dir', { x: p.x + dir.x * distance, y: p.y + dir.y * distance })
 }
 
-/** All vertices, then the middle of each segment. Of millions, each costs no more than itself. */
-function polylineGrips({ vertices, closed }: PolylineEntity): Grip[] {
-  const grips = vertices.map((vertex) => grip('vtx', vertex))
-  const count = closed ? vertices.length : vertices.length - 1
-  for (let i = 0; i < count; i++) {
-    const a = vertices[i]
-    const b = vertices[i + 1 === vertices.length ? 0 : i + 1]
-    // A bulged one rises from its chord by half the chord times the bulge.
-    const rise = (a.bulge ?? 0) / 2
-    const x = (a.x + b.x) / 2 + (b.y - a.y) * rise
-    const y = (a.y + b.y) / 2 + (a.x - b.x) * rise
-    grips.push({ x, y, kind: 'seg' })
-  }
-  return grips
+/** The points come first, then the middle of each segment. */
+function pointGrip(line: Line, i: number): Grip {
+  const { points } = line
+  if (i < points.length) return grip('vtx', points[i])
+  const [a, b] = segmentEnds(line, i - points.length)
+  // A bulged one rises from its chord by half the chord times the bulge.
+  const rise = (a.bulge ?? 0) / 2
+  const x = (a.x + b.x) / 2 + (b.y - a.y) * rise
+  const y = (a.y + b.y) / 2 + (a.x - b.x) * rise
+  return { x, y, kind: 'seg' }
 }
 
 /** The points that a dimension can be reshaped by, in the order of their grips. */
@@ -137,11 +135,48 @@ export function textHold(def: DimensionDefinition): Point | null {
 const knownGrips = new WeakMap<Entity, readonly Grip[]>()
 
 /** As `gripsOf`, kept for an entity that is asked for again in every frame. */
-export function keptGripsOf(e: Entity): readonly Grip[] {
+function keptGripsOf(e: Entity): readonly Grip[] {
   let grips = knownGrips.get(e)
   if (!grips) {
     grips = gripsOf(e)
     knownGrips.set(e, grips)
   }
   return grips
+}
+
+/** One of `gripsOf`, without the others of a line that may have millions. */
+export function gripAt(e: Entity, i: number): Grip | undefined {
+  if (!isLong(e)) return keptGripsOf(e)[i]
+  return i < gripCount(e) ? pointGrip(lineOf(e), i) : undefined
+}
+
+export function gripCount(e: Entity): number {
+  if (e.type === 'LWPOLYLINE') return e.vertices.length + segmentCount(lineOf(e))
+  return e.type === 'LEADER' ? e.pts.length : keptGripsOf(e).length
+}
+
+/**
+ * Hands on the grips that may lie in `box`, in their order, until `visit` answers true. Where a long line has
+ * many within a square of `apart`, one stands for them.
+ */
+export function visitGrips(
+  e: Entity,
+  box: Box,
+  visit: (grip: Grip, i: number) => boolean,
+  apart = 0,
+): void {
+  if (!isLong(e)) {
+    keptGripsOf(e).some(visit)
+    return
+  }
+  const line = lineOf(e)
+  const count = gripCount(e)
+  const runs = pointRuns(line).filter((run) => boxesTouch(run.box, box))
+  for (const first of [0, line.points.length]) {
+    for (const run of runs) {
+      const to = longerSide(run.box) < apart ? run.from + 1 : run.to
+      const end = Math.min(first + to, count)
+      for (let i = first + run.from; i < end; i++) if (visit(pointGrip(line, i), i)) return
+    }
+  }
 }

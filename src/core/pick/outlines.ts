@@ -10,7 +10,8 @@ import { EXACT_PRIMS, nearestOnPrimitive } from '../geometry/intersect.ts'
 import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
 import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
 import { tessellate } from '../geometry/tessellate.ts'
-import type { Box, Entity, Point, PolylineEntity, Vertex } from '../model/types.ts'
+import type { Box, Entity, Point } from '../model/types.ts'
+import { longLinesOf, segmentEnds, segmentsNear } from './longLines.ts'
 import type { ShownContent } from './shownContent.ts'
 import { holdsText, textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
@@ -93,23 +94,6 @@ function outlineOfLines(lines: readonly Point[][]): Outline {
   return new Outline(spans)
 }
 
-/** One piece for each segment; an arc lies within the circle around its middle that holds its ends and top. */
-function outlineOfPolyline({ vertices, closed }: PolylineEntity): Outline {
-  const count = closed ? vertices.length : vertices.length - 1
-  const spans = new Float64Array(4 * count)
-  for (let i = 0, at = 0; i < count; i++) {
-    const a = vertices[i]
-    const b = vertices[i + 1 === vertices.length ? 0 : i + 1]
-    const bulge = Math.abs(a.bulge)
-    const beyond = bulge ? (dist(a, b) / 2) * Math.max(bulge, 1) : 0
-    spans[at++] = Math.min(a.x, b.x) - beyond
-    spans[at++] = Math.min(a.y, b.y) - beyond
-    spans[at++] = Math.max(a.x, b.x) + beyond
-    spans[at++] = Math.max(a.y, b.y) + beyond
-  }
-  return new Outline(spans)
-}
-
 /** What was made for the entities of an index, for as long as they live and show the same. */
 export class Kept<Value> {
   private readonly all = new WeakMap<ShownContent, WeakMap<Entity, Value>>()
@@ -166,31 +150,20 @@ function spanOf(corners: readonly Point[]): number[] {
   return [minx, miny, maxx, maxy]
 }
 
-export function isLongPolyline(e: Entity): e is PolylineEntity {
-  return e.type === 'LWPOLYLINE' && e.vertices.length > WORTH_KEEPING
-}
-
-/** The segments of a long polyline near `box`, each by the number of its first vertex. */
-export function segmentsNear(index: SpatialIndex, e: PolylineEntity, box: Box): number[] {
-  return keptOutline(index, e, () => outlineOfPolyline(e)).near(box)
-}
-
-/** The two ends of a polyline's segment: the vertices themselves. */
-export function segmentEnds({ vertices }: PolylineEntity, i: number): [Vertex, Vertex] {
-  return [vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]]
-}
-
 /** Called every so many pieces, by work that may have to stop half-way: it throws, then. */
 export type Tick = () => void
 const TICK = 1024
 
 /** The pieces of the entity's outline near `box`; possibly some that are not, when it has only a few. */
 export function piecesNear(index: SpatialIndex, e: Entity, box: Box, tick?: Tick): Primitive[] {
-  if (isLongPolyline(e)) {
-    return segmentsNear(index, e, box).map((i, n) => {
-      if (n % TICK === 0) tick?.()
-      return segmentPrim(...segmentEnds(e, i))
-    })
+  const lines = longLinesOf(e)
+  if (lines) {
+    return lines.flatMap((line) =>
+      segmentsNear(line, box).map((i, n) => {
+        if (n % TICK === 0) tick?.()
+        return segmentPrim(...segmentEnds(line, i))
+      }),
+    )
   }
   if (EXACT_PRIMS.has(e.type) || isInfinite(e)) return toPrims(e)
   const outline = drawnOutline(index, e)

@@ -56,6 +56,22 @@ describe('a pick', () => {
     expect(new Set(found)).toEqual(new Set(['CIRCLE']))
   })
 
+  test('meets a solid hatch of very many corners within its arcs, too, and nowhere else', () => {
+    const corners = Array.from({ length: 800 }, (_, i) => ({
+      ...at(i < 400 ? i : 800 - i, i < 400 ? 0 : 50),
+      bulge: i === 399 ? 1 : 0,
+    }))
+    const index = indexOf(makeHatch([{ pts: corners, closed: true }], { solid: true }))
+    const hits = [at(200, 25), at(420, 25), at(426, 25), at(200, 52), at(-2, 25)]
+    expect(hits.map((p) => pickEntity(index, p, 1) !== null)).toEqual([
+      true,
+      true,
+      false,
+      false,
+      false,
+    ])
+  })
+
   test('reaches exactly as far as its tolerance', () => {
     const index = indexOf(makeLine(at(0, 0), at(10, 0)))
     expect(pickEntity(index, at(5, 2), 2)).not.toBeNull()

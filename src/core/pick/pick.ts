@@ -22,14 +22,8 @@ import type {
 import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
 import { isLargeInsert, showNear } from './largeBlocks.ts'
-import {
-  isLongPolyline,
-  nearestOnPieces,
-  piecesNear,
-  segmentEnds,
-  segmentsNear,
-  textsNear,
-} from './outlines.ts'
+import { lineOf, longLinesOf, segmentEnds, segmentsNear, surrounds } from './longLines.ts'
+import { nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
 export interface PickOptions {
@@ -127,13 +121,15 @@ function distanceToLine(points: readonly Point[], p: Point): number {
 function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
   if (isWide(e)) {
     const { width } = e
-    const segments = segmentsNear(index, e, widened(near, bandReach(width)))
+    const segments = segmentsNear(lineOf(e), widened(near, bandReach(width)))
     return segments.reduce(
       (least, i) => Math.min(least, bandDistance(e, i, width / 2, p)),
       Infinity,
     )
   }
-  if (!isLongPolyline(e) && !isComposite(e)) return distanceToEntity(e, p, index.doc)
+  const lines = longLinesOf(e)
+  if (!lines && !isComposite(e)) return distanceToEntity(e, p, index.doc)
+  if (lines && isFilled(e) && lines.some((line) => surrounds(line, p))) return 0
   return distanceToOutline(index, e, p, near)
 }
 
@@ -145,7 +141,7 @@ function distanceToOutline(index: SpatialIndex, e: Entity, p: Point, near: Box):
 
 /** To a segment of a wide polyline as it is drawn; 0 inside. */
 function bandDistance(e: PolylineEntity, segment: number, half: number, p: Point): number {
-  const [a, b] = segmentEnds(e, segment)
+  const [a, b] = segmentEnds(lineOf(e), segment)
   if (a.x === b.x && a.y === b.y) return dist(a, p)
   const prim = segmentPrim(a, b)
   if (prim.k === 'seg') return frameDistance(bandCorners(e, segment, half), p)

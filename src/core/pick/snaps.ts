@@ -21,16 +21,16 @@ import { dist } from '../geometry/matrix.ts'
 import { plSegs, segPoint } from '../geometry/polylineParams.ts'
 import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
 import { type SnapPoint, snapPoints } from '../geometry/snapPoints.ts'
-import type { Box, Document, Entity, InsertEntity, Point, PolylineEntity } from '../model/types.ts'
+import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import {
-  isLongPolyline,
-  Kept,
-  nearestOnPieces,
-  piecesNear,
+  asVertex,
+  isLong,
+  lineOf,
+  type PointedEntity,
   segmentEnds,
   segmentsNear,
-  type Tick,
-} from './outlines.ts'
+} from './longLines.ts'
+import { Kept, nearestOnPieces, piecesNear, type Tick } from './outlines.ts'
 import { SNAP_KINDS, type SnapKind } from './snapModes.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 import { geometricCenter, parallelPoint, perpendicularFeet, tangentPoints } from './specialSnaps.ts'
@@ -107,7 +107,7 @@ export function findSnap(
 
   const candidates = nearestCandidates(index, p, tol, maxCandidates, options.exclude)
   for (const { e } of candidates.inQueryOrder) {
-    if (isLongPolyline(e)) offerVertices(index, e, best)
+    if (isLong(e)) offerPoints(e, best)
     else for (const point of entitySnapPoints(index, e)) best.offer(point, point.kind, e.id)
     if (best.takes('gcen')) best.offer(geometricCenter(e), 'gcen', e.id)
   }
@@ -381,16 +381,17 @@ function crossings(
 
 const keptPoints = new Kept<readonly SnapPoint[]>()
 
-/** Offers the ends and middles of a long polyline, looking only where one can still be the best. */
-function offerVertices(index: SpatialIndex, e: PolylineEntity, best: BestSnap): void {
+/** Offers the ends and middles of a long line, looking only where one can still be the best. */
+function offerPoints(e: PointedEntity, best: BestSnap): void {
+  const line = lineOf(e)
   if (best.takes('end')) {
-    for (const i of segmentsNear(index, e, best.reach('end'))) {
-      for (const end of segmentEnds(e, i)) best.offer(end, 'end', e.id)
+    for (const i of segmentsNear(line, best.reach('end'))) {
+      for (const end of segmentEnds(line, i)) best.offer(end, 'end', e.id)
     }
   }
-  if (!best.takes('mid')) return
-  for (const i of segmentsNear(index, e, best.reach('mid'))) {
-    const vertices = segmentEnds(e, i)
+  if (e.type === 'LEADER' || !best.takes('mid')) return
+  for (const i of segmentsNear(line, best.reach('mid'))) {
+    const vertices = segmentEnds(line, i).map(asVertex)
     const [segment] = plSegs({ vertices, closed: false })
     // A bulge between equal vertices has no arc, and so no middle.
     if (segment.arc || Math.abs(segment.bulge) < 1e-12)
