@@ -75,7 +75,18 @@ function textBoxOf(vp: Viewport, e: Entity): Box | null {
 
 /** How many lines an object has, about, where that can be many. */
 export function piecesOf(vp: Viewport, e: Entity): number {
-  if (e.type === 'LWPOLYLINE') return e.vertices.length
-  if (e.type !== 'INSERT') return 0
-  return vp.index._leafCount(e.block) * Math.max(1, e.cols) * Math.max(1, e.rows)
+  switch (e.type) {
+    case 'LWPOLYLINE':
+      return e.vertices.length
+    case 'LEADER':
+      return e.pts.length
+    case 'SPLINE':
+      return e.ctrl.length + e.fit.length
+    case 'HATCH':
+      return e.loops.reduce((sum, { pts, segs }) => sum + (pts ?? segs).length, 0)
+    case 'INSERT':
+      return vp.index._leafCount(e.block) * Math.max(1, e.cols) * Math.max(1, e.rows)
+    default:
+      return 0
+  }
 }

@@ -9,6 +9,7 @@ import * as commands from '../../src/core/pick/gripCommands.ts'
 import { gripsByEntity } from '../../src/core/pick/gripCommands.ts'
 import { stretched } from '../../src/core/pick/gripEdits.ts'
 import type { GripPick } from '../../src/core/pick/grips.ts'
+import { isLong } from '../../src/core/pick/longLines.ts'
 import { entityLookup } from '../../src/core/scene/scene.ts'
 import { toast } from '../dialogs/kit.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -73,8 +74,8 @@ function stretchedOutlines(
 ): Point[][] {
   const frame = frameInstead(vp, entity)
   if (frame) {
-    // Blocks and texts move as a whole; of a long polyline, the line to the cursor tells enough.
-    return entity.type !== 'LWPOLYLINE' && grips.has(0)
+    // Blocks and texts move as a whole; of a long line, the line to the cursor tells enough.
+    return !isLong(entity) && grips.has(0)
       ? [frame.map(({ x, y }) => ({ x: x + d.x, y: y + d.y }))]
       : []
   }

@@ -150,6 +150,10 @@ function growByShape(box: Box, e: Entity, m: Matrix): boolean {
       }
       return true
     }
+    case 'LEADER':
+      if (e.curved || e.pts.length < 2) return false
+      for (const p of e.pts) includePlaced(box, p, m)
+      return true
     default:
       return false
   }

@@ -294,7 +294,7 @@ function ownOutline(e: Entity, doc: Document | null, tol: number): Point[][] {
     case '3DFACE':
       return faceEdges(e.pts, e.inv)
     case 'LEADER':
-      return e.pts.length >= 2 ? [leaderPoints(e, tol)] : []
+      return e.pts.length >= 2 ? [leaderPoints(e, tol).map(copied)] : []
     case 'HATCH':
       return e.loops.map((loop) => hatchLoopPoints(loop, tol)).filter((loop) => loop.length >= 2)
     case 'IMAGE':
@@ -329,10 +329,10 @@ function ownOutline(e: Entity, doc: Document | null, tol: number): Point[][] {
   }
 }
 
-/** The line of a leader from the tip of its arrow. */
-export function leaderPoints({ pts, curved }: LeaderEntity, tol = 0): Point[] {
+/** The line of a leader from the tip of its arrow; a straight one's are its own points. */
+export function leaderPoints({ pts, curved }: LeaderEntity, tol = 0): readonly Point[] {
   const curve = curved && pts.length > 2 ? splineFromFit(pts) : null
-  return curve ? splinePoints({ ...curve, weights: null }, tol) : pts.map(copied)
+  return curve ? splinePoints({ ...curve, weights: null }, tol) : pts
 }
 
 function ring(points: readonly Point[]): Point[] {

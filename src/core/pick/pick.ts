@@ -128,7 +128,8 @@ function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): n
     )
   }
   const lines = longLinesOf(e)
-  if (!lines && !isComposite(e)) return distanceToEntity(e, p, index.doc)
+  const isKept = isComposite(e) || e.type === 'SPLINE'
+  if (!lines && !isKept) return distanceToEntity(e, p, index.doc)
   if (lines && isFilled(e) && lines.some((line) => surrounds(line, p))) return 0
   return distanceToOutline(index, e, p, near)
 }
