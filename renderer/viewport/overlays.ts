@@ -119,7 +119,10 @@ function gripsInView(vp: Viewport, entities: readonly Entity[]): readonly ShownG
 
 function drawGrips(vp: Viewport): void {
   const { ctx, selection, gripHover, gripHot, gripHots } = vp
-  if (!selection.size || selection.size > GRIP_OBJECTS) return
+  if (!selection.size || selection.size > GRIP_OBJECTS) {
+    shownGrips.delete(vp)
+    return
+  }
   ctx.lineWidth = 1
   ctx.strokeStyle = '#ffffff'
   const draw = ({ x, y }: Point, colour: string): void => {
