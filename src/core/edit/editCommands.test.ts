@@ -233,6 +233,14 @@ describe('exploding', () => {
     addEntities(s, [makePolyline([{ x: 0, y: 0, bulge: 1 }, at(2), at(1, 5)], true)])
     expect(explodeEntities(s, [1]).created.map(({ type }) => type)).toEqual(['ARC', 'LINE', 'LINE'])
   })
+
+  it('tells that polylines lost their width', () => {
+    const thin = makePolyline([at(0), at(2)])
+    const tapered = thin.vertices.map((vertex) => ({ ...vertex, sw: 2, ew: 0 }))
+    addEntities(s, [{ ...thin, width: 3 }, { ...thin, vertices: tapered }, thin])
+    const { notes } = explodeEntities(s, [1, 2, 3])
+    expect(notes).toEqual([expect.stringMatching(/^2 polyline\(s\) lost their width/)])
+  })
 })
 
 it('tells in words why a text or something closed is neither cut nor lengthened', () => {

@@ -139,8 +139,9 @@ export function explodeEntities(
   { exploded, groups, failed }: Pieces = drain(piecesAhead(s.doc, ids)),
 ): EditOutcome {
   const created = groups.flat()
+  let thinned = 0
   s.transact('Explode', (tx) => {
-    tx.remove(exploded)
+    thinned = tx.remove(exploded).filter(hasWidth).length
     for (const piece of created) tx.add(piece)
     separateMarkups(s.doc, groups)
   })
@@ -148,8 +149,12 @@ export function explodeEntities(
   const notes = pictures
     ? [`${pictures} dimension(s) became blocks: drawn anew, they would look or measure otherwise.`]
     : []
+  if (thinned) notes.push(`${thinned} polyline(s) lost their width: lines and arcs have none.`)
   return { done: created.length, failed, created, notes }
 }
+
+const hasWidth = (e: Entity): boolean =>
+  e.type === 'LWPOLYLINE' && (!!e.width || e.vertices.some(({ sw, ew }) => sw || ew))
 
 /** A reference, or a block that the drawing lacks, has no pieces to leave behind. */
 function canExplode(doc: Document, entity: Entity): boolean {
