@@ -140,18 +140,21 @@ test('a reference that is open with unsaved changes is said to show its file', a
 test('objects of a reference that cannot be shown are told when it is attached, opened and listed', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)
-  await writeFile(at('shaft.dxf'), house(1).replace('ENTITIES', 'ENTITIES\n0\n3DSOLID\n8\n0'))
+  const unseen = '0\n3DSOLID\n8\n0\n0\nATTDEF\n8\n0\n40\n1\n1\nB\n2\nREV\n3\nRevision\n70\n0'
+  await writeFile(at('shaft.dxf'), house(1).replace('ENTITIES', `ENTITIES\n${unseen}`))
   await writeFile(at('plan.dxf'), house(1, './shaft.dxf'))
   await writeFile(at('ducts.dxf'), writeDxf(newDocument()))
   dialogs.answerNext([at('ducts.dxf')])
   await hand.page.evaluate(() => app.open())
   for (const [name, said] of [
-    ['shaft.dxf', "SHAFT attached. Some of its objects can't be shown: 1 3DSOLID."],
+    ['shaft.dxf', "SHAFT attached. Some of its objects can't be shown: 1 3DSOLID, 1 ATTDEF."],
     ['plan.dxf', 'PLAN attached. Reload it'],
   ]) {
     await attach(at(name))
     await expect.poll(() => hand.toast()).toContain(said)
   }
+  const attached = await hand.page.evaluate(() => app.doc.entities)
+  expect(attached.filter((e) => e.type === 'INSERT' && e.attribs)).toEqual([])
   await hand.page.evaluate(() => app.save())
   await hand.page.evaluate(() => app.closeTab())
 
@@ -165,8 +168,8 @@ test('objects of a reference that cannot be shown are told when it is attached, 
   await button('OK')
   await hand.type('xr')
   expect(await remarks()).toEqual([
-    "SHAFT: shaft.dxf has objects that can't be shown: 1 3DSOLID.",
-    "PLAN: shaft.dxf, which it refers to, has objects that can't be shown: 1 3DSOLID.",
+    "SHAFT: shaft.dxf has objects that can't be shown: 1 3DSOLID, 1 ATTDEF.",
+    "PLAN: shaft.dxf, which it refers to, has objects that can't be shown: 1 3DSOLID, 1 ATTDEF.",
   ])
   await button('Close')
 })

@@ -82,8 +82,9 @@ export function makeAttdef(
 /** The tag that a text gives: a blank would end it wherever it is typed. Empty when there is nothing for one. */
 export const tagFrom = (text: string): string => text.trim().replace(/\s+/g, '_')
 
+/** A reference gives its INSERTs none: their texts would stay as they are when its file changes. */
 export function attdefsOf(block: Block | null | undefined): AttributeDefinitionEntity[] {
-  return block?.entities.filter(isAttributeDefinition) ?? []
+  return block && !block.xref ? block.entities.filter(isAttributeDefinition) : []
 }
 
 /** How an entity of a definition shows inside an INSERT; null when it doesn't. */

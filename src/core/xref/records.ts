@@ -3,6 +3,7 @@
  * that drawing's model, and the layers, styles and blocks that came with it are named "<reference>|<name>". None
  * of that is saved but how the drawing shows the layers, and loading it is no change of the drawing.
  */
+import { ATT_INVISIBLE, blockContentView, isAttributeDefinition } from '../blocks/attributes.ts'
 import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Tx } from '../model/session.ts'
@@ -228,9 +229,16 @@ export function missingFrom(source: Document, { path }: { path: string }): Lacki
   return missing
 }
 
-/** What was not read, and objects of other programs that came without a picture. */
+/**
+ * What was not read, objects of other programs that came without a picture, and attributes: only a block
+ * placed within a drawing has texts for them.
+ */
 function undrawnIn({ skipped, entities, blocks }: Document): Map<string, number> {
   const undrawn = new Map(skipped)
+  const attributes = entities.filter(
+    (e) => isAttributeDefinition(e) && !(e.attdef.flags & ATT_INVISIBLE) && !blockContentView(e),
+  )
+  if (attributes.length) undrawn.set('ATTDEF', attributes.length)
   for (const holder of [{ entities }, ...blocks.values()]) {
     for (const entity of holder.entities) {
       if (entity.type !== 'PROXY' || entity.parts.length) continue
