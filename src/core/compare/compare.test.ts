@@ -5,7 +5,7 @@ import { eraseEntities, explodeEntities, setEntityProps } from '../edit/editComm
 import { moveEntities, rotateEntities } from '../edit/transformCommands.ts'
 import { splineFromFit } from '../geometry/curves/splineFromFit.ts'
 import { compose, rotation, translation } from '../geometry/matrix.ts'
-import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
+import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../model/document.ts'
 import {
   makeCircle,
   makeDimension,
@@ -138,6 +138,14 @@ test('a hatch is the same before and after its drawing is saved', () => {
   expect(summary(compareDocs(drawn, saved))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
   const denser = drawing(makeHatch([ring], { ...look, scale: 1 }))
   expect(summary(compareDocs(denser, saved))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
+})
+
+test('a text whose style is missing is the same after its drawing is saved', () => {
+  const drawn = drawing(makeText(at(0, 0), 5, 'Room', { style: 'GONE' }))
+  const saved = parseDxf(writeDxf(drawn))
+  expect(summary(compareDocs(drawn, saved))).toEqual(['+0', '-0', '~0', 'p0', '=1'])
+  addTextStyle(saved, { name: 'GONE', font: 'Courier' })
+  expect(summary(compareDocs(drawn, saved))).toEqual(['+0', '-0', '~1', 'p0', '=0'])
 })
 
 test('an answer to a review markup does not change its shape', () => {

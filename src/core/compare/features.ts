@@ -6,9 +6,17 @@ import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
-import { BYLAYER, mmPerUnit } from '../model/document.ts'
+import { BYLAYER, mmPerUnit, textStyleOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
-import type { Color, Document, Entity, HatchEntity, Point, SplineEntity } from '../model/types.ts'
+import type {
+  Color,
+  Document,
+  Entity,
+  HatchEntity,
+  Point,
+  SplineEntity,
+  TextStyle,
+} from '../model/types.ts'
 import { oleDataWithCorners } from '../objects/oleFrame.ts'
 import { checkPoints } from './checkPoints.ts'
 import { comparedFields, Reading } from './fields.ts'
@@ -145,7 +153,7 @@ function asDrawn(e: Entity, doc: Document): Entity {
   switch (e.type) {
     case 'TEXT':
     case 'MTEXT':
-      return doc.textStyles.has(nameKey(e.style || 'STANDARD')) ? e : { ...e, style: 'STANDARD' }
+      return isStandardStyle(doc, e.style) ? { ...e, style: 'STANDARD' } : e
     case 'SPLINE':
       return controlled(e)
     case 'HATCH':
@@ -156,6 +164,22 @@ function asDrawn(e: Entity, doc: Document): Entity {
     default:
       return e
   }
+}
+
+/** By its look: what a drawing lacks looks like its standard style, and is defined so in the file saved from it. */
+function isStandardStyle(doc: Document, name: string): boolean {
+  const [own, standard] = [name, 'STANDARD'].map((each) => lookOf(textStyleOf(doc, each)))
+  return own === standard
+}
+
+const looks = new WeakMap<TextStyle, string>()
+
+function lookOf(style: TextStyle | undefined): string {
+  let look = style && looks.get(style)
+  if (look !== undefined || !style) return look ?? ''
+  look = JSON.stringify({ ...style, name: '', spelling: undefined, xrefDep: undefined })
+  looks.set(style, look)
+  return look
 }
 
 /** A hatch drawn here goes by the name of its pattern; once saved it has the lines, too. */
