@@ -156,15 +156,17 @@ test('layers and blocks are found in any letter case', () => {
 })
 
 test('names that differ only in letter case stand for what they stood for, or it is told', () => {
-  const doc = read(
-    `${section('HEADER', '9=$CLAYER 8=WATER')}
-     ${section(
-       'TABLES',
-       `LAYER 5=1 2=Roads 62=1 LAYER 5=2 2=ROADS 62=3 LAYER 2=Roads2 LAYER 2=Water LAYER 2=WATER
-        LTYPE 2=Fence 49=1 49=-1 LTYPE 2=FENCE 49=2 49=-2 STYLE 2=Notes`,
-     )}
-     ${section('ENTITIES', 'POINT 8=Roads POINT 8=ROADS POINT 8=roads POINT 8=WATER')} EOF`,
-  )
+  const drawing = (current: string) =>
+    read(
+      `${section('HEADER', `9=$CLAYER 8=${current}`)}
+       ${section(
+         'TABLES',
+         `LAYER 5=1 2=Roads 62=1 LAYER 5=2 2=ROADS 62=3 LAYER 2=Roads2 LAYER 2=Water LAYER 2=WATER
+          LTYPE 2=Fence 49=1 49=-1 LTYPE 2=FENCE 49=2 49=-2 STYLE 2=Notes LTYPE 5=3 2=Dots LTYPE 5=4 2=DOTS`,
+       )}
+       ${section('ENTITIES', 'POINT 8=Roads POINT 8=ROADS POINT 8=roads POINT 8=WATER')} EOF`,
+    )
+  const doc = drawing('WATER')
   const colors = doc.entities.map(({ layer }) => [layer, doc.layers.get(layer)?.color])
   expect(colors).toEqual([
     ['Roads', 1],
@@ -172,7 +174,10 @@ test('names that differ only in letter case stand for what they stood for, or it
     ['Roads', 1],
     ['Water', 7],
   ])
-  expect(doc.header.currentLayer).toBe('Water')
+  expect([doc, drawing('ROADS')].map(({ header }) => header.currentLayer)).toEqual([
+    'Water',
+    'ROADS3',
+  ])
   expect(doc.losses).toEqual(new Map(Object.entries({ styleName: 1, layerName: 1 })))
 })
 

@@ -50,15 +50,18 @@ export function readTables(
   const layerNames: string[] = []
   /** Layers that differ from an earlier one only in the letter case of their names, by their places in the table. */
   const namesakes = new Map<number, Rec>()
-  const spellings = new Map<string, string>()
+  const styles = new Map<string, Rec>()
   let hasActiveView = false
   for (const rec of eachRecord(tk, parts)) {
     const name = rec.str(2)
     if (rec.has(1001)) noteForeignData(rec, context)
     if (name && STYLES.has(rec.type)) {
       const key = `${rec.type} ${nameKey(name)}`
-      if ((spellings.get(key) ?? name) !== name) context.lose('styleName')
-      spellings.set(key, name)
+      const namesake = styles.get(key)
+      if (namesake && namesake.str(2) !== name && contentOf(namesake) !== contentOf(rec)) {
+        context.lose('styleName')
+      }
+      styles.set(key, rec)
     }
     switch (rec.type) {
       case 'BLOCK_RECORD':
@@ -119,12 +122,21 @@ export function readTables(
   const { header, layers } = doc
   const current = header.currentLayer
   if (current !== undefined && !layers.has(current)) {
-    header.currentLayer = [...layers.keys()].find((name) => isSameName(name, current)) ?? current
+    header.currentLayer =
+      context.renamedLayers.get(current) ??
+      [...layers.keys()].find((name) => isSameName(name, current)) ??
+      current
   }
   if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
   context.layerNames = layerNames
   context.linetypeNames = [...doc.linetypes.keys()]
   return found
+}
+
+/** All of a style but its name and handle. */
+function contentOf(rec: Rec): string {
+  const handle = rec.type === 'DIMSTYLE' ? 105 : 5
+  return JSON.stringify(rec.tags().filter(([code]) => code !== 2 && code !== handle))
 }
 
 /** Since R2007 in a group of its own; before that the second number behind a title in extended data. */
