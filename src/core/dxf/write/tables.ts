@@ -4,7 +4,7 @@ import { decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer } from '../../model/document.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
-import type { Block, Box, DimensionStyle, Layer, Pair } from '../../model/types.ts'
+import type { Block, Box, DimensionStyle, Layer } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
 import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
@@ -38,62 +38,6 @@ const ALPHA_GIVEN = 0x02000000
 
 /** A name with a bar comes from an external reference, and its record has to say so. */
 const referredFlag = (name: string): number => (name.includes('|') ? FROM_XREF : 0)
-
-/** The groups of a style that only its name is known of. */
-const PLAIN_DIMSTYLE: readonly Pair[] = [
-  [70, 0],
-  [3, ''],
-  [4, ''],
-  [40, 1],
-  [41, 2.5],
-  [42, 0.625],
-  [43, 3.75],
-  [44, 1.25],
-  [140, 2.5],
-  [141, 2.5],
-  [143, 0.03937007874],
-  [144, 1],
-  [146, 1],
-  [147, 0.625],
-  [71, 0],
-  [72, 0],
-  [73, 0],
-  [74, 0],
-  [75, 0],
-  [76, 0],
-  [77, 1],
-  [78, 8],
-  [79, 3],
-  [170, 0],
-  [171, 3],
-  [172, 1],
-  [173, 0],
-  [174, 0],
-  [175, 0],
-  [176, 0],
-  [177, 0],
-  [178, 0],
-  [271, 2],
-  [272, 2],
-  [273, 2],
-  [274, 3],
-  [275, 0],
-  [276, 0],
-  [277, 2],
-  [278, 44],
-  [279, 0],
-  [280, 0],
-  [281, 0],
-  [282, 0],
-  [283, 0],
-  [284, 8],
-  [285, 0],
-  [286, 0],
-  [288, 0],
-  [289, 3],
-  [371, -2],
-  [372, -2],
-]
 
 /** What the tables tell those that come after them. */
 export interface TableHandles {
@@ -319,15 +263,17 @@ function applicationTable(writing: Writing, o: Out): void {
   o.p(0, 'ENDTAB')
 }
 
-/** Every style that the drawing has or names, by the key of its name. */
-function dimensionStyles(writing: Writing): Map<string, { name: string; style?: DimensionStyle }> {
+/**
+ * Every style that the drawing has or names. One that it lacks is written as dimensions look in it here, so that
+ * they look the same after the drawing is opened again.
+ */
+function dimensionStyles(writing: Writing): { name: string; style: DimensionStyle }[] {
   const { header, dimStyles = new Map<string, DimensionStyle>() } = writing.doc
   const styles = new Map<string, { name: string; style?: DimensionStyle }>()
-  const current = currentDimStyle(writing.doc)
   const named = [
     ...(header.dimStyles ?? []),
     ...dimStyles.keys(),
-    current,
+    currentDimStyle(writing.doc),
     ...writing.namedDimStyles,
   ]
   for (const name of ['Standard', ...named]) {
@@ -338,10 +284,7 @@ function dimensionStyles(writing: Writing): Map<string, { name: string; style?: 
     const entry = styles.get(nameKey(name))
     if (entry && !entry.style) Object.assign(entry, { name, style })
   }
-  // New dimensions look the same after the drawing is opened again.
-  const implied = header.currentDimStyle ? null : styles.get(nameKey(current))
-  if (implied) implied.style ??= defaultDimStyle(current)
-  return styles
+  return Array.from(styles.values(), ({ name, style = defaultDimStyle(name) }) => ({ name, style }))
 }
 
 function dimensionStyleTable(
@@ -350,13 +293,9 @@ function dimensionStyleTable(
   textStyles: ReadonlyMap<string, number>,
 ): void {
   const styles = dimensionStyles(writing)
-  tableHead(o, 'DIMSTYLE', styles.size)
-  for (const { name, style } of styles.values()) {
+  tableHead(o, 'DIMSTYLE', styles.length)
+  for (const { name, style } of styles) {
     record(writing, o, 'DIMSTYLE', name)
-    if (!style) {
-      o.pairs(PLAIN_DIMSTYLE)
-      continue
-    }
     const pairs = dimStyleTags(style, (variable, named) => {
       if (variable !== 'DIMTXSTY') return writing.blockHandle(named)
       const handle = textStyles.get(nameKey(named))

@@ -571,7 +571,9 @@ test('a cancelled write leaves the last report', async () => {
 test('the dimension style that a drawing was made with is the current one again', () => {
   const doc = newDocument()
   const implied = currentStyle(doc)
-  expect(currentStyle(parseDxf(writeDxf(doc)))).toEqual(implied)
+  const read = parseDxf(writeDxf(doc))
+  expect(currentStyle(read)).toEqual(implied)
+  expect(resolveDimStyle(read, 'Standard')).toEqual(resolveDimStyle(doc, 'Standard'))
   ensureDimStyle(doc).DIMSCALE = 50
   expect(currentStyle(parseDxf(writeDxf(doc)))).toEqual({ ...implied, DIMSCALE: 50 })
 })
