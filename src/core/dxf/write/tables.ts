@@ -332,7 +332,7 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     }
     if (effectiveName) {
       o.p(1001, DYNAMIC_NAME)
-      o.p(1000, effectiveName)
+      o.p(1000, writing.blockName(effectiveName))
     }
   }
   tableHead(o, 'BLOCK_RECORD', 1 + sheets.length + writing.blockRecords.size)

@@ -684,6 +684,7 @@ test('blocks that other programs would take for one get names of their own', () 
   addEntity(doc, makeLine(at(0, 0), at(5, 0)), addBlock(doc, 'Door').entities)
   addEntity(doc, makeCircle(at(0, 0), 1), addBlock(doc, 'DOOR').entities)
   addBlock(doc, 'door2')
+  addBlock(doc, '*U1').effectiveName = 'DOOR'
   addBlock(doc, 'door').xref = { path: 'door.dxf', status: 'pending' }
   for (const name of ['Door', 'DOOR', 'door']) addEntity(doc, makeInsert(name, at(0, 0)))
   const read = parseDxf(writeDxf(doc))
@@ -693,6 +694,7 @@ test('blocks that other programs would take for one get names of their own', () 
     { name: 'DOOR4', entities: [{ type: 'CIRCLE' }] },
     { name: 'door', xref: { path: 'door.dxf' } },
   ])
+  expect(read.blocks.get('*U1')?.effectiveName).toBe('DOOR4')
   expect(doc.lastWriteReport?.notes).toEqual([
     'Block names that differ from others only in capital letters, written with a number added: Door, DOOR',
   ])
