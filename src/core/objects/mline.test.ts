@@ -6,7 +6,7 @@ import {
   transformMline,
 } from '../geometry/parts/mlines.ts'
 import type { RawPair } from '../model/types.ts'
-import { mlineFromTags, mlineStyleFromTags, mlineTags } from './mline.ts'
+import { mlineFromTags, mlineStyleFromTags, mlineStyleLike, mlineTags } from './mline.ts'
 
 const vertex = (x: number, params: number[][]) => ({
   p: { x, y: 0 },
@@ -34,6 +34,13 @@ const mline = (first: number[], flags = 1): MLineFields => ({
 
 const raw = (pairs: readonly (readonly [number, string | number])[]): RawPair[] =>
   pairs.map(([code, value]) => [code, String(value)])
+
+test('a style made from a closed multiline has its lines as far apart as they run beside the corner', () => {
+  const closed = mline([Math.SQRT2, 0], 2)
+  closed.verts[0].miter = { x: Math.SQRT1_2, y: Math.SQRT1_2 }
+  const [{ offset }] = mlineStyleLike({ ...closed, scale: 2 }).elements
+  expect(offset).toBeCloseTo(0.5)
+})
 
 test('a record reads back as written, and takes only as many values as announced', () => {
   const original = mline([0.5, 0, 5])

@@ -55,10 +55,13 @@ function plainMlineStyle(name: string, offsets: readonly number[]): MLineStyle {
 export const STANDARD_MLINE: MLineStyle = plainMlineStyle('Standard', [0.5, -0.5])
 
 /** The style that a multiline must have been drawn in. */
-export function mlineStyleLike({ styleName, scale, verts: [{ params }] }: MLineFields): MLineStyle {
+export function mlineStyleLike({ styleName, scale, verts }: MLineFields): MLineStyle {
+  const [{ dir, miter, params }] = verts
+  // In the corner where a closed one begins, its lines are further apart than beside it.
+  const across = dir.x * miter.y - dir.y * miter.x || 1
   return plainMlineStyle(
     styleName,
-    params.map(([offset = 0]) => offset / (scale || 1)),
+    params.map(([offset = 0]) => (offset * across) / (scale || 1)),
   )
 }
 
