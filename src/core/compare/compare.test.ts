@@ -183,10 +183,14 @@ const dimension = (length: number, ...points: Entity[]) => {
   addBlock(made, '*D1', at(0, 0), [makeLine(at(0, 0), at(length, 0)), ...points])
   return made
 }
+const dynamic = (width: number) => {
+  const made = drawing(makeInsert('*U1', at(0, 0)))
+  addBlock(made, '*U1', at(0, 0), [{ ...makePolyline([at(0, 0), at(100, 0)], false), width }])
+  return made
+}
 const picture = drawing(makeInsert('*T01', at(0, 0)))
 addBlock(picture, '*T01', at(0, 0), [
-  makePolyline([at(0, 80), at(100, 80)], false),
-  makeLine(at(0, 80), at(0, 80)),
+  makeLine(at(0, 80), at(100, 80)),
   makeText(at(41, 91), 6, 'Door'),
 ])
 
@@ -239,6 +243,7 @@ test.each<[string, Document, Document, Document]>([
     dimension(50),
     dimension(60),
   ],
+  ['a wide line in a dynamic block', dynamic(2), dynamic(2), dynamic(9)],
   ['a table as a picture', picture, table('Door'), table('Gate')],
   ['where a text starts in its cell', picture, table('Door'), table('Door', 150)],
 ])('%s is no change, another content is', (_, a, b, changed) => {

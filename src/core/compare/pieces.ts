@@ -7,7 +7,7 @@ import { clipOn, clipPolygon } from '../geometry/clip/clipPolygon.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { apply, dist } from '../geometry/matrix.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
-import { makeLine, makePolyline } from '../model/entities.ts'
+import { makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { DimensionEntity, Document, Entity, InsertEntity } from '../model/types.ts'
@@ -69,18 +69,9 @@ const TABLE_BLOCK = /^\*[TU]\d/i
 /** Moving leaves so much of a point. */
 const ROUNDING = 1e-9
 
-/** Tables hold a hidden line without length; the pictures that drawings save of them show it. */
+/** Tables hold a hidden line without length. */
 const isPointless = (e: Entity): boolean =>
   e.type === 'LINE' && dist(e.p1, e.p2) <= ROUNDING * (1 + Math.abs(e.p1.x) + Math.abs(e.p1.y))
-
-/** Where a converter kept only the picture of a table, its lines are polylines. */
-function asInTable(part: Entity): Entity {
-  if (part.type !== 'LWPOLYLINE' || part.vertices.length !== 2 || part.vertices[0].bulge)
-    return part
-  const [{ x, y }, end] = part.vertices
-  const { layer, color, linetype, lineweight, ltscale } = part
-  return makeLine({ x, y }, { x: end.x, y: end.y }, { layer, color, linetype, lineweight, ltscale })
-}
 
 type Expandable = InsertEntity | DimensionEntity
 
@@ -120,9 +111,8 @@ class Expansion {
     }
     const outer = [...around, e.layer]
     const isInTable = e.type === 'INSERT' && TABLE_BLOCK.test(e.block)
-    for (const drawn of children) {
-      const child = isInTable ? asInTable(drawn) : drawn
-      if ((child.invisible || isInTable) && isPointless(child)) continue
+    for (const child of children) {
+      if (child.invisible && isPointless(child)) continue
       // Other programs keep the points that it measures among what a dimension draws.
       if (child.type === 'POINT' && e.type === 'DIMENSION') continue
       inherit(child, e, this.doc)

@@ -611,13 +611,12 @@ test('a dimension whose block is missing is drawn from its points before model s
 })
 
 test('a table that came as a mere picture gets its block before model space is read, and is saved', () => {
-  // A circle around (5, 5): the sizes of both parts, the kind, then centre, radius and normal.
-  const graphics = new DataView(new ArrayBuffer(72))
-  for (const [i, value] of [72, 1, 64, 2].entries()) graphics.setUint32(4 * i, value, true)
-  for (const [i, value] of [5, 5, 0, 2, 0, 0, 1].entries()) {
-    graphics.setFloat64(16 + 8 * i, value, true)
-  }
-  const table = `ACAD_TABLE 8=NOTES 92=72 310=${Buffer.from(graphics.buffer).toString('hex')}`
+  // Two lines as polylines, one without length: each has its size, the kind, the count of points, and these.
+  const polyline = (...ends: number[]) =>
+    Buffer.from(Uint32Array.of(60, 6, 2).buffer).toString('hex') +
+    Buffer.from(Float64Array.from(ends).buffer).toString('hex')
+  const graphics = `8000000002000000${polyline(3, 7, 0, 9, 5, 0)}${polyline(3, 7, 0, 3, 7, 0)}`
+  const table = `ACAD_TABLE 8=NOTES 92=128 310=${graphics}`
   const file = `${section('BLOCKS', `BLOCK 2=PLAN ${table} ENDBLK`)} ${section('ENTITIES', table)} EOF`
   let early: string[] = []
   const doc = readDxf(new TextEncoder().encode(dxf(file)), {
@@ -631,7 +630,7 @@ test('a table that came as a mere picture gets its block before model space is r
       const block = shown?.type === 'INSERT' ? blocks.get(shown.block) : undefined
       expect([shown, block]).toMatchObject([
         { layer: 'NOTES', p: { x: 3, y: 7 } },
-        { base: { x: 3, y: 7 }, entities: [{ type: 'CIRCLE', c: { x: 5, y: 5 }, r: 2 }] },
+        { base: { x: 3, y: 7 }, entities: [{ type: 'LINE', p2: { x: 9, y: 5 } }] },
       ])
     }
   }

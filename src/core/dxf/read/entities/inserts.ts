@@ -1,8 +1,8 @@
 /** References to blocks, and tables, which are shown through the block that holds their drawing. */
 import { boxAround } from '../../../geometry/bounds.ts'
 import { addBlock, addEntity } from '../../../model/document.ts'
-import { makeInsert } from '../../../model/entities.ts'
-import type { InsertEntity, ProxyEntity, RawPair } from '../../../model/types.ts'
+import { headOptions, makeInsert, makeLine } from '../../../model/entities.ts'
+import type { Entity, InsertEntity, ProxyEntity, RawPair } from '../../../model/types.ts'
 import type { Rec } from '../../records.ts'
 import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
@@ -71,14 +71,23 @@ export function tableFromPicture(
   const ahead = context.tablesAhead.get(rec.a)
   if (ahead) return ahead
   const picture = proxyEntity(rec, o, context)
-  const box = picture && boxAround(picture.parts)
+  const parts = picture?.parts.flatMap(partInTable) ?? []
+  const box = boxAround(parts)
   if (!box) return picture
   const { doc } = context
   const corner = { x: box.minx, y: box.maxy }
   // No program begins such a number with a 0.
   const { name, entities } = addBlock(doc, `*T0${doc.blocks.size}`, corner)
-  for (const part of picture.parts) addEntity(doc, part, entities)
+  for (const part of parts) addEntity(doc, part, entities)
   return Object.assign(makeInsert(name, corner, o), { table: { raw: [] } })
+}
+
+/** Pictures draw lines as polylines, and also the one without length that tables hide. */
+function partInTable(part: Entity): Entity[] {
+  if (part.type !== 'LWPOLYLINE' || part.vertices.length !== 2 || part.vertices[0].bulge)
+    return [part]
+  const [from, to] = part.vertices
+  return from.x === to.x && from.y === to.y ? [] : [makeLine(from, to, headOptions(part))]
 }
 
 function firstNumber(pairs: readonly RawPair[], code: number): number | null {
