@@ -26,7 +26,7 @@
  */
 import { shouldDiscardAutosave } from '../../src/core/autosave/rules.ts'
 import { api } from '../bridge.ts'
-import { type DialogButton, el, isAsking, message, modal, toast } from '../dialogs/kit.ts'
+import { answered, type DialogButton, el, isAsking, message, modal, toast } from '../dialogs/kit.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import type { SettleReason } from './host.ts'
@@ -91,6 +91,8 @@ export async function closeTab(app: App, tab: DocState): Promise<boolean> {
     const choice = await settle(app, tab, 'close')
     if (!choice) return false
     decided = tab.session.topStep
+    // Opened during a long save, a dialog may still change the drawing.
+    if (tab === app.active && isAsking()) await answered()
     if (shouldDiscardAutosave({ choice, dirtyAfter: tab.session.dirty })) {
       await app.autosave.discard(tab)
     }
