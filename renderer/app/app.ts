@@ -27,7 +27,7 @@ import { ComparePanel } from '../compare/comparePanel.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
-import { listDialog, textDialog, toast, toastAfter } from '../dialogs/kit.ts'
+import { closePopUp, listDialog, textDialog, toast, toastAfter } from '../dialogs/kit.ts'
 import { helpCommands, initHelpAdapter } from '../help/appHelp.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initMspace } from '../layouts/mspace.ts'
@@ -200,6 +200,8 @@ export class App implements AppHost {
     vp.on('building', (share) => {
       if (share === null) this.refreshPanels()
     })
+    // It offers what can be done in the drawing that was there.
+    vp.on('doc', closePopUp)
     showBuilding(vp)
     this.holdInput()
     vp.on('view', () => {
