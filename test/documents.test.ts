@@ -70,7 +70,7 @@ const question = (page: Page) =>
 const isReady = (page: Page, name: string) =>
   expect
     .poll(() => page.$eval('#toast', (toast) => toast.textContent))
-    .toBe(`${name} is ready and will show when this dialog is closed.`)
+    .toBe(`${name} is ready and will show when you are done here.`)
 
 /** The texts of a strip of tabs, the one in front marked. */
 const strip = (page: Page, id: string) =>
@@ -259,6 +259,27 @@ test('a dialog keeps the drawing that it asks about, whatever comes in and asks 
   await expect.poll(() => tabs(page)).toEqual(['a.dxf 1 unsaved', '[b.dxf 2 unsaved]', 'c.dxf 1'])
   const sheets = () => app.tabs.map(({ doc }) => doc.layouts?.map(({ name }) => name) ?? [])
   expect(await page.evaluate(sheets)).toEqual([['Roof'], [], []])
+})
+
+test('a drawing that is saved to be closed stays while a dialog asks about it, and what that changed is asked about', async () => {
+  const quillmere = await shared().renew()
+  const { page, dialogs, folder } = quillmere
+  await drawLine(page)
+  let choosePlace = (_path: string) => {}
+  dialogs.answerNext(new Promise<string>((resolve) => (choosePlace = resolve)))
+  await press(page, 'Control', 'W')
+  await answer(page, 'Save')
+  await expect.poll(() => dialogs.shown.length).toBe(1)
+  // As it can be opened during a conversion.
+  await page.evaluate(() => app.submit('layout'))
+  choosePlace(join(folder, 'a.dxf'))
+  await expect.poll(() => tabs(page)).toEqual(['[a.dxf 1]'])
+  await answer(page, 'New')
+  await enter(page, 'Roof')
+  await expect.poll(() => question(page)).toBe('Save changes to a.dxf?')
+  await answer(page, 'Save')
+  await expect.poll(() => tabs(page)).toEqual(['[Untitled.dxf 0]'])
+  expect(await readFile(join(folder, 'a.dxf'), 'utf8')).toContain('Roof')
 })
 
 test('a file opened by two names has one tab, and what another program wrote to it is kept', async () => {

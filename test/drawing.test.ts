@@ -205,6 +205,28 @@ test('a drawing that appears while another is drawn on says what it ended', asyn
   }
 })
 
+test('a drawing that waited for a dialog waits for what the dialog began, and takes an open menu away', async () => {
+  const { dialogs, folder } = quillmere()
+  const path = join(folder, 'waits.dxf')
+  await writeFile(path, writeDxf(newDocument()))
+  await hand.draw()
+  await hand.type('attdef')
+  await hand.page.keyboard.type('TAG')
+  dialogs.answerNext([path])
+  await hand.page.evaluate(() => void app.open())
+  await expect.poll(() => hand.toast()).toMatch('waits.dxf is ready')
+  await hand.press('Enter')
+  await hand.click([5, 5])
+  await expect.poll(() => hand.page.evaluate(() => app.file.name)).toBe('waits.dxf')
+  const counts = () => app.tabs.map(({ doc }) => doc.entities.length)
+  expect((await hand.page.evaluate(counts)).slice(-2)).toEqual([1, 0])
+
+  await hand.page.locator('[data-layer="0"] .swatch').click()
+  await hand.page.waitForSelector('.pop-up')
+  await hand.page.evaluate(() => app.cycleTab(1))
+  expect(await hand.page.$('.pop-up')).toBeNull()
+})
+
 test('RECTANGLE goes from corner to corner and ignores one without a width', async () => {
   await hand.draw()
   await hand.type('rec', '5,5', '@0,5')

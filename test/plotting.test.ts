@@ -129,11 +129,14 @@ test('a drawing that is read while a dialog asks leaves the plot to the one it i
     await page.evaluate(() => void app.open())
     await expect
       .poll(() => hand.toast())
-      .toBe(`${name} is ready and will show when this dialog is closed.`)
+      .toBe(`${name} is ready and will show when you are done here.`)
     return () => expect.poll(() => page.evaluate(() => app.file.name)).toBe(name)
   }
 
   const isShown = await asked('pdf', 'Plot to PDF')
+  await button('Pick window…')
+  await hand.click([-5, -5], [25, 5])
+  await dialog('Plot to PDF')
   await page.locator('#dlg[open] ::-p-aria([name="Scale (paper : drawing) 1 :"])').fill('0.5')
   const plotted = await saved('one.pdf', async () => {
     await button('Save')

@@ -27,7 +27,7 @@ import { ComparePanel } from '../compare/comparePanel.ts'
 import { dialogCommands } from '../dialogs/commands.ts'
 import { loadSavedPatterns } from '../dialogs/definitions/hatchPatterns.ts'
 import { FindPanel } from '../dialogs/finding/findPanel.ts'
-import { closePopUp, listDialog, textDialog, toast, toastAfter } from '../dialogs/kit.ts'
+import { closePopUp, goingOn, listDialog, textDialog, toast, toastAfter } from '../dialogs/kit.ts'
 import { helpCommands, initHelpAdapter } from '../help/appHelp.ts'
 import { layoutCommands } from '../layouts/layoutActions.ts'
 import { initMspace } from '../layouts/mspace.ts'
@@ -403,6 +403,7 @@ export class App implements AppHost {
     vp.tool = tool
     vp.clearTracking()
     tool?.activate?.()
+    goingOn(this.tool?.followsDialog === true)
     const own = vp.preview
     if (left && own !== left) {
       vp.preview = (...frame) => {

@@ -94,29 +94,24 @@ export class Documents {
 
   /** Opens a drawing, or shows it when it is open; null when that failed or was cancelled. */
   load(file: OpenedFile, recovery?: Recovery): Promise<DocState | null> {
-    return this.openings.run(async () => {
-      const version = await fileVersionOf(api, file.path)
-      return (await this.showOpen(file, version)) ?? this.read(file, version, recovery)
-    })
+    return this.openings.run(() => this.show(file, recovery))
   }
 
-  private async showOpen(
-    { path, name }: OpenedFile,
-    version: FileVersion | null,
-  ): Promise<DocState | null> {
-    const tab = findTabByPath(this.tabs, path, version?.realPath)
-    if (!tab || tab === this.active) return tab
-    await this.turnOf(name)
-    // The dialog may have been about closing it.
-    if (!this.tabs.includes(tab)) return null
-    this.switchTo(tab)
+  private async show(file: OpenedFile, recovery?: Recovery): Promise<DocState | null> {
+    const version = await fileVersionOf(api, file.path)
+    const tab = findTabByPath(this.tabs, file.path, version?.realPath)
+    if (!tab) return this.read(file, version, recovery)
+    await (tab === this.active ? answered() : this.turnOf(file.name))
+    // The dialog may have been about saving and closing it.
+    if (!this.tabs.includes(tab)) return this.show(file, recovery)
+    if (tab !== this.active) this.switchTo(tab)
     return tab
   }
 
   /** When a drawing that comes in by itself may take the front: not while a dialog asks about the one there. */
   async turnOf(name: string): Promise<void> {
     if (!isAsking()) return answered()
-    const notice = progressToast(`${name} is ready and will show when this dialog is closed.`)
+    const notice = progressToast(`${name} is ready and will show when you are done here.`)
     const end = notice.stay()
     await answered()
     end()
@@ -133,7 +128,8 @@ export class Documents {
     let tab: DocState
     let loaded: LoadedDrawing
     try {
-      const opened = await this.prepare(file, file.path ?? recovery?.recoveredFrom.path ?? null)
+      const home = file.path ?? recovery?.recoveredFrom.path ?? null
+      const opened = await this.prepare(file, home).finally(() => vp.setBusy(false))
       loaded = opened.loaded
       const { doc, format, conversion } = loaded
       const { size, prepared } = opened
@@ -148,8 +144,6 @@ export class Documents {
       toast('', 1)
       await openingFailed(file.name, error as OpenError)
       return null
-    } finally {
-      vp.setBusy(false)
     }
     openSavedSpace(this.app)
     this.app.refreshStatus()

@@ -182,6 +182,7 @@ type ToolOperations = Pick<
   | 'tracks'
   | 'seeksCorner'
   | 'choosesObjects'
+  | 'followsDialog'
   | 'activate'
   | 'deactivate'
   | 'cancel'

@@ -3,6 +3,7 @@
  * place by itself, such as a drawing that was being read, waits for the answer, which would mean nothing otherwise.
  */
 let questions = 0
+let isUnderway = false
 const waiting: (() => void)[] = []
 
 /** Counts as a question until it settles: a dialog, or what an answer needs before the next question. */
@@ -24,8 +25,14 @@ export async function answered(): Promise<void> {
   if (questions || waiting.length) await new Promise<void>((resolve) => waiting.push(resolve))
 }
 
+/** Tells whether a command goes on from what a dialog was told. What waited for the dialog waits for its end, too. */
+export function goingOn(isOn: boolean): void {
+  isUnderway = isOn
+  setTimeout(callNext)
+}
+
 function callNext(): void {
-  if (questions) return
+  if (questions || isUnderway) return
   waiting.shift()?.()
   if (waiting.length) setTimeout(callNext)
 }

@@ -1,5 +1,5 @@
 /** Everything a module needs to ask or tell the user something. */
-export { answered, asking, isAsking } from './asking.ts'
+export { answered, asking, goingOn, isAsking } from './asking.ts'
 export { counted } from './counted.ts'
 export { type Child, el, labelled, scrollByWheel, select, tableHead } from './element.ts'
 export * from './modal.ts'

@@ -5,7 +5,7 @@
 import { asking } from './asking.ts'
 import { type Child, el } from './element.ts'
 import { ABOVE_0, numberField, numberIn } from './numberField.ts'
-import { raiseToast, toast } from './toast.ts'
+import { lowerToast, raiseToast, toast } from './toast.ts'
 
 /** A button ends the dialog with its value; null stands for cancelling. */
 export interface DialogButton<Value> {
@@ -134,7 +134,7 @@ function settle(value: unknown): void {
     else dialog.setAttribute('data-help', covered.help)
     if (!dialog.open) dialog.showModal()
     covered.focus?.focus()
-  }
+  } else lowerToast()
   answered?.answer(value)
 }
 

@@ -26,6 +26,11 @@ export function raiseToast(): void {
   if (isNew) shownArea()
 }
 
+/** For when the last dialog has gone: over the page, the area would cover what is typed. */
+export function lowerToast(): void {
+  area().popover = null
+}
+
 /** Answers what takes it away before its time, unless another message shows by then. */
 export function toast(text: string, ms = 4500): () => void {
   const shown = shownArea()

@@ -54,6 +54,7 @@ async function pickXref(
 }
 
 export class XAttachTool extends Tool {
+  override readonly followsDialog = true
   private picked: PickedDrawing | null = null
   private reading: AbortController | null = null
   /** Given while the drawing was still being read. */

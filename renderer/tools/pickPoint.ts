@@ -86,6 +86,7 @@ function ask(
   const pick: ToolContract = {
     prompt,
     seeksCorner: from !== undefined,
+    followsDialog: true,
     activate() {
       if (!isOver) {
         if (draw) app.vp.preview = draw

@@ -21,6 +21,8 @@ export interface ToolKey {
 export class Tool {
   readonly h: AppHost
   readonly vp: Viewport
+  /** Goes on from what a dialog was told, which is lost when something else comes between. */
+  readonly followsDialog: boolean = false
 
   constructor(host: AppHost) {
     this.h = host

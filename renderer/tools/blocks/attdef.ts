@@ -27,6 +27,7 @@ interface Entries {
 }
 
 export class AttdefTool extends Tool {
+  override readonly followsDialog = true
   private accepted: (Omit<Entries, 'height'> & { height: number }) | null = null
 
   override get prompt(): string {

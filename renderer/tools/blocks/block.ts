@@ -27,6 +27,7 @@ function coordinateField(exact: number) {
 
 export class BlockTool extends ModifyTool {
   readonly name = 'BLOCK'
+  override readonly followsDialog = true
   private step: 'dialog' | 'base' | 'objects' = 'dialog'
   private blockName = ''
   private base: Point = { x: 0, y: 0 }

@@ -39,6 +39,7 @@ interface Preview {
 }
 
 export class InsertTool extends Tool {
+  override readonly followsDialog = true
   /** Of the last INSERT in this window. */
   private choices: Choices = { block: '', sx: 1, sy: 1, rot: 0, uniform: true, explode: false }
   private step: 'dialog' | 'point' | 'attributes' = 'dialog'
