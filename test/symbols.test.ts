@@ -197,6 +197,12 @@ test('a symbol that was saved again is placed as it is now', async () => {
     [...app.doc.blocks.values()].map(({ entities: [e] }) => e.type === 'CIRCLE' && e.r),
   )
   expect(radii).toEqual([5, 70])
+
+  await page.evaluate((ring) => {
+    document.querySelector<HTMLElement>(ring)?.click()
+    app.setTool('line')
+  }, cell('Ring.dxf'))
+  await expect.poll(() => hand.toast()).toMatch(/Ring.* is not inserted: something else began/)
 })
 
 test('the palette finds a symbol with the keyboard and shows the latest ones', async () => {

@@ -29,7 +29,9 @@ export async function pickSymbol(
     },
   )
   const answer = await app.answerHere(question)
-  if (!answer?.symbols || pick !== picks) return
+  if (pick !== picks) return
+  if (!answer) app.toast(`Symbols: ${item.name} is not inserted: something else began first.`)
+  if (!answer?.symbols) return
   const symbol = await chosenOf(answer.symbols, item)
   if (symbol === null || pick !== picks) return
   if (!symbol) {
