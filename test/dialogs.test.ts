@@ -44,9 +44,11 @@ test('a prompt gives the text as typed', async () => {
   const { page } = quillmere()
   await show(() => ({ name: kit.promptDialog('Name', 'old') }))
   await page.keyboard.press('End')
-  // A click beside the dialog doesn't take the keyboard from the field.
+  // A click beside the field doesn't take the keyboard from it.
   await page.mouse.click(5, 5)
-  await page.keyboard.type(' and new ')
+  await page.keyboard.type(' and')
+  await page.click('#dlg h2')
+  await page.keyboard.type(' new ')
   await page.keyboard.press('Enter')
   expect(await answered()).toEqual({ name: 'old and new ' })
 })

@@ -87,10 +87,18 @@ export function modal<Value = true>(
       dialog.close()
       settle(null)
     }
-    // A click beside the fields, or beside the dialog, leaves the keyboard where it is.
+    // A click beside the fields gives them back the keyboard, unless it has selected text.
+    let left: EventTarget | null = null
+    dialog.onfocus = ({ relatedTarget }) => {
+      left = relatedTarget
+    }
+    dialog.onclick = () => {
+      const isLost = document.activeElement === dialog && getSelection()?.isCollapsed
+      if (isLost && left instanceof HTMLElement) left.focus()
+    }
+    // Its scrollbar reports no click.
     dialog.onmousedown = (event) => {
-      if ((event.target as Element).matches('dialog, fieldset, .body, .buttons'))
-        event.preventDefault()
+      if (event.target === dialog) event.preventDefault()
     }
     dialog.onclose = () => {
       // A button's own close is reported late, perhaps with the next dialog already open.
