@@ -72,6 +72,7 @@ test('what is no command is told, and what was typed comes back with the arrow k
   }
   await enter(page, 'l', '0,0')
   await page.keyboard.type('50')
+  await page.mouse.click(500, 320, { button: 'middle' })
   await page.keyboard.press('Tab')
   await enter(page, '45')
   expect(await toast(page)).toBe('Unknown command "50 45".')
@@ -131,15 +132,25 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
     await page.keyboard.up('Control')
     expect(await lengths()).toHaveLength(left)
   }
+  const middle = () => page.evaluate(() => app.vp.view.cx)
+  const before = await middle()
+  for (let time = 0; time < 3; time++) await page.keyboard.down('Space')
+  await page.mouse.down()
+  await page.mouse.move(500, 400)
+  await page.mouse.up()
+  await page.keyboard.up('Space')
+  expect(await middle()).not.toBe(before)
   expect(await box(page)).toBe('')
   // Objects are pasted into the drawing, not as their text.
   await page.evaluate(() => {
+    app.selectAll()
+    app.commands.run('copyclip')
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', '0\nSECTION\n')
     const line = document.getElementById('cmd')
     line?.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
   })
-  await expect.poll(() => toast(page)).toContain('no drawing objects')
+  await expect.poll(() => page.$eval('#prompt', ({ textContent }) => textContent)).toMatch(/^PASTE/)
 })
 
 test('a key held down does once what it does, but for undo', async () => {
@@ -161,6 +172,16 @@ test('a key held down does once what it does, but for undo', async () => {
   await page.keyboard.type('b')
   await hold('Enter')
   expect(await toast(page)).not.toContain('Enter a block name')
+  await page.keyboard.press('Escape')
+  const grip = await page.evaluate(() => {
+    app.selectAll()
+    const { x, y } = app.vp.toScreen({ x: 1, y: 1 })
+    const { left, top } = app.vp.canvas.getBoundingClientRect()
+    return [left + x, top + y] as const
+  })
+  await page.mouse.click(...grip)
+  await hold('Space')
+  expect(await state()).toContainEqual(expect.stringContaining('** MOVE **'))
   await page.keyboard.press('Escape')
   await page.keyboard.down('Control')
   await hold('z')

@@ -70,9 +70,13 @@ export class PointerInput {
       this.holdSpace(false)
       this.letGo()
     })
-    addEventListener('keydown', (event) => this.onKey(event), { capture: true })
-    addEventListener('keyup', (event) => {
-      if (event.code === 'Space') this.holdSpace(false)
+    addEventListener('keydown', () => this.runPending(), { capture: true })
+    // Last of all: an empty command line has left the key to the canvas by now.
+    addEventListener('keydown', ({ code }) => {
+      if (code === 'Space' && document.activeElement === canvas) this.holdSpace(true)
+    })
+    addEventListener('keyup', ({ code }) => {
+      if (code === 'Space') this.holdSpace(false)
     })
     this.refreshCursor()
     followSize(vp)
@@ -282,11 +286,6 @@ export class PointerInput {
     vp.gridMarker = null
     vp.requestRender()
     vp.emit('cursor', null)
-  }
-
-  private onKey(event: KeyboardEvent): void {
-    this.runPending()
-    if (event.code === 'Space' && document.activeElement === this.vp.canvas) this.holdSpace(true)
   }
 
   private holdSpace(isHeld: boolean): void {

@@ -130,9 +130,6 @@ export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: Com
     else if (key === 'Tab' && !event.shiftKey && box.value.trim()) {
       // Whoever is used to going on to the angle with it types on: that must not become one long number.
       box.setRangeText(' ', box.selectionStart ?? 0, box.selectionEnd ?? 0, 'end')
-    } else if (key === ' ' && !box.value.trim() && app.tool?.key?.({ key })) {
-      box.value = ''
-      app.refreshPrompt()
     } else return
     event.preventDefault()
     event.stopPropagation()

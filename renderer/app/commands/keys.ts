@@ -51,7 +51,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
     const focused = event.target as HTMLElement
     // A list answers letters with another choice. An empty command line leaves its keys to the drawing.
     const isTyping =
-      focused === box ? box.value !== '' : takesText(focused) || focused.matches('select')
+      focused === box ? box.value.trim() !== '' : takesText(focused) || focused.matches('select')
     const shortcut = shortcutOf(event)
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
@@ -76,7 +76,7 @@ function answerWithButton(app: AppHost, box: HTMLInputElement, event: PointerEve
     event.stopImmediatePropagation()
     canvas.focus({ preventScroll: true })
     canvas.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
-  } else if (event.button === LEFT && !isIdle(app)) box.value = ''
+  } else if (event.button === LEFT && !isIdle(app) && !app.vp.panTool) box.value = ''
 }
 
 /**
@@ -115,22 +115,25 @@ function isForPage(shortcut: string, focused: HTMLElement): boolean {
 function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTyping: boolean): void {
   const { key } = event
   const { tool } = app
+  const { canvas } = app.vp
+  const focused = event.target as HTMLElement
   if (key === 'Escape' && app.historyView.open) {
     app.toggleHistory(false)
     return
   }
+  if (isTyping || (focused === box && key === 'Backspace')) return
   // Held down to clear the line, a key doesn't go on to erase objects.
-  if (isTyping || (event.target === box && (event.repeat || key === 'Backspace'))) return
+  if (event.repeat && key !== 'Escape') return
   // A control reached with the keyboard is worked with these.
-  const isControl = (event.target as HTMLElement).closest(
-    'button, input, a, summary, [role], [tabindex="0"]',
-  )
+  const isControl =
+    focused !== box && focused.closest('button, input, a, summary, [role], [tabindex="0"]')
   if (isControl && (key === 'Enter' || key === ' ')) return
+  const isForLine = key === 'ArrowUp' || (key === 'Tab' && !event.shiftKey && box.value.trim())
   if (key === 'Escape') {
     box.value = ''
     if (!tool?.key?.({ key })) tool?.cancel?.()
   } else if (key === 'Enter') app.submit(takeLine(box))
-  else if (key === 'ArrowUp' && event.target === app.vp.canvas) {
+  else if (isForLine && focused === canvas) {
     box.focus()
     box.dispatchEvent(new KeyboardEvent(event.type, event))
   } else if (key === 'Backspace' && box.value) {
@@ -141,8 +144,12 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
     if (app.toolId !== 'select') return
     app.deleteSelection()
   } else if (key.length > 1) return
-  // No line begins with a blank: held down, Space lets the hand move the view.
-  else if (key !== ' ' || (!tool?.key?.({ key }) && box.value)) {
+  else if (key === ' ' && !box.value.trim()) {
+    // No line begins with a blank: held down, Space lets the hand move the view.
+    box.value = ''
+    canvas.focus({ preventScroll: true })
+    tool?.key?.({ key })
+  } else {
     // The character itself arrives in the box, which now has the focus.
     box.focus()
     return
