@@ -141,6 +141,10 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
   await page.keyboard.up('Space')
   expect(await middle()).not.toBe(before)
   expect(await box(page)).toBe('')
+
+  await page.keyboard.type('ci')
+  await page.click('#qat [data-cmd="line"]')
+  expect(await box(page)).toBe('')
   // Objects are pasted into the drawing, not as their text.
   await page.evaluate(() => {
     app.selectAll()

@@ -51,7 +51,7 @@ import { Viewport } from '../viewport/viewport.ts'
 import { blockEditorCommands, initBlockEditor } from './blockEditor.ts'
 import { closeAll, closeTab, confirmDiscard, holdsWindow } from './closing.ts'
 import { CommandStarts } from './commandStarts.ts'
-import { bindCommandBox, isIdle, submit } from './commands/commandLine.ts'
+import { bindCommandBox, isIdle, submit, takeLine } from './commands/commandLine.ts'
 import { appCommands, toolCommands } from './commands/commands.ts'
 import { keepUndoInField } from './commands/fieldUndo.ts'
 import { HistoryView } from './commands/history.ts'
@@ -332,6 +332,8 @@ export class App implements AppHost {
   setTool(wanted: string): void {
     const id = this.commands.isRefused(wanted) ? 'select' : wanted
     this.endTool()
+    // What was begun for the tool before would stick to the first answer to this one.
+    takeLine(element('cmd'))
     if (id !== 'select') {
       // Only the Select tool lets stand what the tool before has left, such as measured lengths.
       this.vp.preview = null
