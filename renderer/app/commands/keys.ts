@@ -45,7 +45,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   bringKeyboardHome(canvas, box)
   // First of all, since panels keep keys to themselves.
   document.addEventListener('keydown', selectNoPage, true)
-  document.addEventListener('keydown', enterOnce, true)
+  document.addEventListener('keydown', (event) => enterOnce(event, canvas), true)
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
@@ -91,12 +91,18 @@ function selectNoPage(event: KeyboardEvent): void {
   if (dialog) getSelection()?.selectAllChildren(dialog)
 }
 
-/** Enter held down a little long would also answer what it has just brought up, be it a question or a dialog. */
-function enterOnce(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || !event.repeat) return
-  if ((event.target as Element).matches('textarea, [contenteditable]')) return
-  event.preventDefault()
-  event.stopImmediatePropagation()
+/** Where Enter went down. */
+let enteredAt: EventTarget | null = null
+
+/** Held down a little long, Enter would also answer what it has just brought up: a question, a dialog or a text. */
+function enterOnce(event: KeyboardEvent, canvas: HTMLElement): void {
+  const { key, repeat, target } = event
+  if (key !== 'Enter') return
+  if (!repeat) enteredAt = target
+  else if (target !== enteredAt || target === canvas) {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
 }
 
 /** What was typed into a field belongs to the drawing that is about to be saved or left. */
