@@ -155,6 +155,9 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
     line?.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
   })
   await expect.poll(() => page.$eval('#prompt', ({ textContent }) => textContent)).toMatch(/^PASTE/)
+  await page.keyboard.type('50')
+  await page.evaluate(() => void app.newDrawing())
+  expect(await box(page)).toBe('')
 })
 
 test('a key held down does once what it does, but for undo', async () => {

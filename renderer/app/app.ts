@@ -361,6 +361,8 @@ export class App implements AppHost {
     const { toolId, tool } = this
     const name = tool?.prompt.split(' ')[0]
     this.endTool()
+    // An answer begun here means nothing there; the name of a command still does.
+    if (toolId !== 'select') takeLine(element('cmd'))
     this.vp.preview = null
     show()
     if (this.toolId) this.startAgain()
