@@ -302,6 +302,7 @@ test('undo and redo go through all that was done to a text', async () => {
     })
   const states = [await now()]
   const steps = [
+    () => page.click('[data-cmd=center]'),
     () => press('Control', 'Shift', 'ArrowLeft'),
     // What replaces a whole run stays as that was.
     () => page.keyboard.type('blue'),
@@ -310,7 +311,6 @@ test('undo and redo go through all that was done to a text', async () => {
     () => paste('\t'),
     () => press('Control', 'b'),
     () => page.select('[data-cmd=attach]', '5'),
-    () => page.click('[data-cmd=center]'),
     () => press('Enter'),
   ]
   for (const step of steps) {
@@ -318,10 +318,11 @@ test('undo and redo go through all that was done to a text', async () => {
     const state = await now()
     if (state !== states.at(-1)) states.push(state)
   }
-  expect(states.slice(1, 4)).toEqual([
-    '1 One {\\C1;blue}',
-    '1 One {\\C1;blue\t}',
-    '1 One {\\C1;blue\tx}',
+  expect(states.slice(1, 5)).toEqual([
+    '1 \\pxqc;One {\\C1;red}',
+    '1 \\pxqc;One {\\C1;blue}',
+    '1 \\pxqc;One {\\C1;blue\t}',
+    '1 \\pxqc;One {\\C1;blue\tx}',
   ])
   expect(states).toHaveLength(steps.length)
   for (const state of states.slice(0, -1).reverse()) {

@@ -212,9 +212,7 @@ export class MTextEditor {
     }
     // At once: of a double click that opened the editor, the second press lies beside it.
     addEventListener('pointerdown', press, { capture: true, signal })
-    box.focus({ preventScroll: true })
-    getSelection()?.selectAllChildren(box)
-    getSelection()?.collapseToEnd()
+    this.selectCells(Infinity, Infinity)
   }
 
   /** Puts the attachment point on the insertion point. */
