@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepsPoint, worldClip } from '../geometry/clip/clipPolygon.ts'
 import type { InsertClip, Pair } from '../model/types.ts'
-import { clipFromSpatialFilter, spatialFilterTags } from './spatialFilter.ts'
+import { clipFromSpatialFilter, hiddenArea, spatialFilterTags } from './spatialFilter.ts'
 
 const rectangle: InsertClip = {
   pts: [
@@ -13,15 +13,13 @@ const rectangle: InsertClip = {
   showFrame: true,
 }
 
-function stored(clip: InsertClip): Pair[] {
-  return spatialFilterTags({ clip })
-}
-
-test.each([
-  ['on', rectangle],
-  ['inverted and off', { ...rectangle, enabled: false, inverted: true }],
-])('a clip that is %s reads back as written', (_, clip) => {
-  expect(clipFromSpatialFilter(stored(clip))).toEqual(clip)
+test('a clip reads back as written', () => {
+  for (const clip of [rectangle, { ...rectangle, enabled: false }]) {
+    expect(clipFromSpatialFilter(spatialFilterTags(clip))).toEqual(clip)
+  }
+  // Earlier files say so when it hides its inside.
+  const tags: Pair[] = [...spatialFilterTags(rectangle), [290, 1]]
+  expect(clipFromSpatialFilter(tags)).toEqual({ ...rectangle, inverted: true })
 })
 
 const notch = [
@@ -38,10 +36,9 @@ test.each([
   ['a notch the other way round', notch.toReversed()],
 ])('programs that know no hidden areas hide %s, too', (_, pts) => {
   const clip = { ...rectangle, pts, inverted: true }
-  const tags = spatialFilterTags({ clip }, { minx: -90, miny: 0, maxx: 20, maxy: 20 })
-  expect(clipFromSpatialFilter(tags)).toEqual(clip)
-  const known = tags.filter(([code]) => code < 1000)
-  const elsewhere = worldClip(clipFromSpatialFilter(known)!, (p) => p)
+  const hidden = hiddenArea(clip, { minx: -90, miny: 0, maxx: 20, maxy: 20 })
+  const tags = spatialFilterTags(clip, hidden.around)
+  const elsewhere = worldClip(clipFromSpatialFilter(tags)!, (p) => p)
   expect(elsewhere.inverted).toBe(false)
   for (const [x, y] of [
     [1, 1],
@@ -63,7 +60,7 @@ test.each([
 
 /** As drawing programs store it: where it was drawn, with the way back into a block inserted at 100, 0. */
 function storedInDrawing(clip: InsertClip, rows: number[]): Pair[] {
-  const tags = stored(clip)
+  const tags = spatialFilterTags(clip)
   const first = tags.findIndex(([code]) => code === 40)
   return tags.map(([code, value], i) => [code, rows[i - first] ?? value])
 }
@@ -88,7 +85,7 @@ test('a boundary that only fits the block as it stands is left so', () => {
 })
 
 test('a point count that does not match makes the filter unusable, a missing one does not', () => {
-  const tags = stored(rectangle)
+  const tags = spatialFilterTags(rectangle)
   const withCount = (count: number) =>
     clipFromSpatialFilter(tags.map(([code, value]) => [code, code === 70 ? count : value]))
   expect(withCount(3)).toBeNull()
@@ -96,7 +93,7 @@ test('a point count that does not match makes the filter unusable, a missing one
 })
 
 test('the clip transform moves the boundary, also behind a front clip distance', () => {
-  const moved: Pair[] = stored(rectangle)
+  const moved: Pair[] = spatialFilterTags(rectangle)
   moved[moved.length - 9] = [40, 5]
   moved.splice(3, 0, [40, 7])
   expect(clipFromSpatialFilter(moved)?.pts[0]).toEqual({ x: 5, y: 0 })

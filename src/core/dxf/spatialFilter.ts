@@ -4,57 +4,61 @@
  * programs store the boundary as it was drawn, in the drawing. Here it already is in the block's
  * coordinates, and is written so, with transforms that change nothing.
  *
- * The object knows no hidden areas: a boundary is led around the block, and along the area on its way. Extended
- * data tells where the way around begins, so that the area is found again.
+ * The object knows no hidden areas: the boundary leads around the block, and along the area on its way. Programs
+ * that do know them store the area for each other in a record beside the filter.
  */
-
 import { longerSide, widened } from '../geometry/boxes.ts'
-import { clipPolygon } from '../geometry/clip/clipPolygon.ts'
-import { apply, boxOfPoints, dist, IDENTITY, unionBox } from '../geometry/matrix.ts'
-import { signedLoopArea } from '../geometry/measure.ts'
-import type { Box, InsertClip, InsertEntity, Matrix, Pair, Point } from '../model/types.ts'
+import { area2, clipPolygon } from '../geometry/clip/clipPolygon.ts'
+import { apply, boxOfPoints, IDENTITY, unionBox } from '../geometry/matrix.ts'
+import type { Box, InsertClip, Matrix, Pair, Point } from '../model/types.ts'
 
-/** The application whose extended data tells of a hidden area. */
-export const HIDDEN_AREA = 'QUILLMERE_HIDDEN_AREA'
+/** An area that is hidden instead of shown. */
+export interface HiddenArea {
+  outline: Point[]
+  /** The boundary that leads around the area, by which a record is known to belong to it still. */
+  around: Point[]
+}
 
-/** The groups of the object that stores the clip of `insert`; `content` is the box of what its block shows. */
+const OUTLINE = 'ACAD_INVERTEDCLIP_ROUNDTRIP'
+const AROUND = 'ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE'
+
+/** The groups of the object that stores a clip; `boundary` is what it says to the programs that read only that. */
 export function spatialFilterTags(
-  { clip }: Pick<InsertEntity, 'clip'>,
-  content: Box | null = null,
+  { enabled, pts }: InsertClip,
+  boundary: readonly Point[] = pts,
 ): Pair[] {
-  if (!clip) return []
-  const way = clip.inverted ? wayAround(clipPolygon(clip), content) : null
-  const pts = way?.boundary ?? clip.pts
   const tags: Pair[] = [
     [100, 'AcDbFilter'],
     [100, 'AcDbSpatialFilter'],
-    [70, pts.length],
+    [70, boundary.length],
   ]
-  for (const p of pts) tags.push([10, p.x], [20, p.y])
+  for (const p of boundary) tags.push([10, p.x], [20, p.y])
   tags.push([210, 0], [220, 0], [230, 1])
   tags.push([11, 0], [21, 0], [31, 0])
-  tags.push([71, clip.enabled === false ? 0 : 1], [72, 0], [73, 0])
+  tags.push([71, enabled === false ? 0 : 1], [72, 0], [73, 0])
   for (const matrix of [IDENTITY, IDENTITY]) {
     for (const value of transformRows(matrix)) tags.push([40, value])
   }
-  if (way) tags.push([1001, HIDDEN_AREA], [1071, way.start], [1070, clip.pts.length === 2 ? 1 : 0])
   return tags
 }
 
-/** The corners on the way around, back to where it left the area's outline. */
-const WAY_CORNERS = 7
+/** What an inverted clip hides; `content` is the box of what its block shows, if known. */
+export function hiddenArea(clip: InsertClip, content: Box | null): HiddenArea {
+  const outline = clipPolygon(clip)
+  return { outline, around: boundaryAround(outline, content) }
+}
 
 /**
  * Leaves the outline at its rightmost corner and comes back beside the way out: some programs refuse boundaries
  * that touch themselves.
  */
-function wayAround(outline: readonly Point[], content: Box | null) {
+function boundaryAround(outline: readonly Point[], content: Box | null): Point[] {
   const area = boxOfPoints(outline)!
   const size = longerSide(area)
   const all = unionBox(area, content)!
   // Texts may be larger than their boxes, and what a missing reference shows isn't known at all.
   const { minx, miny, maxx, maxy } = widened(all, content ? longerSide(all) / 10 : 100 * size)
-  const turn = signedLoopArea(outline.map((p) => ({ ...p, bulge: 0 }))) > 0 ? -1 : 1
+  const turn = area2(outline) > 0 ? -1 : 1
   let start = 0
   outline.forEach(({ x, y }, i) => {
     const most = outline[start]
@@ -63,7 +67,8 @@ function wayAround(outline: readonly Point[], content: Box | null) {
   const { x, y } = outline[start]
   const [first, last] = turn > 0 ? [maxy, miny] : [miny, maxy]
   const back = y - turn * size * 1e-6
-  const way = [
+  return [
+    ...outline.slice(0, start + 1),
     { x: maxx, y },
     { x: maxx, y: first },
     { x: minx, y: first },
@@ -71,23 +76,18 @@ function wayAround(outline: readonly Point[], content: Box | null) {
     { x: maxx, y: last },
     { x: maxx, y: back },
     { x, y: back },
+    ...outline.slice(start + 1),
   ]
-  return { start, boundary: [...outline.slice(0, start + 1), ...way, ...outline.slice(start + 1)] }
 }
 
-/** The outline that a boundary left at `start`; null when another program has drawn it anew. */
-function withoutWay(pts: readonly Point[], start: number, isRectangle: boolean): Point[] | null {
-  const end = start + WAY_CORNERS
-  if (!pts[end] || pts[end].x !== pts[start].x) return null
-  const outline = [...pts.slice(0, start + 1), ...pts.slice(end + 1)]
-  return isRectangle ? [outline[0], outline[2]] : outline
-}
-
-/** An area that is hidden instead of shown, as newer programs store it for each other. */
-export interface HiddenArea {
-  outline: Point[]
-  /** The boundary that leads around the area, for programs that know no hidden areas. */
-  around: Point[]
+export function hiddenAreaTags({ outline, around }: HiddenArea): Pair[] {
+  const corners = (points: readonly Point[]) =>
+    points.flatMap(({ x, y }): Pair[] => [
+      [10, x],
+      [20, y],
+      [30, 0],
+    ])
+  return [[102, OUTLINE], ...corners(outline), [102, AROUND], ...corners(around)]
 }
 
 export function hiddenAreaFromTags(tags: Iterable<readonly [number, string]>): HiddenArea {
@@ -96,25 +96,21 @@ export function hiddenAreaFromTags(tags: Iterable<readonly [number, string]>): H
   let x = 0
   for (const [code, text] of tags) {
     if (code === 102) {
-      if (text === 'ACAD_INVERTEDCLIP_ROUNDTRIP') list = area.outline
-      else list = text === 'ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE' ? area.around : null
+      if (text === OUTLINE) list = area.outline
+      else list = text === AROUND ? area.around : null
     } else if (code === 10) x = numberOf(text)
     else if (code === 20) list?.push({ x, y: numberOf(text) })
   }
   return area
 }
 
-/**
- * The corners that a boundary around a hidden area lacks. It should go around the block, then along the
- * area's outline; round some outlines it is stored without that second half, and would hide nothing.
- */
-function missingCorners(pts: readonly Point[], { outline, around }: HiddenArea): Point[] {
-  const isCurrent =
-    around.length === pts.length && around.every(({ x, y }, i) => x === pts[i].x && y === pts[i].y)
-  if (!isCurrent || outline.length < 3) return []
-  const end = pts[pts.length - 1]
-  const isLacking = dist(end, outline[0]) < dist(end, outline[outline.length - 1])
-  return isLacking ? outline.slice(1) : []
+/** Whether the record still tells of this boundary, which a program that doesn't know it may have changed. */
+function isAround(boundary: readonly Point[], { outline, around }: HiddenArea): boolean {
+  return (
+    outline.length >= 2 &&
+    around.length === boundary.length &&
+    around.every(({ x, y }, i) => x === boundary[i].x && y === boundary[i].y)
+  )
 }
 
 /**
@@ -134,16 +130,12 @@ export function clipFromSpatialFilter(
   let heldX: number | null = null
   let enabled = true
   let inverted = false
-  let application: string | number = ''
-  let wayStart = -1
-  let isRectangle = false
   for (const [code, text] of tags) {
     if (code === 100) {
       reading = text === 'AcDbSpatialFilter'
       continue
     }
     if (!reading) continue
-    if (code === 1001) application = text
     const value = numberOf(text)
     if (code === 70) expected = value
     else if (code === 10) heldX = value
@@ -153,19 +145,16 @@ export function clipFromSpatialFilter(
     } else if (code === 71) enabled = value !== 0
     else if (code === 290) inverted = value !== 0
     else if (code === 40) transforms.push(value)
-    else if (application === HIDDEN_AREA && code === 1071) wayStart = value
-    else if (application === HIDDEN_AREA && code === 1070) isRectangle = value !== 0
   }
   if (pts.length < 2 || (expected !== 0 && expected !== pts.length)) return null
-  if (hidden) pts.push(...missingCorners(pts, hidden))
-  const outline = wayStart < 0 ? null : withoutWay(pts, wayStart, isRectangle)
-  if (outline) {
-    pts = outline
+  const isHidden = hidden !== null && isAround(pts, hidden)
+  if (isHidden) {
+    pts = hidden.outline
     inverted = true
   }
   const moved = transformed(pts, transforms.slice(-12))
   const inBlock = transformed(moved, transforms.slice(-24, -12))
-  const isMeant = inBlock === moved || touchesBlock(inBlock) || !touchesBlock(moved)
+  const isMeant = inBlock === moved || isHidden || touchesBlock(inBlock) || !touchesBlock(moved)
   return { pts: isMeant ? inBlock : moved, enabled, inverted, showFrame: true }
 }
 

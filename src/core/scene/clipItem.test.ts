@@ -52,5 +52,8 @@ test('an image stays cropped under an L-shaped boundary', () => {
   }
   const cut = clipItem(image, boundary(lShape), endless) as ImageItem
   expect(Math.abs(area2(cut.image.clipPts!)) / 2).toBeCloseTo(5)
+  const shown = clipItem(image, boundary(lShape, true), endless) as ImageItem
+  expect(Math.abs(area2(shown.image.clipPts!)) / 2).toBeCloseTo(4)
   expect(clipItem(image, boundary(points(-1, -1, 5, 5), true), endless)).toBeNull()
+  expect(clipItem(image, boundary(points(5, 5, 6, 6), true), endless)).toBe(image)
 })

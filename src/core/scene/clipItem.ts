@@ -97,16 +97,19 @@ function clipFill(item: FillItem | HatchItem | WipeoutItem, clip: WorldClip): Sc
   return copy
 }
 
-/** An image is cut by the polygon it is shown through; an inverted clip hides it whole or not at all. */
+/** An image is cut by the polygon it is shown through. */
 function clipImage(item: ImageItem, clip: WorldClip): ImageItem | null {
   const { ops, image } = item
+  const own = image.clipPts && image.clipPts.length >= 3 ? image.clipPts : null
+  let clipPts = own ? ringThrough(own, clip) : clip.poly
   if (clip.inverted) {
     const corners = [1, 4, 7, 10].map((i) => ({ x: ops[i], y: ops[i + 1] }))
-    const isHidden = ops.length > 11 && corners.every(({ x, y }) => isWithin(clip, x, y))
-    return isHidden ? null : item
+    if (corners.every(({ x, y }) => isWithin(clip, x, y))) return null
+    const shown = own ?? corners
+    const hidden = ringThrough(shown, clip).reverse()
+    if (!hidden.length) return item
+    clipPts = [...shown, shown[0], ...hidden, hidden[0]]
   }
-  const own = image.clipPts
-  const clipPts = own && own.length >= 3 ? ringThrough(own, clip) : clip.poly
   return clipPts.length ? { ...item, image: { ...image, clipPts } } : null
 }
 

@@ -303,12 +303,14 @@ test('a clipped INSERT finds its boundary through two dictionaries', () => {
   expect(doc.entities[1]).not.toHaveProperty('clip')
 })
 
+const around = `10=4 20=4 10=0 20=4 10=0 20=9 10=9 20=9 10=9 20=0 10=0 20=0 10=0 20=3.9 10=4 20=3.9`
 test.each([
-  ['goes only around the block', '', '10=6 20=4 10=4 20=6'],
-  ['also follows the hidden area', ' 10=6 20=4 10=4 20=6', ''],
-])('a boundary that %s leaves the hidden area out', (_, followed, added) => {
-  const around = `10=4 20=4 10=0 20=4 10=0 20=9 10=9 20=9 10=9 20=0 10=0 20=0 10=0 20=3.9 10=4 20=3.9`
-  const boundary = around + followed
+  ['leads around a hidden area', `${around} 10=6 20=4 10=4 20=6`, true],
+  // Some programs store no more round some outlines.
+  ['only leads there', around, true],
+  ['another program has changed', around.replaceAll('=9', '=8'), false],
+])('a clip whose boundary %s', (_, boundary, inverted) => {
+  const compared = inverted ? boundary : around
   const doc = read(
     `${section('ENTITIES', 'INSERT 2=B 102={ACAD_XDICTIONARY 360=A 102=}')}
      ${section(
@@ -317,14 +319,14 @@ test.each([
         SPATIAL_FILTER 5=C 102={ACAD_XDICTIONARY 360=D 102=} 100=AcDbSpatialFilter ${boundary}
         DICTIONARY 5=D 3=ACAD_XREC_ROUNDTRIP 360=E
         XRECORD 5=E 102={ACAD_REACTORS 330=D 102=} 102=ACAD_INVERTEDCLIP_ROUNDTRIP
-        10=4 20=4 10=6 20=4 10=4 20=6 102=ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE ${boundary}`,
+        10=4 20=4 10=6 20=4 10=4 20=6 102=ACAD_INVERTEDCLIP_ROUNDTRIP_COMPARE ${compared}`,
      )} EOF`,
   )
   const [insert] = doc.entities
-  const corners = `${boundary} ${added}`.match(/10=\S+ 20=\S+/g)
-  expect(insert.type === 'INSERT' && insert.clip?.pts.map(({ x, y }) => `10=${x} 20=${y}`)).toEqual(
-    corners,
-  )
+  const corners = (inverted ? '10=4 20=4 10=6 20=4 10=4 20=6' : boundary).match(/10=\S+ 20=\S+/g)
+  const clip = insert.type === 'INSERT' ? insert.clip : undefined
+  expect(clip?.inverted).toBe(inverted)
+  expect(clip?.pts.map(({ x, y }) => `10=${x} 20=${y}`)).toEqual(corners)
 })
 
 test.each([

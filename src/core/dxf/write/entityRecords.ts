@@ -22,7 +22,6 @@ import { mleaderTags } from '../../objects/mleader.ts'
 import { oleDataWithCorners } from '../../objects/oleFrame.ts'
 import { mleaderAsGeometry } from '../../scene/mleaderFrame.ts'
 import { literalU } from '../escapes.ts'
-import { HIDDEN_AREA } from '../spatialFilter.ts'
 import { changesOf, isMLeaderGeometry, staysDimension } from './changes.ts'
 import { hatchBody, longerAxisFirst, splineBody } from './curveRecords.ts'
 import { head } from './entityHead.ts'
@@ -327,7 +326,6 @@ function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: str
   const dictionary = clip && clip.pts.length >= 2 ? writing.handle() : null
   const handle = head(writing, o, insert, 'INSERT', owner, dictionary)
   if (dictionary !== null) writing.clippedInserts.push({ handle, dictionary, insert })
-  if (clip?.inverted) writing.applications.add(HIDDEN_AREA)
   o.ready('100\r\nAcDbBlockReference\r\n')
   if (attribs.length) o.p(66, 1)
   o.p(2, writing.blockName(insert.block))

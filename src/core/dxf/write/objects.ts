@@ -7,7 +7,7 @@ import { imageDefTags } from '../../objects/image.ts'
 import { mleaderStyleTags } from '../../objects/mleader.ts'
 import { STANDARD_MLINE } from '../../objects/mline.ts'
 import { decodeU, withoutCarets } from '../escapes.ts'
-import { spatialFilterTags } from '../spatialFilter.ts'
+import { hiddenArea, hiddenAreaTags, spatialFilterTags } from '../spatialFilter.ts'
 import type { Sheet } from './blocks.ts'
 import { isDefined } from './changes.ts'
 import { layoutObjects } from './layoutObjects.ts'
@@ -45,6 +45,7 @@ function ownedObject(
   handle: number,
   owner: number,
   reactors: readonly number[] = [],
+  dictionary: number | null = null,
 ): void {
   o.p(0, type)
   o.p(5, hex(handle))
@@ -52,6 +53,11 @@ function ownedObject(
   o.p(330, hex(owner))
   for (const reactor of reactors) o.p(330, hex(reactor))
   o.p(102, '}')
+  if (dictionary !== null) {
+    o.p(102, '{ACAD_XDICTIONARY')
+    o.p(360, hex(dictionary))
+    o.p(102, '}')
+  }
   o.p(330, hex(owner))
 }
 
@@ -242,11 +248,25 @@ function clipFilters(writing: Writing, o: Out): void {
     return contents.get(name)!
   }
   for (const { handle, dictionary: own, insert } of writing.clippedInserts) {
+    const clip = insert.clip!
     const filters = writing.handle()
     const filter = writing.handle()
     extension(o, own, handle, 'ACAD_FILTER', filters)
     extension(o, filters, own, 'SPATIAL', filter)
-    ownedObject(o, 'SPATIAL_FILTER', filter, filters)
-    o.pairs(spatialFilterTags(insert, insert.clip?.inverted ? contentOf(insert.block) : null))
+    if (!clip.inverted) {
+      ownedObject(o, 'SPATIAL_FILTER', filter, filters)
+      o.pairs(spatialFilterTags(clip))
+      continue
+    }
+    const hidden = hiddenArea(clip, contentOf(insert.block))
+    const beside = writing.handle()
+    const record = writing.handle()
+    ownedObject(o, 'SPATIAL_FILTER', filter, filters, [], beside)
+    o.pairs(spatialFilterTags(clip, hidden.around))
+    extension(o, beside, filter, 'ACAD_XREC_ROUNDTRIP', record)
+    ownedObject(o, 'XRECORD', record, beside)
+    o.p(100, 'AcDbXrecord')
+    o.p(280, 1)
+    o.pairs(hiddenAreaTags(hidden))
   }
 }

@@ -89,6 +89,8 @@ function everything(): Document {
   insert.attribs = [{ ...makeText(at(1, 1), 2.5, 'A1'), attrib: { tag: 'NO', flags: 0 } }]
   const clipped = makeInsert('Door', at(0, 0))
   clipped.clip = { pts: [at(0, 0), at(1, 1)], enabled: true, inverted: false, showFrame: true }
+  const notched = makeInsert('Door', at(0, 0))
+  notched.clip = { ...clipped.clip, pts: [at(0, 0), at(1, 1), at(0, 2)], inverted: true }
   const dimension = makeDimension('*D1', { p: at(2, 3) })
   dimension.style = 'Standard'
   dimension.def = { kind: 'aligned', p1: at(0, 0), p2: at(5, 0), at: at(5, 3), text: '' }
@@ -140,6 +142,7 @@ function everything(): Document {
     { ...withoutPoint(head('3DFACE')), pts: [at(0, 0), at(1, 0), at(1, 1), at(0, 1)], inv: 5 },
     insert,
     clipped,
+    notched,
     makeHatch([
       {
         pts: [
