@@ -164,6 +164,20 @@ test('formatting applies to what is selected, or to all', async () => {
   expect(await board.steps()).toEqual(['Edit text'])
 })
 
+test('a height entered again applies to other text, too', async () => {
+  const { page } = board
+  await openText('One\\PTwo\\PThree')
+  for (const key of ['End', 'Home'] as const) {
+    await press('Control', key)
+    await press('Shift', key === 'End' ? 'Home' : 'End')
+    await page.click('[data-cmd=height]', { count: 3 })
+    await page.keyboard.type('3')
+    await press('Enter')
+  }
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 {\\H3;One}\\PTwo\\P{\\H3;Three}'])
+})
+
 test('an edited text keeps its tabs and takes more, and paragraphs that nobody aligned their place', async () => {
   const { page } = board
   await openText('1.\tWalls\\P2.\tm^2')

@@ -480,9 +480,13 @@ export class MTextEditor {
   private keyInTools(event: KeyboardEvent): void {
     if (isSave(event)) return
     event.stopPropagation()
-    const isBeingTyped = (event.target as HTMLInputElement).value !== this.fieldValue
+    const field = event.target as HTMLInputElement
+    const isBeingTyped = field.value !== this.fieldValue
     if (event.key === 'Escape') this.close()
-    else if ((isBeingTyped || !this.undoByKey(event)) && !isForBrowser(event)) return
+    // To the page, the same number for other text is no change.
+    else if (event.key === 'Enter' && field.type === 'text' && !isBeingTyped) {
+      field.dispatchEvent(new Event('change', { bubbles: true }))
+    } else if ((isBeingTyped || !this.undoByKey(event)) && !isForBrowser(event)) return
     event.preventDefault()
   }
 
