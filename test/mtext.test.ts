@@ -349,6 +349,25 @@ test('undo and redo go through all that was done to a text', async () => {
   }
 })
 
+test('a letter composed over pieces of different looks is one step, and looks like the first', async () => {
+  const { page } = board
+  const client = await page.createCDPSession()
+  await openText('{\\C1;red}{\\C3;green} one')
+  await press('Control', 'Home')
+  for (const _ of 'redgr') await press('Shift', 'ArrowRight')
+  for (const text of ['´', 'é']) {
+    await client.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 })
+  }
+  await client.send('Input.insertText', { text: 'é' })
+  await page.keyboard.type('t')
+  await press('Control', 'z')
+  expect(await page.evaluate(() => app.session.draft?.())).toBeNull()
+  await press('Control', 'y')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 {\\C1;ét}{\\C3;een} one'])
+  await client.detach()
+})
+
 test('a double click for the second corner leaves no text open without the keys', async () => {
   await board.draw()
   await board.type('mtext')

@@ -113,6 +113,8 @@ export class MTextEditor {
   /** As it was before what the page is about to change. */
   private before: TextState | null = null
   private typing: Typing | null = null
+  /** As it was before a composition took the place of several pieces of text. */
+  private composedOver: TextState | null = null
   /** The value that a field of the toolbar had when it was last left alone. */
   private fieldValue = ''
   /** What was last selected in the text: a control that takes the focus still works on it. */
@@ -166,9 +168,17 @@ export class MTextEditor {
         if (!event.isComposing) this.tidy()
         this.keepTyping(event.inputType)
       },
-      oncompositionstart: () => this.announce(TYPED),
-      oncompositionend: () => {
-        this.tidy()
+      oncompositionstart: () => {
+        this.announce(TYPED)
+        const range = this.range()
+        this.composedOver = range && !range.collapsed && !isInText(range) ? this.before : null
+        if (this.composedOver) this.replace('', range)
+      },
+      oncompositionend: ({ data }: CompositionEvent) => {
+        if (this.composedOver && data) {
+          const { paras, a, b } = this.composedOver
+          this.rewrite(() => insertLines({ paras, baseH: this.height }, a, b, data))
+        } else this.tidy()
         this.keepTyping(TYPED)
       },
       onpaste: (event: ClipboardEvent) => {
@@ -300,15 +310,20 @@ export class MTextEditor {
     event.preventDefault()
     // The page would give what it joins, or types in the place of a run, styles that are refused.
     if (isForModel) {
-      this.remember(this.before)
-      this.before = null
-      this.rewrite((model, a, b) => insertLines(model, a, b, text), target)
+      this.replace(text, target)
       this.keepTyping(inputType)
     }
     // The text knows no other end of a line.
     if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
       document.execCommand('insertParagraph')
     }
+  }
+
+  /** Does what was announced in the page's place. */
+  private replace(text: string, range: AbstractRange | null): void {
+    this.remember(this.before)
+    this.before = null
+    this.rewrite((model, a, b) => insertLines(model, a, b, text), range)
   }
 
   /** From outside comes only text. */
