@@ -1,6 +1,7 @@
 /** The program itself: the host over the real desktop of this machine. */
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { startHost } from './main.ts'
 import { BrowserShell } from './shell/browserShell.ts'
@@ -23,8 +24,10 @@ const WELCOMES = 'globalThis.__kelvaneHelpWelcome = true'
 const FAILED = {
   title: 'Quillmere',
   message:
-    'The browser that shows the window of Quillmere has failed, so the window has closed.\n\nStart Quillmere again: it offers the copies that it made of unsaved drawings.',
+    'The browser that shows the window of Quillmere has failed, so the window has closed.\n\nStart Quillmere again: it offers the copies that it made of unsaved drawings. Unsaved changes after the last copy are lost.',
 }
+/** Whoever hasn't closed the message by then isn't there. */
+const FAILED_SHOWN_MS = 24 * 3600_000
 
 settleTempFolder()
 const userData = userDataFolder()
@@ -55,12 +58,18 @@ const host = await startHost({
 })
 
 if (host) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-    process.on(signal, () => void host.quit())
+  const toldToEnd = new Promise<void>((resolve) => {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+      process.on(signal, () => {
+        resolve()
+        void host.quit()
+      })
+  })
   // A fault in one request must not take the window with its unsaved drawings down.
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const)
     process.on(fault, (error) => console.error(error))
   await host.ended
-  if (shell.hasFailed && !headless) await dialogs.inform(FAILED).catch(() => {})
+  if (shell.hasFailed && !headless)
+    await Promise.race([toldToEnd, sleep(FAILED_SHOWN_MS), dialogs.inform(FAILED).catch(() => {})])
 }
 process.exit(0)

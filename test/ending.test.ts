@@ -55,11 +55,16 @@ test.skipIf(process.platform === 'win32').each([
 })
 
 test.skipIf(process.platform === 'win32').each([
-  ['SIGTRAP', true],
-  ['SIGTERM', false],
-] as const)('a browser that ends by %s has failed: %s', async (signal, hasFailed) => {
+  ['fails', 'SIGTRAP', false, true],
+  ['is told to end', 'SIGTERM', false, false],
+  ['fails after its window was closed', 'SIGTRAP', true, false],
+] as const)('a browser that %s', async (_, signal, isClosedFirst, hasFailed) => {
   const { host, page } = await openQuillmere({ ownBrowser: true })
-  page.browser().process()?.kill(signal)
+  const kill = () => page.browser().process()?.kill(signal)
+  if (isClosedFirst) {
+    page.once('close', kill)
+    await host.quit()
+  } else kill()
   await host.ended
   expect((host.services.shell as BrowserShell).hasFailed).toBe(hasFailed)
 })

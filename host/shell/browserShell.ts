@@ -111,6 +111,13 @@ export class BrowserShell implements Shell {
     page.once('error', () => {
       this.hasFailed = true
     })
+    // Browsers also fail while they end, when nobody misses them any more.
+    page
+      .browser()
+      .process()
+      ?.once('exit', (_, signal) => {
+        if (signal && FAULTS.has(signal) && !page.isClosed()) this.hasFailed = true
+      })
     this.options.onPage?.(page)
     this.window = new BrowserWindow(page, server, this.options.bridge, options)
     return this.window
@@ -163,9 +170,6 @@ export class BrowserShell implements Shell {
       handleSIGHUP: false,
       handleSIGINT: false,
       handleSIGTERM: false,
-    })
-    browser.process()?.once('exit', (_, signal) => {
-      if (signal && FAULTS.has(signal)) this.hasFailed = true
     })
     await noteComputer(profile)
     return browser
