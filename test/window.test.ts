@@ -59,7 +59,7 @@ test('a file dropped on the window is opened by its path, which the page cannot 
 })
 
 test.runIf(process.platform === 'linux')(
-  'a file whose name would end the browser is refused before its drop',
+  'a file whose name would end the browser is refused before its drop, a drawing never',
   async () => {
     const { page, folder } = quillmere()
     await page.evaluate(() => {
@@ -68,13 +68,14 @@ test.runIf(process.platform === 'linux')(
       })
     })
     const session = await page.createCDPSession()
-    for (const [name, effect] of [
-      ['plan.dxf', 'copy'],
-      ['plan.bin', 'none'],
-    ]) {
-      const path = join(folder, name)
-      await writeFile(path, '')
-      const data = { items: [], files: [path], dragOperationsMask: 1 }
+    for (const [names, effect] of [
+      [['plan.dxf'], 'copy'],
+      [['plan.bin'], 'none'],
+      [['plan.bin', 'plan.dxf'], 'copy'],
+    ] as const) {
+      const files = names.map((name) => join(folder, name))
+      for (const path of files) await writeFile(path, '')
+      const data = { items: [], files, dragOperationsMask: 1 }
       for (const type of ['dragEnter', 'dragOver', 'dragCancel'] as const)
         await session.send('Input.dispatchDragEvent', { type, x: 200, y: 200, data })
       expect(await page.evaluate('effect')).toBe(effect)

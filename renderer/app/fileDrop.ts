@@ -1,33 +1,43 @@
 /** Drawings dropped on the drawing area are opened as if they had been chosen. */
 import { api } from '../bridge.ts'
 import { toast } from '../dialogs/kit.ts'
-import type { AppHost } from './host.ts'
+import type { App } from './app.ts'
 
 /**
  * Linux allows names that aren't UTF-8, and the browser ends as soon as such a file is dropped on it. Until then it
- * tells only types: this one for such names, and for no drawing with another.
+ * tells only types: this one for such names, and for programs, but for no drawing with another name.
  */
 const TYPE_OF_BAD_NAMES = 'application/octet-stream'
 
-const endsBrowser = ({ dataTransfer }: DragEvent) =>
-  navigator.userAgent.includes('Linux') &&
-  [...(dataTransfer?.items ?? [])].some(({ type }) => type === TYPE_OF_BAD_NAMES)
+const mayEndBrowser = ({ type }: DataTransferItem) =>
+  type === TYPE_OF_BAD_NAMES && navigator.userAgent.includes('Linux')
 
-export function bindDrop(app: AppHost, area: HTMLElement): void {
+const dragged = ({ dataTransfer }: DragEvent) => [...(dataTransfer?.items ?? [])]
+
+/** A drawing among what is dragged is never refused for what the rest may be. */
+const isRefused = (event: DragEvent) =>
+  dragged(event).length > 0 && dragged(event).every(mayEndBrowser)
+
+export function bindDrop(app: App, area: HTMLElement): void {
   document.addEventListener('dragenter', (event) => {
-    if (event.relatedTarget || !endsBrowser(event)) return
-    toast("Drop a DWG or DXF file. If it is one, its name isn't written in UTF-8; rename it first.")
+    if (event.relatedTarget) return
+    if (isRefused(event))
+      toast(
+        "Drop a DWG or DXF file. If it is one, its name isn't written in UTF-8; rename it first.",
+      )
+    // The rest may end the browser after all.
+    else if (dragged(event).some(mayEndBrowser)) void app.autosave.keepCopies()
   })
   // Anywhere else, the browser would leave the page for the file.
   document.addEventListener('dragover', (event) => {
     event.preventDefault()
-    if (event.dataTransfer && endsBrowser(event)) event.dataTransfer.dropEffect = 'none'
+    if (event.dataTransfer && isRefused(event)) event.dataTransfer.dropEffect = 'none'
   })
   document.addEventListener('drop', (event) => event.preventDefault())
   const mark = (on: boolean) => area.classList.toggle('dragover', on)
   area.addEventListener('dragover', (event) => {
     event.preventDefault()
-    mark(!endsBrowser(event))
+    mark(!isRefused(event))
   })
   area.addEventListener('dragleave', (event) => {
     if (!area.contains(event.relatedTarget as Node | null)) mark(false)
@@ -39,7 +49,7 @@ export function bindDrop(app: AppHost, area: HTMLElement): void {
   })
 }
 
-async function openDropped(app: AppHost, files: readonly File[]): Promise<void> {
+async function openDropped(app: App, files: readonly File[]): Promise<void> {
   const drawings = files.filter(({ name }) => /\.(dwg|dxf)$/i.test(name))
   if (files.length && !drawings.length) toast('Drop a DWG or DXF file.')
   for (const file of drawings) {
