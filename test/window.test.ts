@@ -185,14 +185,18 @@ test.skipIf(!hasPrograms('Xvfb', 'openbox'))('a window left maximised opens so',
 })
 
 test.skipIf(!hasPrograms('Xvfb', 'openbox', 'xdotool', 'zenity'))(
-  'a window that shows under a name made of an address gets its title',
+  'a window that shows under a name made of an address gets its title, that of another program none',
   async () => {
     await startScreen()
     startWindowManager()
-    const other = spawn('zenity', ['--info', '--title=localhost_/'])
+    const other = spawn('sh', ['-c', 'zenity --info --title=localhost_/; :'])
     onTestFinished(() => void other.kill())
+    await hand('search', '--sync', '--onlyvisible', '--name', 'localhost_/')
+    const own = spawn('zenity', ['--info', '--title=localhost_/'])
+    onTestFinished(() => void own.kill())
     await nameWindow('localhost_/', 'Plan ä', AbortSignal.timeout(30_000))
-    expect(await hand('search', '--class', 'zenity', 'getwindowname', '%@')).toContain('Plan ä')
+    const found = ['--all', '--onlyvisible', '--pid', own.pid ?? 0, '--class', 'zenity']
+    expect(await hand('search', ...found, 'getwindowname', '%@')).toBe('Plan ä')
   },
 )
 

@@ -57,19 +57,22 @@ export async function keepDialogAbove(owner: number, signal: AbortSignal): Promi
 }
 
 /**
- * Gives the window that shows under the name `made` its `title` at once, until `signal` says that it has one: the
- * browser makes up a name of the address and keeps it until the page is there.
+ * Gives the window that a program started by this one shows under the name `made` its `title` at once, until `signal`
+ * says that it has one: the browser makes up a name of the address and keeps it until the page is there.
  */
 export async function nameWindow(made: string, title: string, signal: AbortSignal): Promise<void> {
   const display = await openDisplay().catch(() => null)
   if (!display) return
   try {
     const windowList = await display.atom('_NET_CLIENT_LIST')
+    const processOf = await display.atom('_NET_WM_PID')
     const name = await display.atom('_NET_WM_NAME')
     const text = await display.atom('UTF8_STRING')
     for (; !signal.aborted; await sleep(NAME_AT_ONCE_MS))
       for (const window of await display.numbers(display.root, windowList, WINDOW)) {
         if ((await display.text(window, name, text)) !== made) continue
+        const [id] = await display.numbers(window, processOf, CARDINAL)
+        if (parentOf(id) !== process.pid) continue
         return await display.setText(window, name, text, title)
       }
   } catch {
