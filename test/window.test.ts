@@ -63,9 +63,12 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const { page, folder } = quillmere()
     await page.evaluate(() => {
-      addEventListener('dragover', ({ dataTransfer }) => {
-        Object.assign(globalThis, { effect: dataTransfer?.dropEffect })
-      })
+      const effects: unknown[] = []
+      Object.assign(globalThis, { effects })
+      for (const kind of ['dragenter', 'dragover'] as const)
+        addEventListener(kind, (event) => {
+          effects.push(event.defaultPrevented && event.dataTransfer?.dropEffect)
+        })
     })
     const session = await page.createCDPSession()
     for (const [names, effect] of [
@@ -78,7 +81,8 @@ test.runIf(process.platform === 'linux')(
       const data = { items: [], files, dragOperationsMask: 1 }
       for (const type of ['dragEnter', 'dragOver', 'dragCancel'] as const)
         await session.send('Input.dispatchDragEvent', { type, x: 200, y: 200, data })
-      expect(await page.evaluate('effect')).toBe(effect)
+      const effects = await page.evaluate('effects.splice(0)')
+      expect(new Set(effects as string[])).toEqual(new Set([effect]))
     }
   },
 )

@@ -28,11 +28,13 @@ export function bindDrop(app: App, area: HTMLElement): void {
     // The rest may end the browser after all.
     else if (dragged(event).some(mayEndBrowser)) void app.autosave.keepCopies()
   })
-  // Anywhere else, the browser would leave the page for the file.
-  document.addEventListener('dragover', (event) => {
-    event.preventDefault()
-    if (event.dataTransfer && isRefused(event)) event.dataTransfer.dropEffect = 'none'
-  })
+  // Anywhere else, the browser would open the file in a window of its own. Who lets go at once has only entered.
+  for (const kind of ['dragenter', 'dragover'] as const) {
+    document.addEventListener(kind, (event) => {
+      event.preventDefault()
+      if (event.dataTransfer && isRefused(event)) event.dataTransfer.dropEffect = 'none'
+    })
+  }
   document.addEventListener('drop', (event) => event.preventDefault())
   const mark = (on: boolean) => area.classList.toggle('dragover', on)
   area.addEventListener('dragover', (event) => {
