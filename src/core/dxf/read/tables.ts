@@ -2,7 +2,7 @@
 import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
-import { freeNames, isSameName, nameKey } from '../../model/names.ts'
+import { freeNames, nameKey } from '../../model/names.ts'
 import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
@@ -119,13 +119,9 @@ export function readTables(
     }
   }
   if (namesakes.size) readNamesakes(namesakes, layerNames, context)
-  const { header, layers } = doc
-  const current = header.currentLayer
-  if (current !== undefined && !layers.has(current)) {
-    header.currentLayer =
-      context.renamedLayers.get(current) ??
-      [...layers.keys()].find((name) => isSameName(name, current)) ??
-      current
+  const { header } = doc
+  if (header.currentLayer !== undefined) {
+    header.currentLayer = context.layerAsDefined(header.currentLayer)
   }
   if (dimensionStyles.length) readDimensionStyles(dimensionStyles, context)
   context.layerNames = layerNames
