@@ -49,13 +49,6 @@ export function nameElsewhere(name: string): string {
   return name.slice(name.lastIndexOf('|', bar - 1) + 1)
 }
 
-/** The name, with a number added while another thing has it. */
-export function freeName(name: string, isTaken: (name: string) => boolean): string {
-  let free = name
-  for (let number = 2; isTaken(free); number++) free = `${name}${number}`
-  return free
-}
-
 /**
  * Gives one name after another, each with a number added where it is taken or was given already. Very many alike
  * don't take long.

@@ -1,6 +1,6 @@
 /** The blocks that the objects of a compare drawing need, made to follow the colour and layer of who draws them. */
 import { addBlock, addEntity, copyEntity } from '../../model/document.ts'
-import { freeName, nameKey } from '../../model/names.ts'
+import { freeNames, nameKey } from '../../model/names.ts'
 import type { Block, Document, Entity } from '../../model/types.ts'
 import { partsOf } from '../../objects/entityNames.ts'
 
@@ -11,15 +11,15 @@ export class BlockCopies {
   private readonly source: Document
   /** The keys of the names in the other drawing; empty where those of this one are kept. */
   private readonly taken: ReadonlySet<string>
-  private readonly own: ReadonlySet<string>
+  private readonly freeName: (wanted: string) => string
   private readonly names = new Map<string, string>()
   private readonly waiting: Block[] = []
 
   constructor(target: Document, source: Document, other: Document | null) {
     this.target = target
     this.source = source
-    this.taken = namesOf(other)
-    this.own = namesOf(source)
+    this.taken = new Set(Array.from(other?.blocks.keys() ?? [], nameKey))
+    this.freeName = freeNames([...this.taken, ...source.blocks.keys()])
   }
 
   /** Names the block that an entity draws as it is called here; it is copied with the next steps. */
@@ -32,10 +32,7 @@ export class BlockCopies {
   private nameOf(name: string): string {
     const known = this.names.get(name)
     if (known !== undefined) return known
-    const { taken, own } = this
-    const isTaken = (wanted: string) => taken.has(nameKey(wanted))
-    const isKnown = (wanted: string) => isTaken(wanted) || own.has(nameKey(wanted))
-    const here = isTaken(name) ? freeName(`${name}|A`, isKnown) : name
+    const here = this.taken.has(nameKey(name)) ? this.freeName(`${name}|A`) : name
     this.names.set(name, here)
     const block = this.source.blocks.get(name)
     if (block) this.waiting.push(block)
@@ -59,9 +56,6 @@ export class BlockCopies {
     }
   }
 }
-
-const namesOf = (doc: Document | null): Set<string> =>
-  new Set(Array.from(doc?.blocks.keys() ?? [], nameKey))
 
 /** Attributes and the parts of an object keep no look of their own: a red one would read as removed. */
 function followHolder(part: Entity): void {
