@@ -19,7 +19,7 @@ import {
 import { collect, type Outline } from './boundaryOutlines.ts'
 import { Effort } from './effort.ts'
 import { followCurves } from './followCurves.ts'
-import { type EntityIndex, OutlinesNearby, sidesOf } from './outlinesNearby.ts'
+import { type EntityIndex, OutlinesNearby } from './outlinesNearby.ts'
 
 export interface BoundaryOptions {
   /** Only what touches this box bounds a region. */
@@ -69,15 +69,9 @@ export function findBoundaryNearby(
     if (outlines.length > MANY_OUTLINES) break
     found = regionIn(outlines)
   }
-  if (!found && isAtTheEdge(index, p)) return null
   found ??= regionIn(nearby.around(p, tolerances.merge))
   // What lies within was not all looked at yet: islands, and smaller regions around the point.
   return found && regionIn(nearby.in(widened(boxOfLoop(found[0].pts), tolerances.merge)))
-}
-
-/** Whether nothing at all lies to one side of a point: then nothing surrounds it. */
-function isAtTheEdge(index: EntityIndex, p: Point): boolean {
-  return sidesOf(p).some((side) => !index.query(side).length)
 }
 
 /** For outlines within a box; null when they are too large to be told apart. */

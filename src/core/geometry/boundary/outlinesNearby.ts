@@ -27,7 +27,7 @@ const MOST_CELLS = 256
 const MOST_SEARCHED = 10_000
 
 /** The rays that leave a point: whatever surrounds it crosses all of them. */
-export function sidesOf({ x, y }: Point): Box[] {
+function sidesOf({ x, y }: Point): Box[] {
   return [
     { minx: x, miny: y, maxx: Infinity, maxy: y },
     { minx: -Infinity, miny: y, maxx: x, maxy: y },
@@ -76,8 +76,9 @@ export class OutlinesNearby {
   around(p: Point, tolerance: number): Outline[] {
     const found: Outline[] = []
     const seen = new Set<Outline>()
-    const counts = sidesOf(p).map((side) => this.index.query(side).length)
-    const emptiest = sidesOf(p)[counts.indexOf(Math.min(...counts))]
+    const sides = sidesOf(p)
+    const counts = sides.map((side) => this.index.query(side).length)
+    const emptiest = sides[counts.indexOf(Math.min(...counts))]
     for (const start of this.in(emptiest)) {
       if (seen.has(start)) continue
       seen.add(start)
