@@ -287,12 +287,15 @@ export function pointInPoly(p: Point, polygon: readonly Point[]): boolean {
   let inside = false
   let b = polygon[polygon.length - 1]
   for (const a of polygon) {
-    if (a.y > p.y !== b.y > p.y && p.x < ((b.x - a.x) * (p.y - a.y)) / (b.y - a.y) + a.x) {
-      inside = !inside
-    }
+    if (crossesBeside(a, b, p)) inside = !inside
     b = a
   }
   return inside
+}
+
+/** Whether the edge from `a` to `b` crosses the ray from `p` to the right. */
+export function crossesBeside(a: Point, b: Point, p: Point): boolean {
+  return a.y > p.y !== b.y > p.y && p.x < ((b.x - a.x) * (p.y - a.y)) / (b.y - a.y) + a.x
 }
 
 /** From a point to an entity's outline; 0 inside texts and fills, Infinity without an outline. */

@@ -4,6 +4,7 @@
  */
 import { boxesTouch } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
+import { crossesBeside } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
 import { polylinePoints } from '../geometry/tessellate.ts'
 import type { Box, Entity, LeaderEntity, Point, PolylineEntity, Vertex } from '../model/types.ts'
@@ -134,8 +135,4 @@ export function surrounds(line: Line, p: Point): boolean {
       if (crossesBeside(chords[k - 1], chords[k], p)) isInside = !isInside
   }
   return isInside
-}
-
-function crossesBeside(a: Point, b: Point, p: Point): boolean {
-  return a.y > p.y !== b.y > p.y && p.x < ((b.x - a.x) * (p.y - a.y)) / (b.y - a.y) + a.x
 }
