@@ -1,7 +1,7 @@
 /**
  * The outline of an entity as the pointer meets it: only the pieces near a point. Outlines that are
- * costly to make are kept for as long as the index and the entity object live, so that a contour of
- * 50000 vertices or a large block is taken apart once and not on every pointer move.
+ * costly to make are kept for as long as the index and the entity object live, so that a spline of
+ * 50000 points or a large block is taken apart once and not on every pointer move.
  */
 import { boxesTouch } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
@@ -121,12 +121,13 @@ export class Kept<Value> {
 const outlines = new Kept<Outline>()
 const texts = new Kept<{ frames: Point[][]; boxes: Outline }>()
 
-function keptOutline(index: SpatialIndex, e: Entity, make: () => Outline): Outline {
-  return outlines.get(index, e, make, ({ count }) => count >= WORTH_KEEPING || isComposite(e))
-}
-
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
-  return keptOutline(index, e, () => outlineOfLines(tessellate(e, index.shown.doc, CLOSELY)))
+  return outlines.get(
+    index,
+    e,
+    () => outlineOfLines(tessellate(e, index.shown.doc, CLOSELY)),
+    ({ count }) => count >= WORTH_KEEPING || isComposite(e),
+  )
 }
 
 /** Whether the entity draws no line and no point: an INSERT of text alone, for one. */
