@@ -238,9 +238,7 @@ function dispatch(
     case 'RAY':
       return buildXline(rec, o)
     case 'ACAD_TABLE':
-      return (
-        (rec.has(2) ? undefined : tableFromPicture(rec, o, context)) ?? buildTable(rec, o, context)
-      )
+      return tableFromPicture(rec, o, context) ?? buildTable(rec, o, context)
     case 'IMAGE':
       return buildImage(rec, o, context)
     case 'WIPEOUT':

@@ -61,13 +61,14 @@ export function buildTable(rec: Rec, o: CommonProperties, context: ReadContext):
 
 /**
  * A table of which a converter could read nothing but the picture that its drawing saved: the picture becomes
- * its block, so that it is kept like other tables. Undefined when there is none.
+ * its block, so that it is kept like other tables. Undefined when there is none, or a block already.
  */
 export function tableFromPicture(
   rec: Rec,
   o: CommonProperties,
   context: ReadContext,
 ): InsertEntity | ProxyEntity | undefined {
+  if (rec.has(2)) return undefined
   const ahead = context.tablesAhead.get(rec.a)
   if (ahead) return ahead
   const picture = proxyEntity(rec, o, context)

@@ -48,7 +48,7 @@ export function drawMissingPictures(
       if (!isTable && !DIMENSIONS.some((type) => tk.is(i, type))) continue
       const rec = new Rec(tk, i, recordEnd(tk, i, to))
       if (isTable) {
-        const table = rec.has(2) ? undefined : tableFromPicture(rec, common(rec, context), context)
+        const table = tableFromPicture(rec, common(rec, context), context)
         if (table) tablesAhead.set(i, table)
         continue
       }
