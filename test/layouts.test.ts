@@ -35,6 +35,14 @@ async function openDrawing(quillmere: Quillmere, path: string) {
   await quillmere.page.evaluate(() => app.open())
 }
 
+/** Opens `drawing()` and answers where its file is. */
+async function openPlan(quillmere: Quillmere): Promise<string> {
+  const path = join(quillmere.folder, 'plan.dxf')
+  await writeFile(path, drawing())
+  await openDrawing(quillmere, path)
+  return path
+}
+
 const tabs = ({ page }: Quillmere) =>
   page.$$eval('#spacebar button', (all) =>
     all.map((tab) => (tab.ariaSelected === 'true' ? `[${tab.textContent}]` : tab.textContent)),
@@ -45,11 +53,9 @@ const show = ({ page }: Quillmere, name: string) =>
 
 test('a sheet shows the model, is drawn on like any space, and is what the file opens on', async () => {
   const quillmere = await shared().renew()
-  const { page, folder } = quillmere
+  const { page } = quillmere
   const hand = new Drafter(() => quillmere)
-  const path = join(folder, 'plan.dxf')
-  await writeFile(path, drawing())
-  await openDrawing(quillmere, path)
+  const path = await openPlan(quillmere)
   expect(await tabs(quillmere)).toEqual(['Model', 'Ground floor', '[__proto__]'])
 
   // The circle's right end, as the window of the sheet shows it: 840 units are 100 high.
@@ -223,11 +229,9 @@ test('a sheet with three windows, each with its scale and frozen layers, is work
 
 test('an undo may take away what is being worked through', async () => {
   const quillmere = await shared().renew()
-  const { page, folder } = quillmere
+  const { page } = quillmere
   const hand = new Drafter(() => quillmere)
-  const path = join(folder, 'plan.dxf')
-  await writeFile(path, drawing())
-  await openDrawing(quillmere, path)
+  await openPlan(quillmere)
   const heights = () =>
     page.evaluate(() =>
       app.vp.layout!.entities.flatMap((e) => (e.type === 'VIEWPORT' ? [e.viewHeight] : [])),
@@ -269,11 +273,9 @@ test('an undo may take away what is being worked through', async () => {
 
 test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {
   const quillmere = await shared().renew()
-  const { page, folder } = quillmere
+  const { page } = quillmere
   const hand = new Drafter(() => quillmere)
-  const path = join(folder, 'plan.dxf')
-  await writeFile(path, drawing())
-  await openDrawing(quillmere, path)
+  await openPlan(quillmere)
   const hint = () => page.$eval('#toast', (area) => area.matches('.shown') && area.textContent)
   await show(quillmere, 'Ground floor')
   expect(await hint()).toContain('This sheet is empty.')
@@ -288,10 +290,8 @@ test('the hint on an empty sheet goes when a window is made there, or with the s
 
 test('a sheet that is gone gives way to the model', async () => {
   const quillmere = await shared().renew()
-  const { page, folder } = quillmere
-  const path = join(folder, 'plan.dxf')
-  await writeFile(path, drawing())
-  await openDrawing(quillmere, path)
+  const { page } = quillmere
+  await openPlan(quillmere)
   await page.evaluate(() => {
     const { session, fileDoc } = app
     const [first, second] = fileDoc.layouts!
