@@ -168,17 +168,20 @@ function asDrawn(e: Entity, doc: Document): Entity {
 
 /** By its look: what a drawing lacks looks like its standard style, and is defined so in the file saved from it. */
 function isStandardStyle(doc: Document, name: string): boolean {
-  const [own, standard] = [name, 'STANDARD'].map((each) => lookOf(textStyleOf(doc, each)))
-  return own === standard
+  const own = textStyleOf(doc, name)
+  const standard = textStyleOf(doc, 'STANDARD')
+  return own === standard || lookOf(own) === lookOf(standard)
 }
 
 const looks = new WeakMap<TextStyle, string>()
 
 function lookOf(style: TextStyle | undefined): string {
-  let look = style && looks.get(style)
-  if (look !== undefined || !style) return look ?? ''
-  look = JSON.stringify({ ...style, name: '', spelling: undefined, xrefDep: undefined })
-  looks.set(style, look)
+  if (!style) return ''
+  let look = looks.get(style)
+  if (look === undefined) {
+    look = JSON.stringify({ ...style, name: '', spelling: undefined, xrefDep: undefined })
+    looks.set(style, look)
+  }
   return look
 }
 
