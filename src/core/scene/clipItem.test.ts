@@ -56,4 +56,8 @@ test('an image stays cropped under an L-shaped boundary', () => {
   expect(Math.abs(area2(shown.image.clipPts!)) / 2).toBeCloseTo(4)
   expect(clipItem(image, boundary(points(-1, -1, 5, 5), true), endless)).toBeNull()
   expect(clipItem(image, boundary(points(5, 5, 6, 6), true), endless)).toBe(image)
+  // All its corners are hidden, and yet a part of it shows.
+  const uShape = points(-1, -1, 5, -1, 5, 5, 3, 5, 3, 2, 2, 2, 2, 5, -1, 5)
+  const between = clipItem(image, boundary(uShape, true), endless) as ImageItem | null
+  expect(Math.abs(area2(between?.image.clipPts ?? [])) / 2).toBeCloseTo(2)
 })

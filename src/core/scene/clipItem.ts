@@ -4,6 +4,7 @@
  */
 import { clipFillOps, clipPathOps, opsBox } from '../geometry/clip/clipOutlines.ts'
 import {
+  area2,
   clipRingConvex,
   isWithin,
   keepsPoint,
@@ -21,6 +22,9 @@ import type {
   SceneItem,
   WipeoutItem,
 } from './sceneItems.ts'
+
+/** Cutting leaves so much of an area that is hidden altogether. */
+const ROUNDING = 1e-9
 
 /** Cuts an endless line to a box; passed in, because that module cuts with this one. */
 export type InfiniteClipper = (
@@ -103,12 +107,11 @@ function clipImage(item: ImageItem, clip: WorldClip): ImageItem | null {
   const own = image.clipPts && image.clipPts.length >= 3 ? image.clipPts : null
   let clipPts = own ? ringThrough(own, clip) : clip.poly
   if (clip.inverted) {
-    const corners = [1, 4, 7, 10].map((i) => ({ x: ops[i], y: ops[i + 1] }))
-    if (corners.every(({ x, y }) => isWithin(clip, x, y))) return null
-    const shown = own ?? corners
+    const shown = own ?? [1, 4, 7, 10].map((i) => ({ x: ops[i], y: ops[i + 1] }))
     const hidden = ringThrough(shown, clip).reverse()
     if (!hidden.length) return item
     clipPts = [...shown, shown[0], ...hidden, hidden[0]]
+    if (Math.abs(area2(clipPts)) <= ROUNDING * Math.abs(area2(shown))) return null
   }
   return clipPts.length ? { ...item, image: { ...image, clipPts } } : null
 }
