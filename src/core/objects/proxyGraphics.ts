@@ -2,6 +2,7 @@
  * The saved picture of an object that can't be read itself: a stream of drawing records, turned into
  * plain plan geometry. A damaged record is passed over; counts are checked before anything is made.
  */
+import { det, EPS, isSimilarity } from '../geometry/matrix.ts'
 import { cross, difference, dot, sum, times, unit, type Vector } from '../geometry/spaceVectors.ts'
 import { decodeColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
@@ -11,6 +12,7 @@ import type {
   ArcEntity,
   CircleEntity,
   Color,
+  Matrix,
   PolylineEntity,
   RawPair,
   TextEntity,
@@ -113,6 +115,8 @@ class RecordData {
 }
 
 type Transform = readonly number[]
+const MATRIX_SIZE = 128
+const transformOf = (data: RecordData): Transform => Array.from({ length: 16 }, () => data.double())
 const IDENTITY: Transform = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 
 function composed(outer: Transform, inner: Transform): Transform {
@@ -128,6 +132,7 @@ function composed(outer: Transform, inner: Transform): Transform {
 /** The record types that name a layer or a linetype by its number. */
 export const LAYER_RECORD = 16
 export const LINETYPE_RECORD = 18
+const TRANSFORM_RECORD = 29
 
 /** Where the data of each record begins and ends. */
 export function* graphicsRecords(
@@ -141,6 +146,17 @@ export function* graphicsRecords(
     yield { type: view.getUint32(offset + 4, true), start: offset + 8, end }
     offset = end
   }
+}
+
+/** How the graphics of a block reference place its block, when it lies flat. */
+export function placementOf(bytes: Uint8Array): Matrix | null {
+  const { value: first } = graphicsRecords(bytes).next()
+  if (first?.type !== TRANSFORM_RECORD || first.end - first.start < MATRIX_SIZE) return null
+  const m = transformOf(new RecordData(bytes.subarray(first.start, first.end)))
+  const placement: Matrix = [m[0], m[4], m[1], m[5], m[3], m[7]]
+  const isFlat = [m[2], m[6], m[8], m[9]].every((part) => Math.abs(part) < EPS)
+  const isWhole = placement.every(Number.isFinite) && Math.abs(det(placement)) > 0
+  return isFlat && isWhole && isSimilarity(placement) ? placement : null
 }
 
 /** The graphics as plain entities with id 0. */
@@ -217,12 +233,11 @@ class GraphicsReader {
       case 38:
         this.addText(data, type === 38, true)
         break
-      case 29:
+      case TRANSFORM_RECORD:
       case 30:
         this.saved.push(this.transform)
-        if (data.left >= 128) {
-          const given = Array.from({ length: 16 }, () => data.double())
-          this.transform = composed(this.transform, given)
+        if (data.left >= MATRIX_SIZE) {
+          this.transform = composed(this.transform, transformOf(data))
         }
         break
       case 31:

@@ -53,12 +53,15 @@ export class ReadContext {
   readonly blockUnits = new Map<string, number>()
   /** Block names as written, by themselves and by their names in capitals. */
   readonly definedBlocks = new Map<string, string>()
+  readonly emptyBlocks = new Set<string>()
   /**
    * Dimensions whose block the file lacks, and whether they lie on a sheet; then those of them that were read
    * before their turn, by first pair.
    */
   readonly withoutPicture = new Map<DimensionEntity, boolean>()
   readonly dimensionsAhead = new Map<number, DimensionEntity>()
+  /** The blocks that draw tables, by the table's normalised handle. */
+  readonly tableBlocks = new Map<string, string>()
   /** Tables whose blocks were made from pictures before their turn, by first pair. */
   readonly tablesAhead = new Map<number, InsertEntity | ProxyEntity>()
   /** The style of a dimension that names none. */

@@ -612,11 +612,30 @@ test('a dimension whose block is missing is drawn from its points before model s
   expect(saved.header.drawnDimensions).toBeUndefined()
 })
 
+/** A record of a saved picture: its size, its kind, whole numbers, and others. */
+const graphic = (kind: number, whole: readonly number[], numbers: readonly number[]) =>
+  Buffer.from(
+    Uint32Array.of(8 + 4 * whole.length + 8 * numbers.length, kind, ...whole).buffer,
+  ).toString('hex') + Buffer.from(Float64Array.from(numbers).buffer).toString('hex')
+
+test('a table that came as a mere picture shows its block as the picture places it, unless that is empty', () => {
+  const quarterTurn = [0, -2, 0, 30, 2, 0, 0, 40, 0, 0, 2, 0, 0, 0, 0, 1]
+  const graphics = `cc00000002000000${graphic(29, [], quarterTurn)}${graphic(6, [2], [0, 0, 0, 9, 5, 0])}`
+  const table = (handle: string) => `ACAD_TABLE 5=${handle} 92=204 310=${graphics}`
+  const doc = read(
+    `${section('TABLES', 'BLOCK_RECORD 2=*T1 331=0A1 BLOCK_RECORD 2=*T2 331=A2')}
+     ${section('BLOCKS', 'BLOCK 2=*T1 MTEXT 1=cell ENDBLK BLOCK 2=*T2 ENDBLK')}
+     ${section('ENTITIES', `${table('A1')} ${table('A2')}`)} EOF`,
+  )
+  expect(doc.entities).toMatchObject([
+    { type: 'INSERT', block: '*T1', p: { x: 30, y: 40 }, sx: 2, sy: 2, rot: 90, table: {} },
+    { type: 'INSERT', block: '*T02', table: {} },
+  ])
+})
+
 test('a table that came as a mere picture gets its block before model space is read, and is saved', () => {
-  // Two lines as polylines, one without length: each has its size, the kind, the count of points, and these.
-  const polyline = (...ends: number[]) =>
-    Buffer.from(Uint32Array.of(60, 6, 2).buffer).toString('hex') +
-    Buffer.from(Float64Array.from(ends).buffer).toString('hex')
+  // Two lines as polylines, one without length.
+  const polyline = (...ends: number[]) => graphic(6, [2], ends)
   const graphics = `8000000002000000${polyline(3, 7, 0, 9, 5, 0)}${polyline(3, 7, 0, 3, 7, 0)}`
   const table = `ACAD_TABLE 8=NOTES 92=128 310=${graphics}`
   const file = `${section('BLOCKS', `BLOCK 2=PLAN ${table} ENDBLK`)} ${section('ENTITIES', table)} EOF`

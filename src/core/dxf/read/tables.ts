@@ -67,6 +67,9 @@ export function readTables(
       case 'BLOCK_RECORD':
         context.blockRecords.set(normHandle(rec.get(5)), name)
         noteBlockUnits(rec, name, context)
+        if (/^\*t/i.test(name)) {
+          for (const table of rec.all(331)) context.tableBlocks.set(normHandle(table), name)
+        }
         if (name.startsWith('*')) {
           const [source] = xdataValues(rec, 'AcDbBlockRepBTag', 1005)
           const [saved] = xdataValues(rec, DYNAMIC_NAME, 1000)

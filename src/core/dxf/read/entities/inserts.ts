@@ -1,10 +1,12 @@
 /** References to blocks, and tables, which are shown through the block that holds their drawing. */
 import { boxAround } from '../../../geometry/bounds.ts'
+import { transformEntity } from '../../../geometry/transform.ts'
 import { addBlock, addEntity } from '../../../model/document.ts'
 import { headOptions, makeInsert, makeLine } from '../../../model/entities.ts'
 import type { Entity, InsertEntity, ProxyEntity, RawPair } from '../../../model/types.ts'
+import { placementOf, proxyGraphicsBytes } from '../../../objects/proxyGraphics.ts'
 import type { Rec } from '../../records.ts'
-import type { ReadContext } from '../readContext.ts'
+import { normHandle, type ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { vectorDegrees } from './planProjection.ts'
 import { pointAt } from './points.ts'
@@ -60,8 +62,9 @@ export function buildTable(rec: Rec, o: CommonProperties, context: ReadContext):
 }
 
 /**
- * A table of which a converter could read nothing but the picture that its drawing saved: the picture becomes
- * its block, so that it is kept like other tables. Undefined when there is none, or a block already.
+ * A table of which a converter could read nothing but the picture that its drawing saved. The picture tells where
+ * the table's block stands; without such a block it becomes one itself, so that the table is kept like others.
+ * Undefined when there is none, or the record names its block.
  */
 export function tableFromPicture(
   rec: Rec,
@@ -71,6 +74,8 @@ export function tableFromPicture(
   if (rec.has(2)) return undefined
   const ahead = context.tablesAhead.get(rec.a)
   if (ahead) return ahead
+  const placed = tableFromBlock(rec, o, context)
+  if (placed) return placed
   const picture = proxyEntity(rec, o, context)
   const parts = picture?.parts.flatMap(partInTable) ?? []
   const box = boxAround(parts)
@@ -81,6 +86,16 @@ export function tableFromPicture(
   const { name, entities } = addBlock(doc, `*T0${doc.blocks.size}`, corner)
   for (const part of parts) addEntity(doc, part, entities)
   return Object.assign(makeInsert(name, corner, o), { table: { raw: [] } })
+}
+
+function tableFromBlock(rec: Rec, o: CommonProperties, context: ReadContext): InsertEntity | null {
+  const block = context.blockAsDefined(context.tableBlocks.get(normHandle(rec.get(5))) ?? '')
+  if (block === undefined || context.emptyBlocks.has(block)) return null
+  const graphics = proxyGraphicsBytes(rec.tags())
+  const placement = graphics && placementOf(graphics)
+  if (!placement) return null
+  const table: InsertEntity = { ...makeInsert(block, { x: 0, y: 0 }, o), table: { raw: [] } }
+  return transformEntity(table, placement) as InsertEntity
 }
 
 /** Pictures draw lines as polylines, and also the one without length that tables hide. */

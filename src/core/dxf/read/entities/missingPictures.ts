@@ -18,13 +18,15 @@ import { DIMENSIONS } from './movedPictures.ts'
 export function noteBlockNames(
   tk: TokenStream,
   parts: readonly PairRange[],
-  { definedBlocks }: ReadContext,
+  { definedBlocks, emptyBlocks }: ReadContext,
 ): void {
   for (const { from, to } of parts) {
     for (let i = from; i < to; i++) {
       if (tk.codes[i] !== 0 || !tk.is(i, 'BLOCK')) continue
-      const name = new Rec(tk, i, recordEnd(tk, i, to)).str(2)
+      const end = recordEnd(tk, i, to)
+      const name = new Rec(tk, i, end).str(2)
       definedBlocks.set(name, name)
+      if (end === to || tk.is(end, 'ENDBLK')) emptyBlocks.add(name)
       const upper = nameKey(name)
       if (!definedBlocks.has(upper)) definedBlocks.set(upper, name)
     }
