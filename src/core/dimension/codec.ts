@@ -34,6 +34,7 @@ export const DIM_TYPE: Readonly<Record<DimensionDefinition['kind'], number>> = {
   jogged: 4,
 }
 
+const TYPE = 15
 /** Added when writing: no other dimension refers to the block. */
 const OWN_BLOCK = 32
 const X_DATUM = 64
@@ -361,8 +362,10 @@ export function r2000DimensionTags(
   // One strict reader takes the whole file for damaged when it meets a 0 here.
   if (Number(oblique)) head.set(52, oblique as Pair[1])
   else head.delete(52)
-  // Some converters leave out a zero type.
-  if (!head.has(70)) head.set(70, def ? dimTypeBits(def) : 0)
+  // Some converters leave out a zero type, and of the kinds newer than R2000 any.
+  const type = Math.trunc(Number(head.get(70) ?? 0))
+  const missing = def && !(type & TYPE) ? dimTypeBits(def) : 0
+  if (missing || !head.has(70)) head.set(70, type | missing)
 
   const points = new Map(raw.filter(([code]) => code >= 10 && code < 40).reverse())
   const tags: Pair[] = [[100, 'AcDbDimension'], ...inOrder(head, HEAD_ORDER, points)]

@@ -191,6 +191,15 @@ test('a newer file is written in the order of R2000', () => {
     [52, '0.0'],
   ]
   expect(r2000DimensionTags(upright, null).some(([code]) => code === 52)).toBe(false)
+  const untyped: Pair[] = [
+    [100, 'AcDbDimension'],
+    [70, '160'],
+    [100, 'AcDbArcDimension'],
+    [70, '0'],
+  ]
+  expect(r2000DimensionTags(untyped, dimDefFromTags(untyped))).toEqual(
+    untyped.with(1, [70, 160 + 5]),
+  )
 })
 
 describe('a dimension in a drawing', () => {
