@@ -18,10 +18,6 @@ const TEXTS = {
     'attribute in several lines (shown and saved in a single one)',
     'attributes in several lines (shown and saved in a single one)',
   ],
-  invertedClip: [
-    'picture clip that hides its inside (shown and saved the other way round)',
-    'picture clips that hide their inside (shown and saved the other way round)',
-  ],
   leaderBlock: [
     'block at the end of a multileader (not shown)',
     'blocks at the ends of multileaders (not shown)',

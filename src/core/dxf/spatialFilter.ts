@@ -45,19 +45,24 @@ export function spatialFilterTags(
 /** What an inverted clip hides; `content` is the box of what its block shows, if known. */
 export function hiddenArea(clip: InsertClip, content: Box | null): HiddenArea {
   const outline = clipPolygon(clip)
-  return { outline, around: boundaryAround(outline, content) }
+  return { outline, around: boundaryAround(outline, beyond(outline, content)) }
+}
+
+/** Texts may be larger than their boxes, and what a missing reference shows isn't known at all. */
+function beyond(outline: readonly Point[], content: Box | null): Box {
+  const all = unionBox(boxOfPoints(outline), content)!
+  return widened(all, longerSide(all) * (content ? 0.1 : 100))
 }
 
 /**
- * Leaves the outline at its rightmost corner and comes back beside the way out: some programs refuse boundaries
- * that touch themselves.
+ * A boundary that shows what lies within a box, but not the area of an outline in it. It leaves the outline at its
+ * rightmost corner and comes back beside the way out: some programs refuse boundaries that touch themselves.
  */
-function boundaryAround(outline: readonly Point[], content: Box | null): Point[] {
-  const area = boxOfPoints(outline)!
-  const size = longerSide(area)
-  const all = unionBox(area, content)!
-  // Texts may be larger than their boxes, and what a missing reference shows isn't known at all.
-  const { minx, miny, maxx, maxy } = widened(all, content ? longerSide(all) / 10 : 100 * size)
+export function boundaryAround(
+  outline: readonly Point[],
+  { minx, miny, maxx, maxy }: Box,
+): Point[] {
+  const size = longerSide(boxOfPoints(outline)!)
   const turn = area2(outline) > 0 ? -1 : 1
   let start = 0
   outline.forEach(({ x, y }, i) => {

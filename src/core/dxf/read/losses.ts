@@ -63,8 +63,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
     if (rec.int(71) === 1) context.lose('tie')
   } else if (rec.type === 'LEADER') {
     if (/[1-9a-f]/i.test(rec.str(340))) context.lose('tie')
-  } else if (rec.type === 'IMAGE') {
-    if (rec.int(280) === 1 && rec.int(290) === 1) context.lose('invertedClip')
   } else if (rec.type === 'MTEXT') noteTextLosses(rec, context)
   else if (entity.type === 'MLEADER') {
     if (rec.int(296) === 1) context.lose('leaderBlock')

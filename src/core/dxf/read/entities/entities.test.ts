@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { keepsPoint, worldClip } from '../../../geometry/clip/clipPolygon.ts'
 import type { Document, Entity } from '../../../model/types.ts'
 import { parseDxf } from '../readDxf.ts'
 
@@ -242,6 +243,27 @@ test('what cannot be shown is counted by its name, and the rest is read', () => 
     ]),
   )
   expect(doc.entities.map(({ type }) => type)).toEqual(['PROXY', 'LINE'])
+})
+
+test.each([
+  ['within the picture', '14=20 24=10 14=40 24=30'],
+  ['to its edge', '14=20 24=10 14=99.5 24=30'],
+])('a picture that hides an area %s is clipped around it', (_, corners) => {
+  const image = readOne(`IMAGE 13=100 23=50 280=1 71=1 ${corners} 290=1`)
+  if (image.type !== 'IMAGE') throw new Error(image.type)
+  const clip = worldClip(
+    { ...image.clip, enabled: true, inverted: false, showFrame: true },
+    (p) => p,
+  )
+  const kept = [
+    [30, 20],
+    [10, 20],
+    [30, 5],
+    [30, 40],
+    [99, 49],
+    [0, 0],
+  ].map(([x, y]) => keepsPoint(clip, x, y))
+  expect(kept).toEqual([false, true, true, true, true, true])
 })
 
 test('the text of another column is as wide as the first', () => {

@@ -1,7 +1,11 @@
 /** Entities whose records have a codec of their own: pictures, embedded objects, multilines, multileaders. */
+import { widened } from '../../../geometry/boxes.ts'
+import { clipPolygon } from '../../../geometry/clip/clipPolygon.ts'
+import { boxOfPoints, unionBox } from '../../../geometry/matrix.ts'
 import { entityHead } from '../../../model/entities.ts'
 import { nameKey } from '../../../model/names.ts'
 import type {
+  ImageClip,
   ImageEntity,
   MLeaderEntity,
   MLineEntity,
@@ -9,18 +13,34 @@ import type {
   Point,
   WipeoutEntity,
 } from '../../../model/types.ts'
-import { imageFromTags } from '../../../objects/image.ts'
+import { type ImageFields, imageFromTags } from '../../../objects/image.ts'
 import { mleaderFromTags } from '../../../objects/mleader.ts'
 import { mlineFromTags } from '../../../objects/mline.ts'
 import { oleFrameCorners } from '../../../objects/oleFrame.ts'
 import type { Rec } from '../../records.ts'
+import { boundaryAround } from '../../spatialFilter.ts'
 import { normHandle, type ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
 import { pointAt } from './points.ts'
 
+/** The clip mode of a picture without the area in its boundary. */
+const HIDES_INSIDE = 1
+
 export function buildImage(rec: Rec, o: CommonProperties, context: ReadContext): ImageEntity {
   const definition = context.imageDefinitions.get(rec.str(340)) ?? null
-  return Object.assign(entityHead('IMAGE', o), imageFromTags(rec.tags(), definition))
+  const fields = imageFromTags(rec.tags(), definition)
+  if (fields.clip.mode === HIDES_INSIDE) fields.clip = clipAround(fields)
+  return Object.assign(entityHead('IMAGE', o), fields)
+}
+
+/** Older files know no clips that hide what is inside: such a clip is kept as a boundary around that area. */
+function clipAround({ clip, size }: ImageFields): ImageClip {
+  const outline = clipPolygon(clip)
+  if (outline.length < 3) return clip
+  const picture = { minx: -0.5, miny: -0.5, maxx: size.x - 0.5, maxy: size.y - 0.5 }
+  // The way around must not touch the area, which may reach as far as the picture or farther.
+  const shown = unionBox(picture, widened(boxOfPoints(outline)!, 1))!
+  return { on: clip.on, type: 2, pts: boundaryAround(outline, shown) }
 }
 
 export function buildWipeout(rec: Rec, o: CommonProperties): WipeoutEntity {
