@@ -15,6 +15,9 @@ import { oldSheet } from './oldSheet.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
+/** The groups of a layer state that name a layer. */
+const [LAYER, CURRENT_LAYER] = [8, 302]
+
 /** Reads what entities refer to; gives the draw-order tables for the end of the parse. */
 export function readDefinitions(
   tk: TokenStream,
@@ -71,7 +74,11 @@ export function readDefinitions(
       const rec = layerStateObjects.get(normHandle(handle))
       if (!rec || pairsLeft < 0) return null
       pairsLeft -= rec.length
-      return decodedTags(rec)
+      return decodedTags(rec).map(([code, value]) =>
+        code === LAYER || code === CURRENT_LAYER
+          ? [code, context.renamedLayers.get(value) ?? value]
+          : [code, value],
+      )
     })
     if (states?.size) doc.layerStates = states
   }

@@ -161,10 +161,19 @@ test('names that differ only in letter case stand for what they stood for, or it
       `${section('HEADER', `9=$CLAYER 8=${current}`)}
        ${section(
          'TABLES',
-         `LAYER 5=1 2=Roads 62=1 LAYER 5=2 2=ROADS 62=3 LAYER 2=Roads2 LAYER 2=Water LAYER 2=WATER
+         `TABLE 2=LAYER 360=D LAYER 5=1 2=Roads 62=1 LAYER 5=2 2=ROADS 62=3 LAYER 2=Roads2 LAYER 2=Water LAYER 2=WATER
           LTYPE 2=Fence 49=1 49=-1 LTYPE 2=FENCE 49=2 49=-2 STYLE 2=Notes LTYPE 5=3 2=Dots LTYPE 5=4 2=DOTS`,
        )}
-       ${section('ENTITIES', 'POINT 8=Roads POINT 8=ROADS POINT 8=roads POINT 8=WATER')} EOF`,
+       ${section(
+         'ENTITIES',
+         `POINT 8=Roads POINT 8=ROADS POINT 8=roads POINT 8=WATER
+          VIEWPORT 67=1 1001=ACAD 1000=MVIEW 1003=Roads VIEWPORT 67=1 1001=ACAD 1000=MVIEW 1003=ROADS`,
+       )}
+       ${section(
+         'OBJECTS',
+         `DICTIONARY 5=D 3=ACAD_LAYERSTATES 360=E DICTIONARY 5=E 3=Dry 360=F
+          XRECORD 5=F 100=AcDbXrecord 302=ROADS 8=Roads 90=0 8=ROADS 90=1`,
+       )} EOF`,
     )
   const doc = drawing('WATER')
   const colors = doc.entities.map(({ layer }) => [layer, doc.layers.get(layer)?.color])
@@ -176,6 +185,13 @@ test('names that differ only in letter case stand for what they stood for, or it
   ])
   expect([doc, drawing('ROADS')].map(({ header }) => header.currentLayer)).toEqual([
     'Water',
+    'ROADS3',
+  ])
+  expect(doc.layouts?.[0].entities).toMatchObject([{ frozen: ['Roads'] }, { frozen: ['ROADS3'] }])
+  const state = doc.layerStates?.get('DRY')
+  expect([state?.currentLayer, ...(state?.layers.keys() ?? [])]).toEqual([
+    'ROADS3',
+    'Roads',
     'ROADS3',
   ])
   expect(doc.losses).toEqual(new Map(Object.entries({ styleName: 1, layerName: 1 })))

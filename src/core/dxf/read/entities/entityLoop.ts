@@ -101,6 +101,7 @@ export function* entityListSteps(
       else {
         const viewport = readViewport(rec, context.layerH)
         viewport.layer = context.layerAsDefined(viewport.layer)
+        viewport.frozen = viewport.frozen.map((name) => context.renamedLayers.get(name) ?? name)
         addEntity(doc, viewport, list)
         noteHandle(rec, list, context)
         if (isSideView(rec)) context.lose('sideView')
