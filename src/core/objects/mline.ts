@@ -54,6 +54,15 @@ function plainMlineStyle(name: string, offsets: readonly number[]): MLineStyle {
 
 export const STANDARD_MLINE: MLineStyle = plainMlineStyle('Standard', [0.5, -0.5])
 
+/** The justification in which the path of a multiline is where its style counts from. */
+const ZERO = 1
+
+/** How much a multiline tells of its style: nothing without a scale, and how far apart its lines are in any case. */
+export function saysOfStyle({ scale, just }: MLineFields): number {
+  if (!scale) return 0
+  return just === ZERO ? 2 : 1
+}
+
 /** The style that a multiline must have been drawn in. */
 export function mlineStyleLike({ styleName, scale, verts }: MLineFields): MLineStyle {
   const [{ dir, miter, params }] = verts

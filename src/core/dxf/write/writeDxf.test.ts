@@ -473,12 +473,18 @@ test('a style that the drawing lacks is written with the look that it has here',
   addEntity(doc, { ...makeMLeader(at(0, 0), at(5, 0), 'A'), textStyle: 'LOST' })
   const offsets = [2, 0, -2].map((offset) => `74\n1\n41\n${offset}\n75\n0`).join('\n')
   const vertices = ['11\n0', '11\n9'].map((vertex) => `${vertex}\n${offsets}`).join('\n')
-  const section = `0\nSECTION\n2\nENTITIES\n0\nMLINE\n2\nWall\n340\nDEAD\n40\n2\n${vertices}`
-  addEntity(doc, parseDxf(`${section}\n0\nENDSEC\n0\nEOF`).entities[0])
+  const section = `0\nSECTION\n2\nENTITIES\n0\nMLINE\n2\nWall\n340\nDEAD\n40\n2\n70\n1\n${vertices}`
+  const [wall] = parseDxf(`${section}\n0\nENDSEC\n0\nEOF`).entities
+  if (wall.type !== 'MLINE') throw new Error(wall.type)
+  // Its lines are counted from the topmost, those of the other from where the style does.
+  const below = wall.verts.map((vertex) => ({ ...vertex, params: [[0], [-2], [-4]] }))
+  addEntity(doc, { ...wall, just: 0, verts: below })
+  addEntity(doc, wall)
   const read = parseDxf(writeDxf(doc))
   expect(read.entities).toMatchObject([
     { style: 'GONE' },
     { textStyle: 'LOST' },
+    { styleName: 'Wall' },
     { styleName: 'Wall' },
   ])
   for (const name of ['GONE', 'LOST']) {

@@ -17,7 +17,7 @@ import type {
   ViewportEntity,
   WriteReport,
 } from '../../model/types.ts'
-import { mlineStyleLike } from '../../objects/mline.ts'
+import { mlineStyleLike, saysOfStyle } from '../../objects/mline.ts'
 import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 import type { Out } from './output.ts'
@@ -61,6 +61,8 @@ export interface MLineStyleUse {
   style: MLineStyle
   /** Null until it is needed, when the handle it was read with can't be kept. */
   handle: number | null
+  /** The multiline that a missing style was made from: another one may say more of it. */
+  like?: MLineEntity
 }
 
 export class Writing {
@@ -162,8 +164,15 @@ export class Writing {
     const { styleH, styleName, verts } = mline
     const use =
       this.mlineStyles.get(normHandle(styleH)) ?? this.mlineStyleNames.get(nameKey(styleName))
-    if (use || !styleName || isStandard(styleName) || !verts[0].params.length) return use
-    const added = { style: mlineStyleLike(mline), handle: this.handle() }
+    if (!verts[0].params.length) return use
+    if (use) {
+      if (use.like && saysOfStyle(mline) > saysOfStyle(use.like)) {
+        Object.assign(use, { style: mlineStyleLike(mline), like: mline })
+      }
+      return use
+    }
+    if (!styleName || isStandard(styleName)) return undefined
+    const added = { style: mlineStyleLike(mline), handle: this.handle(), like: mline }
     this.addMlineStyle(hex(added.handle), added)
     return added
   }
