@@ -91,6 +91,19 @@ const TEXTS = {
     'linetypes or styles whose names differ from others only in capital letters',
   ],
   ucs: ['named coordinate system', 'named coordinate systems'],
+  hyperlink: ['hyperlink', 'hyperlinks'],
+  plotStyle: [
+    'named plot style (what has it is plotted by its colour)',
+    'named plot styles (what has them is plotted by its colour)',
+  ],
+  property: [
+    'property of the drawing (ten of its own are kept)',
+    'properties of the drawing (ten of its own are kept)',
+  ],
+  drawingData: [
+    'set of data that another application keeps in the drawing',
+    'sets of data that other applications keep in the drawing',
+  ],
   data: ["object's data of other applications", "objects' data of other applications"],
 } as const
 

@@ -734,6 +734,8 @@ export interface Header {
   dimScale?: number
   dimStyles?: string[]
   wipeoutFrame?: number
+  /** How other programs show pictures and their frames, as read. */
+  imageVariables?: RawPair[]
   /** How many dimensions were drawn from their points, because the file held no picture of them. */
   drawnDimensions?: number
   activeLayout?: string

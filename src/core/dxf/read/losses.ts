@@ -15,7 +15,8 @@ import {
 const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS, VIEWED_LAYOUT]
 
 /** The drawing programs' own notes, which are no data of another application. */
-const BOOKKEEPING = /^(ac[a-z]|gradientcolor)/i
+const BOOKKEEPING = /^(ac[a-z]|ad?sd?k_|gradientcolor|dwgprops|auxhdr)|_meta$/i
+const HYPERLINK = 'PE_URL'
 const ANNOTATIVE = /^acadannotative$/i
 
 /** Types whose heights stay in the file, that use these groups otherwise, or that are told of in another way. */
@@ -43,6 +44,7 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   const { codes } = tk
   let isFlat = !KEEPS_HEIGHTS.has(entity.type)
   let hasXData = false
+  let ownsObject = false
   const hasAttributes = rec.type === 'INSERT' || rec.type === 'ATTDEF'
   for (let i = a + 1; i < to; i++) {
     const code = codes[i]
@@ -51,13 +53,12 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
     if (isFlat && (code <= 33 || code === 38 || code === 39 || code === 210 || code === 220)) {
       if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
     } else if (code === 1001) hasXData = true
+    else if (code === 360) ownsObject = true
     else if (code === EMBEDDED && hasAttributes) context.lose('attributeLines')
   }
   if (!isFlat && !KEEPS_HEIGHTS.has(entity.type)) context.lose('height')
-  if (hasXData) {
-    noteForeignData(rec, context)
-    if (isAnnotative(rec, rec.find(1001))) context.lose('annotative')
-  }
+  if (hasXData || ownsObject) noteForeignData(rec, context)
+  if (hasXData && isAnnotative(rec, rec.find(1001))) context.lose('annotative')
   if (rec.type === 'HATCH') {
     if (rec.int(450) === 1) context.lose('gradient')
     if (rec.int(71) === 1) context.lose('tie')
@@ -94,16 +95,27 @@ function noteTextLosses(whole: Rec, context: ReadContext): void {
   if (inColumns) context.lose('textColumns')
 }
 
-/** Counts a record with extended data of another application, which is dropped. */
+/** Counts a record with data of another application, which is dropped: extended data, or a dictionary of its own. */
 export function noteForeignData(rec: Rec, context: ReadContext): void {
   const { tk, b } = rec
-  for (let i = rec.find(1001); i < b; i++) {
+  let isForeign = rec.all(360).some((handle) => context.foreignDictionaries.has(normHandle(handle)))
+  const first = rec.find(1001)
+  for (let i = first < 0 ? b : first; i < b; i++) {
     if (tk.codes[i] !== 1001) continue
     const application = tk.name(i).trim()
-    if (BOOKKEEPING.test(application) || KNOWN.includes(application)) continue
-    context.lose('data')
-    return
+    if (application === HYPERLINK) context.lose('hyperlink')
+    else if (!BOOKKEEPING.test(application) && !KNOWN.includes(application)) isForeign = true
   }
+  if (isForeign) context.lose('data')
+}
+
+/** What a dictionary holds for other applications, by normalised handle. */
+export function foreignEntries({ tk, a, b }: Rec): string[] {
+  const handles: string[] = []
+  for (let i = a + 1; i + 1 < b; i++) {
+    if (tk.codes[i] === 3 && !BOOKKEEPING.test(tk.name(i))) handles.push(normHandle(tk.val(i + 1)))
+  }
+  return handles
 }
 
 /** Whether an object's size follows the scale of the sheet: the second number of its annotative data says so. */
@@ -129,6 +141,8 @@ export function lossOfObject(rec: Rec): Loss | null {
   switch (rec.type) {
     case 'DICTIONARY':
       return rec.all(3).some((name) => WINDOW_LOOK.test(name)) ? 'windowLook' : null
+    case 'ACDBDICTIONARYWDFLT':
+      return rec.all(3).some((name) => !/^normal$/i.test(name)) ? 'plotStyle' : null
     case 'GROUP':
       return rec.has(340) ? 'group' : null
     case 'DIMASSOC':

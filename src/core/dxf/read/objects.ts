@@ -3,18 +3,21 @@ import { markPaperViewport } from '../../layouts/viewports.ts'
 import { readLayerStates } from '../../model/layerStates.ts'
 import { parseLayoutObject } from '../../model/layouts.ts'
 import { nameKey } from '../../model/names.ts'
-import type { Entity, Layout } from '../../model/types.ts'
+import type { Entity, Layout, RawPair } from '../../model/types.ts'
 import { imageDefFromTags } from '../../objects/image.ts'
 import { mleaderStyleFromTags } from '../../objects/mleader.ts'
 import { mlineStyleFromTags } from '../../objects/mline.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 import { type DrawOrderTable, readSortents } from './drawOrder.ts'
-import { lossOfObject } from './losses.ts'
+import { foreignEntries, lossOfObject } from './losses.ts'
 import { oldSheet } from './oldSheet.ts'
+import { PROPERTIES_COOKIE } from './properties.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
+/** Named as the owner of the dictionary that holds all others. */
+const ROOT_OWNER = '0'
 /** The groups of a layer state that name a layer. */
 const [LAYER, CURRENT_LAYER] = [8, 302]
 
@@ -29,12 +32,21 @@ export function readDefinitions(
   const orderTables: DrawOrderTable[] = []
   const layerStateObjects = new Map<string, Rec>()
   const variables = new Map<string, number>()
+  const ofApplications: string[] = []
+  const emptyDictionaries = new Set<string>()
   let clipFrame = ''
   for (const rec of eachRecord(tk, parts)) {
     const { type } = rec
     const loss = lossOfObject(rec)
     if (loss) context.lose(loss)
-    if (type === 'DICTIONARY') clipFrame ||= entryNamed(rec, 'XCLIPFRAME')
+    if (type === 'DICTIONARY') {
+      clipFrame ||= entryNamed(rec, 'XCLIPFRAME')
+      const handle = normHandle(rec.get(5))
+      const foreign = foreignEntries(rec)
+      if (foreign.length) context.foreignDictionaries.add(handle)
+      if (normHandle(rec.get(330)) === ROOT_OWNER) ofApplications.push(...foreign)
+      if (!rec.has(3)) emptyDictionaries.add(handle)
+    }
     if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER' || type === 'XRECORD') {
       context.clipObjects.add(rec)
     }
@@ -45,6 +57,8 @@ export function readDefinitions(
       context.imageDefinitions.set(rec.str(5), imageDefFromTags(rec.tags()))
     } else if (type === 'WIPEOUTVARIABLES') {
       doc.header.wipeoutFrame = rec.int(70)
+    } else if (type === 'RASTERVARIABLES') {
+      doc.header.imageVariables = partOf(rec, 'AcDbRasterVariables')
     } else if (type === 'MLINESTYLE') {
       doc.mlineStyles ??= new Map()
       doc.mlineStyles.set(rec.str(5), mlineStyleFromTags(rec.tags()))
@@ -52,10 +66,8 @@ export function readDefinitions(
       orderTables.push(readSortents(rec))
     } else if (type === 'DICTIONARYVAR') {
       variables.set(normHandle(rec.get(5)), rec.int(1))
-    } else if (type === 'XRECORD' && rec.str(1) === 'DWGPROPS COOKIE') {
-      const tags = rec.tags()
-      const content = tags.findIndex(([code, value]) => code === 100 && value === 'AcDbXrecord')
-      if (content >= 0) doc.header.properties = tags.slice(content + 1)
+    } else if (type === 'XRECORD' && rec.str(1) === PROPERTIES_COOKIE) {
+      doc.header.properties ??= partOf(rec, 'AcDbXrecord')
     } else if (type === 'MLEADERSTYLE') {
       const style = mleaderStyleFromTags(rec.tags())
       mleaderStyles.set(rec.str(5), style)
@@ -63,6 +75,9 @@ export function readDefinitions(
         mleaderStyles.set('*', style)
       }
     }
+  }
+  for (const handle of ofApplications) {
+    if (!emptyDictionaries.has(handle)) context.lose('drawingData')
   }
   // Newer files have it in their header.
   doc.header.xclipframe ??= variables.get(clipFrame)
@@ -84,6 +99,13 @@ export function readDefinitions(
   }
   if (orderTables.length) context.handles = new Map()
   return orderTables
+}
+
+/** The groups behind a marker. */
+function partOf(rec: Rec, marker: string): RawPair[] | undefined {
+  const tags = rec.tags()
+  const start = tags.findIndex(([code, value]) => code === 100 && value.trim() === marker)
+  return start < 0 ? undefined : tags.slice(start + 1)
 }
 
 /** The normalised handle of what a dictionary holds under a name; empty when it has no such entry. */

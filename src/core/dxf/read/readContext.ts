@@ -93,6 +93,9 @@ export class ReadContext {
   /** A small file could otherwise grow a hundredfold when its curves become chords. */
   chordsLeft = 2_000_000
 
+  /** Dictionaries with data of other applications, by normalised handle. */
+  readonly foreignDictionaries = new Set<string>()
+
   /** Layers that had the name of another in other letter case, by that name. */
   readonly renamedLayers = new Map<string, string>()
   /** Layer names as written, by their names in capitals. */

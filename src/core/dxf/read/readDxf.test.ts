@@ -476,7 +476,7 @@ test('settings that the program has no use for come back from a save', () => {
      ${section(
        'OBJECTS',
        `DICTIONARY 5=1 3=XCLIPFRAME 350=2 DICTIONARYVAR 5=2 280=0 1=2
-        XRECORD 5=3 100=AcDbXrecord 1=DWGPROPS~COOKIE 2=Town~hall
+        XRECORD 5=3 100=AcDbXrecord 1=DWGPROPS~COOKIE 2=Town~hall RASTERVARIABLES 100=AcDbRasterVariables 70=0
         LAYOUT 100=AcDbPlotSettings 2=Plotter 6=Front 70=1712 74=3 100=AcDbLayout 1=Model`,
      )} EOF`,
   )
@@ -489,6 +489,7 @@ test('settings that the program has no use for come back from a save', () => {
     ])
     expect(header.settings?.has('$MEASUREMENT')).toBe(false)
     expect(header.properties).toContainEqual([2, 'Town hall'])
+    expect(header.imageVariables).toEqual([[70, '0']])
     expect(layers.get('WALLS')?.description).toBe('Load bearing')
     expect(modelPage?.plot).toMatchObject({ printer: 'Plotter', plotType: 3, viewName: 'Front' })
     expect(header).toMatchObject({ pdmode: 3, pdsize: -5, currentLayer: 'WALLS', xclipframe: 2 })
@@ -518,6 +519,7 @@ test('what a save leaves out is counted, and only that', () => {
        'ENTITIES',
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
         LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
+        LINE 1001=PE_URL 1000=a.dxf LINE 102={ACAD_XDICTIONARY 360=E1 102=} LINE 102={ACAD_XDICTIONARY 360=E2 102=}
         HATCH 2=SOLID 70=1 71=0 91=0 450=1
         MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 302=LEADER{ 304=LINE{ 10=1 305=} 303=} 301=} 170=2
         VIEWPORT 67=1 69=2 16=1 36=1`,
@@ -525,6 +527,10 @@ test('what a save leaves out is counted, and only that', () => {
      ${section(
        'OBJECTS',
        `GROUP 340=1 GROUP ACDBASSOC2DCONSTRAINTGROUP ACDBASSOCARRAYACTIONBODY GEODATA MLEADERSTYLE 3=Standard MLEADERSTYLE 3=Notes
+        DICTIONARY 5=C 330=0 3=ACAD_GROUP 350=D 3=SURVEY 350=E 3=UNUSED 350=F DICTIONARY 5=D 330=C
+        DICTIONARY 5=E 330=C 3=A 350=1 DICTIONARY 5=F 330=C
+        DICTIONARY 5=E1 3=COSTS 360=1 DICTIONARY 5=E2 3=ACAD_FIELD 360=1
+        ACDBDICTIONARYWDFLT 3=Normal 350=1 3=Thick 350=2
         DICTIONARY 3=ADSK_XREC_LAYER_RECONCILED 350=1 3=ADSK_XREC_LAYER_COLOR_OVR 350=2`,
      )} EOF`,
   )
@@ -541,7 +547,10 @@ test('what a save leaves out is counted, and only that', () => {
     ["objects' heights (saved flat)", 2],
     ['text frame (not shown)', 1],
     ['text background (not shown)', 1],
-    ["object's data of other applications", 1],
+    ["objects' data of other applications", 2],
+    ['set of data that another application keeps in the drawing', 1],
+    ['hyperlink', 1],
+    ['named plot style (what has it is plotted by its colour)', 1],
     ['gradient fill (saved in one colour)', 1],
     ['block at the end of a multileader (not shown)', 1],
     ['curved multileader (shown and saved straight)', 1],
@@ -551,6 +560,25 @@ test('what a save leaves out is counted, and only that', () => {
   const again = parseDxf(writeDxf(doc))
   expect(doc.lastWriteReport?.skipped).toEqual(expected)
   expect(again.losses).toBeUndefined()
+})
+
+test('the properties of a newer drawing are kept, ten of its own among them', () => {
+  const own = Array.from(
+    { length: 11 },
+    (_, i) => `9=$CUSTOMPROPERTYTAG 1=Key${i} 9=$CUSTOMPROPERTY 1=Value~${i}`,
+  )
+  const doc = read(`${section('HEADER', `9=$TITLE 1=Town~hall ${own.join(' ')}`)} EOF`)
+  expect([...unkeptObjects(doc)]).toEqual([
+    ['property of the drawing (ten of its own are kept)', 1],
+  ])
+  const { properties } = parseDxf(writeDxf(doc)).header
+  expect(properties).toEqual(doc.header.properties)
+  expect(properties).toEqual(
+    expect.arrayContaining([
+      [2, 'Town hall'],
+      [309, 'Key9=Value 9'],
+    ]),
+  )
 })
 
 test('a dimension of a release before R13 is saved as one', () => {

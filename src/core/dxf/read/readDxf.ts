@@ -22,6 +22,7 @@ import { readHeaderSection } from './header.ts'
 import { ClipObjects } from './insertClips.ts'
 import { assembleLayouts, readDefinitions } from './objects.ts'
 import { completeOldStyles } from './oldDimensionStyles.ts'
+import { readProperties } from './properties.ts'
 import { ReadContext } from './readContext.ts'
 import { decodedTags, readTables } from './tables.ts'
 
@@ -92,6 +93,7 @@ function* parse(
   const context = new ReadContext(doc, new ClipObjects(tk.count), tick)
 
   for (const part of parts('HEADER')) readHeaderSection(tk, part, doc)
+  readProperties(tk, parts('HEADER'), context)
   const tables = readTables(tk, parts('TABLES'), context)
   const objects = parts('OBJECTS')
   const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)

@@ -107,6 +107,7 @@ export function classesSection(writing: Writing, o: Out): void {
       ['DICTIONARYVAR', 'AcDbDictionaryVar', general, 0, header.xclipframe !== undefined],
       ['MLEADERSTYLE', 'AcDbMLeaderStyle', 'ACDB_MLEADERSTYLE_CLASS', 4095, writing.hasMleaders],
       ['MULTILEADER', 'AcDbMLeader', 'ACDB_MLEADER_CLASS', 1025, writing.hasMleaders],
+      ['RASTERVARIABLES', 'AcDbRasterVariables', 'ISM', 0, header.imageVariables !== undefined],
       ['IMAGEDEF', 'AcDbRasterImageDef', 'ISM', 0, hasImages],
       ['IMAGEDEF_REACTOR', 'AcDbRasterImageDefReactor', 'ISM', 1, hasImages],
       ['IMAGE', 'AcDbRasterImage', 'ISM', 127, hasImages],

@@ -89,7 +89,9 @@ export function objectsSection(
   const { xclipframe } = writing.doc.header
   const variables = xclipframe === undefined ? null : writing.handle()
   if (variables !== null) root.push(['AcDbVariableDictionary', variables])
-  const { properties } = writing.doc.header
+  const { properties, imageVariables } = writing.doc.header
+  const imageRecord = imageVariables ? writing.handle() : null
+  if (imageRecord !== null) root.push(['ACAD_IMAGE_VARS', imageRecord])
   const propertyRecord = properties ? writing.handle() : null
   if (propertyRecord !== null) root.push([PROPERTIES, propertyRecord])
   dictionary(o, FIXED.root, 0, root)
@@ -107,6 +109,11 @@ export function objectsSection(
     ownedObject(o, 'WIPEOUTVARIABLES', handles.wipeoutVariables, FIXED.root)
     o.p(100, 'AcDbWipeoutVariables')
     o.p(70, writing.doc.header.wipeoutFrame ?? 1)
+  }
+  if (imageVariables && imageRecord !== null) {
+    ownedObject(o, 'RASTERVARIABLES', imageRecord, FIXED.root)
+    o.p(100, 'AcDbRasterVariables')
+    o.pairs(imageVariables)
   }
   if (variables !== null) {
     const clipFrame = writing.handle()
