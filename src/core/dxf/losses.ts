@@ -97,8 +97,8 @@ const TEXTS = {
     'named plot styles (what has them is plotted by its colour)',
   ],
   property: [
-    'property of the drawing (ten of its own are kept)',
-    'properties of the drawing (ten of its own are kept)',
+    'custom property of the drawing, beyond the first ten',
+    'custom properties of the drawing, beyond the first ten',
   ],
   drawingData: [
     'set of data that another application keeps in the drawing',

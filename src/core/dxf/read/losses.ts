@@ -15,7 +15,7 @@ import {
 const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS, VIEWED_LAYOUT]
 
 /** The drawing programs' own notes, which are no data of another application. */
-const BOOKKEEPING = /^(ac[a-z]|ad?sd?k_|gradientcolor|dwgprops|auxhdr)|_meta$/i
+const BOOKKEEPING = /^(ac[a-z]|a(ds|sd)k_|gradientcolor|dwgprops|auxhdr)|_meta$/i
 const HYPERLINK = 'PE_URL'
 const ANNOTATIVE = /^acadannotative$/i
 

@@ -569,7 +569,7 @@ test('the properties of a newer drawing are kept, ten of its own among them', ()
   )
   const doc = read(`${section('HEADER', `9=$TITLE 1=Town~hall ${own.join(' ')}`)} EOF`)
   expect([...unkeptObjects(doc)]).toEqual([
-    ['property of the drawing (ten of its own are kept)', 1],
+    ['custom property of the drawing, beyond the first ten', 1],
   ])
   const { properties } = parseDxf(writeDxf(doc)).header
   expect(properties).toEqual(doc.header.properties)
