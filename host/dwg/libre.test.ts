@@ -15,7 +15,8 @@ import { createDwgBridge } from './libre.ts'
 import { amendments } from './libredwg/amendments.js'
 import { extendedDataOf } from './libredwg/extendedData.js'
 import { lackingKinds, writeWith } from './libredwg/insert.js'
-import { repairFile } from './libredwg/repair.js'
+import { ownProperties } from './libredwg/properties.js'
+import { HEADER, repairFile } from './libredwg/repair.js'
 import { createConverterRegistry } from './processes.ts'
 import { DXF, misbehaviour, program, testFolder } from './standIns.ts'
 
@@ -201,6 +202,38 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     repairFile(path, amendments, piece)
     expect(await readFile(path, 'utf8')).toBe(text(1))
   }
+})
+
+test.each([
+  ['AC1018', 'latin1'],
+  ['AC1032', 'utf16le'],
+] as const)('the own properties of a DWG of %s come into the header', async (version, encoding) => {
+  const text = (content: string) => {
+    const size = Buffer.alloc(2)
+    size.writeUInt16LE(content.length + 1)
+    return Buffer.concat([size, Buffer.from(`${content}\0`, encoding)])
+  }
+  const usual = ['Town hall', '', '', '', '', 'Ann', '', ''].map(text)
+  const own = ['Project', 'Bridge 7'].map(text)
+  const dwg = Buffer.concat([
+    Buffer.alloc(0x40),
+    ...usual,
+    Buffer.alloc(24),
+    Buffer.of(1, 0),
+    ...own,
+  ])
+  dwg[0x20] = 0x40
+  const path = join(await testFolder(), 'a.dxf')
+  const header = '0=SECTION 2=HEADER 9=$TITLE 1=A'
+  await writeFile(path, lines(`${header} 0=ENDSEC`))
+  repairFile(path, new Map([[HEADER, ownProperties(dwg, version)]]))
+  const added = lines('9=$CUSTOMPROPERTYTAG 1=Project 9=$CUSTOMPROPERTY 1=Bridge#7').replace(
+    '#',
+    ' ',
+  )
+  expect(await readFile(path, 'utf8')).toBe(`${lines(header)}${added}${lines('0=ENDSEC')}`)
+  // Nothing says where they are.
+  expect(ownProperties(dwg.fill(0, 0x20, 0x21), version)).toEqual([])
 })
 
 test('what the built-in converter could not put right is told', async () => {

@@ -9,6 +9,8 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { amendments } from './amendments.js'
 import { leftOutRecords, ownKinds } from './leftOut.js'
 import { DRAWING, load, putDrawing } from './module.js'
+import { ownProperties } from './properties.js'
+import { HEADER } from './repair.js'
 
 /**
  * @typedef {object} Facts
@@ -47,7 +49,10 @@ parentPort?.on('message', (kinds) => {
   parentPort?.postMessage(leftOutRecords(module, data, new Set(kinds), version))
 })
 parentPort?.postMessage({
-  amendments: amendments(module, data, version),
+  amendments: new Map([
+    ...amendments(module, data, version),
+    [HEADER, ownProperties(dwg, version)],
+  ]),
   isEmpty: isEmpty(),
   ownKinds: ownKinds(module, data),
 })

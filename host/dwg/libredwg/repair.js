@@ -15,6 +15,9 @@ const LINE_END = '\r\n'.length
 const CODE = '  0\r\n'.length
 const [RETURN, FIVE, NINE] = Buffer.from('\r59')
 
+/** Stands for the handle of the header, which has none, among the amendments: it gets these groups at its end. */
+export const HEADER = 0
+
 /** @param {Group[]} groups */
 const asItIs = (groups) => groups
 
@@ -88,6 +91,7 @@ function repair(text, amendments) {
       try {
         const groups = repairType(groupsOf(text.toString('latin1', at, end)))
         if (amendment) amend(groups, amendment)
+        if (groups[1]?.[1] === 'HEADER') groups.push(...(amendments.get(HEADER) ?? []))
         parts.push(text.subarray(kept, at), recordOf(groups))
         kept = end
       } catch (error) {
