@@ -133,7 +133,7 @@ test('a chain goes on from the last dimension that is still there', async () => 
   expect(heights).toEqual([-5, -8.75, -12.5])
 })
 
-test('a chain of a style without a scale has that of the dimension it goes on from', async () => {
+test('a style without a scale leaves it to the chain, to what is there, or to the window', async () => {
   await hand.draw()
   await hand.type('dli', '0,0', '10,0', '5,-5')
   const texts = await hand.page.evaluate(() => {
@@ -147,6 +147,28 @@ test('a chain of a style without a scale has that of the dimension it goes on fr
     return [next.def?.kind === 'linear' && next.def.at.y, text?.type === 'MTEXT' && text.height]
   })
   expect(texts).toEqual([-12.5, 5])
+
+  // Others are as large as what is there, or as the window that they are drawn through shows it.
+  const newHeight = async () => {
+    await hand.type('dli', '0,20', '10,20', '5,25')
+    return hand.page.evaluate(() => {
+      const { block } = app.doc.entities.at(-1) as DimensionEntity
+      const text = app.doc.blocks.get(block)?.entities.find((e) => e.type === 'MTEXT')
+      return text?.type === 'MTEXT' && text.height
+    })
+  }
+  expect(await newHeight()).toBe(5)
+  await hand.page.locator('#spacebar ::-p-text(Model)').click({ button: 'right' })
+  await hand.page.locator('.pop-up ::-p-text(New layout)').click()
+  await hand.page.waitForSelector('dialog[open]')
+  await hand.page.keyboard.press('Enter')
+  await hand.page.waitForFunction(() => app.vp.layout)
+  await hand.type('mv', '0,0', '120,200')
+  await hand.press('Escape')
+  await hand.click([0, 70])
+  await hand.page.select('#vpscale', '20')
+  await hand.type('ms')
+  expect(await newHeight()).toBe(50)
 })
 
 test('what was picked and then undone is asked for again', async () => {

@@ -1,5 +1,6 @@
 /** DIMCENTER, CENTERMARK and CENTERLINE: plain lines in the sizes of the current dimension style. */
 import { dimVarsOf } from '../../../src/core/dimension/current.ts'
+import { drawnStyle } from '../../../src/core/dimension/drawnStyle.ts'
 import { addEntities } from '../../../src/core/edit/editCommands.ts'
 import {
   centerlineSeg,
@@ -7,17 +8,21 @@ import {
   dimCenterSegs,
   type LineSegment,
 } from '../../../src/core/geometry/centerMarks.ts'
-import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
-import { makeLine } from '../../../src/core/model/entities.ts'
+import { makeDimension, makeLine } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
-import type { Document, Entity, LineEntity, Point } from '../../../src/core/model/types.ts'
+import type { Entity, LineEntity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
+import type { Viewport } from '../../viewport/viewport.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
+import { scaledHere } from './dimTool.ts'
 
-const markSize = (doc: Document) => dimCenOf(resolveDimStyle(doc, dimVarsOf(doc).style))
+function markSize(vp: Viewport): number {
+  const { style } = dimVarsOf(vp.doc)
+  return dimCenOf(drawnStyle(vp.doc, scaledHere(vp, { ...makeDimension(''), style })))
+}
 
 export class MarkTool extends PickTool {
   private readonly name: string
@@ -54,7 +59,7 @@ export class MarkTool extends PickTool {
     const { name, vp } = this
     const curve = vp.pickLine(ev?.raw ?? p)
     if (!curve) return
-    const size = markSize(vp.doc)
+    const size = markSize(vp)
     if (curve.type !== 'CIRCLE' && curve.type !== 'ARC') {
       this.h.toast(`${name}: select an arc or a circle.`)
     } else if (!size) {
@@ -130,7 +135,7 @@ export class CenterlineTool extends PickTool {
     const { doc } = this.vp
     let axis: LineSegment
     try {
-      axis = centerlineSeg(first, second, Math.abs(markSize(doc)) || 2.5)
+      axis = centerlineSeg(first, second, Math.abs(markSize(this.vp)) || 2.5)
     } catch (error) {
       if (!codeOf(error)) throw error
       this.h.toast(`CENTERLINE: ${(error as Error).message}.`)

@@ -4,9 +4,11 @@ import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/curre
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
 import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
+import { viewportScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
+import { isSameName } from '../../../src/core/model/names.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
@@ -16,12 +18,34 @@ import type {
 } from '../../../src/core/model/types.ts'
 import { mtextPlain } from '../../../src/core/text/mtext.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
+import type { Viewport } from '../../viewport/viewport.ts'
 import { quiet } from '../modify/kit.ts'
 import { hintDimensionScale } from '../scaleHints.ts'
 import { previewStroke, Tool } from '../tool.ts'
 
 /** Closer together, two points are one. */
 export const SAME_POINT = 1e-9
+
+/**
+ * A new dimension with a scale of its own where its style has none: that of the dimension it goes on from, that
+ * of the window it is drawn through, or that of the last one in this style.
+ */
+export function scaledHere(
+  { doc, layout, mspace }: Viewport,
+  e: DimensionEntity,
+  former: DimensionEntity | null = null,
+): DimensionEntity {
+  if (hasScale(resolveDimStyle(doc, e.style))) return e
+  if (!former && mspace) {
+    // Views set by hand are a little off their scale.
+    const scale = Number(viewportScale(mspace.sheetWindow).toPrecision(6))
+    return { ...e, dimOverrides: { ...e.dimOverrides, DIMSCALE: scale } }
+  }
+  const isLike = (other: Entity): other is DimensionEntity =>
+    other.type === 'DIMENSION' && isSameName(other.style ?? '', e.style ?? '')
+  const model = former ?? (layout ? null : doc.entities.findLast(isLike))
+  return model ? scaledLike(doc, e, model) : e
+}
 
 export abstract class DimTool extends Tool {
   /** The command in upper case. */
@@ -83,11 +107,7 @@ export abstract class DimTool extends Tool {
   }
 
   private template(style: string): DimensionEntity {
-    const { former, vp } = this
-    const template = makeDimension('', this.props())
-    template.style = style
-    const isScaled = !former || hasScale(resolveDimStyle(vp.doc, style))
-    return isScaled ? template : scaledLike(vp.doc, template, former)
+    return scaledHere(this.vp, { ...makeDimension('', this.props()), style }, this.former)
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {
