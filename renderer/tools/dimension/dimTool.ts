@@ -4,9 +4,9 @@ import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/curre
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
 import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
-import { viewportScale } from '../../../src/core/layouts/viewports.ts'
+import { paperSizeScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { getEntity } from '../../../src/core/model/document.ts'
+import { getEntity, rootOf } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type {
@@ -36,9 +36,10 @@ export function scaledHere(
   former: DimensionEntity | null = null,
 ): DimensionEntity {
   if (hasScale(resolveDimStyle(doc, e.style))) return e
-  if (!former && mspace) {
+  if (!former && layout && mspace) {
+    const shown = paperSizeScale(mspace.sheetWindow, layout.plot, rootOf(doc).units)
     // Views set by hand are a little off their scale.
-    const scale = Number(viewportScale(mspace.sheetWindow).toPrecision(6))
+    const scale = Number(shown.toPrecision(6))
     return { ...e, dimOverrides: { ...e.dimOverrides, DIMSCALE: scale } }
   }
   const isLike = (other: Entity): other is DimensionEntity =>

@@ -279,6 +279,21 @@ export function viewportPrintScale(
   return (viewportScale(sheetWindow) * mmPerUnit(units)) / layoutMmPerUnit(plot)
 }
 
+/**
+ * How much larger than on paper a text must be in the model. Sizes on paper are in inches where the drawing is in
+ * inches or feet, else in millimetres, whatever the layout is in; without units they are in its own.
+ */
+export function paperSizeScale(
+  sheetWindow: Pick<ViewportEntity, 'height' | 'viewHeight'>,
+  plot: Pick<PageSetup, 'units'>,
+  units: number,
+): number {
+  const scale = viewportScale(sheetWindow)
+  if (!units) return scale
+  const isImperial = units === 1 || units === 2
+  return (scale * (isImperial ? 25.4 : 1)) / layoutMmPerUnit(plot)
+}
+
 export function viewHeightForScale(
   sheetWindow: Pick<ViewportEntity, 'height'>,
   scale: number,
