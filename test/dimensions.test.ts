@@ -169,6 +169,11 @@ test('a style without a scale leaves it to the chain, to what is there, or to th
   await hand.page.select('#vpscale', '20')
   await hand.type('ms')
   expect(await newHeight()).toBe(50)
+  await hand.page.evaluate(() => {
+    for (const style of app.doc.dimStyles?.values() ?? []) style.DIMSCALE = 1
+  })
+  expect(await newHeight()).toBe(2.5)
+  expect(await hand.toast()).toContain('set "Overall scale"')
 })
 
 test('what was picked and then undone is asked for again', async () => {

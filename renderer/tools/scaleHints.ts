@@ -2,14 +2,18 @@
  * Text sizes and patterns begin at the size they have on paper. On a plan in real size that is too small to
  * see, which looks as if they were missing: once for each drawing, the user is told where the scale is.
  */
+import { layoutMmPerUnit, viewportScale } from '../../src/core/layouts/viewports.ts'
 import { rootOf } from '../../src/core/model/document.ts'
 import type { DimensionStyle, Document, PatternLine } from '../../src/core/model/types.ts'
 import { lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
 import type { LibrarySymbol } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
+import type { Viewport } from '../viewport/viewport.ts'
 
 /** In pixels; smaller sizes and gaps can't be seen. */
 const VISIBLE = 2
+/** Of a sheet on the screen at the size that it has on paper. */
+const PIXELS_PER_MM = 4
 
 const toldOfText = new WeakSet<Document>()
 const toldOfPattern = new WeakSet<Document>()
@@ -19,9 +23,16 @@ const toldOfSchedule = new WeakSet<Document>()
 function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string): void {
   const { vp } = host
   const drawing = rootOf(vp.doc)
-  if (vp.layout || vp.mspace || told.has(drawing) || !(size * vp.view.zoom < VISIBLE)) return
+  if ((vp.layout && !vp.mspace) || told.has(drawing) || !(size * pixelsPerUnit(vp) < VISIBLE))
+    return
   told.add(drawing)
   host.toast(text, 9000)
+}
+
+/** Through a window, what counts is the size on paper, from however far the sheet is seen. */
+function pixelsPerUnit({ layout, mspace, view }: Viewport): number {
+  if (!layout || !mspace) return view.zoom
+  return (PIXELS_PER_MM * layoutMmPerUnit(layout.plot)) / viewportScale(mspace.sheetWindow)
 }
 
 export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): void {
