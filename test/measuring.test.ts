@@ -66,11 +66,11 @@ test('distances, radii, angles and areas are measured and listed', async () => {
 })
 
 test.each([
-  ['millimetres', 1, '20 mm', 'sheet 20 mm, viewport 1:50'],
-  ['inches', 0, '508 mm', 'sheet 508 mm, viewport 1:1.9685'],
+  ['millimetres', 1, '20 mm', 'sheet 20 mm, viewport 1:50', '10 mm'],
+  ['inches', 0, '508 mm', 'sheet 508 mm, viewport 1:1.9685', '10 in'],
 ])(
   'through a window of a sheet in %s the model is measured, with its size on the sheet',
-  async (_, units, outside, onSheet) => {
+  async (_, units, outside, onSheet, listed) => {
     const doc = newDocument()
     doc.units = 4
     const sheet = newLayout('Sheet', 1)
@@ -96,5 +96,15 @@ test.each([
     await hand.page.locator('#spacebar ::-p-text(Model)').click()
     await expect.poll(() => hand.page.evaluate(() => app.vp.layout)).toBeNull()
     expect(await results()).toContain(throughWindow)
+
+    await hand.page.locator('#spacebar ::-p-text(Sheet)').click()
+    await hand.page.waitForFunction(() => app.vp.layout)
+    await hand.type('l', '2,2', '12,2', '')
+    await hand.press('Escape')
+    await hand.type('list')
+    await hand.click([7, 2])
+    await hand.press('Enter')
+    await hand.page.waitForSelector(`#dlg[open] ::-p-text(Length = ${listed},)`)
+    await hand.press('Escape')
   },
 )

@@ -3,6 +3,7 @@ import { linetypeScaleOf, setLinetypeScale } from '../../src/core/edit/linetypeS
 import { formatId, listEntities } from '../../src/core/geometry/listing.ts'
 import { lengthPrecision } from '../../src/core/geometry/measure.ts'
 import type { Point } from '../../src/core/model/types.ts'
+import { shownUnits } from '../app/units.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { sizeOf } from './basic.ts'
 import { Gatherer } from './gatherer.ts'
@@ -65,8 +66,8 @@ class ListTool extends Tool {
       return
     }
     this.cancel()
-    const { units, header } = fileDoc
-    const text = listEntities(entities, doc, { prec: lengthPrecision(header.luprec), units })
+    const form = { prec: lengthPrecision(fileDoc.header.luprec), units: shownUnits(this.h) }
+    const text = listEntities(entities, doc, form)
     this.h.log(`LIST: ${entities.length} objects\n${text}`)
     void this.h.listDialog(text)
   }
