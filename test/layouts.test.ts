@@ -195,6 +195,8 @@ test('a sheet with three windows, each with its scale and frozen layers, is work
   await page.mouse.wheel({ deltaY: -300 })
   await hand.type('C', '1000,1000', '50')
   await hand.press('Escape')
+  await hand.type('grid', '24', 'grid', 'off')
+  expect(await page.evaluate(() => app.vp.settings.gridSpacing)).toBe(24)
   const [, zoomed] = await windows()
   expect(Number.parseFloat(zoomed)).toBeLessThan(15)
 

@@ -17,9 +17,9 @@ class GridTool extends Tool {
   /** The option that waits for its value. */
   protected ask: Option | null = null
 
-  /** Millimetres on the sheet are set, not drawing units. */
+  /** Millimetres on the sheet are set, not drawing units. Inside its window, the grid is the model's. */
   protected get paper(): boolean {
-    return this.vp.layout !== null
+    return this.vp.layout !== null && !this.vp.mspace
   }
 
   protected get spacing(): number {
@@ -108,11 +108,6 @@ class GridTool extends Tool {
 }
 
 class SnapTool extends GridTool {
-  /** Inside a layout's window, points are the model's. */
-  protected override get paper(): boolean {
-    return this.vp.layout !== null && !this.vp.mspace
-  }
-
   override get prompt(): string {
     const { ask, spacing, onPaper } = this
     if (ask) return `SNAP  snap spacing${onPaper} <${spacing}>`

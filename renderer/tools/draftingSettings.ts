@@ -40,8 +40,8 @@ export interface GridPatch {
 
 /** Applies and stores what the patch holds. */
 export function setGrid(app: AppHost, patch: GridPatch): void {
-  const { settings, layout } = app.vp
-  const { on, spacing, major, style, snap, paper = layout !== null } = patch
+  const { settings } = app.vp
+  const { on, spacing, major, style, snap, paper } = patch
   const set = <Key extends keyof ViewportSettings>(
     setting: Key,
     value: ViewportSettings[Key] | undefined,
