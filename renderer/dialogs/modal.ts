@@ -92,7 +92,9 @@ export function modal<Value = true>(
     dialog.onfocus = ({ relatedTarget }) => {
       left = relatedTarget
     }
-    dialog.onclick = () => {
+    dialog.onclick = ({ target }) => {
+      // A label gives the keyboard to its own field.
+      if ((target as Element).closest('label')?.control) return
       const isLost = document.activeElement === dialog && getSelection()?.isCollapsed
       if (isLost && left instanceof HTMLElement) left.focus()
     }
