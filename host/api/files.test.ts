@@ -1,4 +1,15 @@
-import { link, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import {
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -62,6 +73,9 @@ test('what another program wrote since a drawing was read is kept through every 
   await writeFile(at('plan.dxf'), 'of another program again')
   await save('plan.dxf', 'three', written)
   const last = await shell.request('fileVersion', at('plan.dxf'))
+  // Some shares forget the fractions of a second later.
+  const second = Math.floor((await stat(at('plan.dxf'))).mtimeMs / 1000)
+  await utimes(at('plan.dxf'), second, second)
   expect(await save('plan.dxf', 'four', last)).toEqual({
     path: at('plan.dxf'),
     backup: at('plan.dxf.bak'),

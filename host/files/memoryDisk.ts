@@ -148,6 +148,10 @@ export class MemoryDisk implements Disk {
         if (node) node.flushed = node.content
         else this.flushNames(path)
       },
+      stat: async () => {
+        this.step()
+        return { size: content().length }
+      },
       chmod: async () => this.step(),
       chown: async () => this.step(),
       close: async () => this.step(),

@@ -189,6 +189,33 @@ test('something else in the place of the backup refuses the save before anything
   expect(await read(at('Plan A.dwg'))).toBe('one')
 })
 
+test('a drawing whose folder is gone, or has taken its place, is refused and leaves nothing behind', async () => {
+  const save = () => saveDrawingFile(at('plan.dxf/plan.dxf'), text('one'))
+  await expect(save()).rejects.toThrow(`The folder ${at('plan.dxf')} can't be found.`)
+  await files.mkdir(at('plan.dxf'))
+  await expect(saveDrawingFile(at('plan.dxf'), text('one'))).rejects.toThrow('could not be saved')
+  expect(await files.readdir(folder)).toEqual(['plan.dxf'])
+})
+
+test.each(['plan.dxf', 'plan.dxf.bak'])(
+  'a drive that loses what is written to %s keeps the old drawing',
+  async (lost) => {
+    await files.writeFile(at('plan.dxf'), 'one')
+    const disk = troubled({
+      open: async (path, flags, mode) => {
+        const handle = await files.open(path, flags, mode)
+        const isLost = basename(String(path)).startsWith(`.${lost}.${process.pid}`)
+        const sync = () => handle.truncate(0)
+        return isLost ? Object.assign(handle, { sync }) : handle
+      },
+    })
+    await expect(saveDrawingFile(at('plan.dxf'), text('two'), disk)).rejects.toThrow(
+      /did not keep|backup copy/,
+    )
+    expect(await contents()).toEqual(new Map([['plan.dxf', 'one']]))
+  },
+)
+
 test('a file held for a moment is waited for', async () => {
   let tries = 0
   const disk = troubled({

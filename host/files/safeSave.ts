@@ -45,6 +45,17 @@ const TEMP_NAME_ROOM = 40
 const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES'])
 /** What places answer that know no flushing, most of them on a network. */
 const NO_FLUSHING = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
+const FULL =
+  ' The disk is full: free some space on it and save again, or use Save As to save on another drive.'
+const REFUSED =
+  " You don't have permission to write to this folder: use Save As to save in another one."
+const BACKUP_ADVICE: Record<string, string> = {
+  ENOSPC: FULL,
+  EDQUOT: FULL,
+  EACCES: REFUSED,
+  EPERM: REFUSED,
+  EROFS: REFUSED,
+}
 /** Left behind, once for each user, in a folder where nothing can be removed. */
 const PROBE = `.quillmere-${process.getuid?.() ?? 0}.tmp`
 
@@ -111,6 +122,16 @@ export async function versionOf(
   } catch {
     return null
   }
+}
+
+/** Some disks and shares forget the fractions of a second, or the odd one, some time after a file was written. */
+export function isSameVersion(one: string, other: string): boolean {
+  if (one === other) return true
+  const [[size, time], [otherSize, otherTime]] = [one, other].map((text) =>
+    text.split(' ').map(Number),
+  )
+  const [early, late] = [Math.min(time, otherTime), Math.max(time, otherTime)]
+  return size === otherSize && early % 1000 === 0 && late - early < 2000
 }
 
 /** Replaces the file that has the version `known`, and gives the name of any other that it found instead. */
@@ -302,9 +323,9 @@ async function backupPlaceIsFree(files: Files, backup: string): Promise<boolean>
 
 function backupRefused(backup: string, error: unknown): Error {
   if (isSilence(error)) return saveError(error, backup)
-  const why = codeOf(error) || messageOf(error)
-  const text = `Could not make the backup copy ${basename(backup)} (${why}); the file was not saved.`
-  return coded(text, codeOf(error), error)
+  const code = codeOf(error)
+  const text = `Could not make the backup copy ${basename(backup)} (${code || messageOf(error)}); the file was not saved.`
+  return coded(`${text}${BACKUP_ADVICE[code] ?? ''}`, code, error)
 }
 
 /** The new content is saved by now: whatever happens to the backup is a warning, not a failure. */
@@ -512,7 +533,13 @@ async function holdOn(
     const found = await versionOf(target, files)
     if (!found || found.version === last || copies === MOST_COPIES) return copies ? held : null
     if (copies) await files.unlink(held)
-    await copyFile(target, held, disk, model)
+    try {
+      await copyFile(target, held, disk, model)
+    } catch (error) {
+      // A part of it is no copy, and would only fill the disk.
+      await removeTemp(held, disk)
+      throw error
+    }
     last = found.version
   }
 }
@@ -789,13 +816,16 @@ async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> 
     written += bytesWritten
   }
   await handle.truncate(content.length)
-  await flush(handle)
+  await flush(handle, content.length)
 }
 
-async function flush(handle: FileHandle): Promise<void> {
+/** Some drives that lost their server or are full take all that is written, and keep less. */
+async function flush(handle: FileHandle, length: number): Promise<void> {
   await handle.sync().catch((error) => {
     if (!NO_FLUSHING.has(codeOf(error))) throw error
   })
+  const stats = await handle.stat().catch(() => null)
+  if (stats && stats.size !== length) throw coded('its drive did not keep what was written', 'EIO')
 }
 
 /**
@@ -810,21 +840,23 @@ async function copyFile(from: string, to: string, disk: Disk, model: Model | nul
   const copy = await files.open(to, isCloned ? 'r+' : 'wx', firstMode(model))
   try {
     if (model) await takeAccess(copy, to, model, disk.rights)
-    if (!isCloned) await pour(from, copy, files)
-    await flush(copy)
+    const length = isCloned ? (await copy.stat()).size : await pour(from, copy, files)
+    await flush(copy, length)
   } finally {
     await copy.close()
   }
 }
 
-async function pour(from: string, to: FileHandle, files: Files): Promise<void> {
+async function pour(from: string, to: FileHandle, files: Files): Promise<number> {
   const source = await files.open(from, 'r')
+  let length = 0
   try {
     const piece = Buffer.allocUnsafe(COPIED_AT_ONCE)
     for (;;) {
       const { bytesRead } = await source.read(piece, 0, piece.length)
-      if (!bytesRead) return
+      if (!bytesRead) return length
       await to.writeFile(piece.subarray(0, bytesRead))
+      length += bytesRead
     }
   } finally {
     await source.close()
@@ -835,7 +867,7 @@ async function pour(from: string, to: FileHandle, files: Files): Promise<void> {
  * Makes the names in the folder of `path` last: a new name counts as written only then. Not every
  * system can do this, and the content is safe by now, so a failure is none of the save's.
  */
-async function syncFolder(files: Files, path: string): Promise<void> {
+export async function syncFolder(files: Files, path: string): Promise<void> {
   if (process.platform === 'win32') return
   const handle = await files.open(dirname(path), 'r').catch(() => null)
   await handle?.sync().catch(() => {})
@@ -902,6 +934,12 @@ function saveError(
   if (inUse && ['EPERM', 'EACCES'].includes(code))
     return coded(
       `You don't have permission to write to ${target} (the file may be read-only). Use Save As to save it under another name or in another folder.`,
+      code,
+      error,
+    )
+  if (code === 'ENOENT')
+    return coded(
+      `The folder ${dirname(target)} can't be found. It may have been moved or renamed, or its drive may not be connected. ${basename(target)} was not saved; use Save As to save it in another folder.`,
       code,
       error,
     )
