@@ -447,8 +447,10 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   first.page.browser().process()?.kill('SIGKILL')
   await first.host.ended
 
+  const plan = join(first.folder, 'plan.dxf')
+  await writeFile(plan, drawing(0, 10, 20))
   const { page, dialogs } = await openQuillmere({ userData })
-  await expect.poll(() => question(page)).toContain('These drawings had unsaved changes')
+  await expect.poll(() => question(page)).toContain('The file itself was last saved')
   await answer(page, 'Recover')
   await expect.poll(() => tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])
   const rounds = () => page.$$eval('input', (fields) => fields.map(({ value }) => value))
@@ -457,8 +459,6 @@ test('after a crash the changes are there again, and are not lost by undoing', a
   await press(page, 'Control', 'Z')
   expect(await tabs(page)).toEqual(['[plan (recovered).dxf 2 unsaved]'])
 
-  const plan = join(first.folder, 'plan.dxf')
-  await writeFile(plan, drawing(0, 10, 20))
   dialogs.answerNext(plan)
   await press(page, 'Control', 'S')
   await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])

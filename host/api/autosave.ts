@@ -1,6 +1,9 @@
 /** Copies of unsaved drawings; the window names them by id only. */
+import type { AutosaveEntry } from '../../src/api/contract.ts'
+import { files } from '../files/drives.ts'
+import { isSameVersion, versionOf } from '../files/safeSave.ts'
 import type { Services } from '../services.ts'
-import { asBytes, plainObject } from './checks.ts'
+import { asBytes, inTime, plainObject } from './checks.ts'
 import type { Handlers } from './handlers.ts'
 
 type AutosaveHandlers = Pick<
@@ -16,7 +19,15 @@ export function autosaveHandlers({ autosave, grants, writes }: Services): Autosa
       const originalPath = typeof path === 'string' && grants.isHome(path) ? path : null
       return writes.add(autosave.write(id, asBytes(dxf, 'DXF data'), { ...rest, originalPath }))
     },
-    autosaveList: () => autosave.list(),
+    autosaveList: async () =>
+      Promise.all(
+        (await autosave.list()).map((copy) =>
+          inTime(
+            withFileTime(copy).catch(() => copy),
+            copy,
+          ),
+        ),
+      ),
     async autosaveRead(id) {
       const bytes = await autosave.read(id)
       const copy = await autosave.find(id)
@@ -25,4 +36,14 @@ export function autosaveHandlers({ autosave, grants, writes }: Services): Autosa
     },
     autosaveDiscard: (id) => autosave.discard(id),
   }
+}
+
+/** Whoever saved the file since its drawing was read, it may be newer than the copy. */
+async function withFileTime(copy: AutosaveEntry): Promise<AutosaveEntry> {
+  const { originalPath, read } = copy
+  if (!originalPath || !read) return copy
+  const found = await versionOf(originalPath)
+  if (!found || isSameVersion(found.version, read.version)) return copy
+  const { mtime } = await files.stat(originalPath)
+  return { ...copy, fileSavedAt: mtime.toISOString() }
 }

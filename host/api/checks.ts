@@ -105,7 +105,7 @@ export function isReadyFolder(path: string): Promise<boolean> {
   return inTime(isThere, false)
 }
 
-function inTime<Answer>(look: Promise<Answer>, otherwise: Answer): Promise<Answer> {
+export function inTime<Answer>(look: Promise<Answer>, otherwise: Answer): Promise<Answer> {
   let timer: NodeJS.Timeout
   const late = new Promise<Answer>((resolve) => {
     timer = setTimeout(resolve, LOOK_MS, otherwise)

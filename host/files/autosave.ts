@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import type { AutosaveEntry, FileVersion } from '../../src/api/contract.ts'
 import { LONGEST_PATH } from '../api/grants.ts'
-import { type Disk, durableWrite, realDisk } from './safeSave.ts'
+import { type Disk, durableWrite, realDisk, syncFolder } from './safeSave.ts'
 import { isRecord } from './stores.ts'
 
 export type AutosaveStore = ReturnType<typeof createAutosaveStore>
@@ -87,6 +87,8 @@ export function createAutosaveStore(options: Options) {
         await files.unlink(path).catch((error) => {
           if (error.code !== 'ENOENT') throw error
         })
+      // After a power cut the copy would be back, and pass for newer than the drawing that was saved.
+      await syncFolder(files, descriptionOf(name))
       return true
     },
   }

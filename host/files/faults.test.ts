@@ -96,6 +96,14 @@ const writes: Record<string, Write> = {
     old: OLD,
     new: NEW,
   },
+  'the removal of an autosave copy': {
+    disk: () =>
+      new MemoryDisk({ [`${userData}/tab-1.dxf`]: OLD, [`${userData}/tab-1.json`]: '{}' }),
+    write: (disk) => autosave(disk).discard('tab-1'),
+    found: async (disk) => (await autosave(disk).list()).length,
+    old: 1,
+    new: 0,
+  },
   'the settings': {
     disk: () => new MemoryDisk({ [`${userData}/settings.json`]: '{"a":1,"b":1}' }),
     write: (disk) => settings(disk).set({ b: 2 }),

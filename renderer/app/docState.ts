@@ -51,8 +51,8 @@ export interface DocState {
   dwgSaveAcked?: boolean
   /** The version of the last DWG written from this tab. */
   dwgVersion?: string
-  /** What an autosave copy stands for, until the drawing is saved again. */
-  recoveredFrom?: Pick<FileRecord, 'path' | 'name' | 'read'> | null
+  /** What an autosave copy stands for, until the drawing is saved again. `isOutdated`: the file may be newer. */
+  recoveredFrom?: (Pick<FileRecord, 'path' | 'name' | 'read'> & { isOutdated?: boolean }) | null
   autosaveId?: string
   /** The undo state of the last autosave copy; null once the copy is gone. */
   autosavedSig?: string | null

@@ -26,6 +26,8 @@ test('a file that is open as a recovered copy is not opened again beside it', ()
   tab.recoveredFrom = { path: 'C:\\d\\A.dxf', name: 'A.dxf' }
   const files = [{ path: 'c:/d/a.dxf' }, { path: null }, { path: 'c:/d/b.dxf' }]
   expect(withoutRecovered(files, [tab])).toEqual(files.slice(1))
+  tab.recoveredFrom.isOutdated = true
+  expect(withoutRecovered(files, [tab])).toEqual(files)
 })
 
 test('the tab shown after a close, and the next one round', () => {

@@ -20,13 +20,15 @@ export function findTabByPath<Tab extends { file: Pick<FileRecord, 'path' | 'rea
   return tabs.find(({ file }) => isHeld(file)) ?? null
 }
 
-/** The files of an earlier session without those that are open as a recovered copy. */
+/** The files of an earlier session without those that are open as a recovered copy, which is the newer one. */
 export function withoutRecovered<File extends { path: string | null }>(
   files: readonly File[],
   tabs: readonly Pick<DocState, 'recoveredFrom'>[],
 ): File[] {
   const recovered = new Set(
-    tabs.flatMap(({ recoveredFrom }) => (recoveredFrom?.path ? [pathKey(recoveredFrom.path)] : [])),
+    tabs.flatMap(({ recoveredFrom: from }) =>
+      from?.path && !from.isOutdated ? [pathKey(from.path)] : [],
+    ),
   )
   return files.filter(({ path }) => !path || !recovered.has(pathKey(path)))
 }

@@ -194,6 +194,8 @@ export interface AutosaveEntry {
   round?: string
   /** Only in the list of entries. */
   size?: number
+  /** When the file was saved, if that was after the drawing was read from it; only in the list. */
+  fileSavedAt?: string
 }
 
 export interface SymbolFolder {

@@ -115,7 +115,7 @@ class Autosave {
    */
   async keepCopy(tab: DocState): Promise<boolean> {
     if (!this.enabled || !this.interval) return false
-    await this.writes.get(tab)?.ended
+    while (this.writes.has(tab)) await this.writes.get(tab)?.ended
     return tab.autosavedSig === unsavedState(tab) || this.write(tab)
   }
 
@@ -222,10 +222,11 @@ class Autosave {
       toast(`Could not recover ${entry.name}: ${(error as Error).message}`, 5000)
       return
     }
-    const { id, originalPath, name, read, round } = entry
+    const { id, originalPath, name, read, round, fileSavedAt } = entry
+    const isOutdated = fileSavedAt !== undefined
     await this.app.openFromFile(
       { ...recoveryFile(entry, bytes), path: null },
-      { autosaveId: id, recoveredFrom: { path: originalPath, name, read }, round },
+      { autosaveId: id, recoveredFrom: { path: originalPath, name, read, isOutdated }, round },
     )
   }
 }
@@ -245,8 +246,13 @@ export function initAutosave(app: AutosaveHost): Autosave {
 }
 
 function askToRecover(entries: readonly AutosaveEntry[]): Promise<'recover' | 'discard' | null> {
-  const rows = entries.map(({ name, originalPath, savedAt }) =>
-    fileRow(name, originalPath ?? 'Never saved', `Autosaved ${localTime(savedAt)}`),
+  const rows = entries.map(({ name, originalPath, savedAt, fileSavedAt }) =>
+    fileRow(
+      name,
+      originalPath ?? 'Never saved',
+      `Autosaved ${localTime(savedAt)}`,
+      ...(fileSavedAt ? [`The file itself was last saved ${localTime(fileSavedAt)}`] : []),
+    ),
   )
   return modal<'recover' | 'discard' | null>(
     'Recover unsaved drawings',
