@@ -521,6 +521,17 @@ test('recovered drawings find their references and stay in their rounds, also af
   await expect.poll(() => page.evaluate(() => app.file.path)).toBe(at('parts/plan.dxf'))
 })
 
+test('who leaves the window, as for a logout, leaves copies of what is unsaved', async () => {
+  const quillmere = await openQuillmere()
+  const { page } = quillmere
+  await open(quillmere, 'a.dxf')
+  await drawLine(page)
+  const copies = () => page.evaluate(async () => (await api.autosaveList?.())?.length)
+  expect(await copies()).toBe(0)
+  await page.evaluate(() => void dispatchEvent(new Event('blur')))
+  await expect.poll(copies).toBe(1)
+})
+
 test('a program that is told to end keeps copies before anybody answers its question', async () => {
   const quillmere = await openQuillmere()
   const { page, host, dialogs } = quillmere

@@ -256,6 +256,8 @@ export class App implements AppHost {
       if (!this.closeConfirmed && holdsWindow(this.tabs)) event.preventDefault()
     })
     api.onCloseRequest(() => void this.closeAll())
+    // Who logs out or shuts down has left the window for that, and the browser then ends without a word to it.
+    addEventListener('blur', () => void this.autosave.keepCopies())
   }
 
   /** Each setting applies as it arrives; one that can't be read leaves things as they are. */
