@@ -50,6 +50,7 @@ const FULL =
 const REFUSED =
   " You don't have permission to write to this folder: use Save As to save in another one."
 const BACKUP_ADVICE: Record<string, string> = {
+  EIO: ' The drive failed or lost its connection: use Save As to save on another one.',
   ENOSPC: FULL,
   EDQUOT: FULL,
   EACCES: REFUSED,
