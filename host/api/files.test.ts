@@ -4,6 +4,7 @@ import {
   mkdtemp,
   readdir,
   readFile,
+  rename,
   rm,
   stat,
   symlink,
@@ -85,6 +86,18 @@ test('what another program wrote since a drawing was read is kept through every 
     'of another program',
     'of another program again',
   ])
+})
+
+test('a drawing whose file went away is saved anew, and that is told', async () => {
+  await writeFile(at('plan.dxf'), 'one')
+  await open('plan.dxf')
+  const version = await shell.request('fileVersion', at('plan.dxf'))
+  await rename(at('plan.dxf'), at('old.dxf'))
+  const { warning } = await save('plan.dxf', 'two', version)
+  expect(warning).toMatch(/^plan\.dxf was no longer there, so it was saved as a new file\./)
+  expect(await read('plan.dxf')).toBe('two')
+  const next = await shell.request('fileVersion', at('plan.dxf'))
+  expect(await save('plan.dxf', 'three', next)).not.toHaveProperty('warning')
 })
 
 test.each([

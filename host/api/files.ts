@@ -8,6 +8,7 @@ import {
   asBytes,
   asFilters,
   isRegularFile,
+  mayBeFile,
   plainObject,
   readableSize,
   readGranted,
@@ -97,7 +98,14 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
     },
 
     async writeFile(path, bytes, read) {
-      return save(grants.grantedPath(path), asBytes(bytes), read)
+      const target = grants.grantedPath(path)
+      const content = asBytes(bytes)
+      // Without its drive, a folder may still take files, which the drive then hides once it is back.
+      const isGone = asVersion(read) !== null && !(await mayBeFile(target))
+      const saved = await save(target, content, read)
+      if (!isGone) return saved
+      const warning = `${basename(target)} was no longer there, so it was saved as a new file. It may have been moved or deleted, or its drive may have been disconnected.`
+      return { ...saved, warning: [warning, saved.warning].filter(Boolean).join(' ') }
     },
   }
 }
