@@ -38,6 +38,8 @@ const SWITCHES = [
   '--edge-skip-compat-layer-relaunch',
   '--hide-crash-restore-bubble',
   '--metrics-recording-only',
+  // With a full disk it would show half a dozen about its "profile", which is none of the user's.
+  '--noerrdialogs',
   '--password-store=basic',
   '--use-mock-keychain',
 ]
