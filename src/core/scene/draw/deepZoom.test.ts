@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { TAU } from '../../geometry/matrix.ts'
-import { OP_A, OP_L, OP_M, OP_Z } from '../../geometry/outlines/pathOps.ts'
+import { OP_A, OP_L, OP_M, OP_Z, type PathOps } from '../../geometry/outlines/pathOps.ts'
 import type { DisplayView } from '../../model/types.ts'
 import { arcWindow, clipRing, clipSegment, GUARD_PX, PathTracer } from './deepZoom.ts'
 import type { DrawingContext } from './drawingContext.ts'
@@ -140,6 +140,17 @@ test('of an area with very many corners those are filled that can be told apart,
   const onScreen = near.filter(({ x, y }) => Math.abs(x - 300) < 5 && Math.abs(y) < 5)
   expect(onScreen.length).toBeGreaterThan(100)
   for (const { x, y } of onScreen) expect(Math.hypot(x, y)).toBeCloseTo(300, 6)
+})
+
+test('an area with very many corners keeps both ends of its long edges, which may lie on one another', () => {
+  const ring: PathOps = [OP_M, -100, 0]
+  for (let i = 1; i < 20_000; i++) ring.push(OP_L, i / 100 - 100, 0)
+  // To a place inside and back, from a corner that can't be told from its neighbours.
+  const after = 3 * 10_010
+  ring.splice(after, 0, OP_L, 7, 90, ...ring.slice(after - 3, after))
+  const filled = traced(view, (tracer) => tracer.fillPath([...ring, OP_L, 0, 200, OP_Z]))
+  const tip = filled.findIndex(([, x]) => x === 507)
+  expect(filled[tip - 1]).toEqual(filled[tip + 1])
 })
 
 test('a filled polygon far larger than the screen is cut to the band around it', () => {

@@ -519,11 +519,13 @@ export class PathTracer {
     const kept: PathOps = []
     let x = Number.NaN
     let y = Number.NaN
+    const isNear = (at: number) =>
+      ops[at] === OP_L && Math.abs(ops[at + 1] - x) < apart && Math.abs(ops[at + 2] - y) < apart
     for (const { from, to, lines } of long.stretches) {
       const isSeen = !lines || this.isBoxNear(lines.box)
       for (let at = isSeen ? from : to - 3; at < to; at += OP_SIZE[ops[at]]) {
-        const isNear = Math.abs(ops[at + 1] - x) < apart && Math.abs(ops[at + 2] - y) < apart
-        if (ops[at] === OP_L && isNear && ops[at + 3] === OP_L) continue
+        // Where a long edge starts its point stays: two that run to and fro on one line would enclose an area.
+        if (isNear(at) && isNear(at + 3)) continue
         for (let i = at; i < at + OP_SIZE[ops[at]]; i++) kept.push(ops[i])
         const isPoint = ops[at] === OP_L || ops[at] === OP_M
         x = isPoint ? ops[at + 1] : Number.NaN
