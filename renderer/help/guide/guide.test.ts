@@ -22,6 +22,11 @@ test.each([
   ['hide layer', 'layers'],
   ['wrong unit', 'open-and-units'],
   ['move', 'modify-objects'],
+  ['undo too much', 'modify-objects'],
+  ['copy four times in a row', 'arrays'],
+  ['print on A3', 'plot-and-pdf'],
+  ['correct text', 'text-mtext'],
+  ['compare with previous version', 'compare-drawings'],
   ['dwg does not open', 'dwg-converter'],
 ])('whoever asks for "%s" finds the page that helps', (query, page) => {
   const [first] = searchHelp(guide.index, query)
