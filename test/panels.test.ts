@@ -213,6 +213,15 @@ test('undo in a field changes that field alone', async () => {
   expect(await values()).toEqual(['0.2', '', 0.2])
 })
 
+test('writing in the properties moves no other panel', async () => {
+  const { page } = hand
+  const scrolled = () => page.$eval('#side-sections', (sections) => sections.scrollTop)
+  await page.$eval('#side-sections', (sections) => sections.scrollTo(0, 0))
+  await enter('Transparency', '5')
+  expect(await scrolled()).toBe(0)
+  await page.keyboard.press('Escape')
+})
+
 test('the side panel is as wide as before once a small window is large again', async () => {
   const { page } = hand
   const width = () => page.$eval('#side', (side) => side.getBoundingClientRect().width)
