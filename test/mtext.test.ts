@@ -238,6 +238,18 @@ test('what joins or comes in from outside is text alone', async () => {
   expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One a\\Pb \\P{\\H3;Two}'])
 })
 
+test('every control is in reach in a small window', async () => {
+  const { page } = board
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
+  await page.setViewport({ width: 800, height: 600 })
+  await openText('Hello')
+  const right = await page.$eval('[data-cmd=ok]', (ok) => ok.getBoundingClientRect().right)
+  expect(right).toBeLessThan(800)
+  await page.click('[data-cmd=ok]')
+  expect(await isOpen(page)).toBe(false)
+  await page.setViewport(size)
+})
+
 test('a save writes what was typed', async () => {
   const { folder, dialogs, page } = quillmere()
   await openText('One')
