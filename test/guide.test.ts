@@ -74,6 +74,9 @@ test('every control that the guide shows, or F1 explains, is in the window', asy
 
 test('each tour leads from control to control, by doing what it asks for', async () => {
   const { page } = hand
+  // Not all tools have room here.
+  const height = 500
+  await page.setViewport({ width: 1024, height })
   for (const { id, steps } of guide.tours ?? []) {
     await page.evaluate(() => app.help.open())
     await page.click('#help-window [aria-label="Contents"]')
@@ -88,6 +91,7 @@ test('each tour leads from control to control, by doing what it asks for', async
       const [shown, around] = [await control?.boundingBox(), await ring?.boundingBox()]
       expect(around?.x, title).toBeCloseTo((shown?.x ?? 0) - 4, 0)
       expect(around?.y, title).toBeCloseTo((shown?.y ?? 0) - 4, 0)
+      expect(around?.y, title).toBeLessThan(height - 20)
       if (advanceOn) await control?.click({ count: 2 })
       else await page.click('.help-popover .primary')
       if (place < steps.length - 1) await page.waitForFunction((old) => !old?.isConnected, {}, step)

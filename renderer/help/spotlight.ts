@@ -15,6 +15,7 @@ export function drawSpot(
   step: TourStep | null = null,
 ): Spotlight {
   endSpot({ staysFolded: true })
+  element?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   const ring = el('div', {
     class: `help-ring${step ? ' tour' : ''}`,
     'aria-hidden': 'true',

@@ -23,7 +23,6 @@ export async function showMe(target: string): Promise<boolean> {
     return false
   }
   fold(true)
-  element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   const label = labelOf(element)
   const spotlight = drawSpot(element, [el('strong', { text: 'Here' }), label && `: ${label}`])
   spotlight.timer = setTimeout(endSpot, SHOWN_MS)
