@@ -214,26 +214,26 @@ test.each([
     return Buffer.concat([size, Buffer.from(`${content}\0`, encoding)])
   }
   const usual = ['Town hall', '', '', '', '', 'Ann', '', ''].map(text)
-  const own = ['Project', 'Bridge 7'].map(text)
-  const dwg = Buffer.concat([
-    Buffer.alloc(0x40),
-    ...usual,
-    Buffer.alloc(24),
-    Buffer.of(1, 0),
-    ...own,
-  ])
-  dwg[0x20] = 0x40
+  const own = ['Project', 'Bridge à'].map(text)
+  const page = Buffer.concat([...usual, Buffer.alloc(24), Buffer.of(1, 0), ...own])
+  const [head, start] = [0x40, 0x60]
+  const dwg = Buffer.concat([Buffer.alloc(start), page, text('of something else')])
+  dwg[0x20] = start
+  dwg.writeUInt32LE(0x4163043b ^ 0x4164536b ^ head, head)
+  dwg.writeUInt32LE(0x4164536b ^ head ^ page.length, head + 8)
   const path = join(await testFolder(), 'a.dxf')
   const header = '0=SECTION 2=HEADER 9=$TITLE 1=A'
   await writeFile(path, lines(`${header} 0=ENDSEC`))
   repairFile(path, new Map([[HEADER, ownProperties(dwg, version)]]))
-  const added = lines('9=$CUSTOMPROPERTYTAG 1=Project 9=$CUSTOMPROPERTY 1=Bridge#7').replace(
-    '#',
-    ' ',
+  const added = lines('9=$CUSTOMPROPERTYTAG 1=Project 9=$CUSTOMPROPERTY 1=Bridge#à')
+  expect(await readFile(path, encoding === 'latin1' ? encoding : 'utf8')).toBe(
+    `${lines(header)}${added.replace('#', ' ')}${lines('0=ENDSEC')}`,
   )
-  expect(await readFile(path, 'utf8')).toBe(`${lines(header)}${added}${lines('0=ENDSEC')}`)
-  // Nothing says where they are.
-  expect(ownProperties(dwg.fill(0, 0x20, 0x21), version)).toEqual([])
+  // What ends early gives nothing, nor does something else that stands there.
+  dwg.writeUInt32LE(0x4164536b ^ head ^ (page.length - 1), head + 8)
+  expect(ownProperties(dwg, version)).toEqual([])
+  dwg[0x20] = start + 8
+  expect(ownProperties(dwg, version)).toEqual([])
 })
 
 test('what the built-in converter could not put right is told', async () => {

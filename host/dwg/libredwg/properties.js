@@ -12,6 +12,11 @@ const ADDRESS = 0x20
 const USUAL = 8
 const TIMES = 24
 
+/** The head before them begins with a mark; their size follows. Both are veiled by its address. */
+const HEAD = 32
+const HEAD_MARK = 0x4163043b
+const VEIL = 0x4164536b
+
 /**
  * The groups of the DXF's header for them. In R2007, code words may interrupt the texts: such files are left alone.
  *
@@ -21,35 +26,42 @@ const TIMES = 24
  */
 export function ownProperties(dwg, version) {
   if (version < R2004 || version === R2007) return []
-  const isWide = version > R2007
+  const unit = version > R2007 ? 2 : 1
+  /** @type {Group[]} */
+  const groups = []
   try {
-    let at = dwg.readUInt32LE(ADDRESS)
+    const page = pageAt(dwg, dwg.readUInt32LE(ADDRESS))
+    let at = 0
     const text = () => {
-      const size = dwg.readUInt16LE(at) * (isWide ? 2 : 1)
       const start = at + 2
-      at = start + size
-      if (at > dwg.length || (size && dwg[at - 1])) throw new RangeError('no text with its end')
-      const content = dwg.subarray(start, at)
+      at = start + page.readUInt16LE(at) * unit
+      if (at > page.length) throw new RangeError('a text without its end')
+      const content = page.subarray(start, at)
       // Records are put together from bytes; newer files are in UTF-8.
-      const bytes = isWide ? Buffer.from(content.toString('utf16le')) : content
+      const bytes = unit === 2 ? Buffer.from(content.toString('utf16le')) : content
       return bytes
         .toString('latin1')
+        .replace(/\0+$/, '')
         .replace(/[\0\r\n]+/g, ' ')
-        .trimEnd()
     }
     for (let i = 0; i < USUAL; i++) text()
     at += TIMES
-    const count = dwg.readUInt16LE(at)
+    const count = page.readUInt16LE(at)
     at += 2
-    /** @type {Group[]} */
-    const groups = []
     for (let i = 0; i < count; i++) {
       groups.push([9, '$CUSTOMPROPERTYTAG'], [1, text()], [9, '$CUSTOMPROPERTY'], [1, text()])
     }
-    return groups
   } catch (error) {
     // Some programs write no properties, and something else stands there.
-    if (error instanceof RangeError) return []
-    throw error
+    if (!(error instanceof RangeError)) throw error
   }
+  return groups
+}
+
+/** What follows the head before an address. @param {Buffer} dwg @param {number} address */
+function pageAt(dwg, address) {
+  const head = address - HEAD
+  const [mark, size] = [0, 8].map((at) => (dwg.readUInt32LE(head + at) ^ VEIL ^ head) >>> 0)
+  if (mark !== HEAD_MARK) throw new RangeError('no head')
+  return dwg.subarray(address, address + size)
 }

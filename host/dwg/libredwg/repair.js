@@ -16,7 +16,7 @@ const CODE = '  0\r\n'.length
 const [RETURN, FIVE, NINE] = Buffer.from('\r59')
 
 /** Stands for the handle of the header, which has none, among the amendments: it gets these groups at its end. */
-export const HEADER = 0
+export const HEADER = -1
 
 /** @param {Group[]} groups */
 const asItIs = (groups) => groups
@@ -89,9 +89,9 @@ function repair(text, amendments) {
     const amendment = hasHandle && amendments.get(numberAt(text, handleAt, handleEnd))
     if (repairType) {
       try {
-        const groups = repairType(groupsOf(text.toString('latin1', at, end)))
+        let groups = repairType(groupsOf(text.toString('latin1', at, end)))
         if (amendment) amend(groups, amendment)
-        if (groups[1]?.[1] === 'HEADER') groups.push(...(amendments.get(HEADER) ?? []))
+        if (groups[1]?.[1] === 'HEADER') groups = groups.concat(amendments.get(HEADER) ?? [])
         parts.push(text.subarray(kept, at), recordOf(groups))
         kept = end
       } catch (error) {
