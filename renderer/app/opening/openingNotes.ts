@@ -1,5 +1,5 @@
 /** The sentences that tell what a drawing just opened shows only in part, or not at all. */
-import { lossCounts } from '../../../src/core/dxf/losses.ts'
+import { hasMajorLosses, lossCounts } from '../../../src/core/dxf/losses.ts'
 import { Unkept, writtenLists } from '../../../src/core/dxf/write/unwritable.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
@@ -91,7 +91,9 @@ export function* openingNotesSteps(
   }
   if (hidden.size) notes.push(`Not displayed (unsupported object types): ${listed(hidden)}.`)
   const losses = [...found.unkept.counts, ...lossCounts(doc)]
-  if (losses.length) notes.push(`Not kept when the drawing is saved: ${listed(losses)}.`)
+  const isWorthIt = notes.length > 0 || found.unkept.counts.size > 0 || hasMajorLosses(doc)
+  if (losses.length && isWorthIt)
+    notes.push(`Not kept when the drawing is saved: ${listed(losses)}.`)
   return { notes, hasImages: found.hasImages }
 }
 

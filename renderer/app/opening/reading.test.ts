@@ -102,6 +102,18 @@ test('objects that are not displayed are told by kind, with what a save does wit
   ])
 })
 
+test('what another application keeps in a drawing raises no message of its own, but is told in one', async () => {
+  const data = '0\nDICTIONARY\n5\nC\n330\n0\n3\nSURVEY\n350\nE\n'
+  const notesWith = async (more: string) => {
+    const file = `0\nSECTION\n2\nOBJECTS\n${data}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n${more}0\nENDSEC\n0\nEOF\n`
+    return (await loadDrawing(host(empty()).api, 'a.dxf', bytesOf(file))).notes
+  }
+  expect(await notesWith('')).toEqual([])
+  expect(await notesWith('0\nLINE\n11\n5\n31\n7\n')).toEqual([
+    "Not kept when the drawing is saved: 1 set of data that another application keeps in the drawing, 1 object's height (saved flat).",
+  ])
+})
+
 test('names and folders come apart in the paths of any system', () => {
   expect(['C:\\a.b\\file', 'Plan.V2.DXF', ''].map(extOf)).toEqual(['', 'dxf', ''])
   expect(['', 'C:\\d\\Plan.rev.dwg'].map(baseName)).toEqual(['drawing', 'Plan.rev'])

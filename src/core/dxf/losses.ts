@@ -109,6 +109,14 @@ const TEXTS = {
 
 export type Loss = keyof typeof TEXTS
 
+/** Many programs leave these in every drawing, whether anybody uses them or not. */
+const MINOR: ReadonlySet<string> = new Set<Loss>(['plotStyle', 'drawingData'])
+
+/** Whether a drawing lost anything of which its user should hear at once, not only when saving it. */
+export function hasMajorLosses({ losses }: Document): boolean {
+  return [...(losses?.keys() ?? [])].some((loss) => !MINOR.has(loss))
+}
+
 /** The losses of a drawing in words, with how many there are of each. */
 export function lossCounts({ losses }: Document): Map<string, number> {
   return new Map(

@@ -16,6 +16,8 @@ const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS, VIE
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|a(ds|sd)k_|gradientcolor|dwgprops|auxhdr)|_meta$/i
+/** What some of them put into every drawing as a whole: their settings, and names that LibreDWG couldn't read. */
+const SETTINGS = /^(aec_(disp|vars)|bcad_|host_doc_settings|mcs_stream_dict|tch_dbconfig|\s*$)/i
 const HYPERLINK = 'PE_URL'
 const ANNOTATIVE = /^acadannotative$/i
 
@@ -53,7 +55,7 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
     if (isFlat && (code <= 33 || code === 38 || code === 39 || code === 210 || code === 220)) {
       if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
     } else if (code === 1001) hasXData = true
-    else if (code === 360) ownsObject = true
+    else if (code === 360) ownsObject = context.foreignDictionaries.size > 0
     else if (code === EMBEDDED && hasAttributes) context.lose('attributeLines')
   }
   if (!isFlat && !KEEPS_HEIGHTS.has(entity.type)) context.lose('height')
@@ -96,12 +98,12 @@ function noteTextLosses(whole: Rec, context: ReadContext): void {
 }
 
 /** Counts a record with data of another application, which is dropped: extended data, or a dictionary of its own. */
-export function noteForeignData(rec: Rec, context: ReadContext): void {
-  const { tk, b } = rec
-  let isForeign = rec.all(360).some((handle) => context.foreignDictionaries.has(normHandle(handle)))
-  const first = rec.find(1001)
-  for (let i = first < 0 ? b : first; i < b; i++) {
-    if (tk.codes[i] !== 1001) continue
+export function noteForeignData({ tk, a, b }: Rec, context: ReadContext): void {
+  let isForeign = false
+  for (let i = a + 1; i < b; i++) {
+    const code = tk.codes[i]
+    if (code === 360) isForeign ||= context.foreignDictionaries.has(Number.parseInt(tk.val(i), 16))
+    if (code !== 1001) continue
     const application = tk.name(i).trim()
     if (application === HYPERLINK) context.lose('hyperlink')
     else if (!BOOKKEEPING.test(application) && !KNOWN.includes(application)) isForeign = true
@@ -109,11 +111,13 @@ export function noteForeignData(rec: Rec, context: ReadContext): void {
   if (isForeign) context.lose('data')
 }
 
-/** What a dictionary holds for other applications, by normalised handle. */
+/** The handles of what a dictionary holds for other applications. */
 export function foreignEntries({ tk, a, b }: Rec): string[] {
   const handles: string[] = []
   for (let i = a + 1; i + 1 < b; i++) {
-    if (tk.codes[i] === 3 && !BOOKKEEPING.test(tk.name(i))) handles.push(normHandle(tk.val(i + 1)))
+    if (tk.codes[i] !== 3) continue
+    const name = tk.name(i)
+    if (!BOOKKEEPING.test(name) && !SETTINGS.test(name)) handles.push(tk.val(i + 1))
   }
   return handles
 }

@@ -32,7 +32,7 @@ export function readDefinitions(
   const orderTables: DrawOrderTable[] = []
   const layerStateObjects = new Map<string, Rec>()
   const variables = new Map<string, number>()
-  const ofApplications: string[] = []
+  const ofApplications: string[][] = []
   const emptyDictionaries = new Set<string>()
   let clipFrame = ''
   for (const rec of eachRecord(tk, parts)) {
@@ -41,11 +41,11 @@ export function readDefinitions(
     if (loss) context.lose(loss)
     if (type === 'DICTIONARY') {
       clipFrame ||= entryNamed(rec, 'XCLIPFRAME')
-      const handle = normHandle(rec.get(5))
       const foreign = foreignEntries(rec)
-      if (foreign.length) context.foreignDictionaries.add(handle)
-      if (normHandle(rec.get(330)) === ROOT_OWNER) ofApplications.push(...foreign)
-      if (!rec.has(3)) emptyDictionaries.add(handle)
+      if (foreign.length) {
+        context.foreignDictionaries.add(Number.parseInt(rec.str(5), 16))
+        if (rec.str(330).trim() === ROOT_OWNER) ofApplications.push(foreign)
+      } else if (!rec.has(3)) emptyDictionaries.add(normHandle(rec.get(5)))
     }
     if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER' || type === 'XRECORD') {
       context.clipObjects.add(rec)
@@ -76,8 +76,8 @@ export function readDefinitions(
       }
     }
   }
-  for (const handle of ofApplications) {
-    if (!emptyDictionaries.has(handle)) context.lose('drawingData')
+  for (const handle of ofApplications.flat()) {
+    if (!emptyDictionaries.has(normHandle(handle))) context.lose('drawingData')
   }
   // Newer files have it in their header.
   doc.header.xclipframe ??= variables.get(clipFrame)

@@ -93,8 +93,8 @@ export class ReadContext {
   /** A small file could otherwise grow a hundredfold when its curves become chords. */
   chordsLeft = 2_000_000
 
-  /** Dictionaries with data of other applications, by normalised handle. */
-  readonly foreignDictionaries = new Set<string>()
+  /** Dictionaries with data of other applications, by their handles as numbers. */
+  readonly foreignDictionaries = new Set<number>()
 
   /** Layers that had the name of another in other letter case, by that name. */
   readonly renamedLayers = new Map<string, string>()
