@@ -1,6 +1,8 @@
 /** Opening, reading and saving files the user chose. */
 import { basename, extname, isAbsolute } from 'node:path'
 import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
+import { codeOf } from '../../src/core/model/errors.ts'
+import { files } from '../files/drives.ts'
 import { realDisk, saveDrawingFile } from '../files/safeSave.ts'
 import { createSeenVersions } from '../files/seenVersions.ts'
 import type { Services } from '../services.ts'
@@ -8,7 +10,6 @@ import {
   asBytes,
   asFilters,
   isRegularFile,
-  mayBeFile,
   plainObject,
   readableSize,
   readGranted,
@@ -101,7 +102,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       const target = grants.grantedPath(path)
       const content = asBytes(bytes)
       // Without its drive, a folder may still take files, which the drive then hides once it is back.
-      const isGone = asVersion(read) !== null && !(await mayBeFile(target))
+      const isGone = asVersion(read) !== null && (await isMissing(target))
       const saved = await save(target, content, read)
       if (!isGone) return saved
       const warning = `${basename(target)} was no longer there, so it was saved as a new file. It may have been moved or deleted, or its drive may have been disconnected.`
@@ -109,6 +110,12 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
     },
   }
 }
+
+const isMissing = (path: string) =>
+  files.stat(path).then(
+    () => false,
+    (error) => codeOf(error) === 'ENOENT',
+  )
 
 function asVersion(value: unknown): FileVersion | null {
   if (value === undefined || value === null) return null

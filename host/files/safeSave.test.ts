@@ -4,7 +4,7 @@ import { hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { findOnPath } from '../shell/findBrowser.js'
-import { type Disk, realDisk, saveDrawingFile } from './safeSave.ts'
+import { type Disk, isSameVersion, realDisk, saveDrawingFile } from './safeSave.ts'
 
 const text = (content: string) => new TextEncoder().encode(content)
 const read = (path: string) => files.readFile(path, 'utf8')
@@ -215,6 +215,38 @@ test.each(['plan.dxf', 'plan.dxf.bak'])(
     expect(await contents()).toEqual(new Map([['plan.dxf', 'one']]))
   },
 )
+
+test('a drive that tells the new length only once a file is closed holds the drawing and its backup', async () => {
+  await files.writeFile(at('plan.dxf'), 'one')
+  let looks = 0
+  const disk = troubled({
+    open: async (path, flags, mode) => {
+      const handle = await files.open(path, flags, mode)
+      return flags === 'wx' ? Object.assign(handle, { stat: async () => ({ size: 0 }) }) : handle
+    },
+    stat: (async (path: string) => {
+      const isLate = path.endsWith('.tmp') && ++looks % 3 === 1
+      return isLate ? { size: 0 } : files.stat(path)
+    }) as typeof files.stat,
+  })
+  await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+  expect(await contents()).toEqual(
+    new Map([
+      ['plan.dxf', 'two'],
+      ['plan.dxf.bak', 'one'],
+    ]),
+  )
+})
+
+test.each([
+  ['its fractions forgotten', '3 1700000001234.5', '3 1700000001000', true],
+  ['its odd second forgotten', '3 1700000001000', '3 1700000000000', true],
+  ['written a second later', '3 1700000000000', '3 1700000001000', false],
+  ['written within the second', '3 1700000000000', '3 1700000000400.5', false],
+  ['another size', '3 1700000001234.5', '4 1700000001000', false],
+])('a version with %s', (_, known, found, isSame) => {
+  expect(isSameVersion(found, known)).toBe(isSame)
+})
 
 test('a file held for a moment is waited for', async () => {
   let tries = 0

@@ -125,14 +125,14 @@ export async function versionOf(
   }
 }
 
-/** Some disks and shares forget the fractions of a second, or the odd one, some time after a file was written. */
-export function isSameVersion(one: string, other: string): boolean {
-  if (one === other) return true
-  const [[size, time], [otherSize, otherTime]] = [one, other].map((text) =>
-    text.split(' ').map(Number),
-  )
-  const [early, late] = [Math.min(time, otherTime), Math.max(time, otherTime)]
-  return size === otherSize && early % 1000 === 0 && late - early < 2000
+/** To so many milliseconds some disks and shares round a time stamp down, some while after a file was written. */
+const ROUND_STAMPS = [10, 1000, 2000]
+
+/** Whether `found` is the version `known`, maybe with its time rounded since. What is written later has a later one. */
+export function isSameVersion(found: string, known: string): boolean {
+  if (found === known) return true
+  const [size, time] = known.split(' ').map(Number)
+  return ROUND_STAMPS.some((unit) => found === `${size} ${time - (time % unit)}`)
 }
 
 /** Replaces the file that has the version `known`, and gives the name of any other that it found instead. */
@@ -580,13 +580,16 @@ async function writeNewFile(
   model: Model | null = null,
 ): Promise<boolean> {
   const handle = await disk.files.open(path, 'wx', firstMode(model))
+  let isForTheSame: boolean
+  let isWhole: boolean
   try {
-    const isForTheSame = !model || (await takeAccess(handle, path, model, disk.rights))
-    await writeAll(handle, content)
-    return isForTheSame
+    isForTheSame = !model || (await takeAccess(handle, path, model, disk.rights))
+    isWhole = await writeAll(handle, content)
   } finally {
     await handle.close()
   }
+  if (!isWhole) await awaitLength(() => disk.files.stat(path), content.length, disk)
+  return isForTheSame
 }
 
 /**
@@ -660,6 +663,9 @@ async function writeInPlace(
     return null
   }
 
+  const put = async (bytes: Uint8Array) => {
+    if (!(await writeAll(handle, bytes))) await awaitLength(() => handle.stat(), bytes.length, disk)
+  }
   const previous = copy === undefined ? tempPathOf(target, 'prev') : copy
   const found = await versionOf(target, files)
   let mustStay = copy !== undefined
@@ -677,10 +683,10 @@ async function writeInPlace(
       }
     }
     try {
-      await writeAll(handle, content)
+      await put(content)
     } catch (error) {
       const failure = saveError(error, target)
-      await writeAll(handle, old).catch(() => {
+      await put(old).catch(() => {
         mustStay = true
         if (previous) failure.message += ` Its previous content is kept in ${previous}.`
       })
@@ -809,7 +815,8 @@ async function sweepStaleTemps(target: string, files: Files): Promise<void> {
   }
 }
 
-async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> {
+/** False when the file doesn't have its new length yet. */
+async function writeAll(handle: FileHandle, content: Uint8Array): Promise<boolean> {
   let written = 0
   while (written < content.length) {
     const { bytesWritten } = await handle.write(content, written, content.length - written, written)
@@ -817,16 +824,34 @@ async function writeAll(handle: FileHandle, content: Uint8Array): Promise<void> 
     written += bytesWritten
   }
   await handle.truncate(content.length)
-  await flush(handle, content.length)
+  return flush(handle, content.length)
 }
 
-/** Some drives that lost their server or are full take all that is written, and keep less. */
-async function flush(handle: FileHandle, length: number): Promise<void> {
+async function flush(handle: FileHandle, length: number): Promise<boolean> {
   await handle.sync().catch((error) => {
     if (!NO_FLUSHING.has(codeOf(error))) throw error
   })
-  const stats = await handle.stat().catch(() => null)
-  if (stats && stats.size !== length) throw coded('its drive did not keep what was written', 'EIO')
+  return hasLength(() => handle.stat(), length)
+}
+
+/** A length that can't be asked for says nothing against the file. */
+type Look = () => Promise<{ size: number }>
+const hasLength = (look: Look, length: number): Promise<boolean> =>
+  look().then(
+    ({ size }) => size === length,
+    () => true,
+  )
+
+/**
+ * Some drives that lost their server or are full take all that is written, and keep less. Others keep it, but tell
+ * the new length only a moment after the file was closed.
+ */
+async function awaitLength(look: Look, length: number, { waits, sleep }: Disk): Promise<void> {
+  for (const wait of [0, ...waits]) {
+    if (wait) await sleep(wait)
+    if (await hasLength(look, length)) return
+  }
+  throw coded('its drive did not keep what was written', 'EIO')
 }
 
 /**
@@ -839,13 +864,16 @@ async function copyFile(from: string, to: string, disk: Disk, model: Model | nul
   const clone = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE
   const isCloned = await succeeds(files.copyFile(from, to, clone))
   const copy = await files.open(to, isCloned ? 'r+' : 'wx', firstMode(model))
+  let length: number
+  let isWhole: boolean
   try {
     if (model) await takeAccess(copy, to, model, disk.rights)
-    const length = isCloned ? (await copy.stat()).size : await pour(from, copy, files)
-    await flush(copy, length)
+    length = isCloned ? (await copy.stat()).size : await pour(from, copy, files)
+    isWhole = await flush(copy, length)
   } finally {
     await copy.close()
   }
+  if (!isWhole) await awaitLength(() => files.stat(to), length, disk)
 }
 
 async function pour(from: string, to: FileHandle, files: Files): Promise<number> {
