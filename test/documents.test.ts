@@ -530,6 +530,14 @@ test('who leaves the window, as for a logout, leaves copies of what is unsaved',
   expect(await copies()).toBe(0)
   await page.evaluate(() => void dispatchEvent(new Event('blur')))
   await expect.poll(copies).toBe(1)
+  // Removed while one copy is written and another waits for that.
+  await page.evaluate(async () => {
+    for (const entry of ['l', '0,0', '7,7', '']) app.submit(entry)
+    const copying = [app.autosave.keepCopies(), app.autosave.keepCopies()]
+    await app.autosave.discard(app.active)
+    await Promise.all(copying)
+  })
+  expect(await copies()).toBe(0)
 })
 
 test('a program that is told to end keeps copies before anybody answers its question', async () => {

@@ -116,6 +116,8 @@ class Autosave {
   async keepCopy(tab: DocState): Promise<boolean> {
     if (!this.enabled || !this.interval) return false
     while (this.writes.has(tab)) await this.writes.get(tab)?.ended
+    // Removed meanwhile: nobody would remove it again.
+    if (this.stopped || this.removals.has(tab)) return false
     return tab.autosavedSig === unsavedState(tab) || this.write(tab)
   }
 
