@@ -216,27 +216,34 @@ test.each(['plan.dxf', 'plan.dxf.bak'])(
   },
 )
 
-test('a drive that tells the new length only once a file is closed holds the drawing and its backup', async () => {
-  await files.writeFile(at('plan.dxf'), 'one')
-  let looks = 0
-  const disk = troubled({
-    open: async (path, flags, mode) => {
-      const handle = await files.open(path, flags, mode)
-      return flags === 'wx' ? Object.assign(handle, { stat: async () => ({ size: 0 }) }) : handle
-    },
-    stat: (async (path: string) => {
-      const isLate = path.endsWith('.tmp') && ++looks % 3 === 1
-      return isLate ? { size: 0 } : files.stat(path)
-    }) as typeof files.stat,
-  })
-  await saveDrawingFile(at('plan.dxf'), text('two'), disk)
-  expect(await contents()).toEqual(
-    new Map([
-      ['plan.dxf', 'two'],
-      ['plan.dxf.bak', 'one'],
-    ]),
-  )
-})
+test.each(['replaced', 'written in place'])(
+  'a drive that tells the new length only once a file is closed has it %s',
+  async (way) => {
+    await files.writeFile(at('plan.dxf'), 'one')
+    let looks = 0
+    const disk = troubled({
+      open: async (path, flags, mode) => {
+        const handle = await files.open(path, flags, mode)
+        return flags === 'r' ? handle : Object.assign(handle, { stat: async () => ({ size: 0 }) })
+      },
+      rename: async (from, to) => {
+        if (way !== 'replaced' && to === at('plan.dxf')) throw fail('EPERM')
+        await files.rename(from, to)
+      },
+      stat: (async (path: string) => {
+        const isLate = path.endsWith('.tmp') && ++looks % 3 === 1
+        return isLate ? { size: 0 } : files.stat(path)
+      }) as typeof files.stat,
+    })
+    await saveDrawingFile(at('plan.dxf'), text('two'), disk)
+    expect(await contents()).toEqual(
+      new Map([
+        ['plan.dxf', 'two'],
+        ['plan.dxf.bak', 'one'],
+      ]),
+    )
+  },
+)
 
 test.each([
   ['its fractions forgotten', '3 1700000001234.5', '3 1700000001000', true],

@@ -664,7 +664,13 @@ async function writeInPlace(
   }
 
   const put = async (bytes: Uint8Array) => {
-    if (!(await writeAll(handle, bytes))) await awaitLength(() => handle.stat(), bytes.length, disk)
+    if (await writeAll(handle, bytes)) return
+    await handle.close()
+    try {
+      await awaitLength(() => files.stat(target), bytes.length, disk)
+    } finally {
+      handle = await files.open(target, 'r+')
+    }
   }
   const previous = copy === undefined ? tempPathOf(target, 'prev') : copy
   const found = await versionOf(target, files)
