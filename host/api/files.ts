@@ -102,9 +102,10 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       const target = grants.grantedPath(path)
       const content = asBytes(bytes)
       // Without its drive, a folder may still take files, which the drive then hides once it is back.
-      const isGone = asVersion(read) !== null && (await isMissing(target))
+      // Not waited for: the save begins at once, so that the end of the program waits for it.
+      const isGone = asVersion(read) !== null && isMissing(target)
       const saved = await save(target, content, read)
-      if (!isGone) return saved
+      if (!(await isGone)) return saved
       const warning = `${basename(target)} was no longer there, so it was saved as a new file. It may have been moved or deleted, or its drive may have been disconnected.`
       return { ...saved, warning: [warning, saved.warning].filter(Boolean).join(' ') }
     },
