@@ -62,7 +62,7 @@ export class Documents {
   readonly tabs: DocState[] = []
   active: DocState | null = null
   private readonly app: App
-  private readonly openings = new Queue()
+  readonly openings = new Queue()
 
   constructor(app: App) {
     this.app = app

@@ -140,7 +140,12 @@ export class Walk {
       !document.querySelector('dialog[open], .mtext-box') &&
       app.toolId === 'select' &&
       !app.vp.busy &&
-      !app.tabs.some(({ saving }) => saving)
+      !app.tabs.some(({ saving }) => saving) &&
+      // A drawing that waited for a dialog shows only now.
+      Promise.race([
+        app.documents.openings.run(() => true),
+        new Promise<boolean>((resolve) => setTimeout(resolve, 100, false)),
+      ])
     for (let presses = 0; !(await page.evaluate(isQuiet)); presses++) {
       if (presses > 100) {
         const left = await page.evaluate(
