@@ -221,8 +221,11 @@ test.each(['replaced', 'written in place'])(
   async (way) => {
     await files.writeFile(at('plan.dxf'), 'one')
     let looks = 0
+    let openings = 0
     const disk = troubled({
       open: async (path, flags, mode) => {
+        // Somebody may hold the new file at once.
+        if (path === at('plan.dxf') && flags === 'r+' && openings++) throw fail('EBUSY')
         const handle = await files.open(path, flags, mode)
         return flags === 'r' ? handle : Object.assign(handle, { stat: async () => ({ size: 0 }) })
       },

@@ -654,7 +654,8 @@ async function writeInPlace(
   { model, known, copy }: InPlace,
 ): Promise<string | null> {
   const { files } = disk
-  let handle: FileHandle
+  /** Null once it had to be closed. */
+  let handle: FileHandle | null
   try {
     handle = await files.open(target, 'r+')
   } catch (error) {
@@ -664,13 +665,12 @@ async function writeInPlace(
   }
 
   const put = async (bytes: Uint8Array) => {
+    handle ??= await files.open(target, 'r+')
     if (await writeAll(handle, bytes)) return
-    await handle.close()
-    try {
-      await awaitLength(() => files.stat(target), bytes.length, disk)
-    } finally {
-      handle = await files.open(target, 'r+')
-    }
+    const written = handle
+    handle = null
+    await written.close()
+    await awaitLength(() => files.stat(target), bytes.length, disk)
   }
   const previous = copy === undefined ? tempPathOf(target, 'prev') : copy
   const found = await versionOf(target, files)
@@ -703,7 +703,7 @@ async function writeInPlace(
     return await keepOther(previous, target, disk)
   } finally {
     // What was said of the write itself tells more.
-    await handle.close().catch((error) => {
+    await handle?.close().catch((error) => {
       if (!isSilence(error)) throw error
     })
     if (previous && !mustStay) await removeTemp(previous, disk)
