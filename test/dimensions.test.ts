@@ -163,6 +163,12 @@ test('a style without a scale leaves it to the chain, to what is there, or to th
   await hand.page.waitForSelector('dialog[open]')
   await hand.page.keyboard.press('Enter')
   await hand.page.waitForFunction(() => app.vp.layout)
+  // What the file names for the model is not for its sheets.
+  await hand.page.evaluate(() => {
+    app.fileDoc.header.dimScale = 100
+  })
+  expect(await newHeight()).toBe(2.5)
+  await hand.undo()
   await hand.type('mv', '0,0', '120,200')
   await hand.press('Escape')
   await hand.click([0, 70])

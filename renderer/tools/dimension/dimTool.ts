@@ -6,7 +6,7 @@ import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/dr
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { paperSizeScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { getEntity, rootOf } from '../../../src/core/model/document.ts'
+import { getEntity } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type {
@@ -26,25 +26,36 @@ import { previewStroke, Tool } from '../tool.ts'
 /** Closer together, two points are one. */
 export const SAME_POINT = 1e-9
 
+/** The last dimension of each style, as far as it was looked for: in a large drawing that takes a while. */
+type LastOfStyle = Map<string, DimensionEntity | undefined>
+
 /**
- * A new dimension with a scale of its own where its style has none: that of the dimension it goes on from, that
- * of the window it is drawn through, or that of the last one in this style.
+ * A new dimension with a scale of its own where its style has none: that of the dimension it goes on from, the
+ * one that gives it its size on paper where it is drawn on a sheet or through a window, or that of the last one
+ * in this style.
  */
 export function scaledHere(
   { doc, layout, mspace }: Viewport,
   e: DimensionEntity,
   former: DimensionEntity | null = null,
+  known: LastOfStyle = new Map(),
 ): DimensionEntity {
-  if (hasScale(resolveDimStyle(doc, e.style))) return e
-  if (!former && layout && mspace) {
-    const shown = paperSizeScale(mspace.sheetWindow, layout.plot, rootOf(doc).units)
+  const style = resolveDimStyle(doc, e.style)
+  if (hasScale(style)) return e
+  if (!former && layout) {
+    const seen = mspace?.sheetWindow ?? { height: 1, viewHeight: 1 }
+    const shown = paperSizeScale(seen, layout.plot, Number(style.DIMTXT))
     // Views set by hand are a little off their scale.
     const scale = Number(shown.toPrecision(6))
     return { ...e, dimOverrides: { ...e.dimOverrides, DIMSCALE: scale } }
   }
-  const isLike = (other: Entity): other is DimensionEntity =>
-    other.type === 'DIMENSION' && isSameName(other.style ?? '', e.style ?? '')
-  const model = former ?? (layout ? null : doc.entities.findLast(isLike))
+  const name = e.style ?? ''
+  if (!former && !known.has(name)) {
+    const isLike = (other: Entity): other is DimensionEntity =>
+      other.type === 'DIMENSION' && isSameName(other.style ?? '', name)
+    known.set(name, doc.entities.findLast(isLike))
+  }
+  const model = former ?? known.get(name)
   return model ? scaledLike(doc, e, model) : e
 }
 
@@ -53,6 +64,7 @@ export abstract class DimTool extends Tool {
   abstract readonly name: string
   /** What the points given so far were read from. */
   protected picked: Entity[] = []
+  private readonly lastOfStyle: LastOfStyle = new Map()
 
   /** The prompt after the command's name. */
   protected abstract readonly question: string
@@ -84,6 +96,7 @@ export abstract class DimTool extends Tool {
 
   private reset(): void {
     this.picked = []
+    this.lastOfStyle.clear()
     this.vp.lastPoint = null
     this.startOver()
   }
@@ -108,7 +121,8 @@ export abstract class DimTool extends Tool {
   }
 
   private template(style: string): DimensionEntity {
-    return scaledHere(this.vp, { ...makeDimension('', this.props()), style }, this.former)
+    const template = { ...makeDimension('', this.props()), style }
+    return scaledHere(this.vp, template, this.former, this.lastOfStyle)
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {

@@ -111,11 +111,12 @@ it('fits a box, and prints at the scale of its units', () => {
   expect(viewportPrintScale(view, { units: 1 }, 4)).toBe(5)
   expect(viewportPrintScale(view, { units: 1 }, 6)).toBe(5000)
   expect(viewHeightForScale(view, 5000, { units: 1 }, 6)).toBe(500)
-  // Texts at 1:48, in inches on a sheet in inches or millimetres, and in feet.
-  expect(paperSizeScale({ height: 10, viewHeight: 480 }, { units: 0 }, 1)).toBeCloseTo(48)
-  expect(paperSizeScale({ height: 254, viewHeight: 480 }, { units: 1 }, 1)).toBeCloseTo(48)
-  expect(paperSizeScale({ height: 254, viewHeight: 40 }, { units: 1 }, 2)).toBeCloseTo(4)
-  expect(paperSizeScale(view, { units: 1 }, 6)).toBe(5)
+  // Texts at 1:48, in inches on a sheet in inches or millimetres, and in feet; others in millimetres.
+  expect(paperSizeScale({ height: 10, viewHeight: 480 }, { units: 0 }, 0.18)).toBeCloseTo(48)
+  expect(paperSizeScale({ height: 254, viewHeight: 480 }, { units: 1 }, 0.18)).toBeCloseTo(48)
+  expect(paperSizeScale({ height: 254, viewHeight: 40 }, { units: 1 }, 0.18)).toBeCloseTo(4)
+  expect(paperSizeScale({ height: 10, viewHeight: 12700 }, { units: 0 }, 2.5)).toBeCloseTo(50)
+  expect(paperSizeScale(view, { units: 1 }, 2.5)).toBe(5)
   expect(viewportScale({ height: 0, viewHeight: 5 })).toBe(1)
   for (const viewHeight of [0, -5, Number.NaN, Infinity]) {
     expect(viewportScale({ height: 4, viewHeight })).toBe(0.25)

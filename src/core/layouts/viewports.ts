@@ -279,19 +279,20 @@ export function viewportPrintScale(
   return (viewportScale(sheetWindow) * mmPerUnit(units)) / layoutMmPerUnit(plot)
 }
 
+/** In drawings, no text on paper is smaller in millimetres, or larger in inches. */
+const SMALLEST_MM = 1
+
 /**
- * How much larger than on paper a text must be in the model. Sizes on paper are in inches where the drawing is in
- * inches or feet, else in millimetres, whatever the layout is in; without units they are in its own.
+ * How much larger than on paper a text must be in the model. Whether its height on paper is in inches or in
+ * millimetres shows in the height itself: the units that drawings and layouts name are often wrong.
  */
 export function paperSizeScale(
   sheetWindow: Pick<ViewportEntity, 'height' | 'viewHeight'>,
   plot: Pick<PageSetup, 'units'>,
-  units: number,
+  textHeight: number,
 ): number {
-  const scale = viewportScale(sheetWindow)
-  if (!units) return scale
-  const isImperial = units === 1 || units === 2
-  return (scale * (isImperial ? 25.4 : 1)) / layoutMmPerUnit(plot)
+  const mmPerSize = textHeight < SMALLEST_MM ? 25.4 : 1
+  return (viewportScale(sheetWindow) * mmPerSize) / layoutMmPerUnit(plot)
 }
 
 export function viewHeightForScale(
