@@ -344,7 +344,7 @@ test('center marks come in one step, a centerline between two lines, a leader wi
   expect(await hand.steps()).toEqual(['Center Mark', 'Centerline', 'Draw'])
 })
 
-test('on a plan in real size, text and patterns too small to see tell where their scale is', async () => {
+test('text and patterns too small to see tell where their scale is, arrowheads where ticks are', async () => {
   await hand.draw()
   await hand.type('rec', '0,0', '8000,6000', 'ze', 'dli', '0,0', '8000,0', '0,-500')
   expect(await hand.toast()).toContain('set "Overall scale"')
@@ -353,5 +353,13 @@ test('on a plan in real size, text and patterns too small to see tell where thei
   await hand.press('Escape')
   await hand.type('dli', '0,0', '0,6000', '-500,0', 'nonsense')
   await hand.type('dli', '0,0', '0,6000', '-500,0')
+  expect(await hand.toast()).toBe('Unknown command "nonsense".')
+
+  await hand.page.evaluate(() => {
+    for (const style of app.doc.dimStyles?.values() ?? []) style.DIMTSZ = 2.5
+  })
+  await hand.type('dli', '0,0', '0,6000', '-900,0')
+  expect(await hand.toast()).toContain('arrowheads where its style asks for ticks')
+  await hand.type('nonsense', 'dli', '0,0', '0,6000', '-1300,0')
   expect(await hand.toast()).toBe('Unknown command "nonsense".')
 })

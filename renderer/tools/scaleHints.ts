@@ -20,13 +20,15 @@ const toldOfPattern = new WeakSet<Document>()
 const toldOfSymbol = new WeakSet<Document>()
 const toldOfSchedule = new WeakSet<Document>()
 
-function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string): void {
+/** Answers whether it told anything. */
+function hint(host: AppHost, told: WeakSet<Document>, size: number, text: string): boolean {
   const { vp } = host
   const drawing = rootOf(vp.doc)
   if ((vp.layout && !vp.mspace) || told.has(drawing) || !(size * pixelsPerUnit(vp) < VISIBLE))
-    return
+    return false
   told.add(drawing)
   host.toast(text, 9000)
+  return true
 }
 
 /** Through a window, what counts is the size on paper, from however far the sheet is seen. */
@@ -35,9 +37,9 @@ function pixelsPerUnit({ layout, mspace, view }: Viewport): number {
   return (PIXELS_PER_MM * layoutMmPerUnit(layout.plot)) / viewportScale(mspace.sheetWindow)
 }
 
-export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): void {
-  if ((Number(DIMSCALE) || 1) !== 1) return
-  hint(
+export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): boolean {
+  if ((Number(DIMSCALE) || 1) !== 1) return false
+  return hint(
     host,
     toldOfText,
     // Letters need more to be told apart than lines do.

@@ -1,22 +1,26 @@
 /** The base of the dimension tools: placing a dimension in the current style, and its preview. */
+import { arrowKey } from '../../../src/core/dimension/arrows.ts'
 import { buildDimension, type DimensionBuild } from '../../../src/core/dimension/build.ts'
 import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
 import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
+import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { paperSizeScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { getEntity } from '../../../src/core/model/document.ts'
+import { getEntity, rootOf } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
   DimensionStyle,
+  Document,
   Entity,
   Point,
 } from '../../../src/core/model/types.ts'
 import { mtextPlain } from '../../../src/core/text/mtext.ts'
+import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { quiet } from '../modify/kit.ts'
@@ -57,6 +61,31 @@ export function scaledHere(
   }
   const model = former ?? known.get(name)
   return model ? scaledLike(doc, e, model) : e
+}
+
+/** Linear dimensions and those of circles have ticks where their style gives these a size. */
+const WITH_TICKS: readonly DimensionDefinition['kind'][] = [
+  'linear',
+  'aligned',
+  'radius',
+  'diameter',
+  'jogged',
+]
+const TICKS = ['_ARCHTICK', '_OBLIQUE']
+
+const toldOfTicks = new WeakSet<Document>()
+
+/** Tells once for each drawing that a size for ticks makes none here, and what does. */
+function hintTicks(h: AppHost, { kind }: DimensionDefinition, style: DimensionStyle): void {
+  const drawing = rootOf(h.vp.doc)
+  if (toldOfTicks.has(drawing) || !WITH_TICKS.includes(kind)) return
+  const arrow = arrowKey(textOf(style, 'DIMBLK') ?? '')
+  if (!(numberOf(style, 'DIMTSZ', 0) > 0) || TICKS.includes(arrow)) return
+  toldOfTicks.add(drawing)
+  h.toast(
+    'The dimension has arrowheads where its style asks for ticks. For ticks, set "Arrowhead" of the dimension style to "Architectural tick" (DIMSTYLE, Modify…).',
+    9000,
+  )
 }
 
 export abstract class DimTool extends Tool {
@@ -131,7 +160,9 @@ export abstract class DimTool extends Tool {
     const template = this.template(style.name)
     const dimension = this.add(rebuildDimension(doc, template, def, style))
     this.vars.lastId = dimension.id
-    hintDimensionScale(this.h, drawnStyle(doc, template, style))
+    const drawn = drawnStyle(doc, template, style)
+    // One at a time; the other comes with the next dimension.
+    if (!hintDimensionScale(this.h, drawn)) hintTicks(this.h, def, drawn)
     return dimension
   }
 
