@@ -53,6 +53,27 @@ test('a prompt gives the text as typed', async () => {
   expect(await answered()).toEqual({ name: 'old and new ' })
 })
 
+test('a click on a label types into its field, or goes on where that one is off', async () => {
+  const { page } = quillmere()
+  await show(() => ({
+    answer: kit.modal('Fields', [
+      kit.labelled('One', kit.el('input', { value: 'a' })),
+      kit.labelled('Two', kit.el('input')),
+      kit.labelled('Off', kit.el('input', { disabled: true })),
+    ]),
+  }))
+  await press('Two')
+  await page.keyboard.type('b')
+  await press('Off')
+  await page.keyboard.type('c')
+  expect(await page.$$eval('#dlg input', (all) => all.map(({ value }) => value))).toEqual([
+    'a',
+    'bc',
+    '',
+  ])
+  await page.keyboard.press('Escape')
+})
+
 test.each(['', '0', '-2'])('the text height "%s" counts as the one offered', async (height) => {
   const { page } = quillmere()
   await show(() => ({ answer: kit.textDialog({ title: 'Text', value: 'a', height: 2.5 }) }))

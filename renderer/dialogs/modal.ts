@@ -92,15 +92,18 @@ export function modal<Value = true>(
     dialog.onfocus = ({ relatedTarget }) => {
       left = relatedTarget
     }
+    let pressed: EventTarget | null = null
     dialog.onclick = ({ target }) => {
       // A label gives the keyboard to its own field.
-      if ((target as Element).closest('label')?.control) return
-      const isLost = document.activeElement === dialog && getSelection()?.isCollapsed
-      if (isLost && left instanceof HTMLElement) left.focus()
+      if ((target as Element).closest('label')?.control?.matches(':enabled')) return
+      const hasSelected = pressed !== dialog && !getSelection()?.isCollapsed
+      if (document.activeElement !== dialog || hasSelected) return
+      if (left instanceof HTMLElement) left.focus()
     }
-    // Its scrollbar reports no click.
     dialog.onmousedown = (event) => {
-      if (event.target === dialog) event.preventDefault()
+      pressed = event.target
+      // Its scrollbar reports no click.
+      if (pressed === dialog) event.preventDefault()
     }
     dialog.onclose = () => {
       // A button's own close is reported late, perhaps with the next dialog already open.
