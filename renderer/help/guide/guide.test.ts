@@ -23,6 +23,7 @@ test.each([
   ['wrong unit', 'open-and-units'],
   ['move', 'modify-objects'],
   ['undo too much', 'modify-objects'],
+  ['duplicate', 'modify-objects'],
   ['copy four times in a row', 'arrays'],
   ['print on A3', 'plot-and-pdf'],
   ['correct text', 'text-mtext'],
