@@ -40,6 +40,23 @@ test('a question answers its button, or null for Escape and Cancel', async () =>
   }
 })
 
+test('the buttons of a long dialog are in reach in a small window', async () => {
+  const { page } = quillmere()
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
+  await page.setViewport({ width: 800, height: 600 })
+  await show(() => {
+    const body = [kit.el('input'), kit.el('p', { text: 'Line\n'.repeat(50) })]
+    return { answer: kit.modal('Long', body, [{ label: 'Yes', value: true, primary: true }]) }
+  })
+  const bottom = await page.$eval(
+    '#dlg .primary',
+    (button) => button.getBoundingClientRect().bottom,
+  )
+  expect(bottom).toBeLessThan(600)
+  await press('Yes')
+  await page.setViewport(size)
+})
+
 test('a prompt gives the text as typed', async () => {
   const { page } = quillmere()
   await show(() => ({ name: kit.promptDialog('Name', 'old') }))
