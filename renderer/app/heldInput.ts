@@ -4,11 +4,11 @@
  * around doesn't wait as long as nothing else does. Input anywhere else in the window doesn't, either; whatever is
  * held then comes first.
  */
+import { MIDDLE } from '../viewport/mouseButtons.ts'
 import { typesCharacter, worksAnywhere } from './commands/keys.ts'
 
 /** What a press, a drag or a turn of the wheel on the canvas consists of. */
 const ON_CANVAS = ['pointerdown', 'pointermove', 'pointerup', 'dblclick', 'wheel'] as const
-const MIDDLE = 1
 /** Alone they do nothing, and the key that follows says that they are down. */
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
 

@@ -5,14 +5,12 @@
  */
 import type { Point } from '../../src/core/model/types.ts'
 import { wheelScale } from '../../src/core/view/viewCommands.ts'
+import { LEFT, MIDDLE, RIGHT } from './mouseButtons.ts'
 import type { Resolved } from './resolvePoint.ts'
 import { Resting } from './resting.ts'
 import type { ToolEvent } from './types.ts'
 import type { Viewport } from './viewport.ts'
 
-const LEFT = 0
-const MIDDLE = 1
-const RIGHT = 2
 /** The bit of each button among those held. */
 const HELD = [1, 4, 2]
 

@@ -3,6 +3,7 @@
  * else is typed over the drawing starts a line on the command line.
  */
 import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
+import { LEFT, RIGHT } from '../../viewport/mouseButtons.ts'
 import type { AppHost } from '../host.ts'
 import { isIdle, takeLine } from './commandLine.ts'
 import { bringKeyboardHome, takesText } from './keyboardHome.ts'
@@ -26,9 +27,6 @@ function shortcutOf(event: KeyboardEvent): string {
   if (!ctrlKey && !metaKey) return /^F\d+$/.test(name) ? name : ''
   return `Ctrl+${shiftKey ? 'Shift+' : ''}${name}`
 }
-
-const LEFT = 0
-const RIGHT = 2
 
 const isMac = () => navigator.userAgent.includes('Mac OS')
 

@@ -25,6 +25,7 @@ import {
 import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core/text/mtextTree.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el } from '../../dialogs/kit.ts'
+import { MIDDLE } from '../../viewport/mouseButtons.ts'
 import { settleStretched, TextLook } from './look.ts'
 import { textToolbar } from './toolbar.ts'
 
@@ -43,9 +44,6 @@ const FOREIGN = `:not(${PARAGRAPHS}, br, ${Object.values(MARKS)
   .join(', ')})`
 /** The text's own, whatever the window does with them elsewhere. */
 const EDITING_KEYS = /^[acvxyz]$/i
-
-/** The mouse button that moves the view. */
-const MIDDLE = 1
 
 type Edit = (model: MTextModel, a: number, b: number) => EditedText | null
 
