@@ -113,12 +113,7 @@ export function segmentsNear(line: Line, box: Box): number[] {
     if (!boxesTouch(run.box, box)) continue
     const end = Math.min(run.to, segments)
     for (let i = run.from; i < end; i++) {
-      const a = points[i]
-      const b = points[i + 1 === points.length ? 0 : i + 1]
-      const beyond = a.bulge ? arcReach(a, b, a.bulge) : 0
-      if (Math.min(a.x, b.x) - beyond > box.maxx || Math.max(a.x, b.x) + beyond < box.minx) continue
-      if (Math.min(a.y, b.y) - beyond > box.maxy || Math.max(a.y, b.y) + beyond < box.miny) continue
-      found.push(i)
+      if (boxesTouch(boxOfRun(points, i, i + 1), box)) found.push(i)
     }
   }
   return found
