@@ -217,14 +217,15 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
 
 function polylineBody(writing: Writing, o: Out, e: PolylineEntity): void {
   const { vertices, closed, runningPattern, width = 0 } = e
+  const withWidths = isTapered(e)
   o.ready('100\r\nAcDbPolyline\r\n')
   o.p(90, vertices.length)
   o.p(70, (closed ? 1 : 0) + (runningPattern ? 128 : 0))
   // Readers take a constant width alone, so widths by segment stand without one.
-  if (width > 0 && !isTapered(e)) o.p(43, width)
+  if (width > 0 && !withWidths) o.p(43, width)
   const ahead = writing.verticesAhead.get(e)
   if (ahead) o.append(ahead)
-  else writeVertices(o, e, vertices, isTapered(e))
+  else writeVertices(o, e, vertices, withWidths)
 }
 
 const isTapered = ({ vertices }: PolylineEntity): boolean =>
