@@ -132,6 +132,15 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
     await page.keyboard.up('Control')
     expect(await lengths()).toHaveLength(left)
   }
+  await page.keyboard.press('Escape')
+
+  // One Delete more than there are characters.
+  await page.evaluate(() => app.selectAll())
+  await page.keyboard.type('ab')
+  await page.keyboard.press('Home')
+  for (let time = 0; time < 3; time++) await page.keyboard.press('Delete')
+  expect(await lengths()).toHaveLength(3)
+
   const middle = () => page.evaluate(() => app.vp.view.cx)
   const before = await middle()
   for (let time = 0; time < 3; time++) await page.keyboard.down('Space')

@@ -240,6 +240,18 @@ test('the text of a dimension is replaced, and given back', async () => {
     expect(await dimensions()).toEqual([`linear 0° ${text}`])
     expect(await hand.prompt()).toMatch(/^Select objects/)
   }
+
+  // The next one begins on the grip, as the dimension is selected, and the hand slips.
+  const before = await hand.steps()
+  await hand.move(15, 6.875)
+  await page.mouse.down({ clickCount: 1 })
+  await page.mouse.up({ clickCount: 1 })
+  await hand.move(15.2, 6.875)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.waitForSelector('#dlg[open] input')
+  await hand.press('Escape')
+  expect(await hand.steps()).toEqual(before)
 })
 
 test('styles are made, changed and chosen in the manager', async () => {

@@ -230,6 +230,34 @@ test('a drawing that finishes loading while a question is open does not take its
   expect(saved.match(/^LINE$/gm)).toHaveLength(2)
 })
 
+test('what is typed while a drawing loads goes to the one in front, and answers no message unread', async () => {
+  const { page } = await shared().renew()
+  await enter(page, 'l', '0,0')
+  await page.keyboard.type('1')
+  const load = (name: string, text: string) =>
+    page.evaluate(
+      (name, text) => {
+        void app.openFromFile({ path: null, name, bytes: new TextEncoder().encode(text) })
+      },
+      name,
+      text,
+    )
+  await load('b.dxf', drawing(0))
+  await isReady(page, 'b.dxf')
+  await enter(page, '0,20')
+  await expect.poll(() => tabs(page)).toEqual(['Untitled.dxf 1 unsaved', '[b.dxf 1]'])
+  const ends = () => app.tabs[0].doc.entities.map((e) => (e.type === 'LINE' ? e.p2 : null))
+  expect(await page.evaluate(ends)).toEqual([{ x: 10, y: 20 }])
+
+  await page.keyboard.press('Escape')
+  await load('c.dxf', 'no drawing')
+  await expect.poll(() => question(page)).toContain('c.dxf')
+  await enter(page, '30,40')
+  expect(await question(page)).toContain('c.dxf')
+  await page.keyboard.press('Enter')
+  expect(await question(page)).toBe(null)
+})
+
 test('a dialog keeps the drawing that it asks about, whatever comes in and asks meanwhile', async () => {
   const quillmere = await shared().renew()
   const { page, folder } = quillmere

@@ -19,6 +19,7 @@ import {
   toast,
   toastAfter,
 } from '../dialogs/kit.ts'
+import { doneTyping, isTyping } from '../dialogs/typing.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
@@ -108,12 +109,18 @@ export class Documents {
     return tab
   }
 
-  /** When a drawing that comes in by itself may take the front: not while a dialog asks about the one there. */
+  /**
+   * When a drawing that comes in by itself may take the front: not while a dialog asks about the one there, or
+   * something is being typed for it.
+   */
   async turnOf(name: string): Promise<void> {
-    if (!isAsking()) return answered()
+    if (!isAsking() && !isTyping()) return answered()
     const notice = progressToast(`${name} is ready and will show when you are done here.`)
     const end = notice.stay()
-    await answered()
+    do {
+      await doneTyping()
+      await answered()
+    } while (isTyping())
     end()
     notice.close()
   }
@@ -309,6 +316,7 @@ async function openingFailed(name: string, error: OpenError | Error): Promise<vo
     toast(`Opening ${name} was cancelled.`, 2500)
     return
   }
+  await doneTyping()
   if (!('odaHint' in error && error.odaHint)) {
     await message('Cannot open this file', `${name}: ${error.message}`)
     return

@@ -1,6 +1,7 @@
 /** Drawing files that a person chose: one that was cut short is taken only when that person agrees. */
 import type { Api, OpenedFile } from '../../../src/api/contract.ts'
 import { el, modal, orCancel } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import { incompleteText } from './openingNotes.ts'
 import { cancelled } from './readerThread.ts'
 import { type LoadedDrawing, type LoadOptions, loadPicked } from './reading.ts'
@@ -15,6 +16,7 @@ export async function loadChosen(
   const { incomplete } = loaded.doc.header
   if (!incomplete) return loaded
   const text = `${file.name}: ${incompleteText(incomplete)}`
+  await doneTyping()
   const choice = await modal('Incomplete DXF file', el('p', { text }), orCancel('Open anyway'))
   if (!choice) throw cancelled()
   return loaded

@@ -8,6 +8,7 @@ import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/l
 import { lastName } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { counted, el, modal } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import { loadDrawingImages } from './images.ts'
 import { footprintOf, noteFootprint } from './memory.ts'
 import { cancelled } from './readerThread.ts'
@@ -139,6 +140,7 @@ export async function allowOutside(
 ): Promise<boolean> {
   const rest = paths.length - PATHS_SHOWN
   const shown = paths.slice(0, PATHS_SHOWN)
+  await doneTyping()
   const load = await modal(
     'Files outside the drawing folder',
     [

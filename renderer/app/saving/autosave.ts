@@ -23,6 +23,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import type { DocState, Recovery } from '../docState.ts'
 import { copyName } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
@@ -209,6 +210,7 @@ class Autosave {
     if (!this.enabled) return
     const entries = (await api.autosaveList?.().catch(() => [])) ?? []
     if (!entries.length) return
+    await doneTyping()
     const choice = await askToRecover(entries)
     for (const entry of entries) {
       if (choice === 'discard') await this.remove(entry.id)
