@@ -26,6 +26,7 @@ import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core
 import type { AppHost } from '../../app/host.ts'
 import { el } from '../../dialogs/kit.ts'
 import { MIDDLE } from '../../viewport/mouseButtons.ts'
+import { hintTextHeight } from '../scaleHints.ts'
 import { settleStretched, TextLook } from './look.ts'
 import { textToolbar } from './toolbar.ts'
 
@@ -535,6 +536,7 @@ export class MTextEditor {
     if (!entity) return
     this.app.defaults.textHeight = this.height
     addEntities(this.session, [entity])
+    hintTextHeight(this.app, this.height)
   }
 
   private made(text: string): MTextEntity | null {
