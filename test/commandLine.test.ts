@@ -252,6 +252,16 @@ test('a Mac types characters with its Option key, and its "delete" key erases wh
     page.evaluate(() => app.doc.entities.map((line) => (line.type === 'LINE' ? line.p2 : null)))
   expect(await lines()).toEqual([{ x: 6, y: 2 }])
 
+  // Command and Q, H or M quit, hide and minimise; the browser's own shortcuts stay out.
+  const left = await page.evaluate(() => {
+    const keys = ['q', 'h', 'm', 'r', 't'].map((key) => {
+      const event = new KeyboardEvent('keydown', { key, metaKey: true, cancelable: true })
+      return document.body.dispatchEvent(event) ? key : ''
+    })
+    return keys.join('')
+  })
+  expect(left).toBe('qhm')
+
   await page.evaluate(() => {
     app.setTool('select')
     app.selectAll()

@@ -5,7 +5,7 @@
  * What is typed is never lost: leaving the drawing, a save or the end of the window take it in first, and
  * autosave copies hold it as it stands.
  */
-import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
+import { isForMac, shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
 import { textStyleOf } from '../../../src/core/model/document.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
@@ -597,6 +597,7 @@ function isSave(event: KeyboardEvent): boolean {
 /** The window's shortcuts don't see these keys: the browser would save or print the page. */
 function isForBrowser(event: KeyboardEvent): boolean {
   const key = shortcutKey(event)
+  if (isForMac(event, navigator.userAgent)) return false
   return /^F\d+$/.test(key) || (isShortcut(event) && key.length === 1 && !EDITING_KEYS.test(key))
 }
 
