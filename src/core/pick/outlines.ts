@@ -10,9 +10,9 @@ import { EXACT_PRIMS, nearestOnPrimitive } from '../geometry/intersect.ts'
 import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
 import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
 import { tessellate } from '../geometry/tessellate.ts'
+import type { ShownContent } from '../model/shownContent.ts'
 import type { Box, Entity, Point } from '../model/types.ts'
 import { longLinesOf, segmentEnds, segmentsNear } from './longLines.ts'
-import type { ShownContent } from './shownContent.ts'
 import { holdsText, textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
@@ -125,7 +125,7 @@ function drawnOutline(index: SpatialIndex, e: Entity): Outline {
   return outlines.get(
     index,
     e,
-    () => outlineOfLines(tessellate(e, index.shown.doc, CLOSELY)),
+    () => outlineOfLines(tessellate(index.shown.seen(e), index.shown.doc, CLOSELY)),
     ({ count }) => count >= WORTH_KEEPING || isComposite(e),
   )
 }
@@ -140,7 +140,7 @@ export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
   if (!holdsText(e)) return []
   const { frames, boxes } = texts.get(index, e, () => {
     const { shown } = index
-    const frames = textFramesOf(shown.withoutHidden(e), shown.doc)
+    const frames = textFramesOf(shown.seen(e), shown.doc)
     return { frames, boxes: new Outline(Float64Array.from(frames.flatMap(spanOf))) }
   })
   return boxes.near(box).map((i) => frames[i])

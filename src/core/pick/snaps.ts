@@ -319,8 +319,10 @@ function exactCrossing(
   tol: number,
 ): Point {
   const q = { x, y }
-  const { doc } = index.shown
-  const [first, second] = crossed.map((e) => {
+  const { shown } = index
+  const { doc } = shown
+  const [first, second] = crossed.map((entity) => {
+    const e = shown.seen(entity)
     if (!isComposite(e)) return [e]
     const shapes: Entity[] = []
     contentHits(e, doc, around(q, tol), (shape) => {
@@ -413,8 +415,9 @@ function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
   }
 }
 
-function blockSnapPoints(index: SpatialIndex, insert: InsertEntity): SnapPoint[] {
+function blockSnapPoints(index: SpatialIndex, given: InsertEntity): SnapPoint[] {
   const { doc } = index.shown
+  const insert = index.shown.seen(given)
   const block = doc.blocks.get(insert.block)
   const pieces = (block?.entities.length ?? 0) * cellCount(insert)
   if (!block || pieces === 0 || pieces > INSERT_SNAP_LIMIT) return []

@@ -3,6 +3,7 @@
  * segments and arcs. Text, fills and dimensions never do, nor what reviewers drew around something.
  */
 import { getLayer } from '../../model/document.ts'
+import { hidesOwn } from '../../model/shownContent.ts'
 import type {
   Box,
   Document,
@@ -69,7 +70,7 @@ export function collect(
     if (e.invisible || e.xdata) return
     const own = layer !== null && (!e.layer || e.layer === '0') ? layer : e.layer
     const found = getLayer(doc, own)
-    if (found && (!found.visible || found.frozen)) return
+    if (e.type === 'INSERT' ? found?.frozen : hidesOwn(found)) return
     switch (e.type) {
       case 'LINE':
       case 'ARC':
