@@ -14,6 +14,7 @@ import type {
   ResolvedStyle,
   SceneItem,
   TextItem,
+  WipeoutItem,
 } from '../scene/sceneItems.ts'
 import { type HatchLineFamily, hatchFamilies } from './hatchFamilies.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
@@ -29,6 +30,8 @@ export interface PlotOutput<Later = void> {
   pattern(item: HatchItem, families: readonly HatchLineFamily[]): number
   /** A hatch whose lines are too many, as a light area. */
   tint(item: HatchItem): number
+  /** An area of bare paper over what was drawn before. */
+  mask(item: WipeoutItem): number
   text(item: TextItem): Later
   picture(item: ImageItem): Later
 }
@@ -38,8 +41,6 @@ export interface Losses {
   /** Objects left out or cut short for coordinates that aren't finite. */
   objects: number
   tints: number
-  /** Wipeouts, which hide nothing on paper. */
-  wipeouts: number
 }
 
 export interface Plot {
@@ -96,8 +97,7 @@ function plotOutline(
     case 'point':
       return out.line(cross(item.p, markers / 3), item.style, null)
     case 'wipeout':
-      losses.wipeouts++
-      return 0
+      return out.mask(item)
     case 'clipFrame':
       return 0
     default:
@@ -124,7 +124,7 @@ export function markerSize(box: Box | null): number {
 }
 
 /** What the user is told after an export. */
-export function exportNotes({ objects, tints, wipeouts }: Losses): string[] {
+export function exportNotes({ objects, tints }: Losses): string[] {
   const notes: string[] = []
   if (objects) {
     const named = objects === 1 ? '1 object' : `${objects} objects`
@@ -132,6 +132,5 @@ export function exportNotes({ objects, tints, wipeouts }: Losses): string[] {
   }
   if (tints === 1) notes.push('1 dense hatch was printed as a tint')
   else if (tints) notes.push(`${tints} dense hatches were printed as a tint`)
-  if (wipeouts) notes.push('Wipeouts are not plotted: what they hide on screen is visible')
   return notes
 }

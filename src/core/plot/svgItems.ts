@@ -11,6 +11,7 @@ import type {
   ResolvedStyle,
   SceneImage,
   TextItem,
+  WipeoutItem,
 } from '../scene/sceneItems.ts'
 import { textAdvance } from '../text/metrics.ts'
 import type { LaidOutGlyph } from '../text/mtextLayout.ts'
@@ -54,14 +55,16 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
   private readonly lines: string[]
   private readonly origin: Point
   private readonly look: SvgLook
+  private readonly paper: string
   private readonly colors: ColorOptions
   private readonly units: number
   private readonly thinnest: number
 
-  constructor(lines: string[], origin: Point, look: SvgLook, colors: ColorOptions) {
+  constructor(lines: string[], origin: Point, look: SvgLook, paper: string, colors: ColorOptions) {
     this.lines = lines
     this.origin = origin
     this.look = look
+    this.paper = paper
     this.colors = colors
     const { unitsPerMm = 0, unitsPerPenMm } = look
     this.units = unitsPerPenMm ?? (unitsPerMm > 0 ? unitsPerMm : 1)
@@ -115,6 +118,13 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     const { d, bad } = this.path(ops)
     const look = `fill="${this.color(style)}" fill-opacity="0.3" fill-rule="evenodd"`
     this.lines.push(`<path d="${d}" ${look} stroke="none"${this.opacity(style)}/>`)
+    return bad
+  }
+
+  mask({ ops }: WipeoutItem): number {
+    const { d, bad } = this.path(ops)
+    const fill = xmlEscape(this.paper)
+    this.lines.push(`<path d="${d}" fill="${fill}" fill-rule="evenodd" stroke="none"/>`)
     return bad
   }
 

@@ -9,6 +9,7 @@ import type {
   ImageItem,
   ResolvedStyle,
   TextItem,
+  WipeoutItem,
 } from '../../scene/sceneItems.ts'
 import { finiteSeg, type HatchLineFamily } from '../hatchFamilies.ts'
 import type { PlotOutput } from '../plotItem.ts'
@@ -118,6 +119,14 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
     const faint = (value: number) => 255 - (255 - value) * TINT
     const color = colorOperands([faint(r), faint(g), faint(b)])
     this.page.fillAs(`${color} rg\n`, this.ink(style).opacity)
+    this.page.write(`${operators}f*\n`)
+    return bad
+  }
+
+  mask({ ops }: WipeoutItem): number {
+    const { operators, bad } = pdfPath(ops, this.page.place)
+    if (!operators) return bad
+    this.page.fillAs('1 1 1 rg\n', 1)
     this.page.write(`${operators}f*\n`)
     return bad
   }

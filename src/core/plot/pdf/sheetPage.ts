@@ -74,7 +74,7 @@ class SheetDrawing {
   private readonly doc: Document
   private readonly options: PdfOptions
   private readonly pace: Pace
-  private readonly losses: Losses = { objects: 0, tints: 0, wipeouts: 0 }
+  private readonly losses: Losses = { objects: 0, tints: 0 }
   private readonly texts: PdfTexts
   private readonly items: PdfItems
   /** A VIEWPORT or the sheet's own items: each is one part of the progress. */

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepsPoint, worldClip } from '../../../geometry/clip/clipPolygon.ts'
+import { pointInPoly } from '../../../geometry/intersect.ts'
+import { wipeoutRing } from '../../../geometry/parts/rasters.ts'
 import type { Document, Entity } from '../../../model/types.ts'
 import { parseDxf } from '../readDxf.ts'
 
@@ -264,6 +266,15 @@ test.each([
     [0, 0],
   ].map(([x, y]) => keepsPoint(clip, x, y))
   expect(kept).toEqual([false, true, true, true, true, true])
+})
+
+test('a wipeout that leaves an area open hides the rest of its frame, and nothing beyond', () => {
+  const corners = '14=-0.2 24=-0.2 14=0.2 24=0.2'
+  const wipeout = readOne(`WIPEOUT 11=10 22=10 13=1 23=1 280=1 71=1 ${corners} 290=1`)
+  if (wipeout.type !== 'WIPEOUT') throw new Error(wipeout.type)
+  const ring = wipeoutRing(wipeout)
+  const hidden = [1, 5, 9, 11].map((x) => pointInPoly({ x, y: 5 }, ring))
+  expect(hidden).toEqual([true, false, true, false])
 })
 
 test('the text of another column is as wide as the first', () => {
