@@ -168,8 +168,8 @@ export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): 
   const { l, b, r, t } = turnedMargins(plot.margins, plot.rotation & 3)
   const [left, bottom, right, top] = [l / unit, b / unit, r / unit, t / unit]
   const offset = plotOffset(plot)
-  let x = -offset.x / unit || 0
-  let y = -offset.y / unit || 0
+  let x = 0 - offset.x / unit
+  let y = 0 - offset.y / unit
   // Limits as large as the paper record where it lies.
   const limitsAreSheet =
     plot.plotType !== PLOTS_LAYOUT &&
