@@ -341,7 +341,7 @@ test('a damaged drawing is saved beside its original, never over it', async () =
   dialogs.answerNext([plan])
   await press(page, 'Control', 'O')
   await answer(page, 'Open anyway')
-  await answer(page, 'OK')
+  await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])
   await press(page, 'Control', 'S')
   for (const name of ['plan.dxf', 'plan (copy)']) dialogs.answerNext(join(folder, name))
   await answer(page, 'Save as new file…')
@@ -351,10 +351,11 @@ test('a damaged drawing is saved beside its original, never over it', async () =
   expect(await readFile(plan, 'utf8')).toBe(damaged)
 })
 
-test('what a drawing loses is told on opening, and asked about only until its file is replaced', async () => {
+test('what a save would lose is told before it replaces the file, and only then', async () => {
   const { page, dialogs, folder } = await shared().renew()
   const plan = join(folder, 'survey.dxf')
-  await writeFile(plan, drawing(0).replace('\n21\n50', '\n21\n50\n31\n7'))
+  const survey = drawing(0).replace('\n21\n50', '\n21\n50\n31\n7')
+  await writeFile(plan, survey)
   const loss = "1 object's height (saved flat)"
   const toast = () => page.$eval('#toast', (shown) => shown.textContent)
   const recoveredAs = () =>
@@ -364,15 +365,27 @@ test('what a drawing loses is told on opening, and asked about only until its fi
     })
   dialogs.answerNext([plan])
   await press(page, 'Control', 'O')
-  await expect.poll(() => question(page)).toContain(`Not kept when the drawing is saved: ${loss}.`)
-  await answer(page, 'OK')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
 
   await drawLine(page)
   expect(await recoveredAs()).toEqual(['survey (copy).dxf'])
+  // Another file takes nothing from the original, which may still be chosen there.
+  for (const place of [plan, false, join(folder, 'other.dxf')]) dialogs.answerNext(place)
+  await enter(page, 'saveas')
+  await expect.poll(toast).toBe(`Saved. Not written: ${loss}`)
+  const asked = dialogs.shown.find(({ kind }) => kind === 'confirm')?.options
+  expect(asked).toMatchObject({ message: expect.stringContaining(`cannot keep: ${loss}.`) })
+  expect(await readFile(plan, 'utf8')).toBe(survey)
+
+  await page.evaluate(() => app.closeTab())
+  dialogs.answerNext([plan])
+  await press(page, 'Control', 'O')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
+  await drawLine(page)
   await press(page, 'Control', 'S')
   await expect.poll(() => question(page)).toContain(loss)
   await answer(page, 'Overwrite original')
-  await expect.poll(toast).toBe(`Saved. Not written: ${loss}`)
+  await expect.poll(toast).toBe('Saved')
   await drawLine(page)
   expect(await recoveredAs()).toEqual(['survey.dxf'])
   await press(page, 'Control', 'S')

@@ -27,7 +27,6 @@ import { openSavedSpace } from './layoutTabs.ts'
 import { loadChosen } from './opening/chosen.ts'
 import { objectsRead } from './opening/conversion.ts'
 import { roomBeside } from './opening/memory.ts'
-import { incompleteText } from './opening/openingNotes.ts'
 import {
   type LoadedDrawing,
   type OpenError,
@@ -38,6 +37,7 @@ import { hasReferences, loadDrawingRefs, refNotes } from './opening/references.t
 import { showPlace } from './place.ts'
 import { Queue } from './queue.ts'
 import { savedViewBox } from './savedView.ts'
+import { richerOriginal } from './saving/autosave.ts'
 import { fileVersionOf } from './saving/writing.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'
@@ -188,12 +188,6 @@ export class Documents {
     } finally {
       clock.stop()
     }
-    const { incomplete } = loaded.doc.header
-    if (incomplete) {
-      loaded.notes.unshift(
-        `${incompleteText(incomplete)} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
-      )
-    }
     loaded.notes.push(...(await this.loadReferences(loaded, name, home, cancel)))
     const building = progressToast('Preparing drawing…', () => cancel.abort())
     const prepared = await prepareView(loaded.doc, {
@@ -249,7 +243,7 @@ export class Documents {
     if (prepared) tab.places.spaces.keepModel(prepared)
     if (recovery) {
       const { autosaveId, recoveredFrom, round = '' } = recovery
-      Object.assign(tab, { autosaveId, recoveredFrom })
+      Object.assign(tab, { autosaveId, recoveredFrom, original: richerOriginal(recoveredFrom) })
       // Nothing on disk holds this drawing, however much of it is undone.
       tab.session.markSaved(-1)
       this.app.markupPanel.useRound(tab, round)

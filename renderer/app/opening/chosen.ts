@@ -15,9 +15,13 @@ export async function loadChosen(
   const loaded = await loadPicked(api, file, options)
   const { incomplete } = loaded.doc.header
   if (!incomplete) return loaded
-  const text = `${file.name}: ${incompleteText(incomplete)}`
+  const texts = [
+    `${file.name}: ${incompleteText(incomplete)}`,
+    'Objects after the cut are missing; the original file is kept as it is.',
+  ]
+  const body = texts.map((text) => el('p', { text }))
   await doneTyping()
-  const choice = await modal('Incomplete DXF file', el('p', { text }), orCancel('Open anyway'))
+  const choice = await modal('Incomplete DXF file', body, orCancel('Open anyway'))
   if (!choice) throw cancelled()
   return loaded
 }

@@ -25,7 +25,7 @@ import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
 import { doneTyping } from '../../dialogs/typing.ts'
 import type { DocState, Recovery } from '../docState.ts'
-import { copyName } from '../fileNames.ts'
+import { copyName, extOf, lastPart } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
 import { readSetting, storeSetting } from '../settings.ts'
 import { fileRow } from './fileRows.ts'
@@ -239,10 +239,16 @@ class Autosave {
  * Whether the file has something that a copy of the drawing can't hold. A recovered drawing knows nothing of
  * that any more, so it must not be offered the name of the file.
  */
-function isLessThanFile({ doc, file, incomplete, writtenPath }: DocState): boolean {
+function isLessThanFile({ doc, file, incomplete, original }: DocState): boolean {
   const { path, format } = file
-  if (path === null || writtenPath === path) return false
+  if (path === null || original?.path !== path) return false
   return incomplete?.path === path || (format === 'dxf' && droppedBySave(doc, 'dxf').length > 0)
+}
+
+/** The file behind a recovered copy, when it may hold more than that: its name tells, and a copy is never a DWG. */
+export function richerOriginal({ path, name }: Recovery['recoveredFrom']): DocState['original'] {
+  const isRicher = path && (extOf(path) === 'dwg' || name !== lastPart(path))
+  return isRicher ? { path, isOfCopy: true } : null
 }
 
 export function initAutosave(app: AutosaveHost): Autosave {

@@ -45,16 +45,21 @@ export async function confirmNewFile({ file, incomplete }: DocState): Promise<bo
   return choice === true
 }
 
+/** What a file would lose by being written over; `dropped` is null when nobody knows. */
+export function lossTexts(name: string, dropped: readonly string[] | null): string[] {
+  return [
+    dropped
+      ? `${name} contains objects this program cannot keep: ${dropped.join(', ')}.`
+      : `${name} may contain objects that the recovered copy doesn't have.`,
+    'Overwriting the original would remove them from the file. Save a new copy instead to keep the original intact.',
+  ]
+}
+
 export function confirmOverwrite(
   name: string,
   dropped: readonly string[],
 ): Promise<'new' | 'overwrite' | null> {
-  const body = [
-    paragraph(`${name} contains objects this program cannot keep: ${dropped.join(', ')}.`),
-    paragraph(
-      'Overwriting the original would remove them from the file. Save a new copy instead to keep the original intact.',
-    ),
-  ]
+  const body = lossTexts(name, dropped).map(paragraph)
   return modal<'new' | 'overwrite' | null>('Overwrite the original file?', body, [
     { label: 'Save as new file…', value: 'new', primary: true },
     { label: 'Overwrite original', value: 'overwrite' },

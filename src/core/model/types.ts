@@ -736,8 +736,6 @@ export interface Header {
   wipeoutFrame?: number
   /** How other programs show pictures and their frames, as read. */
   imageVariables?: RawPair[]
-  /** How many dimensions were drawn from their points, because the file held no picture of them. */
-  drawnDimensions?: number
   activeLayout?: string
   readErrors?: string[]
   repairedValues?: number

@@ -1,7 +1,7 @@
 /**
- * What objects become in a file that can't hold them as they are. Nobody else decides on it: the writer tells
- * it after a save, and the notes of an opened drawing and the question before a file is overwritten count by
- * the same function, each in its own words of the one list.
+ * What objects become in a file that can't hold them as they are. Nobody else decides on it: the question
+ * before a file is overwritten and the writer, which tells it after any other save, count by the same function,
+ * each in its own words of the one list.
  */
 import { hasPattern } from '../../geometry/hatch/hatchPatterns.ts'
 import { nameKey } from '../../model/names.ts'

@@ -142,15 +142,18 @@ function columnWidth(rec: Rec, embedded: number, context: ReadContext): number |
 }
 
 /** What the extended data of a text says of its columns: each value follows the number of its group. */
-export function textColumns(rec: Rec): { width: number; texts: string[] } {
+export function textColumns(rec: Rec): { count: number; width: number; texts: string[] } {
   const { tk, b } = rec
-  const columns = { width: 0, texts: [] as string[] }
+  const columns = { count: 1, width: 0, texts: [] as string[] }
   let part = ''
   for (let i = rec.find(1001); i < b; i++) {
     const code = tk.codes[i]
     if (code === 1000) part = tk.name(i)
     else if (part === 'ACAD_MTEXT_COLUMN_INFO_BEGIN') {
-      if (code === 1070 && tk.int(i) === 48 && i + 1 < b) columns.width = tk.num(i + 1)
+      if (code !== 1070 || i + 1 >= b) continue
+      const group = tk.int(i++)
+      if (group === 48) columns.width = tk.num(i)
+      else if (group === 76) columns.count = tk.int(i)
     } else if (part === 'ACAD_MTEXT_COLUMNS_BEGIN' && code === 1005) columns.texts.push(tk.val(i))
   }
   return columns
