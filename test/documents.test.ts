@@ -392,6 +392,30 @@ test('what a save would lose is told before it replaces the file, and only then'
   await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
 })
 
+test('a recovered copy replaces a file that may hold more only after a question', async () => {
+  const { page, dialogs, folder } = await shared().renew()
+  const plan = join(folder, 'survey.dxf')
+  const survey = drawing(0).replace('\n21\n50', '\n21\n50\n31\n7')
+  await writeFile(plan, survey)
+  dialogs.answerNext([plan])
+  await press(page, 'Control', 'O')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
+  await drawLine(page)
+  await page.evaluate(async () => {
+    await app.autosave.now()
+    void app.autosave.recover()
+  })
+  await answer(page, 'Recover')
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('survey (copy) (recovered).dxf')
+  for (const place of [plan, false, null]) dialogs.answerNext(place)
+  await press(page, 'Control', 'S')
+  const asked = () => dialogs.shown.find(({ kind }) => kind === 'confirm')?.options
+  await expect
+    .poll(asked)
+    .toMatchObject({ message: expect.stringContaining("that the recovered copy doesn't have") })
+  expect(await readFile(plan, 'utf8')).toBe(survey)
+})
+
 test('a copy of changes that were undone goes before the window does', async () => {
   const { page } = await shared().renew()
   const isHeld = () =>

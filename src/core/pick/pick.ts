@@ -181,6 +181,22 @@ export function selectInBox(
   return selected
 }
 
+/** What is seen between its outlines, too. */
+const AREAS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'SOLID', 'IMAGE', 'OLE2FRAME'])
+
+/** Whether anything at all is to be seen in the box. */
+export function showsAnythingIn(index: SpatialIndex, given: Box): boolean {
+  const box = normBox(given)
+  return index
+    ._query(box)
+    .some(
+      (entry) =>
+        index.isInside(entry, box) ||
+        (AREAS.has(index.entityAt(entry).type) && index.touches(entry, box)) ||
+        touchesBox(index, entry, box),
+    )
+}
+
 function touchesBox(index: SpatialIndex, entry: number, box: Box): boolean {
   const entity = index.entityAt(entry)
   if (isLargeInsert(index, entity)) return contentTouchesBox(index, entity, box)
