@@ -48,8 +48,11 @@ export interface DocState {
   original?: { path: string; isOfCopy?: boolean } | null
   /** What saves left out, as far as the user was told. */
   toldLosses?: Set<string>
-  /** A save is running. `step` is the top undo step of the state being written. */
-  saving?: { step: number; ended: Promise<unknown> } | null
+  /**
+   * A save is running. `step` is the top undo step of the state being written. `isLossTold`: a question has said
+   * what it leaves out.
+   */
+  saving?: { step: number; ended: Promise<unknown>; isLossTold?: boolean } | null
   /** The top undo step of a state whose file differs from the drawing, which the user accepted. */
   acceptedStep?: number
   /** The user agreed to save this drawing, once a DWG, as DXF. */

@@ -68,8 +68,10 @@ export function confirmOverwrite(
 }
 
 /** A drawing from a DWG goes on as DXF. */
-export async function confirmDxf(name: string): Promise<boolean> {
-  const body = () => [paragraph(dwgOriginSaveText(name)), paragraph(ODA_NEEDED_TEXT)]
+export async function confirmDxf(name: string, dropped: readonly string[]): Promise<boolean> {
+  const texts = [dwgOriginSaveText(name), ODA_NEEDED_TEXT]
+  if (dropped.length) texts.push(`Left out of this DXF: ${dropped.join(', ')}.`)
+  const body = () => texts.map(paragraph)
   const choice = await modalWithOdaLink('Save as DXF', body, orCancel('Save as DXF'))
   return choice === true
 }

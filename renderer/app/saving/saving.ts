@@ -90,6 +90,10 @@ function lossOfOriginal(
   return dropped?.length === 0 ? null : lossTexts(lastPart(original.path), dropped).join('\n\n')
 }
 
+function noteLossTold({ saving }: DocState): void {
+  if (saving) saving.isLossTold = true
+}
+
 /** Saves to where the drawing came from, or asks for a place. */
 export async function saveTab(app: App, tab: DocState): Promise<boolean> {
   const { doc, file } = tab
@@ -115,8 +119,9 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
     }
   }
   if (format === 'dwg' && !tab.dwgSaveAcked) {
-    if (!(await confirmDxf(name))) return false
+    if (!(await confirmDxf(name, droppedBySave(doc, 'dxf')))) return false
     tab.dwgSaveAcked = true
+    noteLossTold(tab)
   }
   return saveTabAs(app, tab, 'dxf')
 }
@@ -179,13 +184,14 @@ async function writeDwg(
 
 async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
+  noteLossTold(tab)
   const saved = await saveDwg(api, tab.doc, { ...destination(tab, isCopy), confirmDifferences })
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = saved.version
   await afterSave(app, tab, saved, 'dwg', verification.ok)
-  // Whatever it lost was agreed to before it was written.
-  if (!verification.ok) toast(...savedToast('DWG saved', { ...saved, report: null }))
+  // How it differs was agreed to before it was written.
+  if (!verification.ok) toast(...savedToast('DWG saved', saved))
   else await message('DWG saved', withWarning(verificationMessage(verification), saved))
   return true
 }
@@ -214,13 +220,14 @@ async function afterSave(
   const round = app.markupPanel.tabRound(tab)
   tab.file = { path, name, format, read }
   app.markupPanel.fileSaved(tab, round)
+  const { original, saving } = tab
+  const isOverOriginal = path !== null && path === original?.path
+  if (isOverOriginal) tab.original = null
   tab.toldLosses ??= new Set()
   const untold = saved.report && untoldReport(saved.report, tab.toldLosses)
-  if (path && path === tab.original?.path) {
-    // A question before the save has told all of it.
-    saved.report = null
-    tab.original = null
-  } else saved.report = untold
+  // The question before an original is overwritten tells all that it loses.
+  const isTold = saving?.isLossTold || (isOverOriginal && !original?.isOfCopy)
+  saved.report = isTold ? null : untold
   if (clean) {
     const { viewTouched, viewPending } = session
     session.markSaved(step)
