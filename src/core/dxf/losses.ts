@@ -13,10 +13,9 @@ const TEXTS = {
   gradient: ['gradient fill (% in one colour)', 'gradient fills (% in one colour)'],
   textFrame: ['text frame (not %)', 'text frames (not %)'],
   textMask: ['text background (not %)', 'text backgrounds (not %)'],
-  textColumns: ['text in columns (% in a single one)', 'texts in columns (% in a single one)'],
-  attributeLines: [
-    'attribute in several lines (% in a single one)',
-    'attributes in several lines (% in a single one)',
+  textColumns: [
+    'text in columns (% in a single one)',
+    'texts in columns (% in a single one)',
   ],
   leaderBlock: [
     'block at the end of a multileader (not %)',

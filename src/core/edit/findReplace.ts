@@ -11,7 +11,7 @@ import {
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import { ShownContent } from '../model/shownContent.ts'
-import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.ts'
+import type { AttributeText, Document, Entity, InsertEntity } from '../model/types.ts'
 import { isAttributeWithinReach, isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 
@@ -77,13 +77,13 @@ function ownText(entity: Entity): string | null {
   return entity.type === 'DIMENSION' && entity.text ? displayText(entity.text) : null
 }
 
-function* shownAttributes(insert: InsertEntity): Generator<[number, TextEntity], void, void> {
+function* shownAttributes(insert: InsertEntity): Generator<[number, AttributeText], void, void> {
   for (const [place, attribute] of (insert.attribs ?? []).entries()) {
     if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) yield [place, attribute]
   }
 }
 
-const attributeOf = (attribute: TextEntity, insert: InsertEntity): string =>
+const attributeOf = (attribute: AttributeText, insert: InsertEntity): string =>
   `attribute ${attribute.attrib?.tag ?? ''} of block ${insert.block}`
 
 interface BlockHit {
@@ -305,7 +305,7 @@ export function replaceInDocument(
       let copy: InsertEntity | null = null
       for (const [place, attribute] of shownAttributes(entity)) {
         if (!isAttributeWithinReach(content, entity, attribute)) continue
-        const text = replaced(entity, place, attribute.text ?? '', false)
+        const text = replaced(entity, place, attribute.text ?? '', attribute.type === 'MTEXT')
         if (text === null) continue
         copy ??= copyEntity(entity)
         copy.attribs![place].text = text

@@ -126,7 +126,7 @@ export interface SplineEntity extends EntityHead {
   endTan?: Point
 }
 
-/** What makes a TEXT an attribute definition. */
+/** What makes a text an attribute definition. */
 export interface AttributeDefinition {
   tag: string
   prompt: string
@@ -134,7 +134,7 @@ export interface AttributeDefinition {
   flags: number
 }
 
-/** What makes a TEXT an attribute of an INSERT. */
+/** What makes a text an attribute of an INSERT. */
 export interface AttributeValue {
   tag: string
   flags: number
@@ -173,7 +173,12 @@ export interface MTextEntity extends EntityHead {
   lineSpacing: number
   /** All lines are equally far apart, however high their letters are. */
   evenLines?: boolean
+  attdef?: AttributeDefinition
+  attrib?: AttributeValue
 }
+
+/** An attribute or its definition is a TEXT, or an MTEXT where it may have several lines. */
+export type AttributeText = TextEntity | MTextEntity
 
 export interface PointEntity extends EntityHead {
   type: 'POINT'
@@ -213,7 +218,7 @@ export interface InsertEntity extends EntityHead {
   colSp: number
   rowSp: number
   /** The attributes, placed in the coordinates of the space that holds the INSERT. */
-  attribs?: TextEntity[]
+  attribs?: AttributeText[]
   clip?: InsertClip
   table?: { raw: RawPair[] }
 }

@@ -51,7 +51,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   let isFlat = !KEEPS_HEIGHTS.has(entity.type)
   let hasXData = false
   let ownsObject = false
-  const hasAttributes = rec.type === 'INSERT' || rec.type === 'ATTDEF'
   for (let i = a + 1; i < to; i++) {
     const code = codes[i]
     if (code < 30) continue
@@ -60,7 +59,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
       if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
     } else if (code === 1001) hasXData = true
     else if (code === 360) ownsObject = context.foreignDictionaries.size > 0
-    else if (code === EMBEDDED && hasAttributes) context.lose('attributeLines')
   }
   if (!isFlat && !KEEPS_HEIGHTS.has(entity.type)) context.lose('height')
   if (hasXData || ownsObject) noteForeignData(rec, context)

@@ -49,6 +49,13 @@ const CHANGES = {
       'Multileaders are saved as plain geometry in DWG files (they stay visible but are no longer editable as multileaders).',
     ],
   },
+  attributeLines: {
+    counted: [
+      'attribute in several lines (saved in a single one)',
+      'attributes in several lines (saved in a single one)',
+    ],
+    notes: () => ['Attributes in several lines are saved in a single one in DWG files.'],
+  },
   pattern: {
     counted: [
       'hatch without the lines of its pattern (saved by name only)',
@@ -201,6 +208,9 @@ export function changesOf(
     case 'MLEADER':
       if (isMLeaderGeometry(options)) tell('mleader')
       break
+    case 'MTEXT':
+      if ((entity.attrib || entity.attdef) && !keepsAttributeLines(options)) tell('attributeLines')
+      break
     case 'HATCH':
       if (!isSolid(entity) && !entity.patLines?.length && !hasPattern(entity.pattern)) {
         tell('pattern', entity.pattern)
@@ -215,6 +225,11 @@ export function staysDimension({ raw, def }: DimensionEntity, options: WriteOpti
 
 export function isMLeaderGeometry(options: WriteOptions): boolean {
   return !!(options.dimensionsAsGeometry || options.mleadersAsGeometry)
+}
+
+/** Converters don't read the lines of an attribute in the version of DXF that is written. */
+export function keepsAttributeLines(options: WriteOptions): boolean {
+  return !isMLeaderGeometry(options)
 }
 
 export function isSolid({ solid, pattern }: HatchEntity): boolean {

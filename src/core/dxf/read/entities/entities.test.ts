@@ -296,12 +296,19 @@ test('attributes join the INSERT before them', () => {
   })
 })
 
-test('an attribute in several lines stands where its first line does, and is told of', () => {
+test.each([
+  ['its first line', '1=Hall', '7=ROMAN 40=2 41=50 71=5 1=Hall\\P3'],
+  ['nothing', '1=', '40=2 40=50 41=0 71=5 1=Hall\\P3 71=0'],
+  ['all its text', '1=Hall\\P3', '40=2 41=50 71=5'],
+])('an attribute shows the lines embedded behind a record with %s', (_, single, lines) => {
   const { entities, losses } = read(
-    'INSERT 2=DOOR 66=1 ATTRIB 100=AcDbText 10=7 1=D1 100=AcDbAttribute 2=NO 71=2 72=1 11=9 101=Embedded 10=7 11=1 72=1 SEQEND',
+    `INSERT 2=DOOR 66=1 ATTRIB 8=A 100=AcDbText 10=1 40=9 ${single} 7=roman 100=AcDbAttribute 2=NO 70=8 74=3 71=2 11=9 100=AcDbXrecord 370=29 8=B 101=Embedded 10=7 20=8 ${lines} SEQEND`,
   )
-  expect(entities).toMatchObject([{ attribs: [{ p: { x: 7 }, hAlign: 0, text: 'D1' }] }])
-  expect(losses).toEqual(new Map([['attributeLines', 1]]))
+  const look = { type: 'MTEXT', layer: 'A', lineweight: -1, style: 'ROMAN' }
+  const place = { p: { x: 7, y: 8 }, height: 2, width: 50, attach: 5 }
+  const attrib = { tag: 'NO', flags: 8 }
+  expect(entities).toMatchObject([{ attribs: [{ ...look, ...place, text: 'Hall\\P3', attrib }] }])
+  expect(losses).toBeUndefined()
 })
 
 test('entities of a type share one hidden layout, so their keys stand in one order', () => {

@@ -114,6 +114,25 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
   return text
 }
 
+/** An attribute's text in several lines, which is embedded behind it; null where it has a single one. */
+export function buildAttributeLines(
+  whole: Rec,
+  o: CommonProperties,
+  context: ReadContext,
+): MTextEntity | null {
+  const embedded = whole.find(EMBEDDED)
+  if (embedded < 0) return null
+  const lines = new Rec(whole.tk, embedded, whole.b)
+  const text = buildMText(lines, o, context)
+  const single = textPart(whole)
+  if (!lines.has(7)) text.style = upperStyle(single)
+  text.text ||= single.str(1)
+  // Some writers put the width into a second group for the height, and another height where it belongs.
+  const [, width] = lines.allNum(40)
+  if (width !== undefined) text.width = width
+  return text
+}
+
 /** Columns change places, or the rows do. */
 function mirroredAttachment(attach: number, byRows: boolean): number {
   if (attach < 1 || attach > 9) return attach
