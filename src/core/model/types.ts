@@ -374,6 +374,8 @@ export interface MLeaderEntity extends EntityHead {
   arrow: boolean
   dogleg: boolean
   textFrame?: boolean
+  /** How a leader meets the left and the right of the text, by its DXF number; absent, beside the first line. */
+  landings?: { left: number; right: number }
   textStyle?: string
   /** Colours and lineweight that the text and the lines have for themselves. */
   textColor?: Color

@@ -1,9 +1,10 @@
-/** Multileaders with the frame around their text, a polyline that takes the multileader's own properties. */
-import { DEG } from '../geometry/matrix.ts'
-import { mleaderParts } from '../geometry/parts/mleaders.ts'
+/** Multileaders with the lines around and below their text, for which it must be measured. */
+import { DEG, dist } from '../geometry/matrix.ts'
+import { BY_OBJECT } from '../geometry/parts/byObject.ts'
+import { mleaderParts, underlinedFrom } from '../geometry/parts/mleaders.ts'
 import { textStyleOf } from '../model/document.ts'
 import { makePolyline } from '../model/entities.ts'
-import type { Document, Entity, MLeaderEntity, PolylineEntity } from '../model/types.ts'
+import type { Document, Entity, MLeaderEntity, Point } from '../model/types.ts'
 import { textAdvance } from '../text/metrics.ts'
 import { parseMText } from '../text/mtext.ts'
 import { layoutMText } from '../text/mtextLayout.ts'
@@ -12,8 +13,26 @@ import { faceOf } from './styles.ts'
 
 /** All that a multileader is drawn as. */
 export function framedMLeaderParts(e: MLeaderEntity, doc: Document): Entity[] {
-  const frame = e.textFrame && e.text ? mleaderFrame(e, doc) : null
-  return frame ? [...mleaderParts(e), frame] : mleaderParts(e)
+  const parts: Entity[] = mleaderParts(e)
+  const underlined = underlinedFrom(e)
+  const box = underlined.length ? textCorners(e, doc, 0) : null
+  if (box) {
+    const { lineColor: color = 0, lineLineweight: lineweight = -2 } = e
+    const look = { ...BY_OBJECT, color, lineweight }
+    for (const end of underlined) parts.push(makePolyline([end, acrossText(end, box)], false, look))
+  }
+  const frame = e.textFrame ? textCorners(e, doc, e.landingGap || 0) : null
+  if (frame) parts.push(makePolyline(frame, true, BY_OBJECT))
+  return parts
+}
+
+/** The point beside `from` on the far side of the text. */
+function acrossText(from: Point, [left, right]: readonly Point[]): Point {
+  const far = dist(from, left) > dist(from, right) ? left : right
+  const length = dist(left, right)
+  const along = { x: (right.x - left.x) / length, y: (right.y - left.y) / length }
+  const way = (far.x - from.x) * along.x + (far.y - from.y) * along.y
+  return { x: from.x + way * along.x, y: from.y + way * along.y }
 }
 
 /** The same as objects of their own, which no longer take their look from the multileader. */
@@ -26,8 +45,8 @@ export function mleaderAsGeometry(e: MLeaderEntity, doc: Document): Entity[] {
   })
 }
 
-/** Null when the text takes no room. */
-function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
+/** The corners around the text from its top left, clockwise; null when it takes no room. */
+function textCorners(e: MLeaderEntity, doc: Document, gap: number): Point[] | null {
   const style = textStyleOf(doc, e.textStyle)
   const isStroked = !!shxSubstitute(style?.fontFile || style?.font || '')
   const layout = layoutMText(parseMText(e.text, { height: e.textHeight || 1 }), {
@@ -40,7 +59,6 @@ function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
     },
   })
   if (!(layout.width > 0 && layout.height > 0)) return null
-  const gap = e.landingGap || 0
   const left = layout.x0 - gap
   const right = layout.x0 + layout.width + gap
   const top = layout.y0 - gap
@@ -51,9 +69,5 @@ function mleaderFrame(e: MLeaderEntity, doc: Document): PolylineEntity | null {
     x: e.textP.x + x * cos + y * sin,
     y: e.textP.y + x * sin - y * cos,
   })
-  return makePolyline(
-    [corner(left, top), corner(right, top), corner(right, bottom), corner(left, bottom)],
-    true,
-    { color: 0, linetype: 'BYBLOCK', lineweight: -2 },
-  )
+  return [corner(left, top), corner(right, top), corner(right, bottom), corner(left, bottom)]
 }
