@@ -5,7 +5,6 @@
  */
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
-import { arrowTriangle } from '../scene/drawn/markers.ts'
 import { infiniteItem } from '../scene/infiniteItem.ts'
 import type {
   FillItem,
@@ -25,7 +24,6 @@ export interface PlotOutput<Later = void> {
   line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number
   /** An area, by the even-odd rule. */
   fill(item: FillItem | HatchItem): number
-  arrowhead(corners: readonly Point[], style: ResolvedStyle): void
   /** A pattern inside the boundary of its hatch. */
   pattern(item: HatchItem, families: readonly HatchLineFamily[]): number
   /** A hatch whose lines are too many, as a light area. */
@@ -47,7 +45,7 @@ export interface Plot {
   doc: Document
   /** Endless lines are cut to it. */
   reach: Box
-  /** How large points and arrowheads are. */
+  /** How large points are. */
   markers: number
   table?: PlotStyleTable | null
   losses: Losses
@@ -79,11 +77,9 @@ function plotOutline(
 ): number {
   switch (item.kind) {
     case 'path': {
-      const { ops, style, arrow, strokeText } = item
+      const { ops, style, strokeText } = item
       // A pen's linetype would break the letters of a stroke font.
-      const skipped = out.line(ops, style, dashUnits(doc, style, strokeText ? null : table))
-      if (arrow) out.arrowhead(arrowTriangle(arrow, markers), style)
-      return skipped
+      return out.line(ops, style, dashUnits(doc, style, strokeText ? null : table))
     }
     case 'fill':
       return out.fill(item)
@@ -115,10 +111,10 @@ const isFinitePoint = ({ x, y }: Point): boolean => Number.isFinite(x) && Number
 function finiteAnchor(item: SceneItem): boolean {
   if (item.kind === 'text' || item.kind === 'point') return isFinitePoint(item.p)
   if (item.kind === 'image') return isFinitePoint(item.image.p)
-  return item.kind !== 'path' || !item.arrow || item.arrow.every(isFinitePoint)
+  return true
 }
 
-/** The size of points and arrowheads in a drawing with these extents. */
+/** The size of points in a drawing with these extents. */
 export function markerSize(box: Box | null): number {
   return (box && Math.hypot(box.maxx - box.minx, box.maxy - box.miny) / 400) || 1
 }

@@ -88,12 +88,6 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     return bad
   }
 
-  arrowhead(corners: readonly Point[], style: ResolvedStyle): void {
-    const d = `M${corners.map((p) => this.at(p)).join('L')}Z`
-    const color = this.color(style)
-    this.lines.push(`<path d="${d}" fill="${color}" stroke="none"${this.opacity(style)}/>`)
-  }
-
   pattern({ ops, style }: HatchItem, families: readonly HatchLineFamily[]): number {
     const boundary = this.path(ops)
     let { bad } = boundary

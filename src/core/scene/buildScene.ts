@@ -30,6 +30,7 @@ import type {
 import { clipItem } from './clipItem.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
+import { leaderArrow } from './leaderArrow.ts'
 import { missingReferenceLabel } from './missingReference.ts'
 import { framedMLeaderParts } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
@@ -104,6 +105,10 @@ export class Builder implements ItemSink {
       }
       case 'MLEADER':
         this.emitMLeader(entity, matrix, style, rootId)
+        return
+      case 'LEADER':
+        this.emitLeaf(entity, matrix, style, rootId)
+        for (const part of leaderArrow(entity, this.doc)) this.emit(part, matrix, style, rootId)
         return
       case 'PROXY':
         for (const part of entity.parts) this.emitLeaf(part, matrix, style, rootId)
@@ -327,10 +332,7 @@ export class Builder implements ItemSink {
       }
       case 'LEADER': {
         if (e.pts.length < 2) return
-        const points = leaderPoints(e)
-        const item = pointsPath(points, false, place, style)
-        if (e.arrow !== false) item.arrow = [place.point(points[1]), place.point(points[0])]
-        this.push(item, rootId)
+        this.push(pointsPath(leaderPoints(e), false, place, style), rootId)
         return
       }
       case 'SOLID': {

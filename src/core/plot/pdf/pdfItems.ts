@@ -1,6 +1,6 @@
 /** The items of a scene as the operators of a page. */
 import type { PathOps } from '../../geometry/outlines/pathOps.ts'
-import type { Document, Point } from '../../model/types.ts'
+import type { Document } from '../../model/types.ts'
 import { sum } from '../../scene/drawn/dashes.ts'
 import { pictureOpacity } from '../../scene/drawn/pictures.ts'
 import type {
@@ -82,12 +82,6 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
     if (isThin) page.strokeAs(`${color} RG\n${MIN_LW_PT} w\n[] 0 d\n`, opacity)
     page.write(`${operators}${isThin ? 'B*' : 'f*'}\n`)
     return bad
-  }
-
-  arrowhead(corners: readonly Point[], style: ResolvedStyle): void {
-    const { color, opacity } = this.ink(style)
-    this.page.fillAs(`${color} rg\n`, opacity)
-    this.page.write(`${this.page.ring(corners)}f*\n`)
   }
 
   pattern({ ops, style }: HatchItem, families: readonly HatchLineFamily[]): number {

@@ -190,7 +190,7 @@ class SheetDrawing {
 
   /** A drawing can hold finite numbers that are none on the page. Outlines are looked at while they are written. */
   private hasPlace(item: SceneItem): boolean {
-    if (!item.bbox || (item.kind === 'path' && !item.arrow)) return true
+    if (!item.bbox || item.kind === 'path') return true
     const { minx, miny, maxx, maxy } = item.bbox
     const { page } = this
     const sides = [page.x(minx), page.y(miny), page.x(maxx), page.y(maxy)]
