@@ -165,11 +165,19 @@ function everything(): Document {
         segs: [
           { type: 'line', p1: at(0, 0), p2: at(1, 0) },
           { type: 'arc', c: at(0, 0), r: 1, a0: 0, a1: 90, ccw: false },
-          { type: 'ellipse', c: at(0, 0), major: at(2, 0), ratio: 0.5, a0: 0, a1: 1, ccw: true },
+          {
+            type: 'ellipse',
+            c: at(0, 1),
+            major: at(0, -2),
+            ratio: 0.5,
+            a0: 0,
+            a1: Math.PI,
+            ccw: true,
+          },
           {
             type: 'spline',
             degree: 2,
-            ctrl: [at(1, 0), at(1, 1), at(0, 1)],
+            ctrl: [at(0, 3), at(0, 1), at(0, 0)],
             fit: [],
             knots: [0, 0, 0, 1, 1, 1],
             weights: [1, 0.7, 1],

@@ -201,16 +201,17 @@ test.each<[what: string, record: string, fields: object]>([
   ],
   [
     'a hatch within edges',
-    `${HATCH} 92=1 93=3 72=1 10=0 20=0 11=1 21=0 72=2 10=1 20=1 40=1 73=0 72=3 10=0 20=0 11=1 21=0 40=0.5 50=90 51=180 73=1`,
+    `${HATCH.replace('91=1', '91=2')} 92=1 93=3 72=1 10=0 20=0 11=1 21=0 72=2 10=1 20=1 40=1 50=90 51=180 73=0 72=3 10=0 20=0 11=2 21=0 40=0.5 50=90 51=180 73=1 92=0 93=1 72=2 10=1 20=1 40=1 73=0`,
     {
       loops: [
         {
           segs: [
             { type: 'line' },
-            { type: 'arc', r: 1, a0: 0, a1: 360, ccw: false },
+            { type: 'arc', r: 1, a0: 90, a1: 180, ccw: false },
             { type: 'ellipse', a0: Math.PI / 2, a1: Math.PI },
           ],
         },
+        { segs: [{ type: 'arc', r: 1, a0: 0, a1: 360, ccw: false }] },
       ],
     },
   ],

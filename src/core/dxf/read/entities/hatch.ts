@@ -2,6 +2,7 @@
  * HATCH records use the same groups for different things in different places, so they are read by
  * position. Announced counts are only an upper limit: a list ends where its groups end.
  */
+import { edgeRings } from '../../../geometry/hatch/edgeRings.ts'
 import { makeHatch } from '../../../model/entities.ts'
 import type {
   HatchEdge,
@@ -99,14 +100,15 @@ export function buildHatch(rec: Rec, o: CommonProperties): HatchEntity | null {
 
   const loops: HatchLoop[] = []
   const levels: HatchLoop['level'][] = []
-  const pathCount = rec.int(91)
-  while (loops.length < pathCount && cursor.seek(92)) {
+  for (let left = rec.int(91); left > 0 && cursor.seek(92); left--) {
     const pathType = cursor.count
     cursor.next()
-    const loop = pathType & POLYLINE_PATH ? readPolylinePath(cursor) : readEdgePath(cursor)
-    if (pathType & TEXT_BOX) loop.textBox = true
-    levels.push(pathType & OUTSIDE ? 0 : pathType & OUTERMOST ? 1 : undefined)
-    loops.push(loop)
+    const path = pathType & POLYLINE_PATH ? [readPolylinePath(cursor)] : readEdgePath(cursor)
+    for (const loop of path) {
+      if (pathType & TEXT_BOX) loop.textBox = true
+      levels.push(pathType & OUTSIDE ? 0 : pathType & OUTERMOST ? 1 : undefined)
+      loops.push(loop)
+    }
     skipSourceObjects(cursor)
   }
 
@@ -140,7 +142,7 @@ function readPolylinePath(cursor: Cursor): HatchLoop {
   return { pts: pts.slice(), closed }
 }
 
-function readEdgePath(cursor: Cursor): HatchLoop {
+function readEdgePath(cursor: Cursor): HatchLoop[] {
   const segs: HatchEdge[] = []
   cursor.seek(93)
   const count = cursor.count
@@ -150,7 +152,7 @@ function readEdgePath(cursor: Cursor): HatchLoop {
     if (!edge) break
     segs.push(edge)
   }
-  return { segs, closed: true }
+  return edgeRings(segs).map((ring) => ({ segs: ring, closed: true }))
 }
 
 function readEdge(cursor: Cursor, type: number): HatchEdge | null {
