@@ -1,7 +1,7 @@
 /** The bodies of SPLINE and HATCH records, which share their knots. */
 import { isClosedRing } from '../../geometry/hatch/edgeRings.ts'
 import { hasPattern, patternLines } from '../../geometry/hatch/hatchPatterns.ts'
-import { DEG, type EllipseShape, STRAIGHT_BULGE, TAU } from '../../geometry/matrix.ts'
+import { DEG, directionAt, type EllipseShape, STRAIGHT_BULGE, TAU } from '../../geometry/matrix.ts'
 import type {
   HatchEdge,
   HatchEntity,
@@ -168,8 +168,8 @@ function hatchEdge(o: Out, edge: HatchEdge): void {
       point(10, edge.c)
       point(11, major)
       o.p(40, ratio)
-      o.p(50, a0 / DEG)
-      o.p(51, a1 / DEG)
+      o.p(50, directionAt(a0, ratio) / DEG)
+      o.p(51, directionAt(a1, ratio) / DEG)
       o.p(73, edge.ccw === false ? 0 : 1)
       break
     }

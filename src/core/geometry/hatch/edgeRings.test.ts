@@ -2,7 +2,7 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import type { HatchEdge, Point } from '../../model/types.ts'
 import { hatchMeasure } from '../measure.ts'
-import { edgeRings } from './edgeRings.ts'
+import { edgeRings, isClosedRing } from './edgeRings.ts'
 
 const at = (x: number, y: number): Point => ({ x, y })
 /** A line through points, as single edges. */
@@ -86,4 +86,13 @@ test.each<[what: string, edges: HatchEdge[], areas: number[]]>([
   ],
 ])('%s', (_, edges, areas) => {
   expect(edgeRings(edges).map((ring) => Math.round(area(ring)))).toEqual(areas)
+})
+
+test.each<[what: string, edges: HatchEdge[], isClosed: boolean]>([
+  ['a square', square(0, 0), true],
+  ['a circle', [{ type: 'arc', c: at(-14.67, 7.5), r: 2, a0: 0, a1: 360, ccw: true }], true],
+  ['three sides of a square', square(0, 0).slice(1), false],
+  ['two squares', [...square(0, 0), ...square(3, 0)], false],
+])('%s is told from what has gaps', (_, edges, isClosed) => {
+  expect(isClosedRing(edges)).toBe(isClosed)
 })

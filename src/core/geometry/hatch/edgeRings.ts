@@ -7,7 +7,7 @@ import type { HatchEdge, Point } from '../../model/types.ts'
 import { nurbsOf } from '../curves/nurbs.ts'
 import { domain, pointAt } from '../curves/nurbsCurve.ts'
 import { reversedCurve } from '../curves/reversedCurve.ts'
-import { boxOfPoints, DEG, dist, ellipsePoint } from '../matrix.ts'
+import { boxOfPoints, DEG, dist, ellipsePoint, roundOff } from '../matrix.ts'
 import { polar } from '../vectors.ts'
 
 /** Edges that follow one another. */
@@ -26,7 +26,7 @@ const MOST_CHAINS = 1000
 export function edgeRings(edges: readonly HatchEdge[]): HatchEdge[][] {
   const { chains, reach } = chainsOf(edges)
   const isRing = ({ start, end }: Chain) => dist(start, end) <= reach
-  if (chains.length === 1 || chains.length > MOST_CHAINS) return [[...edges]]
+  if (chains.length < 2 || chains.length > MOST_CHAINS) return [[...edges]]
   const open = new Set(chains.filter((chain) => !isRing(chain)))
   const rings: Chain[] = []
   for (const chain of chains) {
@@ -60,8 +60,14 @@ export function isClosedRing(edges: readonly HatchEdge[]): boolean {
 function chainsOf(edges: readonly HatchEdge[]): { chains: Chain[]; reach: number } {
   const ends = edges.map(endsOf)
   const box = boxOfPoints(ends.flat())
-  const reach = box ? SAME_PLACE * Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
   const chains: Chain[] = []
+  if (!box) return { chains, reach: 0 }
+  const [low, high] = [
+    { x: box.minx, y: box.miny },
+    { x: box.maxx, y: box.maxy },
+  ]
+  // The ends of a circle alone lie in one place, but for rounding.
+  const reach = Math.max(SAME_PLACE * dist(low, high), 1e-9 + roundOff(low) + roundOff(high))
   ends.forEach(([start, end], i) => {
     const chain = chains.at(-1)
     if (chain && dist(chain.end, start) <= reach) {

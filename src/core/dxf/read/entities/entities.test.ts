@@ -216,6 +216,11 @@ test.each<[what: string, record: string, fields: object]>([
     },
   ],
   [
+    'the directions in which part of an ellipse ends',
+    `${HATCH} 92=1 93=1 72=3 10=0 20=0 11=2 21=0 40=0.5 50=45 51=405 73=1`,
+    { loops: [{ segs: [{ a0: Math.atan2(2, 1), a1: Math.atan2(2, 1) + 2 * Math.PI }] }] },
+  ],
+  [
     'a rational hatch edge whose path counts its sources',
     `${HATCH} 92=1 93=1 72=4 94=2 73=1 74=0 95=2 96=2 40=0 40=1 10=0 20=0 40=0.5 10=1 20=1 42=2 97=2 330=1 330=2`,
     { loops: [{ segs: [{ type: 'spline', knots: [0, 1], weights: [0.5, 2], fit: [] }] }] },

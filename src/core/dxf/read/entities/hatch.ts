@@ -3,6 +3,7 @@
  * position. Announced counts are only an upper limit: a list ends where its groups end.
  */
 import { edgeRings } from '../../../geometry/hatch/edgeRings.ts'
+import { DEG, parameterTowards } from '../../../geometry/matrix.ts'
 import { makeHatch } from '../../../model/entities.ts'
 import type {
   HatchEdge,
@@ -22,7 +23,6 @@ const POLYLINE_PATH = 2
 const OUTSIDE = 1
 const TEXT_BOX = 8
 const OUTERMOST = 16
-const DEG = Math.PI / 180
 
 /** Walks the pairs of one record; a pair is only taken when it is the expected one. */
 class Cursor {
@@ -168,16 +168,14 @@ function readEdge(cursor: Cursor, type: number): HatchEdge | null {
         a1: cursor.take(51, 360),
         ccw: cursor.take(73, 1) !== 0,
       }
-    case 3:
-      return {
-        type: 'ellipse',
-        c: cursor.takePoint(10),
-        major: cursor.takePoint(11),
-        ratio: cursor.take(40, 1),
-        a0: cursor.take(50) * DEG,
-        a1: cursor.take(51, 360) * DEG,
-        ccw: cursor.take(73, 1) !== 0,
-      }
+    case 3: {
+      const [c, major] = [cursor.takePoint(10), cursor.takePoint(11)]
+      const ratio = cursor.take(40, 1)
+      // Unlike those of an ELLIPSE, these angles are directions.
+      const a0 = parameterTowards(cursor.take(50) * DEG, ratio)
+      const a1 = parameterTowards(cursor.take(51, 360) * DEG, ratio)
+      return { type: 'ellipse', c, major, ratio, a0, a1, ccw: cursor.take(73, 1) !== 0 }
+    }
     case 4:
       return readSplineEdge(cursor)
     default:
