@@ -117,9 +117,12 @@ test('an attribute in several lines is edited line by line, and copied with all 
   )
   await hand.doubleClick(1, 8)
   await answer('OK', { NOTE: 'Hall 3\nSouth' })
-  expect((await inserts())[0].texts).toEqual(['Hall 3\\PSouth'])
-  await hand.type('all', 'copyclip', 'pasteorig')
-  expect((await inserts())[1].texts).toEqual(['Hall 3\\PSouth'])
+  const texts = ['Hall 3\\PSouth']
+  expect((await inserts())[0].texts).toEqual(texts)
+  await hand.type('all', 'copyclip')
+  await hand.copied()
+  await hand.type('pasteorig')
+  await expect.poll(async () => (await inserts())[1]?.texts).toEqual(texts)
 })
 
 const editor = () =>
