@@ -13,10 +13,7 @@ const TEXTS = {
   gradient: ['gradient fill (% in one colour)', 'gradient fills (% in one colour)'],
   textFrame: ['text frame (not %)', 'text frames (not %)'],
   textMask: ['text background (not %)', 'text backgrounds (not %)'],
-  textColumns: [
-    'text in columns (% in a single one)',
-    'texts in columns (% in a single one)',
-  ],
+  textColumns: ['text in columns (% in a single one)', 'texts in columns (% in a single one)'],
   leaderBlock: [
     'block at the end of a multileader (not %)',
     'blocks at the ends of multileaders (not %)',

@@ -6,7 +6,7 @@
  */
 import { getLayer } from './document.ts'
 import { documentView } from './documentView.ts'
-import type { Block, Document, Entity, InsertEntity, Layer, TextEntity } from './types.ts'
+import type { AttributeText, Block, Document, Entity, InsertEntity, Layer } from './types.ts'
 
 /** Whether what lies on the layer is hidden. */
 export function hidesOwn(layer: Layer | null | undefined): boolean {
@@ -75,7 +75,7 @@ export class ShownContent {
     return this.hasOthers(insert.attribs) || this.holdsOthers(insert.block)
   }
 
-  private hasOthers(attributes: readonly TextEntity[] = []): boolean {
+  private hasOthers(attributes: readonly AttributeText[] = []): boolean {
     return attributes.some((e) => !((e.attrib?.flags ?? 0) & ATT_INVISIBLE) && this.isOther(e))
   }
 

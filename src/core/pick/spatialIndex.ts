@@ -20,7 +20,7 @@ import { placeOf } from '../model/entityPlaces.ts'
 import type { Moved } from '../model/journal.ts'
 import { ShownContent } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Box, Document, Entity, InsertEntity, Point, TextEntity } from '../model/types.ts'
+import type { AttributeText, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { IdIndex } from '../scene/idIndex.ts'
 import { bandReach } from '../scene/outlines.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
@@ -63,7 +63,7 @@ export function isWithinReach(content: ShownContent, e: Entity): boolean {
 export function isAttributeWithinReach(
   content: ShownContent,
   insert: InsertEntity,
-  attribute: TextEntity,
+  attribute: AttributeText,
 ): boolean {
   const isShown = content.showsIn(insert, attribute)
   return isShown && isWithinReach(content, insert) && !isLocked(content.doc, attribute)
