@@ -2,7 +2,15 @@
  * Where entities cross, how far a point is from one, and its nearest point. Lines, arcs and polylines
  * are exact; ellipses and splines are crossed on the curve itself, everything else on its outline.
  */
-import type { Box, Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
+import type {
+  Box,
+  Document,
+  EllipseEntity,
+  Entity,
+  EntityType,
+  Point,
+  Vertex,
+} from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
 import { around, boxBetween, INF_BOX } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
@@ -32,7 +40,7 @@ import {
   withinSegment,
 } from './primitives.ts'
 import { ellipseRange, tessellate } from './tessellate.ts'
-import { polar } from './vectors.ts'
+import { cross, dot, minus, polar } from './vectors.ts'
 
 /** The types whose primitives are exact and have ends. */
 export const EXACT_PRIMS: ReadonlySet<EntityType> = new Set(['LINE', 'ARC', 'CIRCLE', 'LWPOLYLINE'])
@@ -290,6 +298,26 @@ export function pointInPoly(p: Point, polygon: readonly Point[]): boolean {
     if (crossesBeside(a, b, p)) inside = !inside
     b = a
   }
+  return inside
+}
+
+/** Whether a point lies inside a closed polyline with arcs, by the even-odd rule. */
+export function pointInLoop(p: Point, vertices: readonly Vertex[]): boolean {
+  let inside = false
+  vertices.forEach((a, i) => {
+    const b = vertices[(i + 1) % vertices.length]
+    const [toA, toB] = [minus(a, p), minus(b, p)]
+    const turn = cross(toA, toB)
+    // A point on the chord may count to either side, but to the same one for the chord and for its arc.
+    const isLeft = turn > 0 || (turn === 0 && b.x > a.x)
+    const isBesideChord = a.y > p.y !== b.y > p.y && isLeft === b.y > a.y
+    // Between the two, the ends are seen at a wider angle than from the arc, which sees them all at one.
+    const isBeforeArc =
+      Boolean(a.bulge) &&
+      isLeft === a.bulge < 0 &&
+      Math.atan2(Math.abs(turn), dot(toA, toB)) > Math.PI - 2 * Math.atan(Math.abs(a.bulge))
+    if (isBesideChord !== isBeforeArc) inside = !inside
+  })
   return inside
 }
 
