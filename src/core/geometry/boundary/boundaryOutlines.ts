@@ -80,7 +80,9 @@ export function collect(
       case 'SPLINE': {
         const placed = matrix === IDENTITY ? e : placedOrNull(e, matrix)
         if (!placed) return
-        const curve = placed.type === 'ELLIPSE' || placed.type === 'SPLINE' ? placed : null
+        // The chords of a spline through points are no equal steps along it.
+        const isStepped = placed.type === 'SPLINE' && placed.ctrl.length >= 2
+        const curve = placed.type === 'ELLIPSE' || isStepped ? placed : null
         toPrims(placed, doc).forEach((prim, step, { length: steps }) => {
           add(prim, curve ? { curve, step, steps } : undefined)
         })
