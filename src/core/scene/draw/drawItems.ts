@@ -36,6 +36,8 @@ const SORT_TICK = 16384
 const MAKE_TICK = 1024
 /** Most outlines in one stroke. */
 const STROKE_CHUNK = 16384
+/** Wide lines take a canvas far longer in one path with very many pieces: about 3000 points are enough for them. */
+const WIDE_CHUNK = 10_000
 /** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
 const DOT_CHUNK = 2048
 const TINY_TEXT_PX = 2
@@ -418,14 +420,24 @@ function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
   spareMarks = marks
 }
 
+/** At most `end`. */
+function wideChunkEnd(paths: readonly PathItem[], from: number, end: number): number {
+  let to = from
+  for (let size = 0; to < end && size < WIDE_CHUNK; to++) size += paths[to].ops.length
+  return to
+}
+
 function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
   const { canvas, tracer } = frame
   let work = 0
   for (const { colour, opacity, width, dash, paths } of batches) {
     if (!paths.length) continue
     const period = sum(dash)
-    for (let from = 0; from < paths.length; from += STROKE_CHUNK) {
-      const to = Math.min(paths.length, from + STROKE_CHUNK)
+    // Where translucent lines cross, another stroke would show.
+    const isCostly = width > 1 && opacity === 1
+    for (let from = 0, to = 0; from < paths.length; from = to) {
+      to = Math.min(paths.length, from + STROKE_CHUNK)
+      if (isCostly) to = wideChunkEnd(paths, from, to)
       canvas.beginPath()
       /** Only thin solid lines are quick however often they cross. */
       const thin: PathItem[] = []
