@@ -259,24 +259,27 @@ export function pointInPoly(p: Point, polygon: readonly Point[]): boolean {
   return inside
 }
 
-/** Whether a point lies inside a closed polyline with arcs, by the even-odd rule. */
-export function pointInLoop(p: Point, vertices: readonly Vertex[]): boolean {
+/** Whether a point lies inside a closed polyline, by the even-odd rule, with the arcs as they are. */
+export function pointInLoop(p: Point, loop: readonly Vertex[]): boolean {
   let inside = false
-  vertices.forEach((a, i) => {
-    const b = vertices[(i + 1) % vertices.length]
-    const [toA, toB] = [minus(a, p), minus(b, p)]
-    const turn = cross(toA, toB)
-    // A point on the chord may count to either side, but to the same one for the chord and for its arc.
-    const isLeft = turn > 0 || (turn === 0 && b.x > a.x)
-    const isBesideChord = a.y > p.y !== b.y > p.y && isLeft === b.y > a.y
-    // Between the two, the ends are seen at a wider angle than from the arc, which sees them all at one.
-    const isBeforeArc =
-      Boolean(a.bulge) &&
-      isLeft === a.bulge < 0 &&
-      Math.atan2(Math.abs(turn), dot(toA, toB)) > Math.PI - 2 * Math.atan(Math.abs(a.bulge))
-    if (isBesideChord !== isBeforeArc) inside = !inside
-  })
+  for (let i = 0; i < loop.length; i++) {
+    const a = loop[i]
+    const b = loop[i + 1 === loop.length ? 0 : i + 1]
+    const dy = b.y - a.y
+    // A point on the chord counts as a trace to its right, else above it: once for the polygon of the
+    // chords and once for the piece between chord and arc, so that both agree.
+    const isLeft = ((b.x - a.x) * (p.y - a.y) - dy * (p.x - a.x) || -dy || b.x - a.x) > 0
+    if (a.y > p.y !== b.y > p.y && isLeft === dy > 0) inside = !inside
+    if (a.bulge && isLeft === a.bulge < 0 && isBeforeArc(p, a, b)) inside = !inside
+  }
   return inside
+}
+
+/** Whether a point beside the chord sees its ends at a wider angle than the arc does, which sees them all at one. */
+function isBeforeArc(p: Point, a: Vertex, b: Point): boolean {
+  const [toA, toB] = [minus(a, p), minus(b, p)]
+  const angle = Math.atan2(Math.abs(cross(toA, toB)), dot(toA, toB))
+  return angle > Math.PI - 2 * Math.atan(Math.abs(a.bulge))
 }
 
 /** Whether the edge from `a` to `b` crosses the ray from `p` to the right. */
