@@ -360,13 +360,15 @@ function piecesOf(
   const runs = runsOf(strands)
   const met = own.map((): Point[] => [])
   const inLine = own.map((_strand, i) => [i])
+  // Strands that come so near run into each other, and shorter pieces are none.
+  const slack = 10 * tolerance
   own.forEach((strand, i) => {
-    const box = widened(boxOf(strand), 10 * tolerance)
+    const box = widened(boxOf(strand), slack)
     for (const j of runs.where((other) => boxesTouch(other, box))) {
       if (j <= i) continue
-      const ends = endsOnEachOther(strand, strands[j], 10 * tolerance)
+      const ends = endsOnEachOther(strand, strands[j], slack)
       // Two in one line, or on one circle, may be said to cross anywhere along it.
-      const isInLine = ends.length > 1 && runTogether(strand, strands[j], ends, 10 * tolerance)
+      const isInLine = ends.length > 1 && runTogether(strand, strands[j], ends, slack)
       const points = isInLine
         ? ends
         : [...ends, ...primIntersections(primOf(strand), primOf(strands[j]))]
@@ -383,7 +385,7 @@ function piecesOf(
     const pieces: Piece[] = []
     let from = 0
     for (const to of [...cuts, 1].sort((f, g) => f - g)) {
-      if ((to - from) * strand.len <= 10 * tolerance) continue
+      if ((to - from) * strand.len <= slack) continue
       pieces.push({ strand, from, to, start: segPoint(strand, from), end: segPoint(strand, to) })
       from = to
     }
