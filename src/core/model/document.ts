@@ -63,6 +63,11 @@ export function rootOf(doc: Document): Document {
   return doc.modelDoc ?? doc
 }
 
+/** Whether a layer prints unless it says otherwise. Other programs never print Defpoints, whatever it says. */
+export function printsByDefault(layer: string): boolean {
+  return nameKey(layer) !== 'DEFPOINTS'
+}
+
 /** A layer with the defaults where `props` is silent; not yet in a table. */
 export function makeLayer(props: Partial<Layer> & { name: string }): Layer {
   const layer: Layer = {
@@ -73,7 +78,7 @@ export function makeLayer(props: Partial<Layer> & { name: string }): Layer {
     visible: props.visible ?? true,
     frozen: props.frozen ?? false,
     locked: props.locked ?? false,
-    plot: props.plot ?? true,
+    plot: props.plot ?? printsByDefault(props.name),
   }
   if (props.alpha !== undefined && props.alpha >= 0) layer.alpha = props.alpha
   if (props.description) layer.description = props.description

@@ -1,7 +1,7 @@
 /** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
 import { decodeColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
-import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
+import { addLinetype, addTextStyle, makeLayer, printsByDefault } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
 import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
@@ -177,7 +177,7 @@ function layerOf(rec: Rec, name: string): Layer {
     lineweight: readLineweight(rec, -3),
     frozen: (flags & 1) !== 0,
     locked: (flags & 4) !== 0,
-    plot: rec.int(290, 1) !== 0,
+    plot: rec.int(290, printsByDefault(name) ? 1 : 0) !== 0,
     alpha: word === undefined ? undefined : readAlpha(word),
     description: decodeU(description),
   })

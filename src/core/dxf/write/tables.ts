@@ -2,7 +2,7 @@
 import { DEG } from '../../geometry/matrix.ts'
 import { decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
-import { makeLayer } from '../../model/document.ts'
+import { makeLayer, printsByDefault } from '../../model/document.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
 import type { Block, Box, DimensionStyle, Layer } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
@@ -197,6 +197,7 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
   const linetype = writing.linetypes.get(nameKey(layer.linetype))
   o.p(6, linetype ? spelledName(linetype) : 'Continuous')
   if (layer.plot === false) o.p(290, 0)
+  else if (!printsByDefault(layer.name)) o.p(290, 1)
   o.p(370, layer.lineweight >= 0 ? snapLw(layer.lineweight) : -3)
   o.p(390, hex(FIXED.plotStyle))
   if (layer.alpha !== undefined && layer.alpha >= 0) {

@@ -302,6 +302,14 @@ test('every type of entity reads back as it was written', () => {
   expect(again.mlineStyles?.get('1FF')).toEqual(doc.mlineStyles?.get('1FF'))
 })
 
+test('the layer Defpoints of an old file prints only once somebody says so', () => {
+  const old = '0 SECTION 2 TABLES 0 LAYER 2 DefPoints 0 LAYER 2 WALLS 0 ENDSEC 0 EOF'
+  const doc = parseDxf(old.replaceAll(' ', '\n'))
+  expect(['DefPoints', 'WALLS'].map((name) => doc.layers.get(name)?.plot)).toEqual([false, true])
+  doc.layers.get('DefPoints')!.plot = true
+  expect(parseDxf(writeDxf(doc)).layers.get('DefPoints')?.plot).toBe(true)
+})
+
 /** Whatever all entities have in common, each with a value that isn't the usual one. */
 const LOOK: Required<Omit<EntityHead, 'id' | 'parent' | 'xdata'>> = {
   layer: 'Wände',
