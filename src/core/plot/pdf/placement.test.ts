@@ -74,8 +74,10 @@ test.each([
   const layout = newLayout('Sheet', 1)
   Object.assign(layout.plot, { plotType: PLOTS_EXTENTS, origin: { x: 10, y: 20 }, flags })
   const extents = { minx: 300, miny: 400, maxx: 400, maxy: 500 }
-  const { k, ox, oy } = placeLayout(layout, extents, { area: 'extents', fit: false })
+  const { k, ox, oy, clip } = placeLayout(layout, extents, { area: 'extents', fit: false })
   const [x, y] = [ox + 300 * k, oy + 400 * k].map((points) => (points * 25.4) / 72)
   expect(x).toBeCloseTo(left, 6)
   expect(y).toBeCloseTo(bottom, 6)
+  const thickestLine = 2.11
+  expect(clip!.maxx - 400).toBeGreaterThan(thickestLine / 2)
 })

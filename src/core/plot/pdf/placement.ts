@@ -1,4 +1,5 @@
 /** Where a drawing or a sheet lies on its page, in points from the lower left corner. */
+import { widened } from '../../geometry/boxes.ts'
 import {
   IS_CENTRED,
   type LayoutPage,
@@ -18,6 +19,8 @@ export const PT_PER_MM = 72 / 25.4
 export const MAX_PAGE_PT = 14400
 /** Millimetres around a layout that is put on some paper. */
 const LAYOUT_FIT_MARGIN_MM = 5
+/** Half of the thickest line: so far what lies along the edge of the extents reaches beyond them. */
+const BEYOND_EXTENTS_MM = 1.06
 
 /** A drawing point p lands at p * k + o. */
 export interface Placement {
@@ -204,10 +207,10 @@ export function placeLayout(
   const own = layoutPage(layout)
   if (paper === 'layout' && area === 'layout') return onOwnPaper(layout.name, own)
 
-  const clip = layoutPlotRegion(layout, area, extents)
+  const region = layoutPlotRegion(layout, area, extents)
   const k0 = (layoutScale || paperMmPerUnit(layout.plot)) * PT_PER_MM
-  const w = (clip.maxx - clip.minx) * k0
-  const h = (clip.maxy - clip.miny) * k0
+  const w = (region.maxx - region.minx) * k0
+  const h = (region.maxy - region.miny) * k0
   const placed =
     paper === 'layout'
       ? placeOnOwnPaper(layout, area, w, h, fit)
@@ -223,7 +226,9 @@ export function placeLayout(
     )
   }
   const { pw, ph } = placed
-  return { pw, ph, k, ox: placed.ox - clip.minx * k, oy: placed.oy - clip.miny * k, warnings, clip }
+  const clip = area === 'extents' ? widened(region, (BEYOND_EXTENTS_MM * PT_PER_MM) / k) : region
+  const [ox, oy] = [placed.ox - region.minx * k, placed.oy - region.miny * k]
+  return { pw, ph, k, ox, oy, warnings, clip }
 }
 
 function onOwnPaper(
