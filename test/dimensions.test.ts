@@ -186,11 +186,8 @@ test('a style without a scale leaves it to the chain, to what is there, or to th
   expect(await hand.toast()).toContain('set "Overall scale"')
 })
 
-test('on a sheet in millimetres, feet and inches are those of the paper, and a bare number its millimetres', async () => {
+test('on a sheet, feet and inches are those of the paper, and a bare number counts its units', async () => {
   await hand.draw()
-  await hand.page.evaluate(() => {
-    app.fileDoc.units = 1
-  })
   await showNewLayout()
   await hand.type('dli', '0,0', '100,0', '50,20')
   await hand.page.evaluate(() => {
@@ -199,7 +196,11 @@ test('on a sheet in millimetres, feet and inches are those of the paper, and a b
     }
   })
   await hand.type('dli', '0,0', '100,0', '50,40')
-  expect(await dimensions()).toEqual(['linear 0° 100', 'linear 0° 3 15/16"'])
+  await hand.page.evaluate(() => {
+    app.vp.layout!.plot.units = 0
+  })
+  await hand.type('dli', '0,0', '4,0', '2,2')
+  expect(await dimensions()).toEqual(['linear 0° 100', 'linear 0° 3 15/16"', 'linear 0° 4"'])
 })
 
 test('what was picked and then undone is asked for again', async () => {

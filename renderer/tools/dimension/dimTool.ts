@@ -4,12 +4,12 @@ import { buildDimension, type DimensionBuild } from '../../../src/core/dimension
 import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
 import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
-import { isPlain } from '../../../src/core/dimension/text.ts'
+import { isInFeet, MILLIMETRES_IN_INCH } from '../../../src/core/dimension/text.ts'
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { layoutMmPerUnit, paperSizeScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { getEntity, mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
+import { getEntity, rootOf } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type {
@@ -65,14 +65,13 @@ export function scaledHere(
 }
 
 /**
- * Measured on a sheet, a length counts in the units of the paper. A style that says more than the bare number, such as
- * feet and inches, goes by those of the drawing.
+ * Measured on a sheet, a length counts in the units of the paper. Feet and inches are told of inches, whatever units
+ * the drawing names.
  */
 function measuredHere({ doc, layout, mspace }: Viewport, e: DimensionEntity): DimensionEntity {
-  const { units } = rootOf(doc)
   const style = drawnStyle(doc, e)
-  if (!layout || mspace || !units || isPlain(style) || numberOf(style, 'DIMLFAC', 1) !== 1) return e
-  const factor = layoutMmPerUnit(layout.plot) / mmPerUnit(units)
+  if (!layout || mspace || !isInFeet(style) || numberOf(style, 'DIMLFAC', 1) !== 1) return e
+  const factor = layoutMmPerUnit(layout.plot) / MILLIMETRES_IN_INCH
   return factor === 1 ? e : { ...e, dimOverrides: { ...e.dimOverrides, DIMLFAC: factor } }
 }
 

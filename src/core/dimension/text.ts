@@ -8,7 +8,8 @@ import { stackCode } from '../text/mtext.ts'
 import { numberOf, textOf } from './variables.ts'
 
 const POINT = 46
-const DECIMAL = 2
+const ENGINEERING = 3
+const ARCHITECTURAL = 4
 const NO_LEADING_ZERO = 4
 const NO_TRAILING_ZEROS = 8
 /** More decimals than this no style has; a file may say anything. */
@@ -62,9 +63,9 @@ export function formatLinear(value: number, style: DimensionStyle): string {
   switch (numberOf(style, 'DIMLUNIT', 2)) {
     case 1:
       return scientific(shown, decimals)
-    case 3:
+    case ENGINEERING:
       return engineering(shown, decimals, suppressed)
-    case 4:
+    case ARCHITECTURAL:
       return architectural(shown, decimals, suppressed)
     case 5:
       return fractional(shown, decimals)
@@ -73,14 +74,9 @@ export function formatLinear(value: number, style: DimensionStyle): string {
   }
 }
 
-/** Whether the style shows the bare number of drawing units. */
-export function isPlain(style: DimensionStyle): boolean {
-  return (
-    [0, 1].includes(Math.abs(numberOf(style, 'DIMLFAC', 1))) &&
-    numberOf(style, 'DIMLUNIT', DECIMAL) <= DECIMAL &&
-    ['', '<>'].includes(textOf(style, 'DIMPOST') ?? '') &&
-    ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMRND'].every((variable) => !numberOf(style, variable, 0))
-  )
+/** Whether the style takes lengths for inches, and writes them as feet and inches. */
+export function isInFeet(style: DimensionStyle): boolean {
+  return [ENGINEERING, ARCHITECTURAL].includes(numberOf(style, 'DIMLUNIT', 2))
 }
 
 function scientific(value: number, decimals: number): string {
@@ -203,7 +199,7 @@ const isOn = (style: DimensionStyle, variable: string) => numberOf(style, variab
 /** What the record of a style means when it leaves these out. */
 const TOLERANCE_DECIMALS = 4
 const ALTERNATE_DECIMALS = 2
-const MILLIMETRES_IN_INCH = 25.4
+export const MILLIMETRES_IN_INCH = 25.4
 
 /** The value with what DIMTOL or DIMLIM add to it: as MTEXT, where two numbers stand over each other. */
 function withTolerance(value: number, style: DimensionStyle, write: Writer): string {
