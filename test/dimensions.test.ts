@@ -397,9 +397,11 @@ test('text and patterns too small to see tell where their scale is, arrowheads w
   expect(await hand.toast()).toBe('Unknown command "nonsense".')
 
   await hand.page.evaluate(() => {
-    app.defaults.hatchScale = 5000
+    app.defaults.hatchScale = 800
   })
-  await hand.type('h', '4000,3000')
+  await hand.type('c', '7000,1000', '500', 'h', '4000,3000')
+  expect(await hand.toast()).toBe('Unknown command "nonsense".')
+  await hand.type('7000,1000')
   expect(await hand.toast()).toContain('enter a smaller scale under Hatch')
   await hand.page.evaluate(() => {
     Object.assign(app.defaults, { hatchScale: 1, textHeight: 2.5 })

@@ -4,8 +4,8 @@
  */
 import { layoutMmPerUnit, viewportScale } from '../../src/core/layouts/viewports.ts'
 import { rootOf } from '../../src/core/model/document.ts'
-import type { DimensionStyle, Document, PatternLine } from '../../src/core/model/types.ts'
-import { lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
+import type { DimensionStyle, Document, PatternLine, Point } from '../../src/core/model/types.ts'
+import { hatchFamily, lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
 import type { LibrarySymbol } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -57,15 +57,25 @@ export function hintTextHeight(host: AppHost, height: number): void {
   )
 }
 
-/** `size` is the longer side of what is hatched. */
+/** Whether the area lies between two neighbouring lines. */
+function isMissed(line: PatternLine, outline: readonly Point[]): boolean {
+  const family = hatchFamily(line)
+  if (!family) return true
+  const { dx, dy, base, spacing } = family
+  const linesBefore = ({ x, y }: Point) =>
+    Math.floor(((y - base.y) * dx - (x - base.x) * dy) / spacing)
+  const first = linesBefore(outline[0])
+  return outline.every((p) => linesBefore(p) === first)
+}
+
+/** `outline` is that of what is hatched. */
 export function hintPatternScale(
   host: AppHost,
   lines: readonly PatternLine[] | null,
-  size: number,
+  outline: readonly Point[],
 ): void {
   if (!lines?.length) return
-  const spacing = Math.min(...lines.map((line) => Math.abs(lineSpacing(line))))
-  if (spacing > size) {
+  if (lines.every((line) => isMissed(line, outline))) {
     host.toast(
       'The lines of the pattern are too far apart to show here. Undo, enter a smaller scale under Hatch at the end of the tools, and click again.',
       9000,
@@ -76,7 +86,7 @@ export function hintPatternScale(
   hint(
     host,
     toldOfPattern,
-    spacing,
+    Math.min(...lines.map((line) => Math.abs(lineSpacing(line)))),
     'The lines of the pattern are too close together to see here. Undo, enter a larger scale under Hatch at the end of the tools, such as 50, and click again.',
   )
 }

@@ -1,7 +1,6 @@
 /** TEXT and HATCH: each click places one. */
-import { boxOfLoop } from '../../../src/core/geometry/boundary/boundary.ts'
-import { longerSide } from '../../../src/core/geometry/boxes.ts'
 import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
+import { polylinePoints } from '../../../src/core/geometry/tessellate.ts'
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'
@@ -73,7 +72,7 @@ class HatchTool extends Tool {
     const lines = solid ? null : patternLines(pattern, scale, angle)
     if (lines && isLoadedPattern(pattern)) hatch.patLines = lines
     this.add(hatch)
-    hintPatternScale(this.h, lines, longerSide(boxOfLoop(loops[0].pts)))
+    hintPatternScale(this.h, lines, polylinePoints({ vertices: loops[0].pts, closed: true }))
   }
 }
 
