@@ -191,8 +191,9 @@ export class FindPanel {
       this.uncover(box)
     }
     vp.selectWithinReach([result.id])
-    // A locked attribute is found by its block, which may well be free.
-    if (result.isOutOfReach && !vp.selection.size) toast(`${OUT_OF_REACH}: not selected.`, 3000)
+    // What belongs to a block is found by its INSERT, which may well be free.
+    const isSelected = vp.selection.size > 0
+    if (result.isOutOfReach) toast(OUT_OF_REACH + (isSelected ? '.' : ': not selected.'), 3000)
     this.renderList()
     this.list.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }

@@ -91,6 +91,8 @@ interface BlockHit {
   text: string
   matches: Match[]
   where: string
+  /** The INSERTs in the block that lead to the text, and the text itself. */
+  path: readonly Entity[]
 }
 
 /** What the blocks of a drawing show of a query; each block is searched once. */
@@ -125,19 +127,19 @@ class BlockSearch {
   }
 
   private collect(hits: BlockHit[], entity: Entity, suffix: string, depth: number): void {
-    const add = (type: Entity['type'], text: string, where: string) => {
+    const add = (e: Entity, where: string, path: readonly Entity[]) => {
+      const text = ownText(e) ?? ''
       const matches = this.find(text)
-      if (matches.length) hits.push({ type, text, matches, where })
+      if (matches.length) hits.push({ type: e.type, text, matches, where, path })
     }
-    const own = ownText(entity)
-    if (own !== null) add(entity.type, own, suffix.trimStart())
+    add(entity, suffix.trimStart(), [entity])
     if (entity.type !== 'INSERT') return
     for (const [, attribute] of shownAttributes(entity)) {
-      add(attribute.type, ownText(attribute)!, attributeOf(attribute, entity) + suffix)
+      add(attribute, attributeOf(attribute, entity) + suffix, [entity, attribute])
     }
     for (const hit of this.hits(entity.block, depth + 1)) {
       if (hits.length > BLOCK_HIT_CAP) return
-      hits.push({ ...hit, where: hit.where + suffix })
+      hits.push({ ...hit, where: hit.where + suffix, path: [entity, ...hit.path] })
     }
   }
 }
@@ -215,7 +217,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             place,
             where: hit.where,
             inBlock: true,
-            isOutOfReach: !isWithinReach(content, entity),
+            isOutOfReach: !isWithinReach(content, entity) || !content.showsIn(entity, ...hit.path),
           })
         }
         if (results.blockHitsCapped) break

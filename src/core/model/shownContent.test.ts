@@ -78,13 +78,19 @@ test('a block that lies wholly on its own layer goes with it, and so does one fr
   expect(new SpatialIndex(doc).sees(loop)).toBe(false)
 })
 
-test('attributes are found on their own layer, whatever that of their INSERT is', () => {
+test('texts and attributes in blocks are found on their own layer, whatever that of their INSERT is', () => {
   const { doc, insert } = drawing('OFF')
   const text = (layer: string) => makeText(at(0, 0), 1, `on ${layer}`, { layer })
   Object.assign(insert, { attribs: ['0', 'ON'].map(text) })
-  const found = findInDocument(doc, 'on ').map(({ text, isOutOfReach }) => [text, isOutOfReach])
+  doc.blocks.get('INNER')!.entities.push(text('0'), text('ON'))
+  const found = findInDocument(doc, 'on ').map(({ text, where, isOutOfReach }) => {
+    const [, block] = /in block (\w+)/.exec(where) ?? []
+    return [text, block, isOutOfReach]
+  })
+  const inner = [true, false, true, false, false, false, true, true]
   expect(found).toEqual([
-    ['on 0', true],
-    ['on ON', false],
+    ['on 0', undefined, true],
+    ['on ON', undefined, false],
+    ...inner.map((isOutOfReach, i) => [i % 2 ? 'on ON' : 'on 0', 'INNER', isOutOfReach]),
   ])
 })

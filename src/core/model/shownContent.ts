@@ -44,9 +44,14 @@ export class ShownContent {
     return this.showsOn(e, this.showing(e.layer))
   }
 
-  /** Whether anything of an attribute or of an entity in the block can be seen. */
-  showsIn(insert: InsertEntity, e: Entity): boolean {
-    return this.showsWithin(e, this.showing(insert.layer))
+  /** Whether anything of an attribute or of an entity in the block can be seen, after the INSERTs that lead there. */
+  showsIn(insert: InsertEntity, ...path: readonly Entity[]): boolean {
+    let around = this.showing(insert.layer)
+    return path.every((e) => {
+      const outside = around
+      around = this.within(e, outside)
+      return this.showsWithin(e, outside)
+    })
   }
 
   /** An INSERT without the attributes that don't show, and with the block that does. */
