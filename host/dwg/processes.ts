@@ -7,7 +7,7 @@ import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:chi
 import { rmSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { diskCode, isFull } from '../files/diskCodes.ts'
+import { diskCode, isFull } from '../files/diskErrors.ts'
 import { windowsProgram } from '../shell/windowsProgram.ts'
 
 /** From the polite request to stop until the program is killed. */
