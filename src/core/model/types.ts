@@ -34,6 +34,8 @@ export interface TrueColor {
   r: number
   g: number
   b: number
+  /** What its file gives programs that know no true colours, where that isn't the nearest palette index. */
+  index?: number
 }
 
 /** A colour index (1 to 255, 256 by layer, 0 by block) or a true colour. */

@@ -1,5 +1,5 @@
 /** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
-import { decodeColor } from '../../model/colors.ts'
+import { decodeColor, trueColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
@@ -9,13 +9,7 @@ import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import { isStringCode, type TokenStream } from '../tokens.ts'
 import { readActiveView } from './drawOrder.ts'
-import {
-  normLt,
-  readAlpha,
-  readLineweight,
-  trueColor,
-  ttfFace,
-} from './entities/commonProperties.ts'
+import { normLt, readAlpha, readLineweight, ttfFace } from './entities/commonProperties.ts'
 import { noteForeignData } from './losses.ts'
 import { DYNAMIC_NAME, normHandle, OWN_SETTINGS, type ReadContext } from './readContext.ts'
 
@@ -171,7 +165,7 @@ function layerOf(rec: Rec, name: string): Layer {
   const [, description = ''] = xdataValues(rec, 'AcAecLayerStandard', 1000)
   return makeLayer({
     name,
-    color: rec.has(420) ? trueColor(rec.int(420)) : layerColor(index),
+    color: rec.has(420) ? trueColor(rec.int(420), Math.abs(rec.int(62))) : layerColor(index),
     visible: !(index < 0 && index >= -256),
     linetype: normLt(rec.name(6, 'CONTINUOUS')),
     lineweight: readLineweight(rec, -3),
