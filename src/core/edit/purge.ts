@@ -10,6 +10,7 @@ import type { Block, DimensionOverrides, Document, Entity, Layout } from '../mod
 import {
   type NamedTable,
   namesIn,
+  namesInLinetype,
   namesInVariables,
   partsOf,
   type TellName,
@@ -85,6 +86,7 @@ function usage(doc: Document): Usage {
   const owners = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
   for (const { entities } of owners) useEntities(entities, use)
   for (const layer of doc.layers.values()) use('Linetypes', layer.linetype)
+  for (const linetype of doc.linetypes.values()) namesInLinetype(linetype, telling(use))
   for (const style of doc.mlineStyles?.values() ?? []) {
     for (const element of style.elements) use('Linetypes', element.linetype)
   }
@@ -191,6 +193,7 @@ export function planPurge(
       const { kind, name } = plan[from]
       if (kind === 'Blocks') useEntities(doc.blocks.get(name)?.entities ?? [], release)
       else if (kind === 'Layers') release('Linetypes', doc.layers.get(name)?.linetype)
+      else if (kind === 'Linetypes') namesInLinetype(doc.linetypes.get(name), telling(release))
       else if (kind === 'Dimension styles') {
         for (const [, style] of styles.get(nameKey(name)) ?? []) useVariables(style, release)
       }

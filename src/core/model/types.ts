@@ -549,7 +549,26 @@ export interface Linetype {
   description: string
   /** Dashes positive, gaps negative, dots 0; empty is continuous. */
   pattern: number[]
+  marks?: LinetypeMark[]
   xrefDep?: string
+}
+
+/** Letters or a shape that other programs draw along a linetype. */
+export interface LinetypeMark {
+  /** The element of the pattern that it belongs to. */
+  element: number
+  isShape: boolean
+  /** Its rotation counts from the paper, not from the line. */
+  isUpright: boolean
+  /** The number of the shape in its file. */
+  shape: number
+  /** The key of the text style, or the file that holds the shape. */
+  style: string
+  scale: number
+  /** Degrees. */
+  rotation: number
+  offset: Point
+  text: string
 }
 
 export interface TextStyle {

@@ -71,6 +71,8 @@ export class ReadContext {
   /** STYLE names by normalised handle, and by handle as written. */
   readonly textStyles = new Map<string, string>()
   readonly textStylesAsWritten = new Map<string, string>()
+  /** The files of shapes by the normalised handles of their STYLE records. */
+  readonly shapeFiles = new Map<string, string>()
   /** LAYER names by handle as written. */
   readonly layerH = new Map<string, string>()
   /** The names of the LAYER table in its order: saved graphics refer to layers and linetypes by number. */

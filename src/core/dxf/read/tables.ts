@@ -1,7 +1,7 @@
 /** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
 import { decodeColor, trueColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
-import { addLinetype, addTextStyle, makeLayer } from '../../model/document.ts'
+import { addTextStyle, makeLayer } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
 import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
@@ -10,10 +10,12 @@ import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import { isStringCode, type TokenStream } from '../tokens.ts'
 import { readActiveView } from './drawOrder.ts'
 import { normLt, readAlpha, readLineweight, ttfFace } from './entities/commonProperties.ts'
+import { nameMarkStyles, readLinetype } from './linetypes.ts'
 import { noteForeignData } from './losses.ts'
 import { DYNAMIC_NAME, normHandle, OWN_SETTINGS, type ReadContext } from './readContext.ts'
 
 const XREF_DEPENDENT = 16
+const SHAPES = 1
 const VERTICAL = 4
 /** Tables whose names count in any letter case. */
 const STYLES: ReadonlySet<string> = new Set(['LTYPE', 'STYLE', 'DIMSTYLE'])
@@ -76,6 +78,7 @@ export function readTables(
       case 'STYLE':
         context.textStyles.set(normHandle(rec.get(5)), name)
         context.textStylesAsWritten.set(rec.str(5), name)
+        if (rec.int(70) & SHAPES) context.shapeFiles.set(normHandle(rec.get(5)), rec.str(3))
         if (name) readTextStyle(rec, name, context)
         break
       case 'TABLE':
@@ -102,9 +105,7 @@ export function readTables(
       case 'LTYPE':
         if (isDashed(name)) context.dashedLinetypes.add(normHandle(rec.str(5)))
         if (name && !/^by(layer|block)$/i.test(name)) {
-          const pattern = rec.allNum(49).filter(Number.isFinite)
-          spell(addLinetype(doc, { name, description: rec.str(3), pattern }), name)
-          if (rec.allNum(74).some((kind) => kind > 0)) context.lose('linetype')
+          spell(readLinetype(rec, name, context), name)
         }
         break
       case 'UCS':
@@ -115,6 +116,7 @@ export function readTables(
         break
     }
   }
+  nameMarkStyles(context)
   if (namesakes.size) readNamesakes(namesakes, layerNames, context)
   const { header } = doc
   if (header.currentLayer !== undefined) {

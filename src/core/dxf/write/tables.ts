@@ -4,14 +4,22 @@ import { aciField, decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer } from '../../model/document.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
-import type { Block, Box, DimensionStyle, Layer } from '../../model/types.ts'
+import type {
+  Block,
+  Box,
+  DimensionStyle,
+  Layer,
+  Linetype,
+  LinetypeMark,
+  Pair,
+} from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
 import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
-import type { Out } from './output.ts'
+import { type Out, STYLE_MARK } from './output.ts'
 import { colorWord, FIXED, hex, type Writing } from './writing.ts'
 
 type TableName =
@@ -30,7 +38,10 @@ const SUBCLASS: Record<Exclude<TableName, 'UCS' | 'BLOCK_RECORD'>, string> = {
 const FROZEN = 1
 const LOCKED = 4
 const FROM_XREF = 16
+const SHAPES = 1
 const VERTICAL = 4
+const LETTERS_MARK = 2
+const SHAPE_MARK = 4
 const ASPECT = 1.34
 const TRANSPARENCY = 'AcCmTransparency'
 const DESCRIPTION = 'AcAecLayerStandard'
@@ -143,13 +154,15 @@ function viewportTable(writing: Writing, o: Out, extents: Box | null): void {
 
 function linetypeTable(writing: Writing, o: Out): void {
   tableHead(o, 'LTYPE', 3 + writing.linetypes.size)
-  const builtIn = ['ByBlock', 'ByLayer', 'Continuous'].map((name) => ({
-    name,
-    description: name === 'Continuous' ? 'Solid line' : '',
-    pattern: [],
-  }))
+  const builtIn = ['ByBlock', 'ByLayer', 'Continuous'].map(
+    (name): Linetype => ({
+      name,
+      description: name === 'Continuous' ? 'Solid line' : '',
+      pattern: [],
+    }),
+  )
   for (const linetype of [...builtIn, ...writing.linetypes.values()]) {
-    const { name, description, pattern } = linetype
+    const { name, description, pattern, marks } = linetype
     record(writing, o, 'LTYPE', spelledName(linetype))
     o.p(70, referredFlag(name))
     o.p(3, description ?? '')
@@ -159,12 +172,28 @@ function linetypeTable(writing: Writing, o: Out): void {
       40,
       pattern.reduce((length, element) => length + Math.abs(element), 0),
     )
-    for (const element of pattern) {
-      o.p(49, element)
-      o.p(74, 0)
-    }
+    pattern.forEach((length, element) => {
+      o.p(49, length)
+      const mark = marks?.find((each) => each.element === element)
+      if (mark) o.pairs(markTags(writing, mark))
+      else o.p(74, 0)
+    })
   }
   o.p(0, 'ENDTAB')
+}
+
+function markTags(writing: Writing, mark: LinetypeMark): Pair[] {
+  const { isShape, isUpright, style, offset } = mark
+  return [
+    [74, (isShape ? SHAPE_MARK : LETTERS_MARK) + (isUpright ? 1 : 0)],
+    [75, mark.shape],
+    [340, isShape ? hex(writing.shapeStyle(style)) : STYLE_MARK + writing.textStyleKey(style)],
+    [46, mark.scale],
+    [50, mark.rotation],
+    [44, offset.x],
+    [45, offset.y],
+    ...(isShape ? [] : [[9, mark.text] as const]),
+  ]
 }
 
 function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
@@ -222,7 +251,20 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
 
 function styleTable(writing: Writing, o: Out): Map<string, number> {
   const handles = new Map<string, number>()
-  tableHead(o, 'STYLE', writing.textStyles.size)
+  tableHead(o, 'STYLE', writing.textStyles.size + writing.shapeStyles.size)
+  for (const [file, handle] of writing.shapeStyles) {
+    record(writing, o, 'STYLE', '', handle)
+    o.pairs([
+      [70, SHAPES],
+      [40, 0],
+      [41, 1],
+      [50, 0],
+      [71, 0],
+      [42, 2.5],
+      [3, file],
+      [4, ''],
+    ])
+  }
   for (const [key, style] of writing.textStyles) {
     const name = style.name === 'STANDARD' ? 'Standard' : spelledName(style)
     handles.set(key, record(writing, o, 'STYLE', name))

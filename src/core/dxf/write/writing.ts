@@ -82,6 +82,8 @@ export class Writing {
   readonly changes = new Changes()
   readonly linetypes: DefinedLinetypes
   readonly textStyles = new Map<string, TextStyle>()
+  /** The handles of the styles that stand for files of shapes. */
+  readonly shapeStyles = new Map<string, number>()
   readonly applications = new Set<string>()
   /** Dimension styles that entities name: a file must define them. */
   readonly namedDimStyles = new Set<string>()
@@ -232,6 +234,15 @@ export class Writing {
       this.textStyles.set(key, { ...PLAIN_STYLE, ...look, name: key, spelling: undefined })
     }
     return key
+  }
+
+  shapeStyle(file: string): number {
+    let handle = this.shapeStyles.get(file)
+    if (handle === undefined) {
+      handle = this.handle()
+      this.shapeStyles.set(file, handle)
+    }
+    return handle
   }
 
   textStyleName(style: string | undefined): string {
