@@ -6,7 +6,14 @@ import { retireBlockNames } from '../dimension/blockNames.ts'
 import { currentDimStyle } from '../model/dimensionStyles.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
-import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
+import type {
+  Block,
+  DimensionOverrides,
+  Document,
+  Entity,
+  KeptName,
+  Layout,
+} from '../model/types.ts'
 import {
   type NamedTable,
   namesIn,
@@ -56,6 +63,17 @@ const KIND_OF: Readonly<Record<NamedTable, Kind | null>> = {
   mlineStyles: null,
 }
 
+/** What records kept for other programs refer to stays, too. */
+const KIND_OF_RECORD: Readonly<Record<KeptName, Kind | null>> = {
+  BLOCK_RECORD: 'Blocks',
+  LAYER: 'Layers',
+  LTYPE: 'Linetypes',
+  STYLE: 'Text styles',
+  DIMSTYLE: 'Dimension styles',
+  LAYOUT: null,
+  SHEET: null,
+}
+
 const telling =
   (use: Use): TellName =>
   (table, name) => {
@@ -91,6 +109,10 @@ function usage(doc: Document): Usage {
     for (const element of style.elements) use('Linetypes', element.linetype)
   }
   for (const style of doc.dimStyles?.values() ?? []) useVariables(style, use)
+  for (const target of doc.kept?.targets ?? []) {
+    const kind = 'name' in target && KIND_OF_RECORD[target.kind]
+    if (kind) use(kind, target.name)
+  }
   use('Dimension styles', currentDimStyle(doc))
   return used
 }

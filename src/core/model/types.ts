@@ -685,6 +685,43 @@ export interface Layout {
   entities: Entity[]
 }
 
+/** What a kept record refers to. */
+export type KeptTarget =
+  /** Another kept record, by its place. */
+  | { kind: 'record'; place: number }
+  /** An entity of a block, or of any space. */
+  | { kind: 'entity'; id: number; block?: string }
+  /** A record of a table; a layout, or the space that is its sheet. */
+  | { kind: KeptName; name: string }
+
+export type KeptName =
+  'LAYER' | 'LTYPE' | 'STYLE' | 'DIMSTYLE' | 'BLOCK_RECORD' | 'LAYOUT' | 'SHEET'
+
+export interface KeptRecord {
+  type: string
+  /** The places of the record that owns it, where that isn't one of the drawing's dictionaries, and of its own dictionary. */
+  owner?: number
+  extension?: number
+  /**
+   * Codes and values in turn, a line each: there can be very many. Where a group refers to something, its value is
+   * a place in `targets`, or nothing.
+   */
+  groups: string
+}
+
+/**
+ * Records that only other programs go by, as the file has them: named page setups, and what applications keep in
+ * the drawing.
+ */
+export interface KeptRecords {
+  /** What the drawing's dictionaries hold under each name, by its place in `records`. */
+  entries: { isPageSetup: boolean; name: string; place: number }[]
+  records: KeptRecord[]
+  targets: KeptTarget[]
+  /** Whose extended data the records have. */
+  applications: string[]
+}
+
 export interface NamedView {
   name: string
   center: Point
@@ -821,6 +858,7 @@ export interface Document {
   /** How the drawing shows layers of external references that aren't loaded, by the keys of their names. */
   referenceLayers?: Map<string, Layer>
   layouts?: Layout[]
+  kept?: KeptRecords
   /** How other programs plot the model. */
   modelPage?: Omit<Layout, 'entities'>
   views?: Map<string, NamedView>

@@ -177,8 +177,6 @@ export function lossOfObject(rec: Rec): Loss | null {
       return rec.str(1) === '_text' ? 'field' : null
     case 'MLEADERSTYLE':
       return USUAL_STYLE.test(rec.str(3)) ? null : 'mleaderStyle'
-    case 'PLOTSETTINGS':
-      return 'pageSetup'
     default:
       return null
   }

@@ -95,6 +95,9 @@ export class ReadContext {
   /** A small file could otherwise grow a hundredfold when its curves become chords. */
   chordsLeft = 2_000_000
 
+  /** What kept records refer to, by its handle as a number: an entity's id and list once it is read. */
+  readonly referred = new Map<number, { id: number; list: Entity[] } | null>()
+
   /** Dictionaries with data of other applications, by their handles as numbers. */
   readonly foreignDictionaries = new Set<number>()
 

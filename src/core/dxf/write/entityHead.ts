@@ -31,9 +31,9 @@ export function head(
   o.ready('330\r\n')
   o.ready(owner)
   o.ready('\r\n100\r\nAcDbEntity\r\n')
-  if (writing.isPaper) {
-    o.ready('67\r\n1\r\n')
-    if (writing.boundaryHandles.has(entity)) writing.boundaryHandles.set(entity, handle)
+  if (writing.isPaper) o.ready('67\r\n1\r\n')
+  if (writing.namedEntities.size && writing.namedEntities.has(entity)) {
+    writing.namedEntities.set(entity, handle)
   }
   writing.useLayer(entity.layer)
   o.p(8, entity.layer || '0')

@@ -107,6 +107,7 @@ function record(
   o.p(100, 'AcDbSymbolTableRecord')
   o.p(100, SUBCLASS[table])
   o.p(2, name)
+  writing.tableRecords.set(`${table} ${nameKey(name)}`, handle)
   return handle
 }
 

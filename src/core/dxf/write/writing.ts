@@ -99,10 +99,13 @@ export class Writing {
   private lastLayer = ''
   private knownPlaces: Writing['places'] | null = null
   readonly blockRecords = new Map<Block, number>()
+  /** The handles of the records of the other tables, by table and name. */
+  readonly tableRecords = new Map<string, number>()
   private readonly recordByName = new Map<string, number>()
-  /** The boundary of each clipped VIEWPORT, and the handles of those that are written. */
+  /** The boundary of each clipped VIEWPORT. */
   readonly clipBoundaries = new Map<ViewportEntity, Entity>()
-  readonly boundaryHandles = new Map<Entity, number | null>()
+  /** Entities that others or kept records name by their handles, which they get when they are written. */
+  readonly namedEntities = new Map<Entity, number | null>()
 
   readonly mleaderDictionary: number
   readonly mleaderStyle: number
@@ -126,6 +129,7 @@ export class Writing {
     this.mleaderDictionary = this.handle()
     this.mleaderStyle = this.handle()
     this.linetypes = definedLinetypes(doc.linetypes)
+    for (const name of doc.kept?.applications ?? []) this.applications.add(name)
     // What came with external references comes with them again.
     for (const [name, style] of doc.textStyles) {
       if (style.xrefDep === undefined) this.textStyles.set(nameKey(name), style)
