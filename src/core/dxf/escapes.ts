@@ -16,7 +16,7 @@ const CODES = new Map(Array.from(CONTROLS, ([letter, character]) => [character, 
 export const caretCode = (character: string): string | undefined => CODES.get(character)
 
 /** Many programs leave a caret bare: before anything else it stays what it is. */
-function decodeCarets(text: string): string {
+export function decodeCarets(text: string): string {
   if (!text.includes('^')) return text
   return text.replace(/\^([IJM ])/g, (_, letter: string) => CONTROLS.get(letter) as string)
 }

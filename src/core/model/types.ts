@@ -685,41 +685,32 @@ export interface Layout {
   entities: Entity[]
 }
 
-/** What a kept record refers to. */
+/** What a kept record refers to: an entity of a block, or of any space; a table's record; a layout, or its sheet. */
 export type KeptTarget =
-  /** Another kept record, by its place. */
-  | { kind: 'record'; place: number }
-  /** An entity of a block, or of any space. */
-  | { kind: 'entity'; id: number; block?: string }
-  /** A record of a table; a layout, or the space that is its sheet. */
-  | { kind: KeptName; name: string }
+  { kind: 'entity'; id: number; block?: string } | { kind: KeptName; name: string }
 
 export type KeptName =
   'LAYER' | 'LTYPE' | 'STYLE' | 'DIMSTYLE' | 'BLOCK_RECORD' | 'LAYOUT' | 'SHEET'
-
-export interface KeptRecord {
-  type: string
-  /** The places of the record that owns it, where that isn't one of the drawing's dictionaries, and of its own dictionary. */
-  owner?: number
-  extension?: number
-  /**
-   * Codes and values in turn, a line each: there can be very many. Where a group refers to something, its value is
-   * a place in `targets`, or nothing.
-   */
-  groups: string
-}
 
 /**
  * Records that only other programs go by, as the file has them: named page setups, and what applications keep in
  * the drawing.
  */
 export interface KeptRecords {
-  /** What the drawing's dictionaries hold under each name, by its place in `records`. */
-  entries: { isPageSetup: boolean; name: string; place: number }[]
-  records: KeptRecord[]
+  entries: KeptEntry[]
   targets: KeptTarget[]
-  /** Whose extended data the records have. */
+  /** The types of the records, and the applications that have extended data in them. */
+  types: string[]
   applications: string[]
+}
+
+/** What a dictionary of the drawing holds under a name, with all that this owns. */
+export interface KeptEntry {
+  isPageSetup: boolean
+  name: string
+  count: number
+  /** The records' lines: there can be very many. Where a handle belongs, it says whose, as `read/keptRecords.ts` tells. */
+  text: string
 }
 
 export interface NamedView {

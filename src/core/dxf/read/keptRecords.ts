@@ -5,18 +5,40 @@
  */
 import { parseLayoutObject } from '../../model/layouts.ts'
 import { isSameName } from '../../model/names.ts'
-import type { KeptRecord, KeptRecords, KeptTarget } from '../../model/types.ts'
+import type { KeptRecords, KeptTarget } from '../../model/types.ts'
 import { decodeU } from '../escapes.ts'
-import { isReference, LAYER_NAME, PAGE_SETUPS } from '../keptGroups.ts'
 import { eachRecord, type PairRange, Rec, recordEnd } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 import type { ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
+/** The dictionary of the named page setups. */
+export const PAGE_SETUPS = 'ACAD_PLOTSETTINGS'
+/** Extended data names a layer by its name, and everything else by handles. */
+export const LAYER_NAME = 1003
+const OBJECT = 1005
 /** What a page setup shades its 3D views like. */
 const SHADING = 333
 const EXTENSION = '{ACAD_XDICTIONARY'
 const REACTORS = '{ACAD_REACTORS'
+
+/**
+ * What stands for a handle in the lines of an entry: after a character that no text has, a letter tells whose
+ * it is, and mostly a number which one.
+ */
+export const MARK = '\u0001'
+export const MARKS = {
+  /** A record of the entry, by its place. */
+  record: `${MARK}r`,
+  /** The dictionary that holds the entry. */
+  dictionary: `${MARK}d`,
+  /** One of the targets. */
+  target: `${MARK}t`,
+  /** The name of one of them, not its handle. */
+  name: `${MARK}n`,
+} as const
+
+const MOST_LINES = 1000
 
 /** Records that say all there is to know about them, in every release. */
 const PLAIN: ReadonlySet<string> = new Set([
@@ -30,13 +52,23 @@ const PLAIN: ReadonlySet<string> = new Set([
 const MODEL = 'Model'
 const MODEL_SPACE = '*Model_Space'
 
+/** Whether a group says what its record refers to. */
+const isReference = (code: number): boolean =>
+  (code >= 320 && code <= 369) ||
+  (code >= 390 && code <= 399) ||
+  code === 480 ||
+  code === 481 ||
+  code === LAYER_NAME ||
+  code === OBJECT
+
 const owns = (code: number): boolean => code >= 350 && code <= 369
 
 interface Entry {
   isPageSetup: boolean
   name: string
-  /** The first pairs of what the dictionary holds under this name and all that this owns, each with its owner's. */
-  members: Map<number, number | undefined>
+  /** What the dictionary holds under this name and all that this owns, by their places among the members. */
+  from: number
+  to: number
 }
 
 export class RecordKeeper {
@@ -45,7 +77,10 @@ export class RecordKeeper {
   /** The first pair of each object by its handle. */
   private readonly objects = new Map<number, number>()
   private readonly entries: Entry[] = []
-  private readonly taken = new Set<number>()
+  /** The first pairs of all objects that may be kept, the places of their owners, and those of themselves. */
+  private readonly members: number[] = []
+  private readonly owners: number[] = []
+  private readonly places = new Map<number, number>()
   /** What handles outside of the objects stand for; null when the file has them, but the drawing doesn't. */
   private readonly others = new Map<number, KeptTarget | null>()
 
@@ -91,6 +126,11 @@ export class RecordKeeper {
     return entries
   }
 
+  private hasEntry({ a, b }: Rec): boolean {
+    for (let i = a + 1; i + 1 < b; i++) if (this.isEntry(i)) return true
+    return false
+  }
+
   /** Whether a name in a dictionary leads to an object. */
   private isEntry(i: number): boolean {
     const { codes } = this.tk
@@ -98,29 +138,37 @@ export class RecordKeeper {
   }
 
   private find(name: string, handle: number, isPageSetup: boolean): void {
-    const members = this.membersFrom(handle)
-    if (members) this.entries.push({ isPageSetup, name, members })
-    else this.lose(isPageSetup)
+    const from = this.members.length
+    if (this.addMembers(handle)) {
+      this.entries.push({ isPageSetup, name, from, to: this.members.length })
+    } else this.lose(isPageSetup)
   }
 
   private lose(isPageSetup: boolean): void {
     this.context.lose(isPageSetup ? 'pageSetup' : 'drawingData')
   }
 
-  /** An object and all that it owns; null when something of it can't be kept. */
-  private membersFrom(handle: number): Entry['members'] | null {
-    const { tk, objects, taken, context } = this
+  private addMember(at: number, owner: number): void {
+    this.places.set(at, this.members.length)
+    this.members.push(at)
+    this.owners.push(owner)
+  }
+
+  /** Adds an object and all that it owns; false when something of it can't be kept. */
+  private addMembers(handle: number): boolean {
+    const { tk, objects, places, members, context } = this
     const first = objects.get(handle)
-    if (first === undefined) return null
-    const members: Entry['members'] = new Map([[first, undefined]])
+    if (first === undefined || places.has(first)) return false
+    const from = members.length
     const referred: number[] = []
-    for (const at of members.keys()) {
-      const rec = this.recordAt(at)
-      if (taken.has(at) || !PLAIN.has(rec.type)) return null
-      taken.add(at)
+    this.addMember(first, -1)
+    for (let owner = from; owner < members.length; owner++) {
+      const rec = this.recordAt(members[owner])
+      if (!PLAIN.has(rec.type)) return false
+      const isDictionary = rec.type === 'DICTIONARY'
       // Some programs list what they don't write; where nothing is left, it was lost on the way here.
-      if (rec.has(3) && rec.type === 'DICTIONARY' && !this.entriesOf(at).length) return null
-      for (let i = at + 1; i < rec.b; i++) {
+      if (isDictionary && rec.has(3) && !this.hasEntry(rec)) return false
+      for (let i = rec.a + 1; i < rec.b; i++) {
         const code = tk.codes[i]
         const named = isReference(code) && code !== LAYER_NAME ? tk.handle(i) : 0
         if (!named) continue
@@ -128,12 +176,16 @@ export class RecordKeeper {
         if (!owns(code)) {
           if (object === undefined) referred.push(named)
         } else if (object === undefined) {
-          if (rec.type !== 'DICTIONARY') return null
-        } else if (!members.has(object)) members.set(object, at)
+          if (!isDictionary) return false
+        } else {
+          const place = places.get(object)
+          if (place === undefined) this.addMember(object, owner)
+          else if (place < from) return false
+        }
       }
     }
     for (const each of referred) context.referred.set(each, null)
-    return members
+    return true
   }
 
   /** To be called when the tables, entities and layouts are there. */
@@ -141,61 +193,84 @@ export class RecordKeeper {
     const { entries, context } = this
     if (!entries.length) return
     this.findOthers(tables)
-    const kept: KeptRecords = { entries: [], records: [], targets: [], applications: [] }
+    const kept: KeptRecords = { entries: [], targets: [], types: [], applications: [] }
+    const types = new Set<string>()
     const applications = new Set<string>()
     for (const entry of entries) {
-      const { isPageSetup, name } = entry
-      const place = kept.records.length
-      const own = this.copied(entry, place, kept.targets.length)
-      if (!own) {
+      const { isPageSetup, name, from, to } = entry
+      const targets: KeptTarget[] = []
+      const text = this.textOf(entry, kept.targets.length, targets)
+      if (text === null) {
         this.lose(isPageSetup)
         continue
       }
-      kept.entries.push({ isPageSetup, name, place })
-      for (const record of own.records) kept.records.push(record)
-      for (const target of own.targets) kept.targets.push(target)
-      for (const name of own.applications) applications.add(name)
+      kept.entries.push({ isPageSetup, name, count: to - from, text })
+      for (const target of targets) kept.targets.push(target)
+      for (const at of this.members.slice(from, to)) this.noteNames(at, types, applications)
     }
+    kept.types = [...types]
     kept.applications = [...applications]
     if (kept.entries.length) context.doc.kept = kept
   }
 
-  /** The records of an entry, from these places on; null when they refer to something that isn't kept. */
-  private copied(
-    { members }: Entry,
-    firstRecord: number,
-    firstTarget: number,
-  ): Omit<KeptRecords, 'entries'> | null {
+  private noteNames(at: number, types: Set<string>, applications: Set<string>): void {
     const { tk } = this
-    const places = new Map(Array.from(members.keys(), (at, i) => [at, firstRecord + i] as const))
-    const [records, targets, applications]: [KeptRecord[], KeptTarget[], string[]] = [[], [], []]
-    for (const [at, owner] of members) {
-      const rec = this.recordAt(at)
-      const { extension, body } = headOf(rec)
-      const lines: (string | number)[] = []
-      for (let i = body; i < rec.b; i++) {
+    types.add(tk.name(at))
+    for (let i = at + 1; i < tk.count && tk.codes[i] !== 0; i++) {
+      if (tk.codes[i] === 1001) applications.add(decodeU(tk.name(i)))
+    }
+  }
+
+  /** The records of an entry; null when they refer to something that isn't kept. Adds to `targets`, whose first has a place. */
+  private textOf(entry: Entry, firstTarget: number, targets: KeptTarget[]): string | null {
+    const { tk } = this
+    const parts: string[] = []
+    const lines: string[] = []
+    for (let member = entry.from; member < entry.to; member++) {
+      // Very many short texts that wait to be joined take longer than all else.
+      if (lines.length > MOST_LINES) parts.push(lines.splice(0).join('\n'))
+      const { type, a, b } = this.recordAt(this.members[member])
+      const isDictionary = type === 'DICTIONARY'
+      const isOwned = member > entry.from
+      const owner = isOwned ? MARKS.record + (this.owners[member] - entry.from) : MARKS.dictionary
+      lines.push(`0\n${type}\n5\n${MARKS.record}${member - entry.from}`)
+      lines.push(`102\n${REACTORS}\n330\n${owner}\n102\n}`)
+      const { extension, body } = headOf(tk, a, b)
+      if (extension >= 0) {
+        const own = MARKS.record + this.placeIn(entry, tk.handle(extension))
+        lines.push(`102\n${EXTENSION}\n360\n${own}\n102\n}`)
+      }
+      lines.push(`330\n${owner}`)
+      let from = body
+      for (let i = body; i < b; i++) {
         const code = tk.codes[i]
-        if (code === 3 && rec.type === 'DICTIONARY' && !this.isEntry(i)) {
+        // No file may hold these, which come from a damaged one.
+        if (code < 0) return null
+        const isUnwritten = isDictionary && code === 3 && !this.isEntry(i)
+        if (!isUnwritten && !isReference(code)) continue
+        if (from < i) lines.push(unmarked(tk.lines(from, i)))
+        from = i + 1
+        if (isUnwritten) {
           i++
+          from++
           continue
         }
-        let value: string | number = tk.val(i).replace(/[\r\n]+/g, ' ')
-        if (code === 1001) applications.push(decodeU(value))
-        if (isReference(code)) {
-          const target = code === LAYER_NAME ? this.layer(value) : this.target(tk.handle(i), places)
-          if (target === null) return null
-          // The release that is written doesn't know this group, which says nothing here.
-          if (!target && code === SHADING && rec.type === 'PLOTSETTINGS') continue
-          value = target ? firstTarget + targets.push(target) - 1 : ''
+        const place = code === LAYER_NAME ? undefined : this.placeIn(entry, tk.handle(i))
+        if (place !== undefined) {
+          lines.push(`${code}\n${MARKS.record}${place}`)
+          continue
         }
-        lines.push(code, value)
+        const target = code === LAYER_NAME ? this.layer(tk.val(i)) : this.target(tk.handle(i))
+        if (target === null) return null
+        if (target) {
+          const mark = code === LAYER_NAME ? MARKS.name : MARKS.target
+          lines.push(`${code}\n${mark}${firstTarget + targets.push(target) - 1}`)
+          // The release that is written doesn't know this group, which says nothing here.
+        } else if (code !== SHADING || type !== 'PLOTSETTINGS') lines.push(`${code}\n0`)
       }
-      const record: KeptRecord = { type: rec.type, groups: lines.join('\n') }
-      if (owner !== undefined) record.owner = places.get(owner)
-      if (extension >= 0) record.extension = places.get(this.objects.get(tk.handle(extension))!)
-      records.push(record)
+      if (from < b) lines.push(unmarked(tk.lines(from, b)))
     }
-    return { records, targets, applications }
+    return [...parts, ...lines].join('\n')
   }
 
   private layer(name: string): KeptTarget | undefined {
@@ -203,16 +278,17 @@ export class RecordKeeper {
     return this.context.doc.layers.has(known) ? { kind: 'LAYER', name: known } : undefined
   }
 
+  /** The place of an object among the records of an entry, if it is one of them. */
+  private placeIn({ from, to }: Entry, handle: number): number | undefined {
+    const place = this.places.get(this.objects.get(handle) ?? -1)
+    return place !== undefined && place >= from && place < to ? place - from : undefined
+  }
+
   /** Undefined when the file has no such object, null when only the drawing doesn't. */
-  private target(
-    handle: number,
-    places: ReadonlyMap<number, number>,
-  ): KeptTarget | null | undefined {
+  private target(handle: number): KeptTarget | null | undefined {
     if (!handle) return undefined
     const object = this.objects.get(handle)
     if (object === undefined) return this.others.get(handle)
-    const place = places.get(object)
-    if (place !== undefined) return { kind: 'record', place }
     const rec = this.recordAt(object)
     if (rec.type !== 'LAYOUT') return null
     const name = parseLayoutObject(decodedTags(rec)).name
@@ -240,8 +316,9 @@ export class RecordKeeper {
       if (referred.has(handle)) others.set(handle, this.tableRecord(rec))
     }
     if (others.size === referred.size) return
-    for (let i = 0; i < tk.count; i++) {
-      if (tk.codes[i] !== 5 && tk.codes[i] !== 105) continue
+    for (let i = 1; i < tk.count; i++) {
+      // Other groups 5 only tell of an order, also that of objects that are gone.
+      if (tk.codes[i - 1] !== 0 || (tk.codes[i] !== 5 && tk.codes[i] !== 105)) continue
       const handle = tk.handle(i)
       if (referred.has(handle) && !others.has(handle)) others.set(handle, null)
     }
@@ -268,8 +345,12 @@ export class RecordKeeper {
   }
 }
 
+/** A damaged file may hold the character, too. */
+const unmarked = (lines: string): string =>
+  lines.includes(MARK) ? lines.replaceAll(MARK, ' ') : lines
+
 /** Where the groups begin that a record has for itself, and the pair that names its own dictionary, or -1. */
-function headOf({ tk, a, b }: Rec): { extension: number; body: number } {
+function headOf(tk: TokenStream, a: number, b: number): { extension: number; body: number } {
   let extension = -1
   let list = ''
   let i = a + 1

@@ -97,7 +97,7 @@ function dimensionVariables(writing: Writing, o: Out): void {
 export function classesSection(writing: Writing, o: Out): void {
   const { header } = writing.doc
   const general = 'ObjectDBX Classes'
-  const keeps = (kind: string) => !!writing.doc.kept?.records.some(({ type }) => type === kind)
+  const keeps = (kind: string) => writing.doc.kept?.types.includes(kind) ?? false
   const hasImages = writing.images.size > 0
   const classes: [name: string, type: string, application: string, flags: number, used: boolean][] =
     [

@@ -2,14 +2,15 @@
 import { isSameName, nameKey } from '../../model/names.ts'
 import type { Steps } from '../../model/steps.ts'
 import type { Entity, KeptTarget } from '../../model/types.ts'
-import { withoutCarets } from '../escapes.ts'
-import { isReference, LAYER_NAME, PAGE_SETUPS } from '../keptGroups.ts'
+import { decodeCarets } from '../escapes.ts'
+import { MARK, MARKS, PAGE_SETUPS } from '../read/keptRecords.ts'
 import type { Sheet } from './blocks.ts'
-import { dictionary, type Entries, ownedObject } from './objects.ts'
+import { encode } from './numberText.ts'
+import { dictionary, type Entries } from './objects.ts'
 import { Out } from './output.ts'
 import { FIXED, hex, type Writing } from './writing.ts'
 
-const RECORDS_PER_STEP = 256
+const MARKS_PER_STEP = 1024
 const GONE = '0'
 
 export interface WrittenRecords {
@@ -54,51 +55,63 @@ export function* keptRecordSteps(
   referred: ReferredEntities,
 ): Steps<WrittenRecords> {
   const content = new Out()
-  const { kept } = writing.doc
-  if (!kept) return { entries: [], content }
-  const handles = kept.records.map(() => writing.handle())
+  const { entries = [], targets = [] } = writing.doc.kept ?? {}
+  const handles = entries.map(({ count }) => Array.from({ length: count }, () => writing.handle()))
   const named = (arePageSetups: boolean) =>
-    kept.entries
-      .filter(({ isPageSetup }) => isPageSetup === arePageSetups)
-      .map(({ name, place }) => [name, handles[place]] as const)
-  const entries = named(false)
+    entries.flatMap(({ isPageSetup, name }, i) =>
+      isPageSetup === arePageSetups ? [[name, handles[i][0]] as const] : [],
+    )
+  const root = named(false)
   const pageSetups = named(true)
-  let pageSetupOwner = 0
+  const pageSetupOwner = pageSetups.length ? writing.handle() : 0
   if (pageSetups.length) {
-    pageSetupOwner = writing.handle()
-    entries.push([PAGE_SETUPS, pageSetupOwner])
+    root.push([PAGE_SETUPS, pageSetupOwner])
     dictionary(content, pageSetupOwner, FIXED.root, pageSetups)
   }
-  const isPageSetup = new Set(pageSetups.map(([, handle]) => handle))
 
-  const valueOfTarget = (code: number, place: string): string => {
-    const target = place ? kept.targets[Number(place)] : undefined
-    if (!target) return GONE
-    if (target.kind === 'record') return hex(handles[target.place])
-    if (target.kind === 'entity') {
-      const entity = referred.get(target.block)?.get(target.id)
-      const handle = entity && writing.namedEntities.get(entity)
-      return handle ? hex(handle) : GONE
+  const valueOfTarget = (target: KeptTarget, isName: boolean): string => {
+    if (target.kind !== 'entity') {
+      const handle = handleOf(writing, sheets, target)
+      return handle === null ? GONE : isName ? encode(target.name) : handle
     }
-    const handle = handleOf(writing, sheets, target)
-    if (handle === null) return GONE
-    return code === LAYER_NAME ? target.name : handle
+    const entity = referred.get(target.block)?.get(target.id)
+    const handle = entity && writing.namedEntities.get(entity)
+    return handle ? hex(handle) : GONE
   }
-  for (const [place, { type, owner, extension, groups }] of kept.records.entries()) {
-    const handle = handles[place]
-    const dictionaryHandle = isPageSetup.has(handle) ? pageSetupOwner : FIXED.root
-    const ownerHandle = owner === undefined ? dictionaryHandle : handles[owner]
-    const own = extension === undefined ? null : handles[extension]
-    ownedObject(content, type, handle, ownerHandle, [], own)
-    const lines = groups.split('\n')
-    for (let i = 0; i + 1 < lines.length; i += 2) {
-      const code = Number(lines[i])
-      if (isReference(code)) content.p(code, valueOfTarget(code, lines[i + 1]))
-      else content.pairs(withoutCarets([[code, lines[i + 1]]]))
+  let marks = 0
+  for (const [i, { isPageSetup, text }] of entries.entries()) {
+    const valueFor = (mark: string, place: number): string => {
+      if (mark === MARKS.record) return hex(handles[i][place])
+      if (mark === MARKS.dictionary) return hex(isPageSetup ? pageSetupOwner : FIXED.root)
+      return valueOfTarget(targets[place], mark === MARKS.name)
     }
-    if (place % RECORDS_PER_STEP === 0) yield
+    let at = 0
+    for (let mark = text.indexOf(MARK); mark >= 0; mark = text.indexOf(MARK, at)) {
+      writeLines(content, text.slice(at, mark))
+      const end = text.indexOf('\n', mark)
+      const place = Number(text.slice(mark + 2, end < 0 ? undefined : end))
+      content.ready(`${valueFor(text.slice(mark, mark + 2), place)}\r\n`)
+      at = end < 0 ? text.length : end + 1
+      if (++marks % MARKS_PER_STEP === 0) yield
+    }
+    if (at < text.length) writeLines(content, `${text.slice(at)}\n`)
   }
-  return { entries, content }
+  return { entries: root, content }
+}
+
+/** Nothing that has to be written otherwise than it was read. */
+const READY = /^[\n -\]_-~]*$/
+
+/** Codes and values in turn, each with its line end; the last code may stand alone, its value to follow. */
+function writeLines(o: Out, text: string): void {
+  if (READY.test(text)) {
+    o.ready(text.replaceAll('\n', '\r\n'))
+    return
+  }
+  const lines = text.split('\n')
+  const count = lines.length - 1
+  for (let i = 0; i + 1 < count; i += 2) o.p(Number(lines[i]), decodeCarets(lines[i + 1]))
+  if (count % 2) o.ready(`${lines[count - 1]}\r\n`)
 }
 
 /** Null for what is gone. */

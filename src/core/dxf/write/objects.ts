@@ -40,7 +40,7 @@ export function dictionary(o: Out, handle: number, owner: number, entries: Entri
 }
 
 /** The head of an object that its owner is told about, and whoever else is named. */
-export function ownedObject(
+function ownedObject(
   o: Out,
   type: string,
   handle: number,
