@@ -15,7 +15,7 @@ import { decodedTags } from './tables.ts'
 /** The dictionary of the named page setups. */
 export const PAGE_SETUPS = 'ACAD_PLOTSETTINGS'
 /** Extended data names a layer by its name, and everything else by handles. */
-export const LAYER_NAME = 1003
+const LAYER_NAME = 1003
 const OBJECT = 1005
 /** What a page setup shades its 3D views like. */
 const SHADING = 333
@@ -38,6 +38,8 @@ export const MARKS = {
   name: `${MARK}n`,
 } as const
 
+/** The handle of nothing. */
+export const GONE = '0'
 const MOST_LINES = 1000
 
 /** Records that say all there is to know about them, in every release. */
@@ -221,7 +223,7 @@ export class RecordKeeper {
     }
   }
 
-  /** The records of an entry; null when they refer to something that isn't kept. Adds to `targets`, whose first has a place. */
+  /** The records of an entry; null when they refer to something that isn't kept. `targets` begin at a place of the whole list. */
   private textOf(entry: Entry, firstTarget: number, targets: KeptTarget[]): string | null {
     const { tk } = this
     const parts: string[] = []
@@ -230,47 +232,60 @@ export class RecordKeeper {
       // Very many short texts that wait to be joined take longer than all else.
       if (lines.length > MOST_LINES) parts.push(lines.splice(0).join('\n'))
       const { type, a, b } = this.recordAt(this.members[member])
-      const isDictionary = type === 'DICTIONARY'
-      const isOwned = member > entry.from
-      const owner = isOwned ? MARKS.record + (this.owners[member] - entry.from) : MARKS.dictionary
-      lines.push(`0\n${type}\n5\n${MARKS.record}${member - entry.from}`)
-      lines.push(`102\n${REACTORS}\n330\n${owner}\n102\n}`)
       const { extension, body } = headOf(tk, a, b)
-      if (extension >= 0) {
-        const own = MARKS.record + this.placeIn(entry, tk.handle(extension))
-        lines.push(`102\n${EXTENSION}\n360\n${own}\n102\n}`)
-      }
-      lines.push(`330\n${owner}`)
+      lines.push(this.headLines(entry, member, type, extension))
       let from = body
+      const takeUpTo = (i: number) => {
+        if (from < i) lines.push(unmarked(tk.lines(from, i)))
+        from = i + 1
+      }
       for (let i = body; i < b; i++) {
         const code = tk.codes[i]
         // No file may hold these, which come from a damaged one.
         if (code < 0) return null
-        const isUnwritten = isDictionary && code === 3 && !this.isEntry(i)
-        if (!isUnwritten && !isReference(code)) continue
-        if (from < i) lines.push(unmarked(tk.lines(from, i)))
-        from = i + 1
-        if (isUnwritten) {
-          i++
-          from++
-          continue
+        if (code === 3 && type === 'DICTIONARY' && !this.isEntry(i)) {
+          takeUpTo(i)
+          from = ++i + 1
+        } else if (isReference(code)) {
+          takeUpTo(i)
+          const value = this.reference(i, entry, firstTarget, targets)
+          if (value === null) return null
+          // The release that is written doesn't know this group, which says nothing then.
+          if (value !== GONE || code !== SHADING || type !== 'PLOTSETTINGS') {
+            lines.push(`${code}\n${value}`)
+          }
         }
-        const place = code === LAYER_NAME ? undefined : this.placeIn(entry, tk.handle(i))
-        if (place !== undefined) {
-          lines.push(`${code}\n${MARKS.record}${place}`)
-          continue
-        }
-        const target = code === LAYER_NAME ? this.layer(tk.val(i)) : this.target(tk.handle(i))
-        if (target === null) return null
-        if (target) {
-          const mark = code === LAYER_NAME ? MARKS.name : MARKS.target
-          lines.push(`${code}\n${mark}${firstTarget + targets.push(target) - 1}`)
-          // The release that is written doesn't know this group, which says nothing here.
-        } else if (code !== SHADING || type !== 'PLOTSETTINGS') lines.push(`${code}\n0`)
       }
-      if (from < b) lines.push(unmarked(tk.lines(from, b)))
+      takeUpTo(b)
     }
     return [...parts, ...lines].join('\n')
+  }
+
+  /** What every record begins with: its handle, its owner, and the dictionary that it may have for itself. */
+  private headLines(entry: Entry, member: number, type: string, extension: number): string {
+    const isOwned = member > entry.from
+    const owner = isOwned ? MARKS.record + (this.owners[member] - entry.from) : MARKS.dictionary
+    const own = extension < 0 ? undefined : this.placeIn(entry, this.tk.handle(extension))
+    const dictionary =
+      own === undefined ? '' : `102\n${EXTENSION}\n360\n${MARKS.record}${own}\n102\n}\n`
+    const reactors = `102\n${REACTORS}\n330\n${owner}\n102\n}\n`
+    return `0\n${type}\n5\n${MARKS.record}${member - entry.from}\n${reactors}${dictionary}330\n${owner}`
+  }
+
+  /** The value of a group that refers to something; null when that isn't kept. */
+  private reference(
+    i: number,
+    entry: Entry,
+    firstTarget: number,
+    targets: KeptTarget[],
+  ): string | null {
+    const { tk } = this
+    const isName = tk.codes[i] === LAYER_NAME
+    const place = isName ? undefined : this.placeIn(entry, tk.handle(i))
+    if (place !== undefined) return MARKS.record + place
+    const target = isName ? this.layer(tk.val(i)) : this.target(tk.handle(i))
+    if (!target) return target === null ? null : GONE
+    return (isName ? MARKS.name : MARKS.target) + (firstTarget + targets.push(target) - 1)
   }
 
   private layer(name: string): KeptTarget | undefined {

@@ -3,7 +3,7 @@ import { isSameName, nameKey } from '../../model/names.ts'
 import type { Steps } from '../../model/steps.ts'
 import type { Entity, KeptTarget } from '../../model/types.ts'
 import { decodeCarets } from '../escapes.ts'
-import { MARK, MARKS, PAGE_SETUPS } from '../read/keptRecords.ts'
+import { GONE, MARK, MARKS, PAGE_SETUPS } from '../read/keptRecords.ts'
 import type { Sheet } from './blocks.ts'
 import { encode } from './numberText.ts'
 import { dictionary, type Entries } from './objects.ts'
@@ -11,7 +11,6 @@ import { Out } from './output.ts'
 import { FIXED, hex, type Writing } from './writing.ts'
 
 const MARKS_PER_STEP = 1024
-const GONE = '0'
 
 export interface WrittenRecords {
   /** What the drawing's own dictionary names of them. */
