@@ -103,6 +103,9 @@ test('what other applications keep in the drawing leads to the same objects afte
     expect(bodyAt('SURVEY', 'Settings', 'Unit')).toEqual(['280=0', '1=m'])
     expect(ownerOf('SURVEY')).toBe('A')
     expect(ownerOf('SURVEY', 'Settings')).toBe(handleOf('SURVEY'))
+    expect(writeDxf(each)).toMatch(
+      /\{ACAD_XDICTIONARY\r\n360\r\n(\w+)\r\n.*\nDICTIONARY\r\n5\r\n\1\r\n(?:(?!XRECORD).)*\r\n3\r\nNote\r\n/s,
+    )
     expect(writeDxf(each)).toMatch(/APPID\r\n(?:(?!ENDTAB).)*SURVEYOR/s)
   }
 })
