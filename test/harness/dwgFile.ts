@@ -9,6 +9,12 @@ export interface DwgContent {
   lines?: [Point, Point][]
   /** Objects of a kind that the drawing defines itself, by their saved pictures; they follow the lines. */
   walls?: Buffer[]
+  /** A polyline that has another width at each end of its lines, and no arcs. */
+  tapered?: (Point & { widths: readonly [start: number, end: number] })[]
+  /** The definition of an attribute. */
+  attribute?: { tag: string; text: string; flags: number }
+  /** How long the drawing was worked on. */
+  worked?: { days: number; milliseconds: number }
   /** An old-style polyline, the last object. */
   polyline?: (Point & { bulge: number; width: number })[]
 }
@@ -35,7 +41,9 @@ class BitWriter {
   }
 
   long(value: number): this {
-    return value === 0 ? this.raw(2, 2) : this.raw(1, 2).raw(value, 8)
+    if (value === 0) return this.raw(2, 2)
+    if (value < 256) return this.raw(1, 2).raw(value, 8)
+    return this.raw(0, 2).bytes(new Uint8Array(Uint32Array.of(value).buffer))
   }
 
   double(value: number): this {
@@ -74,10 +82,15 @@ const SETTINGS = [
   'TTDDDDDDDDDBBBBBBSSSDDDDDDDDDBSBBBBSSSSSSSSSSSSSSBBSSSSBSHHHHHSS',
 ].join('')
 
-function settings(): Buffer {
+/** Where among them the days stand that the drawing was worked on; the milliseconds follow. */
+const WORKED = SETTINGS.indexOf('LLLLLLLL') + 4
+
+function settings({ days, milliseconds }: NonNullable<DwgContent['worked']>): Buffer {
   const writer = new BitWriter()
-  for (const type of SETTINGS) {
-    if (type === 'R') writer.double(0)
+  for (const [at, type] of [...SETTINGS].entries()) {
+    if (at === WORKED) writer.long(days)
+    else if (at === WORKED + 1) writer.long(milliseconds)
+    else if (type === 'R') writer.double(0)
     else if (type === 'B') writer.raw(0, 1)
     else if (type === 'H') writer.handle(POINTER, 0)
     else writer.raw(2, 2)
@@ -93,16 +106,22 @@ function settings(): Buffer {
   return writer.pack()
 }
 
+/** Fifteen bits in each two bytes, of which the last bit says that more follow. */
+function sizeOf({ length }: Buffer): Buffer {
+  const [low, high] = [length & 0x7fff, length >> 15]
+  return Buffer.from(Uint16Array.from(high ? [low | 0x8000, high] : [low]).buffer)
+}
+
 function object(type: number, handle: number, data: Write, handles: Write): [number, Buffer] {
   const start = new BitWriter().short(type)
   const content = new BitWriter().handle(0, handle).short(0)
   data(content)
   const size = start.bits.length + 32 + content.bits.length
-  start.bytes([size & 255, size >> 8, 0, 0])
-  start.bits.push(...content.bits)
+  start.bytes(new Uint8Array(Uint32Array.of(size).buffer))
+  for (const bit of content.bits) start.bits.push(bit)
   handles(start)
   const packed = start.pack()
-  return [handle, Buffer.concat([Buffer.of(packed.length, 0), packed, Buffer.alloc(2)])]
+  return [handle, Buffer.concat([sizeOf(packed), packed, Buffer.alloc(2)])]
 }
 
 const WALL = 500
@@ -141,6 +160,44 @@ function entity(
     writer.handle(OWNER, 0).handle(POINTER, FIRST_LAYER)
     handles?.(writer)
   })
+}
+
+const [ATTDEF, LWPOLYLINE] = [3, 77]
+const HAS_WIDTHS = 32
+
+function taperedPolyline(handle: number, points: NonNullable<DwgContent['tapered']>) {
+  return entity(LWPOLYLINE, handle, (to) => {
+    to.short(HAS_WIDTHS).long(points.length).long(points.length)
+    for (const [index, { x, y }] of points.entries()) {
+      // Each but the first point begins with what it shares with the one before: nothing.
+      for (const value of [x, y]) (index ? to.raw(3, 2) : to).double(value)
+    }
+    for (const width of points.flatMap(({ widths }) => widths)) to.raw(0, 2).double(width)
+  })
+}
+
+function attributeDefinition(
+  handle: number,
+  { tag, text, flags }: NonNullable<DwgContent['attribute']>,
+) {
+  const isPlain = 255
+  return entity(
+    ATTDEF,
+    handle,
+    (to) =>
+      to
+        .raw(isPlain, 8)
+        .double(0)
+        .double(0)
+        .raw(3, 2)
+        .double(1)
+        .text(text)
+        .text(tag)
+        .short(0)
+        .raw(flags, 8)
+        .text(''),
+    { handles: (to) => to.handle(POINTER, 0) },
+  )
 }
 
 const [POLYLINE, VERTEX, SEQEND] = [15, 10, 6]
@@ -215,11 +272,19 @@ export function dwgFile({
   layers = [{ name: '0' }],
   lines = [],
   walls = [],
+  tapered,
+  attribute,
+  worked = { days: 0, milliseconds: 0 },
   polyline = [],
 }: DwgContent): Buffer {
   const layerHandles = layers.map((_, index) => FIRST_LAYER + index)
   const firstWall = FIRST_LINE + lines.length
-  const count = lines.length + walls.length
+  const firstOther = firstWall + walls.length
+  const others = [
+    ...(tapered ? [taperedPolyline(firstOther, tapered)] : []),
+    ...(attribute ? [attributeDefinition(firstOther + (tapered ? 1 : 0), attribute)] : []),
+  ]
+  const count = lines.length + walls.length + others.length
   const last = polyline.length ? FIRST_LINE + count : count && FIRST_LINE + count - 1
   const objects = [
     object(
@@ -301,6 +366,7 @@ export function dwgFile({
       ),
     ),
     ...walls.map((picture, index) => entity(WALL, firstWall + index, () => {}, { picture })),
+    ...others,
     ...(polyline.length ? polylineObjects(last, polyline) : []),
   ]
 
@@ -308,7 +374,11 @@ export function dwgFile({
   const start = Buffer.concat([
     head,
     Buffer.from('95a04e2899821ae55e41e05f9d3a4d00', 'hex'),
-    section('cf7b1f23fdde38a95f7c68b84e6d335f', settings(), '3084e0dc0221c756a0839747b192cca0'),
+    section(
+      'cf7b1f23fdde38a95f7c68b84e6d335f',
+      settings(worked),
+      '3084e0dc0221c756a0839747b192cca0',
+    ),
   ])
   const kinds = section(
     '8da1c4b8c4a9f8c5c0dcf45fe7cfb68a',

@@ -23,6 +23,36 @@ const MENDS = [
   [0x5adbf2, '10e806 2201', '10f506 2201'],
   // Widths of a polyline were written only where it has as many arcs as points.
   [0x7c4f1f, '280240 2203 2005 280238 47 0d01', '280250 2203 2005 280238 47 0d00'],
+  // The colour of a colour book was read before what an object belongs to, and once more in place of its layer
+  // (R2007 on). Now it is read once, where it stands (below).
+  [0x101d52, '2001 10c702', '0c01 410001'],
+  [0x103515, '2000 280214 4122 49 0d00', '0240 010101 0101 01 0101'],
+  [0x103670, '41dcc0fa00 280200 10c30a', '0b01010101 010101 010101'],
+  // A transparency was written without its kind, and none by block.
+  [0x7da0f2, '2d0050 4103 47', '2d0050 4100 46'],
+  [0x7da202, '2d0051 3602', '28024c 3602'],
+  // Attributes from R2010 on lost their style to a byte that isn't there.
+  [0x14f650, '2206 4123 49', '2206 413f 49'],
+  // Definitions of attributes came with the kind of their text in place of their flags.
+  [0x5a69a8, '2d008c01 2106', '2d008601 2106'],
+  [0x5a6a9d, '2d008c01 3602', '2d008601 3602'],
+  // Only curved vertices of old-style polylines had widths and a bulge, and none had a width of 0.
+  [0x7bf502, '2d0004 450d00', '2d0004 1a0101'],
+  [0x7bf518, '62 0440', '66 0440'],
+  [0x7bf5f3, '62 0440', '66 0440'],
+  [0x7bf6c0, '2d0004 450d00', '2d0004 1a0101'],
+  // The milliseconds of a day are no decimals of it.
+  [0x543d3, '44 3a8c30e28e79453e', '44 f74c7f1deada483e'],
+  [0x8dae3, '44 3a8c30e28e79453e', '44 f74c7f1deada483e'],
+  [0x8db74, '44 3a8c30e28e79453e', '44 f74c7f1deada483e'],
+  // The number of the arm of a multileader is kept, now that each has brackets of its own (below).
+  [0x5f0a45, '2104 2003', '2106 2003'],
+  [0x5f0a50, '2004 41f6', '2006 41f6'],
+  [0x5f0a64, '2104 2003', '2106 2003'],
+  [0x5f0a77, '2004 419e', '2006 419e'],
+  // Polylines of more than 20,000 points lost them all.
+  [0x1dd2fb, '41a19c01 4f', '41ffff3f 4f'],
+  [0x7c4ced, '41a19c01 49', '41ffff3f 49'],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
 ]
@@ -35,6 +65,13 @@ const MENDS = [
 const SWAPS = [
   // The transparency of an object was read before its true colour, but follows it.
   [0x101af8, 0x101caa, 0x102009],
+  // What an object belongs to comes before its colour in a colour book.
+  [0x103515, 0x10367b, 0x103e71],
+  // The brackets around the arms of a multileader and around their lines stood outside of the loops over them.
+  [0x5f0a40, 0x5f0a86, 0x5f0af9],
+  [0x5f1c45, 0x5f1c8b, 0x5f1d10],
+  [0x5f2fe2, 0x5f31be, 0x5f3204],
+  [0x5f3204, 0x5f3225, 0x5f326b],
 ]
 
 const bytes = (/** @type {string} */ hex) => Buffer.from(hex.replaceAll(' ', ''), 'hex')

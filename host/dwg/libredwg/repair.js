@@ -2,8 +2,8 @@
 //
 // Puts right what this LibreDWG writes wrongly: every layer is off, the two points that end an angular dimension
 // stand in each other's place, some tables are turned, the sizes of a dimension style that are zero are missing,
-// which stands for another size, and so are the control points of some splines. Times of day are miscounted. What
-// the DXF alone doesn't tell comes as amendments.
+// which stands for another size, and so are the control points of some splines. What the DXF alone doesn't tell
+// comes as amendments.
 import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
 import { controlGroups } from './splines.js'
 
@@ -27,14 +27,12 @@ const asItIs = (groups) => groups
  * @type {ReadonlyMap<string, (groups: Group[]) => Group[]>}
  */
 const REPAIRS = new Map([
-  ['SECTION', repairTimes],
+  ['SECTION', asItIs],
   ['LAYER', repairLayer],
   ['DIMSTYLE', repairDimensionStyle],
   ['DIMENSION', repairDimension],
   ['ACAD_TABLE', repairTable],
   ['SPLINE', repairSpline],
-  ['ATTDEF', asItIs],
-  ['ATTRIB', asItIs],
   ['LEADER', asItIs],
   ['MLINESTYLE', asItIs],
 ])
@@ -173,23 +171,6 @@ function amend(groups, amendment) {
     else groups[at] = group
     next.set(code, at < 0 ? groups.length : at + 1)
   }
-}
-
-const MS_A_DAY = 86_400_000
-
-/**
- * When a drawing was made, and how long it was worked on: a number of days, where LibreDWG writes the milliseconds
- * of the last day as they are behind the point.
- *
- * @param {Group[]} groups of the header, if it is one
- */
-function repairTimes(groups) {
-  for (const [i, group] of groups.entries()) {
-    if (!/^\$TD/.test(String(groups[i - 1]?.[1]))) continue
-    const [days, milliseconds = 0] = String(group[1]).split('.')
-    group[1] = (Number(days) + Number(`0.${milliseconds}`) * (1e8 / MS_A_DAY)).toFixed(10)
-  }
-  return groups
 }
 
 /** @param {Group[]} groups */
