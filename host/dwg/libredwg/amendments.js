@@ -87,7 +87,7 @@ function ownGroups(module, type, at, version) {
  */
 function layerGroups(value, version) {
   const { index, rgb } = value('color')
-  const color = rgb >>> 24 === INDEX ? rgb & 255 : Math.abs(index)
+  const color = Math.abs(indexOf(index, rgb))
   /** @type {Group} */
   const signed = [62, value('off') ? -color : color]
   return version >= R2000 && value('linewt') === 0 ? [signed, [370, 0]] : [signed]
@@ -115,17 +115,13 @@ function indexOf(index, rgb) {
   return kind === BY_LAYER ? 256 : kind === BY_BLOCK ? 0 : kind === INDEX ? rgb & 255 : index
 }
 
-/**
- * Whether a block stands for a drawing that is not to be shown: its `xref_loaded` says the opposite.
- *
- * @param {any} module
- * @param {number} at
- */
+/** Whether a block stands for a drawing that is not to be shown. @param {any} module @param {number} at */
 function isUnloaded(module, at) {
   const header = module.dwg_entity_owner(at)
   if (!header) return false
   /** @param {string} field */
   const value = (field) => module.dwg_dynapi_entity_value(header, field).data
+  // It says the opposite of its name.
   return value('blkisxref') && value('xref_loaded')
 }
 
