@@ -19,7 +19,7 @@ interface Definition {
   flags: number
   path: string
   description: string
-  /** Whether the drawing that it refers to is not to be shown. */
+  /** Whether the drawing that it refers to is not to be shown, as the converter of DWGs says. */
   isUnloaded: boolean
   /** The first pair of its content. */
   from: number
@@ -63,7 +63,7 @@ function keepDefinition(
   if (flags & XREF || unflagged) {
     const block = addBlock(context.doc, name, base)
     const overlay = (flags & XREF_OVERLAY) !== 0
-    const status = isUnloaded ? 'unloaded' : 'pending'
+    const status = isUnloaded || context.unloadedReferences.has(name) ? 'unloaded' : 'pending'
     block.xref = { path, flags: flags | XREF, overlay, status }
     return
   }

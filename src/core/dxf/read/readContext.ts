@@ -29,6 +29,9 @@ export const DYNAMIC_NAME = 'QUILLMERE_DYNAMIC_BLOCK'
 /** The same on a layer of an external reference: the settings in which the drawing shows it its own way. */
 export const OWN_SETTINGS = 'QUILLMERE_LAYER_SETTINGS'
 
+/** The same on an external reference that isn't shown, because somebody unloaded it: no group of DXF tells that. */
+export const UNLOADED = 'QUILLMERE_UNLOADED'
+
 /** Messages beyond this many would never be shown. */
 const MOST_ERRORS = 20
 
@@ -51,6 +54,7 @@ export class ReadContext {
   readonly blockRecords = new Map<string, string>()
   /** $INSUNITS codes of blocks, by name. */
   readonly blockUnits = new Map<string, number>()
+  readonly unloadedReferences = new Set<string>()
   /** Block names as written, by themselves and by their names in capitals. */
   readonly definedBlocks = new Map<string, string>()
   readonly emptyBlocks = new Set<string>()

@@ -215,6 +215,7 @@ test('blocks, external references and the blocks of layouts', () => {
        `BLOCK 2=Door 10=1 20=2 LINE ENDBLK
         BLOCK 2=*U1 LINE CIRCLE ENDBLK
         BLOCK 2=Site 1=site.DWG~ 70=0 ENDBLK
+        BLOCK 2=Away 71=1 1=away.dwg 70=4 ENDBLK
         BLOCK 2=Bound 1=site.dwg 70=0 LINE ENDBLK
         BLOCK 2=Site|Tree 70=16 LINE ENDBLK
         BLOCK 2=*Model_Space LINE ENDBLK
@@ -226,6 +227,7 @@ test('blocks, external references and the blocks of layouts', () => {
     ['Door', 1],
     ['*U1', 2],
     ['Site', 0],
+    ['Away', 0],
     ['Bound', 1],
   ])
   expect(doc.blocks.get('Door')?.base).toEqual({ x: 1, y: 2 })
@@ -236,6 +238,7 @@ test('blocks, external references and the blocks of layouts', () => {
     overlay: false,
     status: 'pending',
   })
+  expect(doc.blocks.get('Away')?.xref?.status).toBe('unloaded')
   expect(doc.layouts).toMatchObject([{ name: 'Layout1', tab: 1, entities: [{}, {}] }])
 })
 

@@ -12,7 +12,13 @@ import { readActiveView } from './drawOrder.ts'
 import { normLt, readAlpha, readLineweight, ttfFace } from './entities/commonProperties.ts'
 import { nameMarkStyles, readLinetype } from './linetypes.ts'
 import { noteForeignData } from './losses.ts'
-import { DYNAMIC_NAME, normHandle, OWN_SETTINGS, type ReadContext } from './readContext.ts'
+import {
+  DYNAMIC_NAME,
+  normHandle,
+  OWN_SETTINGS,
+  type ReadContext,
+  UNLOADED,
+} from './readContext.ts'
 
 const XREF_DEPENDENT = 16
 const SHAPES = 1
@@ -63,6 +69,7 @@ export function readTables(
       case 'BLOCK_RECORD':
         context.blockRecords.set(normHandle(rec.get(5)), name)
         noteBlockUnits(rec, name, context)
+        if (xdataValues(rec, UNLOADED, 1070).length) context.unloadedReferences.add(name)
         if (/^\*t/i.test(name)) {
           for (const table of rec.all(331)) context.tableBlocks.set(normHandle(table), name)
         }

@@ -90,7 +90,6 @@ export class EntityWriter {
         flags: blockFlags(block),
         base: block.base,
         path: xref?.path ?? '',
-        isUnloaded: xref?.status === 'unloaded',
         description: block.description,
       })
       if (!xref) yield* this.list(o, block.entities, record)
@@ -144,15 +143,8 @@ function blockHead(
     flags = 0,
     base = { x: 0, y: 0 },
     path = '',
-    isUnloaded = false,
     description = '',
-  }: {
-    flags?: number
-    base?: Point
-    path?: string
-    isUnloaded?: boolean
-    description?: string
-  } = {},
+  }: { flags?: number; base?: Point; path?: string; description?: string } = {},
 ): void {
   blockEntity(writing, o, 'BLOCK', record)
   o.p(100, 'AcDbBlockBegin')
@@ -161,7 +153,6 @@ function blockHead(
   o.pt(10, base.x, base.y)
   o.p(3, name)
   o.p(1, path)
-  if (isUnloaded) o.p(71, 1)
   if (description) o.p(4, description)
 }
 

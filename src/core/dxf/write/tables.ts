@@ -15,7 +15,7 @@ import type {
 } from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
-import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
+import { DYNAMIC_NAME, OWN_SETTINGS, UNLOADED } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
@@ -354,7 +354,7 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     handle: number,
     name: string,
     layout: number | null,
-    { units = 0, effectiveName = '' }: Partial<Block> = {},
+    { units = 0, effectiveName = '', xref }: Partial<Block> = {},
   ) => {
     o.p(0, 'BLOCK_RECORD')
     o.p(5, hex(handle))
@@ -376,6 +376,10 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     if (effectiveName) {
       o.p(1001, DYNAMIC_NAME)
       o.p(1000, writing.blockName(effectiveName))
+    }
+    if (xref?.status === 'unloaded') {
+      o.p(1001, UNLOADED)
+      o.p(1070, 1)
     }
   }
   tableHead(o, 'BLOCK_RECORD', 1 + sheets.length + writing.blockRecords.size)

@@ -18,7 +18,7 @@ import type {
   WriteReport,
 } from '../../model/types.ts'
 import { mlineStyleLike, saysOfStyle } from '../../objects/mline.ts'
-import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
+import { DYNAMIC_NAME, normHandle, UNLOADED } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 import type { Out } from './output.ts'
 import type { WriteOptions } from './unwritable.ts'
@@ -212,6 +212,7 @@ export class Writing {
     if (!this.recordByName.has(key)) this.recordByName.set(key, handle)
     this.recordByName.set(block.name, handle)
     if (block.effectiveName) this.applications.add(DYNAMIC_NAME)
+    if (block.xref?.status === 'unloaded') this.applications.add(UNLOADED)
   }
 
   /** The handle of the block with this name in any letter case, as text. */
