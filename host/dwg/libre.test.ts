@@ -288,8 +288,30 @@ test('a DWG keeps long and tapering polylines, constant attributes and the hours
   expect(Buffer.from(dxfBytes).toString()).toContain(lines('9=$TDINDWG 40=2.500000000'))
 })
 
+test('what Inventor puts on a sheet are references to blocks', async () => {
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ sheetParts: [{ x: 3, y: 4 }] }))
+  const reference = '100=AcDbBlockReference 2=*MODEL_SPACE 10=3.0 20=4.0 30=0.0'
+  expect(Buffer.from(dxfBytes).toString()).toContain(lines(reference))
+})
+
+test('an index that is not understood takes no room', async () => {
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ isIndexed: true }))
+  expect(Buffer.from(dxfBytes).toString()).toContain('\nSPATIAL_INDEX\r\n')
+  expect(dxfBytes.length).toBeLessThan(20_000)
+})
+
+test('texts with line feeds end where they end', async () => {
+  // What one leaves in memory lies behind the next, which is shorter once it is written.
+  const texts = Array.from({ length: 20 }, (_, i) => 'à'.repeat(i) + '\n'.repeat(100 - i))
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ texts }))
+  const written = Buffer.from(dxfBytes)
+    .toString('latin1')
+    .match(/.*\^J.*/g)
+  expect(written).toEqual(texts.map((text) => text.replaceAll('\n', '^J')))
+})
+
 test('what LibreDWG has read but not written is known by handles', () => {
-  const [BLOCK, LINE, LEADER, LAYER, DIMSTYLE] = [4, 19, 45, 51, 69]
+  const [BLOCK, LINE, LAYER, DIMSTYLE] = [4, 19, 51, 69]
   const entity = (type: number, fields: object = {}) => ({ type, isEntity: true, ...fields })
   const byIndex = (index: number) => ({ index: 256, rgb: 0xc3000000 + index })
   // By their handles, which are their places in memory as well.
@@ -300,8 +322,6 @@ test('what LibreDWG has read but not written is known by handles', () => {
     [0x20, entity(LINE, { book: 0x21 })],
     [0x21, { type: 531, dxfname: 'DBCOLOR', color: { index: 256, rgb: 0xc2e29000 } }],
     [0x22, entity(LINE)],
-    [0x30, entity(LEADER, { arrowhead_type: 130 })],
-    [0x31, entity(LEADER, { arrowhead_type: 322 })],
     [0x40, entity(BLOCK, { owner: 0x41 })],
     [0x41, { type: 49, blkisxref: 1, xref_loaded: 1 }],
     [0x42, entity(BLOCK, { owner: 0x43 })],
@@ -335,8 +355,6 @@ test('what LibreDWG has read but not written is known by handles', () => {
     ],
     [0x12, [[289, 0]]],
     [0x20, [[420, 0xe29000]]],
-    [0x30, [[71, 1]]],
-    [0x31, [[71, 0]]],
     [0x40, [[71, 1]]],
   ])
 })

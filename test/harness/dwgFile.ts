@@ -13,6 +13,11 @@ export interface DwgContent {
   tapered?: (Point & { widths: readonly [start: number, end: number] })[]
   /** The definition of an attribute. */
   attribute?: { tag: string; text: string; flags: number }
+  texts?: string[]
+  /** Where the model space is inserted into itself, by a kind of object as Inventor has it. */
+  sheetParts?: Point[]
+  /** Whether there is an index of where objects lie, which no reader can make out. */
+  isIndexed?: boolean
   /** How long the drawing was worked on. */
   worked?: { days: number; milliseconds: number }
   /** An old-style polyline, the last object. */
@@ -124,13 +129,19 @@ function object(type: number, handle: number, data: Write, handles: Write): [num
   return [handle, Buffer.concat([sizeOf(packed), packed, Buffer.alloc(2)])]
 }
 
-const WALL = 500
+const [WALL, SHEET_PART, INDEX] = [500, 501, 502]
+const [ENTITY, OBJECT] = [0x1f2, 0x1f3]
 
 function classes(): Buffer {
-  const [names, isEntity] = [['an add-on', 'Wall', 'WALL'], 0x1f2]
-  const writer = new BitWriter().short(WALL).short(0)
-  for (const name of names) writer.text(name)
-  return writer.raw(0, 1).short(isEntity).pack()
+  const writer = new BitWriter()
+  for (const [type, name, kind] of [
+    [WALL, 'WALL', ENTITY],
+    [SHEET_PART, 'ACIDBLOCKREFERENCE', ENTITY],
+    [INDEX, 'SPATIAL_INDEX', OBJECT],
+  ] as const) {
+    writer.short(type).short(0).text('an add-on').text(name).text(name).raw(0, 1).short(kind)
+  }
+  return writer.pack()
 }
 
 function entity(
@@ -162,7 +173,7 @@ function entity(
   })
 }
 
-const [ATTDEF, LWPOLYLINE] = [3, 77]
+const [TEXT, ATTDEF, LWPOLYLINE] = [1, 3, 77]
 const HAS_WIDTHS = 32
 
 function taperedPolyline(handle: number, points: NonNullable<DwgContent['tapered']>) {
@@ -176,28 +187,36 @@ function taperedPolyline(handle: number, points: NonNullable<DwgContent['tapered
   })
 }
 
+function textObject(type: number, handle: number, text: string, rest: Write = () => {}) {
+  const isPlain = 255
+  const data: Write = (to) => {
+    to.raw(isPlain, 8).double(0).double(0).raw(3, 2).double(1).text(text)
+    rest(to)
+  }
+  return entity(type, handle, data, { handles: (to) => to.handle(POINTER, 0) })
+}
+
 function attributeDefinition(
   handle: number,
   { tag, text, flags }: NonNullable<DwgContent['attribute']>,
 ) {
-  const isPlain = 255
-  return entity(
-    ATTDEF,
-    handle,
-    (to) =>
-      to
-        .raw(isPlain, 8)
-        .double(0)
-        .double(0)
-        .raw(3, 2)
-        .double(1)
-        .text(text)
-        .text(tag)
-        .short(0)
-        .raw(flags, 8)
-        .text(''),
-    { handles: (to) => to.handle(POINTER, 0) },
-  )
+  return textObject(ATTDEF, handle, text, (to) => to.text(tag).short(0).raw(flags, 8).text(''))
+}
+
+function sheetPart(handle: number, { x, y }: Point) {
+  const data: Write = (to) =>
+    to.raw(0, 2).double(x).raw(0, 2).double(y).raw(2, 2).raw(3, 2).raw(0x152, 9)
+  return entity(SHEET_PART, handle, data, { handles: (to) => to.handle(POINTER, MODEL_SPACE) })
+}
+
+/** Its size seems to be 16 MB. */
+function indexObject(): [number, Buffer] {
+  const data: Write = (to) => {
+    to.long(0).long(0).long(0)
+    for (let numbers = 0; numbers < 6; numbers++) to.raw(2, 2)
+    to.long(0).raw(0, 2).bytes([0, 0, 0, 1])
+  }
+  return object(INDEX, BLOCK_END + 1, data, (to) => to.handle(4, 0).handle(OWNER, 0))
 }
 
 const [POLYLINE, VERTEX, SEQEND] = [15, 10, 6]
@@ -274,6 +293,9 @@ export function dwgFile({
   walls = [],
   tapered,
   attribute,
+  texts = [],
+  sheetParts = [],
+  isIndexed = false,
   worked = { days: 0, milliseconds: 0 },
   polyline = [],
 }: DwgContent): Buffer {
@@ -281,9 +303,11 @@ export function dwgFile({
   const firstWall = FIRST_LINE + lines.length
   const firstOther = firstWall + walls.length
   const others = [
-    ...(tapered ? [taperedPolyline(firstOther, tapered)] : []),
-    ...(attribute ? [attributeDefinition(firstOther + (tapered ? 1 : 0), attribute)] : []),
-  ]
+    ...(tapered ? [(handle: number) => taperedPolyline(handle, tapered)] : []),
+    ...(attribute ? [(handle: number) => attributeDefinition(handle, attribute)] : []),
+    ...texts.map((text) => (handle: number) => textObject(TEXT, handle, text)),
+    ...sheetParts.map((place) => (handle: number) => sheetPart(handle, place)),
+  ].map((make, index) => make(firstOther + index))
   const count = lines.length + walls.length + others.length
   const last = polyline.length ? FIRST_LINE + count : count && FIRST_LINE + count - 1
   const objects = [
@@ -330,6 +354,7 @@ export function dwgFile({
     ),
     entity(4, BLOCK_BEGIN, (to) => to.text('*MODEL_SPACE')),
     entity(5, BLOCK_END, () => {}),
+    ...(isIndexed ? [indexObject()] : []),
     ...layers.map(({ name, off, color = 7, isHairline }, index) =>
       object(
         51,
@@ -382,7 +407,7 @@ export function dwgFile({
   ])
   const kinds = section(
     '8da1c4b8c4a9f8c5c0dcf45fe7cfb68a',
-    walls.length ? classes() : Buffer.alloc(0),
+    walls.length || sheetParts.length || isIndexed ? classes() : Buffer.alloc(0),
     '725e3b473b56073a3f230ba018304975',
   )
   const places: number[] = []

@@ -7,10 +7,9 @@
 
 const R2000 = 'AC1015'
 const R2004 = 'AC1018'
-const R2010 = 'AC1024'
 
 const ENTITY = 0
-const [BLOCK, ORDINATE, LEADER, LAYER, DIMSTYLE, MLINESTYLE] = [4, 20, 45, 51, 69, 73]
+const [BLOCK, ORDINATE, LAYER, DIMSTYLE, MLINESTYLE] = [4, 20, 51, 69, 73]
 
 const ALONG_X = 64
 const TEXT_WAS_MOVED = 128
@@ -69,8 +68,6 @@ function ownGroups(module, type, at, version) {
       return isUnloaded(module, at) ? [[71, 1]] : NONE
     case ORDINATE:
       return ordinateType(value)
-    case LEADER:
-      return version >= R2010 ? [[71, hasArrowhead(value) ? 1 : 0]] : NONE
   }
   return NONE
 }
@@ -130,18 +127,6 @@ function ordinateType(value) {
   if (!(value('flag2') & 1)) return NONE
   const textWasMoved = value('flag1') & 1 ? 0 : TEXT_WAS_MOVED
   return [[70, (value('flag') & ~TEXT_WAS_MOVED) | ALONG_X | textWasMoved]]
-}
-
-/**
- * LibreDWG misses one point in front of the flag, so that what it takes for the type of the arrowhead begins
- * with the two bits that it should have read: the direction of the hook line, and the arrowhead. As a number
- * begins, they say how long it is: 00 two bytes, 01 one byte, 10 nothing for 0, 11 nothing for 256.
- *
- * @param {Value} value
- */
-function hasArrowhead(value) {
-  const misread = value('arrowhead_type')
-  return misread > 0 && misread <= 256
 }
 
 /**

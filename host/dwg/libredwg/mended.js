@@ -53,6 +53,25 @@ const MENDS = [
   // Polylines of more than 20,000 points lost them all.
   [0x1dd2fb, '41a19c01 4f', '41ffff3f 4f'],
   [0x7c4ced, '41a19c01 49', '41ffff3f 49'],
+  // A text with a line feed went on with what lay in memory behind it, and lost its accents on a way through UTF-16,
+  // which it no longer takes.
+  [0x59f0ac, '2009 4101 6b 4100', '2002 4100 6b 4100'],
+  [0x59f0ea, '10f802 2101 41e48dfc00 280200 109d0b', '010101 2101 41e48dfc00 280200 1a0101'],
+  [0x59f105, '2001', '4100'],
+  [0x59f438, '2008 28020c', '2001 010101'],
+  [0x59f45c, '2001 109d0b', '0101 010101'],
+  // Inventor inserts the blocks of a sheet by a class of its own, which is laid out like INSERT: its objects get that
+  // type. The class's name and the comparison take the places of two messages for developers.
+  [0x86b581, '4465636f646520656e7469747920494e534552', '41434944424c4f434b5245464552454e434500'],
+  [0xae2b6, '2001280214210c200f20033602800120', '2003 41f403 6b 220c 2000 2f0170 49 0440'],
+  [0xae2c6, '0f41abda0d41defa0d200c41234b', '2000 280274 200c 412c 6c 6a 28020c'],
+  [0xae2d4, '1b360284014102418fdf', '41b1ab15 10e70a 45 0440'],
+  [0xae2de, '05200f4180016a10830a', '200d 4107 3b0108 0b 0b 01'],
+  // The size of an index that can't be read stood for as many zeros: now it is zero.
+  [0x23157d, '419cdc10 2004 10840a', '2006 4100 360250 0101'],
+  // From R2010 on, the arrowhead of a leader follows a point, not two sizes. Leaders to tolerances have a hook line.
+  [0x1c86f9, '4113 6b 4104 4b', '4118 6b 410b 49'],
+  [0x1c964a, '4103 71', '4102 71'],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
 ]
@@ -63,6 +82,8 @@ const MENDS = [
  * @type {[first: number, second: number, end: number][]}
  */
 const SWAPS = [
+  // The scale of an object's linetype was written only from R2000 on, with its line weight.
+  [0x7d8cab, 0x7d8d86, 0x7d8deb],
   // The transparency of an object was read before its true colour, but follows it.
   [0x101af8, 0x101caa, 0x102009],
   // What an object belongs to comes before its colour in a colour book.

@@ -33,7 +33,6 @@ const REPAIRS = new Map([
   ['DIMENSION', repairDimension],
   ['ACAD_TABLE', repairTable],
   ['SPLINE', repairSpline],
-  ['LEADER', asItIs],
   ['MLINESTYLE', asItIs],
 ])
 
@@ -195,18 +194,11 @@ function repairDimensionStyle(groups) {
   return groups
 }
 
-/** The two points of angular dimensions. */
-const SWAPPED = new Map(
-  [10, 20, 30].flatMap((code) => [
-    [code, code + 6],
-    [code + 6, code],
-  ]),
-)
-
-/** @param {Group[]} groups */
+/** The two points of angular dimensions, 10 to 30 and 16 to 36, change places. @param {Group[]} groups */
 function repairDimension(groups) {
   if (groups.some(([, value]) => value === 'AcDb2LineAngularDimension'))
-    for (const group of groups) group[0] = SWAPPED.get(group[0]) ?? group[0]
+    for (const group of groups)
+      if (/^[123][06]$/.test(`${group[0]}`)) group[0] += group[0] % 10 ? -6 : 6
   return groups
 }
 
