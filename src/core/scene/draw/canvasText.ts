@@ -1,21 +1,12 @@
 /** Writes text items with canvas fonts, in screen space at the item's point. */
 import { DEG } from '../../geometry/matrix.ts'
 import { runColor } from '../../model/colors.ts'
-import type { LaidOutGlyph, MTextLayout } from '../../text/mtextLayout.ts'
-import {
-  alignedShare,
-  firstBaseline,
-  inReadingOrder,
-  letterSpacing,
-  mtextItemLayout,
-  ruleWidth,
-} from '../drawn/texts.ts'
+import { fontSize, LETTER_WIDTH } from '../../text/metrics.ts'
+import type { LaidOutGlyph } from '../../text/mtextLayout.ts'
+import { alignedShare, baselineOf, letterSpacing, ruleWidth, shownLayout } from '../drawn/texts.ts'
 import type { TextItem } from '../sceneItems.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { colourOn } from './strokeLook.ts'
-
-/** Text is measured at this size. */
-const MEASURED_PX = 100
 
 /** Browsers write no larger; beyond it the canvas is scaled instead. */
 const MAX_FONT_PX = 2000
@@ -40,9 +31,10 @@ function printable(name: string): string {
 
 /** Sets the font for text `px` high and returns by how much the canvas must be scaled to reach it. */
 function setFont(canvas: DrawingContext, face: Face, px: number, fallback: string): number {
-  const size = Math.min(px, MAX_FONT_PX)
+  const wanted = px * fontSize(face.font || fallback, face.bold, face.italic)
+  const size = Math.min(wanted, MAX_FONT_PX)
   canvas.font = mtextFont(face, size, fallback)
-  return px / size
+  return wanted / size
 }
 
 /** Writes a TEXT; `x` and `y` are where its point lies on the screen. */
@@ -65,37 +57,13 @@ export function drawText(
   canvas.direction = 'ltr'
   canvas.textBaseline = 'alphabetic'
   canvas.textAlign = ALIGNMENTS[alignedShare(item) * 2]
-  const size = px / scale
-  const baseline = (firstBaseline(item) * zoom) / scale
   item.lines.forEach((line, i) => {
-    canvas.fillText(line, 0, baseline + i * size)
+    canvas.fillText(line, 0, (baselineOf(item, i) * zoom) / scale)
   })
   canvas.restore()
 }
 
 const ALIGNMENTS = ['left', 'center', 'right']
-
-/** The layout of an MTEXT as measured on this canvas, right-to-left text in place; made once. */
-function mtextLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
-  if (item.lay) return item.lay
-  item._lay ??= measuredLayout(canvas, item)
-  return item._lay
-}
-
-function measuredLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
-  const widthAt = (text: string, face: Face, height: number): number => {
-    canvas.font = mtextFont(face, MEASURED_PX, item.font)
-    return (canvas.measureText(text).width * height) / MEASURED_PX
-  }
-  canvas.direction = 'ltr'
-  const layout = mtextItemLayout(item, (text, props) => widthAt(text, props, props.h))
-  const placed = inReadingOrder(layout, (text, level, glyph) => {
-    canvas.direction = level % 2 ? 'rtl' : 'ltr'
-    return widthAt(text, glyph, glyph.h) * glyph.wf * glyph.track
-  })
-  canvas.direction = 'ltr'
-  return placed
-}
 
 /** Writes an MTEXT; `x` and `y` are where its insertion point lies on the screen. */
 export function drawMText(
@@ -108,7 +76,7 @@ export function drawMText(
   isDark: boolean,
 ): void {
   canvas.save()
-  const { glyphs, rules } = mtextLayout(canvas, item)
+  const { glyphs, rules } = shownLayout(item)
   canvas.translate(x, y)
   canvas.rotate(-item.rot)
   canvas.textBaseline = 'alphabetic'
@@ -144,7 +112,7 @@ function drawGlyph(
   if (px < 2) {
     const opacity = canvas.globalAlpha
     canvas.globalAlpha = opacity / 2
-    canvas.fillRect(x, y - 1, (glyph.w ?? glyph.text.length * glyph.h * 0.6) * zoom, 1)
+    canvas.fillRect(x, y - 1, (glyph.w ?? glyph.text.length * glyph.h * LETTER_WIDTH) * zoom, 1)
     canvas.globalAlpha = opacity
     return
   }

@@ -5,6 +5,7 @@
 import { OP_M } from '../../geometry/outlines/pathOps.ts'
 import type { Steps } from '../../model/steps.ts'
 import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
+import { LETTER_WIDTH } from '../../text/metrics.ts'
 import { sum } from '../drawn/dashes.ts'
 import { arrowTriangle } from '../drawn/markers.ts'
 import { infiniteItem } from '../infiniteItem.ts'
@@ -266,7 +267,7 @@ class SortedItems {
       return
     }
     const letters = item.lines.reduce((most, line) => Math.max(most, line.length), 0)
-    this.addBar(look, item.p, item.rot, letters * item.h * 0.6 * item.wf)
+    this.addBar(look, item.p, item.rot, letters * item.h * LETTER_WIDTH * item.wf)
   }
 
   private addBar({ paint }: Look, p: Point, rot: number, length: number): void {

@@ -79,15 +79,28 @@ test('a pile of marks is placed in pieces, which is many times faster, and stays
   expect(Math.max(...pieces.map((text) => text.length))).toBeLessThan(40)
 })
 
-async function plotted(text: string, options: PdfOptions = {}) {
+async function plotted(text: string, options: PdfOptions = {}, face = {}) {
   const doc = newDocument()
-  doc.textStyles.set('STANDARD', { name: 'STANDARD', font: 'Arial', family: 'Arial' } as never)
+  doc.units = 4
+  const style = { name: 'STANDARD', font: 'Arial', family: 'Arial', ...face }
+  doc.textStyles.set('STANDARD', style as never)
   addEntity(doc, makeText({ x: 0, y: 0 }, 10, text))
   addEntity(doc, makeMText({ x: 0, y: 20 }, 10, text))
   const { bytes, warnings } = await exportPdf(doc, options)
   const pdf = Buffer.from(bytes)
   return { content: String(inflateSync(pdf.subarray(pdf.indexOf('stream\n') + 7))), warnings }
 }
+
+test('a line and a paragraph have capitals as high as their text, in the face of their style', async () => {
+  const atFullSize: PdfOptions = { pageSize: 'A4', scale: 1 }
+  const { content } = await plotted('Hall', atFullSize, { bold: true, italic: true })
+  const fonts = Array.from(content.matchAll(/\/(\w+) (\S+) Tf/g), ([, key, size]) => [key, +size])
+  const size = expect.closeTo((10 * 72) / 25.4 / 0.718)
+  expect(fonts).toEqual([
+    ['HBI', size],
+    ['HBI', size],
+  ])
+})
 
 test('only ligatures and letters with marks need to be told apart from their glyphs', async () => {
   const { content, warnings } = await plotted('Ωψ سلام بُ', { unicodeFonts: FONTS as FontFiles })
