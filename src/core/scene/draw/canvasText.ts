@@ -8,6 +8,9 @@ import type { TextItem } from '../sceneItems.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { colourOn } from './strokeLook.ts'
 
+/** Lower text is drawn as bars. */
+export const READABLE_PX = 2
+
 /** Browsers write no larger; beyond it the canvas is scaled instead. */
 const MAX_FONT_PX = 2000
 
@@ -85,10 +88,16 @@ export function drawMText(
     const own = runColor(color, item.style)
     return own ? colourOn(isDark, own) : colour
   }
+  const tiny: LaidOutGlyph[] = []
   for (const glyph of glyphs) {
+    if (glyph.h * zoom < READABLE_PX) {
+      tiny.push(glyph)
+      continue
+    }
     canvas.fillStyle = colourOf(glyph.color)
     drawGlyph(canvas, glyph, zoom, item.font)
   }
+  if (tiny.length) drawBars(canvas, tiny, zoom, colourOf)
   for (const rule of rules) {
     canvas.beginPath()
     canvas.moveTo(rule.x1 * zoom, rule.y * zoom)
@@ -100,6 +109,37 @@ export function drawMText(
   canvas.restore()
 }
 
+/** Stands for text too small to be read: what stands side by side is one bar, a pixel high. */
+function drawBars(
+  canvas: DrawingContext,
+  glyphs: readonly LaidOutGlyph[],
+  zoom: number,
+  colourOf: (color: LaidOutGlyph['color']) => string,
+): void {
+  const opacity = canvas.globalAlpha
+  canvas.globalAlpha = opacity / 2
+  let [left, right, y] = [0, 0, 0]
+  let colour = ''
+  const draw = (): void => {
+    if (right === left) return
+    canvas.fillStyle = colour
+    canvas.fillRect(left * zoom, y * zoom - 1, (right - left) * zoom, 1)
+  }
+  for (const glyph of glyphs) {
+    const own = colourOf(glyph.color)
+    const isBeside = Math.abs(glyph.x - right) * zoom < 0.1
+    if (!isBeside || glyph.y !== y || own !== colour) {
+      draw()
+      left = glyph.x
+      y = glyph.y
+      colour = own
+    }
+    right = glyph.x + (glyph.w ?? glyph.text.length * glyph.h * LETTER_WIDTH)
+  }
+  draw()
+  canvas.globalAlpha = opacity
+}
+
 function drawGlyph(
   canvas: DrawingContext,
   glyph: LaidOutGlyph,
@@ -107,17 +147,8 @@ function drawGlyph(
   family: string,
 ): void {
   const px = glyph.h * zoom
-  const x = glyph.x * zoom
-  const y = glyph.y * zoom
-  if (px < 2) {
-    const opacity = canvas.globalAlpha
-    canvas.globalAlpha = opacity / 2
-    canvas.fillRect(x, y - 1, (glyph.w ?? glyph.text.length * glyph.h * LETTER_WIDTH) * zoom, 1)
-    canvas.globalAlpha = opacity
-    return
-  }
   canvas.save()
-  canvas.translate(x, y)
+  canvas.translate(glyph.x * zoom, glyph.y * zoom)
   if (glyph.oblique) canvas.transform(1, 0, -Math.tan(glyph.oblique * DEG), 1, 0, 0)
   const scale = setFont(canvas, glyph, px, family)
   canvas.scale((glyph.wf || 1) * scale, scale)

@@ -20,7 +20,7 @@ import type {
   SceneItem,
   TextItem,
 } from '../sceneItems.ts'
-import { drawMText, drawText } from './canvasText.ts'
+import { drawMText, drawText, READABLE_PX } from './canvasText.ts'
 import type { PathTracer } from './deepZoom.ts'
 import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
 import { drawImageItem } from './drawImage.ts'
@@ -38,9 +38,8 @@ const SORT_TICK = 16384
 const MAKE_TICK = 1024
 /** Most outlines in one stroke. */
 const STROKE_CHUNK = 16384
-/** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
-const DOT_CHUNK = 2048
-const TINY_TEXT_PX = 2
+/** Most dots or bars in one path: one with very many pieces takes the canvas far longer than several paths. */
+const MARK_CHUNK = 2048
 /** How high the letters of a label are at least and at most. */
 const LABEL_PX = [12, 24] as const
 const TINT_SPACING_PX = 2
@@ -257,12 +256,12 @@ class SortedItems {
 
   private addStrokeText(look: Look, item: PathItem): void {
     const text = item.strokeText!
-    if (text.h * this.frame.view.zoom < TINY_TEXT_PX) this.addBar(look, text.p, text.rot, text.w)
+    if (text.h * this.frame.view.zoom < READABLE_PX) this.addBar(look, text.p, text.rot, text.w)
     else look.batch.paths.push(item)
   }
 
   private addText(look: Look, item: TextItem): void {
-    if (item.mt || item.h * this.frame.view.zoom >= TINY_TEXT_PX) {
+    if (item.mt || item.h * this.frame.view.zoom >= READABLE_PX) {
       this.texts.push(item)
       return
     }
@@ -413,7 +412,7 @@ function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
         if (inPath === 0) canvas.beginPath()
         const row = Math.floor(pixel / columns)
         canvas.rect(pixel - row * columns, row, 1, 1)
-        if (++inPath === DOT_CHUNK) {
+        if (++inPath === MARK_CHUNK) {
           canvas.fill()
           inPath = 0
         }
@@ -495,15 +494,17 @@ function* drawMarks(frame: Frame, marks: readonly (PathItem | PointItem)[]): Ste
 function drawBars({ canvas }: Frame, paints: readonly Paint[]): void {
   canvas.lineWidth = 1
   for (const { colour, opacity, bars } of paints) {
-    if (!bars.length) continue
-    canvas.beginPath()
-    for (let i = 0; i < bars.length; i += 4) {
-      canvas.moveTo(bars[i], bars[i + 1])
-      canvas.lineTo(bars[i] + bars[i + 2], bars[i + 1] + bars[i + 3])
-    }
     canvas.strokeStyle = colour
     canvas.globalAlpha = opacity / 2
-    canvas.stroke()
+    for (let start = 0; start < bars.length; start += 4 * MARK_CHUNK) {
+      const end = Math.min(bars.length, start + 4 * MARK_CHUNK)
+      canvas.beginPath()
+      for (let i = start; i < end; i += 4) {
+        canvas.moveTo(bars[i], bars[i + 1])
+        canvas.lineTo(bars[i] + bars[i + 2], bars[i + 1] + bars[i + 3])
+      }
+      canvas.stroke()
+    }
   }
   canvas.globalAlpha = 1
 }
