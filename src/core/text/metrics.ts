@@ -63,42 +63,56 @@ const BOLDER = 1.1
 
 const MAX_WIDTHS = 50000
 let registered: FontMeasure | null = null
-const widths = new Map<string, number>()
-const sizes = new Map<string, number>()
+
+interface Face {
+  readonly family: string
+  readonly bold: boolean
+  readonly italic: boolean
+  /** With capitals 1 high. */
+  readonly size: number
+  readonly widths: Map<string, number>
+}
+
+const faces = new Map<string, Face>()
+/** Texts in one font mostly come together. */
+let last: Face | null = null
 
 /** Registers the canvas measure; null goes back to the estimate. */
 export function setTextMeasure(measure: FontMeasure | null): void {
   registered = measure
-  widths.clear()
-  sizes.clear()
+  faces.clear()
+  last = null
 }
 
-const faceKey = (family: string, bold: boolean, italic: boolean): string =>
-  `${family}\0${bold ? 1 : 0}${italic ? 1 : 0}`
+function faceOf(measure: FontMeasure, family: string, bold: boolean, italic: boolean): Face {
+  if (last?.family === family && last.bold === bold && last.italic === italic) return last
+  const key = `${bold ? 1 : 0}${italic ? 1 : 0}${family}`
+  let face = faces.get(key)
+  if (!face) {
+    const capitals = measure.capitals(family, bold, italic)
+    // A font of symbols may have none.
+    const size = capitals > 0 ? 1 / capitals : USUAL_SIZE
+    face = { family, bold, italic, size, widths: new Map() }
+    faces.set(key, face)
+  }
+  last = face
+  return face
+}
 
 /** The size that a font is set in for text 1 high. */
 export function fontSize(family: string, bold = false, italic = false): number {
-  if (!registered) return USUAL_SIZE
-  const key = faceKey(family, bold, italic)
-  let size = sizes.get(key)
-  if (size === undefined) {
-    const capitals = registered.capitals(family, bold, italic)
-    // A font of symbols may have none.
-    size = capitals > 0 ? 1 / capitals : USUAL_SIZE
-    sizes.set(key, size)
-  }
-  return size
+  return registered ? faceOf(registered, family, bold, italic).size : USUAL_SIZE
 }
 
 /** The advance width of a text 1 high. */
 export function textAdvance(text: string, family: string, bold = false, italic = false): number {
   if (!registered) return codePoints(text) * LETTER_WIDTH * (bold ? BOLDER : 1)
-  const key = `${faceKey(family, bold, italic)}\0${text}`
-  let width = widths.get(key)
+  const { size, widths } = faceOf(registered, family, bold, italic)
+  let width = widths.get(text)
   if (width === undefined) {
-    width = registered.width(text, family, bold, italic) * fontSize(family, bold, italic)
+    width = registered.width(text, family, bold, italic) * size
     if (widths.size > MAX_WIDTHS) widths.clear()
-    widths.set(key, width)
+    widths.set(text, width)
   }
   return width
 }

@@ -41,7 +41,7 @@ const STROKE_CHUNK = 16384
 /** Most dots or bars in one path: one with very many pieces takes the canvas far longer than several paths. */
 const MARK_CHUNK = 2048
 /** How high the letters of a label are at least and at most. */
-const LABEL_PX = [12, 24] as const
+const LABEL_PX = [8, 17] as const
 const TINT_SPACING_PX = 2
 
 /** What stays the same for a whole drawing. `view` is upright. */
