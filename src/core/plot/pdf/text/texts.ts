@@ -67,7 +67,11 @@ export class PdfTexts {
   private lines(item: TextItem, { color, opacity }: TextInk): void {
     const { page } = this
     const { k } = page.place
-    const { h, wf, xf } = item
+    const { h, xf, fitted } = item
+    const font = helvetica(item)
+    const { lines } = layoutText(item, (text) => this.width(text, font) * h)
+    const longest = lines.reduce((most, { width }) => Math.max(most, width), 0)
+    const wf = fitted && longest ? fitted / longest : item.wf
     const cos = Math.cos(item.rot)
     const sin = Math.sin(item.rot)
     const p = xf ? apply(xf, item.p) : item.p
@@ -81,8 +85,6 @@ export class PdfTexts {
       page.y(p.y),
     ]
     page.fillAs(`${color} rg\n`, opacity)
-    const font = helvetica(item)
-    const { lines } = layoutText(item, (text) => this.width(text, font) * h)
     for (const { text, x, y } of lines) {
       if (text) this.show(text, font, moved(frame, x * k, -y * k), h * k)
     }
