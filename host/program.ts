@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { startHost } from './main.ts'
 import { BrowserShell } from './shell/browserShell.ts'
 import { documentsFolder, settleTempFolder, userDataFolder } from './shell/desktop.ts'
-import { findBrowser } from './shell/findBrowser.js'
+import { findBrowser, wrongBrowser } from './shell/findBrowser.js'
 import { nativeDialogs } from './shell/nativeDialogs.ts'
 
 const appFolder = dirname(fileURLToPath(import.meta.url))
@@ -14,7 +14,10 @@ const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'ut
 
 const browser = findBrowser()
 if (!browser) {
-  console.error('Quillmere shows its window with Chromium, Chrome or Edge, and found none of them.')
+  console.error(
+    wrongBrowser() ??
+      'Quillmere shows its window with Chromium, Chrome or Edge, and found none of them.',
+  )
   process.exit(1)
 }
 

@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { findBrowser, findOnPath } from '../host/shell/findBrowser.js'
+import { findBrowser, findOnPath, wrongBrowser } from '../host/shell/findBrowser.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 /**
@@ -107,6 +107,8 @@ function installCommand(names) {
 /** Installs what is missing, or stops with the command that does. */
 export function setUp() {
   installDependencies()
+  const wrong = wrongBrowser()
+  if (wrong) throw new Error(wrong)
   if (findBrowser() || (installPackages(['chromium']) && findBrowser())) return
   throw new Error(
     `Quillmere shows its window with Chromium, Chrome or Edge, and none is installed. Run:\n\n  ${installCommand(['chromium'])}\n`,

@@ -98,6 +98,33 @@ test('attributes are asked for, and edited one by one even when two have the sam
   expect(await hand.steps()).toEqual(['Draw', 'Draw', 'Block', 'Insert', 'Edit attributes'])
 })
 
+test('an attribute in several lines is edited line by line, and copied with all of them', async () => {
+  await hand.draw(() => [
+    {
+      ...entities.makeInsert('TAG', { x: 0, y: 0 }),
+      attribs: [
+        {
+          ...entities.makeMText({ x: 0, y: 9 }, 2, 'Hall\\PNorth'),
+          attrib: { tag: 'NOTE', flags: 0 },
+        },
+      ],
+    },
+  ])
+  await hand.page.evaluate(() =>
+    app.session.transact('Before', (tx) =>
+      tx.block('TAG', { name: 'TAG', base: { x: 0, y: 0 }, entities: [] }),
+    ),
+  )
+  await hand.doubleClick(1, 8)
+  await answer('OK', { NOTE: 'Hall 3\nSouth' })
+  const texts = ['Hall 3\\PSouth']
+  expect((await inserts())[0].texts).toEqual(texts)
+  await hand.type('all', 'copyclip')
+  await hand.copied()
+  await hand.type('pasteorig')
+  await expect.poll(async () => (await inserts())[1]?.texts).toEqual(texts)
+})
+
 const editor = () =>
   hand.page.$eval('#beditbar', (bar) => (bar as HTMLElement).hidden || bar.textContent)
 

@@ -132,6 +132,15 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
     await page.keyboard.up('Control')
     expect(await lengths()).toHaveLength(left)
   }
+  await page.keyboard.press('Escape')
+
+  // One Delete more than there are characters.
+  await page.evaluate(() => app.selectAll())
+  await page.keyboard.type('ab')
+  await page.keyboard.press('Home')
+  for (let time = 0; time < 3; time++) await page.keyboard.press('Delete')
+  expect(await lengths()).toHaveLength(3)
+
   const middle = () => page.evaluate(() => app.vp.view.cx)
   const before = await middle()
   for (let time = 0; time < 3; time++) await page.keyboard.down('Space')
@@ -242,6 +251,16 @@ test('a Mac types characters with its Option key, and its "delete" key erases wh
   const lines = () =>
     page.evaluate(() => app.doc.entities.map((line) => (line.type === 'LINE' ? line.p2 : null)))
   expect(await lines()).toEqual([{ x: 6, y: 2 }])
+
+  // Command and Q, H or M quit, hide and minimise; the browser's own shortcuts stay out.
+  const left = await page.evaluate(() => {
+    const keys = ['q', 'h', 'm', 'r', 't'].map((key) => {
+      const event = new KeyboardEvent('keydown', { key, metaKey: true, cancelable: true })
+      return document.body.dispatchEvent(event) ? key : ''
+    })
+    return keys.join('')
+  })
+  expect(left).toBe('qhm')
 
   await page.evaluate(() => {
     app.setTool('select')

@@ -21,6 +21,14 @@ const dimensions = () =>
       }),
   )
 
+async function showNewLayout(): Promise<void> {
+  await hand.page.locator('#spacebar ::-p-text(Model)').click({ button: 'right' })
+  await hand.page.locator('.pop-up ::-p-text(New layout)').click()
+  await hand.page.waitForSelector('dialog[open]')
+  await hand.page.keyboard.press('Enter')
+  await hand.page.waitForFunction(() => app.vp.layout)
+}
+
 const plate = () => [
   entities.makeRect({ x: 0, y: 0 }, { x: 30, y: 20 }),
   entities.makeCircle({ x: 45, y: 10 }, 5),
@@ -158,11 +166,7 @@ test('a style without a scale leaves it to the chain, to what is there, or to th
     })
   }
   expect(await newHeight()).toBe(5)
-  await hand.page.locator('#spacebar ::-p-text(Model)').click({ button: 'right' })
-  await hand.page.locator('.pop-up ::-p-text(New layout)').click()
-  await hand.page.waitForSelector('dialog[open]')
-  await hand.page.keyboard.press('Enter')
-  await hand.page.waitForFunction(() => app.vp.layout)
+  await showNewLayout()
   // What the file names for the model is not for its sheets.
   await hand.page.evaluate(() => {
     app.fileDoc.header.dimScale = 100
@@ -180,6 +184,22 @@ test('a style without a scale leaves it to the chain, to what is there, or to th
   })
   expect(await newHeight()).toBe(2.5)
   expect(await hand.toast()).toContain('set "Overall scale"')
+})
+
+test('on a sheet in millimetres, feet and inches are those of the paper, and a bare number its millimetres', async () => {
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    app.fileDoc.units = 1
+  })
+  await showNewLayout()
+  await hand.type('dli', '0,0', '100,0', '50,20')
+  await hand.page.evaluate(() => {
+    for (const style of app.fileDoc.dimStyles!.values()) {
+      Object.assign(style, { DIMLUNIT: 4, DIMDEC: 4 })
+    }
+  })
+  await hand.type('dli', '0,0', '100,0', '50,40')
+  expect(await dimensions()).toEqual(['linear 0° 100', 'linear 0° 3 15/16"'])
 })
 
 test('what was picked and then undone is asked for again', async () => {
@@ -240,6 +260,18 @@ test('the text of a dimension is replaced, and given back', async () => {
     expect(await dimensions()).toEqual([`linear 0° ${text}`])
     expect(await hand.prompt()).toMatch(/^Select objects/)
   }
+
+  // The next one begins on the grip, as the dimension is selected, and the hand slips.
+  const before = await hand.steps()
+  await hand.move(15, 6.875)
+  await page.mouse.down({ clickCount: 1 })
+  await page.mouse.up({ clickCount: 1 })
+  await hand.move(15.2, 6.875)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.waitForSelector('#dlg[open] input')
+  await hand.press('Escape')
+  expect(await hand.steps()).toEqual(before)
 })
 
 test('styles are made, changed and chosen in the manager', async () => {
@@ -362,4 +394,19 @@ test('text and patterns too small to see tell where their scale is, arrowheads w
   expect(await hand.toast()).toContain('arrowheads where its style asks for ticks')
   await hand.type('nonsense', 'dli', '0,0', '0,6000', '-1300,0')
   expect(await hand.toast()).toBe('Unknown command "nonsense".')
+
+  await hand.page.evaluate(() => {
+    app.defaults.hatchScale = 5000
+  })
+  await hand.type('h', '4000,3000')
+  expect(await hand.toast()).toContain('enter a smaller scale under Hatch')
+  await hand.page.evaluate(() => {
+    Object.assign(app.defaults, { hatchScale: 1, textHeight: 2.5 })
+  })
+  await hand.draw()
+  await hand.type('rec', '0,0', '8000,6000', 'ze', 't', '9,9')
+  await hand.page.waitForSelector('#dlg[open]')
+  await hand.page.keyboard.type('Hall')
+  await hand.page.click('#dlg .primary')
+  expect(await hand.toast()).toContain('enter 50 times the height')
 })

@@ -230,6 +230,34 @@ test('a drawing that finishes loading while a question is open does not take its
   expect(saved.match(/^LINE$/gm)).toHaveLength(2)
 })
 
+test('what is typed while a drawing loads goes to the one in front, and answers no message unread', async () => {
+  const { page } = await shared().renew()
+  await enter(page, 'l', '0,0')
+  await page.keyboard.type('1')
+  const load = (name: string, text: string) =>
+    page.evaluate(
+      (name, text) => {
+        void app.openFromFile({ path: null, name, bytes: new TextEncoder().encode(text) })
+      },
+      name,
+      text,
+    )
+  await load('b.dxf', drawing(0))
+  await isReady(page, 'b.dxf')
+  await enter(page, '0,20')
+  await expect.poll(() => tabs(page)).toEqual(['Untitled.dxf 1 unsaved', '[b.dxf 1]'])
+  const ends = () => app.tabs[0].doc.entities.map((e) => (e.type === 'LINE' ? e.p2 : null))
+  expect(await page.evaluate(ends)).toEqual([{ x: 10, y: 20 }])
+
+  await page.keyboard.press('Escape')
+  await load('c.dxf', 'no drawing')
+  await expect.poll(() => question(page)).toContain('c.dxf')
+  await enter(page, '30,40')
+  expect(await question(page)).toContain('c.dxf')
+  await page.keyboard.press('Enter')
+  expect(await question(page)).toBe(null)
+})
+
 test('a dialog keeps the drawing that it asks about, whatever comes in and asks meanwhile', async () => {
   const quillmere = await shared().renew()
   const { page, folder } = quillmere
@@ -313,7 +341,7 @@ test('a damaged drawing is saved beside its original, never over it', async () =
   dialogs.answerNext([plan])
   await press(page, 'Control', 'O')
   await answer(page, 'Open anyway')
-  await answer(page, 'OK')
+  await expect.poll(() => tabs(page)).toEqual(['[plan.dxf 2]'])
   await press(page, 'Control', 'S')
   for (const name of ['plan.dxf', 'plan (copy)']) dialogs.answerNext(join(folder, name))
   await answer(page, 'Save as new file…')
@@ -323,10 +351,11 @@ test('a damaged drawing is saved beside its original, never over it', async () =
   expect(await readFile(plan, 'utf8')).toBe(damaged)
 })
 
-test('what a drawing loses is told on opening, and asked about only until its file is replaced', async () => {
+test('what a save would lose is told before it replaces the file, and only then', async () => {
   const { page, dialogs, folder } = await shared().renew()
   const plan = join(folder, 'survey.dxf')
-  await writeFile(plan, drawing(0).replace('\n21\n50', '\n21\n50\n31\n7'))
+  const survey = drawing(0).replace('\n21\n50', '\n21\n50\n31\n7')
+  await writeFile(plan, survey)
   const loss = "1 object's height (saved flat)"
   const toast = () => page.$eval('#toast', (shown) => shown.textContent)
   const recoveredAs = () =>
@@ -336,19 +365,55 @@ test('what a drawing loses is told on opening, and asked about only until its fi
     })
   dialogs.answerNext([plan])
   await press(page, 'Control', 'O')
-  await expect.poll(() => question(page)).toContain(`Not kept when the drawing is saved: ${loss}.`)
-  await answer(page, 'OK')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
 
   await drawLine(page)
   expect(await recoveredAs()).toEqual(['survey (copy).dxf'])
+  // Another file takes nothing from the original, which may still be chosen there.
+  for (const place of [plan, false, join(folder, 'other.dxf')]) dialogs.answerNext(place)
+  await enter(page, 'saveas')
+  await expect.poll(toast).toBe(`Saved. Not written: ${loss}`)
+  const asked = dialogs.shown.find(({ kind }) => kind === 'confirm')?.options
+  expect(asked).toMatchObject({ message: expect.stringContaining(`cannot keep: ${loss}.`) })
+  expect(await readFile(plan, 'utf8')).toBe(survey)
+
+  await page.evaluate(() => app.closeTab())
+  dialogs.answerNext([plan])
+  await press(page, 'Control', 'O')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
+  await drawLine(page)
   await press(page, 'Control', 'S')
   await expect.poll(() => question(page)).toContain(loss)
   await answer(page, 'Overwrite original')
-  await expect.poll(toast).toBe(`Saved. Not written: ${loss}`)
+  await expect.poll(toast).toBe('Saved')
   await drawLine(page)
   expect(await recoveredAs()).toEqual(['survey.dxf'])
   await press(page, 'Control', 'S')
   await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
+})
+
+test('a recovered copy replaces a file that may hold more only after a question', async () => {
+  const { page, dialogs, folder } = await shared().renew()
+  const plan = join(folder, 'survey.dxf')
+  const survey = drawing(0).replace('\n21\n50', '\n21\n50\n31\n7')
+  await writeFile(plan, survey)
+  dialogs.answerNext([plan])
+  await press(page, 'Control', 'O')
+  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
+  await drawLine(page)
+  await page.evaluate(async () => {
+    await app.autosave.now()
+    void app.autosave.recover()
+  })
+  await answer(page, 'Recover')
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('survey (copy) (recovered).dxf')
+  for (const place of [plan, false, null]) dialogs.answerNext(place)
+  await press(page, 'Control', 'S')
+  const asked = () => dialogs.shown.find(({ kind }) => kind === 'confirm')?.options
+  await expect
+    .poll(asked)
+    .toMatchObject({ message: expect.stringContaining("that the recovered copy doesn't have") })
+  expect(await readFile(plan, 'utf8')).toBe(survey)
 })
 
 test('a copy of changes that were undone goes before the window does', async () => {

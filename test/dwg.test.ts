@@ -60,6 +60,19 @@ test('a DWG opens as it was saved, and the second time without a conversion', as
   expect(again).toMatchObject({ cached: true, engine: 'libredwg', dwgSize: plan.length })
 })
 
+test('who goes on with a DWG as DXF reads before that what the DXF will lack, and only then', async () => {
+  const { page, path, text, dialogs } = await openDwg(plan)
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('plan.dwg')
+  dialogs.answerNext(path.replace('.dwg', '.dxf'))
+  await page.evaluate(() => {
+    app.doc.skipped.set('3DSOLID', 2)
+    void app.save()
+  })
+  await expect.poll(text).toContain('Left out of this DXF: 2 3DSOLID (not read).')
+  await page.locator('#dlg[open] .buttons ::-p-text(Save as DXF)').click()
+  await expect.poll(() => page.$eval('#toast', (toast) => toast.textContent)).toBe('Saved')
+})
+
 test('a DWG that was cut off says so, and names no other converter', async () => {
   const { text } = await openDwg(plan.subarray(0, 400))
   await expect.poll(text).toContain('plan.dwg: This DWG file was cut off.')

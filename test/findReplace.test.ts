@@ -49,6 +49,7 @@ test('each match is replaced once, though the new text holds the old', async () 
   expect(await hand.toast()).toBe('2 replaced (1 in dimension text not changed)')
   await hand.press('Escape')
   expect(await hand.page.evaluate(() => document.activeElement?.id)).toBe('cv')
+  expect(await hand.page.evaluate(() => app.find.isOpen)).toBe(false)
 })
 
 test('what is locked or hidden is found and shown, but neither selected nor replaced', async () => {

@@ -89,6 +89,30 @@ test('a drawing that two threads could not hold at once opens; one that the wind
   expect(held).toEqual({ items: buildScene(doc).count, indexed: new SpatialIndex(doc).size })
 })
 
+test('a drawing opens on the view that it was saved with, unless that shows nothing or nobody chose it', async () => {
+  const { page } = await shared().renew()
+  const view = (x: number, y: number, height: number) =>
+    `0\nSECTION\n2\nTABLES\n0\nVPORT\n2\n*Active\n12\n${x}\n22\n${y}\n40\n${height}\n41\n1.5\n0\nENDSEC\n`
+  const lines = [
+    [0, 0, 10, 10],
+    [10, 10, 1000, 500],
+  ].map(([x1, y1, x2, y2]) => `0\nLINE\n10\n${x1}\n20\n${y1}\n11\n${x2}\n21\n${y2}\n`)
+  const seenAt = async (saved: string) => {
+    const text = `${saved}0\nSECTION\n2\nENTITIES\n${lines.join('')}0\nENDSEC\n0\nEOF\n`
+    return page.evaluate(async (text) => {
+      const bytes = new TextEncoder().encode(text)
+      await app.openFromFile({ path: null, name: 'plan.dxf', bytes })
+      const { cx, cy } = app.vp.view
+      return [cx, cy].map(Math.round)
+    }, text)
+  }
+  expect(await seenAt(view(5, 5, 20))).toEqual([5, 5])
+  const whole = [500, 250]
+  // Within the boxes of the lines, but beside them; then the view of a new drawing.
+  expect(await seenAt(view(700, 100, 20))).toEqual(whole)
+  expect(await seenAt(view(8.9, 4.5, 9))).toEqual(whole)
+})
+
 test('the last session is offered, and says which of its files are gone', async () => {
   const root = await mkdtemp(join(tmpdir(), 'quillmere-session-'))
   onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))

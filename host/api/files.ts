@@ -79,7 +79,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
     },
 
     async saveFile(options) {
-      const { bytes, defaultPath, filters, read, protect } = plainObject(options)
+      const { bytes, defaultPath, filters, read, protect, loss } = plainObject(options)
       const content = asBytes(bytes)
       if (
         defaultPath !== undefined &&
@@ -90,7 +90,8 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       const chosen = await askSaveTarget(shell.dialogs, {
         path: await saveDialogDefault(defaultPath ?? undefined, documents),
         filters: asFilters(filters),
-        protect: protect == null ? null : grants.grantedPath(protect),
+        protect: protect == null ? null : grants.homePath(protect),
+        loss: typeof loss === 'string' ? loss : null,
       })
       if (!chosen) return null
       const saved = await save(chosen.path, content, read)

@@ -8,8 +8,9 @@ interface Question {
   /** The suggested folder and name. */
   path: string
   filters: FileFilter[]
-  /** A file that must stay as it is. */
+  /** A file that must stay as it is, unless `loss` says what it would lose and the user agrees. */
   protect: string | null
+  loss: string | null
 }
 
 interface Answer {
@@ -21,13 +22,23 @@ interface Answer {
 /** Null when the user cancelled. */
 export async function askSaveTarget(
   dialogs: Dialogs,
-  { path, filters, protect }: Question,
+  { path, filters, protect, loss }: Question,
 ): Promise<Answer | null> {
   for (let suggested = path; ; ) {
     const chosen = await dialogs.saveFile({ path: suggested, filters })
     if (!chosen) return null
     const target = withExtension(chosen, filters)
     if (protect && (await isSameFile(target, protect))) {
+      if (loss) {
+        const replaces = await dialogs.confirm({
+          title: 'Overwrite the original file?',
+          message: loss,
+          stay: 'Choose another name',
+          proceed: 'Overwrite original',
+        })
+        if (replaces) return { path: target }
+        continue
+      }
       await dialogs.inform({
         title: 'Choose another name',
         message: `${basename(target)} is the original file, which is kept as it is. Save the drawing under another name.`,

@@ -12,6 +12,7 @@ import { hostname } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { diskCode, isFull } from './diskCodes.ts'
 import { isSilence, files as realFiles } from './drives.ts'
 import {
   type FileRights,
@@ -21,6 +22,7 @@ import {
   succeeds,
   takeAccess,
 } from './fileRights.ts'
+import { versionOf, withMark } from './versions.ts'
 
 /** The waits between the six tries of a rename or of a temporary file's removal. */
 const RENAME_RETRY_MS = [100, 200, 300, 500, 900]
@@ -49,8 +51,10 @@ const FULL =
   ' The disk is full: free some space on it and save again, or use Save As to save on another drive.'
 const REFUSED =
   " You don't have permission to write to this folder: use Save As to save in another one."
+const LOST = ' The drive failed or lost its connection: use Save As to save on another one.'
 const BACKUP_ADVICE: Record<string, string> = {
-  EIO: ' The drive failed or lost its connection: use Save As to save on another one.',
+  EIO: LOST,
+  ESTALE: LOST,
   ENOSPC: FULL,
   EDQUOT: FULL,
   EACCES: REFUSED,
@@ -105,35 +109,11 @@ export const realDisk: Disk = {
 
 /** Tells the versions of a file that the window has seen from those that another program wrote since. */
 export interface SeenVersions {
-  knows(file: FileVersion): boolean
+  knows(file: FileVersion): Promise<boolean>
   wrote(file: FileVersion): void
 }
 
-const ANY_VERSION: SeenVersions = { knows: () => true, wrote: () => {} }
-
-/** A file by its real path, and what changes whenever somebody writes it; null when there is none. */
-export async function versionOf(
-  path: string,
-  files: Pick<Files, 'realpath' | 'stat'> = realFiles,
-): Promise<FileVersion | null> {
-  try {
-    const realPath = await files.realpath(path)
-    const { size, mtimeMs } = await files.stat(realPath)
-    return { realPath, version: `${size} ${mtimeMs}` }
-  } catch {
-    return null
-  }
-}
-
-/** To so many milliseconds some disks and shares round a time stamp down, some while after a file was written. */
-const ROUND_STAMPS = [10, 1000, 2000]
-
-/** Whether `found` is the version `known`, maybe with its time rounded since. What is written later has a later one. */
-export function isSameVersion(found: string, known: string): boolean {
-  if (found === known) return true
-  const [size, time] = known.split(' ').map(Number)
-  return ROUND_STAMPS.some((unit) => found === `${size} ${time - (time % unit)}`)
-}
+const ANY_VERSION: SeenVersions = { knows: async () => true, wrote: () => {} }
 
 /** Replaces the file that has the version `known`, and gives the name of any other that it found instead. */
 type Writer = (target: string, bytes: Uint8Array, known?: string | null) => Promise<string | null>
@@ -159,16 +139,16 @@ export async function saveDrawingFile(
   ])
   const write: Writer = async (path, content, known) => {
     const { version, other } = await replaceFile(path, content, disk, model, known)
-    if (version) seen.wrote({ realPath: path, version })
+    if (version) seen.wrote({ realPath: path, version: withMark(version, content) })
     return other
   }
-  const isForeign = found !== null && !seen.knows(found)
+  const isForeign = found !== null && !(await seen.knows(found))
   const previous = { version: found?.version ?? null, isForeign, model }
   const { backup, warning } = await (keepsNames
     ? writeWhereNamesStay(real, bytes, disk, previous)
     : writeWithBackup(real, bytes, write, disk, previous))
   const written = keepsNames ? await versionOf(real, disk.files) : null
-  if (written) seen.wrote(written)
+  if (written) seen.wrote({ ...written, version: withMark(written.version, bytes) })
   const next = model && !model.hasList && !keepsNames ? await placeOf(real, disk.files) : null
   if (next) disk.usual.set(real, next)
   return { path: target, backup, ...(warning && { warning }) }
@@ -324,7 +304,7 @@ async function backupPlaceIsFree(files: Files, backup: string): Promise<boolean>
 
 function backupRefused(backup: string, error: unknown): Error {
   if (isSilence(error)) return saveError(error, backup)
-  const code = codeOf(error)
+  const code = diskCode(error)
   const text = `Could not make the backup copy ${basename(backup)} (${code || messageOf(error)}); the file was not saved.`
   return coded(`${text}${BACKUP_ADVICE[code] ?? ''}`, code, error)
 }
@@ -947,7 +927,7 @@ function saveError(
   target: string,
   { inUse = false }: { inUse?: boolean } = {},
 ): Error {
-  const code = codeOf(error)
+  const code = diskCode(error)
   if (inUse && ['EBUSY', 'ETXTBSY'].includes(code))
     return coded(
       `The file is in use by another program (for example AutoCAD or a sync client): ${target}. Close it there and save again, or use Save As.`,
@@ -960,7 +940,7 @@ function saveError(
       code,
       error,
     )
-  if (['ENOSPC', 'EDQUOT'].includes(code))
+  if (isFull(code))
     return coded(
       `The disk is full: ${target} could not be saved. Free some space on that drive and save again, or use Save As to save it on another drive.`,
       code,
@@ -984,7 +964,11 @@ function saveError(
       code,
       error,
     )
-  return coded(`${target} could not be saved (${messageOf(error)}).`, code || undefined, error)
+  return coded(
+    `${target} could not be saved (${messageOf(error)}).${code === 'ESTALE' ? LOST : ''}`,
+    code || undefined,
+    error,
+  )
 }
 
 function coded(message: string, code?: string, cause?: unknown): Error {

@@ -3,8 +3,11 @@
  * of its own, driven over a private pipe. When the browser ends, for whatever reason, the window is
  * closed; when the host ends, the pipe breaks and the browser ends too.
  */
+import { execFile } from 'node:child_process'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { type Browser, launch, type Page, type Target } from 'puppeteer-core'
 import { BrowserWindow } from './browserWindow.ts'
 import { openAddress, showInFileManager, utf8Environment } from './desktop.ts'
@@ -46,6 +49,10 @@ const SWITCHES = [
 
 /** A busy machine may take a while to start a browser. */
 const START_MS = 120_000
+/** One that takes longer is asked for its version, in case it will never be ready. */
+const USUAL_START_MS = 5000
+/** The first version that has all that the page uses. */
+const OLDEST_VERSION = 114
 /** A browser that has not closed by then hangs. */
 const CLOSE_MS = 5000
 
@@ -72,6 +79,22 @@ export interface BrowserShellOptions {
   headless?: boolean
   /** Told the page before it loads, for tests. */
   onPage?(page: Page): void
+}
+
+/** `version` is what the browser says of itself, such as "Chrome/126.0.6478.61". */
+function refuseOld(program: string, version: string): void {
+  const [, major] = /(\d+)\.\d/.exec(version) ?? []
+  if (major === undefined || Number(major) >= OLDEST_VERSION) return
+  throw new Error(
+    `The browser that shows the window is too old: ${program} has version ${major}, and Quillmere needs ${OLDEST_VERSION} or newer. Update it, or name another one in QUILLMERE_BROWSER.`,
+  )
+}
+
+/** Windows has no way to ask; there it says nothing. */
+async function saidVersion(program: string): Promise<string> {
+  if (process.platform === 'win32') return ''
+  const answer = await promisify(execFile)(program, ['--version']).catch(() => null)
+  return answer?.stdout ?? ''
 }
 
 export class BrowserShell implements Shell {
@@ -160,7 +183,7 @@ export class BrowserShell implements Shell {
     if (headless) args.push('--headless=new', '--hide-scrollbars')
     // The browser refuses to start as root with its sandbox on.
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
-    const browser = await launch({
+    const starting = launch({
       executablePath: program,
       // What Linux shows before there is any page.
       env: { GTK_THEME: look.isDark ? 'Adwaita:dark' : 'Adwaita', ...utf8Environment() },
@@ -173,6 +196,16 @@ export class BrowserShell implements Shell {
       handleSIGINT: false,
       handleSIGTERM: false,
     })
+    const started = new AbortController()
+    const end = () => started.abort()
+    starting.then(end, end)
+    const asked = sleep(USUAL_START_MS, null, started).then(
+      async () => refuseOld(program, await saidVersion(program)),
+      () => {},
+    )
+    await Promise.race([starting, asked])
+    const browser = await starting
+    refuseOld(program, await browser.version())
     await noteComputer(profile)
     return browser
   }

@@ -61,6 +61,13 @@ export function findOnPath(name, environment = process.env) {
   return folders.map((folder) => join(folder, name + ending)).find(isProgram) ?? null
 }
 
+/** What is wrong with the browser that QUILLMERE_BROWSER names; null when nothing is, or it names none. */
+export function wrongBrowser(environment = process.env) {
+  const { QUILLMERE_BROWSER: named } = environment
+  if (!named || isProgram(named)) return null
+  return `QUILLMERE_BROWSER names "${named}", and there is no such program. Set it to the full path of Chromium, Chrome or Edge, or leave it unset.`
+}
+
 /** The browser named by QUILLMERE_BROWSER, else the first one installed; null when there is none. */
 export function findBrowser(environment = process.env) {
   if (environment.QUILLMERE_BROWSER)

@@ -41,10 +41,18 @@ export interface DocState {
   conversion?: ConversionRecord | null
   /** The file ended early; saving must not replace it with the part that was read. */
   incomplete?: { path: string | null; section: string | null; objects: number } | null
-  /** The last file written from this tab: it holds nothing that the drawing lacks. */
-  writtenPath?: string | null
-  /** A save is running. `step` is the top undo step of the state being written. */
-  saving?: { step: number; ended: Promise<unknown> } | null
+  /**
+   * The file that the drawing was read from, until it is written over from this tab: it may hold more than the
+   * drawing does. Of a copy that was recovered, nobody knows what else was in its file.
+   */
+  original?: { path: string; isOfCopy?: boolean } | null
+  /** What saves left out, as far as the user was told. */
+  toldLosses?: Set<string>
+  /**
+   * A save is running. `step` is the top undo step of the state being written. `isLossTold`: a question has said
+   * what it leaves out.
+   */
+  saving?: { step: number; ended: Promise<unknown>; isLossTold?: boolean } | null
   /** The top undo step of a state whose file differs from the drawing, which the user accepted. */
   acceptedStep?: number
   /** The user agreed to save this drawing, once a DWG, as DXF. */
@@ -87,6 +95,7 @@ export function createDocState(doc: Document, file: FileRecord): DocState {
     doc,
     session,
     file: { ...file },
+    original: file.path === null ? null : { path: file.path },
     state: { layer: layer?.name ?? '0', color: BYLAYER, linetype: 'BYLAYER', lineweight: -1 },
     places: new Places(doc, session),
   }

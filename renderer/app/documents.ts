@@ -19,6 +19,7 @@ import {
   toast,
   toastAfter,
 } from '../dialogs/kit.ts'
+import { doneTyping, isTyping } from '../dialogs/typing.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
@@ -26,7 +27,6 @@ import { openSavedSpace } from './layoutTabs.ts'
 import { loadChosen } from './opening/chosen.ts'
 import { objectsRead } from './opening/conversion.ts'
 import { roomBeside } from './opening/memory.ts'
-import { incompleteText } from './opening/openingNotes.ts'
 import {
   type LoadedDrawing,
   type OpenError,
@@ -37,6 +37,7 @@ import { hasReferences, loadDrawingRefs, refNotes } from './opening/references.t
 import { showPlace } from './place.ts'
 import { Queue } from './queue.ts'
 import { savedViewBox } from './savedView.ts'
+import { richerOriginal } from './saving/autosave.ts'
 import { fileVersionOf } from './saving/writing.ts'
 import { findTabByPath, isBlankTab } from './tabs.ts'
 import { unitsHint } from './unitsDialog.ts'
@@ -108,12 +109,18 @@ export class Documents {
     return tab
   }
 
-  /** When a drawing that comes in by itself may take the front: not while a dialog asks about the one there. */
+  /**
+   * When a drawing that comes in by itself may take the front: not while a dialog asks about the one there, or
+   * something is being typed for it.
+   */
   async turnOf(name: string): Promise<void> {
-    if (!isAsking()) return answered()
+    if (!isAsking() && !isTyping()) return answered()
     const notice = progressToast(`${name} is ready and will show when you are done here.`)
     const end = notice.stay()
-    await answered()
+    do {
+      await doneTyping()
+      await answered()
+    } while (isTyping())
     end()
     notice.close()
   }
@@ -181,12 +188,6 @@ export class Documents {
     } finally {
       clock.stop()
     }
-    const { incomplete } = loaded.doc.header
-    if (incomplete) {
-      loaded.notes.unshift(
-        `${incompleteText(incomplete)} Objects after the cut are missing; the original file is kept as it is (Save writes a new file).`,
-      )
-    }
     loaded.notes.push(...(await this.loadReferences(loaded, name, home, cancel)))
     const building = progressToast('Preparing drawing…', () => cancel.abort())
     const prepared = await prepareView(loaded.doc, {
@@ -242,7 +243,7 @@ export class Documents {
     if (prepared) tab.places.spaces.keepModel(prepared)
     if (recovery) {
       const { autosaveId, recoveredFrom, round = '' } = recovery
-      Object.assign(tab, { autosaveId, recoveredFrom })
+      Object.assign(tab, { autosaveId, recoveredFrom, original: richerOriginal(recoveredFrom) })
       // Nothing on disk holds this drawing, however much of it is undone.
       tab.session.markSaved(-1)
       this.app.markupPanel.useRound(tab, round)
@@ -309,6 +310,7 @@ async function openingFailed(name: string, error: OpenError | Error): Promise<vo
     toast(`Opening ${name} was cancelled.`, 2500)
     return
   }
+  await doneTyping()
   if (!('odaHint' in error && error.odaHint)) {
     await message('Cannot open this file', `${name}: ${error.message}`)
     return

@@ -4,6 +4,7 @@
  * around doesn't wait as long as nothing else does. Input anywhere else in the window doesn't, either; whatever is
  * held then comes first.
  */
+import { isForMac } from '../../src/core/commandLine/shortcutKey.ts'
 import { MIDDLE } from '../viewport/mouseButtons.ts'
 import { typesCharacter, worksAnywhere } from './commands/keys.ts'
 
@@ -98,7 +99,7 @@ export class HeldInput {
 
   private onKey(event: KeyboardEvent): void {
     if (this.isSending || event.isComposing || !this.holds) return
-    if (MODIFIERS.includes(event.key)) return
+    if (MODIFIERS.includes(event.key) || isForMac(event, navigator.userAgent)) return
     // The key was pressed before.
     if (!this.held.length && (event.type === 'keyup' || this.passes(event))) return
     const { canvas, box } = this.wait

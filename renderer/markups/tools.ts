@@ -5,6 +5,7 @@ import type { MarkupKind } from '../../src/core/markups/metadata.ts'
 import type { DisplayView, Point } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
 import { newTextHeight } from '../tools/draw/textAndHatch.ts'
+import { hintTextHeight } from '../tools/scaleHints.ts'
 import { Tool, type ToolKey } from '../tools/tool.ts'
 import type { ToolFamily } from '../tools/toolFamily.ts'
 import { askAuthor, authorOf, DEFAULT_AUTHOR } from './reviewer.ts'
@@ -98,6 +99,7 @@ abstract class MarkupTool extends Tool {
         h.toast(error.message)
         continue
       }
+      hintTextHeight(h, height)
       tellIfHidden(h, doc)
       h.markupPanel.useRound(active, rev)
       h.markupPanel.markupStartNo = null

@@ -158,10 +158,13 @@ export class LayerCombo {
         class: ['row', isActive && 'active', isCurrent && 'is-current'].filter(Boolean).join(' '),
         role: 'option',
         'aria-selected': String(isActive),
+        onclick: ({ target }: Event) => {
+          if (!(target as Element).closest('button')) this.pick(name)
+        },
       },
       FLAGS.map((flag) => flagButton(this.app, flag, layer)),
       el('span', { class: 'swatch', style: `--swatch: ${layerCss(layer)}` }),
-      el('span', { class: 'name', text: name, title: name, onclick: () => this.pick(name) }),
+      el('span', { class: 'name', text: name, title: name }),
     )
   }
 

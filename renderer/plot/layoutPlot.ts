@@ -1,6 +1,12 @@
 /** PRINT and PDF while a layout is shown: its sheet at 1:1, or a part of it on some paper. */
 import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
-import { layoutPlotWindow, type PlotArea, paperSides } from '../../src/core/model/layouts.ts'
+import {
+  layoutPlotWindow,
+  PLOTS_EXTENTS,
+  PLOTS_WINDOW,
+  type PlotArea,
+  paperSides,
+} from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { plotScale } from '../../src/core/plot/pdf/placement.ts'
@@ -57,9 +63,6 @@ export async function plotLayoutDialog(app: App, mode: PlotMode): Promise<void> 
     exportPdfBytes(tab.doc, { layout, ...options, ...run }),
   )
 }
-
-const PLOTS_EXTENTS = 1
-const PLOTS_WINDOW = 4
 
 function areaSelect({ plot }: Layout): HTMLSelectElement {
   const hasWindow = layoutPlotWindow(plot) !== null

@@ -8,7 +8,11 @@ import { findEntities } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
+import { piecesOf } from './ghost.ts'
 import { Tool, type ToolKey } from './tool.ts'
+
+/** So many points of a polyline take as long to change as a line. */
+const POINTS_PER_LINE = 3
 
 /** Picks and window-selects for the tool that forwards its pointer events. */
 export class Selector {
@@ -177,12 +181,19 @@ export abstract class ModifyTool extends Tool {
   /** Has `edit` transform the chosen objects: see `whenReady`. */
   protected transform(m: Matrix, edit: (ready?: TransformedAhead) => void): void {
     const { doc } = this.h
-    this.whenReady(() => transformedAhead(doc, new Set(this.ids), m), edit)
+    const isLong = this.ids.length > LONG
+    const lines = isLong ? 0 : this.chosen().reduce((sum, e) => sum + this.linesIn(e), 0)
+    this.whenReady(() => transformedAhead(doc, new Set(this.ids), m), edit, lines)
+  }
+
+  /** As how many lines an object counts for the work it makes; a block is only placed anew. */
+  private linesIn(e: Entity): number {
+    return e.type === 'INSERT' ? 1 : 1 + piecesOf(this.vp, e) / POINTS_PER_LINE
   }
 
   /**
-   * Has `edit` change the chosen objects: at once, or, when they are very many or become so (`count`), as soon
-   * as what becomes of them is worked out.
+   * Has `edit` change the chosen objects: at once, or, when they are very many or as much work as so many
+   * (`count`), as soon as what becomes of them is worked out.
    */
   protected whenReady<Ahead>(
     ahead: () => Steps<Ahead>,

@@ -48,12 +48,35 @@ export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: Dimensio
   )
 }
 
-export function hintPatternScale(host: AppHost, lines: readonly PatternLine[] | null): void {
-  if (host.defaults.hatchScale !== 1 || !lines?.length) return
+export function hintTextHeight(host: AppHost, height: number): void {
+  hint(
+    host,
+    toldOfText,
+    height / 2,
+    'The text is too small to see here. For a plan at 1:50, undo, and enter 50 times the height that it has on paper.',
+  )
+}
+
+/** `size` is the longer side of what is hatched. */
+export function hintPatternScale(
+  host: AppHost,
+  lines: readonly PatternLine[] | null,
+  size: number,
+): void {
+  if (!lines?.length) return
+  const spacing = Math.min(...lines.map((line) => Math.abs(lineSpacing(line))))
+  if (spacing > size) {
+    host.toast(
+      'The lines of the pattern are too far apart to show here. Undo, enter a smaller scale under Hatch at the end of the tools, and click again.',
+      9000,
+    )
+    return
+  }
+  if (host.defaults.hatchScale !== 1) return
   hint(
     host,
     toldOfPattern,
-    Math.min(...lines.map((line) => Math.abs(lineSpacing(line)))),
+    spacing,
     'The lines of the pattern are too close together to see here. Undo, enter a larger scale under Hatch at the end of the tools, such as 50, and click again.',
   )
 }

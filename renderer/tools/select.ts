@@ -154,7 +154,8 @@ class SelectTool extends Tool {
     }
     const isFirstClick = this.fresh && !ev.dragged
     this.fresh = false
-    if (!isFirstClick) this.place(p)
+    // A double click on a grip opens the object: the hand may have slipped a little, but moves nothing.
+    if (!isFirstClick && (ev.dragged || !ev.isSecond)) this.place(p)
   }
 
   override letGo(): void {

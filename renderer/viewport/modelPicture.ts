@@ -6,6 +6,7 @@ import { nextTask, type Steps } from '../../src/core/model/steps.ts'
 import type { Box, DisplayView } from '../../src/core/model/types.ts'
 import { drawGrid } from '../../src/core/scene/draw/draftingGrid.ts'
 import { drawScene, drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
+import { isOutlineLong } from '../../src/core/scene/draw/highlight.ts'
 import { itemsBox, type Scene } from '../../src/core/scene/scene.ts'
 import {
   exposedStrips,
@@ -28,7 +29,7 @@ import type { Viewport } from './viewport.ts'
 /** Scenes of so many items are drawn in slices. */
 export const PROGRESSIVE_ITEMS = 50000
 export const PROGRESSIVE_SLICE_MS = 25
-/** Of a smaller scene so many outlined objects are: dashes take a canvas far longer than lines. */
+/** Of a smaller scene so many outlined lines are: dashes take a canvas far longer than lines. */
 const PROGRESSIVE_SELECTED = 5000
 
 /** How long a frame may draw the parts that are missing: little while the hand moves the picture. */
@@ -142,7 +143,7 @@ export class ModelPicture {
     if (this.repair(key)) return
     this.regions.forget()
     const { scene, selection } = this.vp
-    if (scene.count >= PROGRESSIVE_ITEMS || selection.size >= PROGRESSIVE_SELECTED) {
+    if (scene.count >= PROGRESSIVE_ITEMS || isOutlineLong(scene, selection, PROGRESSIVE_SELECTED)) {
       this.start(key, under ?? this.outdated(key))
       return
     }

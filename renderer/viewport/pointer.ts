@@ -33,6 +33,8 @@ export class PointerInput {
   readonly resting: Resting
   private readonly vp: Viewport
   private press: Press | null = null
+  /** How many clicks in one place the browser has counted, this one included. */
+  private clicks = 0
   private panFrom: Place | null = null
   private spaceHeld = false
   private lastMiddle: (Place & { time: number }) | null = null
@@ -47,6 +49,7 @@ export class PointerInput {
     canvas.addEventListener('contextmenu', (event) => event.preventDefault())
     // A menu that a right press opens keeps the keyboard, and so does a text that is being written during a pan.
     canvas.addEventListener('mousedown', (event) => {
+      this.clicks = event.detail
       if (event.button !== LEFT) event.preventDefault()
     })
     // Linux pastes into that text what was last selected.
@@ -98,7 +101,7 @@ export class PointerInput {
   private toolEvent(
     event: MouseEvent,
     raw: Point,
-    more: Pick<ToolEvent, 'dragged' | 'dragging'> = {},
+    more: Pick<ToolEvent, 'dragged' | 'dragging' | 'isSecond'> = {},
   ): ToolEvent {
     const { button, clientX, clientY, shiftKey, ctrlKey, altKey } = event
     const { x: sx, y: sy } = this.place(event)
@@ -260,7 +263,10 @@ export class PointerInput {
     if (!press) return
     const { p, raw } = this.pointAt(event)
     this.press = null
-    vp.tool?.up?.(p, this.toolEvent(event, raw, { dragged: press.moved }))
+    vp.tool?.up?.(
+      p,
+      this.toolEvent(event, raw, { dragged: press.moved, isSecond: this.clicks === 2 }),
+    )
     vp.requestRender()
   }
 

@@ -21,6 +21,8 @@ export interface ToolEvent {
   dragged?: boolean
   /** On a move: the left button is held and the press has become a drag. */
   dragging?: boolean
+  /** On release: the second click of a double click. */
+  isSecond?: boolean
 }
 
 /** The drafting and display switches, changed in place; whoever changes one asks for a frame. */

@@ -2,7 +2,7 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-import { boxBetween, boxesTouch, longerSide } from '../../src/core/geometry/boxes.ts'
+import { boxBetween, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
@@ -26,6 +26,7 @@ import {
   pickEntity,
   selectInBox,
   selectInTurnedBox,
+  showsAnythingIn,
 } from '../../src/core/pick/pick.ts'
 import { DEFAULT_KINDS } from '../../src/core/pick/snapModes.ts'
 import type { SnapResult } from '../../src/core/pick/snaps.ts'
@@ -265,7 +266,7 @@ export class Viewport {
     if (view) {
       const { cx, cy, zoom } = view
       this.show({ ...this.view, cx, cy, zoom })
-    } else if (fit && this.isModel && savedViewUsable(initialView, this.scene.bbox)) {
+    } else if (fit && this.isModel && savedViewUsable(initialView, this)) {
       this.zoomBox(initialView, 0)
     } else if (fit) {
       this.zoomExtents()
@@ -728,9 +729,11 @@ function turned({ cx, cy, zoom, width, height }: DisplayView, rot: number): Disp
   return { cx, cy, zoom, width, height, ...(rot ? { rot } : {}) }
 }
 
-/** Some programs store a default view whatever the drawing holds: it must show something of it. */
-function savedViewUsable(saved: Box | null | undefined, extents: Box | null): saved is Box {
-  if (!saved || !extents || !boxesTouch(saved, extents)) return false
-  const size = longerSide(extents)
-  return saved.maxy - saved.miny <= 4 * size
+/** Some programs store a view whatever the drawing holds: it must show something of it. */
+function savedViewUsable(
+  saved: Box | null | undefined,
+  { scene, index }: Pick<Viewport, 'scene' | 'index'>,
+): saved is Box {
+  if (!saved || !scene.bbox || saved.maxy - saved.miny > 4 * longerSide(scene.bbox)) return false
+  return showsAnythingIn(index, saved)
 }

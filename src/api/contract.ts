@@ -46,8 +46,9 @@ export interface SaveOptions {
   filters?: FileFilter[]
   /** The file the drawing came from: should the user choose it, it is treated as by `writeFile`. */
   read?: FileVersion | null
-  /** A file that the user may not choose. */
+  /** A file that the user may not choose, or only after agreeing to what it would lose. */
   protect?: string | null
+  loss?: string | null
 }
 
 export interface SaveResult {

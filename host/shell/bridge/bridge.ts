@@ -3,7 +3,7 @@
  * host. Small messages go over the browser's own connection, byte arrays over the page server.
  */
 import type { HostEvents } from '../../../src/api/contract.ts'
-import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
+import { isForMac, shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { nextTask } from '../../../src/core/model/steps.ts'
 import { type BridgeSetup, type HostMessage, type PageMessage, pack, putBack } from './messages.ts'
 
@@ -177,6 +177,7 @@ function keepBrowserOut(developerTools: boolean): void {
     (event) => {
       if (developerTools && event.code === 'F12') return event.stopImmediatePropagation()
       const editing = event.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS
+      if (isForMac(event, navigator.userAgent)) return
       const isShortcut = (event.ctrlKey || event.metaKey) && !event.altKey
       if (BROWSER_KEYS.test(event.code) || (isShortcut && !editing.test(shortcutKey(event))))
         event.preventDefault()

@@ -3,6 +3,7 @@
  * else is typed over the drawing starts a line on the command line.
  */
 import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
+import { followTyping } from '../../dialogs/typing.ts'
 import { LEFT, RIGHT } from '../../viewport/mouseButtons.ts'
 import type { AppHost } from '../host.ts'
 import { isIdle, takeLine } from './commandLine.ts'
@@ -44,6 +45,16 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   // First of all, since panels keep keys to themselves.
   document.addEventListener('keydown', selectNoPage, true)
   document.addEventListener('keydown', (event) => enterOnce(event, canvas), true)
+  document.addEventListener('keydown', answerSeen, true)
+  followTyping()
+  // Who clears a line with keys may press one too many, which is not meant for the objects selected.
+  let isLineMended = false
+  box.addEventListener('input', () => {
+    isLineMended = true
+  })
+  addEventListener('pointerdown', () => {
+    isLineMended = false
+  })
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
@@ -56,7 +67,10 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
       event.preventDefault()
       if (event.repeat && !REPEATED.test(command.id)) return
       if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
+      isLineMended = false
       app.commands.run(command)
+    } else if (event.key === 'Delete' && focused === box && isLineMended) {
+      // The line is empty by now.
     } else if (typesCharacter(event) || (!event.ctrlKey && !event.metaKey && !event.altKey)) {
       typed(app, box, event, isTyping)
     }
@@ -101,6 +115,25 @@ function enterOnce(event: KeyboardEvent, canvas: HTMLElement): void {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
+}
+
+/** A line is being typed at a dialog that has no field for it. */
+let isBlind = false
+
+/** Whoever types on while a dialog comes up hasn't read it yet: the Enter of that line is no answer. */
+function answerSeen(event: KeyboardEvent): void {
+  const { key, target } = event
+  const focused = target as HTMLElement
+  const isWaiting = isBlind && key === 'Enter'
+  isBlind =
+    typesCharacter(event) &&
+    key !== ' ' &&
+    focused.closest('dialog') !== null &&
+    !takesText(focused) &&
+    !focused.matches('select, [role=listbox]')
+  if (!isWaiting || !focused.closest('dialog')) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
 }
 
 /** What was typed into a field belongs to the drawing that is about to be saved or left. */

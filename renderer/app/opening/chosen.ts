@@ -1,6 +1,7 @@
 /** Drawing files that a person chose: one that was cut short is taken only when that person agrees. */
 import type { Api, OpenedFile } from '../../../src/api/contract.ts'
 import { el, modal, orCancel } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import { incompleteText } from './openingNotes.ts'
 import { cancelled } from './readerThread.ts'
 import { type LoadedDrawing, type LoadOptions, loadPicked } from './reading.ts'
@@ -14,8 +15,13 @@ export async function loadChosen(
   const loaded = await loadPicked(api, file, options)
   const { incomplete } = loaded.doc.header
   if (!incomplete) return loaded
-  const text = `${file.name}: ${incompleteText(incomplete)}`
-  const choice = await modal('Incomplete DXF file', el('p', { text }), orCancel('Open anyway'))
+  const texts = [
+    `${file.name}: ${incompleteText(incomplete)}`,
+    'Objects after the cut are missing; the original file is kept as it is.',
+  ]
+  const body = texts.map((text) => el('p', { text }))
+  await doneTyping()
+  const choice = await modal('Incomplete DXF file', body, orCancel('Open anyway'))
   if (!choice) throw cancelled()
   return loaded
 }

@@ -102,15 +102,17 @@ test('objects that are not displayed are told by kind, with what a save does wit
   ])
 })
 
-test('what another application keeps in a drawing raises no message of its own, but is told in one', async () => {
+test('a drawing opens without a word about what only a save would lose', async () => {
   const data = '0\nDICTIONARY\n5\nC\n330\n0\n3\nSURVEY\n350\nE\n'
+  const lost = '0\nLINE\n11\n5\n31\n7\n0\nMTEXT\n1\na\n'
   const notesWith = async (more: string) => {
-    const file = `0\nSECTION\n2\nOBJECTS\n${data}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n${more}0\nENDSEC\n0\nEOF\n`
+    const file = `0\nSECTION\n2\nOBJECTS\n${data}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n${lost}${more}0\nENDSEC\n0\nEOF\n`
     return (await loadDrawing(host(empty()).api, 'a.dxf', bytesOf(file))).notes
   }
   expect(await notesWith('')).toEqual([])
-  expect(await notesWith('0\nLINE\n11\n5\n31\n7\n')).toEqual([
-    "Not kept when the drawing is saved: 1 set of data that another application keeps in the drawing, 1 object's height (saved flat).",
+  expect(await notesWith('90\n16\n0\nINSERT\n2\nDOOR\n')).toEqual([
+    'Not displayed (unsupported object types): 1 INSERT (block missing).',
+    'Shown more simply: 1 text frame (not shown).',
   ])
 })
 

@@ -8,6 +8,7 @@ import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/l
 import { lastName } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { counted, el, modal } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import { loadDrawingImages } from './images.ts'
 import { footprintOf, noteFootprint } from './memory.ts'
 import { cancelled } from './readerThread.ts'
@@ -21,7 +22,7 @@ export const MOST_QUESTIONS = 3
 const DECIDED_AT_ONCE = 1000
 const PATHS_SHOWN = 100
 
-/** The paths of what did not load; "held" ones were found, but the user didn't allow them. */
+/** The paths of what did not load; "held" ones were found, but the user didn't allow them earlier in this run. */
 export interface UnloadedReferences {
   missingXrefs: string[]
   /** Those that only other references name: nothing stands in their place. */
@@ -89,11 +90,13 @@ export async function loadDrawingRefs(
   await load(ownXrefs(doc).map(({ name }) => name))
   let images = await loadImages(false)
   const asked = new Set<string>()
+  let isDeclined = false
   for (let question = 0; question < MOST_QUESTIONS && drawing && !tracker.declined; question++) {
     const fresh = tracker.refused.filter((path) => !asked.has(path))
     if (!fresh.length) break
     for (const path of fresh) asked.add(path)
-    if (!(await allowOutside(api, drawing, fresh))) break
+    isDeclined = !(await allowOutside(api, drawing, fresh))
+    if (isDeclined) break
     files.askAgain()
     await load([...lacking])
     images = await loadImages(true)
@@ -101,12 +104,14 @@ export async function loadDrawingRefs(
 
   noteFootprint(doc, footprintOf(files.docs))
   const isHeld = (path: string) => tracker.held(path)
+  // Whoever has just said no knows.
+  const untold = (held: string[]) => (isDeclined ? [] : held)
   const { missing, held } = log.unloaded(isHeld)
   const own = new Set(ownXrefs(doc).map(({ xref }) => xref.path))
   return {
     missingXrefs: missing.filter((path) => own.has(path)),
     missingInnerXrefs: missing.filter((path) => !own.has(path)),
-    heldXrefs: held,
+    heldXrefs: untold(held),
     excessXrefs: [...files.excess],
     cutXrefs: lackingPaths(doc, 'cut'),
     unreadableXrefs: unreadablePaths(doc).filter(
@@ -116,7 +121,7 @@ export async function loadDrawingRefs(
     deepXrefs: lackingPaths(doc, 'deep'),
     undrawnXrefs: lackingPaths(doc, 'undrawn'),
     missingImages: images.filter((path) => !isHeld(path) && !files.silent.has(path)),
-    heldImages: images.filter(isHeld),
+    heldImages: untold(images.filter(isHeld)),
   }
 }
 
@@ -139,6 +144,7 @@ export async function allowOutside(
 ): Promise<boolean> {
   const rest = paths.length - PATHS_SHOWN
   const shown = paths.slice(0, PATHS_SHOWN)
+  await doneTyping()
   const load = await modal(
     'Files outside the drawing folder',
     [

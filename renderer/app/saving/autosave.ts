@@ -23,8 +23,9 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { api } from '../../bridge.ts'
 import { el, modal, toast } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import type { DocState, Recovery } from '../docState.ts'
-import { copyName } from '../fileNames.ts'
+import { copyName, extOf, lastPart } from '../fileNames.ts'
 import { shownSpace } from '../layoutTabs.ts'
 import { readSetting, storeSetting } from '../settings.ts'
 import { fileRow } from './fileRows.ts'
@@ -160,7 +161,7 @@ class Autosave {
     console.warn(`autosave failed: ${why}`)
     if (this.failureTold) return
     this.failureTold = true
-    const reason = /ENOSPC|EDQUOT/.test(why) ? 'the disk is full' : why
+    const reason = /ENOSPC|EDQUOT|system error -(122|69)/.test(why) ? 'the disk is full' : why
     const text = `No autosave copy of ${file.name} could be written (${reason}). Until that works again, only what you save yourself is safe.`
     toast(text, 15000)
     this.app.log(text)
@@ -209,6 +210,7 @@ class Autosave {
     if (!this.enabled) return
     const entries = (await api.autosaveList?.().catch(() => [])) ?? []
     if (!entries.length) return
+    await doneTyping()
     const choice = await askToRecover(entries)
     for (const entry of entries) {
       if (choice === 'discard') await this.remove(entry.id)
@@ -237,10 +239,16 @@ class Autosave {
  * Whether the file has something that a copy of the drawing can't hold. A recovered drawing knows nothing of
  * that any more, so it must not be offered the name of the file.
  */
-function isLessThanFile({ doc, file, incomplete, writtenPath }: DocState): boolean {
+function isLessThanFile({ doc, file, incomplete, original }: DocState): boolean {
   const { path, format } = file
-  if (path === null || writtenPath === path) return false
+  if (path === null || original?.path !== path) return false
   return incomplete?.path === path || (format === 'dxf' && droppedBySave(doc, 'dxf').length > 0)
+}
+
+/** The file behind a recovered copy, when it may hold more than that: its name tells, and a copy is never a DWG. */
+export function richerOriginal({ path, name }: Recovery['recoveredFrom']): DocState['original'] {
+  const isRicher = path && (extOf(path) === 'dwg' || name !== lastPart(path))
+  return isRicher ? { path, isOfCopy: true } : null
 }
 
 export function initAutosave(app: AutosaveHost): Autosave {

@@ -45,16 +45,21 @@ export async function confirmNewFile({ file, incomplete }: DocState): Promise<bo
   return choice === true
 }
 
+/** What a file would lose by being written over; `dropped` is null when nobody knows. */
+export function lossTexts(name: string, dropped: readonly string[] | null): string[] {
+  return [
+    dropped
+      ? `${name} contains objects this program cannot keep: ${dropped.join(', ')}.`
+      : `${name} may contain objects that the recovered copy doesn't have.`,
+    'Overwriting the original would remove them from the file. Save a new copy instead to keep the original intact.',
+  ]
+}
+
 export function confirmOverwrite(
   name: string,
   dropped: readonly string[],
 ): Promise<'new' | 'overwrite' | null> {
-  const body = [
-    paragraph(`${name} contains objects this program cannot keep: ${dropped.join(', ')}.`),
-    paragraph(
-      'Overwriting the original would remove them from the file. Save a new copy instead to keep the original intact.',
-    ),
-  ]
+  const body = lossTexts(name, dropped).map(paragraph)
   return modal<'new' | 'overwrite' | null>('Overwrite the original file?', body, [
     { label: 'Save as new file…', value: 'new', primary: true },
     { label: 'Overwrite original', value: 'overwrite' },
@@ -63,8 +68,10 @@ export function confirmOverwrite(
 }
 
 /** A drawing from a DWG goes on as DXF. */
-export async function confirmDxf(name: string): Promise<boolean> {
-  const body = () => [paragraph(dwgOriginSaveText(name)), paragraph(ODA_NEEDED_TEXT)]
+export async function confirmDxf(name: string, dropped: readonly string[]): Promise<boolean> {
+  const texts = [dwgOriginSaveText(name), ODA_NEEDED_TEXT]
+  if (dropped.length) texts.push(`Left out of this DXF: ${dropped.join(', ')}.`)
+  const body = () => texts.map(paragraph)
   const choice = await modalWithOdaLink('Save as DXF', body, orCancel('Save as DXF'))
   return choice === true
 }

@@ -1,5 +1,6 @@
 /** What the user reads after a save: what was written, what was left out, and whether a DWG matches. */
 import { keptOutTexts } from '../../../src/core/dxf/write/unwritable.ts'
+import type { WriteReport } from '../../../src/core/model/types.ts'
 import { lastPart } from '../fileNames.ts'
 import type { SavedFile, Verification } from './writing.ts'
 
@@ -23,6 +24,15 @@ export function verificationMessage(
     return `The saved DWG, read back through ${reader}, differs from your drawing for: ${types}. Open it in your CAD program to check those objects, or save as DXF.`
   }
   return `The saved DWG differs from your drawing for: ${types}. DWG writing is experimental (text rotation and some hatch edges can be lost). Saving as DXF is lossless for everything this program supports.`
+}
+
+/** Takes out of a report what is in `told` already, and puts the rest in there. */
+export function untoldReport(report: WriteReport, told: Set<string>): WriteReport {
+  const isNew = (what: string) => !told.has(what)
+  const skipped = new Map([...report.skipped].filter(([what]) => isNew(what)))
+  const notes = report.notes.filter(isNew)
+  for (const what of [...skipped.keys(), ...notes]) told.add(what)
+  return { ...report, skipped, notes }
 }
 
 /** The text after a save and how long it shows: longer the more there is to read. */

@@ -12,7 +12,7 @@ import { noteSavedSpace } from '../layoutTabs.ts'
 import { findTabByPath } from '../tabs.ts'
 import { DWG_SAVE_DISABLED_TEXT, DXF2DWG_NEEDED_TEXT, ODA_NEEDED_TEXT } from './dwgSave.ts'
 import { lostReferences } from './lostReferences.ts'
-import { savedToast, verificationMessage } from './savedTexts.ts'
+import { savedToast, untoldReport, verificationMessage } from './savedTexts.ts'
 import {
   chooseDwgVersion,
   confirmDifferences,
@@ -20,6 +20,7 @@ import {
   confirmExperimentalDwg,
   confirmNewFile,
   confirmOverwrite,
+  lossTexts,
   modalWithOdaLink,
 } from './saveQuestions.ts'
 import { blobOf, droppedBySave, type SavedFile, saveDwg, saveDxf } from './writing.ts'
@@ -57,21 +58,40 @@ async function saveFailed(error: unknown): Promise<false> {
   return false
 }
 
-/** Where a save goes. Its dialog starts with the drawing that a recovered copy stands for. */
-function destination(tab: DocState, isCopy = false) {
-  const { file, recoveredFrom, incomplete, session } = tab
+/**
+ * Where a save goes. Its dialog starts with the drawing that a recovered copy stands for. `loss`: what the
+ * original would lose, should the user choose it there.
+ */
+function destination(tab: DocState, isCopy = false, loss: string | null = null) {
+  const { file, recoveredFrom, incomplete, original, session } = tab
   const name = recoveredFrom?.name ?? file.name
-  const protect = incomplete?.path ?? (isCopy ? file.path : null)
+  const kept = incomplete?.path ?? (isCopy ? file.path : null)
   return {
-    name: protect && protect === file.path ? copyName(name) : name,
+    name: kept && kept === file.path ? copyName(name) : name,
     fromPath: homePath(tab),
     read: file.read ?? recoveredFrom?.read,
-    protect,
+    protect: kept ?? (loss && original?.path),
+    loss: kept ? null : loss,
     // Not earlier: questions and answers of the host may have taken a while.
     onTaken: () => {
       if (tab.saving) tab.saving.step = session.topStep
     },
   }
+}
+
+/** What the file that the drawing came from would lose by such a save; null when that is nothing. */
+function lossOfOriginal(
+  { doc, original }: DocState,
+  format: 'dxf' | 'dwg',
+  version?: string,
+): string | null {
+  if (!original) return null
+  const dropped = original.isOfCopy ? null : droppedBySave(doc, format, version)
+  return dropped?.length === 0 ? null : lossTexts(lastPart(original.path), dropped).join('\n\n')
+}
+
+function noteLossTold({ saving }: DocState): void {
+  if (saving) saving.isLossTold = true
 }
 
 /** Saves to where the drawing came from, or asks for a place. */
@@ -90,7 +110,7 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
       if (tab.incomplete?.path === path) {
         return (await confirmNewFile(tab)) && saveTabAs(app, tab, 'dxf', true)
       }
-      const isOriginal = tab.writtenPath !== path
+      const isOriginal = tab.original?.path === path
       const dropped = isOriginal ? droppedBySave(doc, version ? 'dwg' : 'dxf', version) : []
       const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'
       if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
@@ -99,8 +119,9 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
     }
   }
   if (format === 'dwg' && !tab.dwgSaveAcked) {
-    if (!(await confirmDxf(name))) return false
+    if (!(await confirmDxf(name, droppedBySave(doc, 'dxf')))) return false
     tab.dwgSaveAcked = true
+    noteLossTold(tab)
   }
   return saveTabAs(app, tab, 'dxf')
 }
@@ -132,7 +153,8 @@ async function writeDxf(
   path: string | null,
   isCopy = false,
 ): Promise<boolean> {
-  const saved = await saveDxf(api, tab.doc, { path, ...destination(tab, isCopy) })
+  const loss = path || isCopy ? null : lossOfOriginal(tab, 'dxf')
+  const saved = await saveDxf(api, tab.doc, { path, ...destination(tab, isCopy, loss) })
   if (!saved) return false
   await afterSave(app, tab, saved, 'dxf')
   toast(...savedToast('Saved', saved))
@@ -144,8 +166,9 @@ async function writeDwg(
   tab: DocState,
   { version, path, isCopy = false }: { version: string; path: string | null; isCopy?: boolean },
 ): Promise<boolean> {
+  const loss = path || isCopy ? null : lossOfOriginal(tab, 'dwg', version)
   const saved = await saveDwg(api, tab.doc, {
-    ...destination(tab, isCopy),
+    ...destination(tab, isCopy, loss),
     version,
     path,
     confirmDifferences: (verification) => confirmDifferences(verification, { oda: true }),
@@ -154,25 +177,22 @@ async function writeDwg(
   const { verification } = saved
   tab.dwgVersion = version
   await afterSave(app, tab, saved, 'dwg', verification.ok)
-  if (verification.ok) {
-    const label = DWG_SAVE_VERSIONS.find(({ id }) => id === version)?.label ?? 'DWG'
-    toast(...savedToast(`Saved as ${label}`, saved, { backupNote: true }))
-  } else {
-    const text = verificationMessage(verification, { oda: true })
-    await message('DWG saved — please check', withWarning(text, saved))
-  }
+  const label = DWG_SAVE_VERSIONS.find(({ id }) => id === version)?.label ?? 'DWG'
+  toast(...savedToast(`Saved as ${label}`, saved, { backupNote: true }))
   return true
 }
 
 async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
+  noteLossTold(tab)
   const saved = await saveDwg(api, tab.doc, { ...destination(tab, isCopy), confirmDifferences })
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = saved.version
   await afterSave(app, tab, saved, 'dwg', verification.ok)
-  const title = verification.ok ? 'DWG saved' : 'DWG saved — please check'
-  await message(title, withWarning(verificationMessage(verification), saved))
+  // How it differs was agreed to before it was written.
+  if (!verification.ok) toast(...savedToast('DWG saved', saved))
+  else await message('DWG saved', withWarning(verificationMessage(verification), saved))
   return true
 }
 
@@ -180,8 +200,8 @@ const withWarning = (text: string, { warning }: SavedFile) =>
   warning ? `${text}\n\n${warning}` : text
 
 /**
- * Applies a finished save to its tab, and adds to the warnings what the file has lost by its new place. A file
- * that differs from the drawing leaves it unsaved.
+ * Applies a finished save to its tab, adds to the warnings what the file has lost by its new place, and leaves
+ * in the report only what the user hasn't been told. A file that differs from the drawing leaves it unsaved.
  */
 async function afterSave(
   app: App,
@@ -200,7 +220,14 @@ async function afterSave(
   const round = app.markupPanel.tabRound(tab)
   tab.file = { path, name, format, read }
   app.markupPanel.fileSaved(tab, round)
-  tab.writtenPath = path
+  const { original, saving } = tab
+  const isOverOriginal = path !== null && path === original?.path
+  if (isOverOriginal) tab.original = null
+  tab.toldLosses ??= new Set()
+  const untold = saved.report && untoldReport(saved.report, tab.toldLosses)
+  // The question before an original is overwritten tells all that it loses.
+  const isTold = saving?.isLossTold || (isOverOriginal && !original?.isOfCopy)
+  saved.report = isTold ? null : untold
   if (clean) {
     const { viewTouched, viewPending } = session
     session.markSaved(step)
@@ -221,6 +248,7 @@ function releasePath(app: App, saved: DocState, path: string, realPath?: string)
   const tab = findTabByPath(others, path, realPath)
   if (!tab) return
   tab.file = { ...tab.file, path: null, read: null }
+  tab.original = null
   tab.session.markSaved(-1)
 }
 

@@ -2,6 +2,7 @@
 import type { OpenedFile } from '../../../src/api/contract.ts'
 import { api } from '../../bridge.ts'
 import { answered, counted, el, modal, toast } from '../../dialogs/kit.ts'
+import { doneTyping } from '../../dialogs/typing.ts'
 import type { DocState } from '../docState.ts'
 import { storeSetting } from '../settings.ts'
 import { withoutRecovered } from '../tabs.ts'
@@ -94,6 +95,7 @@ class SessionStore {
     this.opening = []
     this.changed()
     const { active, missing } = session
+    await doneTyping()
     await answered()
     const tab = active && app.tabs.find(({ file }) => file.path === active)
     if (tab && tab !== app.active) app.switchTo(tab)

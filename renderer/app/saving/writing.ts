@@ -144,8 +144,9 @@ interface Destination {
   fromPath?: string | null
   /** The file that the drawing was read from. */
   read?: FileVersion | null
-  /** A file that the user may not choose. */
+  /** A file that the user may not choose, or only after agreeing to what it would lose. */
   protect?: string | null
+  loss?: string | null
   /** The drawing is taken as it is at this moment; what counts is the last time. */
   onTaken?(): void
 }
@@ -212,7 +213,7 @@ function savedFile(
 async function deliver(
   api: FilesApi,
   bytes: Content,
-  { path, name, fromPath, read = null, protect = null }: Destination,
+  { path, name, fromPath, read = null, protect = null, loss = null }: Destination,
   format: 'dxf' | 'dwg',
 ): Promise<Delivery | null> {
   const saved = path
@@ -223,6 +224,7 @@ async function deliver(
         filters: [{ name: `AutoCAD ${format.toUpperCase()}`, extensions: [format] }],
         read,
         protect,
+        loss,
       })
   return saved && { ...saved, read: await fileVersionOf(api, saved.path) }
 }

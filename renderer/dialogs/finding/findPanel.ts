@@ -83,6 +83,7 @@ export class FindPanel {
     this.q.addEventListener('input', () => this.search())
     for (const box of [this.mc, this.ww]) box.addEventListener('change', () => this.search())
     this.panel.element.addEventListener('keydown', (event) => this.key(event))
+    this.closeAfterUse()
     this.list.addEventListener('click', ({ target }) => {
       const row = (target as HTMLElement).closest<HTMLElement>('[role=option]')
       if (row) this.goTo(Number(row.dataset.index))
@@ -116,6 +117,25 @@ export class FindPanel {
     this.panel.hide()
     this.forget()
     this.app.vp.canvas.focus()
+  }
+
+  /** Used with the pointer it leaves the keyboard to the drawing, but the next Escape is still meant for it. */
+  private closeAfterUse(): void {
+    let isInUse = false
+    const pressed = ({ target }: Event) => {
+      isInUse = this.panel.element.contains(target as Node)
+    }
+    addEventListener('pointerdown', pressed, { capture: true })
+    const keyDown = (event: KeyboardEvent) => {
+      const wasInUse = isInUse
+      isInUse = false
+      if (!wasInUse || !this.isOpen || event.key !== 'Escape') return
+      if (document.querySelector('dialog[open]')) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      this.close()
+    }
+    addEventListener('keydown', keyDown, { capture: true })
   }
 
   /** Opening it searches anew; until then the drawing must be free to go. */

@@ -9,6 +9,7 @@ import {
 import type { Point } from '../../../src/core/model/types.ts'
 import { el, modal, num, numberField, orCancel } from '../../dialogs/kit.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'
+import { hintTextHeight } from '../scaleHints.ts'
 import { Tool } from '../tool.ts'
 
 const MODES = [
@@ -66,6 +67,7 @@ export class AttdefTool extends Tool {
     const { tag, prompt, value, height, flags } = this.accepted
     const options = { ...this.props(), prompt, default: value, flags }
     this.add(makeAttdef(p, height, tag, options))
+    hintTextHeight(this.h, height)
     this.cancel()
   }
 }

@@ -3,14 +3,14 @@ import { attdefsOf, withAttribTexts } from '../../../src/core/blocks/attributes.
 import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
-import type { Entity, InsertEntity, Point, TextEntity } from '../../../src/core/model/types.ts'
+import type { AttributeText, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { PickTool } from '../tool.ts'
 import { attribValuesDialog } from './attributeDialog.ts'
 
-type WithAttributes = InsertEntity & { attribs: TextEntity[] }
+type WithAttributes = InsertEntity & { attribs: AttributeText[] }
 
 function hasAttributes(e: Entity | null | undefined): e is WithAttributes {
   return e?.type === 'INSERT' && (e.attribs?.length ?? 0) > 0
@@ -21,11 +21,11 @@ async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
   if (!hasAttributes(insert)) return false
   const definitions = attdefsOf(h.doc.blocks.get(insert.block))
   // Two attributes may have one tag, so each is asked for, and written back, by its place.
-  const asked = insert.attribs.map(({ attrib }, place) => {
+  const asked = insert.attribs.map(({ type, attrib }, place) => {
     const tag = attrib?.tag ?? ''
     const match = definitions.findIndex(({ attdef }) => attdef.tag === tag)
     const prompt = match < 0 ? '' : definitions.splice(match, 1)[0].attdef.prompt
-    return { attdef: { tag: String(place), prompt: prompt || tag } }
+    return { type, attdef: { tag: String(place), prompt: prompt || tag } }
   })
   const current = new Map(insert.attribs.map(({ text }, place) => [String(place), text]))
   const title = `Edit attributes — ${insert.block}`

@@ -1,7 +1,7 @@
 /** A small picture of a block definition. */
 import { boxOrNull } from '../../../src/core/geometry/bounds.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
-import type { Block, Document, Entity, Point, TextEntity } from '../../../src/core/model/types.ts'
+import type { Block, Document, Entity, Point } from '../../../src/core/model/types.ts'
 import { strokeFitted } from '../../../src/core/symbols/linework.ts'
 import { ringOf } from '../ghost.ts'
 import { quiet } from '../modify/kit.ts'
@@ -26,7 +26,7 @@ function outlinesOf(entity: Entity, doc: Document): Point[][] {
   if (entity.type !== 'TEXT' && entity.type !== 'MTEXT') {
     return quiet(() => tessellate(entity, doc)) ?? []
   }
-  const { attdef } = entity as TextEntity
+  const { attdef } = entity
   const box = boxOrNull(attdef ? { ...entity, text: attdef.default } : entity, doc)
   return box ? [ringOf(box)] : []
 }

@@ -4,11 +4,12 @@ import { buildDimension, type DimensionBuild } from '../../../src/core/dimension
 import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
 import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
+import { isPlain } from '../../../src/core/dimension/text.ts'
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
-import { paperSizeScale } from '../../../src/core/layouts/viewports.ts'
+import { layoutMmPerUnit, paperSizeScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { getEntity, rootOf } from '../../../src/core/model/document.ts'
+import { getEntity, mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
 import { makeDimension } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type {
@@ -61,6 +62,18 @@ export function scaledHere(
   }
   const model = former ?? known.get(name)
   return model ? scaledLike(doc, e, model) : e
+}
+
+/**
+ * Measured on a sheet, a length counts in the units of the paper. A style that says more than the bare number, such as
+ * feet and inches, goes by those of the drawing.
+ */
+function measuredHere({ doc, layout, mspace }: Viewport, e: DimensionEntity): DimensionEntity {
+  const { units } = rootOf(doc)
+  const style = drawnStyle(doc, e)
+  if (!layout || mspace || !units || isPlain(style) || numberOf(style, 'DIMLFAC', 1) !== 1) return e
+  const factor = layoutMmPerUnit(layout.plot) / mmPerUnit(units)
+  return factor === 1 ? e : { ...e, dimOverrides: { ...e.dimOverrides, DIMLFAC: factor } }
 }
 
 /** Linear dimensions and those of circles have ticks where their style gives these a size. */
@@ -151,7 +164,7 @@ export abstract class DimTool extends Tool {
 
   private template(style: string): DimensionEntity {
     const template = { ...makeDimension('', this.props()), style }
-    return scaledHere(this.vp, template, this.former, this.lastOfStyle)
+    return measuredHere(this.vp, scaledHere(this.vp, template, this.former, this.lastOfStyle))
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {

@@ -5,6 +5,7 @@ import type { MLeaderEntity, Point } from '../../../src/core/model/types.ts'
 import { makeMLeader } from '../../../src/core/objects/mleader.ts'
 import { paragraphsOf } from '../../../src/core/text/mtext.ts'
 import { newTextHeight } from '../draw/textAndHatch.ts'
+import { hintTextHeight } from '../scaleHints.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import { SAME_POINT } from './dimTool.ts'
 
@@ -53,6 +54,7 @@ export class MLeaderTool extends Tool {
       const { text, height } = answer
       h.defaults.textHeight = height
       this.add(this.leader(tip, landing, paragraphsOf(text), height))
+      hintTextHeight(h, height)
     }
     this.cancel()
   }

@@ -1,4 +1,6 @@
 /** TEXT and HATCH: each click places one. */
+import { boxOfLoop } from '../../../src/core/geometry/boundary/boundary.ts'
+import { longerSide } from '../../../src/core/geometry/boxes.ts'
 import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
@@ -7,7 +9,7 @@ import { paragraphsOf } from '../../../src/core/text/mtext.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../basic.ts'
-import { hintPatternScale } from '../scaleHints.ts'
+import { hintPatternScale, hintTextHeight } from '../scaleHints.ts'
 import { Tool } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 
@@ -43,6 +45,7 @@ class TextTool extends Tool {
         ? makeMText(p, height, paragraphsOf(text), this.props())
         : makeText(p, height, text, this.props()),
     )
+    hintTextHeight(h, height)
   }
 }
 
@@ -70,7 +73,7 @@ class HatchTool extends Tool {
     const lines = solid ? null : patternLines(pattern, scale, angle)
     if (lines && isLoadedPattern(pattern)) hatch.patLines = lines
     this.add(hatch)
-    hintPatternScale(this.h, lines)
+    hintPatternScale(this.h, lines, longerSide(boxOfLoop(loops[0].pts)))
   }
 }
 

@@ -162,7 +162,7 @@ export class TrimTool extends EdgeTool {
   protected cut(entity: Entity, pick: Point): CutOutcome {
     const own = this.vp.index.bboxOf(entity)
     const edges = own ? this.edges((box) => boxesTouch(own, box)) : []
-    return trimCommand(this.h.session, entity.id, edges, pick, this.vp.index.shown.doc)
+    return trimCommand(this.h.session, entity.id, edges, pick, this.vp.index.shown)
   }
 }
 
@@ -176,7 +176,7 @@ export class ExtendTool extends EdgeTool {
 
   protected cut(entity: Entity, pick: Point): CutOutcome {
     const edges = this.edges((box) => liesAhead(entity, box))
-    return extendCommand(this.h.session, entity.id, edges, pick, this.vp.index.shown.doc)
+    return extendCommand(this.h.session, entity.id, edges, pick, this.vp.index.shown)
   }
 }
 

@@ -5,7 +5,7 @@
  * What is typed is never lost: leaving the drawing, a save or the end of the window take it in first, and
  * autosave copies hold it as it stands.
  */
-import { shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
+import { isForMac, shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
 import { textStyleOf } from '../../../src/core/model/document.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
@@ -27,6 +27,7 @@ import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core
 import type { AppHost } from '../../app/host.ts'
 import { el } from '../../dialogs/kit.ts'
 import { MIDDLE } from '../../viewport/mouseButtons.ts'
+import { hintTextHeight } from '../scaleHints.ts'
 import { settleStretched, TextLook } from './look.ts'
 import { textToolbar } from './toolbar.ts'
 
@@ -539,6 +540,7 @@ export class MTextEditor {
     if (!entity) return
     this.app.defaults.textHeight = this.height
     addEntities(this.session, [entity])
+    hintTextHeight(this.app, this.height)
   }
 
   private made(text: string): MTextEntity | null {
@@ -599,6 +601,7 @@ function isSave(event: KeyboardEvent): boolean {
 /** The window's shortcuts don't see these keys: the browser would save or print the page. */
 function isForBrowser(event: KeyboardEvent): boolean {
   const key = shortcutKey(event)
+  if (isForMac(event, navigator.userAgent)) return false
   return /^F\d+$/.test(key) || (isShortcut(event) && key.length === 1 && !EDITING_KEYS.test(key))
 }
 

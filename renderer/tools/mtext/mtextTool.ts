@@ -78,7 +78,8 @@ export function openClickedMText(app: AppHost, event: MouseEvent): boolean {
   if (isEditingMText()) return false
   const { left, top } = vp.canvas.getBoundingClientRect()
   const found = vp.pick(vp.toWorld(event.clientX - left, event.clientY - top))
-  if (found?.type !== 'MTEXT') return false
+  // An attribute definition shows its tag, which has no lines.
+  if (found?.type !== 'MTEXT' || found.attdef) return false
   event.preventDefault()
   openMTextEditor(app, found)
   return true

@@ -4,23 +4,27 @@ import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { Block, Entity, InsertEntity, TextEntity } from '../model/types.ts'
+import type { AttributeText, Block, Entity, InsertEntity } from '../model/types.ts'
 import { isOnSchedule } from '../symbols/scheduleLayer.ts'
-import { newAttributes } from './attributes.ts'
+import { newAttributes, textFor } from './attributes.ts'
 
 /** A copy of the INSERT with the attributes of its definition, or null when it has them already. */
 export function syncAttribs(insert: InsertEntity, block: Block): InsertEntity | null {
   const current = insert.attribs ?? []
   // A tag can occur twice: the second keeps the text of the second.
-  const texts = new Map<string, string[]>()
-  for (const { attrib, text } of current) {
-    const tag = attrib?.tag ?? ''
-    const known = texts.get(tag)
-    if (known) known.push(text)
-    else texts.set(tag, [text])
+  const held = new Map<string, AttributeText[]>()
+  for (const attribute of current) {
+    const tag = attribute.attrib?.tag ?? ''
+    const known = held.get(tag)
+    if (known) known.push(attribute)
+    else held.set(tag, [attribute])
   }
-  const fresh = newAttributes(insert, block, ({ tag }) => texts.get(tag)?.shift())
-  const agrees = (attribute: TextEntity, i: number) => sameAttribute(attribute, current[i])
+  const fresh = newAttributes(insert, block)
+  for (const attribute of fresh) {
+    const old = held.get(attribute.attrib?.tag ?? '')?.shift()
+    if (old) attribute.text = textFor(attribute.type, old)
+  }
+  const agrees = (attribute: AttributeText, i: number) => sameAttribute(attribute, current[i])
   if (fresh.length === current.length && fresh.every(agrees)) return null
   const changed = copyEntity(insert)
   if (fresh.length) changed.attribs = fresh
@@ -28,17 +32,25 @@ export function syncAttribs(insert: InsertEntity, block: Block): InsertEntity | 
   return changed
 }
 
-function sameAttribute(a: TextEntity, b: TextEntity): boolean {
+function sameAttribute(a: AttributeText, b: AttributeText): boolean {
   const near = (m = 0, n = 0) => Math.abs(m - n) <= 1e-9 * Math.max(1, Math.abs(m), Math.abs(n))
-  const style = (text: TextEntity) => nameKey(text.style || 'Standard')
-  const layer = (text: TextEntity) => nameKey(text.layer || '0')
+  const style = (text: AttributeText) => nameKey(text.style || 'Standard')
+  const layer = (text: AttributeText) => nameKey(text.layer || '0')
+  const isAlignedAlike =
+    a.type === 'TEXT'
+      ? b.type === 'TEXT' &&
+        a.hAlign === b.hAlign &&
+        a.vAlign === b.vAlign &&
+        near(a.widthFactor, b.widthFactor) &&
+        near(a.oblique, b.oblique)
+      : b.type === 'MTEXT' &&
+        a.attach === b.attach &&
+        near(a.width, b.width) &&
+        near(a.lineSpacing, b.lineSpacing)
   return (
+    isAlignedAlike &&
     layer(a) === layer(b) &&
     sameColor(a.color, b.color) &&
-    a.hAlign === b.hAlign &&
-    a.vAlign === b.vAlign &&
-    near(a.widthFactor, b.widthFactor) &&
-    near(a.oblique, b.oblique) &&
     a.attrib?.tag === b.attrib?.tag &&
     (a.text ?? '') === (b.text ?? '') &&
     near(a.p.x, b.p.x) &&

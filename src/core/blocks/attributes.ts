@@ -1,6 +1,6 @@
 /**
- * Attributes: definitions are TEXTs among a block's entities, showing their tag; the values are TEXTs in
- * the `attribs` of each INSERT, placed where they show.
+ * Attributes: definitions are texts among a block's entities, showing their tag; the values are texts in
+ * the `attribs` of each INSERT, placed where they show. One that may have several lines is an MTEXT.
  */
 import type { Rec } from '../dxf/records.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
@@ -10,12 +10,15 @@ import { makeInsert, makeText } from '../model/entities.ts'
 import { nameKey } from '../model/names.ts'
 import type {
   AttributeDefinition,
+  AttributeText,
   Block,
   Entity,
   InsertEntity,
   Point,
   TextEntity,
 } from '../model/types.ts'
+import { mtextPlain, paragraphsOf } from '../text/mtext.ts'
+import { textPlain } from '../text/plainText.ts'
 
 export const ATT_INVISIBLE = 1
 /** The value stands in the definition; an INSERT has no attribute for it. */
@@ -23,25 +26,27 @@ export const ATT_CONSTANT = 2
 export const ATT_VERIFY = 4
 export const ATT_PRESET = 8
 
-export type AttributeDefinitionEntity = TextEntity & { attdef: AttributeDefinition }
+export type AttributeDefinitionEntity = AttributeText & { attdef: AttributeDefinition }
 
 export const isAttributeDefinition = (entity: Entity): entity is AttributeDefinitionEntity =>
-  entity.type === 'TEXT' && entity.attdef !== undefined
+  (entity.type === 'TEXT' || entity.type === 'MTEXT') && entity.attdef !== undefined
 
 /** Texts by tag. */
 export type AttributeValues = ReadonlyMap<string, string | number>
 
-/** Completes the TEXT built from an ATTDEF or ATTRIB record. */
-export function buildAttribute<Built extends TextEntity | null | undefined>(
+/** Completes the text built from an ATTDEF or ATTRIB record. */
+export function buildAttribute<Built extends AttributeText | null | undefined>(
   rec: Rec,
   text: Built,
 ): Built {
   if (!text) return text
-  // Group 73 is the length of the field here; the vertical alignment is in 74.
-  text.vAlign = rec.int(74)
-  if (rec.int(72) === 0) {
-    const second = text.vAlign !== 0 && rec.has(11)
-    text.p = second ? { x: rec.num(11), y: rec.num(21) } : { x: rec.num(10), y: rec.num(20) }
+  if (text.type === 'TEXT') {
+    // Group 73 is the length of the field here; the vertical alignment is in 74.
+    text.vAlign = rec.int(74)
+    if (rec.int(72) === 0) {
+      const second = text.vAlign !== 0 && rec.has(11)
+      text.p = second ? { x: rec.num(11), y: rec.num(21) } : { x: rec.num(10), y: rec.num(20) }
+    }
   }
   const tag = rec.str(2)
   const flags = rec.int(70)
@@ -60,7 +65,8 @@ export function linkAttribs(
   if (entity?.type !== 'INSERT') return
   entity.attribs = []
   for (const attribute of attributes) {
-    if (attribute?.type !== 'TEXT' || !attribute.attrib) continue
+    if (attribute?.type !== 'TEXT' && attribute?.type !== 'MTEXT') continue
+    if (!attribute.attrib) continue
     attribute.id = 0
     entity.attribs.push(attribute)
   }
@@ -72,7 +78,7 @@ export function makeAttdef(
   height: number,
   tag: string,
   options: Parameters<typeof makeText>[3] & Partial<Omit<AttributeDefinition, 'tag'>> = {},
-): AttributeDefinitionEntity {
+): TextEntity & { attdef: AttributeDefinition } {
   const name = nameKey(tag)
   const { prompt = '', default: value = '', flags = 0 } = options
   const attdef = { tag: name, prompt, default: value, flags }
@@ -89,7 +95,7 @@ export function attdefsOf(block: Block | null | undefined): AttributeDefinitionE
 
 /** How an entity of a definition shows inside an INSERT; null when it doesn't. */
 export function blockContentView(entity: Entity): Entity | null {
-  if (entity.type !== 'TEXT' || !entity.attdef) return entity
+  if (!isAttributeDefinition(entity)) return entity
   const { flags, default: value } = entity.attdef
   if (!(flags & ATT_CONSTANT) || flags & ATT_INVISIBLE) return null
   return { ...entity, text: value }
@@ -104,7 +110,7 @@ export function instantiate(
   const sx = options.sx || 1
   const sy = options.sy || sx
   const insert = makeInsert(block.name, p, { ...options, sx, sy })
-  const attributes = newAttributes(insert, block, ({ tag }) => options.values?.get(tag))
+  const attributes = newAttributes(insert, block, options.values)
   if (attributes.length) insert.attribs = attributes
   return insert
 }
@@ -113,17 +119,18 @@ export function instantiate(
 export function newAttributes(
   insert: InsertEntity,
   block: Block,
-  textFor: (definition: AttributeDefinition) => string | number | undefined,
-): TextEntity[] {
+  values?: AttributeValues,
+): AttributeText[] {
   const matrix = insertMatrix(insert, block)
-  const attributes: TextEntity[] = []
+  const attributes: AttributeText[] = []
   for (const definition of attdefsOf(block)) {
     const { attdef } = definition
     if (attdef.flags & ATT_CONSTANT) continue
-    const attribute = transformAttribute(definition, matrix)
+    // Heights that the text names are those of the block, too.
+    const text = String(values?.get(attdef.tag) ?? attdef.default ?? '')
+    const attribute = transformAttribute({ ...definition, text }, matrix)
     delete attribute.attdef
     attribute.id = 0
-    attribute.text = String(textFor(attdef) ?? attdef.default ?? '')
     attribute.attrib = { tag: attdef.tag, flags: attdef.flags & (ATT_INVISIBLE | ATT_PRESET) }
     attributes.push(attribute)
   }
@@ -138,11 +145,19 @@ export function withAttribValues(insert: InsertEntity, values: AttributeValues):
 /** A tag can occur twice: then the place tells the attributes apart. Those without an answer keep their text. */
 export function withAttribTexts(
   insert: InsertEntity,
-  textOf: (attribute: TextEntity, place: number) => string | number | undefined,
+  textOf: (attribute: AttributeText, place: number) => string | number | undefined,
 ): InsertEntity {
   const changed = copyEntity(insert)
   for (const [place, attribute] of (changed.attribs ?? []).entries()) {
     attribute.text = String(textOf(attribute, place) ?? attribute.text)
   }
   return changed
+}
+
+/** What an attribute says, as one of the given type holds it. */
+export function textFor(type: AttributeText['type'], { type: own, text }: AttributeText): string {
+  if (type === own) return text
+  return type === 'MTEXT'
+    ? paragraphsOf(textPlain(text))
+    : mtextPlain(text).replaceAll('\n', ' ').trim()
 }

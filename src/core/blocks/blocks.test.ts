@@ -6,7 +6,7 @@ import { explode } from '../geometry/explode.ts'
 import { compose, dist, rotation, scaling } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
-import { makeInsert, makeLine, makeText } from '../model/entities.ts'
+import { makeInsert, makeLine, makeMText, makeText } from '../model/entities.ts'
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import type { Entity, InsertEntity, TextEntity } from '../model/types.ts'
@@ -90,6 +90,26 @@ it('gives an INSERT an attribute for each definition that is not constant', () =
   ])
   block.entities = [tag('A', ATT_CONSTANT)]
   expect(instantiate(block, origin)).not.toHaveProperty('attribs')
+})
+
+it('gives an INSERT the lines of a definition that has several, in its size', () => {
+  const lines: Entity = {
+    ...makeMText({ x: 1, y: 0 }, 2, 'NOTE', { attach: 5 }),
+    attdef: { tag: 'NOTE', prompt: '', default: '\\H3;a\\Pb', flags: 0 },
+  }
+  const block = addBlock(newDocument(), 'B', origin, [lines])
+  const insert = instantiate(block, origin, { sx: 2 })
+  const attribute = { type: 'MTEXT', text: '\\H6;a\\Pb', height: 4, attach: 5, p: { x: 2, y: 0 } }
+  expect(insert.attribs).toMatchObject([attribute])
+  expect(explode(insert, { ...newDocument(), blocks: new Map([['B', block]]) })).toMatchObject([
+    attribute,
+  ])
+  expect(syncAttribs(insert, block)).toBeNull()
+  block.entities = [makeAttdef(origin, 2, 'NOTE')]
+  const single = syncAttribs(insert, block)!
+  expect(single.attribs).toMatchObject([{ type: 'TEXT', text: 'a b' }])
+  block.entities = [lines]
+  expect(syncAttribs(single, block)?.attribs).toMatchObject([{ type: 'MTEXT', text: 'a b' }])
 })
 
 it.each([

@@ -10,3 +10,14 @@ export function shortcutKey({ key, code }: { key: string; code: string }): strin
   const isOtherScript = /\p{Letter}/u.test(key) && !/\p{Script=Latin}/u.test(key)
   return digit ?? (isOtherScript ? letter : undefined) ?? key
 }
+
+interface KeyPress {
+  key: string
+  code: string
+  metaKey: boolean
+}
+
+/** With Command, a Mac quits a program, hides it or minimises its window by these: they are left to it. */
+export function isForMac(press: KeyPress, userAgent: string): boolean {
+  return press.metaKey && userAgent.includes('Mac OS') && /^[QHM]$/.test(shortcutKey(press))
+}

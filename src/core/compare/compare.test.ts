@@ -214,6 +214,19 @@ test.each<[string, Document, Document, Document]>([
     drawing(spline({ ...controls, ctrl: curve?.ctrl.with(1, at(3, 30)), fit: passing.slice(1) })),
   ],
   [
+    'what another program made of the same points of a spline',
+    drawing(spline({ ...controls, fit: passing })),
+    drawing(spline({ ...controls, ctrl: curve?.ctrl.with(2, at(60, 60)), fit: passing })),
+    drawing(
+      spline({
+        ...controls,
+        ctrl: curve?.ctrl.with(4, at(99, 90)),
+        fit: passing,
+        endTan: at(1, 0),
+      }),
+    ),
+  ],
+  [
     'the style of a multiline under another handle',
     drawing(multiline('1A')),
     drawing(multiline('2B')),

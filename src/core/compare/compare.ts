@@ -265,11 +265,14 @@ function* storedOtherwiseSteps(
   const formsA = otherForms(a, piecesA, earlier)
   const formsB = otherForms(b, piecesB, later)
   yield
-  for (const [plain, full, agree] of [
+  for (const [allOfA, allOfB, agree] of [
+    [formsA.passing, formsB.passing, within],
     [formsA.plain, formsB.full, within],
     [formsA.full, formsB.plain, within],
     [formsA.outlines, formsB.outlines, sameOutline],
   ] as const) {
+    const plain = allOfA.filter(({ at }) => !earlier[at].isTaken)
+    const full = allOfB.filter(({ at }) => !later[at].isTaken)
     const found: (Feature | null)[] = plain.map(() => null)
     const forms = (side: typeof plain) => side.map(({ form }) => form)
     const others = new Map([...plain, ...full].map((other) => [other.form, other]))

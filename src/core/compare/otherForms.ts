@@ -1,11 +1,12 @@
 /**
  * Some converters keep less of an object than others: of a spline only the points that it passes through, of a
- * table only its picture. Such a plain form and a full one compare by what both say. Filled corners are the same
- * in any order that gives their outline.
+ * table only its picture. Such a plain form and a full one compare by what both say. Two splines through the same
+ * points are the same, whatever controls each program made of them, and so are filled corners in any order that
+ * gives their outline.
  */
 import { DEG } from '../geometry/matrix.ts'
 import { makePolyline, makeText } from '../model/entities.ts'
-import type { Document, Entity, Point, SolidEntity } from '../model/types.ts'
+import type { Document, Entity, Point, SolidEntity, SplineEntity } from '../model/types.ts'
 import { mtextPlain } from '../text/mtext.ts'
 import { type Feature, feature, type within } from './features.ts'
 import type { Piece } from './pieces.ts'
@@ -28,6 +29,7 @@ export const mayMeet = (a: OtherForm, b: OtherForm, tol: number): boolean =>
 interface OtherForms {
   plain: OtherForm[]
   full: OtherForm[]
+  passing: OtherForm[]
   outlines: OtherForm[]
 }
 
@@ -37,13 +39,16 @@ export function otherForms(
   pieces: readonly Piece[],
   features: readonly Feature[],
 ): OtherForms {
-  const forms: OtherForms = { plain: [], full: [], outlines: [] }
+  const forms: OtherForms = { plain: [], full: [], passing: [], outlines: [] }
   for (const [at, { hid, isTaken }] of features.entries()) {
     if (isTaken) continue
     const piece = pieces[at]
     if (piece.e.type === 'SOLID') {
       forms.outlines.push({ at, span: ANYWHERE, form: outlineOf(piece.e, doc, hid) })
       continue
+    }
+    if (piece.e.type === 'SPLINE' && piece.e.ctrl.length && piece.e.fit.length > 1) {
+      forms.passing.push({ at, span: ANYWHERE, form: feature(uncontrolled(piece.e), doc, hid) })
     }
     const form = formOf(piece)
     if (!form) continue
@@ -82,8 +87,7 @@ function formOf({ e, isInTable }: Piece): { e: Entity; isPlain: boolean; span?: 
     case 'SPLINE': {
       if (e.fit.length < 2) return null
       const { startTan: _, endTan: __, ...own } = e
-      const passing = { ...own, degree: 3, ctrl: [], knots: [], weights: null }
-      return { e: passing, isPlain: !e.ctrl.length }
+      return { e: uncontrolled(own), isPlain: !e.ctrl.length }
     }
     case 'TEXT': {
       if (!isInTable) return null
@@ -101,6 +105,15 @@ function formOf({ e, isInTable }: Piece): { e: Entity; isPlain: boolean; span?: 
       return null
   }
 }
+
+/** The spline by the points that it passes through. */
+const uncontrolled = (e: SplineEntity): SplineEntity => ({
+  ...e,
+  degree: 3,
+  ctrl: [],
+  knots: [],
+  weights: null,
+})
 
 const alongRow = ({ p, rot }: { p: Point; rot: number }): number =>
   p.x * Math.cos(rot * DEG) + p.y * Math.sin(rot * DEG)

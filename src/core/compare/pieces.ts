@@ -9,6 +9,7 @@ import { apply, dist } from '../geometry/matrix.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import { makePolyline } from '../model/entities.ts'
 import { CodedError, codeOf } from '../model/errors.ts'
+import { hidesOwn } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { DimensionEntity, Document, Entity, InsertEntity } from '../model/types.ts'
 import { layerOf } from './layers.ts'
@@ -187,8 +188,7 @@ function inherit(e: Entity, parent: Expandable, doc: Document): void {
 
 /** Whether the layers of `doc`, which may be the other drawing, hide the piece. */
 export function hiddenIn(doc: Document, { e, outer }: Piece): boolean {
-  const own = layerOf(doc, e.layer)
-  if (own && (own.frozen || own.visible === false)) return true
+  if (hidesOwn(layerOf(doc, e.layer))) return true
   // Off hides only what lies on the layer itself.
   return outer.some((name) => layerOf(doc, name)?.frozen)
 }

@@ -8,6 +8,7 @@ import { stackCode } from '../text/mtext.ts'
 import { numberOf, textOf } from './variables.ts'
 
 const POINT = 46
+const DECIMAL = 2
 const NO_LEADING_ZERO = 4
 const NO_TRAILING_ZEROS = 8
 /** More decimals than this no style has; a file may say anything. */
@@ -70,6 +71,16 @@ export function formatLinear(value: number, style: DimensionStyle): string {
     default:
       return fmtDecimal(shown, decimals, suppressed, numberOf(style, 'DIMDSEP', POINT))
   }
+}
+
+/** Whether the style shows the bare number of drawing units. */
+export function isPlain(style: DimensionStyle): boolean {
+  return (
+    [0, 1].includes(Math.abs(numberOf(style, 'DIMLFAC', 1))) &&
+    numberOf(style, 'DIMLUNIT', DECIMAL) <= DECIMAL &&
+    ['', '<>'].includes(textOf(style, 'DIMPOST') ?? '') &&
+    ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMRND'].every((variable) => !numberOf(style, variable, 0))
+  )
 }
 
 function scientific(value: number, decimals: number): string {

@@ -1,42 +1,35 @@
 /**
- * What a file holds beyond what the drawing keeps: it is counted while reading, told when the drawing
- * opens, and again by every save, which leaves it out.
+ * What a file holds beyond what the drawing keeps. It is counted while reading. What the screen lacks is told
+ * when the drawing opens; all of it is told before a save leaves it out of the file.
  */
 import type { Document } from '../model/types.ts'
 
-/** One of them, and several. Each names what is lost, not the object that stays without it. */
+/**
+ * One of them, and several. Each names what is lost, not the object that stays without it. A % stands for
+ * "shown" or "saved": only what has one can be missed on the screen.
+ */
 const TEXTS = {
   height: ["object's height (saved flat)", "objects' heights (saved flat)"],
-  gradient: ['gradient fill (saved in one colour)', 'gradient fills (saved in one colour)'],
-  textFrame: ['text frame (not shown)', 'text frames (not shown)'],
-  textMask: ['text background (not shown)', 'text backgrounds (not shown)'],
-  textColumns: [
-    'text in columns (shown and saved in a single one)',
-    'texts in columns (shown and saved in a single one)',
-  ],
-  attributeLines: [
-    'attribute in several lines (shown and saved in a single one)',
-    'attributes in several lines (shown and saved in a single one)',
-  ],
+  gradient: ['gradient fill (% in one colour)', 'gradient fills (% in one colour)'],
+  textFrame: ['text frame (not %)', 'text frames (not %)'],
+  textMask: ['text background (not %)', 'text backgrounds (not %)'],
+  textColumns: ['text in columns (% in a single one)', 'texts in columns (% in a single one)'],
   leaderBlock: [
-    'block at the end of a multileader (not shown)',
-    'blocks at the ends of multileaders (not shown)',
+    'block at the end of a multileader (not %)',
+    'blocks at the ends of multileaders (not %)',
   ],
-  leaderCurve: [
-    'curved multileader (shown and saved straight)',
-    'curved multileaders (shown and saved straight)',
-  ],
+  leaderCurve: ['curved multileader (% straight)', 'curved multileaders (% straight)'],
   leaderArrow: [
-    'arrowhead of a multileader (shown and saved as a filled arrow)',
-    'arrowheads of multileaders (shown and saved as filled arrows)',
+    'arrowhead of a multileader (% as a filled arrow)',
+    'arrowheads of multileaders (% as filled arrows)',
   ],
   leaderLinetype: [
-    "multileader's own linetype (shown and saved in that of the object)",
-    "multileaders' own linetypes (shown and saved in those of the objects)",
+    "multileader's own linetype (% in that of the object)",
+    "multileaders' own linetypes (% in those of the objects)",
   ],
   leaderLine: [
-    'leader line with a look of its own (shown and saved like the other lines)',
-    'leader lines with looks of their own (shown and saved like the other lines)',
+    'leader line with a look of its own (% like the other lines)',
+    'leader lines with looks of their own (% like the other lines)',
   ],
   linetype: [
     'linetype with letters or shapes (only its dashes are kept)',
@@ -75,12 +68,12 @@ const TEXTS = {
     "dimension styles' own linetypes (their dimensions stay as drawn until they change)",
   ],
   windowLook: [
-    "layer's own look in views of layouts (shown and saved as in the model)",
-    "layers' own looks in views of layouts (shown and saved as in the model)",
+    "layer's own look in views of layouts (% as in the model)",
+    "layers' own looks in views of layouts (% as in the model)",
   ],
   sideView: [
-    'view of a layout from the side (shown and saved from above)',
-    'views of layouts from the side (shown and saved from above)',
+    'view of a layout from the side (% from above)',
+    'views of layouts from the side (% from above)',
   ],
   layerName: [
     'layer name that differs from another only in capital letters (a number is added)',
@@ -109,17 +102,19 @@ const TEXTS = {
 
 export type Loss = keyof typeof TEXTS
 
-/** Many programs leave these in every drawing, whether anybody uses them or not. */
-const MINOR: ReadonlySet<string> = new Set<Loss>(['plotStyle', 'drawingData'])
-
-/** Whether a drawing lost anything of which its user should hear at once, not only when saving it. */
-export function hasMajorLosses({ losses }: Document): boolean {
-  return [...(losses?.keys() ?? [])].some((loss) => !MINOR.has(loss))
-}
-
 /** The losses of a drawing in words, with how many there are of each. */
 export function lossCounts({ losses }: Document): Map<string, number> {
-  return new Map(
-    Array.from(losses ?? [], ([loss, count]) => [TEXTS[loss as Loss][count === 1 ? 0 : 1], count]),
-  )
+  return new Map(wordsOf(losses).map(([words, count]) => [words.replace('%', 'saved'), count]))
 }
+
+/** The same for those that the screen lacks, too. */
+export function unshownCounts({ losses }: Document): Map<string, number> {
+  const unshown = wordsOf(losses).filter(([words]) => words.includes('%'))
+  return new Map(unshown.map(([words, count]) => [words.replace('%', 'shown'), count]))
+}
+
+const wordsOf = (losses: Document['losses']) =>
+  Array.from(losses ?? [], ([loss, count]): [string, number] => [
+    TEXTS[loss as Loss][count === 1 ? 0 : 1],
+    count,
+  ])

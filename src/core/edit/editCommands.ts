@@ -23,6 +23,7 @@ import { headerValues } from '../model/journal.ts'
 import { isSameName } from '../model/names.ts'
 import { notPossibleWith } from '../model/refusedKinds.ts'
 import type { Session } from '../model/session.ts'
+import { ShownContent } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
   DimensionEntity,
@@ -248,27 +249,27 @@ export type CutOutcome = Omit<EditOutcome, 'created'>
 
 const refused = (error: EditFailure): CutOutcome => ({ done: 0, failed: [error] })
 
-function edges(doc: Document, ids: Iterable<number>, id: number): Entity[] {
+function edges({ doc }: Session, ids: Iterable<number>, id: number, shown: ShownContent): Entity[] {
   const found: Entity[] = []
   for (const edge of new Set(ids)) {
     const entity = edge === id ? null : getEntity(doc, edge)
-    if (entity) found.push(entity)
+    if (entity) found.push(shown.seen(entity))
   }
   return found
 }
 
-/** Cuts away the part at `pick` between the nearest cutting edges; `shown` has the blocks as they are seen. */
+/** Cuts away the part at `pick` between the nearest cutting edges, of which only what shows counts. */
 export function trimCommand(
   s: Session,
   id: number,
   cutterIds: Iterable<number>,
   pick: Point,
-  shown: Document = s.doc,
+  shown = new ShownContent(s.doc),
 ): CutOutcome {
   const entity = getEntity(s.doc, id)
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
-    const cut = trimEntity(entity, edges(s.doc, cutterIds, id), pick, shown)
+    const cut = trimEntity(entity, edges(s, cutterIds, id, shown), pick, shown.doc)
     if (!cut) {
       const none = { id, reason: 'NO_INTERSECTION' }
       const isText = entity.type === 'TEXT' || entity.type === 'MTEXT'
@@ -292,12 +293,12 @@ export function extendCommand(
   id: number,
   boundaryIds: Iterable<number>,
   pick: Point,
-  shown: Document = s.doc,
+  shown = new ShownContent(s.doc),
 ): CutOutcome {
   const entity = getEntity(s.doc, id)
   if (!entity) return refused({ id, reason: 'NOT_FOUND' })
   try {
-    const extended = extendEntity(entity, edges(s.doc, boundaryIds, id), pick, shown)
+    const extended = extendEntity(entity, edges(s, boundaryIds, id, shown), pick, shown.doc)
     if (!extended) {
       const none = { id, reason: 'NO_BOUNDARY' }
       return refused(isWithoutEnds(entity) ? withWords(none, 'it is closed') : none)

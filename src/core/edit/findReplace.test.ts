@@ -159,6 +159,15 @@ describe('over a drawing', () => {
     ])
   })
 
+  it('replaces in the lines of an attribute, not in its codes', () => {
+    const doc = newDocument()
+    const attribute = { ...mtext('Pump\\Proom'), attrib: { tag: 'NOTE', flags: 0 } }
+    addEntity(doc, { ...makeInsert('Door', origin), attribs: [attribute] })
+    expect(findInDocument(doc, 'P').map(({ text }) => text)).toEqual(['Pump\nroom', 'Pump\nroom'])
+    expect(replaceInDocument(new Session(doc), 'room', 'P')).toBe(1)
+    expect(doc.entities).toMatchObject([{ attribs: [{ text: 'Pump\\PP' }] }])
+  })
+
   it('changes the tag that an attribute definition shows', () => {
     const doc = newDocument()
     addEntity(doc, makeAttdef(origin, 1, 'ROOM'))

@@ -10,8 +10,9 @@ import {
 } from '../blocks/attributes.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
-import type { Document, Entity, InsertEntity, TextEntity } from '../model/types.ts'
-import { isWithinReach } from '../pick/spatialIndex.ts'
+import { ShownContent } from '../model/shownContent.ts'
+import type { AttributeText, Document, Entity, InsertEntity } from '../model/types.ts'
+import { isAttributeWithinReach, isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 
 /** How many results of text inside blocks one search lists. */
@@ -76,13 +77,13 @@ function ownText(entity: Entity): string | null {
   return entity.type === 'DIMENSION' && entity.text ? displayText(entity.text) : null
 }
 
-function* shownAttributes(insert: InsertEntity): Generator<[number, TextEntity], void, void> {
+function* shownAttributes(insert: InsertEntity): Generator<[number, AttributeText], void, void> {
   for (const [place, attribute] of (insert.attribs ?? []).entries()) {
     if (!((attribute.attrib?.flags ?? 0) & ATT_INVISIBLE)) yield [place, attribute]
   }
 }
 
-const attributeOf = (attribute: TextEntity, insert: InsertEntity): string =>
+const attributeOf = (attribute: AttributeText, insert: InsertEntity): string =>
   `attribute ${attribute.attrib?.tag ?? ''} of block ${insert.block}`
 
 interface BlockHit {
@@ -148,6 +149,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
   const find = matcher(query, options)
   const root = rootOf(doc)
   const blocks = new BlockSearch(root, find)
+  const content = new ShownContent(root)
   let inBlocks = 0
   for (const { space, place, entities } of spacesOf(doc)) {
     for (const entity of entities) {
@@ -167,7 +169,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             space,
             place,
             where: '',
-            isOutOfReach: !isWithinReach(root, entity),
+            isOutOfReach: !isWithinReach(content, entity),
           })
         }
       }
@@ -188,7 +190,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             place,
             where: attributeOf(attribute, entity),
             attrib,
-            isOutOfReach: ![entity, attribute].every((part) => isWithinReach(root, part)),
+            isOutOfReach: !isAttributeWithinReach(content, entity, attribute),
           })
         }
       }
@@ -213,7 +215,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             place,
             where: hit.where,
             inBlock: true,
-            isOutOfReach: !isWithinReach(root, entity),
+            isOutOfReach: !isWithinReach(content, entity),
           })
         }
         if (results.blockHitsCapped) break
@@ -275,7 +277,7 @@ export function replaceInDocument(
 ): number {
   if (!query) return 0
   const parts = targets && targetedParts(targets)
-  const root = rootOf(s.doc)
+  const content = new ShownContent(rootOf(s.doc))
   return s.transact('Replace text', (tx) => {
     let count = 0
     /** The new text of a part, or null when it stays. */
@@ -291,7 +293,7 @@ export function replaceInDocument(
       return written
     }
     const changed = (entity: Entity): Entity | null => {
-      if (!isWithinReach(root, entity)) return null
+      if (!isWithinReach(content, entity)) return null
       if (entity.type === 'TEXT' || entity.type === 'MTEXT' || entity.type === 'MLEADER') {
         const text = replaced(entity, OWN, entity.text ?? '', entity.type !== 'TEXT')
         if (text === null) return null
@@ -302,8 +304,8 @@ export function replaceInDocument(
       if (entity.type !== 'INSERT') return null
       let copy: InsertEntity | null = null
       for (const [place, attribute] of shownAttributes(entity)) {
-        if (!isWithinReach(root, attribute)) continue
-        const text = replaced(entity, place, attribute.text ?? '', false)
+        if (!isAttributeWithinReach(content, entity, attribute)) continue
+        const text = replaced(entity, place, attribute.text ?? '', attribute.type === 'MTEXT')
         if (text === null) continue
         copy ??= copyEntity(entity)
         copy.attribs![place].text = text

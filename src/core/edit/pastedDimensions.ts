@@ -4,7 +4,8 @@
  */
 import { shiftDimension, transformDimension } from '../dimension/dimension.ts'
 import { drawnStyle } from '../dimension/drawnStyle.ts'
-import { numberOf, textOf } from '../dimension/variables.ts'
+import { isPlain } from '../dimension/text.ts'
+import { numberOf } from '../dimension/variables.ts'
 import { explode } from '../geometry/explode.ts'
 import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
@@ -20,7 +21,6 @@ import type {
   Matrix,
 } from '../model/types.ts'
 
-const DECIMAL = 2
 const MOST_DECIMALS = 8
 /** Off in a style that has no such variable. */
 const SWITCHES = ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMSE1', 'DIMSE2', 'DIMSAH', 'DIMTSZ']
@@ -69,16 +69,6 @@ function saysTheSame(def: DimensionDefinition | undefined, style: DimensionStyle
   if (isAngle(def)) return true
   if (def?.text && !def.text.includes('<>')) return true
   return !isPlain(style)
-}
-
-/** Whether the style shows the bare number of drawing units. */
-function isPlain(style: DimensionStyle): boolean {
-  return (
-    [0, 1].includes(Math.abs(numberOf(style, 'DIMLFAC', 1))) &&
-    numberOf(style, 'DIMLUNIT', DECIMAL) <= DECIMAL &&
-    ['', '<>'].includes(textOf(style, 'DIMPOST') ?? '') &&
-    ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMRND'].every((variable) => !numberOf(style, variable, 0))
-  )
 }
 
 function inOtherUnits(style: DimensionStyle, scale: number, isAngle: boolean): DimensionStyle {

@@ -227,7 +227,7 @@ export function isZeroOrEmpty(e: Entity): boolean {
     case 'TEXT':
       return !e.attdef && !(e.text ?? '').trim()
     case 'MTEXT':
-      return !mtextPlain(e.text).trim()
+      return !e.attdef && !mtextPlain(e.text).trim()
     case 'XLINE':
     case 'RAY':
     case 'ELLIPSE':

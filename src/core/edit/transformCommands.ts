@@ -145,6 +145,7 @@ function putReady(
   return others
 }
 
+/** Entities, or points of polylines. */
 const TRANSFORMED_PER_STEP = 64
 
 /** Works out ahead what transforming very many entities will make of them; the drawing stays as it is. */
@@ -158,10 +159,15 @@ export function* transformedAhead(
   /** A transformed dimension has a block of its own in the drawing. */
   const pictures: string[] = []
   let isWhole = false
+  let done = 0
   try {
     for (let i = 0; i < entities.length; i++) {
-      if (i % TRANSFORMED_PER_STEP === 0) yield i / entities.length
       const entity = entities[i]
+      done += entity.type === 'LWPOLYLINE' ? entity.vertices.length : 1
+      if (done >= TRANSFORMED_PER_STEP) {
+        yield i / entities.length
+        done = 0
+      }
       const made = ids.has(entity.id) ? transformedAlone(doc, entity, m) : undefined
       ready.push(made)
       if (made?.type !== 'DIMENSION' || entity.type !== 'DIMENSION') continue

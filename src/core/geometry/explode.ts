@@ -11,6 +11,7 @@ import { CodedError } from '../model/errors.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
   ArcEntity,
+  AttributeText,
   Block,
   Box,
   DimensionDefinition,
@@ -22,7 +23,6 @@ import type {
   Matrix,
   Point,
   PolylineEntity,
-  TextEntity,
 } from '../model/types.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf } from './bounds.ts'
@@ -73,7 +73,7 @@ export function* explodeSteps(e: Entity, doc: Document | null): Steps<Entity[]> 
       }
       for (const attribute of e.attribs ?? []) {
         if ((attribute.attrib?.flags ?? 0) & 1) continue
-        const piece = copyEntity<TextEntity>(attribute, 'attrib')
+        const piece = copyEntity<AttributeText>(attribute, 'attrib')
         piece.id = 0
         piece.parent = e
         pieces.push(piece)
@@ -164,7 +164,7 @@ function* placeBlock(
     pieces.push(piece)
   }
   for (const entity of entities) {
-    if (entity.type === 'TEXT' && entity.attdef) {
+    if ('attdef' in entity && entity.attdef) {
       const shown = constantText(entity)
       if (!shown) continue
       place(shown)
@@ -185,7 +185,7 @@ function* placeBlock(
 }
 
 /** An attribute definition shows in an INSERT when it is constant (flag 2) and not invisible (flag 1). */
-function constantText(definition: TextEntity): TextEntity | null {
+function constantText(definition: AttributeText): AttributeText | null {
   const { attdef, ...text } = definition
   return attdef && (attdef.flags & 3) === 2 ? { ...text, text: attdef.default } : null
 }
@@ -265,7 +265,7 @@ function dimBlockStale(e: DimensionEntity, block: Block, doc: Document): boolean
   const defined = definitionBox(e)
   let drawn: Box | null = null
   for (const entity of block.entities) {
-    if (entity.type === 'TEXT' && entity.attdef) continue
+    if ('attdef' in entity && entity.attdef) continue
     drawn = unionBox(drawn, bboxOf(entity, doc))
   }
   if (!defined || !drawn) return false

@@ -1,4 +1,5 @@
 /** The extents of a drawing, however much its blocks hold. */
+import { ShownContent } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
@@ -16,7 +17,7 @@ const MOST_MEASURED = 10 * MAX_PIECES
 const OFTEN = 10
 
 /**
- * The box of everything on layers that show. Pauses after every entity, not every few: a single INSERT
+ * The box of everything that shows. Pauses after every entity, not every few: a single INSERT
  * can bring a block of any size.
  */
 export function* docExtentsSteps(doc: Document): Steps<Box | null> {
@@ -25,16 +26,17 @@ export function* docExtentsSteps(doc: Document): Steps<Box | null> {
   let stored = 0
   for (const block of doc.blocks.values()) stored += block.entities.length
   const most = Math.max(MAX_PIECES, OFTEN * stored)
-  const hulls = new ContentHulls(doc)
-  for (const entity of doc.entities) {
-    const layer = doc.layers.get(entity.layer)
-    if (layer && (layer.visible === false || layer.frozen)) continue
+  const shown = new ShownContent(doc)
+  const hulls = new ContentHulls(shown.doc)
+  for (const given of doc.entities) {
+    if (!shown.shows(given)) continue
+    const entity = shown.seen(given)
     const pieces = Math.min(left, most)
     if (entity.type === 'INSERT' && !clipOn(entity) && hulls.piecesOf(entity) > pieces) {
       extents = unionBox(extents, yield* hulls.boxSteps(entity))
     } else {
       const walker = new BlockWalker({ pieces })
-      extents = unionBox(extents, bboxOf(entity, doc, walker))
+      extents = unionBox(extents, bboxOf(entity, shown.doc, walker))
       left -= walker.visited
     }
     yield

@@ -100,6 +100,40 @@ describe.each([point(0, 0), point(500000, 5400000)])('at ($x, $y)', (origin) => 
       ],
     ],
     [
+      'an ellipse and a construction line',
+      makeEllipse(at(0, 0), point(10, 0), 0.5),
+      endless('XLINE', 6, -5000, point(0, 1)),
+      [
+        [6, -4],
+        [6, 4],
+      ],
+    ],
+    ['a spline and a ray', wave, endless('RAY', 6, 0, point(0, 1)), [[6, 8.64]]],
+    [
+      'a spline through points and a line',
+      makeSpline({ fit: [at(0, 0), at(30, 0)], startTan: point(0, 1), endTan: point(0, 1) }),
+      line(3.12, 0, 3.12, 9),
+      [[3.12, 2.88]],
+    ],
+    [
+      'ellipses',
+      makeEllipse(at(0, 0), point(10, 0), 0.5),
+      makeEllipse(at(0, 0), point(0, 10), 0.5),
+      [
+        [-Math.sqrt(20), -Math.sqrt(20)],
+        [-Math.sqrt(20), Math.sqrt(20)],
+        [Math.sqrt(20), -Math.sqrt(20)],
+        [Math.sqrt(20), Math.sqrt(20)],
+      ],
+    ],
+    [
+      'an ellipse and a part of it',
+      makeEllipse(at(0, 0), point(10, 0), 0.5),
+      makeEllipse(at(0, 0), point(10, 0), 0.5, 1, 3),
+      [],
+    ],
+    ['equal splines', wave, { ...wave }, []],
+    [
       'a spline on its axis',
       wave,
       line(-5, 0, 35, 0),

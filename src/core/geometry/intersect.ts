@@ -2,7 +2,7 @@
  * Where entities cross, how far a point is from one, and its nearest point. Lines, arcs and polylines
  * are exact; ellipses and splines are crossed on the curve itself, everything else on its outline.
  */
-import type { Box, Document, EllipseEntity, Entity, EntityType, Point } from '../model/types.ts'
+import type { Box, Document, EllipseEntity, Entity, Point, Vertex } from '../model/types.ts'
 import { bboxOf } from './bounds.ts'
 import { around, boxBetween, INF_BOX } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
@@ -32,62 +32,39 @@ import {
   withinSegment,
 } from './primitives.ts'
 import { ellipseRange, tessellate } from './tessellate.ts'
-import { polar } from './vectors.ts'
-
-/** The types whose primitives are exact and have ends. */
-export const EXACT_PRIMS: ReadonlySet<EntityType> = new Set(['LINE', 'ARC', 'CIRCLE', 'LWPOLYLINE'])
-/** The types that are one smooth curve. */
-export const SMOOTH: ReadonlySet<EntityType> = new Set(['SPLINE', 'ELLIPSE'])
+import { cross, dot, minus, polar } from './vectors.ts'
 
 export interface CurvePoint extends Point {
   /** The parameter on the curve. */
   t: number
 }
 
-/** The curve of an ELLIPSE or of a SPLINE with control points, else null. */
+/** The curve of an ELLIPSE or a SPLINE with its derivative; null for all else. */
 export function exactCurve(e: Entity): CurveAdaptor | null {
-  if (e.type === 'ELLIPSE') {
-    const { a0, sweep } = ellipseRange(e)
-    const t0 = sweep >= TAU ? 0 : normAngle(a0)
-    const { c } = e
-    const { u, v } = ellipseAxes(e)
-    const corner = (i: number, j: number) => ({
-      x: c.x + i * u.x + j * v.x,
-      y: c.y + i * u.y + j * v.y,
-    })
-    return {
-      at: (t) => ellipsePoint(e, t),
-      t0,
-      t1: t0 + sweep,
-      n: Math.max(16, Math.ceil((256 * sweep) / TAU)),
-      hull: [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)],
-    }
+  if (e.type === 'SPLINE') {
+    const curve = nurbsOf(e)
+    return curve && curveOfNurbs(curve)
   }
-  if (e.type !== 'SPLINE' || !(e.ctrl?.length >= 2)) return null
-  const curve = nurbsOf(e)
-  if (!curve) return null
-  const { at, t0, t1, n, hull } = curveOfNurbs(curve)
-  return { at, t0, t1, n, hull }
-}
-
-/** The curve with its derivative; `fitToo` admits splines that have fit points only. */
-function smoothCurve(e: Entity, fitToo = false): CurveAdaptor | null {
-  if (e.type === 'ELLIPSE') {
-    const curve = exactCurve(e)
-    const { u, v } = ellipseAxes(e)
-    return (
-      curve && {
-        ...curve,
-        d1: (t) => ({
-          x: v.x * Math.cos(t) - u.x * Math.sin(t),
-          y: v.y * Math.cos(t) - u.y * Math.sin(t),
-        }),
-      }
-    )
+  if (e.type !== 'ELLIPSE') return null
+  const { a0, sweep } = ellipseRange(e)
+  const t0 = sweep >= TAU ? 0 : normAngle(a0)
+  const { c } = e
+  const { u, v } = ellipseAxes(e)
+  const corner = (i: number, j: number) => ({
+    x: c.x + i * u.x + j * v.x,
+    y: c.y + i * u.y + j * v.y,
+  })
+  return {
+    at: (t) => ellipsePoint(e, t),
+    d1: (t) => ({
+      x: v.x * Math.cos(t) - u.x * Math.sin(t),
+      y: v.y * Math.cos(t) - u.y * Math.sin(t),
+    }),
+    t0,
+    t1: t0 + sweep,
+    n: Math.max(16, Math.ceil((256 * sweep) / TAU)),
+    hull: [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)],
   }
-  if (e.type !== 'SPLINE' || (!fitToo && !(e.ctrl?.length >= 2))) return null
-  const curve = nurbsOf(e)
-  return curve && curveOfNurbs(curve)
 }
 
 /** A root of `g` between `a` and `b`, where its values `fa` and `fb` differ in sign (Illinois method). */
@@ -211,7 +188,7 @@ export function intersections(e1: Entity, e2: Entity, doc: Document | null = nul
 
 /** Answers where an entity crosses others; what a long one needs for that is made once. */
 export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Entity) => Point[] {
-  let curve: CurveAdaptor | null | undefined
+  const curve = exactCurve(e1)
   let outline: Primitive[] | undefined
   let reach: Box | undefined
   const crossings = (e2: Entity): Point[] => {
@@ -221,21 +198,10 @@ export function crossingsWith(e1: Entity, doc: Document | null = null): (e2: Ent
       for (const p of contentHits(e2, doc, reach, crossings)) addDistinct(found, p)
       return found
     }
-    if (
-      SMOOTH.has(e1.type) &&
-      SMOOTH.has(e2.type) &&
-      (e1.type === 'SPLINE' || e2.type === 'SPLINE')
-    ) {
-      const A = smoothCurve(e1)
-      const B = smoothCurve(e2)
-      if (A && B) return curveCurveHits(A, B).map(({ x, y }) => ({ x, y }))
-    }
-    if (EXACT_PRIMS.has(e2.type)) {
-      if (curve === undefined) curve = exactCurve(e1)
-      if (curve) return outlineHits(curve, toPrims(e2, doc))
-    }
+    const other = exactCurve(e2)
+    if (curve && other) return curveCurveHits(curve, other).map(({ x, y }) => ({ x, y }))
+    if (curve) return outlineHits(curve, toPrims(e2, doc))
     outline ??= toPrims(e1, doc)
-    const other = EXACT_PRIMS.has(e1.type) ? exactCurve(e2) : null
     return other ? outlineHits(other, outline) : primsIntersections(outline, toPrims(e2, doc))
   }
   return crossings
@@ -256,7 +222,7 @@ export function splineHits(
   doc: Document | null = null,
 ): CurvePoint[] {
   const hitsOn = (shape: Entity): CurvePoint[] => {
-    const B = SMOOTH.has(shape.type) ? smoothCurve(shape, true) : null
+    const B = exactCurve(shape)
     return B ? curveCurveHits(A, B) : toPrims(shape, doc).flatMap((prim) => curveHits(A, prim))
   }
   const hits = isComposite(other)
@@ -291,6 +257,29 @@ export function pointInPoly(p: Point, polygon: readonly Point[]): boolean {
     b = a
   }
   return inside
+}
+
+/** Whether a point lies inside a closed polyline, by the even-odd rule, with the arcs as they are. */
+export function pointInLoop(p: Point, loop: readonly Vertex[]): boolean {
+  let inside = false
+  for (let i = 0; i < loop.length; i++) {
+    const a = loop[i]
+    const b = loop[i + 1 === loop.length ? 0 : i + 1]
+    const dy = b.y - a.y
+    // A point on the chord counts as a trace to its right, else above it: once for the polygon of the
+    // chords and once for the piece between chord and arc, so that both agree.
+    const isLeft = ((b.x - a.x) * (p.y - a.y) - dy * (p.x - a.x) || -dy || b.x - a.x) > 0
+    if (a.y > p.y !== b.y > p.y && isLeft === dy > 0) inside = !inside
+    if (a.bulge && isLeft === a.bulge < 0 && isBeforeArc(p, a, b)) inside = !inside
+  }
+  return inside
+}
+
+/** Whether a point beside the chord sees its ends at a wider angle than the arc does, which sees them all at one. */
+function isBeforeArc(p: Point, a: Vertex, b: Point): boolean {
+  const [toA, toB] = [minus(a, p), minus(b, p)]
+  const angle = Math.atan2(Math.abs(cross(toA, toB)), dot(toA, toB))
+  return angle > Math.PI - 2 * Math.atan(Math.abs(a.bulge))
 }
 
 /** Whether the edge from `a` to `b` crosses the ray from `p` to the right. */

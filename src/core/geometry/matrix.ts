@@ -190,6 +190,22 @@ export function ellipseAxes(e: Pick<EllipseShape, 'major' | 'ratio'>): { u: Poin
   }
 }
 
+/** The parameter of the point of an ellipse that lies in a direction, both counted from the main axis. */
+export function parameterTowards(angle: number, ratio: number): number {
+  return stretchedAngle(angle, Math.abs(ratio), Math.sign(ratio))
+}
+
+/** The direction in which a parameter's point lies. */
+export function directionAt(parameter: number, ratio: number): number {
+  return stretchedAngle(parameter, 1, ratio)
+}
+
+function stretchedAngle(angle: number, x: number, y: number): number {
+  const turns = Math.round(angle / TAU) * TAU
+  const rest = angle - turns
+  return turns + Math.atan2(y * Math.sin(rest), x * Math.cos(rest))
+}
+
 export function ellipsePoint(e: Pick<EllipseShape, 'c' | 'major' | 'ratio'>, t: number): Point {
   const co = Math.cos(t)
   const si = Math.sin(t) * e.ratio

@@ -7,6 +7,7 @@ import { entityHead } from '../model/entities.ts'
 import { CodedError } from '../model/errors.ts'
 import type {
   ArcEntity,
+  AttributeText,
   CircleEntity,
   DimensionEntity,
   EllipseEntity,
@@ -121,11 +122,7 @@ export function transformEntity(e: Entity, m: Matrix): Entity {
     case 'TEXT':
       return transformText(e, m)
     case 'MTEXT':
-      return changed(e, {
-        ...placedText(e, m),
-        ...(e.width ? { width: e.width * matScale(m) } : {}),
-        text: scaledHeights(e.text, matScale(m)),
-      })
+      return transformMText(e, m)
     case 'HATCH':
       return transformHatch(e, m)
     case 'INSERT':
@@ -360,6 +357,17 @@ function transformText(e: TextEntity, m: Matrix): TextEntity {
   return changed(e, fields)
 }
 
+function transformMText(e: MTextEntity, m: Matrix): MTextEntity {
+  const scale = matScale(m)
+  const { attdef } = e
+  return changed(e, {
+    ...placedText(e, m),
+    ...(e.width ? { width: e.width * scale } : {}),
+    text: scaledHeights(e.text, scale),
+    ...(attdef ? { attdef: { ...attdef, default: scaledHeights(attdef.default, scale) } } : {}),
+  })
+}
+
 /** A loop keeps its edges and arcs where the matrix keeps circles round; elsewhere it becomes a polygon. */
 function placedLoop(loop: HatchLoop, m: Matrix): HatchLoop {
   if (isSimilarity(m)) {
@@ -461,8 +469,8 @@ function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
 }
 
 /** An attribute stays where it is in its block, like the texts beside it. */
-export function transformAttribute(e: TextEntity, m: Matrix): TextEntity {
-  const placed = transformText(e, m)
+export function transformAttribute(e: AttributeText, m: Matrix): AttributeText {
+  const placed = transformEntity(e, m) as AttributeText
   return isMirroredText(e, m) ? mirroredText(e, placed, m) : placed
 }
 

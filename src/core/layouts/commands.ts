@@ -7,7 +7,7 @@ import { cloneEntity, deepCopy, rootOf } from '../model/document.ts'
 import { newLayout, PLOTS_LAYOUT, paperRects } from '../model/layouts.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { Document, Layout, PageSetup } from '../model/types.ts'
+import type { Box, Document, Layout, PageSetup } from '../model/types.ts'
 import { MODEL } from './spaces.ts'
 import { relinkClipCopies } from './viewports.ts'
 
@@ -155,13 +155,20 @@ export function setPageSetup(s: Session, name: string, plot: Partial<PageSetup>)
 
 /** Unless the whole layout is plotted, its limits tell where the paper lies. */
 function limitsFor(plot: PageSetup, layout: Layout): Pick<Layout, 'limMin' | 'limMax'> {
-  const { sheet } = paperRects({ ...layout, plot: { ...plot, plotType: PLOTS_LAYOUT } })
-  const { minx, miny } = paperRects(layout).printable
-  const [x, y] = plot.plotType === PLOTS_LAYOUT ? [0, 0] : [minx, miny]
-  return {
-    limMin: { x: sheet.minx + x, y: sheet.miny + y },
-    limMax: { x: sheet.maxx + x, y: sheet.maxy + y },
-  }
+  if (plot.plotType === PLOTS_LAYOUT) return limitsOf(paperRects({ ...layout, plot }).sheet)
+  const atOrigin = { ...plot, plotType: PLOTS_LAYOUT, origin: { x: 0, y: 0 } }
+  const { sheet } = paperRects({ ...layout, plot: atOrigin })
+  const { minx: x, miny: y } = paperRects(layout).printable
+  return limitsOf({
+    minx: sheet.minx + x,
+    miny: sheet.miny + y,
+    maxx: sheet.maxx + x,
+    maxy: sheet.maxy + y,
+  })
+}
+
+function limitsOf({ minx, miny, maxx, maxy }: Box): Pick<Layout, 'limMin' | 'limMax'> {
+  return { limMin: { x: minx, y: miny }, limMax: { x: maxx, y: maxy } }
 }
 
 function existing(doc: Document, name: string): Layout {

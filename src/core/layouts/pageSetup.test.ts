@@ -21,7 +21,8 @@ test('an upright sheet stays upright, whether or not its size has a name', () =>
 test.each([0, 1, 3])('what is confirmed unchanged leaves the sheet where it lies', (rotation) => {
   const margins = { l: 1, b: 2, r: 3, t: 4 }
   const layout = newLayout('Sheet', 1)
-  const plot = { ...a3, paperW: 210, paperH: 297, rotation, margins }
+  const origin = { x: 5, y: 6 }
+  const plot = { ...a3, paperW: 210, paperH: 297, rotation, margins, origin }
   expect(paperRects({ ...layout, plot: confirmed(plot) })).toEqual(paperRects({ ...layout, plot }))
 })
 

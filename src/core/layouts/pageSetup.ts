@@ -1,5 +1,5 @@
 /** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
-import { turnedMargins } from '../model/layouts.ts'
+import { IS_CENTRED, PLOTS_LAYOUT, turnedMargins } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
 
 /** Long and short side in millimetres. */
@@ -56,6 +56,7 @@ export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<Pa
   // The list has its papers lying; an upright one is turned there, and its margins with it.
   if (paperW >= paperH !== plot.paperW >= plot.paperH) {
     change.margins = turnedMargins(plot.margins, plot.rotation & 1 ? plot.rotation : 3)
+    change.origin = { x: plot.origin.y, y: plot.origin.x }
   }
   change.rotation = portrait === paperW >= paperH ? 1 : 0
   change.stdScale = scale === null ? FIT : ONE_TO_ONE
@@ -65,5 +66,7 @@ export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<Pa
     scale === null || scale === 1
       ? plot.flags | USE_STANDARD_SCALE
       : plot.flags & ~USE_STANDARD_SCALE
+  // A part of the sheet that is chosen here has no place of its own on the paper.
+  if (plotType !== plot.plotType && plotType !== PLOTS_LAYOUT) change.flags |= IS_CENTRED
   return change
 }

@@ -16,10 +16,19 @@ const box = (minx: number, miny: number, maxx: number, maxy: number): Box => ({
   maxx,
   maxy,
 })
+const margins = { l: 0, b: 0, r: 0, t: 0 }
 const limits = { limMin: { x: -10, y: -20 }, limMax: { x: 410, y: 277 } }
 
 it.each([
   ['a new layout', {}, {}, [-7.5, -20, 412.5, 277], [0, 0, 405, 257]],
+  ['a plot that is moved', { origin: { x: 5, y: 2 } }, {}, [-12.5, -22, 407.5, 275], null],
+  [
+    'a turned plot that is moved, in inches',
+    { origin: { x: 25.4, y: 50.8 }, rotation: 3, units: 0, paperW: 254, paperH: 508, margins },
+    {},
+    [-2, -1, 18, 9],
+    [-2, -1, 18, 9],
+  ],
   [
     'a turned sheet',
     { rotation: 1, margins: { l: 1, b: 2, r: 3, t: 4 } },

@@ -3,7 +3,7 @@
  * units, and what a plot of it covers.
  */
 import { decimalOf, integerOf } from './pairValues.ts'
-import type { Box, Layout, PageSetup, RawPair } from './types.ts'
+import type { Box, Layout, PageSetup, Point, RawPair } from './types.ts'
 
 /** A layout without its entities, naming the block record that owns them. */
 export type ReadLayout = Omit<Layout, 'entities' | 'block'> & { blockHandle: string }
@@ -23,8 +23,13 @@ export interface LayoutPage {
 
 export type PlotArea = 'layout' | 'extents' | 'window'
 
-/** The plot type of a page setup that plots the sheet. */
+/** The plot types of a page setup that plots the sheet, what is drawn on it, or a part of it. */
 export const PLOTS_LAYOUT = 5
+export const PLOTS_EXTENTS = 1
+export const PLOTS_WINDOW = 4
+
+/** Bit of the flags of a page setup: what is plotted lies in the middle of the paper. */
+export const IS_CENTRED = 4
 
 const A3 = { width: 420, height: 297 }
 
@@ -139,6 +144,21 @@ export function turnedMargins(margins: PageSetup['margins'], quarters: number) {
   return { l, b, r, t }
 }
 
+/**
+ * How far the plot is moved on the paper as it is turned, in millimetres: rightwards and up from the corner of the
+ * printable area. The page setup gives it for the paper as the printer takes it.
+ */
+function plotOffset({ origin: { x, y }, rotation }: PageSetup): Point {
+  return rotation & 1 ? { x: y, y: x } : { x, y }
+}
+
+/** Where a plot begins that isn't centred, in millimetres from the corner of the paper. */
+export function plotCorner(plot: PageSetup): Point {
+  const { x, y } = plotOffset(plot)
+  const { l, b } = turnedMargins(plot.margins, plot.rotation & 3)
+  return { x: l + x, y: b + y }
+}
+
 /** Where the paper and its printable area lie, in layout units. */
 export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): PaperRects {
   const { plot, limMin, limMax } = layout
@@ -147,8 +167,9 @@ export function paperRects(layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>): 
   // They are those of the paper as the printer takes it, and turn with it.
   const { l, b, r, t } = turnedMargins(plot.margins, plot.rotation & 3)
   const [left, bottom, right, top] = [l / unit, b / unit, r / unit, t / unit]
-  let x = 0
-  let y = 0
+  const offset = plotOffset(plot)
+  let x = 0 - offset.x / unit
+  let y = 0 - offset.y / unit
   // Limits as large as the paper record where it lies.
   const limitsAreSheet =
     plot.plotType !== PLOTS_LAYOUT &&

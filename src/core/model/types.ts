@@ -126,7 +126,7 @@ export interface SplineEntity extends EntityHead {
   endTan?: Point
 }
 
-/** What makes a TEXT an attribute definition. */
+/** What makes a text an attribute definition. */
 export interface AttributeDefinition {
   tag: string
   prompt: string
@@ -134,7 +134,7 @@ export interface AttributeDefinition {
   flags: number
 }
 
-/** What makes a TEXT an attribute of an INSERT. */
+/** What makes a text an attribute of an INSERT. */
 export interface AttributeValue {
   tag: string
   flags: number
@@ -173,7 +173,12 @@ export interface MTextEntity extends EntityHead {
   lineSpacing: number
   /** All lines are equally far apart, however high their letters are. */
   evenLines?: boolean
+  attdef?: AttributeDefinition
+  attrib?: AttributeValue
 }
+
+/** An attribute or its definition is a TEXT, or an MTEXT where it may have several lines. */
+export type AttributeText = TextEntity | MTextEntity
 
 export interface PointEntity extends EntityHead {
   type: 'POINT'
@@ -213,7 +218,7 @@ export interface InsertEntity extends EntityHead {
   colSp: number
   rowSp: number
   /** The attributes, placed in the coordinates of the space that holds the INSERT. */
-  attribs?: TextEntity[]
+  attribs?: AttributeText[]
   clip?: InsertClip
   table?: { raw: RawPair[] }
 }
@@ -369,6 +374,8 @@ export interface MLeaderEntity extends EntityHead {
   arrow: boolean
   dogleg: boolean
   textFrame?: boolean
+  /** How a leader meets the left and the right of the text, by its DXF number; absent, beside the first line. */
+  landings?: { left: number; right: number }
   textStyle?: string
   /** Colours and lineweight that the text and the lines have for themselves. */
   textColor?: Color
@@ -736,8 +743,6 @@ export interface Header {
   wipeoutFrame?: number
   /** How other programs show pictures and their frames, as read. */
   imageVariables?: RawPair[]
-  /** How many dimensions were drawn from their points, because the file held no picture of them. */
-  drawnDimensions?: number
   activeLayout?: string
   readErrors?: string[]
   repairedValues?: number

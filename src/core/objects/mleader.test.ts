@@ -23,6 +23,7 @@ test('a record reads back as written', () => {
     textColor: { r: 255, g: 128, b: 0 },
     lineColor: 5,
     lineLineweight: 0.13,
+    landings: { left: 6, right: 5 },
   })
   const tags = raw(mleaderTags(mleader, { style: '50', textStyle: '11' }, (text) => text))
   const { id, type, layer, color, linetype, lineweight, ltscale, ...fields } = mleader
@@ -102,6 +103,8 @@ test('a mirrored multileader equals one drawn towards the other side', () => {
   const left = makeMLeader({ x: -2, y: 2 }, { x: -20, y: 10 }, 'A', options)
   const mirrored = transformMLeader(right, [-2, 0, 0, 2, 0, 0])
   expect(mirrored).toEqual({ ...left, scale: 2, leaders: mirrored.leaders })
+  const underlined = { ...right, landings: { left: 6, right: 1 } }
+  expect(transformMLeader(underlined, [-1, 0, 0, 1, 0, 0]).landings).toEqual({ left: 1, right: 6 })
   expect(mleaderParts(mirrored)[0]).toEqual(mleaderParts(left)[0])
   expect(transformMLeader(right, [1, 0, 0, -1, 0, 0]).textAttach).toBe(7)
   const turned = { ...right, textRot: 30 }

@@ -30,6 +30,8 @@ const ARROW_SIZE_OVERRIDDEN = 0x200
 const TEXT_COLOR_OVERRIDDEN = 0x8000
 const BY_BLOCK = 0
 const WEIGHT_BY_BLOCK = -2
+/** How a leader meets a text unless something else is chosen. */
+const BESIDE_FIRST_LINE = 1
 
 export function mleaderStyleFromTags(tags: readonly RawPair[]): MLeaderStyle {
   const first = (code: number) => tags.find((pair) => pair[0] === code)?.[1]
@@ -89,6 +91,7 @@ export function mleaderFromTags(
   let contextStyleH: string | undefined
   let textStyleH: string | undefined
   const look: LookGroups = {}
+  const landings = { left: BESIDE_FIRST_LINE, right: BESIDE_FIRST_LINE }
   let inContext = false
   let leader: MLeaderBranch | null = null
   let line: Point[] | null = null
@@ -144,6 +147,12 @@ export function mleaderFromTags(
         break
       case 171:
         fields.textAttach = integerOf(value, 0) || 1
+        break
+      case 174:
+        landings.left = integerOf(value, BESIDE_FIRST_LINE)
+        break
+      case 175:
+        landings.right = integerOf(value, BESIDE_FIRST_LINE)
         break
     }
   }
@@ -205,6 +214,9 @@ export function mleaderFromTags(
   }
   if (direction) fields.textRot = (Math.atan2(direction.y, direction.x) * 180) / Math.PI
   if (!hasText) fields.text = ''
+  if (landings.left !== BESIDE_FIRST_LINE || landings.right !== BESIDE_FIRST_LINE) {
+    fields.landings = landings
+  }
   fields.leaders = fields.leaders.filter(({ lines }) => lines.some((points) => points.length))
   if (!fields.leaders.length && !fields.text) return null
   const result: MLeaderFields & { textStyleH?: string } = {
@@ -296,6 +308,7 @@ export function mleaderTags(
   encode: (text: string) => string,
 ): Pair[] {
   const { leaders, text, lineColor, lineLineweight: weight = WEIGHT_BY_BLOCK, textColor } = mleader
+  const { left = BESIDE_FIRST_LINE, right = BESIDE_FIRST_LINE } = mleader.landings ?? {}
   const overrides =
     ARROW_SIZE_OVERRIDDEN |
     (lineColor === undefined ? 0 : LINE_COLOR_OVERRIDDEN) |
@@ -310,8 +323,8 @@ export function mleaderTags(
     [41, mleader.textHeight],
     [140, mleader.arrowSize],
     [145, mleader.landingGap],
-    [174, 1],
-    [175, 1],
+    [174, left],
+    [175, right],
     [176, 0],
     [177, 0],
     [290, text ? 1 : 0],
@@ -334,8 +347,8 @@ export function mleaderTags(
     [42, mleader.arrowSize],
     [172, text ? 2 : 0],
     [343, handles.textStyle],
-    [173, 1],
-    [95, 1],
+    [173, left],
+    [95, right],
     [174, 1],
     [175, 0],
     [92, colorWord(textColor)],

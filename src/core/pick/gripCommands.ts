@@ -21,7 +21,14 @@ import { transformEntity } from '../geometry/transform.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { copyEntity, getEntity } from '../model/document.ts'
 import type { Session, UndoStep } from '../model/session.ts'
-import type { Document, Entity, InsertEntity, Matrix, Point, TextEntity } from '../model/types.ts'
+import type {
+  AttributeText,
+  Document,
+  Entity,
+  InsertEntity,
+  Matrix,
+  Point,
+} from '../model/types.ts'
 import { applyGrip, stretched } from './gripEdits.ts'
 import type { GripPick } from './grips.ts'
 
@@ -82,7 +89,7 @@ export function carryAttribs(old: InsertEntity, copy: InsertEntity): InsertEntit
   const isPlaced = Math.abs(det(from)) > SAME
   if (!old.attribs?.length || !isPlaced || from.every((value, i) => value === to[i])) return copy
   const m = compose(to, invert(from))
-  copy.attribs = old.attribs.map((attribute) => transformEntity(attribute, m) as TextEntity)
+  copy.attribs = old.attribs.map((attribute) => transformEntity(attribute, m) as AttributeText)
   return copy
 }
 

@@ -20,9 +20,9 @@ import {
   unionBox,
 } from '../geometry/matrix.ts'
 import { placedOutline } from '../geometry/tessellate.ts'
+import type { ShownContent } from '../model/shownContent.ts'
 import type { Block, Box, Document, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
 import { Outline } from './outlines.ts'
-import type { ShownContent } from './shownContent.ts'
 import { textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
@@ -43,14 +43,14 @@ export interface NearContent {
 /** Shows the lines and texts of a large INSERT near `near`; of very many there, the first. */
 export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: NearContent): void {
   const { shown } = index
-  const attributes = shown.withoutHidden({ ...e, block: '' })
-  if (textFramesOf(attributes, shown.doc).some((corners) => show.text(corners))) return
+  const seen = shown.seen(e)
+  if (textFramesOf({ ...seen, block: '' }, shown.doc).some((corners) => show.text(corners))) return
   let boxes = known.get(shown)
   if (!boxes) {
     boxes = new BlockBoxes(shown.doc)
     known.set(shown, boxes)
   }
-  new Search(boxes, near, show).enter(e, IDENTITY, near)
+  new Search(boxes, near, show).enter(seen, IDENTITY, near)
 }
 
 const known = new WeakMap<ShownContent, BlockBoxes>()

@@ -6,13 +6,13 @@
 import { boxesTouch } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
-import { EXACT_PRIMS, nearestOnPrimitive } from '../geometry/intersect.ts'
-import { boxOfPoints, dist, isInfinite } from '../geometry/matrix.ts'
+import { nearestOnPrimitive } from '../geometry/intersect.ts'
+import { boxOfPoints, dist } from '../geometry/matrix.ts'
 import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
 import { tessellate } from '../geometry/tessellate.ts'
-import type { Box, Entity, Point } from '../model/types.ts'
+import type { ShownContent } from '../model/shownContent.ts'
+import type { Box, Entity, EntityType, Point } from '../model/types.ts'
 import { longLinesOf, segmentEnds, segmentsNear } from './longLines.ts'
-import type { ShownContent } from './shownContent.ts'
 import { holdsText, textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
 
@@ -125,7 +125,7 @@ function drawnOutline(index: SpatialIndex, e: Entity): Outline {
   return outlines.get(
     index,
     e,
-    () => outlineOfLines(tessellate(e, index.shown.doc, CLOSELY)),
+    () => outlineOfLines(tessellate(index.shown.seen(e), index.shown.doc, CLOSELY)),
     ({ count }) => count >= WORTH_KEEPING || isComposite(e),
   )
 }
@@ -140,7 +140,7 @@ export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
   if (!holdsText(e)) return []
   const { frames, boxes } = texts.get(index, e, () => {
     const { shown } = index
-    const frames = textFramesOf(shown.withoutHidden(e), shown.doc)
+    const frames = textFramesOf(shown.seen(e), shown.doc)
     return { frames, boxes: new Outline(Float64Array.from(frames.flatMap(spanOf))) }
   })
   return boxes.near(box).map((i) => frames[i])
@@ -150,6 +150,16 @@ function spanOf(corners: readonly Point[]): number[] {
   const { minx, miny, maxx, maxy } = boxOfPoints(corners)!
   return [minx, miny, maxx, maxy]
 }
+
+/** The types whose pieces are lines and arcs themselves. */
+const EXACT: ReadonlySet<EntityType> = new Set([
+  'LINE',
+  'XLINE',
+  'RAY',
+  'ARC',
+  'CIRCLE',
+  'LWPOLYLINE',
+])
 
 /** Called every so many pieces, by work that may have to stop half-way: it throws, then. */
 export type Tick = () => void
@@ -166,7 +176,7 @@ export function piecesNear(index: SpatialIndex, e: Entity, box: Box, tick?: Tick
       }),
     )
   }
-  if (EXACT_PRIMS.has(e.type) || isInfinite(e)) return toPrims(e)
+  if (EXACT.has(e.type)) return toPrims(e)
   const outline = drawnOutline(index, e)
   return outline.near(box).map((i) => outline.segment(i))
 }

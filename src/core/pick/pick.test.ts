@@ -17,7 +17,7 @@ import {
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
 import { buildScene, updateScene, visibleItems } from '../scene/scene.ts'
-import { pickEntity, selectInBox, selectInTurnedBox } from './pick.ts'
+import { pickEntity, selectInBox, selectInTurnedBox, showsAnythingIn } from './pick.ts'
 import { findSnap } from './snaps.ts'
 import { SpatialIndex } from './spatialIndex.ts'
 
@@ -279,6 +279,7 @@ describe('a box', () => {
       selectInBox(index, box(...corners), isCrossing).sort((a, b) => a - b)
     expect(taken(false)).toEqual(window)
     expect(taken(true)).toEqual(crossing)
+    expect(showsAnythingIn(index, box(...corners))).toBe(crossing.length > 0)
   })
 
   test('turned with the view holds a line that runs straight across the screen', () => {

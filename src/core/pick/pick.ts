@@ -10,9 +10,9 @@ import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { polar } from '../geometry/vectors.ts'
+import type { ShownContent } from '../model/shownContent.ts'
 import type {
   Box,
-  Document,
   Entity,
   InsertEntity,
   Point,
@@ -181,19 +181,35 @@ export function selectInBox(
   return selected
 }
 
+/** What is seen between its outlines, too. */
+const AREAS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'SOLID', 'IMAGE', 'OLE2FRAME'])
+
+/** Whether anything at all is to be seen in the box. */
+export function showsAnythingIn(index: SpatialIndex, given: Box): boolean {
+  const box = normBox(given)
+  return index
+    ._query(box)
+    .some(
+      (entry) =>
+        index.isInside(entry, box) ||
+        (AREAS.has(index.entityAt(entry).type) && index.touches(entry, box)) ||
+        touchesBox(index, entry, box),
+    )
+}
+
 function touchesBox(index: SpatialIndex, entry: number, box: Box): boolean {
   const entity = index.entityAt(entry)
   if (isLargeInsert(index, entity)) return contentTouchesBox(index, entity, box)
   return (
-    (index.touches(entry, box) && geometryTouchesBox(entity, box, index.shown.doc)) ||
+    (index.touches(entry, box) && geometryTouchesBox(entity, box, index.shown)) ||
     textsNear(index, entity, box).some((frame) => frameTouchesBox(frame, box))
   )
 }
 
 /** The box of an INSERT also holds what its block hides. */
 function showsOnlyIn({ shown }: SpatialIndex, e: Entity, box: Box): boolean {
-  if (e.type !== 'INSERT' || !shown.hidesPartOf(e.block)) return false
-  const lines = outlinesOf(e, shown.doc)
+  if (e.type !== 'INSERT' || !shown.hidesPartOf(shown.seen(e).block)) return false
+  const lines = outlinesOf(e, shown)
   return lines.length > 0 && lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
 }
 
@@ -213,7 +229,7 @@ function contentTouchesBox(
   return touches
 }
 
-function geometryTouchesBox(e: Entity, box: Box, doc: Document): boolean {
+function geometryTouchesBox(e: Entity, box: Box, shown: ShownContent): boolean {
   switch (e.type) {
     case 'TEXT':
     case 'MTEXT':
@@ -222,7 +238,7 @@ function geometryTouchesBox(e: Entity, box: Box, doc: Document): boolean {
     case 'RAY':
       return passesThrough(e, box)
     default:
-      return outlinesOf(e, doc).some((line) => lineTouchesBox(line, box))
+      return outlinesOf(e, shown).some((line) => lineTouchesBox(line, box))
   }
 }
 
@@ -233,9 +249,9 @@ function passesThrough(
   return clipInfinite(p, dir, type === 'RAY', box) !== null
 }
 
-function outlinesOf(e: Entity, doc: Document): Point[][] {
+function outlinesOf(e: Entity, shown: ShownContent): Point[][] {
   try {
-    return tessellate(e, doc, CLOSELY).filter((line) => line.length)
+    return tessellate(shown.seen(e), shown.doc, CLOSELY).filter((line) => line.length)
   } catch {
     return []
   }
@@ -297,7 +313,8 @@ export function selectInTurnedBox(
         if (contentTouchesBox(index, entity, box, worldBox, turned)) selected.push(entity.id)
         continue
       }
-      if (!index.isInside(entry, worldBox) && !index.shown.hidesPartOf(entity.block)) continue
+      const { shown } = index
+      if (!index.isInside(entry, worldBox) && !shown.hidesPartOf(shown.seen(entity).block)) continue
     }
     const showsText = (): boolean =>
       textsNear(index, entity, worldBox).some((frame) => frameTouchesBox(frame.map(turned), box))
@@ -327,7 +344,7 @@ function isTaken(
   if (boxInside(seen, box)) return true
   if (!boxesTouch(seen, box)) return false
   const isText = e.type === 'TEXT' || e.type === 'MTEXT'
-  let lines = isText ? [] : outlinesOf(e, index.shown.doc).map((line) => line.map(turned))
+  let lines = isText ? [] : outlinesOf(e, index.shown).map((line) => line.map(turned))
   if (!lines.length) lines = [[...corners, corners[0]]]
   const isWithin = lines.every((line) => line.every(({ x, y }) => holds(box, x, y)))
   return isWithin || (crossing && lines.some((line) => lineTouchesBox(line, box)))

@@ -54,8 +54,9 @@ export function textFramesOf(e: Entity, doc: Document, walker = new BlockWalker(
 }
 
 function cornersOfText(e: Entity, doc: Document): readonly Point[] | null {
-  if (e.type === 'MTEXT') return mtextPlain(e.text).trim() ? mtextCorners(e, doc) : null
-  const shown = e.type === 'TEXT' ? blockContentView(e) : null
+  const shown = blockContentView(e)
+  if (shown?.type === 'MTEXT')
+    return mtextPlain(shown.text).trim() ? mtextCorners(shown, doc) : null
   return shown?.type === 'TEXT' ? textCorners(textFrame(shown, doc)) : null
 }
 

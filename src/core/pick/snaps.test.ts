@@ -7,6 +7,7 @@ import {
   makeInsert,
   makeLine,
   makePolyline,
+  makeXline,
 } from '../model/entities.ts'
 import type { Entity, Point } from '../model/types.ts'
 import { cleanModes, parseAngles, type SnapKind } from './snapModes.ts'
@@ -65,6 +66,15 @@ describe('the snap under the pointer', () => {
     const snap = findSnap(index, at(0.1, 1.1), 0.3, only('int'))
     expect(snap).toMatchObject({ x: expect.closeTo(0), y: expect.closeTo(1) })
   })
+})
+
+test.each<[string, Entity]>([
+  ['a construction line', makeXline('XLINE', at(600, -9000), at(0, 1))!],
+  ['another ellipse', makeEllipse(at(600, 0), at(0, 400), 0.9)],
+])('%s crosses an ellipse on the curve itself', (_name, other) => {
+  const index = indexOf(makeEllipse(at(0, 0), at(1000, 0), 0.5), other)
+  const snap = findSnap(index, at(601, 401), 20, only('int'))
+  expect(snap).toMatchObject({ x: expect.closeTo(600, 6), y: expect.closeTo(400, 6) })
 })
 
 test('a line crosses a circle in a block on the circle itself', () => {

@@ -7,16 +7,11 @@ import { around } from '../geometry/boxes.ts'
 import { clipOn, keepsPoint } from '../geometry/clip/clipPolygon.ts'
 import { insertCellClips } from '../geometry/clip/insertClips.ts'
 import { contentHits } from '../geometry/contentHits.ts'
+import type { CurveAdaptor } from '../geometry/curves/nurbsCurve.ts'
+import { curveCurveHits } from '../geometry/curves/nurbsHits.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { explode } from '../geometry/explode.ts'
-import {
-  curveHits,
-  EXACT_PRIMS,
-  exactCurve,
-  intersections,
-  nearestPoint,
-  SMOOTH,
-} from '../geometry/intersect.ts'
+import { curveHits, exactCurve, intersections, nearestPoint } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
 import { plSegs, segPoint } from '../geometry/polylineParams.ts'
 import { type Primitive, primsIntersections } from '../geometry/primitives.ts'
@@ -86,6 +81,8 @@ const RANK: ReadonlyMap<SnapKind, number> = new Map(SNAP_KINDS.map((kind, rank) 
 interface NearEntity {
   e: Entity
   pieces: readonly Primitive[]
+  /** The curve of an ellipse or a spline, made when first crossed. */
+  curve?: CurveAdaptor | null
   nearest: Point
   distance: number
 }
@@ -286,7 +283,7 @@ function offerCrossings(
   for (let i = 0; i < count; i++) {
     for (let j = i + 1; j < count; j++) {
       tick()
-      for (const q of crossings(index, near[i], near[j], tick)) {
+      for (const q of crossings(near[i], near[j], tick)) {
         const { found } = best
         best.offer(q, 'int', near[i].e.id)
         if (best.found !== found) crossed = [near[i].e, near[j].e]
@@ -319,8 +316,10 @@ function exactCrossing(
   tol: number,
 ): Point {
   const q = { x, y }
-  const { doc } = index.shown
-  const [first, second] = crossed.map((e) => {
+  const { shown } = index
+  const { doc } = shown
+  const [first, second] = crossed.map((entity) => {
+    const e = shown.seen(entity)
     if (!isComposite(e)) return [e]
     const shapes: Entity[] = []
     contentHits(e, doc, around(q, tol), (shape) => {
@@ -348,19 +347,15 @@ function exactCrossing(
 const PAIRS = 100_000
 
 /** Where two entities cross near the pointer: only the pieces there are tested. */
-function crossings(
-  index: SpatialIndex,
-  a: NearEntity,
-  b: NearEntity,
-  tick: Tick,
-): readonly Point[] {
+function crossings(a: NearEntity, b: NearEntity, tick: Tick): readonly Point[] {
   try {
-    const isSmoothA = SMOOTH.has(a.e.type)
-    const isSmoothB = SMOOTH.has(b.e.type)
-    if (isSmoothA && isSmoothB) return intersections(a.e, b.e, index.doc)
-    const [smooth, other] = isSmoothA ? [a, b] : [b, a]
-    const curve = EXACT_PRIMS.has(other.e.type) ? exactCurve(smooth.e) : null
-    if (curve) {
+    const [A, B] = [a, b].map((near) => {
+      if (near.curve === undefined) near.curve = exactCurve(near.e)
+      return near.curve
+    })
+    if (A && B) return curveCurveHits(A, B)
+    const [curve, other] = A ? [A, b] : [B, a]
+    if (curve && !isComposite(other.e)) {
       return other.pieces.flatMap((piece) => {
         tick()
         return curveHits(curve, piece)
@@ -413,8 +408,9 @@ function ownSnapPoints(index: SpatialIndex, e: Entity): readonly SnapPoint[] {
   }
 }
 
-function blockSnapPoints(index: SpatialIndex, insert: InsertEntity): SnapPoint[] {
+function blockSnapPoints(index: SpatialIndex, given: InsertEntity): SnapPoint[] {
   const { doc } = index.shown
+  const insert = index.shown.seen(given)
   const block = doc.blocks.get(insert.block)
   const pieces = (block?.entities.length ?? 0) * cellCount(insert)
   if (!block || pieces === 0 || pieces > INSERT_SNAP_LIMIT) return []

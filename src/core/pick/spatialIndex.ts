@@ -18,15 +18,15 @@ import { isPaperViewport } from '../layouts/viewports.ts'
 import { getLayer } from '../model/document.ts'
 import { placeOf } from '../model/entityPlaces.ts'
 import type { Moved } from '../model/journal.ts'
+import { ShownContent } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import type { AttributeText, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { IdIndex } from '../scene/idIndex.ts'
 import { bandReach } from '../scene/outlines.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { Extent, Grid, grown } from './indexGrid.ts'
 import { BOX_CHUNK, BoxAllowance, insertBoxSteps } from './insertBox.ts'
-import { ShownContent } from './shownContent.ts'
 import { TextBounds } from './shownTexts.ts'
 
 /** An entry that covers more cells goes to the oversize list. */
@@ -45,13 +45,10 @@ const NOTHING: readonly string[] = []
 export type VisibilityTest = (e: Entity) => boolean
 
 /**
- * Shown as long as neither the entity nor its layer is hidden. A layout's view of its own paper never
- * shows; without it other programs take one of the layout's windows for it.
+ * A layout's view of its own paper never shows; without it other programs take one of the layout's windows for it.
  */
-function isShown(doc: Document, e: Entity): boolean {
-  if (e.invisible || (e.type === 'VIEWPORT' && isPaperViewport(e))) return false
-  const layer = getLayer(doc, e.layer)
-  return !layer || (layer.visible !== false && !layer.frozen)
+function isShown(content: ShownContent, e: Entity): boolean {
+  return !(e.type === 'VIEWPORT' && isPaperViewport(e)) && content.shows(e)
 }
 
 export function isLocked(doc: Document, e: Entity): boolean {
@@ -59,8 +56,17 @@ export function isLocked(doc: Document, e: Entity): boolean {
 }
 
 /** What is hidden or locked stays as it is, whatever a command does to a whole drawing. */
-export function isWithinReach(doc: Document, e: Entity): boolean {
-  return isShown(doc, e) && !isLocked(doc, e)
+export function isWithinReach(content: ShownContent, e: Entity): boolean {
+  return isShown(content, e) && !isLocked(content.doc, e)
+}
+
+export function isAttributeWithinReach(
+  content: ShownContent,
+  insert: InsertEntity,
+  attribute: AttributeText,
+): boolean {
+  const isShown = content.showsIn(insert, attribute)
+  return isShown && isWithinReach(content, insert) && !isLocked(content.doc, attribute)
 }
 
 /** Grown by the insertion point of an INSERT or text and by the width of a polyline, where they are found too. */
@@ -99,6 +105,8 @@ export class SpatialIndex {
   readonly isVisible: VisibilityTest
   /** The layers that a layout's window doesn't show, when the drawing is seen through one. */
   frozenHere: (() => readonly string[]) | null = null
+  /** What shows everywhere, and what shows here. */
+  private whole: ShownContent
   private content: ShownContent
   private contentFrozen = NOTHING
 
@@ -124,8 +132,9 @@ export class SpatialIndex {
   constructor(doc: Document, options: { isVisible?: VisibilityTest; deferred?: boolean } = {}) {
     this.doc = doc
     this.texts = new TextBounds(doc)
-    this.content = new ShownContent(doc)
-    this.isVisible = options.isVisible ?? ((e) => isShown(doc, e))
+    this.whole = new ShownContent(doc)
+    this.content = this.whole
+    this.isVisible = options.isVisible ?? ((e) => isShown(this.whole, e))
     if (!options.deferred) this.rebuild()
   }
 
@@ -134,7 +143,7 @@ export class SpatialIndex {
     const frozen = this.frozenHere?.() ?? NOTHING
     if (frozen !== this.contentFrozen) {
       this.contentFrozen = frozen
-      this.content = new ShownContent(this.doc, frozen)
+      this.content = this.contentHere()
     }
     return this.content
   }
@@ -144,9 +153,14 @@ export class SpatialIndex {
     return this.shows(e) && !this.isFrozenHere(e)
   }
 
-  private isFrozenHere({ layer }: Entity): boolean {
-    const frozen = this.frozenHere?.()
-    return !!frozen?.length && vpFrozen({ frozen }, layer)
+  private contentHere(): ShownContent {
+    const frozen = this.contentFrozen
+    if (!frozen.length) return this.whole
+    return new ShownContent(this.doc, (layer) => vpFrozen({ frozen }, layer))
+  }
+
+  private isFrozenHere(e: Entity): boolean {
+    return !!this.frozenHere?.().length && !this.shown.shows(e)
   }
 
   rebuild(): void {
@@ -157,7 +171,8 @@ export class SpatialIndex {
   *rebuildSteps(): Steps<void> {
     const { entities } = this.doc
     const n = entities.length
-    this.content = new ShownContent(this.doc, this.contentFrozen)
+    this.whole = new ShownContent(this.doc)
+    this.content = this.contentHere()
     this.states.fill(NOT_PLACED)
     this.marks.fill(0)
     this.stamp = 0

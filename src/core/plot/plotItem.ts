@@ -5,7 +5,6 @@
  */
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
-import { arrowTriangle } from '../scene/drawn/markers.ts'
 import { infiniteItem } from '../scene/infiniteItem.ts'
 import type {
   FillItem,
@@ -14,6 +13,7 @@ import type {
   ResolvedStyle,
   SceneItem,
   TextItem,
+  WipeoutItem,
 } from '../scene/sceneItems.ts'
 import { type HatchLineFamily, hatchFamilies } from './hatchFamilies.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
@@ -24,11 +24,12 @@ export interface PlotOutput<Later = void> {
   line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number
   /** An area, by the even-odd rule. */
   fill(item: FillItem | HatchItem): number
-  arrowhead(corners: readonly Point[], style: ResolvedStyle): void
   /** A pattern inside the boundary of its hatch. */
   pattern(item: HatchItem, families: readonly HatchLineFamily[]): number
   /** A hatch whose lines are too many, as a light area. */
   tint(item: HatchItem): number
+  /** An area of bare paper over what was drawn before. */
+  mask(item: WipeoutItem): number
   text(item: TextItem): Later
   picture(item: ImageItem): Later
 }
@@ -38,15 +39,13 @@ export interface Losses {
   /** Objects left out or cut short for coordinates that aren't finite. */
   objects: number
   tints: number
-  /** Wipeouts, which hide nothing on paper. */
-  wipeouts: number
 }
 
 export interface Plot {
   doc: Document
   /** Endless lines are cut to it. */
   reach: Box
-  /** How large points and arrowheads are. */
+  /** How large points are. */
   markers: number
   table?: PlotStyleTable | null
   losses: Losses
@@ -78,11 +77,9 @@ function plotOutline(
 ): number {
   switch (item.kind) {
     case 'path': {
-      const { ops, style, arrow, strokeText } = item
+      const { ops, style, strokeText } = item
       // A pen's linetype would break the letters of a stroke font.
-      const skipped = out.line(ops, style, dashUnits(doc, style, strokeText ? null : table))
-      if (arrow) out.arrowhead(arrowTriangle(arrow, markers), style)
-      return skipped
+      return out.line(ops, style, dashUnits(doc, style, strokeText ? null : table))
     }
     case 'fill':
       return out.fill(item)
@@ -96,8 +93,7 @@ function plotOutline(
     case 'point':
       return out.line(cross(item.p, markers / 3), item.style, null)
     case 'wipeout':
-      losses.wipeouts++
-      return 0
+      return out.mask(item)
     case 'clipFrame':
       return 0
     default:
@@ -115,16 +111,16 @@ const isFinitePoint = ({ x, y }: Point): boolean => Number.isFinite(x) && Number
 function finiteAnchor(item: SceneItem): boolean {
   if (item.kind === 'text' || item.kind === 'point') return isFinitePoint(item.p)
   if (item.kind === 'image') return isFinitePoint(item.image.p)
-  return item.kind !== 'path' || !item.arrow || item.arrow.every(isFinitePoint)
+  return true
 }
 
-/** The size of points and arrowheads in a drawing with these extents. */
+/** The size of points in a drawing with these extents. */
 export function markerSize(box: Box | null): number {
   return (box && Math.hypot(box.maxx - box.minx, box.maxy - box.miny) / 400) || 1
 }
 
 /** What the user is told after an export. */
-export function exportNotes({ objects, tints, wipeouts }: Losses): string[] {
+export function exportNotes({ objects, tints }: Losses): string[] {
   const notes: string[] = []
   if (objects) {
     const named = objects === 1 ? '1 object' : `${objects} objects`
@@ -132,6 +128,5 @@ export function exportNotes({ objects, tints, wipeouts }: Losses): string[] {
   }
   if (tints === 1) notes.push('1 dense hatch was printed as a tint')
   else if (tints) notes.push(`${tints} dense hatches were printed as a tint`)
-  if (wipeouts) notes.push('Wipeouts are not plotted: what they hide on screen is visible')
   return notes
 }

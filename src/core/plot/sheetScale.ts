@@ -1,9 +1,9 @@
 /** Tells, before a layout is plotted, at which scale it will come out. */
 import { layoutMmPerUnit } from '../layouts/viewports.ts'
-import { layoutPage, layoutPlotRegion, type PlotArea } from '../model/layouts.ts'
+import { layoutPlotRegion, type PlotArea } from '../model/layouts.ts'
 import type { Box, Layout } from '../model/types.ts'
 import { CUSTOM_PAPER, type CustomPaper, OWN_PAPER, validCustomMm } from './papers.ts'
-import { PT_PER_MM, pageFit, placeOnPage } from './pdf/placement.ts'
+import { PT_PER_MM, pageFit, placeOnOwnPaper } from './pdf/placement.ts'
 
 export const CUSTOM_SIZE_TEXT = 'Enter a custom page width and height from 10 to 5000 mm.'
 
@@ -38,9 +38,8 @@ export function sheetScaleText(
   const { minx, miny, maxx, maxy } = layoutPlotRegion(layout, area, extents)
   const k = (layoutMmPerUnit(layout.plot) / n) * PT_PER_MM
   const [w, h] = [(maxx - minx) * k, (maxy - miny) * k]
-  const { pw, ph } = layoutPage(layout)
   const named = isOwn ? null : pageFit(w, h, paper, { fit, custom })
-  const placed = named ?? placeOnPage(w, h, pw, ph, { fit })
+  const placed = named ?? placeOnOwnPaper(layout, area, w, h, fit)
   const sheet = named ? `${paper} ${named.orientation}` : "the layout's own paper"
   const cut = placed.fits ? '' : ' (larger than the paper: edges cut off)'
   const ratio = ratioText(placed.scale / n)

@@ -129,12 +129,17 @@ test('patterns are clipped to their hatch; one too dense is a tint, and told', a
   expect(warnings).toEqual(['1 dense hatch was printed as a tint'])
 })
 
-test('it is told that wipeouts hide nothing', async () => {
+test('a wipeout covers what was drawn before it with the colour of the sheet', async () => {
   const place = { p: at(0, 0), u: at(1, 0), v: at(0, 1), size: at(2, 1), clip: { pts: [] } }
   const wipeout = { ...makePoint(at(0, 0)), ...place, type: 'WIPEOUT' } as never
-  const warnings: string[] = []
-  await svgOf(drawing(wipeout), { warnings })
-  expect(warnings).toEqual(['Wipeouts are not plotted: what they hide on screen is visible'])
+  const doc = drawing(makeLine(at(0, 0), at(2, 1)), wipeout, makeLine(at(0, 1), at(2, 0)))
+  doc.header.wipeoutFrame = 0
+  const fills = async (background: string | null) =>
+    (await elements(doc, { background }))
+      .filter((line) => line.startsWith('<path'))
+      .map((line) => attribute(line, 'fill'))
+  expect(await fills('#123456')).toEqual([undefined, '#123456', undefined])
+  expect(await fills(null)).toEqual([undefined, '#ffffff', undefined])
 })
 
 test('texts are data: nothing in them or in the name of their font ends up as markup', async () => {

@@ -1,6 +1,7 @@
 /** A drawing as one SVG document. */
 import { longerSide } from '../geometry/boxes.ts'
 import type { Box, Document, Point } from '../model/types.ts'
+import { PAPER_COLOUR } from '../scene/draw/paperSheet.ts'
 import { luminance } from '../scene/draw/strokeLook.ts'
 import { buildSceneSteps, type Scene } from '../scene/scene.ts'
 import { decimal, length } from './decimals.ts'
@@ -30,7 +31,7 @@ export async function exportSvg(
   doc: Document,
   options: SvgOptions = {},
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const { background = '#ffffff', margin = 0.02, unitsPerMm = 0, warnings } = options
+  const { background = PAPER_COLOUR, margin = 0.02, unitsPerMm = 0, warnings } = options
   const pace = new Pace(options, 'SVG')
   const scene = options.scene ?? (await pace.run(buildSceneSteps(doc), 0))
   const origin = originOf(scene.bbox)
@@ -57,9 +58,9 @@ export async function exportSvg(
     reach: { minx, miny, maxx, maxy },
     markers: markerSize(scene.bbox),
     table: options.plotStyle,
-    losses: { objects: 0, tints: 0, wipeouts: 0 },
+    losses: { objects: 0, tints: 0 },
   }
-  const writer = new SvgWriter(lines, origin, options, {
+  const writer = new SvgWriter(lines, origin, options, background ?? PAPER_COLOUR, {
     monochrome: options.monochrome,
     keepGreys: options.keepGreys,
     compare: doc.isCompare,

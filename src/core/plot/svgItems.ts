@@ -11,6 +11,7 @@ import type {
   ResolvedStyle,
   SceneImage,
   TextItem,
+  WipeoutItem,
 } from '../scene/sceneItems.ts'
 import { fontSize } from '../text/metrics.ts'
 import type { LaidOutGlyph } from '../text/mtextLayout.ts'
@@ -64,14 +65,16 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
   private readonly lines: string[]
   private readonly origin: Point
   private readonly look: SvgLook
+  private readonly paper: string
   private readonly colors: ColorOptions
   private readonly units: number
   private readonly thinnest: number
 
-  constructor(lines: string[], origin: Point, look: SvgLook, colors: ColorOptions) {
+  constructor(lines: string[], origin: Point, look: SvgLook, paper: string, colors: ColorOptions) {
     this.lines = lines
     this.origin = origin
     this.look = look
+    this.paper = paper
     this.colors = colors
     const { unitsPerMm = 0, unitsPerPenMm } = look
     this.units = unitsPerPenMm ?? (unitsPerMm > 0 ? unitsPerMm : 1)
@@ -93,12 +96,6 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
       `<path d="${d}" fill="${color}" fill-rule="evenodd" stroke=${edge}${this.opacity(item.style)}/>`,
     )
     return bad
-  }
-
-  arrowhead(corners: readonly Point[], style: ResolvedStyle): void {
-    const d = `M${corners.map((p) => this.at(p)).join('L')}Z`
-    const color = this.color(style)
-    this.lines.push(`<path d="${d}" fill="${color}" stroke="none"${this.opacity(style)}/>`)
   }
 
   pattern({ ops, style }: HatchItem, families: readonly HatchLineFamily[]): number {
@@ -125,6 +122,13 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     const { d, bad } = this.path(ops)
     const look = `fill="${this.color(style)}" fill-opacity="0.3" fill-rule="evenodd"`
     this.lines.push(`<path d="${d}" ${look} stroke="none"${this.opacity(style)}/>`)
+    return bad
+  }
+
+  mask({ ops }: WipeoutItem): number {
+    const { d, bad } = this.path(ops)
+    const fill = xmlEscape(this.paper)
+    this.lines.push(`<path d="${d}" fill="${fill}" fill-rule="evenodd" stroke="none"/>`)
     return bad
   }
 

@@ -13,13 +13,13 @@ import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
 import { mlineParts } from '../geometry/parts/mlines.ts'
 import { clipInfinite, leaderPoints, tessellate } from '../geometry/tessellate.ts'
 import { transformEntity } from '../geometry/transform.ts'
+import { hidesOwn, ShownContent } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type {
   Block,
   Document,
   Entity,
   InsertEntity,
-  Layer,
   Matrix,
   MLeaderEntity,
   Point,
@@ -30,6 +30,7 @@ import type {
 import { clipItem } from './clipItem.ts'
 import { hatchItem } from './hatchItems.ts'
 import { type ItemTable, Leaf, Row } from './itemTable.ts'
+import { leaderArrow } from './leaderArrow.ts'
 import { missingReferenceLabel } from './missingReference.ts'
 import { framedMLeaderParts } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
@@ -59,6 +60,8 @@ export class Builder implements ItemSink {
   /** The progress that the expansion of an INSERT pauses with. */
   frac = 0
 
+  /** Made for the first INSERT on a layer that is off. */
+  private shown: ShownContent | null = null
   private readonly styles: StyleTable
   private readonly walker = new BlockWalker({
     depth: MAX_DEPTH,
@@ -89,7 +92,7 @@ export class Builder implements ItemSink {
     }
     if (entity.invisible) return
     const { name, layer } = layerOf(this.doc, entity, inherited)
-    if (isHidden(layer)) return
+    if (hidesOwn(layer)) return
     const style = this.styles.styleFor(entity, layer, inherited, name)
     switch (entity.type) {
       case 'DIMENSION':
@@ -102,6 +105,10 @@ export class Builder implements ItemSink {
       }
       case 'MLEADER':
         this.emitMLeader(entity, matrix, style, rootId)
+        return
+      case 'LEADER':
+        this.emitLeaf(entity, matrix, style, rootId)
+        for (const part of leaderArrow(entity, this.doc)) this.emit(part, matrix, style, rootId)
         return
       case 'PROXY':
         for (const part of entity.parts) this.emitLeaf(part, matrix, style, rootId)
@@ -182,11 +189,13 @@ export class Builder implements ItemSink {
   ): Steps<void> {
     if (insert.invisible) return
     const { name, layer } = layerOf(this.doc, insert, inherited)
-    if (isHidden(layer)) return
+    const isOff = hidesOwn(layer)
+    if (layer?.frozen || (isOff && !this.bringsOthers(insert))) return
     const block = this.doc.blocks.get(insert.block)
     if (!block) return
     const label = missingReferenceLabel(insert, block)
     if (label) {
+      if (isOff) return
       this.nameMissingReference(label, matrix, name, rootId)
       return
     }
@@ -208,6 +217,11 @@ export class Builder implements ItemSink {
       const { ops, box } = pen
       this.push({ kind: 'clipFrame', ops, style, bbox: box, id: 0, pos: 0 }, rootId)
     }
+  }
+
+  private bringsOthers(insert: InsertEntity): boolean {
+    this.shown ??= new ShownContent(this.doc)
+    return this.shown.bringsOthers(insert)
   }
 
   private *insertCells(
@@ -318,10 +332,7 @@ export class Builder implements ItemSink {
       }
       case 'LEADER': {
         if (e.pts.length < 2) return
-        const points = leaderPoints(e)
-        const item = pointsPath(points, false, place, style)
-        if (e.arrow !== false) item.arrow = [place.point(points[1]), place.point(points[0])]
-        this.push(item, rootId)
+        this.push(pointsPath(leaderPoints(e), false, place, style), rootId)
         return
       }
       case 'SOLID': {
@@ -438,8 +449,4 @@ export class Builder implements ItemSink {
     }
     for (const band of wideSegments(e, e.width, place, style)) this.push(band, rootId)
   }
-}
-
-function isHidden(layer: Layer | undefined): boolean {
-  return !!layer && (layer.frozen || layer.visible === false)
 }

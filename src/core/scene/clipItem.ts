@@ -79,10 +79,7 @@ function clipPath(item: PathItem, clip: WorldClip): PathItem | null {
   const { ops, cut } = clipPathOps(item.ops, clip)
   if (!cut) return item
   if (!ops.length) return null
-  const copy: PathItem = { ...item, ops, bbox: opsBox(ops) }
-  const tip = item.arrow?.[1]
-  if (tip && !keepsPoint(clip, tip.x, tip.y)) delete copy.arrow
-  return copy
+  return { ...item, ops, bbox: opsBox(ops) }
 }
 
 function clipFill(item: FillItem | HatchItem | WipeoutItem, clip: WorldClip): SceneItem | null {

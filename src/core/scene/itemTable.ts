@@ -14,17 +14,16 @@ import type { ResolvedStyle, SceneItem } from './sceneItems.ts'
 export const Row = {
   none: 0,
   path: 1,
-  leader: 2,
-  strokeText: 3,
-  endless: 4,
-  fill: 5,
-  pattern: 6,
-  point: 7,
-  image: 8,
-  text: 9,
-  wipeout: 10,
-  clipFrame: 11,
-  label: 12,
+  strokeText: 2,
+  endless: 3,
+  fill: 4,
+  pattern: 5,
+  point: 6,
+  image: 7,
+  text: 8,
+  wipeout: 9,
+  clipFrame: 10,
+  label: 11,
 } as const
 
 function rowOf(item: SceneItem): number {
@@ -32,7 +31,7 @@ function rowOf(item: SceneItem): number {
     case 'path':
       if (item.inf) return Row.endless
       if (item.strokeText) return Row.strokeText
-      return item.arrow ? Row.leader : Row.path
+      return Row.path
     case 'hatch':
       return !item.solid && item.lines?.length ? Row.pattern : Row.fill
     case 'text':

@@ -211,6 +211,7 @@ test('what a block or its layer hides, and which layer its content takes', () =>
   expect(styles.map(({ layerName, aci }) => [layerName, aci])).toEqual([
     ['WALLS', 1],
     ['WALLS', 3],
+    ['WALLS', 7],
   ])
 })
 

@@ -49,8 +49,6 @@ interface ItemHead {
 export interface PathItem extends ItemHead {
   kind: 'path'
   ops: PathOps
-  /** A leader's arrowhead: its tip is the second point. */
-  arrow?: readonly [Point, Point]
   inf?: { p: Point; dir: Point; ray: boolean }
   /** Text drawn as strokes: the start, direction and length of its baseline. */
   strokeText?: { p: Point; h: number; rot: number; w: number }

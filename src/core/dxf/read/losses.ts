@@ -16,8 +16,12 @@ const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS, VIE
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|a(ds|sd)k_|gradientcolor|dwgprops|auxhdr)|_meta$/i
-/** What some of them put into every drawing as a whole: their settings, and names that LibreDWG couldn't read. */
-const SETTINGS = /^(aec_(disp|vars)|bcad_|host_doc_settings|mcs_stream_dict|tch_dbconfig|\s*$)/i
+/**
+ * What some of them put into every drawing as a whole: their settings, lists that they make anew from it, and
+ * names that LibreDWG couldn't read.
+ */
+const SETTINGS =
+  /^(aec_(disp|vars)|ase_index_|bcad_|host_doc_settings|mcs_stream_dict|tch_dbconfig|\s*$)/i
 const HYPERLINK = 'PE_URL'
 const ANNOTATIVE = /^acadannotative$/i
 
@@ -47,7 +51,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   let isFlat = !KEEPS_HEIGHTS.has(entity.type)
   let hasXData = false
   let ownsObject = false
-  const hasAttributes = rec.type === 'INSERT' || rec.type === 'ATTDEF'
   for (let i = a + 1; i < to; i++) {
     const code = codes[i]
     if (code < 30) continue
@@ -56,7 +59,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
       if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
     } else if (code === 1001) hasXData = true
     else if (code === 360) ownsObject = context.foreignDictionaries.size > 0
-    else if (code === EMBEDDED && hasAttributes) context.lose('attributeLines')
   }
   if (!isFlat && !KEEPS_HEIGHTS.has(entity.type)) context.lose('height')
   if (hasXData || ownsObject) noteForeignData(rec, context)
@@ -77,11 +79,22 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
 
 /** Each line has the groups of the whole as well; those of the whole stand behind them. */
 function noteLeaderLook(rec: Rec, context: ReadContext): void {
+  const { tk, a, b } = rec
   const linetype = normHandle(rec.all(341).at(-1))
   if (linetype && context.dashedLinetypes.has(linetype)) context.lose('leaderLinetype')
   const arrow = context.blockRecords.get(normHandle(rec.all(342).at(-1)))
   if (arrow && !/^_?closedfilled$/i.test(arrow)) context.lose('leaderArrow')
-  if (rec.all(93).slice(0, -1).some(Number)) context.lose('leaderLine')
+  let isInLine = false
+  for (let i = a + 1; i < b; i++) {
+    const code = tk.codes[i]
+    if (code === 304) isInLine = tk.is(i, 'LEADER_LINE{')
+    else if (code === 305) isInLine = false
+    // Elsewhere this group is the colour of a block.
+    else if (code === 93 && isInLine && tk.int(i) !== 0) {
+      context.lose('leaderLine')
+      return
+    }
+  }
 }
 
 function noteTextLosses(whole: Rec, context: ReadContext): void {
@@ -92,7 +105,7 @@ function noteTextLosses(whole: Rec, context: ReadContext): void {
   if (background & MASK) context.lose('textMask')
   const inColumns =
     embedded < 0
-      ? whole.has(1001) && textColumns(whole).width > 0
+      ? whole.has(1001) && textColumns(whole).count !== 1
       : new Rec(whole.tk, embedded, whole.b).int(72, 1) !== 1
   if (inColumns) context.lose('textColumns')
 }
@@ -144,7 +157,9 @@ export function isSideView(rec: Rec): boolean {
 export function lossOfObject(rec: Rec): Loss | null {
   switch (rec.type) {
     case 'DICTIONARY':
-      return rec.all(3).some((name) => WINDOW_LOOK.test(name)) ? 'windowLook' : null
+      if (rec.all(3).some((name) => WINDOW_LOOK.test(name))) return 'windowLook'
+      // What changes such a block is a graph. Solids have graphs, too.
+      return rec.all(3).includes('ACAD_ENHANCEDBLOCK') ? 'dynamicBlock' : null
     case 'ACDBDICTIONARYWDFLT':
       return rec.all(3).some((name) => !/^normal$/i.test(name)) ? 'plotStyle' : null
     case 'GROUP':
@@ -157,8 +172,6 @@ export function lossOfObject(rec: Rec): Loss | null {
       return 'array'
     case 'GEODATA':
       return 'geodata'
-    case 'ACAD_EVALUATION_GRAPH':
-      return 'dynamicBlock'
     case 'FIELD':
       // A text's field holds those of its parts.
       return rec.str(1) === '_text' ? 'field' : null

@@ -512,7 +512,10 @@ test('settings that the program has no use for come back from a save', () => {
 
 test('what a save leaves out is counted, and only that', () => {
   const flat = 'LINE 10=1 20=2 30=0.0 11=3 21=4 31=0 210=0 220=0 230=1'
-  const frame = 'MTEXT 1=a 90=17 1001=AcadAnnotative 1070=1 1070=0'
+  const column = '1001=ACAD 1000=ACAD_MTEXT_COLUMN_INFO_BEGIN 1070=76 1070=1 1070=48 1040=20'
+  const frame = `MTEXT 1=a 90=17 1001=AcadAnnotative 1070=1 1070=0 ${column}`
+  const leader = (look: number) =>
+    `302=LEADER{ 304=LEADER_LINE{ 10=1 93=${look} 305=} 303=} 301=} 170=2 93=-6`
   const doc = read(
     `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A VIEW 2=Front 70=1 40=5 41=5 1001=QUILLMERE 1000=Layout1')}
      ${section(
@@ -521,15 +524,16 @@ test('what a save leaves out is counted, and only that', () => {
         LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
         LINE 1001=PE_URL 1000=a.dxf LINE 102={ACAD_XDICTIONARY 360=E1 102=} LINE 102={ACAD_XDICTIONARY 360=E2 102=}
         HATCH 2=SOLID 70=1 71=0 91=0 450=1
-        MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 302=LEADER{ 304=LINE{ 10=1 305=} 303=} 301=} 170=2
+        MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 93=-5 ${leader(0)} MULTILEADER 300=CONTEXT_DATA{ ${leader(4)}
         VIEWPORT 67=1 69=2 16=1 36=1`,
      )}
      ${section(
        'OBJECTS',
        `GROUP 340=1 GROUP ACDBASSOC2DCONSTRAINTGROUP ACDBASSOCARRAYACTIONBODY GEODATA MLEADERSTYLE 3=Standard MLEADERSTYLE 3=Notes
-        DICTIONARY 5=C 330=0 3=ACAD_GROUP 350=D 3=SURVEY 350=E 3=UNUSED 350=F 3=AEC_VARS 350=E DICTIONARY 5=D 330=C
+        DICTIONARY 5=C 330=0 3=ACAD_GROUP 350=D 3=SURVEY 350=E 3=UNUSED 350=F 3=AEC_VARS 350=E 3=ASE_INDEX_DICTIONARY 350=E DICTIONARY 5=D 330=C
         DICTIONARY 5=E 330=C 3=A 350=1 DICTIONARY 5=F 330=C
         DICTIONARY 5=E1 3=COSTS 360=1 DICTIONARY 5=E2 3=ACAD_FIELD 360=1
+        DICTIONARY 3=ACAD_ENHANCEDBLOCK 360=A1 ACAD_EVALUATION_GRAPH 5=A1 ACAD_EVALUATION_GRAPH 5=A2
         ACDBDICTIONARYWDFLT 3=Normal 350=1 3=Thick 350=2
         DICTIONARY 3=ADSK_XREC_LAYER_RECONCILED 350=1 3=ADSK_XREC_LAYER_COLOR_OVR 350=2`,
      )} EOF`,
@@ -540,20 +544,22 @@ test('what a save leaves out is counted, and only that', () => {
     ['set of constraints between objects (they stay as they are)', 1],
     ['array that can be changed as one (its objects stay)', 1],
     ['geographic location (map coordinates)', 1],
-    ['view of a layout from the side (shown and saved from above)', 1],
+    ['view of a layout from the side (saved from above)', 1],
     ['multileader style (what it draws stays)', 1],
     ["dimension style's own linetypes (its dimensions stay as drawn until they change)", 1],
-    ["layer's own look in views of layouts (shown and saved as in the model)", 1],
+    ["layer's own look in views of layouts (saved as in the model)", 1],
     ["objects' heights (saved flat)", 2],
-    ['text frame (not shown)', 1],
-    ['text background (not shown)', 1],
+    ['text frame (not saved)', 1],
+    ['text background (not saved)', 1],
     ["objects' data of other applications", 2],
     ['set of data that another application keeps in the drawing', 1],
     ['hyperlink', 1],
     ['named plot style (what has it is plotted by its colour)', 1],
     ['gradient fill (saved in one colour)', 1],
-    ['block at the end of a multileader (not shown)', 1],
-    ['curved multileader (shown and saved straight)', 1],
+    ['dynamic block (keeps its present shape)', 1],
+    ['block at the end of a multileader (not saved)', 1],
+    ['curved multileaders (saved straight)', 2],
+    ['leader line with a look of its own (saved like the other lines)', 1],
     ['HATCH (unusable)', 1],
   ])
   expect(unkeptObjects(doc)).toEqual(expected)
@@ -638,7 +644,6 @@ test('a dimension whose block is missing is drawn from its points before model s
     },
   })
   expect(early).toEqual([...doc.blocks.keys()])
-  expect(doc.header.drawnDimensions).toBe(3)
   const [drawn, behind, own, parallel] = doc.entities
   expect([own, parallel]).toMatchObject([{ block: '*D5' }, { block: '*D2' }])
   for (const dimension of [drawn, behind, doc.blocks.get('PLAN')?.entities[0]]) {
@@ -653,7 +658,6 @@ test('a dimension whose block is missing is drawn from its points before model s
     { type: 'DIMENSION' },
     {},
   ])
-  expect(saved.header.drawnDimensions).toBeUndefined()
 })
 
 /** A record of a saved picture: its size, its kind, whole numbers, and others. */

@@ -1,4 +1,5 @@
 /** The BLOCKS and ENTITIES sections: block definitions, model space, and the sheets of paper space. */
+import { ATT_CONSTANT, isAttributeDefinition } from '../../blocks/attributes.ts'
 import { viewportClipEntity } from '../../layouts/viewports.ts'
 import { isSameName } from '../../model/names.ts'
 import type { Block, Entity, Layout, Point } from '../../model/types.ts'
@@ -10,7 +11,6 @@ const XREF = 4
 const OVERLAY = 8
 const ANONYMOUS = 1
 const HAS_ATTRIBUTES = 2
-const CONSTANT = 2
 const ENTITIES_PER_STEP = 1024
 
 /** A sheet and where it goes: the one the file opens on is *Paper_Space, the others are blocks of their own. */
@@ -130,7 +130,7 @@ function findBoundaries(writing: Writing, entities: readonly Entity[]): void {
 function blockFlags({ name, xref, entities }: Block): number {
   if (xref) return (xref.flags || (xref.overlay ? XREF | OVERLAY : XREF)) | XREF
   // Without this one, some programs don't ask for the attributes of a block they place.
-  const asks = entities.some((e) => e.type === 'TEXT' && e.attdef && !(e.attdef.flags & CONSTANT))
+  const asks = entities.some((e) => isAttributeDefinition(e) && !(e.attdef.flags & ATT_CONSTANT))
   return (name.startsWith('*') ? ANONYMOUS : 0) + (asks ? HAS_ATTRIBUTES : 0)
 }
 

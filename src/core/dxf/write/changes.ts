@@ -1,7 +1,7 @@
 /**
- * What objects become in a file that can't hold them as they are. Nobody else decides on it: the writer tells
- * it after a save, and the notes of an opened drawing and the question before a file is overwritten count by
- * the same function, each in its own words of the one list.
+ * What objects become in a file that can't hold them as they are. Nobody else decides on it: the question
+ * before a file is overwritten and the writer, which tells it after any other save, count by the same function,
+ * each in its own words of the one list.
  */
 import { hasPattern } from '../../geometry/hatch/hatchPatterns.ts'
 import { nameKey } from '../../model/names.ts'
@@ -48,6 +48,13 @@ const CHANGES = {
     notes: () => [
       'Multileaders are saved as plain geometry in DWG files (they stay visible but are no longer editable as multileaders).',
     ],
+  },
+  attributeLines: {
+    counted: [
+      'attribute in several lines (saved in a single one)',
+      'attributes in several lines (saved in a single one)',
+    ],
+    notes: () => ['Attributes in several lines are saved in a single one in DWG files.'],
   },
   pattern: {
     counted: [
@@ -201,6 +208,9 @@ export function changesOf(
     case 'MLEADER':
       if (isMLeaderGeometry(options)) tell('mleader')
       break
+    case 'MTEXT':
+      if ((entity.attrib || entity.attdef) && !keepsAttributeLines(options)) tell('attributeLines')
+      break
     case 'HATCH':
       if (!isSolid(entity) && !entity.patLines?.length && !hasPattern(entity.pattern)) {
         tell('pattern', entity.pattern)
@@ -215,6 +225,11 @@ export function staysDimension({ raw, def }: DimensionEntity, options: WriteOpti
 
 export function isMLeaderGeometry(options: WriteOptions): boolean {
   return !!(options.dimensionsAsGeometry || options.mleadersAsGeometry)
+}
+
+/** Converters don't read the lines of an attribute in the version of DXF that is written. */
+export function keepsAttributeLines(options: WriteOptions): boolean {
+  return !isMLeaderGeometry(options)
 }
 
 export function isSolid({ solid, pattern }: HatchEntity): boolean {

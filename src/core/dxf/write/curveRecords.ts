@@ -1,6 +1,7 @@
 /** The bodies of SPLINE and HATCH records, which share their knots. */
+import { isClosedRing } from '../../geometry/hatch/edgeRings.ts'
 import { hasPattern, patternLines } from '../../geometry/hatch/hatchPatterns.ts'
-import { DEG, type EllipseShape, STRAIGHT_BULGE, TAU } from '../../geometry/matrix.ts'
+import { DEG, directionAt, type EllipseShape, STRAIGHT_BULGE, TAU } from '../../geometry/matrix.ts'
 import type {
   HatchEdge,
   HatchEntity,
@@ -17,6 +18,7 @@ const POLYLINE = 2
 const DERIVED = 4
 const TEXT_BOX = 8
 const OUTERMOST = 16
+const NOT_CLOSED = 32
 
 /** The knots of a curve that starts and ends on its first and last of `count` control points. */
 function clamped(count: number, degree: number): number[] {
@@ -136,7 +138,7 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
         if (isBulged) o.p(42, bulge ?? 0)
       }
     } else {
-      o.p(92, marks)
+      o.p(92, marks | (isClosedRing(loop.segs) ? 0 : NOT_CLOSED))
       o.p(93, loop.segs.length)
       for (const edge of loop.segs) hatchEdge(o, edge)
     }
@@ -166,8 +168,8 @@ function hatchEdge(o: Out, edge: HatchEdge): void {
       point(10, edge.c)
       point(11, major)
       o.p(40, ratio)
-      o.p(50, a0 / DEG)
-      o.p(51, a1 / DEG)
+      o.p(50, directionAt(a0, ratio) / DEG)
+      o.p(51, directionAt(a1, ratio) / DEG)
       o.p(73, edge.ccw === false ? 0 : 1)
       break
     }

@@ -33,7 +33,7 @@ import {
   wipeoutRecord,
 } from './objectRecords.ts'
 import { Out, STYLE_MARK } from './output.ts'
-import { mtextBody, textBody, textRecordType } from './textRecords.ts'
+import { attributeLinesBody, mtextBody, textBody, textRecordType } from './textRecords.ts'
 import { unwritable } from './unwritable.ts'
 import { hex, type Writing } from './writing.ts'
 
@@ -161,8 +161,9 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
       textBody(writing, o, e)
       break
     case 'MTEXT':
-      head(writing, o, e, 'MTEXT', owner)
-      mtextBody(writing, o, e)
+      head(writing, o, e, textRecordType(e), owner)
+      if (e.attdef || e.attrib) attributeLinesBody(writing, o, e)
+      else mtextBody(writing, o, e)
       break
     case 'POINT':
       head(writing, o, e, 'POINT', owner)

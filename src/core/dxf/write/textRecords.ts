@@ -1,18 +1,23 @@
 /** The bodies of TEXT, attribute and MTEXT records. */
+import { textFor } from '../../blocks/attributes.ts'
 import { DEG } from '../../geometry/matrix.ts'
-import type { MTextEntity, TextEntity } from '../../model/types.ts'
+import { makeText } from '../../model/entities.ts'
+import type { AttributeText, MTextEntity, TextEntity } from '../../model/types.ts'
 import { textFrame } from '../../text/metrics.ts'
 import { literalContentU, literalU } from '../escapes.ts'
+import { keepsAttributeLines } from './changes.ts'
 import { chunkEncoded } from './numberText.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
 
 const ALIGNED = 3
 const FIT = 5
+const LINES_OF_ATTRIBUTE = 2
+const LINES_OF_DEFINITION = 4
 
-export function textRecordType(text: TextEntity): string {
+export function textRecordType(text: AttributeText): string {
   if (text.attdef) return 'ATTDEF'
-  return text.attrib ? 'ATTRIB' : 'TEXT'
+  return text.attrib ? 'ATTRIB' : text.type
 }
 
 export function textBody(writing: Writing, o: Out, text: TextEntity): void {
@@ -46,8 +51,37 @@ export function textBody(writing: Writing, o: Out, text: TextEntity): void {
   if (vAlign) o.p(74, vAlign)
 }
 
+/** The lines are embedded behind a record in a single line, which is for programs that know no other. */
+export function attributeLinesBody(writing: Writing, o: Out, text: MTextEntity): void {
+  textBody(writing, o, inSingleLine(writing, text))
+  if (!keepsAttributeLines(writing.options)) return
+  const { attdef } = text
+  o.p(71, attdef ? LINES_OF_DEFINITION : LINES_OF_ATTRIBUTE)
+  o.p(72, 0)
+  o.pt(11, text.p.x, text.p.y)
+  o.ready('101\r\nEmbedded Object\r\n')
+  mtextGroups(writing, o, attdef ? { ...text, text: attdef.default } : text)
+}
+
+function inSingleLine(writing: Writing, text: MTextEntity): TextEntity {
+  const { p, height, rot, style, attach, attdef, attrib } = text
+  const place = (attach || 1) - 1
+  const { widthFactor } = writing.textStyles.get(writing.textStyleKey(style)) ?? {}
+  const aligned = { rot, style, widthFactor, hAlign: place % 3, vAlign: 3 - Math.floor(place / 3) }
+  const line = makeText(p, height, textFor('TEXT', text), aligned)
+  if (attrib) line.attrib = attrib
+  if (attdef) {
+    line.attdef = { ...attdef, default: textFor('TEXT', { ...text, text: attdef.default }) }
+  }
+  return line
+}
+
 export function mtextBody(writing: Writing, o: Out, text: MTextEntity): void {
   o.ready('100\r\nAcDbMText\r\n')
+  mtextGroups(writing, o, text)
+}
+
+function mtextGroups(writing: Writing, o: Out, text: MTextEntity): void {
   o.pt(10, text.p.x, text.p.y)
   o.p(40, text.height)
   if (text.width > 0) o.p(41, text.width)

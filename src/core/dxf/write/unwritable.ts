@@ -83,7 +83,7 @@ export function keptOutTexts(counts: ReadonlyMap<string, number>): string[] {
 }
 
 /** What a save with certain options would leave out or change, counted object by object. */
-export class Unkept {
+class Unkept {
   private readonly doc: Document
   private readonly target: { options: WriteOptions; linetypes: DefinedLinetypes }
   private readonly leftOut = new Map<string, number>()

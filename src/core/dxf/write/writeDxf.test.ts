@@ -86,7 +86,11 @@ function everything(): Document {
   const tapered = makePolyline([at(0, 0), { ...at(4, 0), bulge: 0.5 }, at(4, 4)], true)
   Object.assign(tapered.vertices[1], { sw: 0.5, ew: 1.25 })
   const insert = makeInsert('Door', at(7, 8), { sx: 2, sy: -2, rot: 30, cols: 2, colSp: 5 })
-  insert.attribs = [{ ...makeText(at(1, 1), 2.5, 'A1'), attrib: { tag: 'NO', flags: 0 } }]
+  const lines = makeMText(at(3, 3), 2.5, 'Grüße\\P{\\H2x;Ende}', { width: 50, rot: 90, attach: 5 })
+  insert.attribs = [
+    { ...makeText(at(1, 1), 2.5, 'A1'), attrib: { tag: 'NO', flags: 0 } },
+    { ...lines, attrib: { tag: 'NOTE', flags: 1 } },
+  ]
   const clipped = makeInsert('Door', at(0, 0))
   clipped.clip = { pts: [at(0, 0), at(1, 1)], enabled: true, inverted: false, showFrame: true }
   const notched = makeInsert('Door', at(0, 0))
@@ -137,6 +141,10 @@ function everything(): Document {
       attach: 5,
       lineSpacing: 1.5,
     }),
+    {
+      ...{ ...lines, text: 'NOTE' },
+      attdef: { tag: 'NOTE', prompt: 'Note?', default: lines.text, flags: 8 },
+    },
     makePoint(at(9, 9)),
     makeSolid([at(0, 0), at(1, 0), at(0, 1), at(1, 1)]),
     { ...withoutPoint(head('3DFACE')), pts: [at(0, 0), at(1, 0), at(1, 1), at(0, 1)], inv: 5 },
@@ -157,11 +165,19 @@ function everything(): Document {
         segs: [
           { type: 'line', p1: at(0, 0), p2: at(1, 0) },
           { type: 'arc', c: at(0, 0), r: 1, a0: 0, a1: 90, ccw: false },
-          { type: 'ellipse', c: at(0, 0), major: at(2, 0), ratio: 0.5, a0: 0, a1: 1, ccw: true },
+          {
+            type: 'ellipse',
+            c: at(0, 1),
+            major: at(0, -2),
+            ratio: 0.5,
+            a0: 0,
+            a1: Math.PI,
+            ccw: true,
+          },
           {
             type: 'spline',
             degree: 2,
-            ctrl: [at(1, 0), at(1, 1), at(0, 1)],
+            ctrl: [at(0, 3), at(0, 1), at(0, 0)],
             fit: [],
             knots: [0, 0, 0, 1, 1, 1],
             weights: [1, 0.7, 1],
@@ -353,7 +369,7 @@ test('another reader finds the same entities', () => {
   // It leaves out the types that it doesn't know.
   const known = new Set(found?.entities.map(({ type }) => type))
   expect(known.size).toBeGreaterThan(10)
-  const inModel = doc.entities.map((e) => (e.type === 'TEXT' && e.attdef ? 'ATTDEF' : e.type))
+  const inModel = doc.entities.map((e) => ('attdef' in e && e.attdef ? 'ATTDEF' : e.type))
   const onSheet = (doc.layouts?.[0].entities ?? []).map(({ type }) => type)
   const expected = [...inModel, ...onSheet].filter((type) => known.has(type))
   expect(count(found?.entities.map(({ type }) => type) ?? [])).toEqual(count(expected))
@@ -397,7 +413,12 @@ test('a save for a converter has plain geometry, and says so', () => {
   expect(doc.lastWriteReport?.notes.map((note) => note.split(' ')[0])).toEqual([
     'Dimensions',
     'Multileaders',
+    'Attributes',
   ])
+  const lines = { type: 'TEXT', text: 'Grüße Ende', hAlign: 1, vAlign: 2, rot: 90 }
+  expect(geometry.entities.find(({ type }) => type === 'INSERT')).toMatchObject({
+    attribs: [{ text: 'A1' }, lines],
+  })
   expect(writeDxf(doc, { mleadersAsGeometry: true })).not.toContain('MLEADERSTYLE')
 })
 

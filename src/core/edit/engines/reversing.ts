@@ -1,4 +1,5 @@
 /** REVERSE: lines, polylines and splines run the other way and keep their shape. */
+import { reversedCurve } from '../../geometry/curves/reversedCurve.ts'
 import { codeOf } from '../../model/errors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Entity, Point, SplineEntity, Vertex } from '../../model/types.ts'
@@ -40,14 +41,8 @@ export function reverseEntity(e: Entity): Entity {
 }
 
 function reverseSpline(copy: SplineEntity): SplineEntity {
-  const { ctrl, fit, knots, weights, startTan, endTan } = copy
-  if (ctrl.length) {
-    ctrl.reverse()
-    weights?.reverse()
-    const ends = knots[0] + knots[knots.length - 1]
-    copy.knots = knots.map((knot) => ends - knot).reverse()
-  }
-  fit.reverse()
+  const { startTan, endTan } = copy
+  Object.assign(copy, reversedCurve(copy))
   const back = ({ x, y }: Point): Point => ({ x: 0 - x, y: 0 - y })
   delete copy.startTan
   delete copy.endTan

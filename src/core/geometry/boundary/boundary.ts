@@ -4,7 +4,8 @@
  */
 import type { Box, Document, Entity, Point, PolylineLoop, Vertex } from '../../model/types.ts'
 import { around, boxInside, widened } from '../boxes.ts'
-import { bulgeToArc, dist, growBox } from '../matrix.ts'
+import { pointInLoop } from '../intersect.ts'
+import { dist, growBox } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
 import {
   type Arrangement,
@@ -165,24 +166,9 @@ export function boxOfLoop(loop: readonly Vertex[]): Box {
   return box!
 }
 
-/** Even-odd, with the arcs as they are. No arc is longer than half a circle. */
 function surrounds({ loop, box }: Region, p: Point): boolean {
   if (p.x < box.minx || p.x > box.maxx || p.y < box.miny || p.y > box.maxy) return false
-  let inside = false
-  for (let i = 0; i < loop.length; i++) {
-    const a = loop[i]
-    const b = loop[i + 1 === loop.length ? 0 : i + 1]
-    const dy = b.y - a.y
-    // A point on the chord counts as a trace to its right, else above it: once for the polygon of the
-    // chords and once for the piece between chord and arc, so that both agree.
-    const isLeft = ((b.x - a.x) * (p.y - a.y) - dy * (p.x - a.x) || -dy || b.x - a.x) > 0
-    if (a.y > p.y !== b.y > p.y && isLeft === dy > 0) inside = !inside
-    if (a.bulge && isLeft === a.bulge < 0) {
-      const { c, r } = bulgeToArc(a, b, a.bulge)
-      if (dist(c, p) < r) inside = !inside
-    }
-  }
-  return inside
+  return pointInLoop(p, loop)
 }
 
 /** The outsides of the separate shapes within a region. */

@@ -3,6 +3,7 @@
  * segments and arcs. Text, fills and dimensions never do, nor what reviewers drew around something.
  */
 import { getLayer } from '../../model/document.ts'
+import { hidesOwn } from '../../model/shownContent.ts'
 import type {
   Box,
   Document,
@@ -69,7 +70,7 @@ export function collect(
     if (e.invisible || e.xdata) return
     const own = layer !== null && (!e.layer || e.layer === '0') ? layer : e.layer
     const found = getLayer(doc, own)
-    if (found && (!found.visible || found.frozen)) return
+    if (e.type === 'INSERT' ? found?.frozen : hidesOwn(found)) return
     switch (e.type) {
       case 'LINE':
       case 'ARC':
@@ -79,7 +80,9 @@ export function collect(
       case 'SPLINE': {
         const placed = matrix === IDENTITY ? e : placedOrNull(e, matrix)
         if (!placed) return
-        const curve = placed.type === 'ELLIPSE' || placed.type === 'SPLINE' ? placed : null
+        // The chords of a spline through points are no equal steps along it.
+        const isStepped = placed.type === 'SPLINE' && placed.ctrl.length >= 2
+        const curve = placed.type === 'ELLIPSE' || isStepped ? placed : null
         toPrims(placed, doc).forEach((prim, step, { length: steps }) => {
           add(prim, curve ? { curve, step, steps } : undefined)
         })

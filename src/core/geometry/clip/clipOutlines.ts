@@ -280,7 +280,7 @@ export function opsBox(ops: PathOps): Box {
     else if (code === OP_A) boxPen.arc(ops[i + 1], ops[i + 2], ops[i + 3], ops[i + 4], ops[i + 5])
     else if (code === OP_E) {
       const { cx, cy, rx, ry, rot, t0, sweep } = arcAt(ops, i)
-      boxPen.ellipse(cx, cy, Math.max(rx, ry), ry, rot, t0, sweep)
+      boxPen.ellipse(cx, cy, rx, ry, rot, t0, sweep)
     }
   }
   return boxPen.box

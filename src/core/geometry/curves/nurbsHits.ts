@@ -2,6 +2,7 @@
 import type { Box, Point } from '../../model/types.ts'
 import { boxesTouch, widened } from '../boxes.ts'
 import { boxOfPoints, roundOff } from '../matrix.ts'
+import { cross, dot, minus } from '../vectors.ts'
 import {
   type CurveAdaptor,
   derivsAt,
@@ -117,7 +118,10 @@ export function mayReach({ hull }: CurveAdaptor, box: Box | null): boolean {
   return boxesTouch(widened(own, margin), box)
 }
 
-/** The crossings of two curves with derivatives. Curves that only touch are found where their chords cross. */
+/**
+ * The crossings of two curves with derivatives. Curves that only touch are found where their chords cross; those
+ * that run along each other have none there.
+ */
 export function curveCurveHits(A: CurveAdaptor, B: CurveAdaptor): CurveHit[] {
   if (B.hull && !mayReach(A, boxOfPoints(B.hull))) return []
   const a = sampleCurve(A)
@@ -171,10 +175,10 @@ function refine(
   const q = b.points[j]
   const r = { x: a.points[i + 1].x - p.x, y: a.points[i + 1].y - p.y }
   const s = { x: b.points[j + 1].x - q.x, y: b.points[j + 1].y - q.y }
-  const cross = r.x * s.y - r.y * s.x
-  if (Math.abs(cross) < 1e-300) return null
-  const u = ((q.x - p.x) * s.y - (q.y - p.y) * s.x) / cross
-  const v = ((q.x - p.x) * r.y - (q.y - p.y) * r.x) / cross
+  const turn = cross(r, s)
+  if (Math.abs(turn) < 1e-300) return null
+  const u = ((q.x - p.x) * s.y - (q.y - p.y) * s.x) / turn
+  const v = ((q.x - p.x) * r.y - (q.y - p.y) * r.x) / turn
   if (!(u >= -1e-6 && u <= 1 + 1e-6 && v >= -1e-6 && v <= 1 + 1e-6)) return null
 
   const A = a.curve
@@ -203,5 +207,26 @@ function refine(
     if (settled) break
   }
   if (!(Math.hypot(pa.x - pb.x, pa.y - pb.y) <= tolerance)) return null
+  if (doTouch(A.d1(ta), B.d1(tb))) {
+    const half = (a.t[i + 1] - a.t[i]) / 2
+    const beside = [ta - half, ta + half].filter((t) => t >= A.t0 && t <= A.t1).map(A.at)
+    // Past the seam of a closed curve its other end goes on.
+    const starts = [tb, B.t0, B.t1]
+    if (beside.some((near) => starts.some((start) => isOn(B, start, near, tolerance)))) return null
+  }
   return { x: pa.x, y: pa.y, t: ta, s: tb }
+}
+
+const doTouch = (da: Point, db: Point): boolean =>
+  Math.abs(cross(da, db)) <= 1e-6 * Math.sqrt(dot(da, da) * dot(db, db))
+
+/** Whether a curve passes through a point near the parameter `s`. */
+function isOn(curve: CurveAdaptor, s: number, p: Point, tolerance: number): boolean {
+  for (let step = 0; step < 10; step++) {
+    const away = minus(p, curve.at(s))
+    if (Math.hypot(away.x, away.y) <= tolerance) return true
+    const d = curve.d1!(s)
+    s = clamp(s + dot(away, d) / dot(d, d), curve.t0, curve.t1)
+  }
+  return false
 }

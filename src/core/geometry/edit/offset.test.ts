@@ -12,7 +12,8 @@ import {
 } from '../../model/entities.ts'
 import type { Entity, Point, PolylineEntity } from '../../model/types.ts'
 import { nearestPoint } from '../intersect.ts'
-import { dist } from '../matrix.ts'
+import { apply, dist, rotation } from '../matrix.ts'
+import { loopMeasure } from '../measure.ts'
 import { plSegs, segPoint } from '../polylineParams.ts'
 import { offsetEntity } from './offset.ts'
 
@@ -342,7 +343,7 @@ describe.each([
           radii.map((r, i) => {
             const angle = (i / radii.length) * 2 * Math.PI
             // Two arcs of neighbours may not cross.
-            const isBent = i % 2 === 0 && radii.length > 5
+            const isBent = i % 2 === 1 && radii.length > 5
             return { ...at(r * Math.cos(angle), r * Math.sin(angle)), bulge: isBent ? bulge : 0 }
           }),
           closed,
@@ -366,6 +367,87 @@ describe.each([
       }),
     )
   })
+})
+
+test.each<[string, string, number, number]>([
+  [
+    'two rooms joined by a passage',
+    '0,0 9,0 9,3.5 11,3.5 11,0 20,0 20,9 11,9 11,5.5 9,5.5 9,9 0,9',
+    1.75,
+    2 * 5.5 * 5.5,
+  ],
+  [
+    'a room beside a corridor twice as wide as the distance, with a niche',
+    '4,0 8,0 8,18 28,18 28,38 4,38 4,20 0,20 0,18 4,18',
+    2,
+    20 * 16,
+  ],
+  [
+    'a round room with two niches',
+    '1,-9.949874371,0.904534034 1,9.949874371 1,12 -1,12 -1,9.949874371,0.904534034 -1,-9.949874371 -1,-12 1,-12',
+    1.75,
+    Math.PI * 8.25 * 8.25,
+  ],
+])(
+  '%s: every room is kept, wherever it lies and however it is turned',
+  (_name, walls, distance, area) => {
+    const corners = walls.split(' ').map((corner) => corner.split(',').map(Number))
+    for (const [x, y] of [
+      [0, 0],
+      [130000, 90000],
+      [500000, 5400000],
+    ]) {
+      for (let degrees = 0; degrees < 360; degrees += 1.5) {
+        // Some files have six decimals.
+        for (const decimals of [6, 16]) {
+          const at = ([u, v, bulge = 0]: number[]) => {
+            const p = apply(rotation((degrees * Math.PI) / 180), { x: u, y: v })
+            return {
+              x: Number((x + p.x).toFixed(decimals)),
+              y: Number((y + p.y).toFixed(decimals)),
+              bulge,
+            }
+          }
+          const outline = makePolyline(corners.map(at), true)
+          const kept = offsetEntity(outline, distance, at([6, 4])) as PolylineEntity[]
+          const sum = kept.reduce((total, { vertices }) => total + loopMeasure(vertices).area, 0)
+          expect(sum, `${degrees}° at ${x},${y}, ${decimals} decimals`).toBeCloseTo(area, 3)
+        }
+      }
+    }
+  },
+)
+
+test.each<[string, Entity, Point]>([
+  [
+    'a flat arc',
+    makePolyline(
+      [
+        { x: 0, y: 0, bulge: 0.01 },
+        { x: 1000, y: 0 },
+        { x: 1000, y: 500 },
+        { x: 0, y: 500 },
+      ],
+      true,
+    ),
+    { x: 250, y: -3 },
+  ],
+  [
+    'a closed spline',
+    makeSpline({
+      fit: [
+        { x: 0, y: 0 },
+        { x: 1000, y: 0 },
+        { x: 1000, y: 1000 },
+        { x: 0, y: 1000 },
+      ],
+      closed: true,
+    }),
+    { x: 352.45, y: -137.85 },
+  ],
+])('a point between %s and its chords lies inside', (_name, source, side) => {
+  const [parallel] = offsetEntity(source, 20, side)
+  expect(dist(nearestPoint(parallel, side)!, side)).toBeLessThan(20)
 })
 
 test('an ellipse passes on how it looks and nothing else', () => {

@@ -15,13 +15,13 @@ import type {
   Vertex,
 } from '../../model/types.ts'
 import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
-import { derivsAt, isClosed } from '../curves/nurbsCurve.ts'
+import { derivsAt, domain, isClosed, samplePoints, splineSteps } from '../curves/nurbsCurve.ts'
 import { offsetNurbs } from '../curves/nurbsFit.ts'
 import { nearestParam } from '../curves/nurbsHits.ts'
 import { distToSegment, pointInPoly } from '../intersect.ts'
 import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
-import { ellipseRange, tessellate } from '../tessellate.ts'
+import { ellipseRange } from '../tessellate.ts'
 import { offsetPolyline } from './offsetPolyline.ts'
 import { unsupported } from './unsupported.ts'
 
@@ -131,11 +131,17 @@ function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEnt
   const curve = nurbsOf(e)
   if (!curve) throw unsupported('spline without control or fit points')
   const closed = isClosed(curve)
-  const outline = tessellate(e)[0] ?? []
+  const [t0, t1] = domain(curve)
+  const nearest = nearestParam(curve, side)
+  // Through the nearest point: otherwise the side may lie between the curve and a chord.
+  const outline = [
+    ...samplePoints(curve, t0, nearest, splineSteps(curve.P.length)),
+    ...samplePoints(curve, nearest, t1, splineSteps(curve.P.length)),
+  ]
   let left: boolean
   if (closed) left = pointInPoly(side, outline) === signedLoopArea(outline) > 0
   else {
-    const { p, d1 } = derivsAt(curve, nearestParam(curve, side))
+    const { p, d1 } = derivsAt(curve, nearest)
     left = d1.x * (side.y - p.y) - d1.y * (side.x - p.x) >= 0
   }
   const box = boxOfPoints(outline)

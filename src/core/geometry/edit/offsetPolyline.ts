@@ -4,12 +4,11 @@
  */
 import type { Point, PolylineEntity } from '../../model/types.ts'
 import { boxesTouch } from '../boxes.ts'
-import { pointInPoly } from '../intersect.ts'
+import { pointInLoop } from '../intersect.ts'
 import { dist, EPS, roundOff } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
 import { type PolylineSegment, plSegs, segParam, segPoint } from '../polylineParams.ts'
 import { primIntersections } from '../primitives.ts'
-import { polylinePoints } from '../tessellate.ts'
 import { cross } from '../vectors.ts'
 import { crossedParallel } from './crossedParallel.ts'
 import { boxOf, heading, movedAside, primOf, runsOf } from './movedSegments.ts'
@@ -44,8 +43,7 @@ function offsetNear(e: Shape, distance: number, side: Point, rounding: number): 
   const sourceArea = e.closed ? signedLoopArea(e.vertices) : 0
   // A loop that runs back on itself, or crosses itself into equal halves, has no inside to go by.
   const hasInside = Math.abs(sourceArea) > tolerance * largest
-  const outline = hasInside ? polylinePoints(e) : []
-  const isInside = hasInside && pointInPoly(side, outline)
+  const isInside = hasInside && pointInLoop(side, e.vertices)
   const left = hasInside ? isInside === sourceArea > 0 : isLeftOf(segments, side, e.closed)
   const shift = left ? distance : -distance
   const isSimple = (hasInside || !e.closed) && !crossesItself(segments, tolerance)
@@ -57,7 +55,7 @@ function offsetNear(e: Shape, distance: number, side: Point, rounding: number): 
     if (isSimple && !isParallel(outline, segments, shift, tolerance)) throw tooManyVertices()
     return [outline]
   }
-  const isOnSide = (p: Point) => hasInside && pointInPoly(p, outline) === isInside
+  const isOnSide = (p: Point) => hasInside && pointInLoop(p, e.vertices) === isInside
   const outlines = parallelOutlines(segments, e.closed, shift, tolerance, isOnSide)
   if (!outlines.length) throw tooLarge()
   return outlines

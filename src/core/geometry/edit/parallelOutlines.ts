@@ -73,11 +73,13 @@ export function parallelOutlines(
   const others = closed ? [] : farSide(segments, shift, tolerance)
   const test = new Test(source, mitres, shift, tolerance, isOnSide)
   const pieces = piecesOf(own, others, tolerance).filter((piece) => test.isKept(piece))
-  const outlines = joined(withoutTwins(pieces, 100 * tolerance), 100 * tolerance)
+  const reach = 100 * tolerance
+  const single = withoutTwins(pieces, reach)
+  const outlines = joined(closed ? withoutDeadEnds(single, reach) : single, reach).filter(
+    ({ vertices }) => vertices.some((p) => dist(p, vertices[0]) > reach),
+  )
   // Around a closed polyline, only what encloses nothing is open, such as the middle of a slot.
-  return closed
-    ? outlines.filter((outline) => outline.closed && outline.vertices.length > 1)
-    : outlines
+  return closed ? outlines.filter((outline) => outline.closed) : outlines
 }
 
 const asStrand = (segment: PolylineSegment, place: number): Strand => ({
@@ -356,36 +358,59 @@ function piecesOf(
 ): Piece[] {
   const strands = [...own, ...others]
   const runs = runsOf(strands)
-  const pieces: Piece[] = []
-  const prims = strands.map(primOf)
-  own.forEach((s, i) => {
-    const cuts = [0, 1]
-    const box = widened(boxOf(s), tolerance)
+  const met = own.map((): Point[] => [])
+  const inLine = own.map((_strand, i) => [i])
+  // Strands that come so near run into each other, and shorter pieces are none.
+  const slack = 10 * tolerance
+  own.forEach((strand, i) => {
+    const box = widened(boxOf(strand), slack)
     for (const j of runs.where((other) => boxesTouch(other, box))) {
-      if (j === i) continue
-      const other = strands[j]
-      for (const p of primIntersections(prims[i], prims[j])) cuts.push(segParam(s, p))
-      // Strands that run into each other, or along each other, have no crossing there.
-      for (const p of [other.a, other.b]) {
-        const f = segParam(s, p)
-        if (dist(segPoint(s, f), p) <= tolerance) cuts.push(f)
-      }
-    }
-    cuts.sort((f, g) => f - g)
-    let from = 0
-    for (const to of cuts) {
-      if ((to - from) * s.len <= 10 * tolerance) continue
-      pieces.push({
-        strand: s,
-        from,
-        to,
-        start: segPoint(s, from),
-        end: segPoint(s, to),
-      })
-      from = to
+      if (j <= i) continue
+      const ends = endsOnEachOther(strand, strands[j], slack)
+      // Two in one line, or on one circle, may be said to cross anywhere along it.
+      const isInLine = ends.length > 1 && runTogether(strand, strands[j], ends, slack)
+      const points = isInLine
+        ? ends
+        : [...ends, ...primIntersections(primOf(strand), primOf(strands[j]))]
+      met[i].push(...points)
+      met[j]?.push(...points)
+      if (!isInLine || !met[j]) continue
+      inLine[i].push(j)
+      inLine[j].push(i)
     }
   })
-  return pieces
+  return own.flatMap((strand, i) => {
+    // What cuts one of two in line cuts both, so that their pieces match.
+    const cuts = inLine[i].flatMap((j) => met[j].map((p) => segParam(strand, p)))
+    const pieces: Piece[] = []
+    let from = 0
+    for (const to of [...cuts, 1].sort((f, g) => f - g)) {
+      if ((to - from) * strand.len <= slack) continue
+      pieces.push({ strand, from, to, start: segPoint(strand, from), end: segPoint(strand, to) })
+      from = to
+    }
+    return pieces
+  })
+}
+
+function endsOnEachOther(s: PolylineSegment, t: PolylineSegment, tolerance: number): Point[] {
+  return [
+    ...[t.a, t.b].filter((p) => distanceTo(s, p) <= tolerance),
+    ...[s.a, s.b].filter((p) => distanceTo(t, p) <= tolerance),
+  ]
+}
+
+/** Whether two segments are the same between the ends that lie on both. */
+function runTogether(
+  s: PolylineSegment,
+  t: PolylineSegment,
+  ends: readonly Point[],
+  tolerance: number,
+): boolean {
+  const far = ends.find((p) => dist(p, ends[0]) > tolerance)
+  if (!far) return false
+  const middle = segPoint(s, (segParam(s, ends[0]) + segParam(s, far)) / 2)
+  return distanceTo(t, middle) <= tolerance
 }
 
 class Test {
@@ -458,6 +483,9 @@ class Test {
   }
 }
 
+/** Where two strands barely touch, nobody can tell exactly where: such ends may lie so much farther apart. */
+const FAR_APART = 1000
+
 /** Things found by a point that lies within `reach`. */
 class Places<Item> {
   /** By a mix of the column and row of a cell: others may share it. */
@@ -495,20 +523,18 @@ class Places<Item> {
   }
 }
 
-const middleOf = ({ strand, from, to }: Piece): Point => segPoint(strand, (from + to) / 2)
-
 /**
- * Where the polyline runs twice along the same way, one piece is enough. Two that run against each other
- * enclose nothing, as in a recess exactly as wide as twice the distance: both go.
+ * Where the polyline runs twice along the same way, one piece is enough. Those that run against each other
+ * enclose nothing, as in a recess exactly as wide as twice the distance: all go.
  */
 function withoutTwins(pieces: readonly Piece[], tolerance: number): Piece[] {
   const middles = new Places<Piece>(tolerance)
   const dropped = new Set<Piece>()
   const isAt = (a: Point, b: Point) => dist(a, b) <= tolerance
   for (const piece of pieces) {
-    const middle = middleOf(piece)
-    const others = middles.at(middle).filter((other) => !dropped.has(other))
-    const { start, end } = piece
+    const { strand, from, to, start, end } = piece
+    const middle = segPoint(strand, (from + to) / 2)
+    const others = middles.at(middle)
     const opposite = others.find((other) => isAt(other.start, end) && isAt(other.end, start))
     if (opposite) dropped.add(opposite).add(piece)
     else if (others.some((other) => isAt(other.start, start) && isAt(other.end, end))) {
@@ -516,6 +542,30 @@ function withoutTwins(pieces: readonly Piece[], tolerance: number): Piece[] {
     } else middles.add(middle, piece)
   }
   return pieces.filter((piece) => !dropped.has(piece))
+}
+
+/**
+ * Leaves out what nothing leads to or on from. Of two strands that barely part, a piece may be kept whose
+ * counterpart isn't, and would lead the outline astray.
+ */
+function withoutDeadEnds(pieces: readonly Piece[], tolerance: number): Piece[] {
+  const starts = new Places<Piece>(FAR_APART * tolerance)
+  const ends = new Places<Piece>(FAR_APART * tolerance)
+  for (const piece of pieces) {
+    starts.add(piece.start, piece)
+    ends.add(piece.end, piece)
+  }
+  const dropped = new Set<Piece>()
+  const left = (near: readonly Piece[]) => near.filter((piece) => !dropped.has(piece))
+  const doubtful = [...pieces]
+  for (const piece of doubtful) {
+    if (dropped.has(piece)) continue
+    const [before, after] = [left(ends.at(piece.start)), left(starts.at(piece.end))]
+    if (before.length && after.length) continue
+    dropped.add(piece)
+    doubtful.push(...before, ...after)
+  }
+  return left(pieces)
 }
 
 function joined(pieces: readonly Piece[], tolerance: number): Outline[] {
@@ -527,8 +577,7 @@ function joined(pieces: readonly Piece[], tolerance: number): Outline[] {
     next[i] = j
     hasLeader[j] = true
   })
-  // Where two strands barely touch, nobody can tell exactly where: such ends may lie farther apart.
-  for (const reach of [tolerance, 1000 * tolerance]) {
+  for (const reach of [tolerance, FAR_APART * tolerance]) {
     const starts = new Places<number>(reach)
     pieces.forEach(({ start }, i) => {
       if (!hasLeader[i]) starts.add(start, i)

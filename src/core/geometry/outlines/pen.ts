@@ -3,7 +3,7 @@
  * together with its box.
  */
 import type { Box, Matrix, Point } from '../../model/types.ts'
-import { IDENTITY, linearAngle, matScale, TAU } from '../matrix.ts'
+import { IDENTITY, linearAngle, matScale, onSweep, TAU } from '../matrix.ts'
 import { OP_A, OP_E, OP_L, OP_M, OP_Z, type PathOps } from './pathOps.ts'
 
 /** A rotation with one uniform scale, mirrored or not: what keeps a circle a circle. */
@@ -165,8 +165,20 @@ export class Pen {
     written[this.length++] = rot
     written[this.length++] = t0
     written[this.length++] = sweep
-    this.grow(cx - rx, cy - rx)
-    this.grow(cx + rx, cy + rx)
+    const cos = Math.cos(rot)
+    const sin = Math.sin(rot)
+    const growAt = (t: number): void => {
+      const along = rx * Math.cos(t)
+      const across = ry * Math.sin(t)
+      this.grow(cx + along * cos - across * sin, cy + along * sin + across * cos)
+    }
+    growAt(t0)
+    growAt(t0 + sweep)
+    // Where it turns back in x, and in y.
+    const lo = Math.min(t0, t0 + sweep)
+    for (const turn of [Math.atan2(-ry * sin, rx * cos), Math.atan2(ry * cos, rx * sin)]) {
+      for (const t of [turn, turn + Math.PI]) if (onSweep(t, lo, Math.abs(sweep))) growAt(t)
+    }
   }
 }
 

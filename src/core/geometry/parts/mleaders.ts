@@ -3,6 +3,7 @@ import { type HeadOptions, makeMText, makePolyline, makeSolid } from '../../mode
 import type {
   EntityHead,
   Matrix,
+  MLeaderBranch,
   MLeaderEntity,
   MTextEntity,
   Point,
@@ -15,6 +16,29 @@ import { BY_OBJECT } from './byObject.ts'
 
 export type MLeaderFields = Omit<MLeaderEntity, keyof EntityHead | 'type'>
 
+/** How a leader meets the text, where that underlines the last or first line, or all of them. */
+const UNDER_ONE_LINE: readonly number[] = [5, 6]
+const UNDER_ALL_LINES = 8
+
+/** How the text is met by this leader. */
+function landingOf({ landings, textRot }: MLeaderFields, { dir }: MLeaderBranch): number {
+  const isFromLeft = dir.x * Math.cos(textRot * DEG) + dir.y * Math.sin(textRot * DEG) >= 0
+  return landings?.[isFromLeft ? 'left' : 'right'] ?? 0
+}
+
+/** Where the leaders that underline a line of the text end in front of it. */
+export function underlinedFrom(mleader: MLeaderFields): Point[] {
+  const { leaders, dogleg } = mleader
+  return leaders
+    .filter((leader) => UNDER_ONE_LINE.includes(landingOf(mleader, leader)))
+    .map((leader) => (dogleg === false ? leader.last : doglegEnd(leader)))
+}
+
+const doglegEnd = ({ last, dir, doglegLen }: MLeaderBranch): Point => ({
+  x: last.x + dir.x * doglegLen,
+  y: last.y + dir.y * doglegLen,
+})
+
 /** What a multileader is drawn as: each leader line with its arrowhead, then the text. */
 export function mleaderParts(
   mleader: MLeaderFields,
@@ -26,13 +50,11 @@ export function mleaderParts(
     color: lineColor ?? BY_OBJECT.color,
     lineweight: lineLineweight ?? BY_OBJECT.lineweight,
   }
-  for (const { last, dir, doglegLen, lines } of mleader.leaders) {
-    for (const line of lines) {
+  for (const leader of mleader.leaders) {
+    for (const line of leader.lines) {
       if (!line.length) continue
-      const points = [...line, last]
-      if (mleader.dogleg !== false && doglegLen) {
-        points.push({ x: last.x + dir.x * doglegLen, y: last.y + dir.y * doglegLen })
-      }
+      const points = [...line, leader.last]
+      if (mleader.dogleg !== false && leader.doglegLen) points.push(doglegEnd(leader))
       parts.push(makePolyline(points, false, look))
       const arrow =
         mleader.arrow !== false && arrowhead(points[0], points[1], mleader.arrowSize, look)
@@ -40,7 +62,11 @@ export function mleaderParts(
     }
   }
   if (mleader.text) {
-    const text = makeMText(mleader.textP, mleader.textHeight, mleader.text, {
+    const isUnderlined = mleader.leaders.some(
+      (leader) => landingOf(mleader, leader) === UNDER_ALL_LINES,
+    )
+    const content = isUnderlined ? `\\L${mleader.text}` : mleader.text
+    const text = makeMText(mleader.textP, mleader.textHeight, content, {
       ...BY_OBJECT,
       color: textColor ?? BY_OBJECT.color,
       width: mleader.textWidth ?? 0,
@@ -100,10 +126,10 @@ export function transformMLeader<MLeader extends MLeaderFields>(
 }
 
 function turnedText(
-  { textRot, textAttach }: MLeaderFields,
+  { textRot, textAttach, landings }: MLeaderFields,
   m: Matrix,
-): Pick<MLeaderFields, 'textRot' | 'textAttach'> {
-  if (det(m) >= 0) return { textRot: textRot + linearAngle(m) / DEG, textAttach }
+): Partial<Pick<MLeaderFields, 'textRot' | 'textAttach' | 'landings'>> {
+  if (det(m) >= 0) return { textRot: textRot + linearAngle(m) / DEG }
   const baseline = applyVec(m, { x: Math.cos(textRot * DEG), y: Math.sin(textRot * DEG) })
   const direction = Math.atan2(baseline.y, baseline.x) / DEG
   const column = (textAttach - 1) % 3
@@ -112,6 +138,7 @@ function turnedText(
     return {
       textRot: direction > 90 ? direction - 180 : direction + 180,
       textAttach: 3 * row + (2 - column) + 1,
+      ...(landings ? { landings: { left: landings.right, right: landings.left } } : {}),
     }
   }
   return { textRot: direction, textAttach: 3 * (2 - row) + column + 1 }

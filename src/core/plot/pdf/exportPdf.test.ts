@@ -80,6 +80,35 @@ test('objects on layers that are not plotted, and what a window leaves out, are 
   expect(lines(await plotted(doc, { region }))).toBe(1)
 })
 
+test('a wipeout covers what was drawn before it, unless its layer is not plotted', async () => {
+  const place = { p: at(0, 0), u: at(1, 0), v: at(0, 1), size: at(2, 1), clip: { pts: [] } }
+  const wipeout = { ...makePoint(at(0, 0)), ...place, type: 'WIPEOUT', layer: 'MASKS' } as never
+  const doc = drawing(makeLine(at(0, 0), at(2, 1)), wipeout, makeLine(at(0, 1), at(2, 0)))
+  doc.header.wipeoutFrame = 0
+  const drawn = async () => {
+    const { text, warnings } = await plotted(doc)
+    expect(warnings).toEqual([])
+    return text.match(/1 1 1 rg|f\*|S$/gm)
+  }
+  expect(await drawn()).toEqual(['S', '1 1 1 rg', 'f*', 'S'])
+  doc.layers.set('MASKS', { ...doc.layers.get('0')!, name: 'MASKS', plot: false })
+  expect(await drawn()).toEqual(['S', 'S'])
+})
+
+test('the frame of a VIEWPORT is plotted like any object on its layer', async () => {
+  const doc = drawing()
+  const layer = { ...doc.layers.get('0')!, name: 'FRAMES', color: 1 }
+  doc.layers.set('FRAMES', layer)
+  const viewport = { ...makeViewport(at(0, 0), at(72, 36)), layer: 'FRAMES' }
+  const layout = { ...newLayout('Sheet', 1), entities: [viewport] }
+  const frames = async () => (await plotted(doc, { layout })).text.match(/1 0 0 RG[^S]*S/g)?.length
+  expect(await frames()).toBe(1)
+  layer.plot = false
+  expect(await frames()).toBeUndefined()
+  Object.assign(layer, { plot: true, visible: false })
+  expect(await frames()).toBeUndefined()
+})
+
 test('a damaged VIEWPORT shows its part at 1:1, as wide as the lines of the paper', async () => {
   const doc = drawing({ ...makeLine(at(0, 0), at(100, 0)), lineweight: 1 })
   const viewport = { ...makeViewport(at(0, 0), at(200, 100)), viewHeight: 0 }

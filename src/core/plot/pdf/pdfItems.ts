@@ -1,6 +1,6 @@
 /** The items of a scene as the operators of a page. */
 import type { PathOps } from '../../geometry/outlines/pathOps.ts'
-import type { Document, Point } from '../../model/types.ts'
+import type { Document } from '../../model/types.ts'
 import { sum } from '../../scene/drawn/dashes.ts'
 import { pictureOpacity } from '../../scene/drawn/pictures.ts'
 import type {
@@ -9,6 +9,7 @@ import type {
   ImageItem,
   ResolvedStyle,
   TextItem,
+  WipeoutItem,
 } from '../../scene/sceneItems.ts'
 import { finiteSeg, type HatchLineFamily } from '../hatchFamilies.ts'
 import type { PlotOutput } from '../plotItem.ts'
@@ -83,12 +84,6 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
     return bad
   }
 
-  arrowhead(corners: readonly Point[], style: ResolvedStyle): void {
-    const { color, opacity } = this.ink(style)
-    this.page.fillAs(`${color} rg\n`, opacity)
-    this.page.write(`${this.page.ring(corners)}f*\n`)
-  }
-
   pattern({ ops, style }: HatchItem, families: readonly HatchLineFamily[]): number {
     const { page } = this
     const boundary = pdfPath(ops, page.place)
@@ -118,6 +113,14 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
     const faint = (value: number) => 255 - (255 - value) * TINT
     const color = colorOperands([faint(r), faint(g), faint(b)])
     this.page.fillAs(`${color} rg\n`, this.ink(style).opacity)
+    this.page.write(`${operators}f*\n`)
+    return bad
+  }
+
+  mask({ ops }: WipeoutItem): number {
+    const { operators, bad } = pdfPath(ops, this.page.place)
+    if (!operators) return bad
+    this.page.fillAs('1 1 1 rg\n', 1)
     this.page.write(`${operators}f*\n`)
     return bad
   }

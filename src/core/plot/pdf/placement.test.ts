@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newLayout } from '../../model/layouts.ts'
+import { IS_CENTRED, newLayout, PLOTS_EXTENTS } from '../../model/layouts.ts'
 import {
   type LayoutPageOptions,
   type ModelPageOptions,
@@ -65,4 +65,17 @@ test.each<[string, LayoutPageOptions, number[], number, string[]]>([
   expect(placed.ph).toBeCloseTo(ph, 1)
   expect((placed.k * 25.4) / 72).toBeCloseTo(scale, 5)
   expect(placed.warnings).toEqual(warnings)
+})
+
+test.each([
+  ['where its page setup has them', 0, 10 + 7.5, 20 + 20],
+  ['in the middle of the paper when it says so', IS_CENTRED, 210 - 50, 148.5 - 50],
+])('the extents of a layout lie %s', (_, flags, left, bottom) => {
+  const layout = newLayout('Sheet', 1)
+  Object.assign(layout.plot, { plotType: PLOTS_EXTENTS, origin: { x: 10, y: 20 }, flags })
+  const extents = { minx: 300, miny: 400, maxx: 400, maxy: 500 }
+  const { k, ox, oy } = placeLayout(layout, extents, { area: 'extents', fit: false })
+  const [x, y] = [ox + 300 * k, oy + 400 * k].map((points) => (points * 25.4) / 72)
+  expect(x).toBeCloseTo(left, 6)
+  expect(y).toBeCloseTo(bottom, 6)
 })

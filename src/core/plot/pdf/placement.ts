@@ -1,10 +1,14 @@
 /** Where a drawing or a sheet lies on its page, in points from the lower left corner. */
 import {
+  IS_CENTRED,
   type LayoutPage,
   layoutPage,
   layoutPlotRegion,
+  PLOTS_EXTENTS,
+  PLOTS_WINDOW,
   type PlotArea,
   paperMmPerUnit,
+  plotCorner,
 } from '../../model/layouts.ts'
 import type { Box, Layout } from '../../model/types.ts'
 import { CUSTOM_PAPER, type CustomPaper, PAPERS, validCustomMm } from '../papers.ts'
@@ -170,6 +174,24 @@ export function pageFit(
   }
 }
 
+/** What is plotted of a layout on the layout's own paper: in its middle, or where the page setup has it. */
+export function placeOnOwnPaper(
+  layout: Layout,
+  area: PlotArea,
+  w: number,
+  h: number,
+  fit: boolean,
+): SheetPlacement {
+  const { pw, ph } = layoutPage(layout)
+  const placed = placeOnPage(w, h, pw, ph, { fit })
+  const { plot } = layout
+  const isSetUp = plot.plotType === (area === 'window' ? PLOTS_WINDOW : PLOTS_EXTENTS)
+  if (fit || !isSetUp || plot.flags & IS_CENTRED) return placed
+  const corner = plotCorner(plot)
+  const [ox, oy] = [corner.x * PT_PER_MM, corner.y * PT_PER_MM]
+  return { ...placed, ox, oy, fits: Math.min(ox, oy) >= 0 && fits(ox + w, oy + h, pw, ph) }
+}
+
 /** The page for a layout; `clip` is the part of it that is plotted, null where nothing is cut off. */
 export function placeLayout(
   layout: Layout,
@@ -188,7 +210,7 @@ export function placeLayout(
   const h = (clip.maxy - clip.miny) * k0
   const placed =
     paper === 'layout'
-      ? placeOnPage(w, h, own.pw, own.ph, { fit })
+      ? placeOnOwnPaper(layout, area, w, h, fit)
       : pageFit(w, h, paper, { fit, custom })
   const k = k0 * placed.scale
   const warnings: string[] = []

@@ -4,14 +4,19 @@ import { cornersOf } from '../../geometry/matrix.ts'
 import { spaceDoc } from '../../layouts/spaces.ts'
 import { viewportClipRing, viewportScale } from '../../layouts/viewports.ts'
 import type { Box, Document, Layout, ViewportEntity } from '../../model/types.ts'
-import { layoutExtents, layoutViewports } from '../../scene/draw/paperSheet.ts'
+import {
+  frameBox,
+  layoutExtents,
+  layoutViewports,
+  viewportFrames,
+} from '../../scene/draw/paperSheet.ts'
 import { buildSceneSteps } from '../../scene/scene.ts'
 import type { SceneItem } from '../../scene/sceneItems.ts'
 import { Pace } from '../pace.ts'
 import { exportNotes, type Losses, markerSize, type Plot, plotItem } from '../plotItem.ts'
 import type { ColorOptions } from '../plottedLook.ts'
 import { memoModelScene } from './modelScenes.ts'
-import type { PdfOptions, PlotScene } from './options.ts'
+import type { PdfOptions, PlotItems, PlotScene } from './options.ts'
 import type { PdfFile } from './pdfFile.ts'
 import { PdfItems } from './pdfItems.ts'
 import { PdfPage } from './pdfPage.ts'
@@ -58,6 +63,7 @@ export async function addPdfPage(
     }
     if (layout) await sheet.drawViewports(layout, layoutViewports({ doc: sheetDoc }))
     await sheet.drawItems(scene, layout ? page.area : box, region)
+    if (layout) await sheet.drawFrames(viewportFrames({ doc: sheetDoc }))
     await pace.pause(1)
     if (placed.clip) page.leave()
     await page.finish()
@@ -74,7 +80,7 @@ class SheetDrawing {
   private readonly doc: Document
   private readonly options: PdfOptions
   private readonly pace: Pace
-  private readonly losses: Losses = { objects: 0, tints: 0, wipeouts: 0 }
+  private readonly losses: Losses = { objects: 0, tints: 0 }
   private readonly texts: PdfTexts
   private readonly items: PdfItems
   /** A VIEWPORT or the sheet's own items: each is one part of the progress. */
@@ -119,14 +125,7 @@ class SheetDrawing {
     const { c, width, height, viewCenter, twist = 0 } = viewport
     const n = viewportScale(viewport)
     page.enter()
-    page.clip(
-      cornersOf({
-        minx: c.x - width / 2,
-        miny: c.y - height / 2,
-        maxx: c.x + width / 2,
-        maxy: c.y + height / 2,
-      }),
-    )
+    page.clip(cornersOf(frameBox(viewport)))
     const ring = viewportClipRing(viewport, layout.entities)
     if (ring) page.clip(ring)
     const [cx, cy] = [page.x(c.x), page.y(c.y)]
@@ -156,14 +155,24 @@ class SheetDrawing {
     seen: Box | null,
     dashScale = this.page.place.k,
   ): Promise<void> {
-    const { doc, page, pace, items: output, losses } = this
+    const { doc, page, pace, losses } = this
     // No larger than where the page shows the whole drawing, whatever part of it is shown, and however large.
     const markers = Math.min(markerSize(scene.bbox), markerSize(page.area))
     const plot: Plot = { doc, reach, markers, table: this.options.plotStyle, losses }
-    output.dashScale = dashScale
+    this.items.dashScale = dashScale
     // Marks reach beyond the box of their point.
     const around = seen && widened(seen, markers)
-    const items = await pace.run(scene.itemList(around ?? undefined), this.share(0))
+    await this.drawList(await pace.run(scene.itemList(around ?? undefined), this.share(0)), plot)
+  }
+
+  async drawFrames(frames: readonly SceneItem[]): Promise<void> {
+    const { doc, page, losses } = this
+    const plot: Plot = { doc, reach: page.area, markers: 0, table: this.options.plotStyle, losses }
+    await this.drawList({ length: frames.length, at: (i) => frames[i] }, plot)
+  }
+
+  private async drawList(items: PlotItems, plot: Plot): Promise<void> {
+    const { doc, page, pace, items: output, losses } = this
     for (let i = 0; i < items.length; i++) {
       if (i % TICK === 0 && pace.isDue) await pace.pause(this.share(i / items.length))
       const item = items.at(i)
@@ -181,7 +190,7 @@ class SheetDrawing {
 
   /** A drawing can hold finite numbers that are none on the page. Outlines are looked at while they are written. */
   private hasPlace(item: SceneItem): boolean {
-    if (!item.bbox || (item.kind === 'path' && !item.arrow)) return true
+    if (!item.bbox || item.kind === 'path') return true
     const { minx, miny, maxx, maxy } = item.bbox
     const { page } = this
     const sides = [page.x(minx), page.y(miny), page.x(maxx), page.y(maxy)]

@@ -7,7 +7,6 @@ import type { Steps } from '../../model/steps.ts'
 import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
 import { LETTER_WIDTH } from '../../text/metrics.ts'
 import { sum } from '../drawn/dashes.ts'
-import { arrowTriangle } from '../drawn/markers.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
 import type {
@@ -40,6 +39,8 @@ const MAKE_TICK = 1024
 const STROKE_CHUNK = 16384
 /** Most dots or bars in one path: one with very many pieces takes the canvas far longer than several paths. */
 const MARK_CHUNK = 2048
+/** Wide lines take a canvas far longer in one path with very many pieces: about 3000 points are enough for them. */
+const WIDE_CHUNK = 10_000
 /** How high the letters of a label are at least and at most. */
 const LABEL_PX = [8, 17] as const
 const TINT_SPACING_PX = 2
@@ -128,12 +129,12 @@ export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
 
 /** By row kind: a pattern hatch becomes a tint instead, a point and a picture never shrink to a dot. */
 const canBeDot = new Uint8Array(16)
-for (const row of [Row.path, Row.leader, Row.strokeText, Row.fill, Row.text]) canBeDot[row] = 1
+for (const row of [Row.path, Row.strokeText, Row.fill, Row.text]) canBeDot[row] = 1
 
 class SortedItems {
   readonly images: ImageItem[] = []
   readonly fills: (FillItem | HatchItem)[] = []
-  readonly marks: (PathItem | PointItem)[] = []
+  readonly marks: PointItem[] = []
   readonly texts: TextItem[] = []
   readonly paints: Paint[] = []
   readonly batches: Batch[] = []
@@ -191,8 +192,6 @@ class SortedItems {
       const height = boxes[4 * at + 3] - miny
       const isTiny = width * zoom < 1 && height * zoom < 1
       if (isTiny && canBeDot[row]) {
-        const leader = row === Row.leader ? table.itemAt(place) : null
-        if (leader) this.marks.push(leader as PathItem)
         const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
         const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
         if (column >= 0 && line >= 0 && column < columns && line < rows) {
@@ -209,10 +208,6 @@ class SortedItems {
 
   private addItem(row: number, look: Look, item: SceneItem, isTiny: boolean): void {
     switch (row) {
-      case Row.leader:
-        this.marks.push(item as PathItem)
-        look.batch.paths.push(item as PathItem)
-        return
       case Row.path:
         look.batch.paths.push(item as PathItem)
         return
@@ -425,14 +420,24 @@ function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
   spareMarks = marks
 }
 
+/** At most `end`. */
+function wideChunkEnd(paths: readonly PathItem[], from: number, end: number): number {
+  let to = from
+  for (let size = 0; to < end && size < WIDE_CHUNK; to++) size += paths[to].ops.length
+  return to
+}
+
 function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
   const { canvas, tracer } = frame
   let work = 0
   for (const { colour, opacity, width, dash, paths } of batches) {
     if (!paths.length) continue
     const period = sum(dash)
-    for (let from = 0; from < paths.length; from += STROKE_CHUNK) {
-      const to = Math.min(paths.length, from + STROKE_CHUNK)
+    // Where translucent lines cross, another stroke would show.
+    const isCostly = width > 1 && opacity === 1
+    for (let from = 0, to = 0; from < paths.length; from = to) {
+      to = Math.min(paths.length, from + STROKE_CHUNK)
+      if (isCostly) to = wideChunkEnd(paths, from, to)
       canvas.beginPath()
       /** Only thin solid lines are quick however often they cross. */
       const thin: PathItem[] = []
@@ -458,10 +463,9 @@ function* drawLines(frame: Frame, batches: readonly Batch[]): Steps<void> {
   canvas.globalAlpha = 1
 }
 
-const ARROW_PX = 9
 const POINT_PX = 3
 
-function* drawMarks(frame: Frame, marks: readonly (PathItem | PointItem)[]): Steps<void> {
+function* drawMarks(frame: Frame, marks: readonly PointItem[]): Steps<void> {
   const { canvas, tracer } = frame
   canvas.lineWidth = 1
   let work = 0
@@ -469,23 +473,14 @@ function* drawMarks(frame: Frame, marks: readonly (PathItem | PointItem)[]): Ste
     const colour = colourOn(frame.isDark, item.style.color)
     canvas.globalAlpha = opacityOf(frame, item.style)
     canvas.beginPath()
-    if (item.kind === 'point') {
-      const x = tracer.sx(item.p.x)
-      const y = tracer.sy(item.p.y)
-      canvas.moveTo(x - POINT_PX, y)
-      canvas.lineTo(x + POINT_PX, y)
-      canvas.moveTo(x, y - POINT_PX)
-      canvas.lineTo(x, y + POINT_PX)
-      canvas.strokeStyle = colour
-      canvas.stroke()
-    } else {
-      for (const { x, y } of arrowTriangle(item.arrow!, ARROW_PX / frame.view.zoom)) {
-        canvas.lineTo(tracer.sx(x), tracer.sy(y))
-      }
-      canvas.closePath()
-      canvas.fillStyle = colour
-      canvas.fill()
-    }
+    const x = tracer.sx(item.p.x)
+    const y = tracer.sy(item.p.y)
+    canvas.moveTo(x - POINT_PX, y)
+    canvas.lineTo(x + POINT_PX, y)
+    canvas.moveTo(x, y - POINT_PX)
+    canvas.lineTo(x, y + POINT_PX)
+    canvas.strokeStyle = colour
+    canvas.stroke()
     if (++work % DRAW_TICK === 0) yield
   }
   canvas.globalAlpha = 1

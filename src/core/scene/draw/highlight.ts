@@ -10,12 +10,30 @@ import type { Frame } from './drawItems.ts'
 const DASH = [6, 3]
 const PERIOD = 9
 const WIDTH_PX = 2
-/** Most outlines in one stroke: the canvas takes far longer for one path with very many pieces. */
+/** About so many lines in one stroke: the canvas takes far longer for one path with very many pieces. */
 const STROKE_CHUNK = 128
+/** What a single line takes in an outline. */
+const LINE_OPS = 6
 /** Up to so many selected objects all show their outline, however small. */
 const FEW_SELECTED = 10_000
 /** So many are quick to look up, even in a picture with less in it. */
 const LOOKED_UP = 500
+
+/** As how many lines an outline counts. */
+function linesOf(item: SceneItem): number {
+  return 'ops' in item ? Math.max(1, item.ops.length / LINE_OPS) : 1
+}
+
+/** Whether the outlines of these entities have at least so many lines. */
+export function isOutlineLong(scene: Scene, ids: ReadonlySet<number>, lines: number): boolean {
+  if (ids.size >= lines) return true
+  let count = 0
+  for (const id of ids) {
+    for (const item of scene.byId.get(id) ?? []) count += linesOf(item)
+    if (count >= lines) return true
+  }
+  return false
+}
 
 /** Outlines what is selected, above everything else. */
 export function* drawHighlight(
@@ -34,7 +52,9 @@ export function* drawHighlight(
   let traced = 0
   for (const item of selectedItems(frame, scene, places, ids)) {
     if (item) traceOutline(frame, item)
-    if (++traced % STROKE_CHUNK) continue
+    traced += item ? linesOf(item) : 1
+    if (traced < STROKE_CHUNK) continue
+    traced = 0
     canvas.stroke()
     canvas.beginPath()
     yield

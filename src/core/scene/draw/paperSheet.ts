@@ -2,7 +2,8 @@
  * A layout as a sheet of paper: the model seen through each of its viewports, the paper's own entities
  * over them, and the frames of the viewports on top.
  */
-import { unionBox } from '../../geometry/matrix.ts'
+import { cornersOf, unionBox } from '../../geometry/matrix.ts'
+import { pen } from '../../geometry/outlines/pen.ts'
 import { vpFrozen } from '../../layouts/frozenLayers.ts'
 import {
   isPaperViewport,
@@ -12,6 +13,7 @@ import {
 } from '../../layouts/viewports.ts'
 import { resolveColor } from '../../model/colors.ts'
 import type { PaperRects } from '../../model/layouts.ts'
+import { hidesOwn } from '../../model/shownContent.ts'
 import type {
   Box,
   DisplayView,
@@ -22,6 +24,8 @@ import type {
   ViewportEntity,
 } from '../../model/types.ts'
 import type { Scene } from '../scene.ts'
+import { type PathItem, pathItem } from '../sceneItems.ts'
+import { StyleTable } from '../styles.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { type DrawingOptions, drawScene } from './drawScene.ts'
 import { rgbCss } from './strokeLook.ts'
@@ -52,13 +56,37 @@ export function layoutViewports(paperScene: Pick<Scene, 'doc'>): ViewportEntity[
   return viewports
 }
 
+/** A clipped viewport has no frame: its boundary is an object of the sheet. */
+function hasFrame(
+  { layer }: ViewportEntity,
+  ring: readonly Point[] | null,
+  doc: Document,
+): boolean {
+  return !ring && !hidesOwn(doc.layers.get(layer || '0'))
+}
+
+/** The frames that show on the sheet, to be drawn over all else. */
+export function viewportFrames(paperScene: Pick<Scene, 'doc'>): PathItem[] {
+  const { doc } = paperScene
+  const styles = new StyleTable(doc.header.ltscale || 1)
+  return layoutViewports(paperScene)
+    .filter((viewport) => hasFrame(viewport, viewportClipRing(viewport, doc.entities), doc))
+    .map((viewport) => {
+      const name = viewport.layer || '0'
+      pen.begin().ring(cornersOf(frameBox(viewport)))
+      return pathItem(pen.ops, styles.styleFor(viewport, doc.layers.get(name), null, name), pen.box)
+    })
+}
+
+export function frameBox({ c, width, height }: ViewportEntity): Box {
+  const [x, y] = [width / 2, height / 2]
+  return { minx: c.x - x, miny: c.y - y, maxx: c.x + x, maxy: c.y + y }
+}
+
 /** All that a layout shows: what is drawn on it, which `bbox` holds, and its viewports. */
 export function layoutExtents({ doc, bbox }: Pick<Scene, 'doc' | 'bbox'>): Box | null {
   let box = bbox
-  for (const { c, width, height } of layoutViewports({ doc })) {
-    const [x, y] = [width / 2, height / 2]
-    box = unionBox(box, { minx: c.x - x, miny: c.y - y, maxx: c.x + x, maxy: c.y + y })
-  }
+  for (const viewport of layoutViewports({ doc })) box = unionBox(box, frameBox(viewport))
   return box
 }
 
@@ -272,10 +300,8 @@ class Sheet {
     const { canvas, options } = this
     const isActive = sheetWindow === options.activeVp
     const isSelected = options.highlight?.has(sheetWindow.id) ?? false
-    const layer = doc.layers.get(sheetWindow.layer || '0')
-    const isHidden = !!ring || !!layer?.frozen || layer?.visible === false
-    if (isHidden && !isActive && !isSelected) return
-    const own = resolveColor(sheetWindow, layer)
+    if (!isActive && !isSelected && !hasFrame(sheetWindow, ring, doc)) return
+    const own = resolveColor(sheetWindow, doc.layers.get(sheetWindow.layer || '0'))
     this.useScreenPixels()
     canvas.globalAlpha = 1
     if (isSelected) canvas.strokeStyle = options.highlightColor ?? SELECTED_COLOUR
@@ -285,16 +311,8 @@ class Sheet {
     if (ring) {
       this.tracePolygon(ring)
     } else {
-      const { c, width, height } = sheetWindow
       canvas.beginPath()
-      canvas.rect(
-        ...this.onScreen({
-          minx: c.x - width / 2,
-          miny: c.y - height / 2,
-          maxx: c.x + width / 2,
-          maxy: c.y + height / 2,
-        }),
-      )
+      canvas.rect(...this.onScreen(frameBox(sheetWindow)))
     }
     canvas.stroke()
   }

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepsPoint, worldClip } from '../../../geometry/clip/clipPolygon.ts'
+import { pointInPoly } from '../../../geometry/intersect.ts'
+import { wipeoutRing } from '../../../geometry/parts/rasters.ts'
 import type { Document, Entity } from '../../../model/types.ts'
 import { parseDxf } from '../readDxf.ts'
 
@@ -199,18 +201,24 @@ test.each<[what: string, record: string, fields: object]>([
   ],
   [
     'a hatch within edges',
-    `${HATCH} 92=1 93=3 72=1 10=0 20=0 11=1 21=0 72=2 10=1 20=1 40=1 73=0 72=3 10=0 20=0 11=1 21=0 40=0.5 50=90 51=180 73=1`,
+    `${HATCH.replace('91=1', '91=2')} 92=1 93=3 72=1 10=0 20=0 11=1 21=0 72=2 10=1 20=1 40=1 50=90 51=180 73=0 72=3 10=0 20=0 11=2 21=0 40=0.5 50=90 51=180 73=1 92=0 93=1 72=2 10=1 20=1 40=1 73=0`,
     {
       loops: [
         {
           segs: [
             { type: 'line' },
-            { type: 'arc', r: 1, a0: 0, a1: 360, ccw: false },
+            { type: 'arc', r: 1, a0: 90, a1: 180, ccw: false },
             { type: 'ellipse', a0: Math.PI / 2, a1: Math.PI },
           ],
         },
+        { segs: [{ type: 'arc', r: 1, a0: 0, a1: 360, ccw: false }] },
       ],
     },
+  ],
+  [
+    'the directions in which part of an ellipse ends',
+    `${HATCH} 92=1 93=1 72=3 10=0 20=0 11=2 21=0 40=0.5 50=45 51=405 73=1`,
+    { loops: [{ segs: [{ a0: Math.atan2(2, 1), a1: Math.atan2(2, 1) + 2 * Math.PI }] }] },
   ],
   [
     'a rational hatch edge whose path counts its sources',
@@ -266,6 +274,15 @@ test.each([
   expect(kept).toEqual([false, true, true, true, true, true])
 })
 
+test('a wipeout that leaves an area open hides the rest of its frame, and nothing beyond', () => {
+  const corners = '14=-0.2 24=-0.2 14=0.2 24=0.2'
+  const wipeout = readOne(`WIPEOUT 11=10 22=10 13=1 23=1 280=1 71=1 ${corners} 290=1`)
+  if (wipeout.type !== 'WIPEOUT') throw new Error(wipeout.type)
+  const ring = wipeoutRing(wipeout)
+  const hidden = [1, 5, 9, 11].map((x) => pointInPoly({ x, y: 5 }, ring))
+  expect(hidden).toEqual([true, false, true, false])
+})
+
 test('the text of another column is as wide as the first', () => {
   const { entities } = read(
     'MTEXT 41=20 1001=ACAD 1000=ACAD_MTEXT_COLUMN_INFO_BEGIN 1070=48 1040=20 1000=ACAD_MTEXT_COLUMN_INFO_END 1000=ACAD_MTEXT_COLUMNS_BEGIN 1070=47 1070=2 1005=71 MTEXT 5=71 41=64 MTEXT 5=72 41=64',
@@ -285,12 +302,19 @@ test('attributes join the INSERT before them', () => {
   })
 })
 
-test('an attribute in several lines stands where its first line does, and is told of', () => {
+test.each([
+  ['its first line', '1=Hall', '7=ROMAN 40=2 41=50 71=5 1=Hall\\P3'],
+  ['nothing', '1=', '40=2 40=50 41=0 71=5 1=Hall\\P3 71=0'],
+  ['all its text', '1=Hall\\P3', '40=2 41=50 71=5'],
+])('an attribute shows the lines embedded behind a record with %s', (_, single, lines) => {
   const { entities, losses } = read(
-    'INSERT 2=DOOR 66=1 ATTRIB 100=AcDbText 10=7 1=D1 100=AcDbAttribute 2=NO 71=2 72=1 11=9 101=Embedded 10=7 11=1 72=1 SEQEND',
+    `INSERT 2=DOOR 66=1 ATTRIB 8=A 100=AcDbText 10=1 40=9 ${single} 7=roman 100=AcDbAttribute 2=NO 70=8 74=3 71=2 11=9 100=AcDbXrecord 370=29 8=B 101=Embedded 10=7 20=8 ${lines} SEQEND`,
   )
-  expect(entities).toMatchObject([{ attribs: [{ p: { x: 7 }, hAlign: 0, text: 'D1' }] }])
-  expect(losses).toEqual(new Map([['attributeLines', 1]]))
+  const look = { type: 'MTEXT', layer: 'A', lineweight: -1, style: 'ROMAN' }
+  const place = { p: { x: 7, y: 8 }, height: 2, width: 50, attach: 5 }
+  const attrib = { tag: 'NO', flags: 8 }
+  expect(entities).toMatchObject([{ attribs: [{ ...look, ...place, text: 'Hall\\P3', attrib }] }])
+  expect(losses).toBeUndefined()
 })
 
 test('entities of a type share one hidden layout, so their keys stand in one order', () => {

@@ -6,7 +6,7 @@ import { buildAttribute, linkAttribs } from '../../../blocks/attributes.ts'
 import { readViewport } from '../../../layouts/viewports.ts'
 import { addEntity } from '../../../model/document.ts'
 import { drain, type Steps } from '../../../model/steps.ts'
-import type { Entity, EntityType, TextEntity } from '../../../model/types.ts'
+import type { AttributeText, Entity, EntityType } from '../../../model/types.ts'
 import { type PairRange, Rec, recordEnd } from '../../records.ts'
 import type { TokenStream } from '../../tokens.ts'
 import { isSideView, noteEntityLosses } from '../losses.ts'
@@ -36,7 +36,7 @@ import {
 import { OCS_ELEVATION, ocsToPlan } from './planProjection.ts'
 import { buildLwpolyline, buildPolyline, buildSpline } from './polylines.ts'
 import { proxyEntity } from './proxyEntity.ts'
-import { buildMText, buildText, ownPart, textPart } from './texts.ts'
+import { buildAttributeLines, buildMText, buildText, ownPart, textPart } from './texts.ts'
 
 /** Progress is reported once for this many records. */
 const RECORDS_PER_TICK = 4096
@@ -122,7 +122,7 @@ export function* entityListSteps(
     }
     if (type === 'INSERT' && followers.length) {
       const attributes = followers.map((attribute) => buildOrReport(attribute, context, NO_RECORDS))
-      linkAttribs(entity, attributes as (TextEntity | null | undefined)[])
+      linkAttribs(entity, attributes as (AttributeText | null | undefined)[])
     }
   }
 }
@@ -172,7 +172,8 @@ function buildEntity(
   context: ReadContext,
   verts: readonly Rec[] = NO_RECORDS,
 ): Entity | null | undefined {
-  const o = common(rec, context)
+  const isAttribute = rec.type === 'ATTRIB' || rec.type === 'ATTDEF'
+  const o = common(isAttribute ? textPart(rec) : rec, context)
   const entity = dispatch(rec, o, context, verts)
   if (!entity) return entity
   if (rec.int(60) === 1) entity.invisible = true
@@ -180,7 +181,8 @@ function buildEntity(
   if (o.alpha !== undefined) entity.alpha = o.alpha
   const xdata = readXData(rec)
   if (xdata) entity.xdata = xdata
-  if (!OCS_ELEVATION.has(rec.type)) return entity
+  // A text in several lines is brought into the plan where it is built.
+  if (!OCS_ELEVATION.has(rec.type) || entity.type === 'MTEXT') return entity
   // Its picture is made in the plan.
   if (entity.type === 'DIMENSION' && context.withoutPicture.has(entity)) return entity
   if (rec.type === 'POLYLINE' && rec.int(70) & POLYLINE_3D) return entity
@@ -225,7 +227,10 @@ function dispatch(
       return buildFace(rec, o)
     case 'ATTDEF':
     case 'ATTRIB':
-      return buildAttribute(ownPart(rec), buildText(textPart(rec), o))
+      return buildAttribute(
+        ownPart(rec),
+        buildAttributeLines(rec, o, context) ?? buildText(textPart(rec), o),
+      )
     case 'DIMENSION':
     case 'ARC_DIMENSION':
     case 'LARGE_RADIAL_DIMENSION':

@@ -2,6 +2,8 @@
  * HATCH records use the same groups for different things in different places, so they are read by
  * position. Announced counts are only an upper limit: a list ends where its groups end.
  */
+import { edgeRings } from '../../../geometry/hatch/edgeRings.ts'
+import { DEG, parameterTowards } from '../../../geometry/matrix.ts'
 import { makeHatch } from '../../../model/entities.ts'
 import type {
   HatchEdge,
@@ -21,7 +23,6 @@ const POLYLINE_PATH = 2
 const OUTSIDE = 1
 const TEXT_BOX = 8
 const OUTERMOST = 16
-const DEG = Math.PI / 180
 
 /** Walks the pairs of one record; a pair is only taken when it is the expected one. */
 class Cursor {
@@ -99,14 +100,15 @@ export function buildHatch(rec: Rec, o: CommonProperties): HatchEntity | null {
 
   const loops: HatchLoop[] = []
   const levels: HatchLoop['level'][] = []
-  const pathCount = rec.int(91)
-  while (loops.length < pathCount && cursor.seek(92)) {
+  for (let left = rec.int(91); left > 0 && cursor.seek(92); left--) {
     const pathType = cursor.count
     cursor.next()
-    const loop = pathType & POLYLINE_PATH ? readPolylinePath(cursor) : readEdgePath(cursor)
-    if (pathType & TEXT_BOX) loop.textBox = true
-    levels.push(pathType & OUTSIDE ? 0 : pathType & OUTERMOST ? 1 : undefined)
-    loops.push(loop)
+    const path = pathType & POLYLINE_PATH ? [readPolylinePath(cursor)] : readEdgePath(cursor)
+    for (const loop of path) {
+      if (pathType & TEXT_BOX) loop.textBox = true
+      levels.push(pathType & OUTSIDE ? 0 : pathType & OUTERMOST ? 1 : undefined)
+      loops.push(loop)
+    }
     skipSourceObjects(cursor)
   }
 
@@ -140,7 +142,7 @@ function readPolylinePath(cursor: Cursor): HatchLoop {
   return { pts: pts.slice(), closed }
 }
 
-function readEdgePath(cursor: Cursor): HatchLoop {
+function readEdgePath(cursor: Cursor): HatchLoop[] {
   const segs: HatchEdge[] = []
   cursor.seek(93)
   const count = cursor.count
@@ -150,7 +152,7 @@ function readEdgePath(cursor: Cursor): HatchLoop {
     if (!edge) break
     segs.push(edge)
   }
-  return { segs, closed: true }
+  return edgeRings(segs).map((ring) => ({ segs: ring, closed: true }))
 }
 
 function readEdge(cursor: Cursor, type: number): HatchEdge | null {
@@ -166,16 +168,14 @@ function readEdge(cursor: Cursor, type: number): HatchEdge | null {
         a1: cursor.take(51, 360),
         ccw: cursor.take(73, 1) !== 0,
       }
-    case 3:
-      return {
-        type: 'ellipse',
-        c: cursor.takePoint(10),
-        major: cursor.takePoint(11),
-        ratio: cursor.take(40, 1),
-        a0: cursor.take(50) * DEG,
-        a1: cursor.take(51, 360) * DEG,
-        ccw: cursor.take(73, 1) !== 0,
-      }
+    case 3: {
+      const [c, major] = [cursor.takePoint(10), cursor.takePoint(11)]
+      const ratio = cursor.take(40, 1)
+      // Unlike those of an ELLIPSE, these angles are directions.
+      const a0 = parameterTowards(cursor.take(50) * DEG, ratio)
+      const a1 = parameterTowards(cursor.take(51, 360) * DEG, ratio)
+      return { type: 'ellipse', c, major, ratio, a0, a1, ccw: cursor.take(73, 1) !== 0 }
+    }
     case 4:
       return readSplineEdge(cursor)
     default:

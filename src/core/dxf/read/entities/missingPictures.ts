@@ -63,14 +63,11 @@ export function drawMissingPictures(
   // A dimension that can't be drawn must not get the picture of another one.
   const missing = Array.from(withoutPicture.keys(), ({ block }) => block)
   retireBlockNames(doc, [...context.definedBlocks.values(), ...missing])
-  let drawn = 0
   for (const [dimension, isOnSheet] of withoutPicture) {
     const { block, raw, p } = dimension
     dimension.block = anonBlockName(doc)
     try {
       applyBuild(doc, dimension, resolveDimStyle(doc, dimension.style), isOnSheet)
-      // Constraints of dynamic blocks are such dimensions, too.
-      if (!dimension.invisible) drawn++
     } catch {
       // Parallel lines have no angle, for one.
       dimension.block = block
@@ -79,5 +76,4 @@ export function drawMissingPictures(
     // What the file says of it stays, as with any dimension that nobody touched.
     if (raw) Object.assign(dimension, { raw, p })
   }
-  if (drawn) doc.header.drawnDimensions = drawn
 }

@@ -29,22 +29,26 @@ const HIDES_INSIDE = 1
 export function buildImage(rec: Rec, o: CommonProperties, context: ReadContext): ImageEntity {
   const definition = context.imageDefinitions.get(rec.str(340)) ?? null
   const fields = imageFromTags(rec.tags(), definition)
-  if (fields.clip.mode === HIDES_INSIDE) fields.clip = clipAround(fields)
+  if (fields.clip.mode === HIDES_INSIDE) fields.clip = clipAround(fields, 1)
   return Object.assign(entityHead('IMAGE', o), fields)
 }
 
-/** Older files know no clips that hide what is inside: such a clip is kept as a boundary around that area. */
-function clipAround({ clip, size }: ImageFields): ImageClip {
+/**
+ * Older files know no clips that hide what is inside: such a clip is kept as a boundary around that area. It keeps
+ * so many pixels beyond the area where that reaches to the edge of the picture or farther.
+ */
+function clipAround({ clip, size }: Pick<ImageFields, 'clip' | 'size'>, beyond: number): ImageClip {
   const outline = clipPolygon(clip)
   if (outline.length < 3) return clip
   const picture = { minx: -0.5, miny: -0.5, maxx: size.x - 0.5, maxy: size.y - 0.5 }
-  // The way around must not touch the area, which may reach as far as the picture or farther.
-  const shown = unionBox(picture, widened(boxOfPoints(outline)!, 1))!
+  const shown = unionBox(picture, widened(boxOfPoints(outline)!, beyond))!
   return { on: clip.on, type: 2, pts: boundaryAround(outline, shown) }
 }
 
 export function buildWipeout(rec: Rec, o: CommonProperties): WipeoutEntity {
   const { def: _def, path: _path, ...frame } = imageFromTags(rec.tags(), null)
+  // Its frame is mostly a single pixel, beyond which nothing must be hidden.
+  if (frame.clip.mode === HIDES_INSIDE) frame.clip = clipAround(frame, 0)
   return Object.assign(entityHead('WIPEOUT', o), frame)
 }
 

@@ -114,6 +114,25 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
   return text
 }
 
+/** An attribute's text in several lines, which is embedded behind it; null where it has a single one. */
+export function buildAttributeLines(
+  whole: Rec,
+  o: CommonProperties,
+  context: ReadContext,
+): MTextEntity | null {
+  const embedded = whole.find(EMBEDDED)
+  if (embedded < 0) return null
+  const lines = new Rec(whole.tk, embedded, whole.b)
+  const text = buildMText(lines, o, context)
+  const single = textPart(whole)
+  if (!lines.has(7)) text.style = upperStyle(single)
+  text.text ||= single.str(1)
+  // Some writers put the width into a second group for the height, and another height where it belongs.
+  const [, width] = lines.allNum(40)
+  if (width !== undefined) text.width = width
+  return text
+}
+
 /** Columns change places, or the rows do. */
 function mirroredAttachment(attach: number, byRows: boolean): number {
   if (attach < 1 || attach > 9) return attach
@@ -142,15 +161,18 @@ function columnWidth(rec: Rec, embedded: number, context: ReadContext): number |
 }
 
 /** What the extended data of a text says of its columns: each value follows the number of its group. */
-export function textColumns(rec: Rec): { width: number; texts: string[] } {
+export function textColumns(rec: Rec): { count: number; width: number; texts: string[] } {
   const { tk, b } = rec
-  const columns = { width: 0, texts: [] as string[] }
+  const columns = { count: 1, width: 0, texts: [] as string[] }
   let part = ''
   for (let i = rec.find(1001); i < b; i++) {
     const code = tk.codes[i]
     if (code === 1000) part = tk.name(i)
     else if (part === 'ACAD_MTEXT_COLUMN_INFO_BEGIN') {
-      if (code === 1070 && tk.int(i) === 48 && i + 1 < b) columns.width = tk.num(i + 1)
+      if (code !== 1070 || i + 1 >= b) continue
+      const group = tk.int(i++)
+      if (group === 48) columns.width = tk.num(i)
+      else if (group === 76) columns.count = tk.int(i)
     } else if (part === 'ACAD_MTEXT_COLUMNS_BEGIN' && code === 1005) columns.texts.push(tk.val(i))
   }
   return columns
