@@ -93,6 +93,7 @@ test.each([
   ['sizes and faces', '{\\H3;Hall} and\\P{\\fTimes New Roman|b1;{\\H1.5;corridor}\\PHigh', {}],
   ['a narrow text', '{\\W0.7;Hall and corridor with a long name}\\PHall', {}],
   ['a line spacing', 'Hall\\PHall\\PHall', { lineSpacing: 1.5 }],
+  ['a fraction', 'Hall\\P{\\H0.7x;\\A1;\\S1/2;} high\\PHall and corridor', {}],
   ['an attachment', 'Hall and corridor\\PHall', { attach: 5 }],
   ['a stroke font', '{\\Ftxt.shx;Hall and corridor}\\P{\\Ftxt.shx;Hall}', {}],
 ])('the editor shows %s where the drawing shows it', async (_, text, options) => {
@@ -134,8 +135,9 @@ test('a new text is written between two corners', async () => {
   // The number counts although it was not entered.
   await board.click([60, 5])
   const height = await page.evaluate(() => app.defaults.textHeight)
+  const small = Number((0.7 * Number(height)).toFixed(6))
   expect(await board.objects()).toEqual([
-    `MTEXT 5,20 h${height} Hall  \\S1/2;\\P{\\H${height}5;wide}`,
+    `MTEXT 5,20 h${height} Hall  {\\H${small};\\A1;\\S1/2;}\\P{\\H${height}5;wide}`,
   ])
   expect(await board.steps()).toEqual(['Draw'])
 

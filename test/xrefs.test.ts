@@ -262,6 +262,40 @@ test('a drawing saved into another folder tells which references it has left beh
   )
 })
 
+test('a reference that was unloaded stays so in the saved drawing, until it is reloaded', async () => {
+  const { folder, dialogs } = quillmere()
+  const at = (name: string) => join(folder, name)
+  const open = () => {
+    dialogs.answerNext([at('floor.dxf')])
+    return hand.page.evaluate(() => app.open())
+  }
+  const state = async () => {
+    await hand.type('xr')
+    return [await status(), await remarks(), await layers()]
+  }
+  await writeFile(at('stairs.dxf'), house(1))
+  await writeFile(at('floor.dxf'), house(1, 'stairs.dxf'))
+  await open()
+  expect(await state()).toEqual([[['INNER', 'Loaded', 'stairs.dxf', '1']], [], ['INNER|Walls']])
+  await button('Unload INNER')
+  await button('Close')
+  await hand.page.evaluate(() => app.save())
+  await hand.page.evaluate(() => app.closeTab())
+
+  await open()
+  expect(await state()).toEqual([[['INNER', 'Unloaded', 'stairs.dxf', '1']], [], []])
+  await button('Reload INNER')
+  await expect.poll(layers).toEqual(['INNER|Walls'])
+  await button('Close')
+
+  // Nor does it come with another drawing, which lacks nothing then.
+  await writeFile(at('tower.dxf'), house(1, 'floor.dxf'))
+  dialogs.answerNext([at('tower.dxf')])
+  await hand.page.evaluate(() => app.open())
+  expect(await state()).toEqual([[['INNER', 'Loaded', 'floor.dxf', '1']], [], ['INNER|Walls']])
+  await button('Close')
+})
+
 test('a drawing that leads back to its host is told, and so is what a reference lacks', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)

@@ -1,7 +1,7 @@
 /** Copies of unsaved drawings; the window names them by id only. */
 import type { AutosaveEntry } from '../../src/api/contract.ts'
 import { files } from '../files/drives.ts'
-import { isSameVersion, versionOf } from '../files/safeSave.ts'
+import { isSameFile, versionOf } from '../files/versions.ts'
 import type { Services } from '../services.ts'
 import { asBytes, inTime, plainObject } from './checks.ts'
 import type { Handlers } from './handlers.ts'
@@ -43,7 +43,7 @@ async function withFileTime(copy: AutosaveEntry): Promise<AutosaveEntry> {
   const { originalPath, read } = copy
   if (!originalPath || !read) return copy
   const found = await versionOf(originalPath)
-  if (!found || isSameVersion(found.version, read.version)) return copy
+  if (!found || (await isSameFile(found, read.version))) return copy
   const { mtime } = await files.stat(originalPath)
   return { ...copy, fileSavedAt: mtime.toISOString() }
 }

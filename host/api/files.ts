@@ -2,8 +2,9 @@
 import { basename, extname, isAbsolute } from 'node:path'
 import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { realDisk } from '../files/disk.ts'
 import { files } from '../files/drives.ts'
-import { realDisk, saveDrawingFile } from '../files/safeSave.ts'
+import { saveDrawingFile } from '../files/safeSave.ts'
 import { createSeenVersions } from '../files/seenVersions.ts'
 import type { Services } from '../services.ts'
 import {

@@ -1,7 +1,7 @@
 /** External references and raster images of the open drawings. */
 import nodePath, { basename, extname, isAbsolute } from 'node:path'
 import { files, isSilence } from '../files/drives.ts'
-import { versionOf } from '../files/safeSave.ts'
+import { versionOf } from '../files/versions.ts'
 import type { Services } from '../services.ts'
 import { readGranted } from './checks.ts'
 import type { Handlers } from './handlers.ts'

@@ -8,7 +8,7 @@ import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { DwgConversion, DwgConvertResult } from '../../src/api/contract.ts'
 import { files } from '../files/drives.ts'
-import { atomicWrite } from '../files/safeSave.ts'
+import { atomicWrite } from '../files/ownFiles.ts'
 import { endsWithEof } from './output.ts'
 
 /** A temporary file of this age was left by a crash. */

@@ -170,7 +170,6 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     ],
     // A text that looks like the beginning of a record.
     ['0=ATTRIB 5=34 1=##0 50=1.5 32=0 7=A', '0=ATTRIB 5=34 1=##0 50=1.5 32=0 7=A'],
-    ['0=SECTION 9=$TDINDWG 40=2.268430000', '0=SECTION 9=$TDINDWG 40=2.3106828704'],
     ['0=ENDSEC', '0=ENDSEC'],
   ]
   const amendments = new Map<number, [number, number][]>([
@@ -273,41 +272,77 @@ test('a DWG keeps its hairlines, and the arcs and widths of old-style polylines'
   ])
 })
 
+test('a DWG keeps long and tapering polylines, constant attributes and the hours of work', async () => {
+  const dwg = dwgFile({
+    tapered: [
+      { x: 0, y: 0, widths: [2, 0.5] },
+      ...Array.from({ length: 20_000 }, (_, x) => ({ x: x + 4, y: 0, widths: [0, 0] as const })),
+    ],
+    attribute: { tag: 'SCALE', text: '1:50', flags: 2 },
+    worked: { days: 2, milliseconds: 43_200_000 },
+  })
+  const { dxfBytes } = await (await bridge()).toDxf(dwg)
+  const [polyline, definition] = readDxf(dxfBytes).entities
+  expect(polyline).toMatchObject({ vertices: { 0: { sw: 2, ew: 0.5 }, length: 20_001 } })
+  expect(definition).toMatchObject({ attdef: { tag: 'SCALE', flags: 2 } })
+  expect(Buffer.from(dxfBytes).toString()).toContain(lines('9=$TDINDWG 40=2.500000000'))
+})
+
+test('what Inventor puts on a sheet are references to blocks', async () => {
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ sheetParts: [{ x: 3, y: 4 }] }))
+  const reference = '100=AcDbBlockReference 2=*MODEL_SPACE 10=3.0 20=4.0 30=0.0'
+  expect(Buffer.from(dxfBytes).toString()).toContain(lines(reference))
+})
+
+test('an index that is not understood takes no room', async () => {
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ isIndexed: true }))
+  expect(Buffer.from(dxfBytes).toString()).toContain('\nSPATIAL_INDEX\r\n')
+  expect(dxfBytes.length).toBeLessThan(20_000)
+})
+
+test('texts with line feeds end where they end', async () => {
+  // What one leaves in memory lies behind the next, which is shorter once it is written.
+  const texts = Array.from({ length: 20 }, (_, i) => 'à'.repeat(i) + '\n'.repeat(100 - i))
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ texts }))
+  const written = Buffer.from(dxfBytes)
+    .toString('latin1')
+    .match(/.*\^J.*/g)
+  expect(written).toEqual(texts.map((text) => text.replaceAll('\n', '^J')))
+})
+
 test('what LibreDWG has read but not written is known by handles', () => {
-  const [ATTRIB, ATTDEF, LINE, LEADER, LAYER, DIMSTYLE] = [2, 3, 19, 45, 51, 69]
-  const BYLAYER = { index: 256, rgb: 0xc0000000, alpha_type: 0, alpha: 0 }
-  const INSERT = { type: 7, isEntity: true, color: BYLAYER, block_header: 0x50 }
-  const entity = (type: number, fields: object) => ({ ...INSERT, type, ...fields })
+  const [BLOCK, LINE, LAYER, DIMSTYLE] = [4, 19, 51, 69]
+  const entity = (type: number, fields: object = {}) => ({ type, isEntity: true, ...fields })
   const byIndex = (index: number) => ({ index: 256, rgb: 0xc3000000 + index })
   // By their handles, which are their places in memory as well.
   const records = new Map<number, Record<string, unknown>>([
     [0x10, { type: LAYER, color: byIndex(104), linewt: 5 }],
     [0x11, { type: LAYER, color: { index: 256, rgb: 0xc200a600 }, off: 1, linewt: 0 }],
     [0x12, { type: DIMSTYLE, DIMATFIT: 0 }],
-    [0x13, { type: 53, name: 'Titles' }],
-    [0x20, entity(LINE, { color: { ...BYLAYER, alpha_type: 1 } })],
-    [0x21, entity(LINE, { color: { ...BYLAYER, alpha_type: 3, alpha: 127 } })],
-    [0x22, entity(LINE, {})],
-    [0x30, entity(LEADER, { arrowhead_type: 130 })],
-    [0x31, entity(LEADER, { arrowhead_type: 322 })],
-    [0x40, entity(ATTDEF, { ownerhandle: 0x50, tag: 'NO', style: 0x13, flags: 0 })],
-    [0x41, entity(ATTRIB, { ownerhandle: 0x42, tag: 'NO', style: 0, flags: 1 })],
-    [0x42, INSERT],
-    [0x50, { type: 49 }],
+    [0x20, entity(LINE, { book: 0x21 })],
+    [0x21, { type: 531, dxfname: 'DBCOLOR', color: { index: 256, rgb: 0xc2e29000 } }],
+    [0x22, entity(LINE)],
+    [0x40, entity(BLOCK, { owner: 0x41 })],
+    [0x41, { type: 49, blkisxref: 1, xref_loaded: 1 }],
+    [0x42, entity(BLOCK, { owner: 0x43 })],
+    [0x43, { type: 49, blkisxref: 1, xref_loaded: 0 }],
   ])
-  const value = (at: number, field: string) => ({ data: records.get(at)?.[field] })
+  const field = (at: number, name: string) => records.get(at)?.[name]
   const same = (at: number) => at
   const module = {
+    HEAPU32: { [(0x20 + 72) / 4]: field(0x20, 'book') },
     dwg_get_num_objects: () => records.size,
     dwg_get_object: (_: number, index: number) => [...records.keys()][index],
-    dwg_object_get_type: (at: number) => value(at, 'type').data,
-    dwg_object_get_supertype: (at: number) => (value(at, 'isEntity').data ? 0 : 1),
+    dwg_object_get_type: (at: number) => field(at, 'type'),
+    dwg_object_get_dxfname: (at: number) => field(at, 'dxfname'),
+    dwg_object_get_supertype: (at: number) => (field(at, 'isEntity') ? 0 : 1),
     dwg_object_get_handle_object: (at: number) => ({ value: at }),
+    dwg_object_to_entity: same,
     dwg_object_to_entity_tio: same,
     dwg_object_to_object_tio: same,
     dwg_ref_get_object: same,
-    dwg_dynapi_entity_value: value,
-    dwg_dynapi_common_value: value,
+    dwg_entity_owner: (at: number) => field(at, 'owner'),
+    dwg_dynapi_entity_value: (at: number, name: string) => ({ data: field(at, name) }),
   }
   expect([...amendments(module, 0, 'AC1032')]).toEqual([
     [0x10, [[62, 104]]],
@@ -319,18 +354,8 @@ test('what LibreDWG has read but not written is known by handles', () => {
       ],
     ],
     [0x12, [[289, 0]]],
-    [0x20, [[440, 0x01000000]]],
-    [0x21, [[440, 0x0200007f]]],
-    [0x30, [[71, 1]]],
-    [0x31, [[71, 0]]],
-    [0x40, [[70, 0]]],
-    [
-      0x41,
-      [
-        [70, 1],
-        [7, 'Titles'],
-      ],
-    ],
+    [0x20, [[420, 0xe29000]]],
+    [0x40, [[71, 1]]],
   ])
 })
 

@@ -7,7 +7,7 @@ import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:chi
 import { rmSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { codeOf } from '../../src/core/model/errors.ts'
+import { diskCode, isFull } from '../files/diskErrors.ts'
 import { windowsProgram } from '../shell/windowsProgram.ts'
 
 /** From the polite request to stop until the program is killed. */
@@ -251,21 +251,20 @@ const taskkillArgs = (pid: number) => ['/pid', String(pid), '/T', '/F']
 /** No converter can work, because the temporary folder is full or gone. */
 export class TempFolderError extends Error {
   constructor(folder: string, code: string) {
-    const why = FULL.has(code) ? 'is full' : `can't be used (${code})`
-    const remedy = FULL.has(code) ? ' Free some space there and try again.' : ''
+    const why = isFull(code) ? 'is full' : `can't be used (${code})`
+    const remedy = isFull(code) ? ' Free some space there and try again.' : ''
     super(`The temporary folder ${folder} ${why}, and DWG files are converted there.${remedy}`)
   }
 }
 
-const FULL = new Set(['ENOSPC', 'EDQUOT'])
 /** Less than this is left where a program could not write any further. */
 const ROOM_BYTES = 65_536
 
 /** Programs seldom tell why they wrote nothing, or only a part. */
 async function throwIfFull(folder: string, tmpRoot: string): Promise<void> {
   const room = writeFile(join(folder, 'room'), new Uint8Array(ROOM_BYTES))
-  const code = await room.then(() => '', codeOf)
-  if (FULL.has(code)) throw new TempFolderError(tmpRoot, code)
+  const code = await room.then(() => '', diskCode)
+  if (isFull(code)) throw new TempFolderError(tmpRoot, code)
 }
 
 /** Gives `work` a new folder that only this user can read, and removes it whatever happens. */
@@ -278,7 +277,7 @@ export async function inTempFolder<Result>(
   work: (folder: string) => Promise<Result>,
 ): Promise<Result> {
   const folder = await mkdtemp(join(tmpRoot, prefix)).catch((error) => {
-    throw new TempFolderError(tmpRoot, codeOf(error))
+    throw new TempFolderError(tmpRoot, diskCode(error))
   })
   registry.addDir(folder)
   try {

@@ -5,7 +5,8 @@
 import { join } from 'node:path'
 import type { AutosaveEntry, FileVersion } from '../../src/api/contract.ts'
 import { LONGEST_PATH } from '../api/grants.ts'
-import { type Disk, durableWrite, realDisk, syncFolder } from './safeSave.ts'
+import { type Disk, realDisk, syncFolder } from './disk.ts'
+import { durableWrite } from './ownFiles.ts'
 import { isRecord } from './stores.ts'
 
 export type AutosaveStore = ReturnType<typeof createAutosaveStore>

@@ -3,8 +3,9 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { realDisk } from './disk.ts'
 import { Drive, filesOn, placesAmong } from './drives.ts'
-import { realDisk, saveDrawingFile } from './safeSave.ts'
+import { saveDrawingFile } from './safeSave.ts'
 
 /** A drive that can stop answering. */
 class NetworkDrive extends Drive {

@@ -7,7 +7,7 @@
  * fails at once. The disks of this computer are worked with directly.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { promises as directFiles, Stats } from 'node:fs'
+import { constants, promises as directFiles, Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -306,7 +306,12 @@ export function filesOn(driveOf: (path: string) => Promise<Drive | null>): Files
       return async (...args: unknown[]) => {
         for (const path of args.slice(0, BETWEEN.has(method) ? 2 : 1).map(String)) {
           const drive = await driveOf(path)
-          if (drive) return drive.call(path, { method, args })
+          if (!drive) continue
+          // Some drives fail to clone a file, and then hold its name for a while. Its copy takes the usual way.
+          if (method === 'copyFile' && Number(args[2]) & constants.COPYFILE_FICLONE_FORCE) {
+            throw Object.assign(new Error('drives clone no files'), { code: 'ENOTSUP' })
+          }
+          return drive.call(path, { method, args })
         }
         return (direct as (...args: unknown[]) => unknown)(...args)
       }

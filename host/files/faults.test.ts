@@ -77,7 +77,7 @@ const writes: Record<string, Write> = {
   'what another program wrote meanwhile': {
     disk: () => new MemoryDisk({ [drawing]: OLD, [`${drawing}.bak`]: 'older' }),
     write: (disk) =>
-      saveDrawingFile(drawing, bytes(NEW), disk, { knows: () => false, wrote: () => {} }),
+      saveDrawingFile(drawing, bytes(NEW), disk, { knows: async () => false, wrote: () => {} }),
     found: ({ contents }) => [...contents.values()].includes(OLD) && contents.has(drawing),
     old: true,
     new: true,

@@ -4,7 +4,7 @@
  */
 import { constants } from 'node:fs'
 import { basename, dirname, normalize } from 'node:path'
-import type { Disk } from './safeSave.ts'
+import type { Disk } from './disk.ts'
 
 interface Node {
   content: Buffer

@@ -4,7 +4,10 @@ import { hostname, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { findOnPath } from '../shell/findBrowser.js'
-import { type Disk, isSameVersion, realDisk, saveDrawingFile } from './safeSave.ts'
+import { type Disk, realDisk } from './disk.ts'
+import { saveDrawingFile } from './safeSave.ts'
+import { createSeenVersions } from './seenVersions.ts'
+import { isSameVersion } from './versions.ts'
 
 const text = (content: string) => new TextEncoder().encode(content)
 const read = (path: string) => files.readFile(path, 'utf8')
@@ -328,6 +331,36 @@ test.each([
   if (!left) return
   expect(await read(at(kept[0]))).toBe(left)
   await expect(save).rejects.toThrow(` Its previous content is kept in ${at(kept[0])}.`)
+})
+
+// Node.js has no name for these on Linux.
+test.runIf(process.platform === 'linux').each([
+  ['Unknown system error -122', 'The disk is full'],
+  ['Unknown system error -116', 'The drive failed or lost its connection'],
+])('"%s" comes with advice', async (code, advice) => {
+  const disk = troubled({
+    open: async () => {
+      throw fail(code)
+    },
+  })
+  const save = () => saveDrawingFile(at('plan.dxf'), text('new'), disk)
+  await expect(save()).rejects.toThrow(advice)
+  await files.writeFile(at('plan.dxf'), 'old')
+  await expect(save()).rejects.toThrow(advice)
+})
+
+test('a drive that gives a saved file another time is no other program', async () => {
+  const seen = createSeenVersions()
+  await saveDrawingFile(at('plan.dxf'), text('one'), realDisk, seen.since(null))
+  const known = await seen.take(at('plan.dxf'))
+  await files.utimes(at('plan.dxf'), new Date(), new Date(Date.now() + 5000))
+  const saved = await saveDrawingFile(at('plan.dxf'), text('two'), realDisk, seen.since(known))
+  expect(saved).toEqual({ path: at('plan.dxf'), backup: at('plan.dxf.bak') })
+
+  const own = await seen.take(at('plan.dxf'))
+  await files.writeFile(at('plan.dxf'), 'TWO')
+  const { warning } = await saveDrawingFile(at('plan.dxf'), text('3'), realDisk, seen.since(own))
+  expect(warning).toContain('another program changed')
 })
 
 test('a save clears away what a crash left of this drawing long ago, and nothing else', async () => {

@@ -3,7 +3,8 @@
  * asks for its version: what another program writes in between must not pass for what the window has.
  */
 import type { FileVersion } from '../../src/api/contract.ts'
-import { isSameVersion, type SeenVersions, versionOf } from './safeSave.ts'
+import type { SeenVersions } from './safeSave.ts'
+import { isSameFile, versionOf } from './versions.ts'
 
 export function createSeenVersions() {
   const notAskedFor = new Map<string, string>()
@@ -27,8 +28,7 @@ export function createSeenVersions() {
 
     /** For the save of a drawing that was read from `read`. Other files are the user's own choice. */
     since: (read: FileVersion | null): SeenVersions => ({
-      knows: ({ realPath, version }) =>
-        realPath !== read?.realPath || isSameVersion(version, read.version),
+      knows: async (file) => file.realPath !== read?.realPath || isSameFile(file, read.version),
       wrote: note,
     }),
   }

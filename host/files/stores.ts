@@ -4,7 +4,8 @@
  * is set aside before its first write.
  */
 import { extname, join } from 'node:path'
-import { type Disk, durableWrite, realDisk } from './safeSave.ts'
+import { type Disk, realDisk } from './disk.ts'
+import { durableWrite } from './ownFiles.ts'
 
 export type JsonStores = ReturnType<typeof createJsonStores>
 

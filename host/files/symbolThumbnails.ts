@@ -1,7 +1,7 @@
 /** The pictures of symbol files, kept from one run to the next; the ones unused for longest go first. */
 import { lstat, mkdir, readdir, readFile, unlink, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
-import { atomicWrite } from './safeSave.ts'
+import { atomicWrite } from './ownFiles.ts'
 
 const MAX_THUMB_BYTES = 256 * 1024
 export const MAX_THUMB_CACHE_BYTES = 64 * 1024 * 1024

@@ -6,6 +6,8 @@ import { mtextFont } from '../../src/core/scene/draw/canvasText.ts'
 import { setTextMeasure } from '../../src/core/text/metrics.ts'
 
 const MEASURED_PX = 100
+/** Larger capitals are no longer measured as they are; smaller ones are rounded too much. */
+const CAPITALS_PX = 250
 const MAX_WORDS = 50000
 /** The reader thread measures as well, and has no page. */
 const context = new OffscreenCanvas(1, 1).getContext('2d')!
@@ -14,7 +16,9 @@ const context = new OffscreenCanvas(1, 1).getContext('2d')!
 const words = new Map<string, number>()
 let current = ''
 
-setTextMeasure((text, font, bold, italic) => {
+setTextMeasure({ width, capitals })
+
+function width(text: string, font: string, bold: boolean, italic: boolean): number {
   const wanted = mtextFont({ font, bold, italic }, MEASURED_PX, 'Arial')
   if (wanted !== current || words.size > MAX_WORDS) {
     context.font = wanted
@@ -25,7 +29,16 @@ setTextMeasure((text, font, bold, italic) => {
   let width = (parts.length - 1) * widthOf(' ')
   for (const part of parts) width += widthOf(part)
   return width / MEASURED_PX
-})
+}
+
+/** The box around a letter is one of whole pixels: on average, half a pixel too high. */
+function capitals(font: string, bold: boolean, italic: boolean): number {
+  current = ''
+  context.font = mtextFont({ font, bold, italic }, CAPITALS_PX, 'Arial')
+  const { actualBoundingBoxAscent: top, actualBoundingBoxDescent: bottom } =
+    context.measureText('H')
+  return (top - bottom - 0.5) / CAPITALS_PX
+}
 
 /** Numbers seldom repeat, but their pairs of digits do, and a font sets characters apart by pairs. */
 const NUMBER = /^[\d.,+-]{3,}$/

@@ -9,6 +9,17 @@ export interface DwgContent {
   lines?: [Point, Point][]
   /** Objects of a kind that the drawing defines itself, by their saved pictures; they follow the lines. */
   walls?: Buffer[]
+  /** A polyline that has another width at each end of its lines, and no arcs. */
+  tapered?: (Point & { widths: readonly [start: number, end: number] })[]
+  /** The definition of an attribute. */
+  attribute?: { tag: string; text: string; flags: number }
+  texts?: string[]
+  /** Where the model space is inserted into itself, by a kind of object as Inventor has it. */
+  sheetParts?: Point[]
+  /** Whether there is an index of where objects lie, which no reader can make out. */
+  isIndexed?: boolean
+  /** How long the drawing was worked on. */
+  worked?: { days: number; milliseconds: number }
   /** An old-style polyline, the last object. */
   polyline?: (Point & { bulge: number; width: number })[]
 }
@@ -35,7 +46,9 @@ class BitWriter {
   }
 
   long(value: number): this {
-    return value === 0 ? this.raw(2, 2) : this.raw(1, 2).raw(value, 8)
+    if (value === 0) return this.raw(2, 2)
+    if (value < 256) return this.raw(1, 2).raw(value, 8)
+    return this.raw(0, 2).bytes(new Uint8Array(Uint32Array.of(value).buffer))
   }
 
   double(value: number): this {
@@ -74,10 +87,15 @@ const SETTINGS = [
   'TTDDDDDDDDDBBBBBBSSSDDDDDDDDDBSBBBBSSSSSSSSSSSSSSBBSSSSBSHHHHHSS',
 ].join('')
 
-function settings(): Buffer {
+/** Where among them the days stand that the drawing was worked on; the milliseconds follow. */
+const WORKED = SETTINGS.indexOf('LLLLLLLL') + 4
+
+function settings({ days, milliseconds }: NonNullable<DwgContent['worked']>): Buffer {
   const writer = new BitWriter()
-  for (const type of SETTINGS) {
-    if (type === 'R') writer.double(0)
+  for (const [at, type] of [...SETTINGS].entries()) {
+    if (at === WORKED) writer.long(days)
+    else if (at === WORKED + 1) writer.long(milliseconds)
+    else if (type === 'R') writer.double(0)
     else if (type === 'B') writer.raw(0, 1)
     else if (type === 'H') writer.handle(POINTER, 0)
     else writer.raw(2, 2)
@@ -93,25 +111,37 @@ function settings(): Buffer {
   return writer.pack()
 }
 
+/** Fifteen bits in each two bytes, of which the last bit says that more follow. */
+function sizeOf({ length }: Buffer): Buffer {
+  const [low, high] = [length & 0x7fff, length >> 15]
+  return Buffer.from(Uint16Array.from(high ? [low | 0x8000, high] : [low]).buffer)
+}
+
 function object(type: number, handle: number, data: Write, handles: Write): [number, Buffer] {
   const start = new BitWriter().short(type)
   const content = new BitWriter().handle(0, handle).short(0)
   data(content)
   const size = start.bits.length + 32 + content.bits.length
-  start.bytes([size & 255, size >> 8, 0, 0])
-  start.bits.push(...content.bits)
+  start.bytes(new Uint8Array(Uint32Array.of(size).buffer))
+  for (const bit of content.bits) start.bits.push(bit)
   handles(start)
   const packed = start.pack()
-  return [handle, Buffer.concat([Buffer.of(packed.length, 0), packed, Buffer.alloc(2)])]
+  return [handle, Buffer.concat([sizeOf(packed), packed, Buffer.alloc(2)])]
 }
 
-const WALL = 500
+const [WALL, SHEET_PART, INDEX] = [500, 501, 502]
+const [ENTITY, OBJECT] = [0x1f2, 0x1f3]
 
 function classes(): Buffer {
-  const [names, isEntity] = [['an add-on', 'Wall', 'WALL'], 0x1f2]
-  const writer = new BitWriter().short(WALL).short(0)
-  for (const name of names) writer.text(name)
-  return writer.raw(0, 1).short(isEntity).pack()
+  const writer = new BitWriter()
+  for (const [type, name, kind] of [
+    [WALL, 'WALL', ENTITY],
+    [SHEET_PART, 'ACIDBLOCKREFERENCE', ENTITY],
+    [INDEX, 'SPATIAL_INDEX', OBJECT],
+  ] as const) {
+    writer.short(type).short(0).text('an add-on').text(name).text(name).raw(0, 1).short(kind)
+  }
+  return writer.pack()
 }
 
 function entity(
@@ -141,6 +171,52 @@ function entity(
     writer.handle(OWNER, 0).handle(POINTER, FIRST_LAYER)
     handles?.(writer)
   })
+}
+
+const [TEXT, ATTDEF, LWPOLYLINE] = [1, 3, 77]
+const HAS_WIDTHS = 32
+
+function taperedPolyline(handle: number, points: NonNullable<DwgContent['tapered']>) {
+  return entity(LWPOLYLINE, handle, (to) => {
+    to.short(HAS_WIDTHS).long(points.length).long(points.length)
+    for (const [index, { x, y }] of points.entries()) {
+      // Each but the first point begins with what it shares with the one before: nothing.
+      for (const value of [x, y]) (index ? to.raw(3, 2) : to).double(value)
+    }
+    for (const width of points.flatMap(({ widths }) => widths)) to.raw(0, 2).double(width)
+  })
+}
+
+function textObject(type: number, handle: number, text: string, rest: Write = () => {}) {
+  const isPlain = 255
+  const data: Write = (to) => {
+    to.raw(isPlain, 8).double(0).double(0).raw(3, 2).double(1).text(text)
+    rest(to)
+  }
+  return entity(type, handle, data, { handles: (to) => to.handle(POINTER, 0) })
+}
+
+function attributeDefinition(
+  handle: number,
+  { tag, text, flags }: NonNullable<DwgContent['attribute']>,
+) {
+  return textObject(ATTDEF, handle, text, (to) => to.text(tag).short(0).raw(flags, 8).text(''))
+}
+
+function sheetPart(handle: number, { x, y }: Point) {
+  const data: Write = (to) =>
+    to.raw(0, 2).double(x).raw(0, 2).double(y).raw(2, 2).raw(3, 2).raw(0x152, 9)
+  return entity(SHEET_PART, handle, data, { handles: (to) => to.handle(POINTER, MODEL_SPACE) })
+}
+
+/** Its size seems to be 16 MB. */
+function indexObject(): [number, Buffer] {
+  const data: Write = (to) => {
+    to.long(0).long(0).long(0)
+    for (let numbers = 0; numbers < 6; numbers++) to.raw(2, 2)
+    to.long(0).raw(0, 2).bytes([0, 0, 0, 1])
+  }
+  return object(INDEX, BLOCK_END + 1, data, (to) => to.handle(4, 0).handle(OWNER, 0))
 }
 
 const [POLYLINE, VERTEX, SEQEND] = [15, 10, 6]
@@ -215,11 +291,24 @@ export function dwgFile({
   layers = [{ name: '0' }],
   lines = [],
   walls = [],
+  tapered,
+  attribute,
+  texts = [],
+  sheetParts = [],
+  isIndexed = false,
+  worked = { days: 0, milliseconds: 0 },
   polyline = [],
 }: DwgContent): Buffer {
   const layerHandles = layers.map((_, index) => FIRST_LAYER + index)
   const firstWall = FIRST_LINE + lines.length
-  const count = lines.length + walls.length
+  const firstOther = firstWall + walls.length
+  const others = [
+    ...(tapered ? [(handle: number) => taperedPolyline(handle, tapered)] : []),
+    ...(attribute ? [(handle: number) => attributeDefinition(handle, attribute)] : []),
+    ...texts.map((text) => (handle: number) => textObject(TEXT, handle, text)),
+    ...sheetParts.map((place) => (handle: number) => sheetPart(handle, place)),
+  ].map((make, index) => make(firstOther + index))
+  const count = lines.length + walls.length + others.length
   const last = polyline.length ? FIRST_LINE + count : count && FIRST_LINE + count - 1
   const objects = [
     object(
@@ -265,6 +354,7 @@ export function dwgFile({
     ),
     entity(4, BLOCK_BEGIN, (to) => to.text('*MODEL_SPACE')),
     entity(5, BLOCK_END, () => {}),
+    ...(isIndexed ? [indexObject()] : []),
     ...layers.map(({ name, off, color = 7, isHairline }, index) =>
       object(
         51,
@@ -301,6 +391,7 @@ export function dwgFile({
       ),
     ),
     ...walls.map((picture, index) => entity(WALL, firstWall + index, () => {}, { picture })),
+    ...others,
     ...(polyline.length ? polylineObjects(last, polyline) : []),
   ]
 
@@ -308,11 +399,15 @@ export function dwgFile({
   const start = Buffer.concat([
     head,
     Buffer.from('95a04e2899821ae55e41e05f9d3a4d00', 'hex'),
-    section('cf7b1f23fdde38a95f7c68b84e6d335f', settings(), '3084e0dc0221c756a0839747b192cca0'),
+    section(
+      'cf7b1f23fdde38a95f7c68b84e6d335f',
+      settings(worked),
+      '3084e0dc0221c756a0839747b192cca0',
+    ),
   ])
   const kinds = section(
     '8da1c4b8c4a9f8c5c0dcf45fe7cfb68a',
-    walls.length ? classes() : Buffer.alloc(0),
+    walls.length || sheetParts.length || isIndexed ? classes() : Buffer.alloc(0),
     '725e3b473b56073a3f230ba018304975',
   )
   const places: number[] = []

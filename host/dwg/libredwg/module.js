@@ -3,6 +3,7 @@
 // Loads LibreDWG, compiled to WebAssembly.
 import { readFileSync } from 'node:fs'
 import { setFlagsFromString } from 'node:v8'
+import { mended } from './mended.js'
 
 const folder = new URL('../wasm/', import.meta.resolve('@mlightcad/libredwg-web'))
 
@@ -29,7 +30,7 @@ export function compile() {
   // The optimising compiler would work on the module's largest function for ten seconds and more, and
   // the process could not end before that.
   setFlagsFromString('--liftoff-only')
-  return WebAssembly.compile(readFileSync(new URL('libredwg-web.wasm', folder)))
+  return WebAssembly.compile(mended(readFileSync(new URL('libredwg-web.wasm', folder))))
 }
 
 /** @param {unknown} compiled */

@@ -2,8 +2,8 @@
 //
 // Puts right what this LibreDWG writes wrongly: every layer is off, the two points that end an angular dimension
 // stand in each other's place, some tables are turned, the sizes of a dimension style that are zero are missing,
-// which stands for another size, and so are the control points of some splines. Times of day are miscounted. What
-// the DXF alone doesn't tell comes as amendments.
+// which stands for another size, and so are the control points of some splines. What the DXF alone doesn't tell
+// comes as amendments.
 import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
 import { controlGroups } from './splines.js'
 
@@ -27,15 +27,12 @@ const asItIs = (groups) => groups
  * @type {ReadonlyMap<string, (groups: Group[]) => Group[]>}
  */
 const REPAIRS = new Map([
-  ['SECTION', repairTimes],
+  ['SECTION', asItIs],
   ['LAYER', repairLayer],
   ['DIMSTYLE', repairDimensionStyle],
   ['DIMENSION', repairDimension],
   ['ACAD_TABLE', repairTable],
   ['SPLINE', repairSpline],
-  ['ATTDEF', asItIs],
-  ['ATTRIB', asItIs],
-  ['LEADER', asItIs],
   ['MLINESTYLE', asItIs],
 ])
 
@@ -175,23 +172,6 @@ function amend(groups, amendment) {
   }
 }
 
-const MS_A_DAY = 86_400_000
-
-/**
- * When a drawing was made, and how long it was worked on: a number of days, where LibreDWG writes the milliseconds
- * of the last day as they are behind the point.
- *
- * @param {Group[]} groups of the header, if it is one
- */
-function repairTimes(groups) {
-  for (const [i, group] of groups.entries()) {
-    if (!/^\$TD/.test(String(groups[i - 1]?.[1]))) continue
-    const [days, milliseconds = 0] = String(group[1]).split('.')
-    group[1] = (Number(days) + Number(`0.${milliseconds}`) * (1e8 / MS_A_DAY)).toFixed(10)
-  }
-  return groups
-}
-
 /** @param {Group[]} groups */
 function repairLayer(groups) {
   for (const group of groups) if (group[0] === 62) group[1] = Math.abs(Number(group[1]))
@@ -214,18 +194,11 @@ function repairDimensionStyle(groups) {
   return groups
 }
 
-/** The two points of angular dimensions. */
-const SWAPPED = new Map(
-  [10, 20, 30].flatMap((code) => [
-    [code, code + 6],
-    [code + 6, code],
-  ]),
-)
-
-/** @param {Group[]} groups */
+/** The two points of angular dimensions, 10 to 30 and 16 to 36, change places. @param {Group[]} groups */
 function repairDimension(groups) {
   if (groups.some(([, value]) => value === 'AcDb2LineAngularDimension'))
-    for (const group of groups) group[0] = SWAPPED.get(group[0]) ?? group[0]
+    for (const group of groups)
+      if (/^[123][06]$/.test(`${group[0]}`)) group[0] += group[0] % 10 ? -6 : 6
   return groups
 }
 

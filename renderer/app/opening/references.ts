@@ -87,7 +87,8 @@ export async function loadDrawingRefs(
     return unloaded
   }
 
-  await load(ownXrefs(doc).map(({ name }) => name))
+  // Whoever has unloaded a reference doesn't want to see it.
+  await load(ownXrefs(doc).flatMap(({ name, xref }) => (xref.status === 'unloaded' ? [] : name)))
   let images = await loadImages(false)
   const asked = new Set<string>()
   let isDeclined = false

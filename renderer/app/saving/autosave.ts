@@ -161,7 +161,7 @@ class Autosave {
     console.warn(`autosave failed: ${why}`)
     if (this.failureTold) return
     this.failureTold = true
-    const reason = /ENOSPC|EDQUOT/.test(why) ? 'the disk is full' : why
+    const reason = /ENOSPC|EDQUOT|system error -(122|69)/.test(why) ? 'the disk is full' : why
     const text = `No autosave copy of ${file.name} could be written (${reason}). Until that works again, only what you save yourself is safe.`
     toast(text, 15000)
     this.app.log(text)

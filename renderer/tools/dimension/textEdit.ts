@@ -3,6 +3,7 @@ import { DEG } from '../../../src/core/geometry/matrix.ts'
 import { direction, dot, leftOf, minus } from '../../../src/core/geometry/vectors.ts'
 import type { DimensionEntity, Document, Entity, Point } from '../../../src/core/model/types.ts'
 import { isLocked } from '../../../src/core/pick/spatialIndex.ts'
+import { LETTER_WIDTH } from '../../../src/core/text/metrics.ts'
 import type { AppHost } from '../../app/host.ts'
 import { promptDialog } from '../../dialogs/kit.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
@@ -40,7 +41,7 @@ function isOnText(e: DimensionEntity, doc: Document, p: Point): boolean {
   const away = minus(p, e.p)
   // An estimate of its width is enough to tell what is meant.
   return (
-    Math.abs(dot(away, across)) <= text.text.length * text.height * 0.35 &&
+    Math.abs(dot(away, across)) <= (text.text.length * text.height * LETTER_WIDTH) / 2 &&
     Math.abs(dot(away, leftOf(across))) <= text.height * 0.7
   )
 }

@@ -14,10 +14,11 @@ import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
 import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
 import { type EditedText, insertLines, toggleMText } from '../../../src/core/text/mtextEditing.ts'
 import {
-  DEFAULT_PROPS,
   isRawRun,
   isStackRun,
   type MTextModel,
+  type OwnLook,
+  ownProps,
   type Run,
   type RunProps,
   withoutTabs,
@@ -97,6 +98,7 @@ export class MTextEditor {
   private readonly newAt: NewText | null
   private readonly zoom: number
   private readonly turn: number
+  readonly own: Required<OwnLook>
   private readonly base: RunProps
   private readonly look: TextLook
   private readonly box: HTMLElement
@@ -129,8 +131,10 @@ export class MTextEditor {
     this.attach = ent?.attach || 1
     this.zoom = vp.view.zoom
     this.turn = -(vp.view.rot ?? 0)
-    this.base = { ...DEFAULT_PROPS, h: this.height }
-    this.look = new TextLook(textStyleOf(doc, ent?.style), {
+    const style = textStyleOf(doc, ent?.style)
+    this.own = { height: this.height, widthFactor: style?.widthFactor || 1 }
+    this.base = ownProps(this.own)
+    this.look = new TextLook(style, {
       zoom: this.zoom,
       lineSpacing: ent?.lineSpacing || 1,
       base: this.base,
@@ -176,7 +180,7 @@ export class MTextEditor {
       oncompositionend: ({ data }: CompositionEvent) => {
         if (this.composedOver && data) {
           const { paras, a, b } = this.composedOver
-          this.rewrite(() => insertLines({ paras, baseH: this.height }, a, b, data))
+          this.rewrite(() => insertLines({ paras, base: this.base }, a, b, data))
         } else this.tidy()
         this.keepTyping(TYPED)
       },
@@ -204,7 +208,7 @@ export class MTextEditor {
     const at = vp.toScreen(p)
     outer.style.left = `${canvas.left + at.x}px`
     outer.style.top = `${canvas.top + at.y}px`
-    this.render(parseMText(text, { height: this.height }))
+    this.render(parseMText(text, this.own))
     this.unchanged = this.written()
     this.session.draft = () => this.draft()
     document.body.append(outer)
@@ -272,11 +276,11 @@ export class MTextEditor {
 
   model(): MTextModel {
     const { paras } = readEditor(this.box, this.base)
-    return { paras, baseH: this.height }
+    return { paras, base: this.base }
   }
 
   private written(): string {
-    return serializeMText(this.model(), { height: this.height })
+    return serializeMText(this.model(), this.own)
   }
 
   /** What the page has made of a change is shown as it will be stored. */
@@ -442,7 +446,7 @@ export class MTextEditor {
     const whole: TreePoint = [this.box, this.box.childNodes.length]
     const { paras, at } = readEditor(this.box, this.base, [whole, ...pointsOf(range)])
     const [end, from = 0, to = 0] = at
-    const edited = fn({ paras, baseH: this.height }, from, to)
+    const edited = fn({ paras, base: this.base }, from, to)
     if (!edited) return null
     this.render(edited.model)
     // What has changed the whole text at a caret must not leave it selected: the next letter would replace it.

@@ -12,14 +12,8 @@ import { colourOn } from '../../../src/core/scene/draw/strokeLook.ts'
 import { letterSpacing } from '../../../src/core/scene/drawn/texts.ts'
 import { faceOf } from '../../../src/core/scene/styles.ts'
 import { markStrokeRuns } from '../../../src/core/scene/textItems.ts'
-import { textAdvance } from '../../../src/core/text/metrics.ts'
-import {
-  ASCENT,
-  BELOW_LAST_BASELINE,
-  LINE_PITCH,
-  STROKE_ASCENT,
-  STROKE_LINE_PITCH,
-} from '../../../src/core/text/mtextLayout.ts'
+import { DESCENT, fontSize, LINE_PITCH, textAdvance } from '../../../src/core/text/metrics.ts'
+import { raisedBy, reachOfFractions } from '../../../src/core/text/mtextLayout.ts'
 import {
   isRawRun,
   isStackRun,
@@ -34,41 +28,31 @@ const MEASURED_PX = 100
 /** Stands for text that is yet to be typed. */
 const SAMPLE = 'Sample text'
 
-interface FontMetrics {
-  ascent: number
-  descent: number
-  capital: number
-}
-
 const context = new OffscreenCanvas(1, 1).getContext('2d')!
-const measuredFonts = new Map<string, FontMetrics>()
+const measuredFonts = new Map<string, number>()
 
-/** As shares of the font's size. */
-function metricsOf(props: RunProps, face: string): FontMetrics {
+/** How far the middle of a line, as the page sets it, lies above its baseline: a share of the font's size. */
+function middleOf(props: RunProps, face: string): number {
   const font = mtextFont(props, MEASURED_PX, face)
-  let metrics = measuredFonts.get(font)
-  if (!metrics) {
+  let middle = measuredFonts.get(font)
+  if (middle === undefined) {
     context.font = font
-    const { fontBoundingBoxAscent, fontBoundingBoxDescent, actualBoundingBoxAscent } =
-      context.measureText('H')
-    metrics = {
-      ascent: fontBoundingBoxAscent / MEASURED_PX,
-      descent: fontBoundingBoxDescent / MEASURED_PX,
-      capital: actualBoundingBoxAscent / MEASURED_PX || 1,
-    }
-    measuredFonts.set(font, metrics)
+    const { fontBoundingBoxAscent, fontBoundingBoxDescent } = context.measureText('H')
+    middle = (fontBoundingBoxAscent - fontBoundingBoxDescent) / 2 / MEASURED_PX
+    measuredFonts.set(font, middle)
   }
-  return metrics
+  return middle
 }
 
 /** One piece of text on its line, in pixels. */
 interface Seat {
+  /** Of its capitals. */
+  height: number
+  /** Of its font. */
   size: number
   line: number
   /** From its baseline to the bottom of its line, as the page sets it. */
   below: number
-  /** From the top of a text's first line to its baseline, as the drawing has it. */
-  ascent: number
 }
 
 export class TextLook {
@@ -101,24 +85,24 @@ export class TextLook {
     return copy.map(({ runs }) => runs.map((run) => (isRawRun(run) ? this.base : run.props)))
   }
 
+  private lineOf(height: number): number {
+    return LINE_PITCH * this.lineSpacing * height
+  }
+
   private seat(props: RunProps): Seat {
-    const { ascent, descent, capital } = metricsOf(props, this.face)
-    const size = Math.max(SMALLEST_PX, props.h * this.zoom)
-    const line = (props.stroke ? STROKE_LINE_PITCH : LINE_PITCH) * this.lineSpacing * size
-    const scale = props.stroke ? size / capital : size
-    return {
-      size,
-      line,
-      below: (line - (ascent - descent) * scale) / 2,
-      ascent: (props.stroke ? STROKE_ASCENT : ASCENT) * size,
-    }
+    const { font, bold, italic, h } = props
+    const height = Math.max(SMALLEST_PX, h * this.zoom)
+    const size = height * fontSize(font || this.face, bold, italic)
+    const line = this.lineOf(height)
+    return { height, size, line, below: line / 2 - middleOf(props, this.face) * size }
   }
 
   /** What holds for text outside every run, too. */
   dressBox(box: HTMLElement): void {
     this.dressText(box, this.base, SAMPLE)
-    const { line, size } = this.seat(this.base)
+    const { line, size, height } = this.seat(this.base)
     box.style.setProperty('--line', String(line / size))
+    box.style.setProperty('--descent', `${DESCENT * height}px`)
     box.style.minHeight = `${size}px`
   }
 
@@ -129,16 +113,24 @@ export class TextLook {
     const tallest = (runs: readonly RunProps[]): Seat =>
       runs.map((props) => this.seat(props)).reduce((a, b) => (b.line > a.line ? b : a))
 
+    let belowLast = 0
     model.paras.forEach(({ runs }, i) => {
       const own = drawn[i].filter((_, k) => !isRawRun(runs[k]))
       const highest = own.reduce((h, props) => Math.max(h, props.h), 0)
+      belowLast = reachOfFractions(runs, highest).below * this.zoom
       runs.forEach((run, k) => {
         if (isRawRun(run)) return
         const props = drawn[i][k]
         const element = elements[i][k]
         this.dressText(element, props, isStackRun(run) ? `${run.stack.a}/${run.stack.b}` : run.text)
-        const { line, below } = this.seat(props)
-        const raised = (highest - props.h) * (ASCENT / 2) * props.valign * this.zoom
+        let { line, below } = this.seat(props)
+        if (isStackRun(run)) {
+          const above = reachOfFractions([run], highest).above * this.zoom
+          const taller = this.lineOf(highest * this.zoom) + above - line
+          line += taller
+          below += taller / 2
+        }
+        const raised = raisedBy(props, highest) * this.zoom
         element.style.lineHeight = `${line}px`
         element.style.top = `${below - common - raised}px`
         this.stretch(element, props, below)
@@ -147,9 +139,8 @@ export class TextLook {
 
     // The drawing's text has its own distance from its edges.
     const first = tallest(drawn[0].length ? drawn[0] : [this.base])
-    const last = tallest(drawn.at(-1)?.length ? drawn.at(-1)! : [this.base])
-    box.style.setProperty('--above', `${first.ascent - first.line + common}px`)
-    box.style.setProperty('--below', `${BELOW_LAST_BASELINE * last.size - common}px`)
+    box.style.setProperty('--above', `${first.height - first.line + common}px`)
+    box.style.setProperty('--below', `${belowLast - common}px`)
   }
 
   private dressText({ style }: HTMLElement, props: RunProps, text: string): void {
@@ -159,8 +150,6 @@ export class TextLook {
     style.textDecoration = lines.filter(Boolean).join(' ') || 'none'
     style.color = colourOf(props)
     style.letterSpacing = `${this.spacing(props, text) * this.zoom}px`
-    // A stroke font's capitals are as high as its text.
-    style.setProperty('font-size-adjust', props.stroke ? 'cap-height 1' : 'none')
   }
 
   /** Sets characters apart as the drawing does; those of a stroke font lie closer or wider than the page's. */
@@ -169,8 +158,7 @@ export class TextLook {
     if (stroked === null) return letterSpacing(props)
     const { font, bold, italic, h, track } = props
     const shown = textAdvance(text, font || this.face, bold, italic)
-    const { capital } = metricsOf(props, this.face)
-    return ((stroked * track - shown / capital) * h) / codePoints(text)
+    return ((stroked * track - shown) * h) / codePoints(text)
   }
 
   private stretch({ style, dataset }: HTMLElement, { wf, oblique }: RunProps, below: number): void {

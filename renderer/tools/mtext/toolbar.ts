@@ -109,7 +109,9 @@ export function textToolbar(editor: MTextEditor, doc: Document): HTMLElement {
       'attach',
       'Justification (attachment point)',
     ),
-    number('wf', 'Width factor of the selected text', 1, { min: 0.01 }, (wf) => format({ wf })),
+    number('wf', 'Width factor of the selected text', editor.own.widthFactor, { min: 0.01 }, (wf) =>
+      format({ wf }),
+    ),
     number('oblique', 'Oblique angle of the selected text (degrees)', 0, OBLIQUE, (oblique) =>
       format({ oblique }),
     ),

@@ -9,7 +9,7 @@ import { documentView } from '../model/documentView.ts'
 import { CodedError } from '../model/errors.ts'
 import { isSameName, nameKey } from '../model/names.ts'
 import { Session } from '../model/session.ts'
-import type { Block, Document, Point } from '../model/types.ts'
+import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import { attdefsOf } from './attributes.ts'
 import { attSyncTx } from './attSync.ts'
@@ -29,6 +29,8 @@ export interface BlockEdit {
   readonly doc: Document
   readonly session: Session
   readonly state: BlockEditState
+  /** The ids that the block's entities had, by their places: the copy counts its own from 1. */
+  readonly ids: readonly number[]
   /** The blocks that stay when the editor is left, beside those that something shows. */
   readonly known: Set<string>
 }
@@ -99,7 +101,8 @@ export function openBlockEdit(doc: Document, name: string, s: Session | null = n
     viewTwist: 0,
   })
   const session = new Session(copy, { tableSession: s, local: [state] })
-  return { name, block, doc: copy, session, state, known: new Set(root.blocks.keys()) }
+  const ids = block.entities.map(({ id }) => id)
+  return { name, block, doc: copy, session, state, ids, known: new Set(root.blocks.keys()) }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
@@ -111,9 +114,16 @@ export function blockEditDirty({ session }: BlockEdit): boolean {
   return session.dirty
 }
 
+/** What was in the block before keeps its id, by which records kept for other programs refer to it. */
+const idInBlock = ({ ids }: BlockEdit, { id }: Entity): number => ids[id - 1] ?? 0
+
 /** The definition as the working copy has it now. */
-function editedBlock({ block, doc, state }: BlockEdit, stored: Block = block): Block {
-  const entities = doc.entities.map((entity) => ({ ...copyEntity(entity), id: 0 }))
+function editedBlock(edit: BlockEdit, stored: Block = edit.block): Block {
+  const { doc, state } = edit
+  const entities = doc.entities.map((entity) => ({
+    ...copyEntity(entity),
+    id: idInBlock(edit, entity),
+  }))
   return { ...stored, entities, base: { ...state.base } }
 }
 
@@ -186,7 +196,9 @@ export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
 /** The drawing as it would be with the working copy saved, for a copy that has to hold all work. */
 export function withBlockEdit(root: Document, edit: BlockEdit): Document {
   const blocks = new Map(root.blocks)
-  const { entities } = edit.doc
+  const entities = root.kept
+    ? edit.doc.entities.map((entity) => ({ ...entity, id: idInBlock(edit, entity) }))
+    : edit.doc.entities
   if (blocks.has(edit.name)) {
     blocks.set(edit.name, { ...edit.block, entities, base: edit.state.base })
   }

@@ -250,12 +250,17 @@ function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
   const drawnLineweight = lineweight === -1 ? layer?.lineweight : lineweight
   return [
     e.layer,
-    (color === BYLAYER ? layer?.color : color) || 7,
+    drawnColor(color === BYLAYER ? layer?.color : color),
     doc.linetypes.has(pattern) ? pattern : 'CONTINUOUS',
     drawnLineweight === -2 ? -3 : (drawnLineweight ?? -3),
     e.ltscale ?? 1,
     hid ? 1 : 0,
   ]
+}
+
+/** Without what a file says beside a true colour, which nobody sees. */
+function drawnColor(color: Color | undefined): Color {
+  return typeof color === 'object' ? { r: color.r, g: color.g, b: color.b } : color || 7
 }
 
 /** Whether the geometry agrees, `f` moved by (dx, dy). */

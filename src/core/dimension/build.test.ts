@@ -44,8 +44,8 @@ describe.each([
     const build = buildDimension(across(100), standard)
     expect(build.text).toBe('100.0000')
     expect(lines(build.entities).slice(2)).toEqual([
-      near([0, 20, 49.406, 20]),
-      near([50.594, 20, 100, 20]),
+      near([0, 20, 49.334, 20]),
+      near([50.666, 20, 100, 20]),
     ])
   })
 
@@ -141,7 +141,7 @@ describe.each([
     const build = buildDimension(def, iso)
     expect(lines(build.entities)).toHaveLength(3)
     expect(build.textRot).toBe(90)
-    expect(from(build.textMid)).toEqual(near([33, 42.375]))
+    expect(from(build.textMid)).toEqual(near([33, 42.625]))
   })
 
   test('the text of a jogged radius stays where it was when built from itself', () => {

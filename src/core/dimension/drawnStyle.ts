@@ -12,6 +12,7 @@ import type {
 } from '../model/types.ts'
 import { blockNamed } from './blockNames.ts'
 import { textsIn } from './pictureTexts.ts'
+import { dimensionScale } from './sketch.ts'
 import { numberOf } from './variables.ts'
 
 type Shown = Pick<DimensionEntity, 'block' | 'style' | 'dimOverrides'>
@@ -24,6 +25,18 @@ export function drawnStyle(
   style: DimensionStyle = resolveDimStyle(doc, e.style),
 ): DimensionStyle {
   return withLengthFactor(withDimOverrides(style, ownVariables(doc, e, style)), isSheet(doc))
+}
+
+/** How long the arrowheads of a dimension or leader are, and the hook line of a leader. */
+export function arrowLength(
+  doc: Document,
+  e: Pick<Shown, 'style' | 'dimOverrides'>,
+  isOnSheet = isSheet(doc),
+): number {
+  const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
+  const hasOwnScale = hasScale(style) || isOnSheet
+  const scale = hasOwnScale ? dimensionScale(style) : (rootOf(doc).header.dimScale ?? 1)
+  return numberOf(style, 'DIMASZ', 0) * scale
 }
 
 export const isSheet = (doc: Document): boolean => doc.layout !== undefined

@@ -7,6 +7,7 @@ import { along, direction, leftOf, minus, unit } from '../geometry/vectors.ts'
 import { decodeColor } from '../model/colors.ts'
 import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
 import type { DimensionStyle, Entity, Point } from '../model/types.ts'
+import { LETTER_WIDTH } from '../text/metrics.ts'
 import { arrowEntities, type BlockLookup } from './arrows.ts'
 import { lettersIn } from './text.ts'
 import { numberOf, textOf } from './variables.ts'
@@ -88,7 +89,7 @@ export class Sketch {
 
   /** An estimate: dimensions are built without the fonts at hand. */
   textWidth(text: string): number {
-    return lettersIn(text) * this.textHeight * 0.7
+    return lettersIn(text) * this.textHeight * LETTER_WIDTH
   }
 
   /** A piece of the dimension line or of a leader. */

@@ -16,7 +16,7 @@ const CODES = new Map(Array.from(CONTROLS, ([letter, character]) => [character, 
 export const caretCode = (character: string): string | undefined => CODES.get(character)
 
 /** Many programs leave a caret bare: before anything else it stays what it is. */
-function decodeCarets(text: string): string {
+export function decodeCarets(text: string): string {
   if (!text.includes('^')) return text
   return text.replace(/\^([IJM ])/g, (_, letter: string) => CONTROLS.get(letter) as string)
 }
@@ -45,9 +45,13 @@ function withStackCarets(content: string, caret: string): string {
   )
 }
 
-/** Formatted text likewise; its line breaks are paragraphs, and a blank follows the caret of a stack. */
+/**
+ * Formatted text likewise; a blank follows the caret of a stack, and line breaks are paragraphs, but for one at the
+ * end, which adds no line.
+ */
 export function decodeContent(text: string): string {
-  return withStackCarets(decodeU(text).replace(/\r/g, '').replace(/\n/g, '\\P'), '^ ')
+  const lines = decodeU(text).replace(/\r/g, '').replace(/\n$/, '')
+  return withStackCarets(lines.replace(/\n/g, '\\P'), '^ ')
 }
 
 /** A text for a file that `decodeU` gives back as it is, even where it looks like an escape. */

@@ -32,8 +32,8 @@ const TEXTS = {
     'leader lines with looks of their own (% like the other lines)',
   ],
   linetype: [
-    'linetype with letters or shapes (only its dashes are kept)',
-    'linetypes with letters or shapes (only their dashes are kept)',
+    'linetype with shapes of an unknown file (only its dashes are kept)',
+    'linetypes with shapes of unknown files (only their dashes are kept)',
   ],
   group: ['group', 'groups'],
   tie: [

@@ -56,6 +56,8 @@ export function isStringCode(code: number): boolean {
 
 type Offsets = Uint32Array | Float64Array
 
+const BARE_CARETS = /\^(?=[ I])/g
+
 /** Where a value that a writer broke over several lines ends, by pair. */
 type BrokenValues = ReadonlyMap<number, number>
 
@@ -111,7 +113,7 @@ export class TokenStream {
   /** The value of a pair as text, white space kept. */
   val(i: number): string {
     const text = this.line(i)
-    return this.hasBareCarets ? text.replace(/\^(?=[ I])/g, '^ ') : text
+    return this.hasBareCarets ? text.replace(BARE_CARETS, '^ ') : text
   }
 
   private line(i: number): string {
@@ -139,6 +141,19 @@ export class TokenStream {
     const characters = this.characters[length]
     for (let k = 0; k < length; k++) characters[k] = bytes[start + k]
     return String.fromCharCode.apply(null, characters)
+  }
+
+  /** Pairs as the file has them: codes and values in turn, a line each. */
+  lines(from: number, to: number): string {
+    const { body, starts, codes } = this
+    if (this.broken.size > 0) {
+      const pairs = Array.from({ length: to - from }, (_, k) => k + from)
+      return pairs.map((i) => `${codes[i]}\n${this.val(i)}`).join('\n')
+    }
+    const end = body.indexOf(LF, starts[to - 1])
+    const text = this.decoder.decode(body.subarray(starts[from], end < 0 ? undefined : end))
+    const lines = `${codes[from]}\n${text.replaceAll('\r', '')}`
+    return this.hasBareCarets ? lines.replace(BARE_CARETS, '^ ') : lines
   }
 
   /** About how many bytes the value of a pair takes in the file. */

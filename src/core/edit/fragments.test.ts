@@ -131,6 +131,19 @@ test('what lies on a layer of an external reference keeps its dashes elsewhere',
   expect(target.linetypes.get('R|HIDDEN')).toMatchObject({ pattern: [3, -1] })
 })
 
+test('letters along a linetype take their text style with them', () => {
+  const doc = newDocument()
+  const letters = { element: 0, isShape: false, isUpright: false, shape: 0, scale: 1, rotation: 0 }
+  const marks = [{ ...letters, style: 'PIPES', offset: at(0), text: 'GAS' }]
+  addLinetype(doc, { name: 'GAS', pattern: [1, -1] }).marks = marks
+  addTextStyle(doc, { name: 'PIPES', font: 'romans' })
+  addEntity(doc, makeLine(at(0), at(9), { linetype: 'GAS' }))
+  const target = newDocument()
+  pasteFragment(new Session(target), copied(doc))
+  expect(target.linetypes.get('GAS')?.marks).toEqual(marks)
+  expect(target.textStyles.get('PIPES')?.font).toBe('romans')
+})
+
 test('the layers of the drawing stay as they are, in any letter case', () => {
   const doc = newDocument()
   addLayer(doc, { name: 'Knobs', color: 5 })

@@ -7,7 +7,13 @@ import { deepCopy, textStyleOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Tx } from '../model/session.ts'
 import type { Block, DimensionStyle, Document, Entity } from '../model/types.ts'
-import { namesIn, namesInVariables, partsOf, type TellName } from '../objects/entityNames.ts'
+import {
+  namesIn,
+  namesInLinetype,
+  namesInVariables,
+  partsOf,
+  type TellName,
+} from '../objects/entityNames.ts'
 
 /** Looks names up exactly, else in the first entry that differs only in letter case. */
 export class NameFinder<Value> {
@@ -86,6 +92,7 @@ export class Needs {
     copyNamed(doc.layers, this.layers, target.layers)
     for (const { linetype } of target.layers.values()) this.addLinetype(linetype)
     copyNamed(doc.linetypes, this.linetypes, target.linetypes)
+    for (const linetype of target.linetypes.values()) namesInLinetype(linetype, this.add)
     copyNamed(doc.textStyles, this.textStyles, target.textStyles)
     for (const name of this.textStyles) {
       // What the drawing lacks keeps its look elsewhere, too.

@@ -44,6 +44,16 @@ it('sets free what a purged item used, pass by pass', () => {
   expect(plan({ nested: true, pick: { Blocks: ['B', 'none'] } })).toEqual([all[0], all[2], all[3]])
 })
 
+it('keeps the text styles of letters along linetypes as long as these', () => {
+  addTextStyle(doc, { name: 'Pipes' })
+  const letters = { element: 0, isShape: false, isUpright: false, shape: 0, scale: 1, rotation: 0 }
+  addLinetype(doc, { name: 'GAS', pattern: [1, -1] }).marks = [
+    { ...letters, style: 'PIPES', offset: origin, text: 'GAS' },
+  ]
+  expect(plan({})).toEqual(['Linetypes: GAS'])
+  expect(plan({ nested: true })).toEqual(['Linetypes: GAS', 'Text styles: PIPES'])
+})
+
 it('follows blocks that lie in each other thousands deep', () => {
   const depth = 8000
   for (let i = 0; i < depth; i++) {

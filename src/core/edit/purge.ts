@@ -6,10 +6,18 @@ import { retireBlockNames } from '../dimension/blockNames.ts'
 import { currentDimStyle } from '../model/dimensionStyles.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
-import type { Block, DimensionOverrides, Document, Entity, Layout } from '../model/types.ts'
+import type {
+  Block,
+  DimensionOverrides,
+  Document,
+  Entity,
+  KeptName,
+  Layout,
+} from '../model/types.ts'
 import {
   type NamedTable,
   namesIn,
+  namesInLinetype,
   namesInVariables,
   partsOf,
   type TellName,
@@ -55,6 +63,17 @@ const KIND_OF: Readonly<Record<NamedTable, Kind | null>> = {
   mlineStyles: null,
 }
 
+/** What records kept for other programs refer to stays, too. */
+const KIND_OF_RECORD: Readonly<Record<KeptName, Kind | null>> = {
+  BLOCK_RECORD: 'Blocks',
+  LAYER: 'Layers',
+  LTYPE: 'Linetypes',
+  STYLE: 'Text styles',
+  DIMSTYLE: 'Dimension styles',
+  LAYOUT: null,
+  SHEET: null,
+}
+
 const telling =
   (use: Use): TellName =>
   (table, name) => {
@@ -85,10 +104,15 @@ function usage(doc: Document): Usage {
   const owners = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
   for (const { entities } of owners) useEntities(entities, use)
   for (const layer of doc.layers.values()) use('Linetypes', layer.linetype)
+  for (const linetype of doc.linetypes.values()) namesInLinetype(linetype, telling(use))
   for (const style of doc.mlineStyles?.values() ?? []) {
     for (const element of style.elements) use('Linetypes', element.linetype)
   }
   for (const style of doc.dimStyles?.values() ?? []) useVariables(style, use)
+  for (const target of doc.kept?.targets ?? []) {
+    const kind = 'name' in target && KIND_OF_RECORD[target.kind]
+    if (kind) use(kind, target.name)
+  }
   use('Dimension styles', currentDimStyle(doc))
   return used
 }
@@ -191,6 +215,7 @@ export function planPurge(
       const { kind, name } = plan[from]
       if (kind === 'Blocks') useEntities(doc.blocks.get(name)?.entities ?? [], release)
       else if (kind === 'Layers') release('Linetypes', doc.layers.get(name)?.linetype)
+      else if (kind === 'Linetypes') namesInLinetype(doc.linetypes.get(name), telling(release))
       else if (kind === 'Dimension styles') {
         for (const [, style] of styles.get(nameKey(name)) ?? []) useVariables(style, release)
       }

@@ -44,7 +44,7 @@ describe.each([point(0, 0), point(500000, 5400000)])('boxes at ($x, $y)', (origi
       [-Math.SQRT2, -Math.SQRT2, Math.SQRT2, Math.SQRT2],
     ],
     ['part of an ellipse', makeEllipse(at(0, 0), point(2, 0), 0.5, 0, TAU / 4), [0, 0, 2, 1]],
-    ['MTEXT hanging from its point', makeMText(at(0, 0), 2, 'AB\\PCDE'), [0, -5.6, 3.6, 0]],
+    ['MTEXT hanging from its point', makeMText(at(0, 0), 2, 'AB\\PCDE'), [0, -20 / 3, 4.8, 0]],
     [
       'an array of blocks, texts left out',
       makeInsert('RING', at(0, 0), { cols: 32767, rows: 32767, colSp: 2, rowSp: -1 }),

@@ -3,7 +3,7 @@
  * inside blocks; other shapes have the box of their outline. Endless lines have none.
  */
 import type { Box, Document, Entity, Matrix, MTextEntity, Point } from '../model/types.ts'
-import { textCorners, textFrame } from '../text/metrics.ts'
+import { LETTER_WIDTH, LINE_PITCH, textCorners, textFrame } from '../text/metrics.ts'
 import { BlockWalker } from './blockWalker.ts'
 import { type ContentVisitor, visitContent } from './drawnContent.ts'
 import {
@@ -218,8 +218,8 @@ function textExtent(e: Pick<MTextEntity, 'height' | 'text' | 'width'> & { widthF
   const height = e.height || 1
   const lines = e.text.split(/\\P|\n/)
   const longest = lines.reduce((most, line) => Math.max(most, line.length), 1)
-  const w = longest * height * 0.6 * (e.widthFactor || 1)
-  return { w: e.width > 0 ? Math.min(e.width, w) : w, h: height * lines.length * 1.4 }
+  const w = longest * height * LETTER_WIDTH * (e.widthFactor || 1)
+  return { w: e.width > 0 ? Math.min(e.width, w) : w, h: height * lines.length * LINE_PITCH }
 }
 
 /** The estimated frame hangs from the insertion point, whatever the attachment. */

@@ -1,5 +1,6 @@
 /** Creating, changing, renaming and deleting layers, with everything that names them. */
 import { rootOf } from '../model/document.ts'
+import { renameKept } from '../model/keptRecords.ts'
 import { relabelInStates } from '../model/layerStates.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
@@ -87,6 +88,7 @@ export function renameLayer(
       tx.props(header, { currentLayer: to })
     }
     relabelInStates(tx, root, names, to)
+    renameKept(tx, root, ['LAYER'], from, to)
   })
   return true
 }

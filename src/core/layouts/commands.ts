@@ -4,6 +4,7 @@
  */
 import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, rootOf } from '../model/document.ts'
+import { renameKept } from '../model/keptRecords.ts'
 import { newLayout, PLOTS_LAYOUT, paperRects } from '../model/layouts.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
@@ -97,7 +98,8 @@ export function renameLayout(s: Session, from: string, to: string): Layout {
   const name = checkedName(s.doc, to, layout)
   const old = layout.name
   if (name === old) return layout
-  const { views, header } = rootOf(s.doc)
+  const root = rootOf(s.doc)
+  const { views, header } = root
   s.transact(`Rename layout ${old}`, (tx) => {
     tx.props(layout, { name })
     for (const [key, view] of views ?? []) {
@@ -106,6 +108,7 @@ export function renameLayout(s: Session, from: string, to: string): Layout {
     if (header.activeLayout !== undefined && keyOf(header.activeLayout) === keyOf(old)) {
       tx.props(header, { activeLayout: name })
     }
+    renameKept(tx, root, ['LAYOUT', 'SHEET'], old, name)
   })
   return layout
 }

@@ -112,7 +112,7 @@ function decodeColorWord(word: number): Color | null {
     case 0xc8:
       return 0
     case 0xc2:
-      return { r: (word >> 16) & 255, g: (word >> 8) & 255, b: word & 255 }
+      return trueColor(word)
     case 0xc3:
       return word & 255
     default:
@@ -120,8 +120,30 @@ function decodeColorWord(word: number): Color | null {
   }
 }
 
+/** The colour in the lower three bytes of a word; a file may have a palette index beside it. */
+export function trueColor(word: number, index = 0): TrueColor {
+  const color = { r: (word >> 16) & 255, g: (word >> 8) & 255, b: word & 255 }
+  const isOwn = index >= 1 && index <= 255 && index !== rgbToAci(channels(color))
+  return isOwn ? { ...color, index } : color
+}
+
+/** A drawing has few colours, on very many objects. */
+const nearestIndexes = new Map<number, number>()
+const MOST_NEAREST = 4096
+
 /** The nearest palette index; the lowest of equally near ones, so white is 7. */
-export function rgbToAci([r, g, b]: Rgb): number {
+export function rgbToAci(color: Rgb): number {
+  const word = color[0] * 65536 + color[1] * 256 + color[2]
+  let index = nearestIndexes.get(word)
+  if (index === undefined) {
+    index = nearestIndex(color)
+    if (nearestIndexes.size === MOST_NEAREST) nearestIndexes.clear()
+    nearestIndexes.set(word, index)
+  }
+  return index
+}
+
+function nearestIndex([r, g, b]: Rgb): number {
   let nearest = 7
   let smallest = Infinity
   for (let index = 1; index < 256; index++) {
@@ -136,7 +158,8 @@ export function rgbToAci([r, g, b]: Rgb): number {
 export function aciField(value: unknown, fallback = 0): number {
   const color = decodeColor(value)
   if (color === null) return fallback
-  return typeof color === 'object' ? rgbToAci(channels(color)) : Math.abs(color)
+  if (typeof color === 'number') return Math.abs(color)
+  return color.index ?? rgbToAci(channels(color))
 }
 
 /** The colour an entity is drawn with, inside an INSERT drawn in `insertColor`. */

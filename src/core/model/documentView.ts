@@ -22,6 +22,7 @@ const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>
   layerStates: true,
   referenceLayers: true,
   layouts: true,
+  kept: true,
   modelPage: true,
   views: true,
   viewTwist: true,

@@ -101,7 +101,7 @@ describe('the records of a state', () => {
       return Object.fromEntries(end < 0 ? entry : entry.slice(0, end))
     }
     expect(of('A')).toMatchObject({ 90: 8, 62: 7, 370: 25, 6: 'DASHED', 440: 33554559 })
-    expect(of('B')).toMatchObject({ 90: 10, 62: 7, 92: 16744448, 2: 'Color_7', 440: 0 })
+    expect(of('B')).toMatchObject({ 90: 10, 62: 30, 92: 16744448, 2: 'Color_30', 440: 0 })
   })
 
   it.each([

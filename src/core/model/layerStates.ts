@@ -3,7 +3,7 @@
  * mask. The group codes of a state are the same in a DXF file and in a .las file, which is handled here
  * as text.
  */
-import { sameColor } from './colors.ts'
+import { aciField, sameColor, trueColor } from './colors.ts'
 import { rootOf } from './document.ts'
 import { isSameName, nameKey } from './names.ts'
 import { integerOf } from './pairValues.ts'
@@ -286,7 +286,7 @@ export function layerStateTags(state: LayerState): Pair[] {
     ...(state.extra ?? []),
   ]
   for (const [name, entry] of state.layers) {
-    const index = typeof entry.color === 'number' ? colorIndex(entry.color) : 7
+    const index = colorIndex(aciField(entry.color))
     const flags =
       ((entry.flags ?? 0) & ~15) |
       (entry.on ? 0 : 1) |
@@ -377,7 +377,7 @@ function readEntryGroup(entry: LayerStateEntry, code: number, text: string): voi
   } else if (code === 62) {
     if (typeof entry.color === 'number') entry.color = colorIndex(number)
   } else if (code === 92) {
-    entry.color = { r: (number >> 16) & 255, g: (number >> 8) & 255, b: number & 255 }
+    entry.color = trueColor(number, aciField(entry.color))
   } else if (code === 370) entry.lineweight = number < 0 ? number : number / 100
   else if (code === 6) entry.linetype = text
   else if (code === 440) entry.transparency = number & HAS_ALPHA ? number & 255 : OPAQUE

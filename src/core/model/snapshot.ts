@@ -32,6 +32,7 @@ export function snapshotOf(shown: Document): Snapshot {
   if (referenceLayers) doc.referenceLayers = new Map(referenceLayers)
   if (views) doc.views = new Map(views)
   if (images) doc.images = new Map(images)
+  if (live.kept) doc.kept = { ...live.kept }
   if (layouts) doc.layouts = layouts.map(copiedLayout)
   const layers = [...live.layers.values()]
   return { doc, isIntact: () => hasAll(live.layers, layers) }

@@ -34,6 +34,8 @@ export interface TrueColor {
   r: number
   g: number
   b: number
+  /** What its file gives programs that know no true colours, where that isn't the nearest palette index. */
+  index?: number
 }
 
 /** A colour index (1 to 255, 256 by layer, 0 by block) or a true colour. */
@@ -547,7 +549,26 @@ export interface Linetype {
   description: string
   /** Dashes positive, gaps negative, dots 0; empty is continuous. */
   pattern: number[]
+  marks?: LinetypeMark[]
   xrefDep?: string
+}
+
+/** Letters or a shape that other programs draw along a linetype. */
+export interface LinetypeMark {
+  /** The element of the pattern that it belongs to. */
+  element: number
+  isShape: boolean
+  /** Its rotation counts from the paper, not from the line. */
+  isUpright: boolean
+  /** The number of the shape in its file. */
+  shape: number
+  /** The key of the text style, or the file that holds the shape. */
+  style: string
+  scale: number
+  /** Degrees. */
+  rotation: number
+  offset: Point
+  text: string
 }
 
 export interface TextStyle {
@@ -662,6 +683,34 @@ export interface Layout {
   limMax: Point
   layoutFlags?: number
   entities: Entity[]
+}
+
+/** What a kept record refers to: an entity of a block, or of any space; a table's record; a layout, or its sheet. */
+export type KeptTarget =
+  { kind: 'entity'; id: number; block?: string } | { kind: KeptName; name: string }
+
+export type KeptName =
+  'LAYER' | 'LTYPE' | 'STYLE' | 'DIMSTYLE' | 'BLOCK_RECORD' | 'LAYOUT' | 'SHEET'
+
+/**
+ * Records that only other programs go by, as the file has them: named page setups, and what applications keep in
+ * the drawing.
+ */
+export interface KeptRecords {
+  entries: KeptEntry[]
+  targets: KeptTarget[]
+  /** The types of the records, and the applications that have extended data in them. */
+  types: string[]
+  applications: string[]
+}
+
+/** What a dictionary of the drawing holds under a name, with all that this owns. */
+export interface KeptEntry {
+  isPageSetup: boolean
+  name: string
+  count: number
+  /** The records' lines: there can be very many. Where a handle belongs, it says whose, as `read/keptRecords.ts` tells. */
+  text: string
 }
 
 export interface NamedView {
@@ -800,6 +849,7 @@ export interface Document {
   /** How the drawing shows layers of external references that aren't loaded, by the keys of their names. */
   referenceLayers?: Map<string, Layer>
   layouts?: Layout[]
+  kept?: KeptRecords
   /** How other programs plot the model. */
   modelPage?: Omit<Layout, 'entities'>
   views?: Map<string, NamedView>

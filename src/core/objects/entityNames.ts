@@ -3,7 +3,7 @@
  * use, takes entities to another drawing or renames what they refer to asks here.
  */
 import { ARROW_VARIABLES } from '../model/dimensionStyles.ts'
-import type { Entity, EntityOf } from '../model/types.ts'
+import type { Entity, EntityOf, Linetype } from '../model/types.ts'
 import { withLayerNames } from './proxyNames.ts'
 
 /** Multiline styles are named by their handles. */
@@ -61,6 +61,11 @@ export function namesInVariables(
       if (typeof name === 'string') tell(table, name)
     }
   }
+}
+
+/** The text styles of the letters along a linetype. */
+export function namesInLinetype(linetype: Linetype | undefined, tell: TellName): void {
+  for (const { isShape, style } of linetype?.marks ?? []) if (!isShape) tell('textStyles', style)
 }
 
 /** The names that an entity gives, without those of its parts. */

@@ -128,7 +128,7 @@ describe('a pick', () => {
     const index = indexOf(makeMText(at(0, 0), 1, 'Hall', { attach: 9 }))
     expect(pickEntity(index, at(-1, 0.5), 0.1)).toBe(index.doc.entities[0])
     expect(pickEntity(index, at(1, -0.5), 0.1)).toBeNull()
-    expect(selectInBox(index, box(-3, 0, 0, 2), false)).toHaveLength(1)
+    expect(selectInBox(index, box(-4, -1, 0, 2), false)).toHaveLength(1)
   })
 
   test('finds a paragraph by each of its lines, not by the room that its codes take', () => {
@@ -136,7 +136,7 @@ describe('a pick', () => {
     const text = makeMText(at(0, 0), 1, `${codes}one two three four}`, { width: 6 })
     const index = indexOf(text, makeMText(at(0, 20), 1, `${codes}Hall}`))
     expect(pickEntity(index, at(1, -2), 0.1)).toBe(text)
-    expect(pickEntity(index, at(1, -4), 0.1)).toBeNull()
+    expect(pickEntity(index, at(1, -5), 0.1)).toBeNull()
     expect(pickEntity(index, at(5, 19.5), 0.1)).toBeNull()
   })
 

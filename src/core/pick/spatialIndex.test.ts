@@ -126,7 +126,7 @@ describe('INSERTs', () => {
     const tag = addEntity(doc, makeInsert('TAG', at(10, 0), { sx: 2, sy: 2 }))
     expect(new SpatialIndex(doc).bboxOf(tag)).toMatchObject({
       minx: 10,
-      maxx: expect.closeTo(14.8),
+      maxx: expect.closeTo(16.4),
     })
   })
 

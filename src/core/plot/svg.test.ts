@@ -143,12 +143,12 @@ test('a wipeout covers what was drawn before it with the colour of the sheet', a
 })
 
 test('texts are data: nothing in them or in the name of their font ends up as markup', async () => {
-  const doc = drawing(makeText(at(1, 2), 3, '<A & B>\u0001', { rot: 90, style: 'ODD' }))
-  const odd = { name: 'ODD', font: `x"'><script>.ttf`, height: 0, widthFactor: 1, oblique: 0 }
+  const doc = drawing(makeText(at(1, 2), 3.58, '<A & B>\u0001', { rot: 90, style: 'ODD' }))
+  const odd = { name: 'ODD', font: `x"'><script>.ttf`, bold: true, italic: true }
   doc.textStyles.set('ODD', odd as never)
   const [text] = await elements(doc)
   expect(text).toBe(
-    '<text transform="translate(1 -2) rotate(-90)" font-family="&apos;x&gt;&lt;script&gt;&apos;, Arial, sans-serif" font-size="3" text-anchor="start" fill="rgb(0,0,0)" stroke="none" xml:space="preserve"><tspan x="0" y="0">&lt;A &amp; B&gt;</tspan></text>',
+    '<text transform="translate(1 -2) rotate(-90)" font-family="&apos;x&gt;&lt;script&gt;&apos;, Arial, sans-serif" font-size="5" font-weight="bold" font-style="italic" text-anchor="start" fill="rgb(0,0,0)" stroke="none" xml:space="preserve"><tspan x="0" y="0">&lt;A &amp; B&gt;</tspan></text>',
   )
 })
 
@@ -158,11 +158,11 @@ test('the words of an MTEXT stand where they are laid out, each in its colour', 
   const lines = await elements(doc)
   const words = lines.filter((line) => line.startsWith('<text') && !line.includes('> <'))
   expect(words.map((word) => [attribute(word, 'transform'), attribute(word, 'fill')])).toEqual([
-    ['translate(0 0.9)', 'rgb(0,0,0)'],
-    ['translate(1.8 0.9)', 'rgb(255,0,0)'],
+    ['translate(0 1)', 'rgb(0,0,0)'],
+    ['translate(2.4 1)', 'rgb(255,0,0)'],
   ])
   expect(lines.at(-2)).toBe(
-    '<line x1="1.8" y1="1.05" x2="3" y2="1.05" stroke="rgb(255,0,0)" stroke-width="0.06"/>',
+    '<line x1="2.4" y1="1.2" x2="4" y2="1.2" stroke="rgb(255,0,0)" stroke-width="0.06"/>',
   )
 })
 
@@ -173,8 +173,8 @@ test('the words of right-to-left text follow each other from the right', async (
     return [attribute(element, 'transform'), attribute(element, 'text-anchor')]
   })
   expect(places).toEqual([
-    ['translate(1.8 0.9)', 'end'],
-    ['translate(0 0.9)', 'end'],
+    ['translate(2.4 1)', 'end'],
+    ['translate(0 1)', 'end'],
   ])
 })
 

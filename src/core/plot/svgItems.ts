@@ -3,7 +3,7 @@ import { DEG } from '../geometry/matrix.ts'
 import type { PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Matrix, Point } from '../model/types.ts'
 import { pictureMatrix, pictureOpacity } from '../scene/drawn/pictures.ts'
-import { inReadingOrder, letterSpacing, mtextItemLayout, ruleWidth } from '../scene/drawn/texts.ts'
+import { letterSpacing, ruleWidth, shownLayout } from '../scene/drawn/texts.ts'
 import type {
   FillItem,
   HatchItem,
@@ -13,7 +13,7 @@ import type {
   TextItem,
   WipeoutItem,
 } from '../scene/sceneItems.ts'
-import { textAdvance } from '../text/metrics.ts'
+import { fontSize } from '../text/metrics.ts'
 import type { LaidOutGlyph } from '../text/mtextLayout.ts'
 import { decimal, length } from './decimals.ts'
 import { finiteSeg, type HatchLineFamily } from './hatchFamilies.ts'
@@ -25,10 +25,20 @@ import { layoutText } from './textLines.ts'
 
 const XLINK = 'xmlns:xlink="http://www.w3.org/1999/xlink"'
 
-/** A font family between quotes: its name comes from the drawing. */
-function family(font: string | null): string {
-  const name = (font || 'Arial').replace(/\.(ttf|otf|ttc|shx)$/i, '').replace(/['"\\]/g, '')
-  return xmlEscape(`'${name}', Arial, sans-serif`)
+interface Face {
+  font: string
+  bold?: boolean
+  italic?: boolean
+}
+
+/** The font of a text `h` high. Its name stands between quotes: it comes from the drawing. */
+function fontLook({ font, bold, italic }: Face, h: number): string {
+  const name = font.replace(/\.(ttf|otf|ttc|shx)$/i, '').replace(/['"\\]/g, '')
+  const family = xmlEscape(`'${name}', Arial, sans-serif`)
+  const weight = bold ? ' font-weight="bold"' : ''
+  const posture = italic ? ' font-style="italic"' : ''
+  const size = length(h * fontSize(name, bold, italic))
+  return `font-family="${family}" font-size="${size}"${weight}${posture}`
 }
 
 export interface SvgLook {
@@ -128,12 +138,13 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
   }
 
   private singleLines(item: TextItem): void {
-    const { h, wf, font, style, xf } = item
-    const { anchor, lines } = layoutText(item, (text) => text.length * h * 0.6)
+    const { h, wf, style, xf } = item
+    // Whoever shows it measures and aligns it.
+    const { anchor, lines } = layoutText(item, () => 0)
     const mirror = xf ? `${this.mirror(xf)} ` : ''
     const stretch = wf !== 1 ? ` scale(${decimal(wf)} 1)` : ''
     const place = `transform="${mirror}${this.place(item)}${stretch}"`
-    const face = `font-family="${family(font)}" font-size="${length(h)}" text-anchor="${anchor}"`
+    const face = `${fontLook(item, h)} text-anchor="${anchor}"`
     const look = `fill="${this.color(style)}" stroke="none"${this.opacity(style)}`
     const spans = lines.map(
       ({ text, y }) => `<tspan x="0" y="${decimal(y)}">${xmlEscape(text)}</tspan>`,
@@ -143,12 +154,7 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
 
   private mtext(item: TextItem): void {
     const { style } = item
-    const width = (text: string, { font, bold, italic, h }: Face): number =>
-      textAdvance(text, font || item.font, bold, italic) * h
-    const { glyphs, rules } = inReadingOrder(
-      mtextItemLayout(item, width),
-      (text, _level, glyph) => width(text, glyph) * glyph.wf * glyph.track,
-    )
+    const { glyphs, rules } = shownLayout(item)
     const colorOf = (color: LaidOutGlyph['color']): string =>
       rgb(runRgb(color, style, this.colors, this.look.plotStyle))
     this.lines.push(`<g transform="${this.place(item)}" stroke="none"${this.opacity(style)}>`)
@@ -243,18 +249,14 @@ function dashed(dashes: readonly number[] | null): string {
   return dashes ? ` stroke-dasharray="${dashes.map(length).join(',')}"` : ''
 }
 
-type Face = Pick<LaidOutGlyph, 'font' | 'bold' | 'italic' | 'h'>
-
 function glyphText(glyph: LaidOutGlyph, font: string, color: string): string {
   const { text, x, y, h, oblique, wf } = glyph
   const slant = oblique ? ` skewX(${decimal(-oblique)})` : ''
   const stretch = wf && wf !== 1 ? ` scale(${decimal(wf)} 1)` : ''
-  const weight = glyph.bold ? ' font-weight="bold"' : ''
-  const posture = glyph.italic ? ' font-style="italic"' : ''
   const spacing = letterSpacing(glyph)
   const spaced = spacing ? ` letter-spacing="${decimal(spacing)}"` : ''
   // Right-to-left text ends at its left.
   const direction = (glyph.level ?? 0) % 2 ? ' direction="rtl" text-anchor="end"' : ''
-  const face = `font-family="${family(glyph.font || font)}" font-size="${length(h)}"${direction}`
-  return `<text transform="translate(${decimal(x)} ${decimal(y)})${slant}${stretch}" ${face}${weight}${posture}${spaced} fill="${color}" xml:space="preserve">${xmlEscape(text)}</text>`
+  const face = fontLook({ ...glyph, font: glyph.font || font }, h) + direction
+  return `<text transform="translate(${decimal(x)} ${decimal(y)})${slant}${stretch}" ${face}${spaced} fill="${color}" xml:space="preserve">${xmlEscape(text)}</text>`
 }

@@ -1,15 +1,13 @@
 /** The arrowhead of a LEADER: its dimension style says how it looks, and what the leader sets for itself. */
 import { arrowEntities } from '../dimension/arrows.ts'
 import { blockNamed } from '../dimension/blockNames.ts'
-import { hasScale, isSheet } from '../dimension/drawnStyle.ts'
-import { dimensionScale } from '../dimension/sketch.ts'
-import { numberOf, textOf } from '../dimension/variables.ts'
+import { arrowLength } from '../dimension/drawnStyle.ts'
+import { textOf } from '../dimension/variables.ts'
 import { dist } from '../geometry/matrix.ts'
 import { BY_OBJECT } from '../geometry/parts/byObject.ts'
 import { leaderPoints } from '../geometry/tessellate.ts'
 import { minus, unit } from '../geometry/vectors.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
-import { rootOf } from '../model/document.ts'
 import type { Document, Entity, LeaderEntity } from '../model/types.ts'
 
 /** None when it would be longer than the segment it sits on. */
@@ -17,9 +15,7 @@ export function leaderArrow(leader: LeaderEntity, doc: Document): Entity[] {
   const { pts, arrow, curved } = leader
   if (arrow === false || pts.length < 2) return []
   const style = withDimOverrides(resolveDimStyle(doc, leader.style), leader.dimOverrides)
-  const hasOwnScale = hasScale(style) || isSheet(doc)
-  const scale = hasOwnScale ? dimensionScale(style) : (rootOf(doc).header.dimScale ?? 1)
-  const size = numberOf(style, 'DIMASZ', 0) * scale
+  const size = arrowLength(doc, leader)
   const [tip] = pts
   const [next] = (curved ? leaderPoints(leader) : [pts[1]]).filter((p) => dist(p, tip) >= size)
   const direction = size > 0 && next && unit(minus(tip, next))

@@ -9,6 +9,7 @@ import { emitText } from './textItems.ts'
 
 const doc = newDocument()
 addTextStyle(doc, { name: 'STROKES', font: 'romans.shx' })
+addTextStyle(doc, { name: 'NARROW', font: 'Arial', widthFactor: 0.5 })
 const style: ResolvedStyle = {
   color: { rgb: [0, 0, 255], auto: false },
   lw: 0,
@@ -82,8 +83,15 @@ test('a block scales its text, heights and indents named in the content too', ()
   expect([a, b].map((run) => 'props' in run && run.props.h)).toEqual([2, 6])
 })
 
+test('a paragraph is as narrow as its style, but for what has a width factor of its own', () => {
+  const text = makeMText(origin, 1, 'ab{\\W2;cd}', { style: 'NARROW' })
+  const [item] = itemsOf(text) as TextItem[]
+  expect(item.mt!.paras[0].runs.map((run) => 'props' in run && run.props.wf)).toEqual([0.5, 2])
+  expect(item.bbox!.maxx).toBeCloseTo(0.8 + 3.2)
+})
+
 test('fitted text arrives placed at the start of its baseline', () => {
   const p2 = { x: 12, y: 0 }
   const [item] = itemsOf(makeText(origin, 1, 'abcd', { hAlign: 5, vAlign: 3, p2 })) as TextItem[]
-  expect(item).toMatchObject({ hAlign: 0, vAlign: 0, wf: 5, h: 1, p: origin })
+  expect(item).toMatchObject({ hAlign: 0, vAlign: 0, wf: expect.closeTo(3.75), h: 1, p: origin })
 })

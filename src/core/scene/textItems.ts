@@ -20,10 +20,10 @@ import type {
   TextStyle,
 } from '../model/types.ts'
 import {
+  DESCENT,
   displayedText,
   type FramedText,
   type TextFrame,
-  textAdvance,
   textCorners,
   textFrame,
 } from '../text/metrics.ts'
@@ -33,10 +33,11 @@ import {
   type LaidOutRule,
   layoutLines,
   type MTextLayout,
+  measureIn,
   type TextBlock,
   withGlyphs,
 } from '../text/mtextLayout.ts'
-import { isRawRun, isStackRun, type MTextModel, type RunProps } from '../text/mtextModel.ts'
+import { isRawRun, isStackRun, type MTextModel } from '../text/mtextModel.ts'
 import {
   gdtModel,
   isGdtFont,
@@ -87,6 +88,11 @@ export function mtextCorners(e: MTextEntity, doc: Document): readonly Point[] {
     knownCorners.set(e, known)
   }
   return known.corners
+}
+
+/** The corners of a frame `gap` around a text; null when it takes no room. */
+export function mtextFrame(e: MTextEntity, doc: Document, gap: number): Point[] | null {
+  return new PlacedMText(e, IN_PLACE, styleOf(e, doc)).cornersOfFrame(gap)
 }
 
 /** The finite box of an entity, with a paragraph text where it is drawn; null for a damaged one. */
@@ -157,6 +163,7 @@ function emitSingleLine(
     mt: null,
     lineSpacing: 1,
   }
+  if (isFitted && e.p2) item.fitted = frame.w
   if (frame.xf) item.xf = frame.xf
   sink.push(item, rootId)
 }
@@ -241,7 +248,8 @@ class PlacedMText {
     this.textStyle = textStyle
     const font = textStyle?.fontFile || textStyle?.font
     const height = e.height || 1
-    this.model = scaled(parseMText(e.text, { height }), place.scale)
+    const widthFactor = textStyle?.widthFactor || 1
+    this.model = scaled(parseMText(e.text, { height, widthFactor }), place.scale)
     gdtModel(this.model, isGdtFont(font))
     this.shown = shownText(this.model)
     this.hasStrokes = markStrokeRuns(this.model, textStyle, font)
@@ -251,12 +259,11 @@ class PlacedMText {
     this.cos = Math.cos(this.rot)
     this.sin = Math.sin(this.rot)
     this.boxW = (e.width || 0) * place.scale
-    const face = faceOf(textStyle)
     this.block = layoutLines(this.model, {
       width: this.boxW,
       attach: e.attach || 1,
       lineSpacing: e.lineSpacing || 1,
-      measure: (text, props) => advanceOf(text, props, face) * props.h,
+      measure: measureIn(faceOf(textStyle)),
     })
   }
 
@@ -331,13 +338,23 @@ class PlacedMText {
       left = Math.min(left, x)
       right = Math.max(right, x + w)
     }
-    const bottom = y0 + height
+    return this.cornersAround(left, y0, right, y0 + height + DESCENT * lines[lines.length - 1].h)
+  }
+
+  private cornersAround(left: number, top: number, right: number, bottom: number): Point[] {
     return [
-      this.toWorld(left, y0),
-      this.toWorld(right, y0),
+      this.toWorld(left, top),
+      this.toWorld(right, top),
       this.toWorld(right, bottom),
       this.toWorld(left, bottom),
     ]
+  }
+
+  /** Those of a frame around the text, as far from its capitals as from its sides; null when it takes no room. */
+  cornersOfFrame(gap: number): Point[] | null {
+    const { x0, y0, width, height } = this.block
+    if (!(width > 0)) return null
+    return this.cornersAround(x0 - gap, y0 - gap, x0 + width + gap, y0 + height + gap)
   }
 
   private emitStrokeLine(
@@ -415,15 +432,10 @@ function strokeLines(layout: MTextLayout): Iterable<StrokeLine> {
   return groups.values()
 }
 
-function advanceOf(text: string, { font, bold, italic, stroke }: RunProps, face: string): number {
-  const stroked = stroke ? strokeAdvance(text) : null
-  return stroked ?? textAdvance(text, font || face, bold, italic)
-}
-
 /** Heights and indents that the content names are drawing units of the space the text was written in. */
 function scaled(model: MTextModel, scale: number): MTextModel {
   if (scale === 1) return model
-  if (model.baseH !== undefined) model.baseH *= scale
+  if (model.base) model.base.h *= scale
   for (const { runs } of model.paras) {
     for (const run of runs) {
       if (!isRawRun(run)) run.props.h *= scale

@@ -191,7 +191,7 @@ const FIRE: readonly Recipe[] = [
   ['Heat Detector', lettered('H')],
   ['Sprinkler Pendent', () => [circle(1.5), line([-2.5, 0], [2.5, 0]), line([0, -2.5], ORIGIN)]],
   ['Sprinkler Upright', () => [circle(1.5), line([-2.5, 0], [2.5, 0]), line(ORIGIN, [0, 2.5])]],
-  ['Fire Extinguisher', () => [closed([-2, -3], [2, -3], [0, 3]), label('E', 1.5, [0, -1])]],
+  ['Fire Extinguisher', () => [closed([-2, -3], [2, -3], [0, 3]), label('E', 1.2, [0, -1])]],
   ['Hose Reel', () => [rectangle(5, 5), circle(1.8), circle(0.6)]],
   ['Manual Call Point', () => [rectangle(5, 5), circle(1.5), line([-2.5, -2.5], [2.5, 2.5])]],
   [
@@ -260,7 +260,7 @@ const PIPEWORK: readonly Recipe[] = [
   ],
   [
     'Flow Switch',
-    () => [circle(1.8, [0, 2.5]), line(ORIGIN, [0, 0.7]), label('FS', 1.4, [0, 2.5])],
+    () => [circle(1.8, [0, 2.5]), line(ORIGIN, [0, 0.7]), label('FS', 1.1, [0, 2.5])],
   ],
 ]
 

@@ -1,17 +1,22 @@
 /**
- * Where a single-line text lies and how wide it is: the one answer that drawing, boxes and the DXF
- * writer share. Widths come from the stroke font, from the canvas measure that the window registers,
- * or, without a canvas, from an estimate.
+ * How large text is: its height is that of its capitals, whatever the font. All that draws, plots or frames
+ * text asks here. Fonts are measured by the canvas that the window registers, the stroke font by its own
+ * strokes; without a canvas an estimate serves.
  */
 import { DEG } from '../geometry/matrix.ts'
 import { textStyleOf } from '../model/document.ts'
 import type { Document, Matrix, MTextEntity, Point, TextEntity } from '../model/types.ts'
 import { mtextPlain } from './mtext.ts'
 import { codePoints, textPlain } from './plainText.ts'
-import { gdtText, isGdtFont, STROKE_DESCENT, shxSubstitute, strokeAdvance } from './strokeFont.ts'
+import { gdtText, isGdtFont, shxSubstitute, strokeAdvance } from './strokeFont.ts'
 
-/** The advance width of a text at font size 1. */
-export type TextMeasure = (text: string, family: string, bold: boolean, italic: boolean) => number
+/** What a canvas tells of a font, all at font size 1. */
+export interface FontMeasure {
+  /** The advance width of a text. */
+  width(text: string, family: string, bold: boolean, italic: boolean): number
+  /** The height of capitals. */
+  capitals(family: string, bold: boolean, italic: boolean): number
+}
 
 export interface TextFrame {
   /** The start of the baseline, whatever the justification. */
@@ -36,15 +41,10 @@ export interface TextFrame {
 /** `ui`: a label for missing content, always in a canvas font. */
 export type FramedText = (TextEntity | MTextEntity) & { ui?: boolean }
 
-/** As fractions of the height. */
-interface VerticalMetrics {
-  top: number
-  middle: number
-  descent: number
-}
-
-const STROKE_METRICS: VerticalMetrics = { top: 1, middle: 0.5, descent: STROKE_DESCENT }
-const CANVAS_METRICS: VerticalMetrics = { top: 0.8, middle: 0.35, descent: 0.2 }
+/** How deep descenders go, as a share of the height. */
+export const DESCENT = 1 / 3
+/** From one line to the next, as a share of the height. */
+export const LINE_PITCH = 5 / 3
 
 export const CENTER = 1
 const RIGHT = 2
@@ -55,24 +55,64 @@ const FIT = 5
 const BACKWARD = 2
 const UPSIDE_DOWN = 4
 
-const MAX_WIDTHS = 50000
-let registered: TextMeasure | null = null
-const widths = new Map<string, number>()
+/** The size of Arial with capitals 1 high. */
+const USUAL_SIZE = 1 / 0.716
+/** How wide a letter is for its height, where it can't be measured. */
+export const LETTER_WIDTH = 0.8
+const BOLDER = 1.1
 
-/** Registers the canvas measure; null goes back to the estimate. */
-export function setTextMeasure(measure: TextMeasure | null): void {
-  registered = measure
-  widths.clear()
+const MAX_WIDTHS = 50000
+let registered: FontMeasure | null = null
+
+interface Face {
+  readonly family: string
+  readonly bold: boolean
+  readonly italic: boolean
+  /** With capitals 1 high. */
+  readonly size: number
+  readonly widths: Map<string, number>
 }
 
+const faces = new Map<string, Face>()
+/** Texts in one font mostly come together. */
+let last: Face | null = null
+
+/** Registers the canvas measure; null goes back to the estimate. */
+export function setTextMeasure(measure: FontMeasure | null): void {
+  registered = measure
+  faces.clear()
+  last = null
+}
+
+function faceOf(measure: FontMeasure, family: string, bold: boolean, italic: boolean): Face {
+  if (last?.family === family && last.bold === bold && last.italic === italic) return last
+  const key = `${bold ? 1 : 0}${italic ? 1 : 0}${family}`
+  let face = faces.get(key)
+  if (!face) {
+    const capitals = measure.capitals(family, bold, italic)
+    // A font of symbols may have none.
+    const size = capitals > 0 ? 1 / capitals : USUAL_SIZE
+    face = { family, bold, italic, size, widths: new Map() }
+    faces.set(key, face)
+  }
+  last = face
+  return face
+}
+
+/** The size that a font is set in for text 1 high. */
+export function fontSize(family: string, bold = false, italic = false): number {
+  return registered ? faceOf(registered, family, bold, italic).size : USUAL_SIZE
+}
+
+/** The advance width of a text 1 high. */
 export function textAdvance(text: string, family: string, bold = false, italic = false): number {
-  if (!registered) return codePoints(text) * (bold ? 0.66 : 0.6)
-  const key = `${family}\0${bold ? 1 : 0}${italic ? 1 : 0}\0${text}`
-  let width = widths.get(key)
+  if (!registered) return codePoints(text) * LETTER_WIDTH * (bold ? BOLDER : 1)
+  const { size, widths } = faceOf(registered, family, bold, italic)
+  let width = widths.get(text)
   if (width === undefined) {
-    width = registered(text, family, bold, italic)
+    width = registered.width(text, family, bold, italic) * size
     if (widths.size > MAX_WIDTHS) widths.clear()
-    widths.set(key, width)
+    widths.set(text, width)
   }
   return width
 }
@@ -95,7 +135,6 @@ export function textFrame(entity: FramedText, doc?: Document | null): TextFrame 
     text
       .split('\n')
       .reduce((w, line) => Math.max(w, textAdvance(line, family, style?.bold, style?.italic)), 0)
-  const metrics = strokeWidth === null ? CANVAS_METRICS : STROKE_METRICS
 
   const { p } = entity
   const justification = entity.type === 'TEXT' ? entity : null
@@ -118,7 +157,7 @@ export function textFrame(entity: FramedText, doc?: Document | null): TextFrame 
   const sin = Math.sin(rot)
   let o = { x: p.x, y: p.y }
   if (!p2) {
-    const rise = baselineRise(hAlign, justification?.vAlign ?? 0, metrics) * h
+    const rise = baselineRise(hAlign, justification?.vAlign ?? 0) * h
     const along = -w * shareBefore(hAlign) + rise * t
     o = { x: p.x + along * cos - rise * sin, y: p.y + along * sin + rise * cos }
   }
@@ -129,8 +168,8 @@ export function textFrame(entity: FramedText, doc?: Document | null): TextFrame 
     h,
     wf,
     w,
-    top: metrics.top * h,
-    desc: metrics.descent * h,
+    top: h,
+    desc: DESCENT * h,
     t,
     stroke: strokeWidth !== null,
     xf: textMirror(justification?.genFlags ?? 0, rot, fixed),
@@ -144,14 +183,10 @@ export function shareBefore(hAlign: number): 0 | 0.5 | 1 {
 }
 
 /** How far the baseline lies above the alignment point, as a fraction of the height. */
-export function baselineRise(
-  hAlign: number,
-  vAlign: number,
-  metrics: VerticalMetrics = CANVAS_METRICS,
-): number {
-  if (vAlign === 1) return metrics.descent
-  if (vAlign === 2 || (hAlign === MIDDLE && vAlign === 0)) return -metrics.middle
-  return vAlign === 3 ? -metrics.top : 0
+export function baselineRise(hAlign: number, vAlign: number): number {
+  if (vAlign === 1) return DESCENT
+  if (vAlign === 2 || (hAlign === MIDDLE && vAlign === 0)) return -0.5
+  return vAlign === 3 ? -1 : 0
 }
 
 /** The reflection (or, with both flags, half turn) that leaves `fixed` where it is. */

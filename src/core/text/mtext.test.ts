@@ -177,10 +177,10 @@ describe('editing', () => {
     )
   })
 
-  test('a fraction is stacked and unstacked in place', () => {
+  test('a fraction is stacked in smaller digits, and unstacked in place', () => {
     const stacked = stackMText(parseMText('a3/4b'), 4, 1)!
     expect(stacked).toMatchObject({ a: 1, b: 2 })
-    expect(serializeMText(stacked.model)).toBe('a\\S3/4;b')
+    expect(serializeMText(stacked.model)).toBe('a{\\H0.7;\\A1;\\S3/4;}b')
     const back = unstackMText(stacked.model, 1, 2)
     expect(back).toMatchObject({ a: 1, b: 4 })
     expect(serializeMText(back.model)).toBe('a3/4b')

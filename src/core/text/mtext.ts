@@ -4,10 +4,11 @@
  */
 import type { RunColor } from '../model/colors.ts'
 import {
-  DEFAULT_PROPS,
   isRawRun,
   isStackRun,
   type MTextModel,
+  type OwnLook,
+  ownProps,
   type Paragraph,
   type RunProps,
   type Stack,
@@ -17,12 +18,9 @@ import {
 } from './mtextModel.ts'
 import { mbcsChar, numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
 
-/** Reads MTEXT content; `height` is the height of text before any height code. Never fails. */
-export function parseMText(
-  raw: string | null | undefined,
-  { height = 1 }: { height?: number } = {},
-): MTextModel {
-  return new Parser(raw ?? '', height).parse()
+/** Reads MTEXT content; `own` is how text looks before any code. Never fails. */
+export function parseMText(raw: string | null | undefined, own: OwnLook = {}): MTextModel {
+  return new Parser(raw ?? '', ownProps(own)).parse()
 }
 
 /** What MTEXT content shows, paragraphs on lines of their own. */
@@ -68,7 +66,7 @@ const ARGUMENTS = {
 class Parser {
   private readonly source: string
   private readonly paras: Paragraph[] = []
-  private readonly baseH: number
+  private readonly base: RunProps
   private paragraph: Paragraph = { align: null, runs: [] }
   private props: RunProps
   private readonly saved: RunProps[] = []
@@ -77,10 +75,10 @@ class Parser {
   private readonly stackEnd: Lookahead
   private readonly stackSeparator: Lookahead
 
-  constructor(source: string, height: number) {
+  constructor(source: string, base: RunProps) {
     this.source = source
-    this.baseH = height
-    this.props = { ...DEFAULT_PROPS, h: height }
+    this.base = base
+    this.props = base
     this.stackEnd = new Lookahead(source, ';')
     this.stackSeparator = new Lookahead(source, '/#^')
   }
@@ -105,7 +103,7 @@ class Parser {
     }
     this.endRun()
     this.paras.push(this.paragraph)
-    return { paras: this.paras, baseH: this.baseH }
+    return { paras: this.paras, base: this.base }
   }
 
   private endRun(): void {
@@ -366,12 +364,9 @@ function unescaped(text: string): string {
   return text.replace(/\\([\s\S])/g, '$1')
 }
 
-/** Writes a model as MTEXT content; `height` is the height that needs no code. */
-export function serializeMText(
-  model: MTextModel,
-  { height = 1 }: { height?: number } = {},
-): string {
-  const base: RunProps = { ...DEFAULT_PROPS, h: height }
+/** Writes a model as MTEXT content; `own` is the look that needs no code. */
+export function serializeMText(model: MTextModel, own: OwnLook = {}): string {
+  const base = ownProps(own)
   const output = new Output()
   for (let i = model.paras.length - 1; i >= 0; i--) {
     const { align, runs } = model.paras[i]

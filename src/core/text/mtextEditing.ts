@@ -116,9 +116,7 @@ export function toggleMText(
   return formatMText(model, a, b, { [key]: !propsOf(first)?.[key] })
 }
 
-function ownProps(model: MTextModel): RunProps {
-  return { ...DEFAULT_PROPS, h: model.baseH ?? 1 }
-}
+const baseOf = ({ base }: MTextModel): RunProps => base ?? DEFAULT_PROPS
 
 /** Puts text in the place of the range, in the properties of what stands before it. */
 export function insertMText(model: MTextModel, a: number, b: number, text: string): EditedText {
@@ -128,7 +126,7 @@ export function insertMText(model: MTextModel, a: number, b: number, text: strin
   let before = from - 1
   while (before >= 0 && !isBreak(cells[before]) && !propsOf(cells[before])) before--
   const neighbour = before >= 0 ? cells[before] : cells[from]
-  const typed = cellsOfText(text, propsOf(neighbour) ?? ownProps(model))
+  const typed = cellsOfText(text, propsOf(neighbour) ?? baseOf(model))
   const changed = [...cells.slice(0, from), ...typed, ...cells.slice(to)]
   const end = from + text.length
   return { model: rebuilt(changed, model), a: end, b: end }
@@ -153,6 +151,9 @@ export function insertLines(model: MTextModel, a: number, b: number, text: strin
   return { ...inserted, model: modelOf(cells, first) }
 }
 
+/** The height of a new fraction's two texts, as a share of the text it stands in. */
+const STACK_HEIGHT = 0.7
+
 /** Makes a fraction of "1/2", "1#2" or "1^2". Null when the range is no such text. */
 export function stackMText(model: MTextModel, a: number, b: number): EditedText | null {
   const cells = cellsOf(model)
@@ -168,18 +169,22 @@ export function stackMText(model: MTextModel, a: number, b: number): EditedText 
     b: text.slice(separator + 1),
     type: text[separator] as Stack['type'],
   }
-  const changed = [...cells.slice(0, from), { stack, props: selected[0].props }, ...cells.slice(to)]
+  const [{ props }] = selected
+  const small = { ...props, h: STACK_HEIGHT * props.h, valign: 1 }
+  const changed = [...cells.slice(0, from), { stack, props: small }, ...cells.slice(to)]
   return { model: rebuilt(changed, model), a: from, b: from + 1 }
 }
 
-/** Turns the fractions in the range back into characters. */
+/** Turns the fractions in the range back into characters, as high as the text beside them. */
 export function unstackMText(model: MTextModel, a: number, b: number): EditedText {
   const cells = cellsOf(model)
   const [from, to] = rangeOrAll(a, b, cells)
   const changed = cells.flatMap((cell, i) => {
     if (i < from || i >= to || !('stack' in cell)) return [cell]
     const { a: upper, b: lower, type } = cell.stack
-    return cellsOfText(upper + type + lower, cell.props)
+    const beside = [cells[i - 1], cells[i + 1]].find((other) => other && isCharacter(other))
+    const { h, valign } = propsOf(beside) ?? baseOf(model)
+    return cellsOfText(upper + type + lower, { ...cell.props, h, valign })
   })
   return { model: rebuilt(changed, model), a: from, b: to + changed.length - cells.length }
 }
@@ -250,7 +255,7 @@ export function listMText(model: MTextModel, a: number, b: number, kind: ListKin
     const rest = before.slice(removed)
     const marker: Cell[] = []
     if (!removes) {
-      const props = propsOf(rest.find(propsOf)) ?? propsOf(before.find(propsOf)) ?? ownProps(model)
+      const props = propsOf(rest.find(propsOf)) ?? propsOf(before.find(propsOf)) ?? baseOf(model)
       marker.push({ raw: LIST_CODE }, ...cellsOfText(kind === 'bullet' ? '\u2022 ' : '1. ', props))
     }
     paragraph.cells = [...marker, ...rest]

@@ -9,8 +9,8 @@ const textsOf = (lines: ReturnType<typeof layout>['lines']) =>
 
 test('a single line sits in its box', () => {
   const { lines, glyphs, ...box } = layout('Hello world')
-  expect(box).toMatchObject({ width: 16.5, height: 2.875, x0: 0, y0: 0 })
-  expect(lines[0].y).toBe(2.25)
+  expect(box).toMatchObject({ width: 22, height: 2.5, x0: 0, y0: 0 })
+  expect(lines[0].y).toBe(2.5)
   expect(glyphs.map(({ text }) => text)).toEqual(['Hello', ' ', 'world'])
 })
 
@@ -18,22 +18,22 @@ test('lines break at spaces, which are dropped there', () => {
   const { lines } = layout('Hello world', 2.5, { width: 10, lineSpacing: 2 })
   expect(textsOf(lines)).toEqual(['Hello', 'world'])
   expect(lines.map(({ w, y }) => [w, y])).toEqual([
-    [7.5, 2.25],
-    [7.5, 8.5],
+    [10, 2.5],
+    [10, expect.closeTo(2.5 + (2 * 5 * 2.5) / 3)],
   ])
   expect(textsOf(layout('Incomprehensible', 2.5, { width: 1 }).lines)).toHaveLength(1)
 })
 
 test.each([
-  [5, -8.25, -1.4375],
-  [9, -16.5, -2.875],
+  [5, -11, -1.25],
+  [9, -22, -2.5],
 ])('attachment %i moves the box', (attach, x0, y0) => {
   expect(layout('Hello world', 2.5, { attach })).toMatchObject({ x0, y0 })
 })
 
 test('a break at the very end adds a line: text attached at its bottom stands one higher', () => {
   const at = (raw: string) => layout(raw, 2, { attach: 7 }).lines[0].y
-  expect(at('abc\\P')).toBeCloseTo(at('abc') - 1.25 * 2)
+  expect(at('abc\\P')).toBeCloseTo(at('abc') - (5 * 2) / 3)
 })
 
 test('every line has a height: empty paragraphs, and spaces before a word too wide for the rest', () => {
@@ -45,34 +45,42 @@ test('every line has a height: empty paragraphs, and spaces before a word too wi
 
 test('a smaller run stands on the baseline, or is raised by its vertical alignment', () => {
   const baselines = (code: string) => layout(`{\\H5;A}${code}b`, 2).glyphs.map(({ y }) => y)
-  expect(baselines('')).toEqual([4.5, 4.5])
-  expect(baselines('\\A1;')[1]).toBeCloseTo(4.5 - 3 * 0.45)
-  expect(baselines('\\A2;')[1]).toBeCloseTo(4.5 - 3 * 0.9)
+  expect(baselines('')).toEqual([5, 5])
+  expect(baselines('\\A1;')[1]).toBeCloseTo(5 - 1.5)
+  expect(baselines('\\A2;')[1]).toBeCloseTo(5 - 3)
 })
 
 describe('fractions', () => {
   test('with a bar', () => {
-    const { glyphs, rules, lines } = layout('\\S1/2;', 2)
+    const { glyphs, rules, lines } = layout('\\S1/2;', 3)
     const { y } = lines[0]
     expect(glyphs.map((glyph) => [glyph.text, glyph.h, glyph.y - y])).toEqual([
-      ['1', 1.4, expect.closeTo(-1.1)],
-      ['2', 1.4, expect.closeTo(0.3)],
+      ['1', 3, expect.closeTo(-2)],
+      ['2', 3, expect.closeTo(2)],
     ])
-    expect(rules).toMatchObject([{ x1: 0, x2: expect.closeTo(0.84), y: expect.closeTo(y - 0.8) }])
+    expect(rules).toMatchObject([{ x1: 0, x2: expect.closeTo(2.4), y: expect.closeTo(y - 1.5) }])
+  })
+
+  test('push their line down, and are centred with it', () => {
+    const { lines, height } = layout('ab\\P\\A1;c\\S1/2;', 3)
+    expect(lines.map(({ y }) => y)).toEqual([3, expect.closeTo(3 + 5 + 2)])
+    expect(height).toBeCloseTo(3 + 5 + 2 + 2)
+    const [c] = layout('\\A1;c\\S1/2;', 3, { attach: 5 }).glyphs
+    expect(c.y).toBeCloseTo(1.5)
   })
 
   test('diagonal', () => {
     const { glyphs, lines } = layout('\\S1#2;', 2)
     expect(glyphs.map(({ text, x, y }) => [text, x, y - lines[0].y])).toEqual([
       ['1', 0, expect.closeTo(-0.9)],
-      ['/', expect.closeTo(0.84), 0],
-      ['2', expect.closeTo(1.68), 0],
+      ['/', expect.closeTo(1.6), 0],
+      ['2', expect.closeTo(3.2), expect.closeTo(0.9)],
     ])
   })
 })
 
 test('a list item hangs: its wrapped lines start behind the marker', () => {
-  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb', 1, { width: 6 })
+  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb', 1, { width: 8 })
   expect(lines.map(({ x }) => x)).toEqual([0, 3])
   expect(textsOf(lines)).toEqual(['1. aaaa', 'bbbb'])
 })
@@ -80,8 +88,8 @@ test('a list item hangs: its wrapped lines start behind the marker', () => {
 test('underlines of neighbouring parts meet', () => {
   const { rules } = layout('\\La b', 2)
   expect(rules.map(({ x1, x2 }) => [x1, x2])).toEqual([
-    [0, 1.2],
-    [1.2, 2.4],
-    [2.4, expect.closeTo(3.6)],
+    [0, 1.6],
+    [1.6, 3.2],
+    [3.2, expect.closeTo(4.8)],
   ])
 })

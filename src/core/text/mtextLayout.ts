@@ -3,19 +3,24 @@
  * to the attachment point. The frame starts at the insertion point, x along the text and y down.
  */
 import type { RunColor } from '../model/colors.ts'
+import { LINE_PITCH, textAdvance } from './metrics.ts'
 import {
   isRawRun,
   isTextRun,
   type MTextModel,
   type Paragraph,
+  type Run,
   type RunProps,
   type Stack,
   withoutTabs,
 } from './mtextModel.ts'
-import { codePoints } from './plainText.ts'
+import { strokeAdvance } from './strokeFont.ts'
 
 /** The advance of a text in drawing units at the height of `props`, before width factor and tracking. */
-export type RunMeasure = (text: string, props: RunProps) => number
+export type RunMeasure = (
+  text: string,
+  props: Pick<RunProps, 'font' | 'bold' | 'italic' | 'h' | 'stroke'>,
+) => number
 
 export interface LaidOutGlyph {
   /** The line it stands on; absent on what is never reordered. */
@@ -60,8 +65,6 @@ export interface TextPart {
 export interface StackPart {
   stack: Stack
   props: RunProps
-  /** What its two texts are drawn with. */
-  small: RunProps
   wa: number
   wb: number
   w: number
@@ -80,10 +83,11 @@ export interface LaidOutLine {
   x: number
 }
 
-/** The lines of a text and the box around them. */
+/** The lines of a text and the box that it is attached by. */
 export interface TextBlock {
   lines: LaidOutLine[]
   width: number
+  /** From the top of the first line's capitals to the last baseline, or of fractions that reach further. */
   height: number
   /** The box's left and top edges. */
   x0: number
@@ -104,20 +108,16 @@ export interface LayoutOptions {
   measure?: RunMeasure
 }
 
-/** The height of a fraction's two texts, as a share of the run's. */
-const STACK_HEIGHT = 0.7
-/** A stroke font's capitals are as high as its text: at 0.7 they would run into the fraction bar. */
-const STROKE_STACK_HEIGHT = 0.5
-export const ASCENT = 0.9
-export const STROKE_ASCENT = 1
-export const LINE_PITCH = 1.25
-/** With capitals as high as the text, descenders need more room above the next line. */
-export const STROKE_LINE_PITCH = 5 / 3
-export const BELOW_LAST_BASELINE = 0.25
+/** How far the two texts of a fraction stand above and below its own baseline, as shares of the height. */
+const STACKED = 2 / 3
+const DIAGONAL = 0.45
 
-/** The estimate that serves where nothing can be measured. */
-export function approxMeasure(text: string, props: RunProps): number {
-  return codePoints(text) * props.h * (props.bold ? 0.66 : 0.6)
+/** The measure of all text that the window's fonts or the stroke font write; runs without a font are in `face`. */
+export function measureIn(face: string): RunMeasure {
+  return (text, { font, bold, italic, stroke, h }) => {
+    const stroked = stroke ? strokeAdvance(text) : null
+    return (stroked ?? textAdvance(text, font || face, bold, italic)) * h
+  }
 }
 
 export function layoutMText(model: MTextModel, options: LayoutOptions = {}): MTextLayout {
@@ -136,10 +136,11 @@ export function withGlyphs(block: TextBlock): MTextLayout {
 
 /** All of the layout but the strings to draw: enough to know the box. */
 export function layoutLines(model: MTextModel, options: LayoutOptions = {}): TextBlock {
-  const { width = 0, attach = 1, lineSpacing = 1, measure = approxMeasure } = options
-  const advance: RunMeasure = (text, props) => measure(text, props) * props.wf * props.track
+  const { width = 0, attach = 1, lineSpacing = 1, measure = measureIn('Arial') } = options
+  const advance = (text: string, props: RunProps): number =>
+    measure(text, props) * props.wf * props.track
   const lines = model.paras.flatMap((paragraph) =>
-    new LineBreaker(paragraph, model.baseH, width, advance).lines(),
+    new LineBreaker(paragraph, model.base?.h, width, advance).lines(),
   )
   const boxWidth =
     width > 0 ? width : lines.reduce((end, line) => Math.max(end, line.w + line.ind), 0)
@@ -147,17 +148,15 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
   const row = Math.floor((attach - 1) / 3)
   const x0 = (-boxWidth * column) / 2 || 0
 
-  const hasStrokes = lines.some(isStroked)
-  const pitchOf = (line: LaidOutLine): number => {
-    const isStrokeLine = line.parts.length ? isStroked(line) : hasStrokes
-    return (isStrokeLine ? STROKE_LINE_PITCH : LINE_PITCH) * line.h * lineSpacing
-  }
-  let baseline = 0
+  let height = 0
+  let below = 0
   lines.forEach((line, i) => {
-    baseline += i === 0 ? ascentOf(line) : pitchOf(line)
-    line.y = baseline
+    const fractions = reachOfFractions(line.parts, line.h)
+    height += (i === 0 ? line.h : LINE_PITCH * line.h * lineSpacing) + fractions.above
+    line.y = height
+    below = fractions.below
   })
-  const height = lines.length ? baseline + BELOW_LAST_BASELINE * lines.at(-1)!.h : 0
+  height += below
   const y0 = (-height * row) / 2 || 0
   for (const line of lines) {
     line.y += y0
@@ -167,15 +166,24 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
   return { lines, width: boxWidth, height, x0, y0 }
 }
 
-function isStroked(line: LaidOutLine): boolean {
-  return line.parts.some(({ props }) => props.stroke)
-}
-
-function ascentOf(line: LaidOutLine): number {
-  if (!line.parts.length) return ASCENT * line.h
-  return line.parts.reduce((ascent, { props }) => {
-    return Math.max(ascent, props.h * (props.stroke ? STROKE_ASCENT : ASCENT))
-  }, 0)
+/**
+ * How far the fractions on a line reach above its capitals, so that the line stands so much lower, and below its
+ * baseline.
+ */
+export function reachOfFractions(
+  parts: readonly (LinePart | Run)[],
+  lineHeight: number,
+): { above: number; below: number } {
+  const reach = { above: 0, below: 0 }
+  for (const part of parts) {
+    if (!('stack' in part)) continue
+    const { stack, props } = part
+    const apart = (stack.type === '#' ? DIAGONAL : STACKED) * props.h
+    const raised = raisedBy(props, lineHeight)
+    reach.above = Math.max(reach.above, raised + apart + props.h - lineHeight)
+    reach.below = Math.max(reach.below, apart - raised)
+  }
+  return reach
 }
 
 const INDENT = /^([il])(-?(?:\d+\.?\d*|\.\d+))/
@@ -200,7 +208,7 @@ class LineBreaker {
   private readonly paragraph: Paragraph
   private readonly baseHeight: number | undefined
   private readonly width: number
-  private readonly advance: RunMeasure
+  private readonly advance: (text: string, props: RunProps) => number
   private readonly broken: LaidOutLine[] = []
   private line: LaidOutLine
   private readonly left: number
@@ -211,7 +219,7 @@ class LineBreaker {
     paragraph: Paragraph,
     baseHeight: number | undefined,
     width: number,
-    advance: RunMeasure,
+    advance: (text: string, props: RunProps) => number,
   ) {
     this.paragraph = paragraph
     this.baseHeight = baseHeight
@@ -247,11 +255,10 @@ class LineBreaker {
   }
 
   private stackPart(stack: Stack, props: RunProps): StackPart {
-    const small = { ...props, h: props.h * (props.stroke ? STROKE_STACK_HEIGHT : STACK_HEIGHT) }
-    const wa = this.advance(stack.a, small)
-    const wb = this.advance(stack.b, small)
-    const w = stack.type === '#' ? wa + wb + this.advance('/', small) : Math.max(wa, wb)
-    return { stack, props, small, wa, wb, w }
+    const wa = this.advance(stack.a, props)
+    const wb = this.advance(stack.b, props)
+    const w = stack.type === '#' ? wa + wb + this.advance('/', props) : Math.max(wa, wb)
+    return { stack, props, wa, wb, w }
   }
 
   private addToWord(part: LinePart): void {
@@ -295,6 +302,11 @@ class LineBreaker {
   }
 }
 
+/** How far a run stands above the baseline of a line that is higher. */
+export function raisedBy({ h, valign }: RunProps, lineHeight: number): number {
+  return ((lineHeight - h) * valign) / 2
+}
+
 function tallest(items: readonly { props: RunProps }[]): number {
   return items.reduce((height, { props }) => Math.max(height, props.h), 0)
 }
@@ -307,35 +319,30 @@ class PlacedParts {
     let { x } = line
     for (const part of line.parts) {
       const { props } = part
-      const y = line.y - (line.h - props.h) * (ASCENT / 2) * props.valign
+      const y = line.y - raisedBy(props, line.h)
       if ('stack' in part) this.addStack(part, li, x, y)
       else this.glyphs.push({ ...this.glyph(li, part.text, x, y, props), w: part.w })
-      if (props.u) this.addRule(li, x, part.w, y + 0.15 * props.h, props)
-      if (props.o) this.addRule(li, x, part.w, y - props.h, props)
-      if (props.k) this.addRule(li, x, part.w, y - 0.3 * props.h, props)
+      if (props.u) this.addRule(li, x, part.w, y + 0.2 * props.h, props)
+      if (props.o) this.addRule(li, x, part.w, y - 1.2 * props.h, props)
+      if (props.k) this.addRule(li, x, part.w, y - 0.4 * props.h, props)
       x += part.w
     }
   }
 
-  private addStack(
-    { stack, props, small, wa, wb, w }: StackPart,
-    li: number,
-    x: number,
-    y: number,
-  ) {
+  private addStack({ stack, props, wa, wb, w }: StackPart, li: number, x: number, y: number) {
     const { h } = props
     const add = (text: string, at: number, baseline: number): void => {
-      if (text) this.glyphs.push(this.glyph(li, text, at, baseline, small))
+      if (text) this.glyphs.push(this.glyph(li, text, at, baseline, props))
     }
     if (stack.type === '#') {
-      add(stack.a, x, y - 0.45 * h)
+      add(stack.a, x, y - DIAGONAL * h)
       add('/', x + wa, y)
-      add(stack.b, x + w - wb, y)
+      add(stack.b, x + w - wb, y + DIAGONAL * h)
       return
     }
-    add(stack.a, x + (w - wa) / 2, y - 0.55 * h)
-    add(stack.b, x + (w - wb) / 2, y + 0.15 * h)
-    if (stack.type === '/') this.addRule(li, x, w, y - 0.4 * h, props)
+    add(stack.a, x + (w - wa) / 2, y - STACKED * h)
+    add(stack.b, x + (w - wb) / 2, y + STACKED * h)
+    if (stack.type === '/') this.addRule(li, x, w, y - h / 2, props)
   }
 
   private glyph(li: number, text: string, x: number, y: number, props: RunProps): LaidOutGlyph {

@@ -64,8 +64,8 @@ export interface Paragraph {
 export interface MTextModel {
   /** Never empty. */
   paras: Paragraph[]
-  /** The text's own height, for text that has no neighbour to take its height from. */
-  baseH?: number
+  /** What text outside every code looks like, for text that has no neighbour to take its look from. */
+  base?: RunProps
 }
 
 export const DEFAULT_PROPS: Readonly<RunProps> = Object.freeze({
@@ -81,6 +81,18 @@ export const DEFAULT_PROPS: Readonly<RunProps> = Object.freeze({
   wf: 1,
   track: 1,
   valign: 0,
+})
+
+/** The height and the width factor of text outside every code: those of the object and of its style. */
+export interface OwnLook {
+  height?: number
+  widthFactor?: number
+}
+
+export const ownProps = ({ height = 1, widthFactor = 1 }: OwnLook): RunProps => ({
+  ...DEFAULT_PROPS,
+  h: height,
+  wf: widthFactor,
 })
 
 /** A tab is drawn as wide as four blanks. */

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { DESCENT } from './metrics.ts'
 import { parseMText } from './mtext.ts'
 import {
   gdtModel,
   isGdtFont,
-  STROKE_DESCENT,
   shxSubstitute,
   strokeAdvance,
   strokeLayout,
@@ -36,7 +36,7 @@ test('every printable character lies within its bounds, capitals on the baseline
     const ys = strokes.flatMap((stroke) => stroke.filter((_, i) => i % 2 === 1))
     expect(Math.min(...xs), character).toBeGreaterThanOrEqual(0)
     expect(Math.max(...xs), character).toBeLessThanOrEqual(width)
-    expect(Math.min(...ys), character).toBeGreaterThanOrEqual(-21 * STROKE_DESCENT)
+    expect(Math.min(...ys), character).toBeGreaterThanOrEqual(-21 * DESCENT)
     expect(Math.max(...ys), character).toBeLessThanOrEqual(21 * strokeTop(character))
     if (!/[A-Z]/.test(character)) continue
     expect([Math.min(...ys), Math.max(...ys)], character).toEqual([character === 'Q' ? -2 : 0, 21])

@@ -8,8 +8,6 @@ import { isTextRun, type MTextModel } from './mtextModel.ts'
 
 /** Height of capitals in font units. */
 const CAP = 21
-/** How deep descenders go, as a fraction of the height of capitals. */
-export const STROKE_DESCENT = 7 / CAP
 
 /** A polyline as x0, y0, x1, y1, ...; y runs up from the baseline. */
 export type Stroke = readonly number[]

@@ -10,6 +10,7 @@ import type {
   Entity,
   Layer,
   Linetype,
+  LinetypeMark,
   MLineStyle,
   TextStyle,
 } from '../model/types.ts'
@@ -55,16 +56,18 @@ export class ReferenceCopier {
   constructor(reference: string, source: Document) {
     this.reference = reference
     const xrefDep = reference
-    for (const [key, linetype] of source.linetypes) {
-      if (COMMON_LINETYPE.test(key)) continue
-      const name = nameKey(this.own(key))
-      this.linetypeNames.set(nameKey(key), name)
-      this.linetypes.set(name, { ...linetype, name, spelling: undefined, xrefDep })
-    }
     for (const [key, style] of source.textStyles) {
       const name = nameKey(this.own(key))
       this.styleNames.set(nameKey(key), name)
       this.textStyles.set(name, { ...style, name, spelling: undefined, xrefDep })
+    }
+    for (const [key, linetype] of source.linetypes) {
+      if (COMMON_LINETYPE.test(key)) continue
+      const name = nameKey(this.own(key))
+      const copy: Linetype = { ...linetype, name, spelling: undefined, xrefDep }
+      if (copy.marks) copy.marks = copy.marks.map((mark) => this.mark(mark))
+      this.linetypeNames.set(nameKey(key), name)
+      this.linetypes.set(name, copy)
     }
     for (const [handle, style] of source.mlineStyles ?? []) {
       const elements = style.elements.map((element) => ({
@@ -78,6 +81,11 @@ export class ReferenceCopier {
         xrefDep,
       })
     }
+  }
+
+  private mark(mark: LinetypeMark): LinetypeMark {
+    const style = this.styleNames.get(mark.style)
+    return mark.isShape || style === undefined ? mark : { ...mark, style }
   }
 
   private own(name: string): string {

@@ -57,7 +57,7 @@ export function wholeNow(doc: Document, reference: string): XrefOptions['showsWh
     !lacking.some((lacks) => lacks.status === 'cut' && lacks.path === path)
 }
 
-/** Loads the drawing's own references, one after another. */
+/** Loads the drawing's own references, one after another, but for those that somebody unloaded there. */
 export async function loadXrefs<Found extends FoundFile>(
   doc: Document,
   read: ReadFile<Found>,
@@ -65,7 +65,8 @@ export async function loadXrefs<Found extends FoundFile>(
   options?: XrefOptions,
 ): Promise<Map<string, LoadStatus>> {
   const statuses = new Map<string, LoadStatus>()
-  for (const { name } of ownXrefs(doc)) {
+  for (const { name, xref } of ownXrefs(doc)) {
+    if (xref.status === 'unloaded') continue
     statuses.set(name, await loadOneXref(doc, name, read, parse, options))
   }
   return statuses

@@ -248,12 +248,12 @@ function undrawnIn({ skipped, entities, blocks }: Document): Map<string, number>
   return undrawn
 }
 
-/** The references of a drawing without their content, and those that are missing further down. */
+/** The references of a drawing that lack their content against its will, and those that do further down. */
 export function lackingIn(source: Document): LackingReference[] {
   return ownXrefs(source).flatMap(({ xref }) => {
     const { path, status, lacking = [] } = xref
     if (status === 'loaded') return lacking
-    return [{ path, status: status === 'unloaded' ? 'pending' : status }]
+    return status === 'unloaded' ? [] : [{ path, status }]
   })
 }
 

@@ -75,10 +75,10 @@ export function legendEntities(
     const look = { layer, color, linetype, lineweight }
     return [
       makeLine({ x, y }, { x: x + 12 * h, y }, look),
-      makeText({ x: x + 14 * h, y: y - 0.35 * h }, h, label, { layer }),
+      makeText({ x: x + 14 * h, y: y - h / 2 }, h, label, { layer }),
     ]
   })
   const names = `A: ${nameA}   B: ${nameB}   ${date}`
-  const below = { x, y: top - LEGEND_ROWS.length * step - 0.35 * h }
+  const below = { x, y: top - LEGEND_ROWS.length * step - h / 2 }
   return [...rows, makeText(below, h, names, { layer })]
 }

@@ -19,6 +19,8 @@ interface Definition {
   flags: number
   path: string
   description: string
+  /** Whether the drawing that it refers to is not to be shown, as the converter of DWGs says. */
+  isUnloaded: boolean
   /** The first pair of its content. */
   from: number
 }
@@ -42,6 +44,7 @@ function readDefinition(rec: Rec): Definition {
     flags: rec.int(70),
     path: rec.str(1).trim(),
     description: rec.str(4),
+    isUnloaded: rec.int(71) === 1,
     from: rec.b,
   }
 }
@@ -52,7 +55,7 @@ function keepDefinition(
   to: number,
   context: ReadContext,
 ): void {
-  const { name, base, flags, path, from } = definition
+  const { name, base, flags, path, isUnloaded, from } = definition
   const content = { from, to }
   const isEmpty = from >= to
   // Some converters leave the flag of an external reference out; a bound one keeps its path but has content.
@@ -60,7 +63,8 @@ function keepDefinition(
   if (flags & XREF || unflagged) {
     const block = addBlock(context.doc, name, base)
     const overlay = (flags & XREF_OVERLAY) !== 0
-    block.xref = { path, flags: flags | XREF, overlay, status: 'pending' }
+    const status = isUnloaded || context.unloadedReferences.has(name) ? 'unloaded' : 'pending'
+    block.xref = { path, flags: flags | XREF, overlay, status }
     return
   }
   if (flags & XREF_DEPENDENT) return

@@ -9,10 +9,17 @@ import {
   normHandle,
   OWN_SETTINGS,
   type ReadContext,
+  UNLOADED,
   XDATA_APPS,
 } from './readContext.ts'
 
-const KNOWN: readonly string[] = [...XDATA_APPS, DYNAMIC_NAME, OWN_SETTINGS, VIEWED_LAYOUT]
+const KNOWN: readonly string[] = [
+  ...XDATA_APPS,
+  DYNAMIC_NAME,
+  OWN_SETTINGS,
+  UNLOADED,
+  VIEWED_LAYOUT,
+]
 
 /** The drawing programs' own notes, which are no data of another application. */
 const BOOKKEEPING = /^(ac[a-z]|a(ds|sd)k_|gradientcolor|dwgprops|auxhdr)|_meta$/i
@@ -177,8 +184,6 @@ export function lossOfObject(rec: Rec): Loss | null {
       return rec.str(1) === '_text' ? 'field' : null
     case 'MLEADERSTYLE':
       return USUAL_STYLE.test(rec.str(3)) ? null : 'mleaderStyle'
-    case 'PLOTSETTINGS':
-      return 'pageSetup'
     default:
       return null
   }

@@ -10,41 +10,51 @@ import { mlineStyleFromTags } from '../../objects/mline.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import type { TokenStream } from '../tokens.ts'
 import { type DrawOrderTable, readSortents } from './drawOrder.ts'
+import { RecordKeeper } from './keptRecords.ts'
 import { foreignEntries, lossOfObject } from './losses.ts'
 import { oldSheet } from './oldSheet.ts'
 import { PROPERTIES_COOKIE } from './properties.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
-/** Named as the owner of the dictionary that holds all others. */
+/** Named as the owner of the dictionary that holds all others; some programs name none, and have it first. */
 const ROOT_OWNER = '0'
 /** The groups of a layer state that name a layer. */
 const [LAYER, CURRENT_LAYER] = [8, 302]
 
-/** Reads what entities refer to; gives the draw-order tables for the end of the parse. */
+/** What is needed again at the end of the parse. */
+interface Definitions {
+  orderTables: DrawOrderTable[]
+  keeper: RecordKeeper | null
+}
+
+/** Reads what entities refer to. */
 export function readDefinitions(
   tk: TokenStream,
   parts: readonly PairRange[],
   layerDictionary: string | null,
   context: ReadContext,
-): DrawOrderTable[] {
+): Definitions {
   const { doc, mleaderStyles } = context
   const orderTables: DrawOrderTable[] = []
   const layerStateObjects = new Map<string, Rec>()
   const variables = new Map<string, number>()
-  const ofApplications: string[][] = []
+  let ofApplications: string[] = []
   const emptyDictionaries = new Set<string>()
+  let root: Rec | null = null
   let clipFrame = ''
+  let hasPageSetups = false
   for (const rec of eachRecord(tk, parts)) {
     const { type } = rec
     const loss = lossOfObject(rec)
     if (loss) context.lose(loss)
     if (type === 'DICTIONARY') {
+      if (rec.str(330, ROOT_OWNER).trim() === ROOT_OWNER) root ??= rec
       clipFrame ||= entryNamed(rec, 'XCLIPFRAME')
       const foreign = foreignEntries(rec)
       if (foreign.length) {
         context.foreignDictionaries.add(Number.parseInt(rec.str(5), 16))
-        if (rec.str(330).trim() === ROOT_OWNER) ofApplications.push(foreign)
+        if (rec === root) ofApplications = foreign
       } else if (!rec.has(3)) emptyDictionaries.add(normHandle(rec.get(5)))
     }
     if (type === 'DICTIONARY' || type === 'SPATIAL_FILTER' || type === 'XRECORD') {
@@ -62,6 +72,8 @@ export function readDefinitions(
     } else if (type === 'MLINESTYLE') {
       doc.mlineStyles ??= new Map()
       doc.mlineStyles.set(rec.str(5), mlineStyleFromTags(rec.tags()))
+    } else if (type === 'PLOTSETTINGS') {
+      hasPageSetups = true
     } else if (type === 'SORTENTSTABLE') {
       orderTables.push(readSortents(rec))
     } else if (type === 'DICTIONARYVAR') {
@@ -76,9 +88,9 @@ export function readDefinitions(
       }
     }
   }
-  for (const handle of ofApplications.flat()) {
-    if (!emptyDictionaries.has(normHandle(handle))) context.lose('drawingData')
-  }
+  const used = ofApplications.filter((handle) => !emptyDictionaries.has(normHandle(handle)))
+  const keeper =
+    root && (used.length || hasPageSetups) ? new RecordKeeper(tk, parts, root, used, context) : null
   // Newer files have it in their header.
   doc.header.xclipframe ??= variables.get(clipFrame)
   if (doc.header.xclipframe === undefined) delete doc.header.xclipframe
@@ -98,7 +110,7 @@ export function readDefinitions(
     if (states?.size) doc.layerStates = states
   }
   if (orderTables.length) context.handles = new Map()
-  return orderTables
+  return { orderTables, keeper }
 }
 
 /** The groups behind a marker. */

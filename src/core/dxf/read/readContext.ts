@@ -29,6 +29,9 @@ export const DYNAMIC_NAME = 'QUILLMERE_DYNAMIC_BLOCK'
 /** The same on a layer of an external reference: the settings in which the drawing shows it its own way. */
 export const OWN_SETTINGS = 'QUILLMERE_LAYER_SETTINGS'
 
+/** The same on an external reference that isn't shown, because somebody unloaded it: no group of DXF tells that. */
+export const UNLOADED = 'QUILLMERE_UNLOADED'
+
 /** Messages beyond this many would never be shown. */
 const MOST_ERRORS = 20
 
@@ -51,6 +54,7 @@ export class ReadContext {
   readonly blockRecords = new Map<string, string>()
   /** $INSUNITS codes of blocks, by name. */
   readonly blockUnits = new Map<string, number>()
+  readonly unloadedReferences = new Set<string>()
   /** Block names as written, by themselves and by their names in capitals. */
   readonly definedBlocks = new Map<string, string>()
   readonly emptyBlocks = new Set<string>()
@@ -71,6 +75,8 @@ export class ReadContext {
   /** STYLE names by normalised handle, and by handle as written. */
   readonly textStyles = new Map<string, string>()
   readonly textStylesAsWritten = new Map<string, string>()
+  /** The files of shapes by the normalised handles of their STYLE records. */
+  readonly shapeFiles = new Map<string, string>()
   /** LAYER names by handle as written. */
   readonly layerH = new Map<string, string>()
   /** The names of the LAYER table in its order: saved graphics refer to layers and linetypes by number. */
@@ -92,6 +98,9 @@ export class ReadContext {
 
   /** A small file could otherwise grow a hundredfold when its curves become chords. */
   chordsLeft = 2_000_000
+
+  /** What kept records refer to, by its handle as a number: an entity's id and list once it is read. */
+  readonly referred = new Map<number, { id: number; list: Entity[] } | null>()
 
   /** Dictionaries with data of other applications, by their handles as numbers. */
   readonly foreignDictionaries = new Set<number>()

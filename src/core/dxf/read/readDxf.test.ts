@@ -215,6 +215,7 @@ test('blocks, external references and the blocks of layouts', () => {
        `BLOCK 2=Door 10=1 20=2 LINE ENDBLK
         BLOCK 2=*U1 LINE CIRCLE ENDBLK
         BLOCK 2=Site 1=site.DWG~ 70=0 ENDBLK
+        BLOCK 2=Away 71=1 1=away.dwg 70=4 ENDBLK
         BLOCK 2=Bound 1=site.dwg 70=0 LINE ENDBLK
         BLOCK 2=Site|Tree 70=16 LINE ENDBLK
         BLOCK 2=*Model_Space LINE ENDBLK
@@ -226,6 +227,7 @@ test('blocks, external references and the blocks of layouts', () => {
     ['Door', 1],
     ['*U1', 2],
     ['Site', 0],
+    ['Away', 0],
     ['Bound', 1],
   ])
   expect(doc.blocks.get('Door')?.base).toEqual({ x: 1, y: 2 })
@@ -236,6 +238,7 @@ test('blocks, external references and the blocks of layouts', () => {
     overlay: false,
     status: 'pending',
   })
+  expect(doc.blocks.get('Away')?.xref?.status).toBe('unloaded')
   expect(doc.layouts).toMatchObject([{ name: 'Layout1', tab: 1, entities: [{}, {}] }])
 })
 
@@ -517,7 +520,7 @@ test('what a save leaves out is counted, and only that', () => {
   const leader = (look: number) =>
     `302=LEADER{ 304=LEADER_LINE{ 10=1 93=${look} 305=} 303=} 301=} 170=2 93=-6`
   const doc = read(
-    `${section('TABLES', 'LTYPE 2=GAS 49=1 74=0 49=-1 74=2 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A VIEW 2=Front 70=1 40=5 41=5 1001=QUILLMERE 1000=Layout1')}
+    `${section('TABLES', 'LTYPE 2=TRACKS 49=1 74=0 49=-1 74=4 LTYPE 5=A 2=DASHED 49=1 74=0 DIMSTYLE 2=PLAIN DIMSTYLE 2=AXES 345=A VIEW 2=Front 70=1 40=5 41=5 1001=QUILLMERE 1000=Layout1')}
      ${section(
        'ENTITIES',
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
@@ -539,7 +542,7 @@ test('what a save leaves out is counted, and only that', () => {
      )} EOF`,
   )
   const expected = new Map([
-    ['linetype with letters or shapes (only its dashes are kept)', 1],
+    ['linetype with shapes of an unknown file (only its dashes are kept)', 1],
     ['group', 1],
     ['set of constraints between objects (they stay as they are)', 1],
     ['array that can be changed as one (its objects stay)', 1],
@@ -566,6 +569,34 @@ test('what a save leaves out is counted, and only that', () => {
   const again = parseDxf(writeDxf(doc))
   expect(doc.lastWriteReport?.skipped).toEqual(expected)
   expect(again.losses).toBeUndefined()
+})
+
+test('linetypes with letters or shapes are saved whole, with the styles that they name', () => {
+  const doc = read(
+    `${section(
+      'TABLES',
+      `LTYPE 2=Gas 3=Gas~line 49=0.5 74=0 49=-0.2 74=3 75=0 340=B 46=0.1 50=90 44=-0.1 45=-0.05 9=GÄS
+       LTYPE 2=Tracks 49=0.15 74=4 75=130 340=0c 46=0.25 50=0 44=0 45=0 49=0.15 74=0
+       STYLE 5=C 2= 70=1 3=ltypeshp.shx STYLE 5=B 2=Pipes 3=romans.shx`,
+    )} EOF`,
+  )
+  expect(doc.losses).toBeUndefined()
+  expect(doc.linetypes.get('GAS')?.pattern).toEqual([0.5, -0.2])
+  const file = writeDxf(doc).replaceAll('\r', '')
+  const handleOf = (font: string) =>
+    new RegExp(`STYLE\\n5\\n(\\w+)\\n(?:(?!\\n0\\n[A-Z]).)*\\n3\\n${font}\\n`, 's').exec(file)?.[1]
+  const groups = (text: string) => `\n${text.replaceAll(/[= ]/g, '\n')}\n`
+  expect(file).toContain(
+    groups(
+      `49=0.5 74=0 49=-0.2 74=3 75=0 340=${handleOf('romans.shx')} 46=0.1 50=90 44=-0.1 45=-0.05`,
+    ),
+  )
+  expect(file).toContain(
+    groups(
+      `49=0.15 74=4 75=130 340=${handleOf('ltypeshp.shx')} 46=0.25 50=0 44=0 45=0 49=0.15 74=0`,
+    ),
+  )
+  expect(parseDxf(file).linetypes).toEqual(doc.linetypes)
 })
 
 test('the properties of a newer drawing are kept, ten of its own among them', () => {

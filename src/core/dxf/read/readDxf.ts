@@ -96,7 +96,7 @@ function* parse(
   readProperties(tk, parts('HEADER'), context)
   const tables = readTables(tk, parts('TABLES'), context)
   const objects = parts('OBJECTS')
-  const orderTables = readDefinitions(tk, objects, tables.layerDictionary, context)
+  const { orderTables, keeper } = readDefinitions(tk, objects, tables.layerDictionary, context)
   if (onFootprint) {
     const blocks = footprint(tk, parts('BLOCKS'))
     const whole = blocks + footprint(tk, parts('ENTITIES'))
@@ -115,6 +115,7 @@ function* parse(
   if (!orderTables.length) onModelSpace?.(doc)
   for (const part of parts('ENTITIES')) yield* entityListSteps(tk, part, doc.entities, context)
   assembleLayouts(tk, objects, context, parts('HEADER'))
+  keeper?.keep(parts('TABLES'))
 
   const layouts = doc.layouts ?? []
   for (const record of tables.views) {

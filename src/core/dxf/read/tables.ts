@@ -1,7 +1,7 @@
 /** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
-import { decodeColor } from '../../model/colors.ts'
+import { decodeColor, trueColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
-import { addLinetype, addTextStyle, makeLayer, printsByDefault } from '../../model/document.ts'
+import { addTextStyle, makeLayer, printsByDefault } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
 import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
@@ -9,17 +9,19 @@ import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import { isStringCode, type TokenStream } from '../tokens.ts'
 import { readActiveView } from './drawOrder.ts'
-import {
-  normLt,
-  readAlpha,
-  readLineweight,
-  trueColor,
-  ttfFace,
-} from './entities/commonProperties.ts'
+import { normLt, readAlpha, readLineweight, ttfFace } from './entities/commonProperties.ts'
+import { nameMarkStyles, readLinetype } from './linetypes.ts'
 import { noteForeignData } from './losses.ts'
-import { DYNAMIC_NAME, normHandle, OWN_SETTINGS, type ReadContext } from './readContext.ts'
+import {
+  DYNAMIC_NAME,
+  normHandle,
+  OWN_SETTINGS,
+  type ReadContext,
+  UNLOADED,
+} from './readContext.ts'
 
 const XREF_DEPENDENT = 16
+const SHAPES = 1
 const VERTICAL = 4
 /** Tables whose names count in any letter case. */
 const STYLES: ReadonlySet<string> = new Set(['LTYPE', 'STYLE', 'DIMSTYLE'])
@@ -67,6 +69,7 @@ export function readTables(
       case 'BLOCK_RECORD':
         context.blockRecords.set(normHandle(rec.get(5)), name)
         noteBlockUnits(rec, name, context)
+        if (xdataValues(rec, UNLOADED, 1070).length) context.unloadedReferences.add(name)
         if (/^\*t/i.test(name)) {
           for (const table of rec.all(331)) context.tableBlocks.set(normHandle(table), name)
         }
@@ -82,6 +85,7 @@ export function readTables(
       case 'STYLE':
         context.textStyles.set(normHandle(rec.get(5)), name)
         context.textStylesAsWritten.set(rec.str(5), name)
+        if (rec.int(70) & SHAPES) context.shapeFiles.set(normHandle(rec.get(5)), rec.str(3))
         if (name) readTextStyle(rec, name, context)
         break
       case 'TABLE':
@@ -108,9 +112,7 @@ export function readTables(
       case 'LTYPE':
         if (isDashed(name)) context.dashedLinetypes.add(normHandle(rec.str(5)))
         if (name && !/^by(layer|block)$/i.test(name)) {
-          const pattern = rec.allNum(49).filter(Number.isFinite)
-          spell(addLinetype(doc, { name, description: rec.str(3), pattern }), name)
-          if (rec.allNum(74).some((kind) => kind > 0)) context.lose('linetype')
+          spell(readLinetype(rec, name, context), name)
         }
         break
       case 'UCS':
@@ -121,6 +123,7 @@ export function readTables(
         break
     }
   }
+  nameMarkStyles(context)
   if (namesakes.size) readNamesakes(namesakes, layerNames, context)
   const { header } = doc
   if (header.currentLayer !== undefined) {
@@ -171,7 +174,7 @@ function layerOf(rec: Rec, name: string): Layer {
   const [, description = ''] = xdataValues(rec, 'AcAecLayerStandard', 1000)
   return makeLayer({
     name,
-    color: rec.has(420) ? trueColor(rec.int(420)) : layerColor(index),
+    color: rec.has(420) ? trueColor(rec.int(420), Math.abs(rec.int(62))) : layerColor(index),
     visible: !(index < 0 && index >= -256),
     linetype: normLt(rec.name(6, 'CONTINUOUS')),
     lineweight: readLineweight(rec, -3),

@@ -123,7 +123,7 @@ function findBoundaries(writing: Writing, entities: readonly Entity[]): void {
     const boundary = viewportClipEntity(entity, entities)
     if (!boundary) continue
     writing.clipBoundaries.set(entity, boundary)
-    writing.boundaryHandles.set(boundary, null)
+    writing.namedEntities.set(boundary, null)
   }
 }
 

@@ -31,14 +31,14 @@ export function head(
   o.ready('330\r\n')
   o.ready(owner)
   o.ready('\r\n100\r\nAcDbEntity\r\n')
-  if (writing.isPaper) {
-    o.ready('67\r\n1\r\n')
-    if (writing.boundaryHandles.has(entity)) writing.boundaryHandles.set(entity, handle)
+  if (writing.isPaper) o.ready('67\r\n1\r\n')
+  if (writing.namedEntities.size && writing.namedEntities.has(entity)) {
+    writing.namedEntities.set(entity, handle)
   }
   writing.useLayer(entity.layer)
   o.p(8, entity.layer || '0')
   if (entity.linetype && entity.linetype !== 'BYLAYER') writeLinetype(writing, o, entity.linetype)
-  if (entity.color !== 256) writeColor(writing, o, entity)
+  if (entity.color !== 256) writeColor(o, entity)
   const { lineweight = -1, ltscale, alpha } = entity
   if (lineweight !== -1) o.p(370, lineweight < 0 ? lineweight : snapLw(lineweight))
   if (ltscale !== undefined && ltscale !== 1) o.p(48, ltscale)
@@ -53,11 +53,11 @@ function writeLinetype({ linetypes }: Writing, o: Out, name: string): void {
   o.p(6, linetype ? spelledName(linetype) : name)
 }
 
-function writeColor({ options }: Writing, o: Out, entity: Entity): void {
+/** Programs that know no true colours go by the index. */
+function writeColor(o: Out, entity: Entity): void {
   const color = decodeColor(entity.color)
+  if (color === null || color === 256) return
+  o.p(62, typeof color === 'number' ? color : aciField(color))
   const word = colorWord(color)
-  if (word !== null) {
-    if (options.forDxf2dwg) o.p(62, aciField(color))
-    o.p(420, word)
-  } else if (typeof color === 'number' && color !== 256) o.p(62, color)
+  if (word !== null) o.p(420, word)
 }

@@ -313,7 +313,7 @@ function oleFrameBody(o: Out, frame: OleFrameEntity): void {
 function viewportRecord(writing: Writing, o: Out, viewport: ViewportEntity, owner: string): void {
   head(writing, o, viewport, 'VIEWPORT', owner)
   const boundary = writing.clipBoundaries.get(viewport)
-  const handle = boundary && writing.boundaryHandles.get(boundary)
+  const handle = boundary && writing.namedEntities.get(boundary)
   const layerHandle = (name: string) => {
     const layer = writing.layerHandles.get(writing.layerName(name))
     return layer === undefined ? null : hex(layer)

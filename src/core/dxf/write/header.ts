@@ -97,6 +97,7 @@ function dimensionVariables(writing: Writing, o: Out): void {
 export function classesSection(writing: Writing, o: Out): void {
   const { header } = writing.doc
   const general = 'ObjectDBX Classes'
+  const keeps = (kind: string) => writing.doc.kept?.types.includes(kind) ?? false
   const hasImages = writing.images.size > 0
   const classes: [name: string, type: string, application: string, flags: number, used: boolean][] =
     [
@@ -104,7 +105,14 @@ export function classesSection(writing: Writing, o: Out): void {
       ['SPATIAL_FILTER', 'AcDbSpatialFilter', general, 1153, writing.clippedInserts.length > 0],
       ['ACDBPLACEHOLDER', 'AcDbPlaceHolder', general, 0, true],
       ['LAYOUT', 'AcDbLayout', general, 0, true],
-      ['DICTIONARYVAR', 'AcDbDictionaryVar', general, 0, header.xclipframe !== undefined],
+      [
+        'DICTIONARYVAR',
+        'AcDbDictionaryVar',
+        general,
+        0,
+        header.xclipframe !== undefined || keeps('DICTIONARYVAR'),
+      ],
+      ['PLOTSETTINGS', 'AcDbPlotSettings', general, 0, keeps('PLOTSETTINGS')],
       ['MLEADERSTYLE', 'AcDbMLeaderStyle', 'ACDB_MLEADERSTYLE_CLASS', 4095, writing.hasMleaders],
       ['MULTILEADER', 'AcDbMLeader', 'ACDB_MLEADER_CLASS', 1025, writing.hasMleaders],
       ['RASTERVARIABLES', 'AcDbRasterVariables', 'ISM', 0, header.imageVariables !== undefined],

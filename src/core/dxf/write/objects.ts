@@ -10,6 +10,7 @@ import { decodeU, withoutCarets } from '../escapes.ts'
 import { hiddenArea, hiddenAreaTags, spatialFilterTags } from '../spatialFilter.ts'
 import type { Sheet } from './blocks.ts'
 import { isDefined } from './changes.ts'
+import type { WrittenRecords } from './keptRecords.ts'
 import { layoutObjects } from './layoutObjects.ts'
 import { type Out, STYLE_MARK } from './output.ts'
 import { FIXED, hex, type Writing } from './writing.ts'
@@ -24,9 +25,9 @@ export interface ObjectHandles {
 
 const PROPERTIES = 'DWGPROPS'
 
-type Entries = readonly (readonly [name: string, handle: number])[]
+export type Entries = readonly (readonly [name: string, handle: number])[]
 
-function dictionary(o: Out, handle: number, owner: number, entries: Entries): void {
+export function dictionary(o: Out, handle: number, owner: number, entries: Entries): void {
   o.p(0, 'DICTIONARY')
   o.p(5, hex(handle))
   o.p(330, hex(owner))
@@ -76,6 +77,7 @@ export function objectsSection(
   o: Out,
   sheets: readonly Sheet[],
   handles: ObjectHandles,
+  kept: WrittenRecords,
 ): void {
   o.ready('0\r\nSECTION\r\n2\r\nOBJECTS\r\n')
   const root: [string, number][] = [
@@ -94,7 +96,7 @@ export function objectsSection(
   if (imageRecord !== null) root.push(['ACAD_IMAGE_VARS', imageRecord])
   const propertyRecord = properties ? writing.handle() : null
   if (propertyRecord !== null) root.push([PROPERTIES, propertyRecord])
-  dictionary(o, FIXED.root, 0, root)
+  dictionary(o, FIXED.root, 0, [...root, ...kept.entries])
   dictionary(o, FIXED.groups, FIXED.root, [])
   dictionary(o, FIXED.layouts, FIXED.root, [
     ['Model', FIXED.modelLayout],
@@ -137,6 +139,7 @@ export function objectsSection(
   }
   if (handles.layerStates) layerStates(writing, o, handles.layerStates)
   clipFilters(writing, o)
+  o.append(kept.content)
   o.p(0, 'ENDSEC')
 }
 

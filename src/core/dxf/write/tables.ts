@@ -1,17 +1,25 @@
 /** The TABLES section: the view, linetypes, layers, styles and block records that the drawing names. */
 import { DEG } from '../../geometry/matrix.ts'
-import { decodeColor } from '../../model/colors.ts'
+import { aciField, decodeColor } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer, printsByDefault } from '../../model/document.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
-import type { Block, Box, DimensionStyle, Layer } from '../../model/types.ts'
+import type {
+  Block,
+  Box,
+  DimensionStyle,
+  Layer,
+  Linetype,
+  LinetypeMark,
+  Pair,
+} from '../../model/types.ts'
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
-import { DYNAMIC_NAME, OWN_SETTINGS } from '../read/readContext.ts'
+import { DYNAMIC_NAME, OWN_SETTINGS, UNLOADED } from '../read/readContext.ts'
 import type { Sheet } from './blocks.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
-import type { Out } from './output.ts'
+import { type Out, STYLE_MARK } from './output.ts'
 import { colorWord, FIXED, hex, type Writing } from './writing.ts'
 
 type TableName =
@@ -30,7 +38,10 @@ const SUBCLASS: Record<Exclude<TableName, 'UCS' | 'BLOCK_RECORD'>, string> = {
 const FROZEN = 1
 const LOCKED = 4
 const FROM_XREF = 16
+const SHAPES = 1
 const VERTICAL = 4
+const LETTERS_MARK = 2
+const SHAPE_MARK = 4
 const ASPECT = 1.34
 const TRANSPARENCY = 'AcCmTransparency'
 const DESCRIPTION = 'AcAecLayerStandard'
@@ -96,6 +107,7 @@ function record(
   o.p(100, 'AcDbSymbolTableRecord')
   o.p(100, SUBCLASS[table])
   o.p(2, name)
+  writing.tableRecords.set(`${table} ${nameKey(name)}`, handle)
   return handle
 }
 
@@ -143,13 +155,15 @@ function viewportTable(writing: Writing, o: Out, extents: Box | null): void {
 
 function linetypeTable(writing: Writing, o: Out): void {
   tableHead(o, 'LTYPE', 3 + writing.linetypes.size)
-  const builtIn = ['ByBlock', 'ByLayer', 'Continuous'].map((name) => ({
-    name,
-    description: name === 'Continuous' ? 'Solid line' : '',
-    pattern: [],
-  }))
+  const builtIn = ['ByBlock', 'ByLayer', 'Continuous'].map(
+    (name): Linetype => ({
+      name,
+      description: name === 'Continuous' ? 'Solid line' : '',
+      pattern: [],
+    }),
+  )
   for (const linetype of [...builtIn, ...writing.linetypes.values()]) {
-    const { name, description, pattern } = linetype
+    const { name, description, pattern, marks } = linetype
     record(writing, o, 'LTYPE', spelledName(linetype))
     o.p(70, referredFlag(name))
     o.p(3, description ?? '')
@@ -159,12 +173,28 @@ function linetypeTable(writing: Writing, o: Out): void {
       40,
       pattern.reduce((length, element) => length + Math.abs(element), 0),
     )
-    for (const element of pattern) {
-      o.p(49, element)
-      o.p(74, 0)
-    }
+    pattern.forEach((length, element) => {
+      o.p(49, length)
+      const mark = marks?.find((each) => each.element === element)
+      if (mark) o.pairs(markTags(writing, mark))
+      else o.p(74, 0)
+    })
   }
   o.p(0, 'ENDTAB')
+}
+
+function markTags(writing: Writing, mark: LinetypeMark): Pair[] {
+  const { isShape, isUpright, style, offset } = mark
+  return [
+    [74, (isShape ? SHAPE_MARK : LETTERS_MARK) + (isUpright ? 1 : 0)],
+    [75, mark.shape],
+    [340, isShape ? hex(writing.shapeStyle(style)) : STYLE_MARK + writing.textStyleKey(style)],
+    [46, mark.scale],
+    [50, mark.rotation],
+    [44, offset.x],
+    [45, offset.y],
+    ...(isShape ? [] : [[9, mark.text] as const]),
+  ]
 }
 
 function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
@@ -190,7 +220,7 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
 function layerBody(writing: Writing, o: Out, layer: Layer): void {
   const color = decodeColor(layer.color)
   const word = colorWord(color)
-  const index = (typeof color === 'number' && Math.abs(color) % 256) || 7
+  const index = aciField(color) % 256 || 7
   o.p(70, referredFlag(layer.name) + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
   o.p(62, layer.visible === false ? -index : index)
   if (word !== null) o.p(420, word)
@@ -223,7 +253,20 @@ function layerBody(writing: Writing, o: Out, layer: Layer): void {
 
 function styleTable(writing: Writing, o: Out): Map<string, number> {
   const handles = new Map<string, number>()
-  tableHead(o, 'STYLE', writing.textStyles.size)
+  tableHead(o, 'STYLE', writing.textStyles.size + writing.shapeStyles.size)
+  for (const [file, handle] of writing.shapeStyles) {
+    record(writing, o, 'STYLE', '', handle)
+    o.pairs([
+      [70, SHAPES],
+      [40, 0],
+      [41, 1],
+      [50, 0],
+      [71, 0],
+      [42, 2.5],
+      [3, file],
+      [4, ''],
+    ])
+  }
   for (const [key, style] of writing.textStyles) {
     const name = style.name === 'STANDARD' ? 'Standard' : spelledName(style)
     handles.set(key, record(writing, o, 'STYLE', name))
@@ -312,7 +355,7 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     handle: number,
     name: string,
     layout: number | null,
-    { units = 0, effectiveName = '' }: Partial<Block> = {},
+    { units = 0, effectiveName = '', xref }: Partial<Block> = {},
   ) => {
     o.p(0, 'BLOCK_RECORD')
     o.p(5, hex(handle))
@@ -334,6 +377,10 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     if (effectiveName) {
       o.p(1001, DYNAMIC_NAME)
       o.p(1000, writing.blockName(effectiveName))
+    }
+    if (xref?.status === 'unloaded') {
+      o.p(1001, UNLOADED)
+      o.p(1070, 1)
     }
   }
   tableHead(o, 'BLOCK_RECORD', 1 + sheets.length + writing.blockRecords.size)

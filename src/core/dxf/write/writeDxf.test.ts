@@ -430,15 +430,29 @@ test('a save for a converter has plain geometry, and says so', () => {
   expect(writeDxf(doc, { mleadersAsGeometry: true })).not.toContain('MLEADERSTYLE')
 })
 
-test('dxf2dwg finds an index beside true colours, and the frozen layers of viewports', () => {
+test('programs that know no true colours find an index beside them, the one that was read or the nearest', () => {
+  const colours = ['62\n3\n420\n16744448', '420\n16744448', '62\n18\n420\n0', '62\n-3\n420\n255']
+  const objects = colours.map((colour) => `0\nLINE\n8\n0\n${colour}\n11\n1\n`).join('')
+  const layers = colours.map((colour, i) => `0\nLAYER\n2\nL${i}\n70\n0\n${colour}\n`).join('')
+  const read = parseDxf(
+    `0\nSECTION\n2\nTABLES\n${layers}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n${objects}0\nENDSEC\n0\nEOF\n`,
+  )
+  const written = writeDxf(read).matchAll(/\r\n62\r\n(-?\d+)\r\n420\r\n(\d+)/g)
+  const onObjects = ['3 16744448', '30 16744448', '18 0']
+  expect(Array.from(written, ([, index, word]) => `${index} ${word}`)).toEqual([
+    ...onObjects,
+    // Only a layer that is off has this; on an object it is a transparency in the wrong place.
+    '-3 255',
+    ...onObjects,
+  ])
+})
+
+test('dxf2dwg finds the frozen layers of viewports', () => {
   const doc = newDocument()
   addLayer(doc, { name: 'A' })
-  addEntity(doc, { ...makeLine(at(0, 0), at(1, 0)), color: { r: 250, g: 1, b: 0 } })
   const window = { ...makeViewport(at(0, 0), at(9, 9)), frozen: ['A'] }
   doc.layouts = [{ ...newLayout('Sheet', 1), entities: [window] }]
   const [plain, converted] = [{}, { forDxf2dwg: true }].map((options) => writeDxf(doc, options))
-  expect(converted).toContain('\r\n62\r\n1\r\n420\r\n16384256\r\n')
-  expect(plain).toContain('\r\n0\r\n420\r\n16384256\r\n')
   expect(converted).toMatch(/\r\n341\r\n\w+\r\n90\r\n/)
   expect(plain).toMatch(/\r\n331\r\n\w+\r\n90\r\n/)
 })

@@ -13,6 +13,7 @@ import { layersElsewhere, restyledLayers } from '../../xref/layerLooks.ts'
 import { blocksSection, EntityWriter, entitiesSection, planSheets } from './blocks.ts'
 import { changesOfTables, namesakes } from './changes.ts'
 import { classesSection, headerSection, SEED } from './header.ts'
+import { keptRecordSteps, referredSteps } from './keptRecords.ts'
 import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK } from './output.ts'
 import { tablesSection } from './tables.ts'
@@ -91,6 +92,7 @@ function* writeSteps(
   const images = writing.handle()
   const wipeoutVariables = writing.handle()
 
+  const referred = yield* referredSteps(writing)
   const blocks = new Out()
   const entities = new Out()
   const writer = new EntityWriter(writing)
@@ -106,7 +108,8 @@ function* writeSteps(
   const { textStyles, layerStates } = tablesSection(writing, o, extents, sheets)
   blocksSection(writing, o, blocks)
   entitiesSection(o, entities)
-  objectsSection(writing, o, sheets, { images, wipeoutVariables, layerStates })
+  const kept = yield* keptRecordSteps(writing, sheets, referred)
+  objectsSection(writing, o, sheets, { images, wipeoutVariables, layerStates }, kept)
   o.p(0, 'EOF')
 
   const pieces = o.pieces((name) => {

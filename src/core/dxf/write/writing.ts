@@ -18,7 +18,7 @@ import type {
   WriteReport,
 } from '../../model/types.ts'
 import { mlineStyleLike, saysOfStyle } from '../../objects/mline.ts'
-import { DYNAMIC_NAME, normHandle } from '../read/readContext.ts'
+import { DYNAMIC_NAME, normHandle, UNLOADED } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 import type { Out } from './output.ts'
 import type { WriteOptions } from './unwritable.ts'
@@ -82,6 +82,8 @@ export class Writing {
   readonly changes = new Changes()
   readonly linetypes: DefinedLinetypes
   readonly textStyles = new Map<string, TextStyle>()
+  /** The handles of the styles that stand for files of shapes. */
+  readonly shapeStyles = new Map<string, number>()
   readonly applications = new Set<string>()
   /** Dimension styles that entities name: a file must define them. */
   readonly namedDimStyles = new Set<string>()
@@ -97,10 +99,13 @@ export class Writing {
   private lastLayer = ''
   private knownPlaces: Writing['places'] | null = null
   readonly blockRecords = new Map<Block, number>()
+  /** The handles of the records of the other tables, by table and name. */
+  readonly tableRecords = new Map<string, number>()
   private readonly recordByName = new Map<string, number>()
-  /** The boundary of each clipped VIEWPORT, and the handles of those that are written. */
+  /** The boundary of each clipped VIEWPORT. */
   readonly clipBoundaries = new Map<ViewportEntity, Entity>()
-  readonly boundaryHandles = new Map<Entity, number | null>()
+  /** Entities that others or kept records name by their handles, which they get when they are written. */
+  readonly namedEntities = new Map<Entity, number | null>()
 
   readonly mleaderDictionary: number
   readonly mleaderStyle: number
@@ -124,6 +129,7 @@ export class Writing {
     this.mleaderDictionary = this.handle()
     this.mleaderStyle = this.handle()
     this.linetypes = definedLinetypes(doc.linetypes)
+    for (const name of doc.kept?.applications ?? []) this.applications.add(name)
     // What came with external references comes with them again.
     for (const [name, style] of doc.textStyles) {
       if (style.xrefDep === undefined) this.textStyles.set(nameKey(name), style)
@@ -206,6 +212,7 @@ export class Writing {
     if (!this.recordByName.has(key)) this.recordByName.set(key, handle)
     this.recordByName.set(block.name, handle)
     if (block.effectiveName) this.applications.add(DYNAMIC_NAME)
+    if (block.xref?.status === 'unloaded') this.applications.add(UNLOADED)
   }
 
   /** The handle of the block with this name in any letter case, as text. */
@@ -232,6 +239,15 @@ export class Writing {
       this.textStyles.set(key, { ...PLAIN_STYLE, ...look, name: key, spelling: undefined })
     }
     return key
+  }
+
+  shapeStyle(file: string): number {
+    let handle = this.shapeStyles.get(file)
+    if (handle === undefined) {
+      handle = this.handle()
+      this.shapeStyles.set(file, handle)
+    }
+    return handle
   }
 
   textStyleName(style: string | undefined): string {

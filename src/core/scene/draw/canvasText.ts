@@ -1,21 +1,15 @@
 /** Writes text items with canvas fonts, in screen space at the item's point. */
 import { DEG } from '../../geometry/matrix.ts'
 import { runColor } from '../../model/colors.ts'
-import type { LaidOutGlyph, MTextLayout } from '../../text/mtextLayout.ts'
-import {
-  alignedShare,
-  firstBaseline,
-  inReadingOrder,
-  letterSpacing,
-  mtextItemLayout,
-  ruleWidth,
-} from '../drawn/texts.ts'
+import { fontSize, LETTER_WIDTH } from '../../text/metrics.ts'
+import type { LaidOutGlyph } from '../../text/mtextLayout.ts'
+import { alignedShare, baselineOf, letterSpacing, ruleWidth, shownLayout } from '../drawn/texts.ts'
 import type { TextItem } from '../sceneItems.ts'
 import type { DrawingContext } from './drawingContext.ts'
 import { colourOn } from './strokeLook.ts'
 
-/** Text is measured at this size. */
-const MEASURED_PX = 100
+/** Lower text is drawn as bars. */
+export const READABLE_PX = 2
 
 /** Browsers write no larger; beyond it the canvas is scaled instead. */
 const MAX_FONT_PX = 2000
@@ -40,9 +34,10 @@ function printable(name: string): string {
 
 /** Sets the font for text `px` high and returns by how much the canvas must be scaled to reach it. */
 function setFont(canvas: DrawingContext, face: Face, px: number, fallback: string): number {
-  const size = Math.min(px, MAX_FONT_PX)
+  const wanted = px * fontSize(face.font || fallback, face.bold, face.italic)
+  const size = Math.min(wanted, MAX_FONT_PX)
   canvas.font = mtextFont(face, size, fallback)
-  return px / size
+  return wanted / size
 }
 
 /** Writes a TEXT; `x` and `y` are where its point lies on the screen. */
@@ -65,37 +60,13 @@ export function drawText(
   canvas.direction = 'ltr'
   canvas.textBaseline = 'alphabetic'
   canvas.textAlign = ALIGNMENTS[alignedShare(item) * 2]
-  const size = px / scale
-  const baseline = (firstBaseline(item) * zoom) / scale
   item.lines.forEach((line, i) => {
-    canvas.fillText(line, 0, baseline + i * size)
+    canvas.fillText(line, 0, (baselineOf(item, i) * zoom) / scale)
   })
   canvas.restore()
 }
 
 const ALIGNMENTS = ['left', 'center', 'right']
-
-/** The layout of an MTEXT as measured on this canvas, right-to-left text in place; made once. */
-function mtextLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
-  if (item.lay) return item.lay
-  item._lay ??= measuredLayout(canvas, item)
-  return item._lay
-}
-
-function measuredLayout(canvas: DrawingContext, item: TextItem): MTextLayout {
-  const widthAt = (text: string, face: Face, height: number): number => {
-    canvas.font = mtextFont(face, MEASURED_PX, item.font)
-    return (canvas.measureText(text).width * height) / MEASURED_PX
-  }
-  canvas.direction = 'ltr'
-  const layout = mtextItemLayout(item, (text, props) => widthAt(text, props, props.h))
-  const placed = inReadingOrder(layout, (text, level, glyph) => {
-    canvas.direction = level % 2 ? 'rtl' : 'ltr'
-    return widthAt(text, glyph, glyph.h) * glyph.wf * glyph.track
-  })
-  canvas.direction = 'ltr'
-  return placed
-}
 
 /** Writes an MTEXT; `x` and `y` are where its insertion point lies on the screen. */
 export function drawMText(
@@ -108,7 +79,7 @@ export function drawMText(
   isDark: boolean,
 ): void {
   canvas.save()
-  const { glyphs, rules } = mtextLayout(canvas, item)
+  const { glyphs, rules } = shownLayout(item)
   canvas.translate(x, y)
   canvas.rotate(-item.rot)
   canvas.textBaseline = 'alphabetic'
@@ -117,10 +88,16 @@ export function drawMText(
     const own = runColor(color, item.style)
     return own ? colourOn(isDark, own) : colour
   }
+  const tiny: LaidOutGlyph[] = []
   for (const glyph of glyphs) {
+    if (glyph.h * zoom < READABLE_PX) {
+      tiny.push(glyph)
+      continue
+    }
     canvas.fillStyle = colourOf(glyph.color)
     drawGlyph(canvas, glyph, zoom, item.font)
   }
+  if (tiny.length) drawBars(canvas, tiny, zoom, colourOf)
   for (const rule of rules) {
     canvas.beginPath()
     canvas.moveTo(rule.x1 * zoom, rule.y * zoom)
@@ -132,6 +109,37 @@ export function drawMText(
   canvas.restore()
 }
 
+/** Stands for text too small to be read: what stands side by side is one bar, a pixel high. */
+function drawBars(
+  canvas: DrawingContext,
+  glyphs: readonly LaidOutGlyph[],
+  zoom: number,
+  colourOf: (color: LaidOutGlyph['color']) => string,
+): void {
+  const opacity = canvas.globalAlpha
+  canvas.globalAlpha = opacity / 2
+  let [left, right, y] = [0, 0, 0]
+  let colour = ''
+  const draw = (): void => {
+    if (right === left) return
+    canvas.fillStyle = colour
+    canvas.fillRect(left * zoom, y * zoom - 1, (right - left) * zoom, 1)
+  }
+  for (const glyph of glyphs) {
+    const own = colourOf(glyph.color)
+    const isBeside = Math.abs(glyph.x - right) * zoom < 0.1
+    if (!isBeside || glyph.y !== y || own !== colour) {
+      draw()
+      left = glyph.x
+      y = glyph.y
+      colour = own
+    }
+    right = glyph.x + (glyph.w ?? glyph.text.length * glyph.h * LETTER_WIDTH)
+  }
+  draw()
+  canvas.globalAlpha = opacity
+}
+
 function drawGlyph(
   canvas: DrawingContext,
   glyph: LaidOutGlyph,
@@ -139,17 +147,8 @@ function drawGlyph(
   family: string,
 ): void {
   const px = glyph.h * zoom
-  const x = glyph.x * zoom
-  const y = glyph.y * zoom
-  if (px < 2) {
-    const opacity = canvas.globalAlpha
-    canvas.globalAlpha = opacity / 2
-    canvas.fillRect(x, y - 1, (glyph.w ?? glyph.text.length * glyph.h * 0.6) * zoom, 1)
-    canvas.globalAlpha = opacity
-    return
-  }
   canvas.save()
-  canvas.translate(x, y)
+  canvas.translate(glyph.x * zoom, glyph.y * zoom)
   if (glyph.oblique) canvas.transform(1, 0, -Math.tan(glyph.oblique * DEG), 1, 0, 0)
   const scale = setFont(canvas, glyph, px, family)
   canvas.scale((glyph.wf || 1) * scale, scale)

@@ -5,6 +5,7 @@
 import { OP_M } from '../../geometry/outlines/pathOps.ts'
 import type { Steps } from '../../model/steps.ts'
 import type { Box, DisplayView, Document, Point } from '../../model/types.ts'
+import { LETTER_WIDTH } from '../../text/metrics.ts'
 import { sum } from '../drawn/dashes.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
@@ -18,7 +19,7 @@ import type {
   SceneItem,
   TextItem,
 } from '../sceneItems.ts'
-import { drawMText, drawText } from './canvasText.ts'
+import { drawMText, drawText, READABLE_PX } from './canvasText.ts'
 import type { PathTracer } from './deepZoom.ts'
 import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
 import { drawImageItem } from './drawImage.ts'
@@ -36,13 +37,12 @@ const SORT_TICK = 16384
 const MAKE_TICK = 1024
 /** Most outlines in one stroke. */
 const STROKE_CHUNK = 16384
+/** Most dots or bars in one path: one with very many pieces takes the canvas far longer than several paths. */
+const MARK_CHUNK = 2048
 /** Wide lines take a canvas far longer in one path with very many pieces: about 3000 points are enough for them. */
 const WIDE_CHUNK = 10_000
-/** Most dots in one fill: a path with very many pieces takes the canvas far longer than several paths. */
-const DOT_CHUNK = 2048
-const TINY_TEXT_PX = 2
 /** How high the letters of a label are at least and at most. */
-const LABEL_PX = [12, 24] as const
+const LABEL_PX = [8, 17] as const
 const TINT_SPACING_PX = 2
 
 /** What stays the same for a whole drawing. `view` is upright. */
@@ -251,17 +251,17 @@ class SortedItems {
 
   private addStrokeText(look: Look, item: PathItem): void {
     const text = item.strokeText!
-    if (text.h * this.frame.view.zoom < TINY_TEXT_PX) this.addBar(look, text.p, text.rot, text.w)
+    if (text.h * this.frame.view.zoom < READABLE_PX) this.addBar(look, text.p, text.rot, text.w)
     else look.batch.paths.push(item)
   }
 
   private addText(look: Look, item: TextItem): void {
-    if (item.mt || item.h * this.frame.view.zoom >= TINY_TEXT_PX) {
+    if (item.mt || item.h * this.frame.view.zoom >= READABLE_PX) {
       this.texts.push(item)
       return
     }
     const letters = item.lines.reduce((most, line) => Math.max(most, line.length), 0)
-    this.addBar(look, item.p, item.rot, letters * item.h * 0.6 * item.wf)
+    this.addBar(look, item.p, item.rot, letters * item.h * LETTER_WIDTH * item.wf)
   }
 
   private addBar({ paint }: Look, p: Point, rot: number, length: number): void {
@@ -407,7 +407,7 @@ function* drawDots(frame: Frame, paints: readonly Paint[]): Steps<void> {
         if (inPath === 0) canvas.beginPath()
         const row = Math.floor(pixel / columns)
         canvas.rect(pixel - row * columns, row, 1, 1)
-        if (++inPath === DOT_CHUNK) {
+        if (++inPath === MARK_CHUNK) {
           canvas.fill()
           inPath = 0
         }
@@ -489,15 +489,17 @@ function* drawMarks(frame: Frame, marks: readonly PointItem[]): Steps<void> {
 function drawBars({ canvas }: Frame, paints: readonly Paint[]): void {
   canvas.lineWidth = 1
   for (const { colour, opacity, bars } of paints) {
-    if (!bars.length) continue
-    canvas.beginPath()
-    for (let i = 0; i < bars.length; i += 4) {
-      canvas.moveTo(bars[i], bars[i + 1])
-      canvas.lineTo(bars[i] + bars[i + 2], bars[i + 1] + bars[i + 3])
-    }
     canvas.strokeStyle = colour
     canvas.globalAlpha = opacity / 2
-    canvas.stroke()
+    for (let start = 0; start < bars.length; start += 4 * MARK_CHUNK) {
+      const end = Math.min(bars.length, start + 4 * MARK_CHUNK)
+      canvas.beginPath()
+      for (let i = start; i < end; i += 4) {
+        canvas.moveTo(bars[i], bars[i + 1])
+        canvas.lineTo(bars[i] + bars[i + 2], bars[i + 1] + bars[i + 3])
+      }
+      canvas.stroke()
+    }
   }
   canvas.globalAlpha = 1
 }

@@ -61,6 +61,5 @@ export interface DrawingContext {
   setLineDash(segments: number[]): void
 
   fillText(text: string, x: number, y: number): void
-  measureText(text: string): { width: number }
   drawImage(image: Bitmap, x: number, y: number, width: number, height: number): void
 }

@@ -3,20 +3,20 @@
  * Only how wide a piece is differs between outputs.
  */
 import { type PieceWidth, reorderLines, reorderRules } from '../../text/bidi.ts'
-import { baselineRise, shareBefore } from '../../text/metrics.ts'
+import { baselineRise, LETTER_WIDTH, LINE_PITCH, shareBefore } from '../../text/metrics.ts'
 import {
-  approxMeasure,
   type LaidOutGlyph,
   type LaidOutRule,
   layoutMText,
   type MTextLayout,
+  measureIn,
   type RunMeasure,
 } from '../../text/mtextLayout.ts'
 import type { TextItem } from '../sceneItems.ts'
 
-/** The baseline of the first line; the others follow at the height of the text. */
-export function firstBaseline({ h, hAlign, vAlign }: TextItem): number {
-  return -baselineRise(hAlign, vAlign) * h
+/** The baseline of a line of a single-line text, which may hold line breaks. */
+export function baselineOf({ h, hAlign, vAlign }: TextItem, line: number): number {
+  return (line * LINE_PITCH - baselineRise(hAlign, vAlign)) * h
 }
 
 /** What of each line's width lies before the insertion point: nothing, half or all. */
@@ -24,8 +24,23 @@ export function alignedShare({ hAlign }: TextItem): 0 | 0.5 | 1 {
   return shareBefore(hAlign)
 }
 
+/** The layout of an MTEXT in the fonts of the window, right-to-left text in place; made once. */
+export function shownLayout(item: TextItem): MTextLayout {
+  if (item.lay) return item.lay
+  item._lay ??= laidOutInWindow(item)
+  return item._lay
+}
+
+function laidOutInWindow(item: TextItem): MTextLayout {
+  const measure = measureIn(item.font)
+  return inReadingOrder(
+    mtextItemLayout(item, measure),
+    (text, _level, glyph) => measure(text, glyph) * glyph.wf * glyph.track,
+  )
+}
+
 /** The layout of an MTEXT, its text still in the order in which it is stored. */
-export function mtextItemLayout(item: TextItem, measure: RunMeasure = approxMeasure): MTextLayout {
+export function mtextItemLayout(item: TextItem, measure: RunMeasure): MTextLayout {
   if (item.lay) return item.lay
   if (!item.mt) throw new Error('The item is no MTEXT.')
   const { boxW: width, attach, lineSpacing } = item
@@ -41,7 +56,7 @@ export function inReadingOrder(layout: MTextLayout, width: PieceWidth): MTextLay
 
 /** What tracking adds between two characters. */
 export function letterSpacing({ track, h }: Pick<LaidOutGlyph, 'track' | 'h'>): number {
-  return track ? (track - 1) * h * 0.6 : 0
+  return track ? (track - 1) * h * LETTER_WIDTH : 0
 }
 
 export function ruleWidth({ h }: Pick<LaidOutRule, 'h'>): number {

@@ -5,6 +5,9 @@
  * The types that fill large drawings are made as one literal each, so that all entities of a type
  * share one hidden class; rarer ones come from the factories.
  */
+import { arrowLength } from '../../../dimension/drawnStyle.ts'
+import { DEG } from '../../../geometry/matrix.ts'
+import { along, dot, minus, unit } from '../../../geometry/vectors.ts'
 import {
   entityHead,
   makeEllipse,
@@ -28,7 +31,7 @@ import type {
 import type { Rec } from '../../records.ts'
 import type { ReadContext } from '../readContext.ts'
 import type { CommonProperties } from './commonProperties.ts'
-import { ownVariables } from './dimensions.ts'
+import { isOnSheet, ownVariables } from './dimensions.ts'
 import { ellipseToPlan } from './planProjection.ts'
 import { pointAt, pointsAt } from './points.ts'
 
@@ -112,6 +115,9 @@ export function buildFace(rec: Rec, o: CommonProperties): FaceEntity {
   return Object.assign(entityHead('3DFACE', o), { pts: corners(rec), inv: rec.int(70) & 15 })
 }
 
+/** What a leader leads to. */
+const [TOLERANCE, NO_TEXT] = [1, 3]
+
 export function buildLeader(
   rec: Rec,
   o: CommonProperties,
@@ -125,5 +131,19 @@ export function buildLeader(
   if (nameKey(style) !== 'STANDARD') leader.style = style
   const overrides = ownVariables(rec, context)
   if (overrides) leader.dimOverrides = overrides
+  if (rec.int(75) === 1 && rec.int(73, NO_TEXT) <= TOLERANCE)
+    addHookLine(leader.pts, rec, arrowLength(context.doc, leader, isOnSheet(rec)))
   return leader
+}
+
+/** A last piece that runs nearer to the direction of the text than this is a hook line itself. */
+const HOOK_ANGLE = 15 * DEG
+
+/** A hook line is the short last piece, along the text. Some converters tell of it, but leave out where it begins. */
+function addHookLine(points: Point[], rec: Rec, length: number): void {
+  const [before, end] = points.slice(-2)
+  const level = unit({ x: rec.num(211, 1), y: rec.num(221) }) ?? { x: 1, y: 0 }
+  const arriving = unit(minus(end, before))
+  if (!arriving || Math.abs(dot(arriving, level)) > Math.cos(HOOK_ANGLE)) return
+  points.splice(-1, 0, along(end, level, rec.int(74, 1) ? length : -length))
 }

@@ -1,9 +1,9 @@
 /** What every entity record says in the same groups: layer, colour, linetype, weight, transparency, extended data. */
-import { aciToRgb, decodeColor } from '../../../model/colors.ts'
+import { aciToRgb, decodeColor, rgbToAci, trueColor } from '../../../model/colors.ts'
 import { BYLAYER } from '../../../model/document.ts'
 import type { HeadProperties } from '../../../model/entities.ts'
 import { nameKey } from '../../../model/names.ts'
-import type { Color, RawPair, TextStyle, TrueColor } from '../../../model/types.ts'
+import type { Color, RawPair, TextStyle } from '../../../model/types.ts'
 import { decodeU } from '../../escapes.ts'
 import type { Rec } from '../../records.ts'
 import { isStringCode } from '../../tokens.ts'
@@ -43,24 +43,21 @@ function readColor(rec: Rec): Color {
   const index = rec.int(62, BYLAYER)
   if (rec.has(420)) {
     const word = rec.int(420)
-    if (!isTransparencyWord(word, rec.int(62, 0))) return trueColor(word)
+    const beside = Math.abs(rec.int(62, 0))
+    if (!isTransparencyWord(word, beside)) return trueColor(word, beside)
   }
   if (index >= -BYLAYER && index <= BYLAYER) return Math.abs(index)
   const color = decodeColor(index) ?? BYLAYER
   return typeof color === 'number' ? Math.abs(color) : color
 }
 
-export function trueColor(word: number): TrueColor {
-  return { r: (word >> 16) & 255, g: (word >> 8) & 255, b: word & 255 }
-}
-
 /**
  * Some converters put an entity's transparency where its true colour belongs. It then reads as a pure
- * blue next to an index that is clearly another colour.
+ * blue next to an index that is clearly another colour. The index of black is a dark red, the nearest there is.
  */
-function isTransparencyWord(word: number, signedIndex: number): boolean {
-  const index = Math.abs(signedIndex)
+function isTransparencyWord(word: number, index: number): boolean {
   if (word < 0 || word > 255 || index < 1 || index > 255) return false
+  if (index === rgbToAci([0, 0, word])) return false
   const [red, green] = aciToRgb(index)
   return red > 48 || green > 48
 }

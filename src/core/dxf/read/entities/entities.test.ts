@@ -26,6 +26,8 @@ const readOne = (text: string): Entity => {
 
 const MARKUP = '1001=OTHER 1000=x 1001=KELVANE_MARKUP 1000=note 1070=3 1001=OTHER 1000=y'
 const BACK = '210=0 220=0 230=-1'
+const HOOK =
+  '73=0 74=0 75=1 211=0 221=1 1001=ACAD 1000=DSTYLE 1002={ 1070=40 1040=2 1070=41 1040=1.5 1002=}'
 const HATCH = 'HATCH 10=0 20=0 2=ANSI31 70=0 91=1'
 
 test.each<[what: string, record: string, fields: object]>([
@@ -54,6 +56,28 @@ test.each<[what: string, record: string, fields: object]>([
           [1070, '3'],
         ],
       },
+    },
+  ],
+  [
+    'a hook line without its first point',
+    `LEADER 10=0 20=0 10=9 20=9 ${HOOK}`,
+    {
+      pts: [
+        { x: 0, y: 0 },
+        { x: 9, y: 6 },
+        { x: 9, y: 9 },
+      ],
+    },
+  ],
+  [
+    'a whole hook line',
+    `LEADER 10=0 20=0 10=9 20=8 10=9 20=9 ${HOOK}`,
+    {
+      pts: [
+        { x: 0, y: 0 },
+        { x: 9, y: 8 },
+        { x: 9, y: 9 },
+      ],
     },
   ],
   [
@@ -128,7 +152,7 @@ test.each<[what: string, record: string, fields: object]>([
   ],
   ['text seen from behind', `TEXT 1=a 10=5 ${BACK}`, { p: { x: -5, y: 0 }, rot: 0, hAlign: 2 }],
   ['a bare caret, as many programs write it', 'TEXT 1=m^2^I^', { text: 'm^2\t^' }],
-  ['line feeds as paragraphs', 'MTEXT 1=a^M^Jb^J', { text: 'a\\Pb\\P' }],
+  ['line feeds as paragraphs, but for the last', 'MTEXT 1=a^M^Jb^J', { text: 'a\\Pb' }],
   ['an escape across chunks', 'MTEXT 3=20\\U+0 3=0B0 1=C', { text: '20°C' }],
   [
     'multiline text with columns',

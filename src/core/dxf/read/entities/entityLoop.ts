@@ -104,6 +104,7 @@ export function* entityListSteps(
         viewport.frozen = viewport.frozen.map((name) => context.renamedLayers.get(name) ?? name)
         addEntity(doc, viewport, list)
         noteHandle(rec, list, context)
+        noteReferred(rec, viewport, list, context)
         if (isSideView(rec)) context.lose('sideView')
       }
       continue
@@ -117,6 +118,7 @@ export function* entityListSteps(
     addEntity(doc, entity, list)
     noteEntityLosses(rec, start, entity, context)
     if (context.handles) noteHandle(rec, list, context)
+    if (context.referred.size) noteReferred(rec, entity, list, context)
     if (CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)) {
       context.clipH.set(normHandle(rec.get(5)), entity)
     }
@@ -148,6 +150,12 @@ function noteHandle(rec: Rec, list: Entity[], { handles }: ReadContext): void {
   }
   const pair = rec.find(5)
   noted.push(pair < 0 || rec.type === 'VIEWPORT' ? Number.NaN : rec.tk.handle(pair))
+}
+
+function noteReferred(rec: Rec, entity: Entity, list: Entity[], { referred }: ReadContext): void {
+  const pair = rec.find(5)
+  const handle = pair < 0 ? Number.NaN : rec.tk.handle(pair)
+  if (referred.has(handle)) referred.set(handle, { id: entity.id, list })
 }
 
 function buildOrReport(

@@ -43,6 +43,9 @@ REGULAR.forEach((width, i) => {
   if (width) codes.set(HIGH[code - 128] || code, code)
 })
 
+/** The size with capitals 1 high; those of the included fonts are as high but for half a percent. */
+export const HELVETICA_SIZE = 1 / 0.718
+
 export function isInHelvetica(codePoint: number): boolean {
   return codes.has(codePoint)
 }
@@ -79,7 +82,7 @@ const HELVETICA_BOLD = font('Helvetica-Bold', 'HB', BOLD)
 const HELVETICA_OBLIQUE = font('Helvetica-Oblique', 'HI', REGULAR)
 const HELVETICA_BOLD_OBLIQUE = font('Helvetica-BoldOblique', 'HBI', BOLD)
 
-export function helvetica({ bold, italic }: { bold: boolean; italic: boolean }): HelveticaFont {
+export function helvetica({ bold, italic }: { bold?: boolean; italic?: boolean }): HelveticaFont {
   if (bold) return italic ? HELVETICA_BOLD_OBLIQUE : HELVETICA_BOLD
   return italic ? HELVETICA_OBLIQUE : HELVETICA
 }

@@ -3,6 +3,7 @@ import { inflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { addEntity, newDocument } from '../../../model/document.ts'
 import { makeMText, makeText } from '../../../model/entities.ts'
+import type { Document } from '../../../model/types.ts'
 import { exportPdf } from '../exportPdf.ts'
 import type { FontFiles, PdfOptions } from '../options.ts'
 import { PdfFile } from '../pdfFile.ts'
@@ -79,15 +80,48 @@ test('a pile of marks is placed in pieces, which is many times faster, and stays
   expect(Math.max(...pieces.map((text) => text.length))).toBeLessThan(40)
 })
 
-async function plotted(text: string, options: PdfOptions = {}) {
+/** In millimetres, all text in Arial or another face. */
+function drawing(face = {}): Document {
   const doc = newDocument()
-  doc.textStyles.set('STANDARD', { name: 'STANDARD', font: 'Arial', family: 'Arial' } as never)
-  addEntity(doc, makeText({ x: 0, y: 0 }, 10, text))
-  addEntity(doc, makeMText({ x: 0, y: 20 }, 10, text))
+  doc.units = 4
+  const style = { name: 'STANDARD', font: 'Arial', family: 'Arial', ...face }
+  doc.textStyles.set('STANDARD', style as never)
+  return doc
+}
+
+async function contentOf(doc: Document, options: PdfOptions) {
   const { bytes, warnings } = await exportPdf(doc, options)
   const pdf = Buffer.from(bytes)
   return { content: String(inflateSync(pdf.subarray(pdf.indexOf('stream\n') + 7))), warnings }
 }
+
+const FULL_SIZE: PdfOptions = { pageSize: 'A4', scale: 1 }
+const POINTS = 72 / 25.4
+
+function plotted(text: string, options: PdfOptions = {}, face = {}) {
+  const doc = drawing(face)
+  addEntity(doc, makeText({ x: 0, y: 0 }, 10, text))
+  addEntity(doc, makeMText({ x: 0, y: 20 }, 10, text))
+  return contentOf(doc, options)
+}
+
+test('a line and a paragraph have capitals as high as their text, in the face of their style', async () => {
+  const { content } = await plotted('Hall', FULL_SIZE, { bold: true, italic: true })
+  const fonts = Array.from(content.matchAll(/\/(\w+) (\S+) Tf/g), ([, key, size]) => [key, +size])
+  const size = expect.closeTo((10 * POINTS) / 0.718)
+  expect(fonts).toEqual([
+    ['HBI', size],
+    ['HBI', size],
+  ])
+})
+
+test('text between two points reaches from one to the other', async () => {
+  const doc = drawing()
+  addEntity(doc, makeText({ x: 0, y: 0 }, 10, 'Hall', { hAlign: 5, p2: { x: 100, y: 0 } }))
+  const { content } = await contentOf(doc, FULL_SIZE)
+  const [, size, stretch] = /H (\S+) Tf\n(\S+) /.exec(content)!
+  expect(Number(size) * Number(stretch) * HELVETICA.width('Hall')).toBeCloseTo(100 * POINTS, 2)
+})
 
 test('only ligatures and letters with marks need to be told apart from their glyphs', async () => {
   const { content, warnings } = await plotted('Ωψ سلام بُ', { unicodeFonts: FONTS as FontFiles })

@@ -16,7 +16,7 @@ import { colorOperands, type PdfPage } from '../pdfPage.ts'
 import { coordinate, hex4, matrixOperands, real, textString } from '../syntax.ts'
 import type { PdfFonts } from './fonts.ts'
 import {
-  HELVETICA,
+  HELVETICA_SIZE,
   type HelveticaFont,
   helvetica,
   helveticaString,
@@ -67,7 +67,11 @@ export class PdfTexts {
   private lines(item: TextItem, { color, opacity }: TextInk): void {
     const { page } = this
     const { k } = page.place
-    const { h, wf, xf } = item
+    const { h, xf, fitted } = item
+    const font = helvetica(item)
+    const { lines } = layoutText(item, (text) => this.width(text, font) * h)
+    const longest = lines.reduce((most, { width }) => Math.max(most, width), 0)
+    const wf = fitted && longest ? fitted / longest : item.wf
     const cos = Math.cos(item.rot)
     const sin = Math.sin(item.rot)
     const p = xf ? apply(xf, item.p) : item.p
@@ -81,10 +85,8 @@ export class PdfTexts {
       page.y(p.y),
     ]
     page.fillAs(`${color} rg\n`, opacity)
-    // A text of several lines is in one font throughout.
-    const { lines } = layoutText(item, (text) => this.width(text, HELVETICA) * h)
     for (const { text, x, y } of lines) {
-      if (text) this.show(text, HELVETICA, moved(frame, x * k, -y * k), h * k)
+      if (text) this.show(text, font, moved(frame, x * k, -y * k), h * k)
     }
   }
 
@@ -128,11 +130,12 @@ export class PdfTexts {
     }
   }
 
+  /** The width of a text 1 high. */
   private width(text: string, font: HelveticaFont, level?: number): number {
     const { shaper } = this.fonts
-    return shaper && isShaped(text, level)
-      ? shaper.shape(text, font, level).width
-      : font.width(text)
+    const width =
+      shaper && isShaped(text, level) ? shaper.shape(text, font, level).width : font.width(text)
+    return width * HELVETICA_SIZE
   }
 
   /** Writes a text from the origin of its frame on. */
@@ -140,10 +143,11 @@ export class PdfTexts {
     text: string,
     font: HelveticaFont,
     frame: Matrix,
-    size: number,
+    height: number,
     { level, spacing = 0 }: { level?: number; spacing?: number } = {},
   ): void {
     const { page, fonts } = this
+    const size = height * HELVETICA_SIZE
     const shaped: ShapedText =
       fonts.shaper && isShaped(text, level)
         ? fonts.shaper.shape(text, font, level)
