@@ -116,8 +116,8 @@ test('an attribute in several lines is edited line by line, and copied with all 
     ),
   )
   await hand.doubleClick(1, 8)
-  await answer('OK', { NOTE: 'Hall 3\nSouth' })
-  const texts = ['Hall 3\\PSouth']
+  await answer('OK', { NOTE: 'C:\\Plans\nSouth' })
+  const texts = ['C:\\\\Plans\\PSouth']
   expect((await inserts())[0].texts).toEqual(texts)
   await hand.type('all', 'copyclip')
   await hand.copied()

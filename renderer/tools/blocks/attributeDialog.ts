@@ -1,5 +1,6 @@
 /** Asks for the values of a block's attributes. */
 import type { AttributeDefinition, AttributeText } from '../../../src/core/model/types.ts'
+import { mtextPlain, paragraphsOf } from '../../../src/core/text/mtext.ts'
 import { editableText, storedText } from '../../../src/core/text/plainText.ts'
 import { el, modal, orCancel } from '../../dialogs/kit.ts'
 
@@ -18,10 +19,10 @@ export async function attribValuesDialog(
 ): Promise<Map<string, string> | null> {
   const fields = defs.map(({ type, attdef }) => {
     const { tag, prompt, default: text = '' } = attdef
-    const value = editableText(type, current.get(tag) ?? text)
+    const { value, stored } = asTyped(type, current.get(tag) ?? text)
     const input =
       type === 'MTEXT' ? el('textarea', { rows: 3, value }) : el('input', { type: 'text', value })
-    return { type, tag, input, label: el('label', null, prompt || tag, input) }
+    return { tag, input, stored, label: el('label', null, prompt || tag, input) }
   })
   const form = el(
     'div',
@@ -30,5 +31,16 @@ export async function attribValuesDialog(
   )
   const accepted = await modal(title, form, orCancel('OK'))
   if (!accepted) return null
-  return new Map(fields.map(({ type, tag, input }) => [tag, storedText(type, input.value)]))
+  return new Map(fields.map(({ tag, input, stored }) => [tag, stored(input.value)]))
+}
+
+/** What the field of an attribute shows, and how what is typed there is stored. */
+function asTyped(
+  type: AttributeText['type'],
+  raw: string,
+): { value: string; stored: (typed: string) => string } {
+  // Only who sees codes types any: elsewhere "C:\Plans" is a folder.
+  const plain = mtextPlain(raw)
+  if (type === 'MTEXT' && paragraphsOf(plain) === raw) return { value: plain, stored: paragraphsOf }
+  return { value: editableText(type, raw), stored: (typed) => storedText(type, typed) }
 }

@@ -10,7 +10,7 @@ import { SpatialIndex } from '../pick/spatialIndex.ts'
 import { docWithFrozen } from '../scene/draw/paperSheet.ts'
 import { buildScene, visibleItems } from '../scene/scene.ts'
 import { addBlock, addEntity, addLayer, newDocument } from './document.ts'
-import { makeInsert, makeLine, makeText } from './entities.ts'
+import { makeInsert, makeLine, makeMText, makeText } from './entities.ts'
 import { Session } from './session.ts'
 
 const at = (x: number, y: number) => ({ x, y })
@@ -76,6 +76,12 @@ test('a block that lies wholly on its own layer goes with it, and so does one fr
   addBlock(doc, 'LOOP', at(0, 0), [makeLine(at(0, 0), at(1, 0)), makeInsert('LOOP', at(1, 1))])
   const loop = addEntity(doc, makeInsert('LOOP', at(0, 0), { layer: 'OFF' }))
   expect(new SpatialIndex(doc).sees(loop)).toBe(false)
+  for (const make of [makeText, makeMText]) {
+    const attdef = { tag: 'NO', prompt: '', default: '', flags: 0 }
+    addBlock(doc, make.name, at(0, 0), [{ ...make(at(0, 0), 1, 'NO', { layer: 'ON' }), attdef }])
+    const tag = addEntity(doc, makeInsert(make.name, at(0, 0), { layer: 'OFF' }))
+    expect(new SpatialIndex(doc).sees(tag)).toBe(false)
+  }
 })
 
 test('texts and attributes in blocks are found on their own layer, whatever that of their INSERT is', () => {

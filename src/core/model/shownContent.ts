@@ -153,7 +153,7 @@ export class ShownContent {
 
 /** The definition of an attribute stands for what each INSERT says there. */
 const isPrompt = (e: Entity): boolean =>
-  e.type === 'TEXT' && !!e.attdef && !(e.attdef.flags & ATT_CONSTANT)
+  'attdef' in e && !!e.attdef && !(e.attdef.flags & ATT_CONSTANT)
 
 /** A block of which everything shows stays the same object: what is known of it counts here too. */
 class ShownBlocks extends Map<string, Block> {

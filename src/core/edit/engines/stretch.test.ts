@@ -7,6 +7,7 @@ import {
   makeHatch,
   makeLine,
   makePolyline,
+  makeSpline,
   makeText,
 } from '../../model/entities.ts'
 import { Session } from '../../model/session.ts'
@@ -65,6 +66,15 @@ test.each<[string, Entity, StretchWindow, string[]]>([
   ['a hatch that lies within', makeHatch([loop]), window(-1, -1, 5, 3), ['1: HATCH']],
 ])('stretches %s', (_, e, box, expected) => {
   expect(shownSet(stretch([numbered(e)], box, 5, 0))).toEqual(expected)
+})
+
+test('a spline goes by what moved of it: its controls, or else the points it passes through', () => {
+  const ctrl = [p(0, 0), p(3, 9), p(9, 0)]
+  const fit = [p(0, 0), p(9, 0)]
+  const moved = (spline: Entity) => stretch([numbered(spline)], window(2, 8, 10, 10), 1, 0).change
+  const bent = { ctrl: [p(0, 0), p(4, 9), p(9, 0)], fit: [] }
+  expect(moved(makeSpline({ degree: 2, ctrl, fit }))).toMatchObject([bent])
+  expect(moved(makeSpline({ fit: ctrl }))).toMatchObject([{ ctrl: [], fit: bent.ctrl }])
 })
 
 test('on a twisted view the window is turned, too', () => {

@@ -211,7 +211,10 @@ function reshaped(e: Entity, moved: (p: Point) => Point): Entity {
       return copy
     }
     case 'SPLINE':
-      return { ...clone(e), ctrl: e.ctrl.map(moved), fit: e.fit.map(moved) }
+      // By its controls it no longer passes through the points that it was made of.
+      return e.ctrl.length
+        ? { ...clone(e), ctrl: e.ctrl.map(moved), fit: [] }
+        : { ...clone(e), fit: e.fit.map(moved) }
     case 'LEADER':
     case 'SOLID':
       return { ...clone(e), pts: e.pts.map(moved) }

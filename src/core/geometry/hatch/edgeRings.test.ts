@@ -68,6 +68,11 @@ test('edges in any order and direction enclose the same area', () => {
 test.each<[what: string, edges: HatchEdge[], areas: number[]]>([
   ['rings one after another', [...square(0, 0), ...square(5, 5)], [1, 1]],
   [
+    'rings that begin in one corner and run against each other',
+    [...square(0, 0), ...lines([0, 0], [0, -1], [-1, -1], [-1, 0], [0, 0])],
+    [1, 1],
+  ],
+  [
     'rings among one another',
     [0, 1, 2, 3].flatMap((i) => [square(0, 0)[i], square(3, 0)[i]]),
     [1, 1],

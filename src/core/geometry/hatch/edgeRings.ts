@@ -19,15 +19,15 @@ interface Chain {
 
 /** Gaps up to this share of the boundary's size are rounding. */
 const SAME_PLACE = 1e-4
-/** Each of them is compared with all others. */
-const MOST_CHAINS = 1000
+/** Each open chain is compared with all others. */
+const MOST_OPEN = 1000
 
 /** The edges as rings, each in the order and direction in which they run. */
 export function edgeRings(edges: readonly HatchEdge[]): HatchEdge[][] {
   const { chains, reach } = chainsOf(edges)
   const isRing = ({ start, end }: Chain) => dist(start, end) <= reach
-  if (chains.length < 2 || chains.length > MOST_CHAINS) return [[...edges]]
   const open = new Set(chains.filter((chain) => !isRing(chain)))
+  if (chains.length < 2 || open.size > MOST_OPEN) return [[...edges]]
   const rings: Chain[] = []
   for (const chain of chains) {
     if (isRing(chain)) rings.push(chain)
@@ -67,10 +67,13 @@ function chainsOf(edges: readonly HatchEdge[]): { chains: Chain[]; reach: number
     { x: box.maxx, y: box.maxy },
   ]
   // The ends of a circle alone lie in one place, but for rounding.
-  const reach = Math.max(SAME_PLACE * dist(low, high), 1e-9 + roundOff(low) + roundOff(high))
+  const rounding = 1e-9 + roundOff(low) + roundOff(high)
+  const reach = Math.max(SAME_PLACE * dist(low, high), rounding)
   ends.forEach(([start, end], i) => {
     const chain = chains.at(-1)
-    if (chain && dist(chain.end, start) <= reach) {
+    // The next ring may begin in the corner where this one has closed.
+    const isOpen = chain && dist(chain.start, chain.end) > rounding
+    if (isOpen && dist(chain.end, start) <= reach) {
       chain.edges.push(edges[i])
       chain.end = end
     } else chains.push({ edges: [edges[i]], start, end })
