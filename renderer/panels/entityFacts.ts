@@ -2,7 +2,7 @@
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist } from '../../src/core/geometry/matrix.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
-import { degreesOf } from '../tools/basic.ts'
+import { degreesOf } from '../tools/labels.ts'
 
 type Fact = readonly [label: string, text: string]
 

@@ -5,10 +5,10 @@ import { lengthPrecision } from '../../src/core/geometry/measure.ts'
 import type { Point } from '../../src/core/model/types.ts'
 import { shownUnits } from '../app/units.ts'
 import type { ToolEvent } from '../viewport/types.ts'
-import { sizeOf } from './basic.ts'
 import { Gatherer } from './gatherer.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
+import { sizeOf } from './typedNumbers.ts'
 
 class IdTool extends Tool {
   override get prompt(): string {

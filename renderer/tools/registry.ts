@@ -2,7 +2,6 @@
 import type { ToolId } from '../../src/core/toolPanel/commands.ts'
 import type { AppHost, ToolContract } from '../app/host.ts'
 import { markupTools } from '../markups/tools.ts'
-import { basicTools } from './basic.ts'
 import { blockTools } from './blocks/family.ts'
 import { dimensionTools } from './dimension/family.ts'
 import { gridTools } from './drafting.ts'
@@ -30,7 +29,6 @@ import { viewTools } from './view.ts'
 /** A family of tools joins here, and nowhere else. */
 const FAMILIES = [
   selectTools,
-  basicTools,
   matchTools,
   measureTools,
   viewTools,

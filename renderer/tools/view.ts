@@ -1,4 +1,4 @@
-/** ZOOM with its options, and ZOOMFACTOR, the speed of the mouse wheel. */
+/** PAN, ZOOM with its options, and ZOOMFACTOR, the speed of the mouse wheel. */
 import type { Point } from '../../src/core/model/types.ts'
 import { entitiesBox, parseZoomInput, type ZoomOption } from '../../src/core/view/viewCommands.ts'
 import { parseZoomFactor, ZOOMFACTOR_MAX, ZOOMFACTOR_MIN } from '../../src/core/view/zoomFactor.ts'
@@ -9,6 +9,28 @@ import type { ToolFamily } from './toolFamily.ts'
 
 /** Corners nearer than this on the screen, in pixels, span nothing. */
 const SAME_PX = 1e-9
+
+class PanTool extends Tool {
+  override get prompt(): string {
+    return 'PAN  drag to move the view (Esc or Enter: back to Select)'
+  }
+
+  override activate(): void {
+    this.vp.preview = null
+    this.vp.setPanTool(true)
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.vp.setPanTool(false)
+  }
+
+  override key({ key }: ToolKey): boolean {
+    if (key !== 'Escape' && key !== 'Enter') return false
+    this.cancel()
+    return true
+  }
+}
 
 class ZoomTool extends PickTool {
   private readonly gatherer = new Gatherer(this.vp)
@@ -147,6 +169,10 @@ class ZoomFactorTool extends Tool {
 }
 
 export const viewTools = {
-  create: (host) => ({ zoom: new ZoomTool(host), zoomfactor: new ZoomFactorTool(host) }),
-  names: { zoom: ['z'], zoomfactor: [] },
+  create: (host) => ({
+    pan: new PanTool(host),
+    zoom: new ZoomTool(host),
+    zoomfactor: new ZoomFactorTool(host),
+  }),
+  names: { pan: ['p'], zoom: ['z'], zoomfactor: [] },
 } satisfies ToolFamily

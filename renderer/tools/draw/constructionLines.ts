@@ -11,9 +11,10 @@ import { makeXline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../../src/core/scene/displayView.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, lengthOf, sizeOf } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+import { lengthOf, sizeOf } from '../typedNumbers.ts'
 import { RunTool } from './runTool.ts'
 
 const isApart = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y) > SAME_PLACE

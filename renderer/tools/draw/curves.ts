@@ -3,8 +3,9 @@ import { arcFrom3 } from '../../../src/core/geometry/curves/threePoints.ts'
 import { dist, inTurn } from '../../../src/core/geometry/matrix.ts'
 import { makeArc, makeCircle, makeEllipse } from '../../../src/core/model/entities.ts'
 import type { ArcEntity, EllipseEntity, Point } from '../../../src/core/model/types.ts'
-import { fmt, lengthOf, pointHint } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+import { lengthOf, pointHint } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 
 const NO_LENGTH = 1e-12

@@ -3,7 +3,7 @@ import { makeLine, makePolyline, makeRect } from '../../../src/core/model/entiti
 import type { ChangeInfo } from '../../../src/core/model/session.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
-import { degreesOf, fmt } from '../basic.ts'
+import { degreesOf, fmt } from '../labels.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
 

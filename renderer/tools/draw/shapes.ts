@@ -8,9 +8,10 @@ import {
 } from '../../../src/core/geometry/shapes.ts'
 import { makeCircle, makePolyline, makeSpline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
-import { fmt, lengthOf, numOf } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+import { lengthOf, numOf } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 import { RunTool } from './runTool.ts'
 

@@ -1,4 +1,4 @@
-/** DIVIDE and MEASUREPOINTS: points or blocks at even distances along a curve. */
+/** POINT; DIVIDE and MEASUREPOINTS: points or blocks at even distances along a curve. */
 import { insertableBlocks, placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { addEntities } from '../../../src/core/edit/editCommands.ts'
@@ -10,13 +10,14 @@ import {
   type Station,
 } from '../../../src/core/edit/engines/stations.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
+import { makePoint } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type { Block, Entity, EntityType, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { lengthOf, sizeOf } from '../basic.ts'
 import { orRefuse } from '../modify/kit.ts'
-import { PickTool, type ToolKey } from '../tool.ts'
+import { PickTool, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+import { lengthOf, sizeOf } from '../typedNumbers.ts'
 
 const CURVES: ReadonlySet<EntityType> = new Set([
   'LINE',
@@ -29,6 +30,16 @@ const CURVES: ReadonlySet<EntityType> = new Set([
 
 /** What is asked of the chosen curve: the value may be asked again once a block is chosen. */
 type Question = 'value' | 'block' | 'align' | 'blockValue'
+
+class PointTool extends Tool {
+  override get prompt(): string {
+    return 'POINT  location'
+  }
+
+  override click(p: Point): void {
+    this.add(makePoint(p, this.props()))
+  }
+}
 
 abstract class PlaceTool extends PickTool {
   protected abstract readonly name: string
@@ -217,8 +228,9 @@ class MeasurePointsTool extends PlaceTool {
 
 export const stationTools = {
   create: (host) => ({
+    point: new PointTool(host),
     divide: new DivideTool(host),
     measurepoints: new MeasurePointsTool(host),
   }),
-  names: { divide: ['div'], measurepoints: ['me'] },
+  names: { point: ['po'], divide: ['div'], measurepoints: ['me'] },
 } satisfies ToolFamily

@@ -12,7 +12,7 @@ import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { DEG, rotation } from '../../../src/core/geometry/matrix.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import {
   applyOrRefuse,

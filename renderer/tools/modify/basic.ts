@@ -1,6 +1,7 @@
-/** MOVE, COPY, ROTATE, SCALE, MIRROR and EXPLODE: commands on objects that are chosen first. */
+/** ERASE, MOVE, COPY, ROTATE, SCALE, MIRROR and EXPLODE: commands on objects that are chosen first. */
 import {
   countPieces,
+  eraseEntities,
   explodeEntities,
   type Pieces,
   piecesAhead,
@@ -27,12 +28,26 @@ import type { Matrix, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { grouped } from '../../dialogs/counted.ts'
 import { num } from '../../dialogs/numberField.ts'
-import { degreesOf, fmt, pointHint } from '../basic.ts'
 import { ghost } from '../ghost.ts'
+import { degreesOf, fmt } from '../labels.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+import { pointHint } from '../typedNumbers.ts'
 import { ExtendTool, OffsetTool, TrimTool } from './edges.ts'
+
+class EraseTool extends ModifyTool {
+  readonly name = 'ERASE'
+
+  override get prompt(): string {
+    return this.selPrompt
+  }
+
+  protected begin(): void {
+    eraseEntities(this.h.session, this.ids)
+    this.done()
+  }
+}
 
 /** Transforms the chosen objects about, or away from, a base point. */
 abstract class BasePointTool extends ModifyTool {
@@ -323,6 +338,7 @@ class ExplodeTool extends ModifyTool {
 
 export const modifyTools = {
   create: (host) => ({
+    erase: new EraseTool(host),
     move: new MoveTool(host, false),
     copy: new MoveTool(host, true),
     rotate: new RotateTool(host),
@@ -334,6 +350,7 @@ export const modifyTools = {
     extend: new ExtendTool(host),
   }),
   names: {
+    erase: ['e'],
     move: ['m'],
     copy: ['co', 'cp'],
     rotate: ['ro'],

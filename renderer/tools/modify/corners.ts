@@ -13,9 +13,10 @@ import type { Document, Entity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, lengthOf } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
+import { lengthOf } from '../typedNumbers.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
 
 /** What FILLET and CHAMFER remember for each space of a drawing while the window is open. */

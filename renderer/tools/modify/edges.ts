@@ -11,8 +11,9 @@ import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, lengthOf, pointHint } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
+import { lengthOf, pointHint } from '../typedNumbers.ts'
 
 export class OffsetTool extends PickTool {
   /** Kept from one run to the next. */

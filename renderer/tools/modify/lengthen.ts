@@ -5,8 +5,9 @@ import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { num } from '../../dialogs/numberField.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { fmt, lengthOf } from '../basic.ts'
+import { fmt } from '../labels.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
+import { lengthOf } from '../typedNumbers.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
 
 type Mode = NonNullable<LengthenOptions['mode']>

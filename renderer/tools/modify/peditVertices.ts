@@ -9,7 +9,7 @@ import {
 } from '../../../src/core/edit/engines/polylines.ts'
 import type { Point, PolylineEntity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { lengthOf } from '../basic.ts'
+import { lengthOf } from '../typedNumbers.ts'
 
 type State = 'vertex' | 'insert' | 'move' | 'startWidth' | 'endWidth'
 type Step = 'n' | 'p'

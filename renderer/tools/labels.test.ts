@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { num } from '../dialogs/numberField.ts'
-import { fmt } from './basic.ts'
+import { fmt } from './labels.ts'
 
 test('measured numbers are short and keep their size', () => {
   const texts = [1234.56, 999.9999, 12.5, 1234, 0.0123456, 1e-10, 1e-7, 0].map(fmt)

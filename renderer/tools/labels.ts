@@ -1,0 +1,16 @@
+/** What a tool measures, as labels at the cursor show it. */
+import { DEG, inTurn } from '../../src/core/geometry/matrix.ts'
+import { angleOf } from '../../src/core/geometry/vectors.ts'
+import type { Point } from '../../src/core/model/types.ts'
+
+/** A measured number as a short text for a label at the cursor. */
+export function fmt(value: number): string {
+  const size = Math.abs(value)
+  if (size >= 1000) return String(Number(value.toFixed(1)))
+  return String(Number(size >= 1 ? value.toFixed(3) : value.toPrecision(4)))
+}
+
+/** The direction from `a` to `b` as a label shows it, in degrees from 0 up to 360. */
+export function degreesOf(a: Point, b: Point): number {
+  return inTurn(angleOf(a, b) / DEG)
+}
