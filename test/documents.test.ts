@@ -377,15 +377,19 @@ test('what a save would lose is told before it replaces the file, and only then'
   expect(asked).toMatchObject({ message: expect.stringContaining(`cannot keep: ${loss}.`) })
   expect(await readFile(plan, 'utf8')).toBe(survey)
 
-  await page.evaluate(() => app.closeTab())
-  dialogs.answerNext([plan])
-  await press(page, 'Control', 'O')
-  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
-  await drawLine(page)
-  await press(page, 'Control', 'S')
-  await expect.poll(() => question(page)).toContain(loss)
-  await answer(page, 'Overwrite original')
-  await expect.poll(toast).toBe('Saved')
+  const choices = [['Save as new file…', join(folder, 'new.dxf')], ['Overwrite original']]
+  for (const [choice, ...places] of choices) {
+    await page.evaluate(() => app.closeTab())
+    dialogs.answerNext([plan])
+    await press(page, 'Control', 'O')
+    await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
+    await drawLine(page)
+    await press(page, 'Control', 'S')
+    await expect.poll(() => question(page)).toContain(loss)
+    for (const place of places) dialogs.answerNext(place)
+    await answer(page, choice)
+    await expect.poll(toast).toBe('Saved')
+  }
   await drawLine(page)
   expect(await recoveredAs()).toEqual(['survey.dxf'])
   await press(page, 'Control', 'S')

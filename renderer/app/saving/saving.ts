@@ -113,7 +113,10 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
       const isOriginal = tab.original?.path === path
       const dropped = isOriginal ? droppedBySave(doc, version ? 'dwg' : 'dxf', version) : []
       const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'
-      if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
+      if (choice === 'new') {
+        noteLossTold(tab)
+        return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
+      }
       if (choice !== 'overwrite') return false
       return version ? writeDwg(app, tab, { version, path }) : writeDxf(app, tab, path)
     }
