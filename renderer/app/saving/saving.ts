@@ -188,7 +188,12 @@ async function writeDwg(
 async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
   noteLossTold(tab)
-  const saved = await saveDwg(api, tab.doc, { ...destination(tab, isCopy), confirmDifferences })
+  // The question knows what this drawing loses, not what a recovered copy has lost before.
+  const loss = tab.original?.isOfCopy ? lossOfOriginal(tab, 'dwg') : null
+  const saved = await saveDwg(api, tab.doc, {
+    ...destination(tab, isCopy, loss),
+    confirmDifferences,
+  })
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = saved.version
