@@ -396,6 +396,27 @@ test('what a save would lose is told before it replaces the file, and only then'
   await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
 })
 
+test('a window that closes waits until somebody has read what its last saves left out', async () => {
+  const { page, dialogs, folder } = await shared().renew()
+  const survey = drawing(0).replace('\n21\n50', '\n21\n50\n31\n7')
+  await page.evaluate(async (text) => {
+    const bytes = new TextEncoder().encode(text)
+    await app.openFromFile({ path: null, name: 'survey.dxf', bytes })
+  }, survey)
+  await drawLine(page)
+  await page.evaluate(() => void app.newDrawing())
+  await drawLine(page)
+  const place = join(folder, 'survey.dxf')
+  dialogs.answerNext(place)
+  await page.evaluate(() => void app.closeAll())
+  await answer(page, 'Save')
+  const told = "survey.dxf was saved. Not written: 1 object's height (saved flat)"
+  await expect.poll(() => question(page)).toBe(told)
+  await answer(page, 'OK')
+  await expect.poll(() => question(page)).toContain('Save changes to Drawing')
+  await answer(page, 'Cancel')
+})
+
 test('a recovered copy replaces a file that may hold more only after a question', async () => {
   const { page, dialogs, folder } = await shared().renew()
   const plan = join(folder, 'survey.dxf')
