@@ -377,19 +377,44 @@ test('what a save would lose is told before it replaces the file, and only then'
   expect(asked).toMatchObject({ message: expect.stringContaining(`cannot keep: ${loss}.`) })
   expect(await readFile(plan, 'utf8')).toBe(survey)
 
-  await page.evaluate(() => app.closeTab())
-  dialogs.answerNext([plan])
-  await press(page, 'Control', 'O')
-  await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
-  await drawLine(page)
-  await press(page, 'Control', 'S')
-  await expect.poll(() => question(page)).toContain(loss)
-  await answer(page, 'Overwrite original')
-  await expect.poll(toast).toBe('Saved')
+  const choices = [['Save as new file…', join(folder, 'new.dxf')], ['Overwrite original']]
+  for (const [choice, ...places] of choices) {
+    await page.evaluate(() => app.closeTab())
+    dialogs.answerNext([plan])
+    await press(page, 'Control', 'O')
+    await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 1]'])
+    await drawLine(page)
+    await press(page, 'Control', 'S')
+    await expect.poll(() => question(page)).toContain(loss)
+    for (const place of places) dialogs.answerNext(place)
+    await answer(page, choice)
+    await expect.poll(toast).toBe('Saved')
+  }
   await drawLine(page)
   expect(await recoveredAs()).toEqual(['survey.dxf'])
   await press(page, 'Control', 'S')
   await expect.poll(() => tabs(page)).toEqual(['[survey.dxf 3]'])
+})
+
+test('a window that closes waits until somebody has read what its last saves left out', async () => {
+  const { page, dialogs, folder } = await shared().renew()
+  const survey = drawing(0).replace('\n21\n50', '\n21\n50\n31\n7')
+  await page.evaluate(async (text) => {
+    const bytes = new TextEncoder().encode(text)
+    await app.openFromFile({ path: null, name: 'survey.dxf', bytes })
+  }, survey)
+  await drawLine(page)
+  await page.evaluate(() => void app.newDrawing())
+  await drawLine(page)
+  const place = join(folder, 'survey.dxf')
+  dialogs.answerNext(place)
+  await page.evaluate(() => void app.closeAll())
+  await answer(page, 'Save')
+  const told = "survey.dxf was saved. Not written: 1 object's height (saved flat)"
+  await expect.poll(() => question(page)).toBe(told)
+  await answer(page, 'OK')
+  await expect.poll(() => question(page)).toContain('Save changes to Drawing')
+  await answer(page, 'Cancel')
 })
 
 test('a recovered copy replaces a file that may hold more only after a question', async () => {

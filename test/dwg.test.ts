@@ -144,6 +144,23 @@ test.skipIf(process.platform === 'win32')(
     )
     await button('Save DWG anyway')
     await expect.poll(() => readFile(target, 'utf8').catch(() => '')).toContain('LINE')
+
+    // What a copy lacked when it was recovered, the list of what a save leaves out can't name.
+    await page.keyboard.type('c 0,0 5 '.replaceAll(' ', '\n'))
+    await page.evaluate(async () => {
+      await app.autosave.now()
+      void app.autosave.recover()
+    })
+    await button('Recover')
+    await expect.poll(() => page.evaluate(() => app.file.name)).toBe('a (recovered).dxf')
+    for (const place of [target, false, null]) dialogs.answerNext(place)
+    await page.evaluate(() => void app.saveAs('dwg'))
+    await button('Save as DWG')
+    await button('Save DWG anyway')
+    const asked = () => dialogs.shown.find(({ kind }) => kind === 'confirm')?.options
+    await expect
+      .poll(asked)
+      .toMatchObject({ message: expect.stringContaining("that the recovered copy doesn't have") })
   },
 )
 

@@ -60,7 +60,7 @@ export async function confirmDiscard(
   const body = el('p', { text: `Save changes to ${tab.file.name}?` })
   const choice = await modal('Unsaved changes', body, buttons)
   if (choice !== 'save') return choice
-  return (await guardedSave(app, saveTab, tab)) ? 'save' : null
+  return (await guardedSave(app, saveTab, tab, why === 'quit')) ? 'save' : null
 }
 
 /** Asks until the answer is about the drawing as it is now. */

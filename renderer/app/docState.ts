@@ -50,9 +50,14 @@ export interface DocState {
   toldLosses?: Set<string>
   /**
    * A save is running. `step` is the top undo step of the state being written. `isLossTold`: a question has said
-   * what it leaves out.
+   * what it leaves out. `endsWindow`: the window closes after it.
    */
-  saving?: { step: number; ended: Promise<unknown>; isLossTold?: boolean } | null
+  saving?: {
+    step: number
+    ended: Promise<unknown>
+    endsWindow: boolean
+    isLossTold?: boolean
+  } | null
   /** The top undo step of a state whose file differs from the drawing, which the user accepted. */
   acceptedStep?: number
   /** The user agreed to save this drawing, once a DWG, as DXF. */

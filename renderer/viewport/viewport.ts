@@ -2,7 +2,7 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-import { boxBetween, longerSide } from '../../src/core/geometry/boxes.ts'
+import { boxBetween, boxInside, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
@@ -735,5 +735,6 @@ function savedViewUsable(
   { scene, index }: Pick<Viewport, 'scene' | 'index'>,
 ): saved is Box {
   if (!saved || !scene.bbox || saved.maxy - saved.miny > 4 * longerSide(scene.bbox)) return false
-  return showsAnythingIn(index, saved)
+  // To search a large drawing for all that it has would hold the window.
+  return boxInside(scene.bbox, saved) || showsAnythingIn(index, saved)
 }

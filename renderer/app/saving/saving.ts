@@ -29,7 +29,12 @@ import { blobOf, droppedBySave, type SavedFile, saveDwg, saveDxf } from './writi
 export type TabSave = (app: App, tab: DocState) => Promise<boolean>
 
 /** Runs one save of a tab, with the state it has now as the save point. */
-export async function guardedSave(app: App, save: TabSave, tab: DocState | null): Promise<boolean> {
+export async function guardedSave(
+  app: App,
+  save: TabSave,
+  tab: DocState | null,
+  endsWindow = false,
+): Promise<boolean> {
   if (!tab) return false
   // First, since what becomes a step now may belong to a block editor that has to be settled.
   if (tab === app.active) app.handOver('save')
@@ -43,7 +48,8 @@ export async function guardedSave(app: App, save: TabSave, tab: DocState | null)
   // Set again when the view is changed during the save, which is then a change of its own.
   const { viewTouched } = session
   session.viewTouched = false
-  const saving = { step: session.topStep, ended: Promise.resolve() as Promise<unknown> }
+  const ended: Promise<unknown> = Promise.resolve()
+  const saving = { step: session.topStep, ended, endsWindow }
   tab.saving = saving
   const running = save(app, tab).catch(saveFailed)
   saving.ended = running
@@ -113,7 +119,10 @@ export async function saveTab(app: App, tab: DocState): Promise<boolean> {
       const isOriginal = tab.original?.path === path
       const dropped = isOriginal ? droppedBySave(doc, version ? 'dwg' : 'dxf', version) : []
       const choice = dropped.length ? await confirmOverwrite(name, dropped) : 'overwrite'
-      if (choice === 'new') return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
+      if (choice === 'new') {
+        noteLossTold(tab)
+        return saveTabAs(app, tab, version ? 'dwg' : 'dxf', true)
+      }
       if (choice !== 'overwrite') return false
       return version ? writeDwg(app, tab, { version, path }) : writeDxf(app, tab, path)
     }
@@ -157,7 +166,7 @@ async function writeDxf(
   const saved = await saveDxf(api, tab.doc, { path, ...destination(tab, isCopy, loss) })
   if (!saved) return false
   await afterSave(app, tab, saved, 'dxf')
-  toast(...savedToast('Saved', saved))
+  await tellSaved(tab, 'Saved', saved)
   return true
 }
 
@@ -178,22 +187,41 @@ async function writeDwg(
   tab.dwgVersion = version
   await afterSave(app, tab, saved, 'dwg', verification.ok)
   const label = DWG_SAVE_VERSIONS.find(({ id }) => id === version)?.label ?? 'DWG'
-  toast(...savedToast(`Saved as ${label}`, saved, { backupNote: true }))
+  await tellSaved(tab, `Saved as ${label}`, saved, { backupNote: true })
   return true
 }
 
 async function writeExperimentalDwg(app: App, tab: DocState, isCopy: boolean): Promise<boolean> {
   if (!(await confirmExperimentalDwg(droppedBySave(tab.doc, 'dwg', 'r2000')))) return false
   noteLossTold(tab)
-  const saved = await saveDwg(api, tab.doc, { ...destination(tab, isCopy), confirmDifferences })
+  // The question knows what this drawing loses, not what a recovered copy has lost before.
+  const loss = tab.original?.isOfCopy ? lossOfOriginal(tab, 'dwg') : null
+  const saved = await saveDwg(api, tab.doc, {
+    ...destination(tab, isCopy, loss),
+    confirmDifferences,
+  })
   if (!saved) return false
   const { verification } = saved
   tab.dwgVersion = saved.version
   await afterSave(app, tab, saved, 'dwg', verification.ok)
   // How it differs was agreed to before it was written.
-  if (!verification.ok) toast(...savedToast('DWG saved', saved))
+  if (!verification.ok) await tellSaved(tab, 'DWG saved', saved)
   else await message('DWG saved', withWarning(verificationMessage(verification), saved))
   return true
+}
+
+/** A window that closes takes its toasts along: what somebody should know is then said in a dialog. */
+async function tellSaved(
+  { file, saving }: DocState,
+  base: string,
+  saved: SavedFile,
+  options?: { backupNote: boolean },
+): Promise<void> {
+  const { report, warning } = saved
+  const isNews = warning || report?.skipped.size || report?.notes.length
+  if (saving?.endsWindow && isNews) {
+    await message('Drawing saved', savedToast(`${file.name} was saved`, saved)[0])
+  } else toast(...savedToast(base, saved, options))
 }
 
 const withWarning = (text: string, { warning }: SavedFile) =>

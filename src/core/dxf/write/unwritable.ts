@@ -79,7 +79,8 @@ export function keptOutTexts(counts: ReadonlyMap<string, number>): string[] {
     shown.set(type, count + unread)
     shown.delete(unreadKey(type))
   }
-  return [...shown].map(([what, count]) => `${count} ${what}`)
+  // A reason why it was not read says enough.
+  return [...shown].map(([what, count]) => `${count} ${what.replace(unreadKey(')'), ')')}`)
 }
 
 /** What a save with certain options would leave out or change, counted object by object. */
