@@ -4,7 +4,7 @@ import { eraseEntities } from '../../../src/core/edit/editCommands.ts'
 import { moveEntities } from '../../../src/core/edit/transformCommands.ts'
 import { renameLayer } from '../../../src/core/layers/editing.ts'
 import { addEntity, addLayer, newDocument } from '../../../src/core/model/document.ts'
-import { makeLine } from '../../../src/core/model/entities.ts'
+import { makeInsert, makeLine } from '../../../src/core/model/entities.ts'
 import { Session } from '../../../src/core/model/session.ts'
 import type { WriteReport } from '../../../src/core/model/types.ts'
 import { savedToast } from './savedTexts.ts'
@@ -35,8 +35,9 @@ function drawing() {
   return doc
 }
 
-test('drawing on while a DWG is converted is no difference of the DWG', async () => {
+test('drawing on while a DWG is converted is no difference of the DWG, nor is what it can not hold', async () => {
   const doc = drawing()
+  addEntity(doc, makeInsert('GONE', { x: 0, y: 0 }))
   const { api, written } = host(() => addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 0, y: 9 })))
   const saved = await saveDwg(api, doc, { path: '/a.dwg', name: 'a.dwg', version: 'acad2018' })
   expect(saved?.verification).toMatchObject({ ok: true, converter: 'ODA' })

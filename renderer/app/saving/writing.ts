@@ -8,13 +8,14 @@ import { changedLooks, compareDocuments } from '../../../src/core/dxf/readBack.t
 import {
   keptOutTexts,
   unkeptObjects,
+  unwritable,
   type WriteOptions,
 } from '../../../src/core/dxf/write/unwritable.ts'
 import { writeDxfPieces, writeDxfPiecesAsync } from '../../../src/core/dxf/write/writeDxf.ts'
 import { mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { nextTask } from '../../../src/core/model/steps.ts'
-import type { Document, WriteReport } from '../../../src/core/model/types.ts'
+import type { Document, Entity, WriteReport } from '../../../src/core/model/types.ts'
 import { baseName, savePathIn } from '../fileNames.ts'
 import { converterOf, type DwgConverter } from '../opening/conversion.ts'
 import { readDxfAsync } from '../opening/readerThread.ts'
@@ -180,14 +181,15 @@ export async function saveDwg(
 ): Promise<SavedDwg | null> {
   const { version = 'r2000', confirmDifferences } = destination
   if (!api.isDesktop) throw new Error('Saving DWG needs the desktop app.')
-  const written = await writtenDxf(doc, destination, saveWriterOpts('dwg', version))
+  const options = saveWriterOpts('dwg', version)
+  const written = await writtenDxf(doc, destination, options)
   const { report } = written
   const { available, reason } = await api.dwgAvailable()
   if (!available) {
     throw new Error(`The DWG converter is not available: ${reason || 'unknown reason'}.`)
   }
   const { dwgBytes } = await api.dxfToDwg(written.content, version)
-  const verification = await verify(api, dwgBytes, written)
+  const verification = await verify(api, dwgBytes, written, options)
   if (!verification.ok && confirmDifferences) {
     if ((await confirmDifferences(verification)) !== true) return null
   }
@@ -241,11 +243,15 @@ async function verify(
   api: DwgApi,
   dwg: Uint8Array,
   { doc, report }: WrittenDxf,
+  options: WriteOptions,
 ): Promise<Verification> {
   try {
+    // What was left out is no difference: a question has told it.
+    const isWritten = (entity: Entity) => unwritable(entity, doc, options) === null
+    const saved = { ...doc, entities: doc.entities.filter(isWritten) }
     const answer = await api.dwgToDxf(dwg)
     const readBack = await readDxfAsync(answer.dxfBytes)
-    const comparison = compareDocuments(doc, readBack, 5, report?.renamedBlocks)
+    const comparison = compareDocuments(saved, readBack, 5, report?.renamedBlocks)
     const looks = changedLooks(doc, readBack, report?.renamedBlocks)
     const ok = comparison.ok && !looks.length
     return { ...comparison, ok, looks, converter: converterOf(answer) }
