@@ -586,7 +586,7 @@ test('recovered drawings find their references and stay in their rounds, also af
   await expect.poll(() => page.evaluate(() => app.file.path)).toBe(at('parts/plan.dxf'))
 })
 
-test('who leaves the window, as for a logout, leaves copies of what is unsaved', async () => {
+test('who leaves the window, as for a logout, or merely rests leaves copies of what is unsaved', async () => {
   const quillmere = await openQuillmere()
   const { page } = quillmere
   await open(quillmere, 'a.dxf')
@@ -603,6 +603,9 @@ test('who leaves the window, as for a logout, leaves copies of what is unsaved',
     await Promise.all(copying)
   })
   expect(await copies()).toBe(0)
+  await drawLine(page)
+  await page.evaluate(() => clearInterval(handMoves))
+  await expect.poll(copies).toBe(1)
 })
 
 test('a program that is told to end keeps copies before anybody answers its question', async () => {
