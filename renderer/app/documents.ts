@@ -19,7 +19,7 @@ import {
   toast,
   toastAfter,
 } from '../dialogs/kit.ts'
-import { doneTyping, isTyping } from '../dialogs/typing.ts'
+import { doneTyping, doneWriting, isWriting } from '../dialogs/typing.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
@@ -114,13 +114,13 @@ export class Documents {
    * something is being typed for it.
    */
   async turnOf(name: string): Promise<void> {
-    if (!isAsking() && !isTyping()) return answered()
+    if (!isAsking() && !isWriting()) return answered()
     const notice = progressToast(`${name} is ready and will show when you are done here.`)
     const end = notice.stay()
     do {
-      await doneTyping()
+      await doneWriting()
       await answered()
-    } while (isTyping())
+    } while (isWriting())
     end()
     notice.close()
   }

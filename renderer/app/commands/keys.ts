@@ -46,7 +46,10 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   document.addEventListener('keydown', selectNoPage, true)
   document.addEventListener('keydown', (event) => enterOnce(event, canvas), true)
   document.addEventListener('keydown', answerSeen, true)
-  followTyping()
+  followTyping({
+    goesOn: () => !isIdle(app) || isTypedIn(document.activeElement ?? box, box),
+    belongsHere: () => Boolean(app.session.draft || (!isIdle(app) && box.value.trim())),
+  })
   // Who clears a line with keys may press one too many, which is not meant for the objects selected.
   let isLineMended = false
   box.addEventListener('input', () => {
@@ -58,9 +61,7 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
-    // A list answers letters with another choice. An empty command line leaves its keys to the drawing.
-    const isTyping =
-      focused === box ? box.value.trim() !== '' : takesText(focused) || focused.matches('select')
+    const isTyping = isTypedIn(focused, box)
     const shortcut = shortcutOf(event)
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
@@ -78,6 +79,11 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   canvas.addEventListener('pointerdown', (event) => answerWithButton(app, box, event), true)
   // After the tool has seen the click, so that its next question shows.
   canvas.addEventListener('pointerup', () => setTimeout(() => app.refreshPrompt()))
+}
+
+/** A list answers letters with another choice. An empty command line leaves its keys to the drawing. */
+function isTypedIn(focused: Element, box: HTMLInputElement): boolean {
+  return focused === box ? box.value.trim() !== '' : takesText(focused) || focused.matches('select')
 }
 
 /** A right click enters the line begun, as Enter does; a point clicked for a command takes the place of one typed. */
