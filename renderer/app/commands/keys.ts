@@ -36,6 +36,9 @@ export function typesCharacter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent)
   return key.length === 1 && !ctrlKey && !metaKey && (!altKey || isMac())
 }
 
+/** Who clears a line with keys may press one too many. Pressed later than this, it is meant for the objects selected. */
+const MENDING_MS = 1500
+
 /** The large key that a Mac calls "delete" is Backspace, and its laptops have no other. */
 const erases = (key: string) => key === 'Delete' || (key === 'Backspace' && isMac())
 
@@ -50,13 +53,9 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
     goesOn: () => !isIdle(app) || isTypedIn(document.activeElement ?? box, box),
     belongsHere: () => Boolean(app.session.draft || (!isIdle(app) && box.value.trim())),
   })
-  // Who clears a line with keys may press one too many, which is not meant for the objects selected.
-  let isLineMended = false
-  box.addEventListener('input', () => {
-    isLineMended = true
-  })
-  addEventListener('pointerdown', () => {
-    isLineMended = false
+  let mendedAt = Number.NEGATIVE_INFINITY
+  box.addEventListener('input', ({ timeStamp }) => {
+    mendedAt = timeStamp
   })
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
@@ -68,10 +67,14 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
       event.preventDefault()
       if (event.repeat && !REPEATED.test(command.id)) return
       if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
-      isLineMended = false
+      mendedAt = Number.NEGATIVE_INFINITY
       app.commands.run(command)
-    } else if (event.key === 'Delete' && focused === box && isLineMended) {
-      // The line is empty by now.
+    } else if (
+      event.key === 'Delete' &&
+      focused === box &&
+      event.timeStamp - mendedAt < MENDING_MS
+    ) {
+      // The line may be empty by now.
     } else if (typesCharacter(event) || (!event.ctrlKey && !event.metaKey && !event.altKey)) {
       typed(app, box, event, isTyping)
     }
