@@ -262,16 +262,29 @@ test('the text of a dimension is replaced, and given back', async () => {
     expect(await hand.prompt()).toMatch(/^Select objects/)
   }
 
-  // The next one begins on the grip, as the dimension is selected, and the hand slips.
+  // The next one begins on the grip, as the dimension is selected, and the hand slips: also further than the browser allows.
   const before = await hand.steps()
-  await hand.move(15, 6.875)
-  await page.mouse.down({ clickCount: 1 })
-  await page.mouse.up({ clickCount: 1 })
-  await hand.move(15.2, 6.875)
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
-  await page.waitForSelector('#dlg[open] input')
-  await hand.press('Escape')
+  const { x, y } = await page.evaluate(() => {
+    const { left, top } = app.vp.canvas.getBoundingClientRect()
+    const at = app.vp.toScreen({ x: 15, y: 6.875 })
+    return { x: left + at.x, y: top + at.y }
+  })
+  for (const [slip, clickCount] of [
+    [2, 2],
+    [4, 1],
+  ] as const) {
+    const { mouse } = page
+    await Promise.all([
+      mouse.move(x, y),
+      mouse.down({ clickCount: 1 }),
+      mouse.up({ clickCount: 1 }),
+      mouse.move(x + slip, y),
+      mouse.down({ clickCount }),
+      mouse.up({ clickCount }),
+    ])
+    await page.waitForSelector('#dlg[open] input')
+    await hand.press('Escape')
+  }
   expect(await hand.steps()).toEqual(before)
 })
 

@@ -249,13 +249,27 @@ test('what is typed while a drawing loads goes to the one in front, and answers 
   const ends = () => app.tabs[0].doc.entities.map((e) => (e.type === 'LINE' ? e.p2 : null))
   expect(await page.evaluate(ends)).toEqual([{ x: 10, y: 20 }])
 
+  // A letter that is left on the command line holds nothing up.
   await page.keyboard.press('Escape')
+  await page.keyboard.type('x')
   await load('c.dxf', 'no drawing')
   await expect.poll(() => question(page)).toContain('c.dxf')
   await enter(page, '30,40')
   expect(await question(page)).toContain('c.dxf')
   await page.keyboard.press('Enter')
   expect(await question(page)).toBe(null)
+
+  await page.keyboard.press('Escape')
+  await enter(page, 'mtext', '0,0', '90,30')
+  await page.keyboard.type('Fire ')
+  await load('d.dxf', drawing(0))
+  await isReady(page, 'd.dxf')
+  await press(page, 'Control', 'B')
+  await page.keyboard.type('door')
+  expect(await tabs(page)).toContain('[b.dxf 1]')
+  await press(page, 'Control', 'Enter')
+  await expect.poll(() => tabs(page)).toContain('[d.dxf 1]')
+  expect(await page.evaluate(() => JSON.stringify(app.tabs[1].doc.entities))).toContain('door')
 })
 
 test('a dialog keeps the drawing that it asks about, whatever comes in and asks meanwhile', async () => {
@@ -611,7 +625,7 @@ test('recovered drawings find their references and stay in their rounds, also af
   await expect.poll(() => page.evaluate(() => app.file.path)).toBe(at('parts/plan.dxf'))
 })
 
-test('who leaves the window, as for a logout, leaves copies of what is unsaved', async () => {
+test('who leaves the window, as for a logout, or merely rests leaves copies of what is unsaved', async () => {
   const quillmere = await openQuillmere()
   const { page } = quillmere
   await open(quillmere, 'a.dxf')
@@ -628,6 +642,9 @@ test('who leaves the window, as for a logout, leaves copies of what is unsaved',
     await Promise.all(copying)
   })
   expect(await copies()).toBe(0)
+  await drawLine(page)
+  await page.evaluate(() => clearInterval(handMoves))
+  await expect.poll(copies).toBe(1)
 })
 
 test('a program that is told to end keeps copies before anybody answers its question', async () => {

@@ -70,6 +70,7 @@ import { converterLog } from './opening/converterLog.ts'
 import { type HandOver, hasChanges } from './place.ts'
 import { Queue } from './queue.ts'
 import { initAutosave } from './saving/autosave.ts'
+import { inRests } from './saving/rests.ts'
 import { guardedSave, saveBytes, saveTab, saveTabAs } from './saving/saving.ts'
 import { initSession } from './saving/sessions.ts'
 import { applySetting, firstSetting } from './settings.ts'
@@ -216,12 +217,16 @@ export class App implements AppHost {
     else this.refreshPanels(selectionOnly && !this.panelsWait)
   }
 
+  /** What the hand does has to wait, or the picture of what it did is not whole yet. */
+  private readonly isBusy = () =>
+    this.starts.areWaiting || this.longEdits.isRunning || this.vp.isBuilding
+
   private holdInput(): void {
     const { vp, longEdits, starts } = this
     const held = new HeldInput({
       canvas: vp.canvas,
       box: element<HTMLInputElement>('cmd'),
-      isBusy: () => starts.areWaiting || longEdits.isRunning || vp.isBuilding,
+      isBusy: this.isBusy,
       finish() {
         // What was meant for the command goes with it.
         starts.cancel()
@@ -258,6 +263,8 @@ export class App implements AppHost {
     api.onCloseRequest(() => void this.closeAll())
     // Who logs out or shuts down has left the window for that, and the browser then ends without a word to it.
     addEventListener('blur', () => void this.autosave.keepCopies())
+    // Or ends the program from afar, with its window in front.
+    inRests((goesOn) => this.autosave.inRest(goesOn), this.isBusy)
   }
 
   /** Each setting applies as it arrives; one that can't be read leaves things as they are. */

@@ -8,7 +8,7 @@ import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
 import { answered, isAsking, progressToast, toast, toastAfter } from '../dialogs/kit.ts'
-import { doneTyping, isTyping } from '../dialogs/typing.ts'
+import { doneWriting, isWriting } from '../dialogs/typing.ts'
 import type { App } from './app.ts'
 import { createDocState, type DocState, type FileRecord, type Recovery } from './docState.ts'
 import { OPEN_FILTERS, savePathIn } from './fileNames.ts'
@@ -97,13 +97,13 @@ export class Documents {
    * something is being typed for it.
    */
   async turnOf(name: string): Promise<void> {
-    if (!isAsking() && !isTyping()) return answered()
+    if (!isAsking() && !isWriting()) return answered()
     const notice = progressToast(`${name} is ready and will show when you are done here.`)
     const end = notice.stay()
     do {
-      await doneTyping()
+      await doneWriting()
       await answered()
-    } while (isTyping())
+    } while (isWriting())
     end()
     notice.close()
   }

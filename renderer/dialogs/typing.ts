@@ -1,42 +1,50 @@
 /**
- * Whether the user is typing a line or a text in the window. What comes up by itself, such as a drawing that has been
- * read or a message about it, waits for the end of that: it would get the rest of the line, and its Enter, which would
- * answer what nobody has read.
+ * Whether the user is typing in the window. What comes up by itself, such as a drawing that has been read or a message
+ * about it, waits for a pause: it would get the rest of what is typed, and an Enter that answers what nobody has read.
  */
-let field: Element | null = null
-const waiting: (() => void)[] = []
 
-export const isTyping = (): boolean => field !== null
+/** Whoever has touched no key for so long looks at the window. */
+const PAUSE_MS = 1500
+const LOOK_AGAIN_MS = 50
 
-/** Settles once the line begun is entered, cleared or left. */
-export async function doneTyping(): Promise<void> {
-  while (field) await new Promise<void>((resolve) => waiting.push(resolve))
+/** What is begun in the window. */
+interface Begun {
+  /** It asks for more, which may be typed at any moment. */
+  goesOn(): boolean
+  /** The rest would mean something else in another drawing. */
+  belongsHere(): boolean
 }
 
-function end(): void {
-  field = null
-  // Once the key or click has done its work, which may lead to a question of its own.
-  setTimeout(() => {
-    for (const resolve of waiting.splice(0)) resolve()
-  })
+let begun: Begun = { goesOn: () => false, belongsHere: () => false }
+let typedAt = Number.NEGATIVE_INFINITY
+
+const isTyping = () => performance.now() - typedAt < PAUSE_MS && begun.goesOn()
+
+/** Whether another drawing must not take the front now. */
+export const isWriting = (): boolean => isTyping() || begun.belongsHere()
+
+/** Settles once what is begun is finished, or the hand has left the keys. */
+export const doneTyping = (): Promise<void> => endOf(isTyping)
+
+/** Settles once another drawing may take the front. */
+export const doneWriting = (): Promise<void> => endOf(isWriting)
+
+async function endOf(isGoingOn: () => boolean): Promise<void> {
+  while (isGoingOn()) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS))
 }
 
-/** A key that does something else than typing on in the field. */
-function endsTyping({ key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
-  if (key === 'Enter') return target instanceof HTMLInputElement
-  return key === 'Escape' || ctrlKey || metaKey || /^F\d+$/.test(key)
-}
-
-export function followTyping(): void {
-  document.addEventListener('input', ({ target }) => {
-    const edited = target as HTMLElement
-    if (edited.closest('dialog')) return
-    const text = 'value' in edited ? String(edited.value) : edited.textContent
-    if (text?.trim()) field = edited
-    else end()
-  })
+export function followTyping(inWindow: Begun): void {
+  begun = inWindow
   const options = { capture: true }
-  addEventListener('keydown', (event) => endsTyping(event) && end(), options)
-  addEventListener('pointerdown', ({ target }) => field?.contains(target as Node) || end(), options)
-  addEventListener('blur', end)
+  const left = () => {
+    typedAt = Number.NEGATIVE_INFINITY
+  }
+  const typed = ({ target, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+    // A shortcut begins something else; with Alt it is how some keyboards type a character.
+    if ((ctrlKey && !altKey) || metaKey) left()
+    else if (!(target as Element).closest('dialog')) typedAt = performance.now()
+  }
+  addEventListener('keydown', typed, options)
+  addEventListener('pointerdown', left, options)
+  addEventListener('blur', left)
 }

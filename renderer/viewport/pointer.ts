@@ -27,17 +27,19 @@ interface Place {
 /** A held left button. */
 interface Press extends Place {
   moved: boolean
+  isSecond: boolean
 }
 
 export class PointerInput {
   readonly resting: Resting
   private readonly vp: Viewport
   private press: Press | null = null
-  /** How many clicks in one place the browser has counted, this one included. */
-  private clicks = 0
   private panFrom: Place | null = null
   private spaceHeld = false
-  private lastMiddle: (Place & { time: number }) | null = null
+  /** None after a double one: a third begins anew. */
+  private lastPress: PointerEvent | null = null
+  /** The last click was the second of a double click. */
+  private isDouble = false
   private pending: { event: MouseEvent; request: number } | null = null
   /** Where the pointer last was over the canvas: typed distances still go there from outside it. */
   private latest: MouseEvent | null = null
@@ -49,12 +51,17 @@ export class PointerInput {
     canvas.addEventListener('contextmenu', (event) => event.preventDefault())
     // A menu that a right press opens keeps the keyboard, and so does a text that is being written during a pan.
     canvas.addEventListener('mousedown', (event) => {
-      this.clicks = event.detail
+      // The browser may give more time, as the user has set it.
+      if (this.press && event.detail === 2) this.press.isSecond = true
       if (event.button !== LEFT) event.preventDefault()
     })
     // Linux pastes into that text what was last selected.
     canvas.addEventListener('mouseup', (event) => {
       if (event.button === MIDDLE) event.preventDefault()
+    })
+    // A browser knows a double click only while the hand slips by no more than 2 pixels.
+    canvas.addEventListener('click', (event) => {
+      if (this.isDouble && event.detail < 2) canvas.dispatchEvent(new MouseEvent('dblclick', event))
     })
     canvas.addEventListener('wheel', (event) => this.onWheel(event), { passive: false })
     canvas.addEventListener('pointerdown', (event) => this.onPress(event))
@@ -183,7 +190,9 @@ export class PointerInput {
     const { vp } = this
     const isWriting = document.activeElement?.matches('[contenteditable]')
     if (event.button !== MIDDLE || !isWriting) vp.canvas.focus({ preventScroll: true })
-    if (event.button === MIDDLE && this.isDoublePress(event)) {
+    const isSecond = this.isDoublePress(event)
+    this.isDouble = false
+    if (event.button === MIDDLE && isSecond) {
       vp.zoomExtents()
       return
     }
@@ -201,7 +210,7 @@ export class PointerInput {
       vp.requestRender()
     } else if (event.button === LEFT) {
       this.capture(event)
-      this.press = { ...this.place(event), moved: false }
+      this.press = { ...this.place(event), moved: false, isSecond }
       vp.tool?.down?.(p, this.toolEvent(event, raw))
       vp.requestRender()
     }
@@ -215,14 +224,14 @@ export class PointerInput {
     }
   }
 
-  private isDoublePress({ clientX: x, clientY: y }: PointerEvent): boolean {
-    const time = performance.now()
-    const last = this.lastMiddle
+  private isDoublePress(event: PointerEvent): boolean {
+    const { lastPress: last } = this
     const isDouble =
-      last !== null &&
-      time - last.time < DOUBLE_PRESS_MS &&
-      Math.hypot(x - last.x, y - last.y) <= DOUBLE_PRESS_PX
-    this.lastMiddle = isDouble ? null : { x, y, time }
+      last?.button === event.button &&
+      last.shiftKey === event.shiftKey &&
+      event.timeStamp - last.timeStamp < DOUBLE_PRESS_MS &&
+      Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= DOUBLE_PRESS_PX
+    this.lastPress = isDouble ? null : event
     return isDouble
   }
 
@@ -263,10 +272,9 @@ export class PointerInput {
     if (!press) return
     const { p, raw } = this.pointAt(event)
     this.press = null
-    vp.tool?.up?.(
-      p,
-      this.toolEvent(event, raw, { dragged: press.moved, isSecond: this.clicks === 2 }),
-    )
+    const { moved: dragged, isSecond } = press
+    this.isDouble = isSecond && !dragged
+    vp.tool?.up?.(p, this.toolEvent(event, raw, { dragged, isSecond }))
     vp.requestRender()
   }
 

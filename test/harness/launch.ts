@@ -20,6 +20,8 @@ declare global {
   /** What functions given to `page.evaluate` see. */
   var api: Api
   var app: App
+  /** The timer of a hand that never rests, in which copies of drawings would be written at any time. */
+  var handMoves: ReturnType<typeof setInterval>
 }
 
 export interface LaunchOptions {
@@ -93,6 +95,9 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
   function watch(page: Page) {
     page.setDefaultTimeout(60_000)
     typeQuickly(page)
+    void page.evaluateOnNewDocument(() => {
+      globalThis.handMoves = setInterval(() => dispatchEvent(new Event('wheel')), 200)
+    })
     page.on('pageerror', (error) => errors.push(String((error as Error).stack ?? error)))
     page.on('console', (line) => {
       if (line.type() === 'error') errors.push(`console: ${line.text()}`)

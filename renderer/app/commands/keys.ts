@@ -36,6 +36,9 @@ export function typesCharacter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent)
   return key.length === 1 && !ctrlKey && !metaKey && (!altKey || isMac())
 }
 
+/** Who clears a line with keys may press one too many. Pressed later than this, it is meant for the objects selected. */
+const MENDING_MS = 1500
+
 /** The large key that a Mac calls "delete" is Backspace, and its laptops have no other. */
 const erases = (key: string) => key === 'Delete' || (key === 'Backspace' && isMac())
 
@@ -46,31 +49,32 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   document.addEventListener('keydown', selectNoPage, true)
   document.addEventListener('keydown', (event) => enterOnce(event, canvas), true)
   document.addEventListener('keydown', answerSeen, true)
-  followTyping()
-  // Who clears a line with keys may press one too many, which is not meant for the objects selected.
-  let isLineMended = false
-  box.addEventListener('input', () => {
-    isLineMended = true
+  followTyping({
+    goesOn: () => !isIdle(app) || isTypedIn(document.activeElement ?? box, box),
+    belongsHere: () => Boolean(app.session.draft || (!isIdle(app) && box.value.trim())),
   })
-  addEventListener('pointerdown', () => {
-    isLineMended = false
+  let mendedAt = Number.NEGATIVE_INFINITY
+  box.addEventListener('input', ({ timeStamp }) => {
+    mendedAt = timeStamp
   })
   document.addEventListener('keydown', (event) => {
     if (document.querySelector('dialog[open]') || event.isComposing) return
     const focused = event.target as HTMLElement
-    // A list answers letters with another choice. An empty command line leaves its keys to the drawing.
-    const isTyping =
-      focused === box ? box.value.trim() !== '' : takesText(focused) || focused.matches('select')
+    const isTyping = isTypedIn(focused, box)
     const shortcut = shortcutOf(event)
     const command = app.commands.withKey(shortcut)
     if (command && (!isTyping || WHILE_TYPING.test(shortcut)) && !isForPage(shortcut, focused)) {
       event.preventDefault()
       if (event.repeat && !REPEATED.test(command.id)) return
       if (isTyping && shortcut.startsWith('Ctrl+')) takeIn(focused)
-      isLineMended = false
+      mendedAt = Number.NEGATIVE_INFINITY
       app.commands.run(command)
-    } else if (event.key === 'Delete' && focused === box && isLineMended) {
-      // The line is empty by now.
+    } else if (
+      event.key === 'Delete' &&
+      focused === box &&
+      event.timeStamp - mendedAt < MENDING_MS
+    ) {
+      // The line may be empty by now.
     } else if (typesCharacter(event) || (!event.ctrlKey && !event.metaKey && !event.altKey)) {
       typed(app, box, event, isTyping)
     }
@@ -78,6 +82,11 @@ export function bindKeys(app: AppHost, box: HTMLInputElement): void {
   canvas.addEventListener('pointerdown', (event) => answerWithButton(app, box, event), true)
   // After the tool has seen the click, so that its next question shows.
   canvas.addEventListener('pointerup', () => setTimeout(() => app.refreshPrompt()))
+}
+
+/** A list answers letters with another choice. An empty command line leaves its keys to the drawing. */
+function isTypedIn(focused: Element, box: HTMLInputElement): boolean {
+  return focused === box ? box.value.trim() !== '' : takesText(focused) || focused.matches('select')
 }
 
 /** A right click enters the line begun, as Enter does; a point clicked for a command takes the place of one typed. */

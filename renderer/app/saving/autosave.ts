@@ -88,15 +88,20 @@ class Autosave {
   }
 
   /** Writes the copies that are due, one after another, and gives how many were written. */
-  async now(): Promise<number> {
+  async now(givenUp?: AbortSignal): Promise<number> {
     if (!this.enabled || this.stopped) return 0
     const busy = { has: (tab: DocState) => this.writes.has(tab) || this.removals.has(tab) }
     let written = 0
     for (const tab of dueTabs(this.app.tabs, busy)) {
-      if (this.stopped) break
-      if (!busy.has(tab) && (await this.write(tab))) written++
+      if (this.stopped || givenUp?.aborted) break
+      if (!busy.has(tab) && (await this.write(tab, givenUp))) written++
     }
     return written
+  }
+
+  /** The same in a rest of the hand, until that goes on. */
+  async inRest(goesOn: AbortSignal): Promise<void> {
+    if (this.interval) await this.now(goesOn)
   }
 
   /**
@@ -144,8 +149,9 @@ class Autosave {
     clearInterval(this.timer)
   }
 
-  private write(tab: DocState): Promise<boolean> {
+  private write(tab: DocState, givenUp?: AbortSignal): Promise<boolean> {
     const cancel = new AbortController()
+    givenUp?.addEventListener('abort', () => cancel.abort())
     const ended = this.writeCopy(tab, cancel.signal)
       .catch((error) => {
         if (codeOf(error) !== 'CANCELLED') this.tellFailure(tab, (error as Error).message)
