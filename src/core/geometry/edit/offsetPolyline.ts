@@ -11,8 +11,9 @@ import { type PolylineSegment, plSegs, segParam, segPoint } from '../polylinePar
 import { primIntersections } from '../primitives.ts'
 import { cross } from '../vectors.ts'
 import { crossedParallel } from './crossedParallel.ts'
+import type { Outline } from './joinedPieces.ts'
 import { boxOf, heading, movedAside, primOf, runsOf } from './movedSegments.ts'
-import { Nearby, type Outline, parallelOutlines } from './parallelOutlines.ts'
+import { Nearby, parallelOutlines } from './parallelOutlines.ts'
 import { tooLarge, tooManyVertices, unsupported } from './unsupported.ts'
 
 /** With more segments, leaving out what comes too near would hold the window for many seconds. */
