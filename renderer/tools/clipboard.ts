@@ -14,7 +14,7 @@ import {
 } from '../../src/core/edit/fragments.ts'
 import { NameFinder, Needs } from '../../src/core/edit/neededNames.ts'
 import { boxAround } from '../../src/core/geometry/bounds.ts'
-import { dimensionContent } from '../../src/core/geometry/explode.ts'
+import { dimensionContent } from '../../src/core/geometry/dimensionContent.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'

@@ -1,6 +1,6 @@
 /** TEXT and HATCH: each click places one. */
+import { polylinePoints } from '../../../src/core/geometry/curvePoints.ts'
 import { isLoadedPattern, patternLines } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
-import { polylinePoints } from '../../../src/core/geometry/tessellate.ts'
 import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'

@@ -37,8 +37,8 @@ import type {
   ViewportEntity,
 } from '../model/types.ts'
 import { asPart } from '../model/unfinishedWork.ts'
-import { withWords } from './refusals.ts'
-import { type EditFailure, type EditOutcome, failure } from './transformCommands.ts'
+import { type EditFailure, failure, withWords } from './refusals.ts'
+import type { EditOutcome } from './transformCommands.ts'
 
 /** The result of a modify engine: what to change, remove and add. */
 export interface EditSet {

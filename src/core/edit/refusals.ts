@@ -1,6 +1,11 @@
 /** Why an edit was refused, in words that stand behind the name of the command. */
 import { CodedError } from '../model/errors.ts'
-import type { EditFailure } from './transformCommands.ts'
+
+export interface EditFailure {
+  id: number
+  /** The code of what went wrong, else its message. */
+  reason: string
+}
 
 /** What the edit commands answer by code alone. */
 const CODES: ReadonlyMap<string, string> = new Map([
@@ -11,6 +16,11 @@ const CODES: ReadonlyMap<string, string> = new Map([
 
 /** Beside the failures, which stay what callers know: an id and a reason. */
 const told = new WeakMap<EditFailure, string>()
+
+export function failure(id: number, error: unknown): EditFailure {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
+  return withWords({ id, reason: String(code || message || 'failed') }, refusalInWords(error))
+}
 
 export function withWords(failure: EditFailure, words: string): EditFailure {
   told.set(failure, words)

@@ -28,13 +28,7 @@ import { getEntity } from '../model/document.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
-import { refusalInWords, withWords } from './refusals.ts'
-
-export interface EditFailure {
-  id: number
-  /** The code of what went wrong, else its message. */
-  reason: string
-}
+import { type EditFailure, failure } from './refusals.ts'
 
 export interface EditOutcome {
   done: number
@@ -52,11 +46,6 @@ export interface TransformOptions {
 
 /** What entities are about to become, each at the place in the drawing order of the one it is made of. */
 export type TransformedAhead = readonly (Entity | undefined)[]
-
-export function failure(id: number, error: unknown): EditFailure {
-  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
-  return withWords({ id, reason: String(code || message || 'failed') }, refusalInWords(error))
-}
 
 interface Transformed {
   entity: Entity

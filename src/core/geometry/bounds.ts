@@ -5,6 +5,7 @@
 import type { Box, Document, Entity, Matrix, MTextEntity, Point } from '../model/types.ts'
 import { LETTER_WIDTH, LINE_PITCH, textCorners, textFrame } from '../text/metrics.ts'
 import { BlockWalker } from './blockWalker.ts'
+import { ellipseRange } from './curvePoints.ts'
 import { type ContentVisitor, visitContent } from './drawnContent.ts'
 import {
   boxOfPoints,
@@ -19,7 +20,7 @@ import {
   TAU,
   unionBox,
 } from './matrix.ts'
-import { ellipseRange, placedOutline, tessellate } from './tessellate.ts'
+import { placedOutline, tessellate } from './tessellate.ts'
 
 /**
  * The box of an entity; null when it has no finite one. Whoever measures many out of one foreign file gives them

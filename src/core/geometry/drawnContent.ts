@@ -12,7 +12,7 @@ import type {
 } from '../model/types.ts'
 import { type BlockWalker, InsertCells } from './blockWalker.ts'
 import { clipOn } from './clip/clipPolygon.ts'
-import { dimensionContent } from './explode.ts'
+import { dimensionContent } from './dimensionContent.ts'
 import { compose, translation } from './matrix.ts'
 
 export interface ContentVisitor {

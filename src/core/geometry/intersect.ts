@@ -6,6 +6,7 @@ import type { Box, Document, EllipseEntity, Entity, Point, Vertex } from '../mod
 import { bboxOf } from './bounds.ts'
 import { around, boxBetween, INF_BOX } from './boxes.ts'
 import { contentHits } from './contentHits.ts'
+import { ellipseRange } from './curvePoints.ts'
 import { nurbsOf } from './curves/nurbs.ts'
 import { type CurveAdaptor, curveOfNurbs } from './curves/nurbsCurve.ts'
 import { curveCurveHits, mayReach } from './curves/nurbsHits.ts'
@@ -31,7 +32,7 @@ import {
   vectorOf,
   withinSegment,
 } from './primitives.ts'
-import { ellipseRange, tessellate } from './tessellate.ts'
+import { tessellate } from './tessellate.ts'
 import { cross, dot, minus, polar } from './vectors.ts'
 
 export interface CurvePoint extends Point {

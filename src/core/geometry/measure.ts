@@ -5,9 +5,9 @@
 import type { Box, Entity, HatchEntity, HatchLoop, Point } from '../model/types.ts'
 import { around, boxesTouch, widened } from './boxes.ts'
 import { area2, clipRingConvex } from './clip/clipPolygon.ts'
+import { hatchLoopVertices } from './curvePoints.ts'
 import { distToSegment, pointInPoly } from './intersect.ts'
 import { boxOfPoints, DEG, dist, mid, TAU } from './matrix.ts'
-import { hatchLoopVertices } from './tessellate.ts'
 
 /** $INSUNITS code, name and short label. */
 export const INSUNITS: readonly (readonly [code: number, name: string, label: string])[] = [

@@ -1,14 +1,11 @@
 /**
- * Places on light polylines, splines and ellipses as parameters, and exact pieces cut between them. On a
+ * Places on light polylines and ellipses as parameters, and exact pieces cut between them. On a
  * polyline the parameter i + f is the fraction f along segment i; on a closed one a piece may run on past
  * the last segment into the first.
  */
-import type { Point, PolylineEntity, SplineEntity, Vertex } from '../model/types.ts'
+import type { Point, PolylineEntity, Vertex } from '../model/types.ts'
 import { around, boxBetween, boxDist } from './boxes.ts'
 import { BoxRuns } from './boxRuns.ts'
-import { nurbsOf, splineEntity } from './curves/nurbs.ts'
-import { domain, isClosed, slice } from './curves/nurbsCurve.ts'
-import { nearestParam } from './curves/nurbsHits.ts'
 import {
   arcToBulge,
   bulgeToArc,
@@ -149,24 +146,6 @@ function widthsBetween({ sw, ew }: Vertex, from: number, to: number): Pick<Verte
   if (sw === undefined || ew === undefined) return {}
   const at = (f: number) => sw * (1 - f) + ew * f
   return { sw: at(from), ew: at(to) }
-}
-
-/** Where on a spline a point lies, and the parameters it runs over; null when it has no shape. */
-export function splineParam(
-  e: SplineEntity,
-  p: Point,
-): { t: number; t0: number; t1: number; closed: boolean } | null {
-  const curve = nurbsOf(e)
-  if (!curve) return null
-  const [t0, t1] = domain(curve)
-  return { t: nearestParam(curve, p), t0, t1, closed: isClosed(curve) }
-}
-
-/** The exact piece of a spline that `splineParam` gave parameters for. */
-export function splinePiece(e: SplineEntity, a: number, b: number): SplineEntity {
-  const curve = nurbsOf(e)
-  if (!curve) throw new Error('This spline has no shape to cut.')
-  return splineEntity(e, slice(curve, a, b))
 }
 
 export function ellipseFull(e: Pick<EllipseShape, 'a0' | 'a1'>): boolean {

@@ -13,8 +13,9 @@ import {
   makeXline,
 } from '../model/entities.ts'
 import type { Entity, FaceEntity, Point, XlineEntity } from '../model/types.ts'
+import { hatchLoopPoints } from './curvePoints.ts'
 import { dist } from './matrix.ts'
-import { clipInfinite, hatchLoopPoints, tessellate } from './tessellate.ts'
+import { clipInfinite, tessellate } from './tessellate.ts'
 
 const point = (x: number, y: number) => ({ x, y })
 const count = (e: Entity, tol = 0) => tessellate(e, null, tol)[0].length

@@ -31,6 +31,7 @@ import type {
 } from '../model/types.ts'
 import { scaledHeights } from '../text/plainText.ts'
 import { CLOSELY } from './chords.ts'
+import { hatchLoopPoints, polylinePoints } from './curvePoints.ts'
 import { nurbsOf, splineEntity } from './curves/nurbs.ts'
 import { patternLines } from './hatch/hatchPatterns.ts'
 import {
@@ -57,7 +58,6 @@ import { isMirroredText, mirroredText } from './mirroredText.ts'
 import { transformMLeader } from './parts/mleaders.ts'
 import { transformMline } from './parts/mlines.ts'
 import { transformImage } from './parts/rasters.ts'
-import { hatchLoopPoints, polylinePoints } from './tessellate.ts'
 import { unit } from './vectors.ts'
 
 /** A deep copy in which some fields are replaced by new values; those are taken as they are. */

@@ -4,9 +4,9 @@
  */
 import { boxesTouch } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
+import { polylinePoints } from '../geometry/curvePoints.ts'
 import { crossesBeside } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
-import { polylinePoints } from '../geometry/tessellate.ts'
 import type { Box, Entity, LeaderEntity, Point, PolylineEntity, Vertex } from '../model/types.ts'
 
 /** Points that share one box. */

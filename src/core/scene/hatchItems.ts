@@ -1,11 +1,11 @@
 /** A HATCH as one scene item: its boundary loops, and the line families that fill them. */
 import { CLOSELY } from '../geometry/chords.ts'
 import { cutOut } from '../geometry/clip/cutOut.ts'
+import { hatchLoopPoints, polylinePoints } from '../geometry/curvePoints.ts'
 import { hasPattern, patternLines } from '../geometry/hatch/hatchPatterns.ts'
 import { DEG } from '../geometry/matrix.ts'
 import { fillingLoops } from '../geometry/measure.ts'
 import { type Placement, pen } from '../geometry/outlines/pen.ts'
-import { hatchLoopPoints, polylinePoints } from '../geometry/tessellate.ts'
 import type { HatchEntity, PatternLine, Point } from '../model/types.ts'
 import type { HatchItem, ResolvedStyle } from './sceneItems.ts'
 

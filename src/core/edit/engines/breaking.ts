@@ -1,32 +1,22 @@
 /**
  * BREAK: an object is cut in two at a point, or loses the part between two points. Whatever can be broken
- * is seen as a stretch of parameters out of which pieces are copied.
+ * is seen as a course out of which pieces are copied.
  */
 import { nurbsOf } from '../../geometry/curves/nurbs.ts'
-import { domain, isClosed } from '../../geometry/curves/nurbsCurve.ts'
-import { nearestParam } from '../../geometry/curves/nurbsHits.ts'
-import { ccwSweep, DEG, normAngle, TAU } from '../../geometry/matrix.ts'
 import {
-  ellipseFull,
-  plParams,
-  plSegs,
-  plSlice,
-  splinePiece,
-} from '../../geometry/polylineParams.ts'
-import { angleOf, dot, minus } from '../../geometry/vectors.ts'
+  arcCourse,
+  type Course,
+  lineCourse,
+  polylineCourse,
+  splineCourse,
+} from '../../geometry/edit/courses.ts'
+import { normAngle, TAU } from '../../geometry/matrix.ts'
+import { ellipseFull } from '../../geometry/polylineParams.ts'
+import { angleOf } from '../../geometry/vectors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
-import type {
-  ArcEntity,
-  CircleEntity,
-  Entity,
-  LineEntity,
-  Point,
-  PolylineEntity,
-  SplineEntity,
-} from '../../model/types.ts'
+import type { CircleEntity, Entity, Point } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import {
-  clone,
   emptySet,
   geometryError,
   like,
@@ -35,48 +25,35 @@ import {
   unsupportedError,
 } from './editSets.ts'
 
-interface Breakable {
-  /** The parameters at the two ends. */
-  from: number
-  to: number
-  closed: boolean
-  /** A piece that spans no more is none. */
-  least: number
-  /** The parameter of the point nearest to `p`. */
-  paramOf(p: Point): number
-  /** On a closed curve `b` may lie past the end: the piece runs on through the seam. */
-  piece(a: number, b: number): Entity
-}
-
 /** Cuts the object in two at the point; what is closed opens there. */
 export function breakAt(e: Entity, p: Point): EditSet {
   if (e.type === 'CIRCLE') throw geometryError('a circle cannot be broken at a single point')
-  const curve = breakable(e)
-  const { from, to, closed, least } = curve
-  const t = curve.paramOf(p)
-  if (closed) return replaced(e, [curve.piece(t, t + to - from)])
-  if (!(t > from + least && t < to - least)) {
+  const course = courseOf(e)
+  const { length, closed, placeOf, piece } = course
+  const at = placeOf(p)
+  if (closed) return replaced(e, [piece(at, at + length)])
+  if (!(at > least(e, course) && at < length - least(e, course))) {
     throw geometryError('break point is at or beyond an end')
   }
-  return replaced(e, [curve.piece(from, t), curve.piece(t, to)])
+  return replaced(e, [piece(0, at), piece(at, length)])
 }
 
 /** Removes the part between the points; of something closed, the part that runs from `p1` on to `p2`. */
 export function breakBetween(e: Entity, p1: Point, p2: Point): EditSet {
   if (e.type === 'CIRCLE') return breakCircle(e, p1, p2)
-  const curve = breakable(e)
-  const { from, to, closed, least } = curve
-  const first = curve.paramOf(p1)
-  const second = curve.paramOf(p2)
+  const course = courseOf(e)
+  const { length, closed, placeOf, piece } = course
+  const first = placeOf(p1)
+  const second = placeOf(p2)
   if (closed) {
-    const end = first <= second ? first + to - from : first
-    return replaced(e, end - second > least ? [curve.piece(second, end)] : [])
+    const end = first <= second ? first + length : first
+    return replaced(e, end - second > least(e, course) ? [piece(second, end)] : [])
   }
   const a = Math.min(first, second)
   const b = Math.max(first, second)
   const kept: Entity[] = []
-  if (a > from + least) kept.push(curve.piece(from, a))
-  if (b < to - least) kept.push(curve.piece(b, to))
+  if (a > least(e, course)) kept.push(piece(0, a))
+  if (b < length - least(e, course)) kept.push(piece(b, length))
   return replaced(e, kept)
 }
 
@@ -98,84 +75,27 @@ function replaced(e: Entity, [first, ...others]: readonly Entity[]): EditSet {
   return { change: [Object.assign(first, { id: e.id })], remove: [], add }
 }
 
-function breakable(e: Entity): Breakable {
+function courseOf(e: Entity): Course {
   switch (e.type) {
     case 'LINE':
-      return breakableLine(e)
+      return lineCourse(e)
     case 'ARC':
-      return breakableArc(e)
+      return arcCourse(e)
     case 'LWPOLYLINE':
-      return breakablePolyline(e)
-    case 'SPLINE':
-      return breakableSpline(e)
+      return polylineCourse(e)
+    case 'SPLINE': {
+      const curve = nurbsOf(e)
+      if (!curve) throw unsupportedError('break of a spline without control points')
+      return splineCourse(e, curve)
+    }
     default:
       throw unsupportedError(`break of ${e.type}`, notPossibleWith(e.type))
   }
 }
 
-function breakableLine(e: LineEntity): Breakable {
-  const along = minus(e.p2, e.p1)
-  const square = dot(along, along)
-  const at = (t: number): Point =>
-    t >= 1 ? { ...e.p2 } : { x: e.p1.x + along.x * t, y: e.p1.y + along.y * t }
-  return {
-    from: 0,
-    to: 1,
-    closed: false,
-    least: 1e-9,
-    paramOf: (p) =>
-      square > 0 ? Math.min(1, Math.max(0, dot(minus(p, e.p1), along) / square)) : 0,
-    piece: (a, b) => ({ ...clone(e), p1: at(a), p2: at(b) }),
-  }
-}
-
-/** The parameter is the angle travelled from the start. */
-function breakableArc(e: ArcEntity): Breakable {
-  const start = e.a0 * DEG
-  const sweep = ccwSweep(start, e.a1 * DEG)
-  return {
-    from: 0,
-    to: sweep,
-    closed: false,
-    least: 1e-9,
-    paramOf(p) {
-      const travelled = normAngle(angleOf(e.c, p) - start)
-      if (travelled <= sweep) return travelled
-      return travelled - sweep < TAU - travelled ? sweep : 0
-    },
-    piece: (a, b) => ({
-      ...clone(e),
-      a0: a === 0 ? e.a0 : storedAngle(start + a),
-      a1: b === sweep ? e.a1 : storedAngle(start + b),
-    }),
-  }
-}
-
-function breakablePolyline(e: PolylineEntity): Breakable {
-  const segments = plSegs(e)
-  return {
-    from: 0,
-    to: segments.length,
-    closed: e.closed && segments.length > 0,
-    least: 1e-9,
-    paramOf: plParams(segments),
-    piece: (a, b) => ({ ...clone(e), vertices: plSlice(segments, a, b), closed: false }),
-  }
-}
-
-function breakableSpline(e: SplineEntity): Breakable {
-  const curve = nurbsOf(e)
-  if (!curve) throw unsupportedError('break of a spline without control points')
-  const [t0, t1] = domain(curve)
-  return {
-    from: t0,
-    to: t1,
-    closed: isClosed(curve),
-    least: 1e-9 * (t1 - t0),
-    paramOf: (p) => nearestParam(curve, p),
-    piece: (a, b) => splinePiece(e, a, b),
-  }
-}
+/** A piece that spans no more is none. */
+const least = (e: Entity, { length }: Course): number =>
+  e.type === 'SPLINE' ? 1e-9 * length : 1e-9
 
 function breakCircle(e: CircleEntity, p1: Point, p2: Point): EditSet {
   const a1 = angleOf(e.c, p1)

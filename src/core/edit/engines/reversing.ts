@@ -4,7 +4,7 @@ import { codeOf } from '../../model/errors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Entity, Point, SplineEntity, Vertex } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
-import type { EditFailure } from '../transformCommands.ts'
+import type { EditFailure } from '../refusals.ts'
 import { clone, emptySet, unsupportedError } from './editSets.ts'
 
 /** Shape and widths belong to segments, which start at the other of their vertices afterwards. */

@@ -3,10 +3,10 @@
  * follows the curves themselves, with an arc for each chord: its area is that of what is drawn.
  */
 import type { Point, Vertex } from '../../model/types.ts'
+import { ellipseRange } from '../curvePoints.ts'
 import type { CurveAdaptor } from '../curves/nurbsCurve.ts'
 import { exactCurve } from '../intersect.ts'
 import { dist } from '../matrix.ts'
-import { ellipseRange } from '../tessellate.ts'
 import type { Arrangement } from './arrangement.ts'
 import type { Chord } from './boundaryOutlines.ts'
 

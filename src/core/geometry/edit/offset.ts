@@ -14,6 +14,7 @@ import type {
   SplineEntity,
   Vertex,
 } from '../../model/types.ts'
+import { ellipseRange } from '../curvePoints.ts'
 import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
 import { derivsAt, domain, isClosed, samplePoints, splineSteps } from '../curves/nurbsCurve.ts'
 import { offsetNurbs } from '../curves/nurbsFit.ts'
@@ -21,7 +22,6 @@ import { nearestParam } from '../curves/nurbsHits.ts'
 import { distToSegment, pointInPoly } from '../intersect.ts'
 import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../matrix.ts'
 import { signedLoopArea } from '../measure.ts'
-import { ellipseRange } from '../tessellate.ts'
 import { offsetPolyline } from './offsetPolyline.ts'
 import { unsupported } from './unsupported.ts'
 

@@ -10,9 +10,11 @@ import { signedLoopArea } from '../measure.ts'
 import { type PolylineSegment, plSegs, segParam, segPoint } from '../polylineParams.ts'
 import { primIntersections } from '../primitives.ts'
 import { cross } from '../vectors.ts'
+import { Nearby } from './clearance.ts'
 import { crossedParallel } from './crossedParallel.ts'
+import type { Outline } from './joinedPieces.ts'
 import { boxOf, heading, movedAside, primOf, runsOf } from './movedSegments.ts'
-import { Nearby, type Outline, parallelOutlines } from './parallelOutlines.ts'
+import { parallelOutlines } from './parallelOutlines.ts'
 import { tooLarge, tooManyVertices, unsupported } from './unsupported.ts'
 
 /** With more segments, leaving out what comes too near would hold the window for many seconds. */
