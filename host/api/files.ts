@@ -49,7 +49,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       total += await readableSize(path)
       if (total > READ_AT_ONCE) continue
       await seen.reading(path)
-      file.bytes = await readGranted(path)
+      file.bytes = await seen.read(path, readGranted)
     }
     return files
   }
@@ -67,7 +67,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
       return openedFiles(await (mayBeDwg ? dwg.whileChoosing(choose) : choose()))
     },
 
-    readFile: (path) => readGranted(grants.grantedPath(path)),
+    readFile: (path) => seen.read(grants.grantedPath(path), readGranted),
 
     fileVersion: (path) => seen.take(grants.grantedPath(path)),
 

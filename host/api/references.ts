@@ -1,7 +1,7 @@
 /** External references and raster images of the open drawings. */
 import nodePath, { basename, extname, isAbsolute } from 'node:path'
 import { files, isSilence } from '../files/drives.ts'
-import { versionOf } from '../files/versions.ts'
+import { isSameFile, versionOf, withMark } from '../files/versions.ts'
 import type { Services } from '../services.ts'
 import { readGranted } from './checks.ts'
 import type { Handlers } from './handlers.ts'
@@ -41,17 +41,20 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       const { path } = found
       const format = extname(path).toLowerCase() === '.dwg' ? 'dwg' : 'dxf'
       // Taken first: what is written while the file is read then counts as newer.
-      const version = (await versionOf(path))?.version
+      const known = await versionOf(path)
       const content = await readGranted(path)
+      const version = known ? withMark(known.version, content) : undefined
       const bytes = format === 'dwg' ? (await dwg.toDxf(content)).dxfBytes : content
       return { path, name: basename(path), format, bytes, version }
     },
 
-    async xrefVersion(drawing, reference) {
+    async xrefVersion(drawing, reference, known) {
       const host = grants.homePath(drawing)
       const found = await access.find(host, asReference(reference, 'xref'), isDrawing)
       if (!found || 'refused' in found) return null
-      return (await versionOf(found.path))?.version ?? null
+      const file = await versionOf(found.path)
+      if (file && typeof known === 'string' && (await isSameFile(file, known))) return known
+      return file?.version ?? null
     },
 
     async imageRead(drawing, reference) {

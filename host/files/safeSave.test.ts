@@ -349,10 +349,19 @@ test.runIf(process.platform === 'linux').each([
   await expect(save()).rejects.toThrow(advice)
 })
 
-test('a drive that gives a saved file another time is no other program', async () => {
+test.each([
+  ['a saved', { isRead: false }],
+  ['a newly read', { isRead: true }],
+])('a drive that gives %s file another time is no other program', async (_, { isRead }) => {
   const seen = createSeenVersions()
-  await saveDrawingFile(at('plan.dxf'), text('one'), realDisk, seen.since(null))
+  await saveDrawingFile(
+    at('plan.dxf'),
+    text('one'),
+    realDisk,
+    isRead ? undefined : seen.since(null),
+  )
   const known = await seen.take(at('plan.dxf'))
+  if (isRead) await seen.read(at('plan.dxf'), files.readFile)
   await files.utimes(at('plan.dxf'), new Date(), new Date(Date.now() + 5000))
   const saved = await saveDrawingFile(at('plan.dxf'), text('two'), realDisk, seen.since(known))
   expect(saved).toEqual({ path: at('plan.dxf'), backup: at('plan.dxf.bak') })
@@ -360,6 +369,17 @@ test('a drive that gives a saved file another time is no other program', async (
   const own = await seen.take(at('plan.dxf'))
   await files.writeFile(at('plan.dxf'), 'TWO')
   const { warning } = await saveDrawingFile(at('plan.dxf'), text('3'), realDisk, seen.since(own))
+  expect(warning).toContain('another program changed')
+})
+
+test('another program is told also by a drive that gives all new files the same time', async () => {
+  const stat = async (path: string) => Object.assign(await files.stat(path), { mtimeMs: 1000 })
+  const disk = troubled({ stat: stat as typeof files.stat })
+  const seen = createSeenVersions()
+  await saveDrawingFile(at('plan.dxf'), text('one'), disk, seen.since(null))
+  const known = await seen.take(at('plan.dxf'))
+  await files.writeFile(at('plan.dxf'), 'ONE')
+  const { warning } = await saveDrawingFile(at('plan.dxf'), text('2'), disk, seen.since(known))
   expect(warning).toContain('another program changed')
 })
 

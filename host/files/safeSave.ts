@@ -20,10 +20,10 @@ import {
 } from './backups.ts'
 import { type Disk, type Files, realDisk } from './disk.ts'
 import { coded, saveError } from './diskErrors.ts'
+import type { Model } from './fileRights.ts'
 import { replaceFile } from './replacing.ts'
 import { removeTemp } from './temporaryFiles.ts'
-import { versionOf, withMark } from './versions.ts'
-import { modelOf } from './wholeFiles.ts'
+import { versionOf, withMarkOfNow } from './versions.ts'
 import { namesStay, writeWhereNamesStay } from './writingInPlace.ts'
 
 export interface DrawingSave extends Backup {
@@ -62,7 +62,7 @@ export async function saveDrawingFile(
   ])
   const write: Writer = async (path, content, known) => {
     const { version, other } = await replaceFile(path, content, disk, model, known)
-    if (version) seen.wrote({ realPath: path, version: withMark(version, content) })
+    if (version) seen.wrote({ realPath: path, version: withMarkOfNow(version, content) })
     return other
   }
   const isForeign = found !== null && !(await seen.knows(found))
@@ -71,10 +71,21 @@ export async function saveDrawingFile(
     ? writeWhereNamesStay(real, bytes, disk, previous)
     : writeWithBackup(real, bytes, write, disk, previous))
   const written = keepsNames ? await versionOf(real, disk.files) : null
-  if (written) seen.wrote({ ...written, version: withMark(written.version, bytes) })
+  if (written) seen.wrote({ ...written, version: withMarkOfNow(written.version, bytes) })
   const next = model && !model.hasList && !keepsNames ? await placeOf(real, disk.files) : null
   if (next) disk.usual.set(real, next)
   return { path: target, backup, ...(warning && { warning }) }
+}
+
+/** What the new file's access follows; null where there is no file yet. */
+async function modelOf(
+  path: string,
+  { files, rights }: Disk,
+  isUsual: boolean,
+): Promise<Model | null> {
+  const stats = await files.stat(path).catch(() => null)
+  const hasList = !isUsual && stats !== null && (await rights.haveLists([path, dirname(path)]))
+  return stats && { path, stats, hasList }
 }
 
 /**

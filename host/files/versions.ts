@@ -38,6 +38,18 @@ const markOf = (content: Uint8Array): string => createHash('sha1').update(conten
 export const withMark = (version: string, content: Uint8Array): string =>
   `${version} ${markOf(content)}`
 
+const DAY_MS = 86_400_000
+
+/**
+ * The same for a file that was written just now. Some drives give all that hasn't arrived yet one time of long ago,
+ * whoever wrote it: then only the content tells.
+ */
+export function withMarkOfNow(version: string, content: Uint8Array): string {
+  const [size, time] = version.split(' ')
+  const isOfNow = Math.abs(Date.now() - Number(time)) < DAY_MS
+  return withMark(isOfNow ? version : `${size} unknown`, content)
+}
+
 export async function isSameFile(
   { realPath, version }: FileVersion,
   known: string,

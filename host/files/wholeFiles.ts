@@ -1,7 +1,6 @@
 /** Writes and copies whole files: each is on the disk, with its full length, when that is done. */
 import { constants } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Disk, Files } from './disk.ts'
 import { coded } from './diskErrors.ts'
@@ -11,16 +10,6 @@ const COPIED_AT_ONCE = 1 << 20
 
 /** What places answer that know no flushing, most of them on a network. */
 const NO_FLUSHING = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
-
-export async function modelOf(
-  path: string,
-  { files, rights }: Disk,
-  isUsual: boolean,
-): Promise<Model | null> {
-  const stats = await files.stat(path).catch(() => null)
-  const hasList = !isUsual && stats !== null && (await rights.haveLists([path, dirname(path)]))
-  return stats && { path, stats, hasList }
-}
 
 /** Writes a file that must not exist yet; false when its model lets in other people. */
 export async function writeNewFile(

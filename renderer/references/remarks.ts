@@ -102,7 +102,7 @@ async function changeSince(
     if (!file.version) continue
     let found: string | null | undefined
     try {
-      found = await api.xrefVersion(drawing, file.path)
+      found = await api.xrefVersion(drawing, file.path, file.version)
     } catch (error) {
       if (codeOf(error) === 'ETIMEDOUT') return { path: file.path, isGone: false, isSilent: true }
       continue

@@ -255,8 +255,11 @@ export interface Requests {
   /** Which file a path leads to, in the version that was read last; null when there is none. */
   fileVersion?(path: string): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
-  /** The version of the file that `xrefRead` would read now; null when there is none that it may. */
-  xrefVersion?(drawing: string, reference: string): Promise<string | null>
+  /**
+   * The version of the file that `xrefRead` would read now: `known` as long as that is the same file. Null when there
+   * is none that it may.
+   */
+  xrefVersion?(drawing: string, reference: string, known?: string): Promise<string | null>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>
   /** Whether a drawing or picture is where that drawing looks for it, the user's consent aside. */
   refExists?(drawing: string, reference: string): Promise<boolean>

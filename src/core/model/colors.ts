@@ -122,9 +122,12 @@ function decodeColorWord(word: number): Color | null {
 
 /** The colour in the lower three bytes of a word; a file may have a palette index beside it. */
 export function trueColor(word: number, index = 0): TrueColor {
-  const color = { r: (word >> 16) & 255, g: (word >> 8) & 255, b: word & 255 }
-  const isOwn = index >= 1 && index <= 255 && index !== rgbToAci(channels(color))
-  return isOwn ? { ...color, index } : color
+  const r = (word >> 16) & 255
+  const g = (word >> 8) & 255
+  const b = word & 255
+  const isOwn = index >= 1 && index <= 255 && index !== rgbToAci([r, g, b])
+  // Copying a colour takes many times longer than making one, and every object may have its own.
+  return isOwn ? { r, g, b, index } : { r, g, b }
 }
 
 /** A drawing has few colours, on very many objects. */

@@ -352,6 +352,8 @@ export function layerStateFromTags(name: string, pairs: readonly Pair[]): LayerS
     } else readEntryGroup(entry, code, text)
   }
   endEntry()
+  // Nothing can be said of a layer that is gone.
+  state.layers.delete('')
   return state
 }
 

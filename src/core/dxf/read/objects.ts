@@ -19,8 +19,9 @@ import { decodedTags } from './tables.ts'
 
 /** Named as the owner of the dictionary that holds all others; some programs name none, and have it first. */
 const ROOT_OWNER = '0'
-/** The groups of a layer state that name a layer. */
-const [LAYER, CURRENT_LAYER] = [8, 302]
+/** The groups of a layer state that name a layer, and the handles that most programs write instead. */
+const [LAYER, CURRENT_LAYER, LAYER_HANDLE] = [8, 302, 330]
+const [LINETYPE, LINETYPE_HANDLE] = [6, 331]
 
 /** What is needed again at the end of the parse. */
 interface Definitions {
@@ -101,16 +102,28 @@ export function readDefinitions(
       const rec = layerStateObjects.get(normHandle(handle))
       if (!rec || pairsLeft < 0) return null
       pairsLeft -= rec.length
-      return decodedTags(rec).map(([code, value]) =>
-        code === LAYER || code === CURRENT_LAYER
-          ? [code, context.renamedLayers.get(value) ?? value]
-          : [code, value],
-      )
+      return withNames(decodedTags(rec), context)
     })
     if (states?.size) doc.layerStates = states
   }
   if (orderTables.length) context.handles = new Map()
   return { orderTables, keeper }
+}
+
+/** The groups of a layer state with the names that layers and linetypes have here; empty for a layer that is gone. */
+function withNames(pairs: readonly RawPair[], context: ReadContext): RawPair[] {
+  const { renamedLayers, layerH, dashedLinetypes } = context
+  // The record's own head has handles of others.
+  let isState = false
+  return pairs.map(([code, value]) => {
+    isState ||= code === 100
+    if (code === LAYER || code === CURRENT_LAYER) return [code, renamedLayers.get(value) ?? value]
+    if (isState && code === LAYER_HANDLE) return [LAYER, layerH.get(value) ?? '']
+    if (isState && code === LINETYPE_HANDLE) {
+      return [LINETYPE, dashedLinetypes.get(normHandle(value)) ?? 'Continuous']
+    }
+    return [code, value]
+  })
 }
 
 /** The groups behind a marker. */

@@ -82,8 +82,8 @@ export class ReadContext {
   /** The names of the LAYER table in its order: saved graphics refer to layers and linetypes by number. */
   layerNames: readonly string[] = []
   linetypeNames: readonly string[] = []
-  /** Those that aren't continuous, by normalised handle. */
-  readonly dashedLinetypes = new Set<string>()
+  /** The names of those that aren't continuous, by normalised handle. */
+  readonly dashedLinetypes = new Map<string, string>()
   /** The width of the column that a text holds, by the text's normalised handle. */
   readonly columnWidths = new Map<string, number>()
   /** MLEADERSTYLE by handle as written; "*" is the default style. */

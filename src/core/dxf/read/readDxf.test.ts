@@ -197,6 +197,29 @@ test('names that differ only in letter case stand for what they stood for, or it
   expect(doc.losses).toEqual(new Map(Object.entries({ styleName: 1, layerName: 1 })))
 })
 
+test('layer states know their layers and linetypes also by handles, and leave out layers that are gone', () => {
+  const doc = read(
+    `${section(
+      'TABLES',
+      `TABLE 2=LAYER 360=D LTYPE 5=1 2=Dash 49=1 49=-1 LTYPE 5=2 2=Continuous
+       LAYER 5=3 2=Walls LAYER 5=4 2=Doors`,
+    )}
+     ${section(
+       'OBJECTS',
+       `DICTIONARY 5=D 330=3 3=ACAD_LAYERSTATES 360=E DICTIONARY 5=E 330=D 3=Dry 360=F
+        XRECORD 5=F 330=E 100=AcDbXrecord 280=1 91=2047 302=Doors
+          330=3 90=1 62=5 331=1 330=99 90=3 62=6 331=1 330=4 90=2 62=7 331=2`,
+     )} EOF`,
+  )
+  const state = doc.layerStates?.get('DRY')
+  expect(state).toMatchObject({ currentLayer: 'Doors' })
+  expect(state?.extra).toBeUndefined()
+  expect([...(state?.layers ?? [])]).toMatchObject([
+    ['Walls', { on: false, frozen: false, color: 5, linetype: 'Dash' }],
+    ['Doors', { on: true, frozen: true, color: 7, linetype: 'Continuous' }],
+  ])
+})
+
 test('linetypes and text styles go back to the file as it spells them', () => {
   const source = `${section('TABLES', 'LTYPE 2=kapı 49=1 49=-1 STYLE 2=Notes LAYER 2=A 6=KAPı')}
     ${section('ENTITIES', 'TEXT 1=A 7=NOTES 6=kapı')} EOF`

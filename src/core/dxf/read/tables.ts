@@ -110,7 +110,7 @@ export function readTables(
         break
       }
       case 'LTYPE':
-        if (isDashed(name)) context.dashedLinetypes.add(normHandle(rec.str(5)))
+        if (isDashed(name)) context.dashedLinetypes.set(normHandle(rec.str(5)), name)
         if (name && !/^by(layer|block)$/i.test(name)) {
           spell(readLinetype(rec, name, context), name)
         }
