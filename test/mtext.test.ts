@@ -92,6 +92,7 @@ test.each([
   ['a wrapped text', 'Hall and corridor with a long name\\PHall', {}],
   ['sizes and faces', '{\\H3;Hall} and\\P{\\fTimes New Roman|b1;{\\H1.5;corridor}\\PHigh', {}],
   ['a narrow text', '{\\W0.7;Hall and corridor with a long name}\\PHall', {}],
+  ['a wrapped narrow text', '{\\W0.6;Narrow words 0123 gypq in lines that wrap in the box}', {}],
   ['a line spacing', 'Hall\\PHall\\PHall', { lineSpacing: 1.5 }],
   ['a fraction', 'Hall\\P{\\H0.7x;\\A1;\\S1/2;} high\\PHall and corridor', {}],
   ['an attachment', 'Hall and corridor\\PHall', { attach: 5 }],

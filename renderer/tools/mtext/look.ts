@@ -166,6 +166,8 @@ export class TextLook {
     style.display = 'inline-block'
     style.transformOrigin = `0 calc(100% - ${below}px)`
     style.transform = `skewX(${-oblique}deg) scaleX(${wf})`
+    // Its lines are as long as the box only once they are stretched.
+    style.width = 'max-content'
     style.maxWidth = `calc(100% / ${wf})`
     dataset.stretch = String(wf)
   }

@@ -194,4 +194,13 @@ describe('editing', () => {
     expect(text(middle.model)).toBe('1. a\n• b\n1. c')
     expect(text(listMText(numbered.model, 0, 0, 'number').model)).toBe('a\nb\nc')
   })
+
+  test('a list ends its indents for the paragraph after it, as long as there is a list', () => {
+    const { model, a, b } = listMText(parseMText('a\\Pb\\Pc'), 0, 1, 'bullet')
+    const listed = '\\pxi-0.9,l0.9,t0.9;• a\\P\\pxi0,l0,t0;b\\Pc'
+    expect(serializeMText(model)).toBe(listed)
+    const whole = listMText(model, 0, 0, 'bullet')
+    expect(serializeMText(whole.model)).not.toContain('l0,')
+    expect(serializeMText(listMText(model, a, b, 'bullet').model)).toBe('a\\Pb\\Pc')
+  })
 })

@@ -191,8 +191,13 @@ export function unstackMText(model: MTextModel, a: number, b: number): EditedTex
 
 export type ListKind = 'bullet' | 'number'
 
-/** A hanging indent: the marker at the margin, the text behind a tab stop. */
-export const LIST_CODE = '\\pxi-3,l3,t3;'
+/** Hanging indents as wide as the marker, in heights of the text: wrapped lines start below its words. */
+const LIST_CODES: Record<ListKind, string> = {
+  bullet: '\\pxi-0.9,l0.9,t0.9;',
+  number: '\\pxi-1.6,l1.6,t1.6;',
+}
+/** Ends the indents of a list, which hold until others are set. */
+const AFTER_LIST = '\\pxi0,l0,t0;'
 const ANY_LIST_CODE = /^\\pxi-?[\d.]+,l[\d.]+,t[\d.]+;$/
 const MARKER = /^(?:\u2022 |\d+\. )/
 const LONGEST_MARKER = 11
@@ -236,6 +241,10 @@ function paragraphsOf(cells: readonly Cell[]): ParagraphCells[] {
   return paragraphs
 }
 
+/** The paragraph properties that a cell sets. */
+const indentsIn = (cell: Cell | undefined): string | null =>
+  cell && 'raw' in cell && cell.raw.startsWith('\\p') ? cell.raw : null
+
 /** Makes list items of the paragraphs in the range, or plain paragraphs when they all are such items. */
 export function listMText(model: MTextModel, a: number, b: number, kind: ListKind): EditedText {
   const cells = cellsOf(model)
@@ -243,20 +252,31 @@ export function listMText(model: MTextModel, a: number, b: number, kind: ListKin
   const isAll = a === b
   const from = Math.min(a, b)
   const to = Math.max(a, b)
-  const chosen = paragraphs.filter(
-    ({ start, cells: own }) => isAll || (start < to && start + own.length >= from),
+  const chosen = new Set(
+    paragraphs.filter(
+      ({ start, cells: own }) => isAll || (start < to && start + own.length >= from),
+    ),
   )
-  const removes = chosen.every((paragraph) => listOf(paragraph.cells)?.kind === kind)
+  const removes = [...chosen].every((paragraph) => listOf(paragraph.cells)?.kind === kind)
   const changes: { start: number; removed: number; inserted: number }[] = []
 
-  for (const paragraph of chosen) {
+  let isAfterList = false
+  for (const paragraph of paragraphs) {
     const before = paragraph.cells
-    const removed = listOf(before)?.length ?? 0
+    const isChosen = chosen.has(paragraph)
+    const list = listOf(before)
+    const isItem = isChosen ? !removes : list !== null
+    const endsList = isAfterList && !isItem
+    isAfterList = isItem
+    const removed = isChosen && list ? list.length : indentsIn(before[0]) === AFTER_LIST ? 1 : 0
     const rest = before.slice(removed)
-    const marker: Cell[] = []
-    if (!removes) {
+    const marker: Cell[] = endsList && !indentsIn(rest[0]) ? [{ raw: AFTER_LIST }] : []
+    if (isChosen && isItem) {
       const props = propsOf(rest.find(propsOf)) ?? propsOf(before.find(propsOf)) ?? baseOf(model)
-      marker.push({ raw: LIST_CODE }, ...cellsOfText(kind === 'bullet' ? '\u2022 ' : '1. ', props))
+      marker.push(
+        { raw: LIST_CODES[kind] },
+        ...cellsOfText(kind === 'bullet' ? '\u2022 ' : '1. ', props),
+      )
     }
     paragraph.cells = [...marker, ...rest]
     changes.push({ start: paragraph.start, removed, inserted: marker.length })

@@ -79,10 +79,12 @@ describe('fractions', () => {
   })
 })
 
-test('a list item hangs: its wrapped lines start behind the marker', () => {
-  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb', 1, { width: 8 })
-  expect(lines.map(({ x }) => x)).toEqual([0, 3])
-  expect(textsOf(lines)).toEqual(['1. aaaa', 'bbbb'])
+test('indents are in heights of the text, and hold until others are set', () => {
+  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb\\P2. aaaa bbbb\\P\\pi*,l*;aa', 2, {
+    width: 16,
+  })
+  expect(lines.map(({ x }) => x)).toEqual([0, 6, 0, 6, 0])
+  expect(textsOf(lines)).toEqual(['1. aaaa', 'bbbb', '2. aaaa', 'bbbb', 'aa'])
 })
 
 test('underlines of neighbouring parts meet', () => {

@@ -139,9 +139,11 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
   const { width = 0, attach = 1, lineSpacing = 1, measure = measureIn('Arial') } = options
   const advance = (text: string, props: RunProps): number =>
     measure(text, props) * props.wf * props.track
-  const lines = model.paras.flatMap((paragraph) =>
-    new LineBreaker(paragraph, model.base?.h, width, advance).lines(),
-  )
+  let indents: Indents = { i: 0, l: 0 }
+  const lines = model.paras.flatMap((paragraph) => {
+    indents = indentsOf(paragraph, indents)
+    return new LineBreaker(paragraph, indents, model.base?.h, width, advance).lines()
+  })
   const boxWidth =
     width > 0 ? width : lines.reduce((end, line) => Math.max(end, line.w + line.ind), 0)
   const column = (attach - 1) % 3
@@ -186,21 +188,27 @@ export function reachOfFractions(
   return reach
 }
 
-const INDENT = /^([il])(-?(?:\d+\.?\d*|\.\d+))/
+/** Of the first line, beside the left indent `l` of all lines; in heights of the text. */
+interface Indents {
+  i: number
+  l: number
+}
 
-/** First-line and left indent, from the codes that a paragraph starts with. */
-function indentsOf(paragraph: Paragraph): { first: number; left: number } {
-  const indents = { i: 0, l: 0 }
+const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+))/
+
+/** The indents that a paragraph's first codes set; all others stay as in the paragraph before. */
+function indentsOf(paragraph: Paragraph, before: Indents): Indents {
+  const indents = { ...before }
   for (const run of paragraph.runs) {
     if (!isRawRun(run)) break
     if (!run.raw.startsWith('\\p')) continue
     const options = run.raw.replace(/^\\px?|;$/g, '').split(',')
     for (const option of options) {
       const found = INDENT.exec(option.trim())
-      if (found) indents[found[1] as 'i' | 'l'] = Number(found[2])
+      if (found) indents[found[1] as 'i' | 'l'] = found[2] === '*' ? 0 : Number(found[2])
     }
   }
-  return { first: indents.l + indents.i, left: indents.l }
+  return indents
 }
 
 /** Breaks one paragraph into lines, at spaces only. */
@@ -217,6 +225,7 @@ class LineBreaker {
 
   constructor(
     paragraph: Paragraph,
+    { i, l }: Indents,
     baseHeight: number | undefined,
     width: number,
     advance: (text: string, props: RunProps) => number,
@@ -225,9 +234,9 @@ class LineBreaker {
     this.baseHeight = baseHeight
     this.width = width
     this.advance = advance
-    const { first, left } = indentsOf(paragraph)
-    this.left = left
-    this.line = this.emptyLine(first)
+    const height = baseHeight ?? 1
+    this.left = l * height
+    this.line = this.emptyLine((l + i) * height)
   }
 
   lines(): LaidOutLine[] {

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { addEntity, newDocument } from '../../../model/document.ts'
 import { makeMText, makeText } from '../../../model/entities.ts'
 import type { Document } from '../../../model/types.ts'
+import { textAdvance } from '../../../text/metrics.ts'
 import { exportPdf } from '../exportPdf.ts'
 import type { FontFiles, PdfOptions } from '../options.ts'
 import { PdfFile } from '../pdfFile.ts'
@@ -121,6 +122,15 @@ test('text between two points reaches from one to the other', async () => {
   const { content } = await contentOf(doc, FULL_SIZE)
   const [, size, stretch] = /H (\S+) Tf\n(\S+) /.exec(content)!
   expect(Number(size) * Number(stretch) * HELVETICA.width('Hall')).toBeCloseTo(100 * POINTS, 2)
+})
+
+test('words among strokes fill the room that they have on the screen', async () => {
+  const doc = drawing({ font: 'txt.shx', family: '' })
+  addEntity(doc, makeMText({ x: 0, y: 0 }, 10, 'Hall {\\fArial|b0;Wien}'))
+  const { content } = await contentOf(doc, FULL_SIZE)
+  const [, size, stretch] = /H (\S+) Tf\n(\S+) /.exec(content)!
+  const room = textAdvance('Wien', 'Arial') * 10 * POINTS
+  expect(Number(size) * Number(stretch) * HELVETICA.width('Wien')).toBeCloseTo(room, 2)
 })
 
 test('only ligatures and letters with marks need to be told apart from their glyphs', async () => {

@@ -8,6 +8,7 @@ import {
   ruleWidth,
 } from '../../../scene/drawn/texts.ts'
 import type { TextItem } from '../../../scene/sceneItems.ts'
+import type { LaidOutGlyph } from '../../../text/mtextLayout.ts'
 import { isStackRun, isTextRun, type MTextModel } from '../../../text/mtextModel.ts'
 import type { PlotStyleTable } from '../../plotStyleTable.ts'
 import { type ColorOptions, runRgb } from '../../plottedLook.ts'
@@ -96,11 +97,9 @@ export class PdfTexts {
     const width = (text: string, font: HelveticaFont, level?: number) =>
       this.width(text, font, level)
     const stored = mtextItemLayout(item, (text, props) => width(text, helvetica(props)) * props.h)
-    const { glyphs, rules } = item.lay
-      ? stored
-      : inReadingOrder(stored, (text, level, glyph) => {
-          return width(text, helvetica(glyph), level) * glyph.h * glyph.wf * glyph.track
-        })
+    const widthOf = (text: string, level: number | undefined, glyph: LaidOutGlyph): number =>
+      width(text, helvetica(glyph), level) * glyph.h * glyph.wf * glyph.track
+    const { glyphs, rules } = item.lay ? stored : inReadingOrder(stored, widthOf)
     const colorOf = (color: (typeof glyphs)[number]['color']): string =>
       colorOperands(runRgb(color, item.style, this.colors, this.table))
     const cos = Math.cos(item.rot)
@@ -108,7 +107,10 @@ export class PdfTexts {
     const frame: Matrix = [cos, sin, -sin, cos, page.x(item.p.x), page.y(item.p.y)]
     for (const glyph of glyphs) {
       if (!glyph.text) continue
-      const { wf = 1, oblique = 0 } = glyph
+      const { oblique, w = 0 } = glyph
+      // Words that stand among strokes fill the room that they have on the screen.
+      const written = item.lay ? widthOf(glyph.text, glyph.level, glyph) : 0
+      const wf = glyph.wf * (w && written ? w / written : 1)
       const [a, b, c, d, e, f] = moved(frame, glyph.x * k, -glyph.y * k)
       const slant = Math.tan(oblique * DEG)
       const own: Matrix = [a * wf, b * wf, c + a * slant, d + b * slant, e, f]
