@@ -172,11 +172,11 @@ export function confirmDialog(
   return modal(title, el('p', { text }), buttons)
 }
 
-/** The buttons of a dialog that is accepted or not. */
-export function orCancel(accept: string): DialogButton<boolean>[] {
+/** The buttons of a dialog that is accepted or not: null, as for Escape. */
+export function orCancel(accept: string): DialogButton<true | null>[] {
   return [
     { label: accept, value: true, primary: true },
-    { label: 'Cancel', value: false },
+    { label: 'Cancel', value: null },
   ]
 }
 
