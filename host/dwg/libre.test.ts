@@ -311,7 +311,7 @@ test('texts with line feeds end where they end', async () => {
 })
 
 test('what LibreDWG has read but not written is known by handles', () => {
-  const [BLOCK, LINE, LAYER, DIMSTYLE] = [4, 19, 51, 69]
+  const [ATTDEF, BLOCK, LINE, LAYER, DIMSTYLE] = [3, 4, 19, 51, 69]
   const entity = (type: number, fields: object = {}) => ({ type, isEntity: true, ...fields })
   const byIndex = (index: number) => ({ index: 256, rgb: 0xc3000000 + index })
   // By their handles, which are their places in memory as well.
@@ -322,6 +322,8 @@ test('what LibreDWG has read but not written is known by handles', () => {
     [0x20, entity(LINE, { book: 0x21 })],
     [0x21, { type: 531, dxfname: 'DBCOLOR', color: { index: 256, rgb: 0xc2e29000 } }],
     [0x22, entity(LINE)],
+    [0x30, entity(ATTDEF, { mtext_type: 4, field_length: 293, flags: 75 })],
+    [0x31, entity(ATTDEF, { mtext_type: 4, field_length: 0, flags: 1 })],
     [0x40, entity(BLOCK, { owner: 0x41 })],
     [0x41, { type: 49, blkisxref: 1, xref_loaded: 1 }],
     [0x42, entity(BLOCK, { owner: 0x43 })],
@@ -355,6 +357,7 @@ test('what LibreDWG has read but not written is known by handles', () => {
     ],
     [0x12, [[289, 0]]],
     [0x20, [[420, 0xe29000]]],
+    [0x30, [[70, 0]]],
     [0x40, [[71, 1]]],
   ])
 })

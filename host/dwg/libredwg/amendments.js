@@ -9,7 +9,7 @@ const R2000 = 'AC1015'
 const R2004 = 'AC1018'
 
 const ENTITY = 0
-const [BLOCK, ORDINATE, LAYER, DIMSTYLE, MLINESTYLE] = [4, 20, 51, 69, 73]
+const [ATTRIB, ATTDEF, BLOCK, ORDINATE, LAYER, DIMSTYLE, MLINESTYLE] = [2, 3, 4, 20, 51, 69, 73]
 
 const ALONG_X = 64
 const TEXT_WAS_MOVED = 128
@@ -64,6 +64,10 @@ function ownGroups(module, type, at, version) {
       return version >= R2000 && value('DIMATFIT') === 0 ? [[289, 0]] : NONE
     case MLINESTYLE:
       return version >= R2004 ? elementColors(module, value) : NONE
+    case ATTRIB:
+    case ATTDEF:
+      // In several lines, their flags are misread together with the length of their field, which is 0.
+      return value('mtext_type') > 1 && value('field_length') ? [[70, 0]] : NONE
     case BLOCK:
       return isUnloaded(module, at) ? [[71, 1]] : NONE
     case ORDINATE:
