@@ -101,9 +101,10 @@ export class Documents {
     const notice = progressToast(`${name} is ready and will show when you are done here.`)
     const end = notice.stay()
     do {
-      await doneWriting()
+      // First: what was there during a dialog also waits for the command that goes on from it.
       await answered()
-    } while (isWriting())
+      await doneWriting()
+    } while (isAsking())
     end()
     notice.close()
   }
