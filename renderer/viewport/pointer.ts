@@ -78,6 +78,12 @@ export class PointerInput {
       this.holdSpace(false)
       this.letGo()
     })
+    // What was clicked before belonged to something else.
+    const forgetPress = () => {
+      this.lastPress = null
+    }
+    vp.on('doc', forgetPress)
+    addEventListener('keydown', forgetPress, { capture: true })
     addEventListener('keydown', () => this.runPending(), { capture: true })
     // Last of all: an empty command line has left the key to the canvas by now.
     addEventListener('keydown', ({ code }) => {
