@@ -69,8 +69,9 @@ export function scaledHere(
  * the drawing names.
  */
 function measuredHere({ doc, layout, mspace }: Viewport, e: DimensionEntity): DimensionEntity {
+  if (!layout || mspace) return e
   const style = drawnStyle(doc, e)
-  if (!layout || mspace || !isInFeet(style) || numberOf(style, 'DIMLFAC', 1) !== 1) return e
+  if (!isInFeet(style) || numberOf(style, 'DIMLFAC', 1) !== 1) return e
   const factor = layoutMmPerUnit(layout.plot) / MILLIMETRES_IN_INCH
   return factor === 1 ? e : { ...e, dimOverrides: { ...e.dimOverrides, DIMLFAC: factor } }
 }
