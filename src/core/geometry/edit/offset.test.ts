@@ -227,6 +227,20 @@ describe.each([
     expect(first).toEqual([near(0), near(-0.1), 0])
   })
 
+  test('a nearly straight arc that runs into a niche leads nowhere beyond it', () => {
+    const niche = path(
+      [
+        [0, 8, 0.0002],
+        [7, 8, 1],
+        [7, 3.67],
+        [9.4, 0.07],
+      ],
+      true,
+    )
+    const outlines = offsetEntity(niche, 1, at(3, 7))
+    expect(Math.max(...vertices(outlines).map(([x]) => x))).toBeCloseTo(4.057, 3)
+  })
+
   const rounded = path(
     [
       [1, 0],

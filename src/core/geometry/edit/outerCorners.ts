@@ -12,6 +12,9 @@ import { carrierCrossings, heading, movedAside, segmentBetween } from './movedSe
 /** The cosine of the sharpest corner that gets a tip from tangents: it may reach 2.6 times the distance. */
 const SHARPEST = -0.7
 
+/** How far from a corner it is seen where the polyline returns, as a share of its shorter segment. */
+const NEAR_CORNER = 0.01
+
 /** A part of the parallel before it is cut: a moved segment, or what links two of them around a corner. */
 export interface Strand extends PolylineSegment {
   /** The place of its segment in the polyline. */
@@ -116,12 +119,12 @@ function isOuter(segment: PolylineSegment, next: PolylineSegment, shift: number)
   const before = heading(segment, 1)
   const after = heading(next, 0)
   let turn = cross(before, after)
-  if (Math.abs(turn) < 1e-9) {
-    if (dot(before, after) > 0) return false
-    // Straight back: the curves tell on which side of the way there it returns.
-    turn = -(curvature(segment) + curvature(next))
-    if (Math.abs(turn * shift) < 1e-9) return true
-  }
+  const isStraight = Math.abs(turn) < 1e-9
+  if (dot(before, after) > 0) return !isStraight && turn * shift < 0
+  // Straight back, or nearly: the curves tell on which side of the way there it returns.
+  turn -=
+    ((curvature(segment) + curvature(next)) * NEAR_CORNER * Math.min(segment.len, next.len)) / 2
+  if (isStraight && Math.abs(turn * shift) < 1e-9) return true
   return turn * shift < 0
 }
 
