@@ -8,9 +8,6 @@ import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimensi
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
-import { extendEntity, isWithoutEnds } from '../geometry/edit/extend.ts'
-import { offsetEntity } from '../geometry/edit/offset.ts'
-import { trimEntity } from '../geometry/edit/trim.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
@@ -37,6 +34,9 @@ import type {
   ViewportEntity,
 } from '../model/types.ts'
 import { asPart } from '../model/unfinishedWork.ts'
+import { extendEntity, isWithoutEnds } from './engines/extend.ts'
+import { offsetEntity } from './engines/offset/offset.ts'
+import { trimEntity } from './engines/trim.ts'
 import { type EditFailure, failure, withWords } from './refusals.ts'
 import type { EditOutcome } from './transformCommands.ts'
 

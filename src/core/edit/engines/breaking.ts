@@ -3,19 +3,13 @@
  * is seen as a course out of which pieces are copied.
  */
 import { nurbsOf } from '../../geometry/curves/nurbs.ts'
-import {
-  arcCourse,
-  type Course,
-  lineCourse,
-  polylineCourse,
-  splineCourse,
-} from '../../geometry/edit/courses.ts'
 import { normAngle, TAU } from '../../geometry/matrix.ts'
 import { ellipseFull } from '../../geometry/polylineParams.ts'
 import { angleOf } from '../../geometry/vectors.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { CircleEntity, Entity, Point } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
+import { arcCourse, type Course, lineCourse, polylineCourse, splineCourse } from './courses.ts'
 import {
   emptySet,
   geometryError,

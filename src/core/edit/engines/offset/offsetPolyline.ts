@@ -2,20 +2,26 @@
  * OFFSET of a polyline: which side of it is meant, and which of two ways leads there. The parallel of one that
  * doesn't cross itself can do without what comes too near; elsewhere it crosses itself as the polyline does.
  */
-import type { Point, PolylineEntity } from '../../model/types.ts'
-import { boxesTouch } from '../boxes.ts'
-import { pointInLoop } from '../intersect.ts'
-import { dist, EPS, roundOff } from '../matrix.ts'
-import { signedLoopArea } from '../measure.ts'
-import { type PolylineSegment, plSegs, segParam, segPoint } from '../polylineParams.ts'
-import { primIntersections } from '../primitives.ts'
-import { cross } from '../vectors.ts'
+
+import { boxesTouch } from '../../../geometry/boxes.ts'
+import { pointInLoop } from '../../../geometry/intersect.ts'
+import { dist, EPS, roundOff } from '../../../geometry/matrix.ts'
+import { signedLoopArea } from '../../../geometry/measure.ts'
+import {
+  type PolylineSegment,
+  plSegs,
+  segParam,
+  segPoint,
+} from '../../../geometry/polylineParams.ts'
+import { primIntersections } from '../../../geometry/primitives.ts'
+import { cross } from '../../../geometry/vectors.ts'
+import type { Point, PolylineEntity } from '../../../model/types.ts'
+import { tooLarge, tooManyVertices, unsupported } from '../unsupported.ts'
 import { Nearby } from './clearance.ts'
 import { crossedParallel } from './crossedParallel.ts'
 import type { Outline } from './joinedPieces.ts'
 import { boxOf, heading, movedAside, primOf, runsOf } from './movedSegments.ts'
 import { parallelOutlines } from './parallelOutlines.ts'
-import { tooLarge, tooManyVertices, unsupported } from './unsupported.ts'
 
 /** With more segments, leaving out what comes too near would hold the window for many seconds. */
 const MOST_SEGMENTS = 20_000

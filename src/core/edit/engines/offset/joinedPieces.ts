@@ -1,7 +1,8 @@
 /** Pieces of a parallel joined to outlines, end to start, without those that are there twice or lead nowhere. */
-import type { Point, Vertex } from '../../model/types.ts'
-import { arcToBulge, dist } from '../matrix.ts'
-import { segPoint } from '../polylineParams.ts'
+
+import { arcToBulge, dist } from '../../../geometry/matrix.ts'
+import { segPoint } from '../../../geometry/polylineParams.ts'
+import type { Point, Vertex } from '../../../model/types.ts'
 import { heading, widthsOf } from './movedSegments.ts'
 import type { Strand } from './outerCorners.ts'
 

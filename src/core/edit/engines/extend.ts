@@ -1,4 +1,29 @@
 /** EXTEND: straight ends run on along their line, curved ones along their circle or ellipse. */
+
+import { nurbsOf, splineEntity } from '../../geometry/curves/nurbs.ts'
+import {
+  derivsAt,
+  domain,
+  isClosed,
+  joinCurves,
+  lineNurbs,
+  subCurve,
+} from '../../geometry/curves/nurbsCurve.ts'
+import { crossingsWith } from '../../geometry/intersect.ts'
+import {
+  arcToBulge,
+  ccwSweep,
+  DEG,
+  dist,
+  EPS,
+  ellipseAxes,
+  ellipsePoint,
+  normAngle,
+  roundOff,
+  TAU,
+} from '../../geometry/matrix.ts'
+import { ellipseFull, ellipseParam, plSegs } from '../../geometry/polylineParams.ts'
+import { polar } from '../../geometry/vectors.ts'
 import { cloneEntity } from '../../model/document.ts'
 import { makeCircle, makeLine } from '../../model/entities.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
@@ -12,30 +37,6 @@ import type {
   PolylineEntity,
   SplineEntity,
 } from '../../model/types.ts'
-import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
-import {
-  derivsAt,
-  domain,
-  isClosed,
-  joinCurves,
-  lineNurbs,
-  subCurve,
-} from '../curves/nurbsCurve.ts'
-import { crossingsWith } from '../intersect.ts'
-import {
-  arcToBulge,
-  ccwSweep,
-  DEG,
-  dist,
-  EPS,
-  ellipseAxes,
-  ellipsePoint,
-  normAngle,
-  roundOff,
-  TAU,
-} from '../matrix.ts'
-import { ellipseFull, ellipseParam, plSegs } from '../polylineParams.ts'
-import { polar } from '../vectors.ts'
 import { unsupported } from './unsupported.ts'
 
 /** How far a straight end looks for a boundary. */

@@ -1,4 +1,31 @@
 /** Curves as courses from their start, out of which TRIM and BREAK cut exact pieces. */
+
+import { splineEntity } from '../../geometry/curves/nurbs.ts'
+import {
+  derivsAt,
+  domain,
+  isClosed,
+  type NurbsCurve,
+  slice,
+} from '../../geometry/curves/nurbsCurve.ts'
+import { nearestParam } from '../../geometry/curves/nurbsHits.ts'
+import {
+  ccwSweep,
+  DEG,
+  dist,
+  EPS,
+  ellipseAxes,
+  normAngle,
+  roundOff,
+  TAU,
+} from '../../geometry/matrix.ts'
+import {
+  ellipseFull,
+  ellipseParam,
+  plParams,
+  plSegs,
+  plSlice,
+} from '../../geometry/polylineParams.ts'
 import { cloneEntity } from '../../model/document.ts'
 import type {
   ArcEntity,
@@ -10,11 +37,6 @@ import type {
   PolylineEntity,
   SplineEntity,
 } from '../../model/types.ts'
-import { splineEntity } from '../curves/nurbs.ts'
-import { derivsAt, domain, isClosed, type NurbsCurve, slice } from '../curves/nurbsCurve.ts'
-import { nearestParam } from '../curves/nurbsHits.ts'
-import { ccwSweep, DEG, dist, EPS, ellipseAxes, normAngle, roundOff, TAU } from '../matrix.ts'
-import { ellipseFull, ellipseParam, plParams, plSegs, plSlice } from '../polylineParams.ts'
 
 /** An entity as a way from its start, 0, to its end, `length`, in whatever measure suits it. */
 export interface Course {

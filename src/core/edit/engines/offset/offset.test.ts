@@ -1,5 +1,9 @@
 import * as fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
+import { nearestPoint } from '../../../geometry/intersect.ts'
+import { apply, dist, rotation } from '../../../geometry/matrix.ts'
+import { loopMeasure } from '../../../geometry/measure.ts'
+import { plSegs, segPoint } from '../../../geometry/polylineParams.ts'
 import {
   makeArc,
   makeCircle,
@@ -9,12 +13,8 @@ import {
   makeSpline,
   makeText,
   makeXline,
-} from '../../model/entities.ts'
-import type { Entity, Point, PolylineEntity } from '../../model/types.ts'
-import { nearestPoint } from '../intersect.ts'
-import { apply, dist, rotation } from '../matrix.ts'
-import { loopMeasure } from '../measure.ts'
-import { plSegs, segPoint } from '../polylineParams.ts'
+} from '../../../model/entities.ts'
+import type { Entity, Point, PolylineEntity } from '../../../model/types.ts'
 import { offsetEntity } from './offset.ts'
 
 describe.each([

@@ -2,9 +2,24 @@
  * OFFSET: the entity parallel to another at a distance, on the side of a point. Polylines are offset in
  * `offsetPolyline.ts`; ellipses, whose parallel is no ellipse, become polylines.
  */
-import { cloneEntity, deepCopy } from '../../model/document.ts'
-import { entityHead, headOptions } from '../../model/entities.ts'
-import { notPossibleWith } from '../../model/refusedKinds.ts'
+
+import { ellipseRange } from '../../../geometry/curvePoints.ts'
+import { nurbsOf, splineEntity } from '../../../geometry/curves/nurbs.ts'
+import {
+  derivsAt,
+  domain,
+  isClosed,
+  samplePoints,
+  splineSteps,
+} from '../../../geometry/curves/nurbsCurve.ts'
+import { offsetNurbs } from '../../../geometry/curves/nurbsFit.ts'
+import { nearestParam } from '../../../geometry/curves/nurbsHits.ts'
+import { distToSegment, pointInPoly } from '../../../geometry/intersect.ts'
+import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../../../geometry/matrix.ts'
+import { signedLoopArea } from '../../../geometry/measure.ts'
+import { cloneEntity, deepCopy } from '../../../model/document.ts'
+import { entityHead, headOptions } from '../../../model/entities.ts'
+import { notPossibleWith } from '../../../model/refusedKinds.ts'
 import type {
   EllipseEntity,
   Entity,
@@ -13,17 +28,9 @@ import type {
   PolylineEntity,
   SplineEntity,
   Vertex,
-} from '../../model/types.ts'
-import { ellipseRange } from '../curvePoints.ts'
-import { nurbsOf, splineEntity } from '../curves/nurbs.ts'
-import { derivsAt, domain, isClosed, samplePoints, splineSteps } from '../curves/nurbsCurve.ts'
-import { offsetNurbs } from '../curves/nurbsFit.ts'
-import { nearestParam } from '../curves/nurbsHits.ts'
-import { distToSegment, pointInPoly } from '../intersect.ts'
-import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../matrix.ts'
-import { signedLoopArea } from '../measure.ts'
+} from '../../../model/types.ts'
+import { unsupported } from '../unsupported.ts'
 import { offsetPolyline } from './offsetPolyline.ts'
-import { unsupported } from './unsupported.ts'
 
 /** Looks like its source, but for its transparency. */
 function polylineLike(source: Entity, points: readonly Point[], closed: boolean): PolylineEntity {

@@ -1,5 +1,9 @@
 import * as fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
+import { intersections, nearestOnPrimitive, nearestPoint } from '../../geometry/intersect.ts'
+import { dist } from '../../geometry/matrix.ts'
+import { type Primitive, toPrims } from '../../geometry/primitives.ts'
+import { tessellate } from '../../geometry/tessellate.ts'
 import { addBlock, newDocument } from '../../model/document.ts'
 import {
   makeArc,
@@ -14,10 +18,6 @@ import {
   makeXline,
 } from '../../model/entities.ts'
 import type { Entity, Point } from '../../model/types.ts'
-import { intersections, nearestOnPrimitive, nearestPoint } from '../intersect.ts'
-import { dist } from '../matrix.ts'
-import { type Primitive, toPrims } from '../primitives.ts'
-import { tessellate } from '../tessellate.ts'
 import { extendEntity } from './extend.ts'
 import { trimEntity } from './trim.ts'
 

@@ -2,11 +2,21 @@
  * The segments of a polyline moved to one side and led around its outer corners: to the tip where two of them
  * meet, or in an arc. An open polyline has another side and two ends besides.
  */
-import type { Point, Vertex } from '../../model/types.ts'
-import { type CircularArc, dist, normAngle, TAU } from '../matrix.ts'
-import type { PolylineSegment } from '../polylineParams.ts'
-import { segSegIntersect } from '../primitives.ts'
-import { along, angleOf, cross, dot, leftOf, minus, plus, polar } from '../vectors.ts'
+
+import { type CircularArc, dist, normAngle, TAU } from '../../../geometry/matrix.ts'
+import type { PolylineSegment } from '../../../geometry/polylineParams.ts'
+import { segSegIntersect } from '../../../geometry/primitives.ts'
+import {
+  along,
+  angleOf,
+  cross,
+  dot,
+  leftOf,
+  minus,
+  plus,
+  polar,
+} from '../../../geometry/vectors.ts'
+import type { Point, Vertex } from '../../../model/types.ts'
 import { carrierCrossings, heading, movedAside, segmentBetween } from './movedSegments.ts'
 
 /** The cosine of the sharpest corner that gets a tip from tangents: it may reach 2.6 times the distance. */

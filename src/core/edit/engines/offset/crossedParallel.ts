@@ -3,11 +3,12 @@
  * moved on its own, then neighbours are extended or cut to where they meet; what would run backwards after that
  * has vanished between its neighbours and goes.
  */
-import type { Point, Vertex } from '../../model/types.ts'
-import { arcToBulge, type CircularArc, dist, mid, TAU } from '../matrix.ts'
-import { type PolylineSegment, wrapPi } from '../polylineParams.ts'
+
+import { arcToBulge, type CircularArc, dist, mid, TAU } from '../../../geometry/matrix.ts'
+import { type PolylineSegment, wrapPi } from '../../../geometry/polylineParams.ts'
+import type { Point, Vertex } from '../../../model/types.ts'
+import { tooLarge } from '../unsupported.ts'
 import { carrierCrossings, movedAside, widthsOf } from './movedSegments.ts'
-import { tooLarge } from './unsupported.ts'
 
 /** Where one element ends and the next starts: the same point, or the two ends of a straight bridge. */
 interface Join {

@@ -3,11 +3,12 @@
  * corners; all that is cut at every crossing, and what lies nowhere nearer to the polyline than the distance is
  * joined again. So a recess that is too narrow closes, and a shape may fall into several, or vanish.
  */
-import type { Point } from '../../model/types.ts'
-import { boxesTouch, widened } from '../boxes.ts'
-import { dist } from '../matrix.ts'
-import { type PolylineSegment, segParam, segPoint } from '../polylineParams.ts'
-import { primIntersections } from '../primitives.ts'
+
+import { boxesTouch, widened } from '../../../geometry/boxes.ts'
+import { dist } from '../../../geometry/matrix.ts'
+import { type PolylineSegment, segParam, segPoint } from '../../../geometry/polylineParams.ts'
+import { primIntersections } from '../../../geometry/primitives.ts'
+import type { Point } from '../../../model/types.ts'
 import { ClearanceTest, distanceTo, Nearby, openParts } from './clearance.ts'
 import { joined, type Outline, type Piece, withoutDeadEnds, withoutTwins } from './joinedPieces.ts'
 import { boxOf, primOf, runsOf } from './movedSegments.ts'

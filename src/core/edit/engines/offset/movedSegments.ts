@@ -1,11 +1,17 @@
 /** The segments of a polyline moved to one side, and what is asked of them to join them again. */
-import type { Box, Point, Vertex } from '../../model/types.ts'
-import { around, boxBetween, widened } from '../boxes.ts'
-import { BoxRuns } from '../boxRuns.ts'
-import { type CircularArc, dist, TAU } from '../matrix.ts'
-import type { PolylineSegment } from '../polylineParams.ts'
-import { arcArcIntersect, type Primitive, segArcIntersect, segSegIntersect } from '../primitives.ts'
-import { leftOf, plus, polar, scaled } from '../vectors.ts'
+
+import { around, boxBetween, widened } from '../../../geometry/boxes.ts'
+import { BoxRuns } from '../../../geometry/boxRuns.ts'
+import { type CircularArc, dist, TAU } from '../../../geometry/matrix.ts'
+import type { PolylineSegment } from '../../../geometry/polylineParams.ts'
+import {
+  arcArcIntersect,
+  type Primitive,
+  segArcIntersect,
+  segSegIntersect,
+} from '../../../geometry/primitives.ts'
+import { leftOf, plus, polar, scaled } from '../../../geometry/vectors.ts'
+import type { Box, Point, Vertex } from '../../../model/types.ts'
 
 type Widths = Pick<Vertex, 'sw' | 'ew'>
 

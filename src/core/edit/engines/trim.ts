@@ -3,12 +3,13 @@
  * the pick on to the first boundary. Curves stay exact: an entity is seen as a course from its start,
  * and its pieces are cut between two places on it.
  */
+
+import { nurbsOf } from '../../geometry/curves/nurbs.ts'
+import { curveOfNurbs, domain } from '../../geometry/curves/nurbsCurve.ts'
+import { crossingsWith, splineHits } from '../../geometry/intersect.ts'
 import { cloneEntity } from '../../model/document.ts'
 import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Document, Entity, Point, SplineEntity, XlineEntity } from '../../model/types.ts'
-import { nurbsOf } from '../curves/nurbs.ts'
-import { curveOfNurbs, domain } from '../curves/nurbsCurve.ts'
-import { crossingsWith, splineHits } from '../intersect.ts'
 import {
   arcCourse,
   type Course,
