@@ -5,9 +5,9 @@ import type { Document } from '../../src/core/model/types.ts'
 import { buildSceneSteps, type Scene } from '../../src/core/scene/scene.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
-import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { message } from '../dialogs/kit.ts'
 import { plotRemarks } from '../references/remarks.ts'
+import { deliverWithWarnings } from './deliver.ts'
 import { exportPngBytes, exportSvgBytes } from './exports.ts'
 import { plotDialog } from './modelPlot.ts'
 import { type Run, withPlotProgress } from './progress.ts'
@@ -82,7 +82,6 @@ async function exportModel(
       () => app.saveBytes(bytes, extension, label, undefined, file),
       [...(await references), ...warnings],
       `${extension.toUpperCase()} exported with warnings`,
-      message,
     )
   } catch (error) {
     await message('Export failed', (error as Error).message)

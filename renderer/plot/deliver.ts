@@ -1,8 +1,7 @@
-/** Brings a plotted PDF to where the user wants it: into a file, or to the printer. */
+/** Brings what was plotted or exported to where the user wants it: into a file, or to the printer. */
 import type { PdfResult } from '../../src/core/plot/pdf/options.ts'
 import type { App } from '../app/app.ts'
 import type { FileRecord } from '../app/docState.ts'
-import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { api } from '../bridge.ts'
 import { message } from '../dialogs/kit.ts'
 import { plotRemarks } from '../references/remarks.ts'
@@ -23,6 +22,15 @@ const TEXTS = {
     warned: 'Printed with warnings',
     failed: 'Print failed',
   },
+}
+
+/** Runs an export and tells its warnings once something was delivered. */
+export async function deliverWithWarnings(
+  deliver: () => Promise<boolean>,
+  warnings: readonly string[],
+  title: string,
+): Promise<void> {
+  if ((await deliver()) && warnings.length) await message(title, warnings.join('\n'))
 }
 
 /** True when the PDF got there; false when a dialog was cancelled or printing failed. */
@@ -58,7 +66,6 @@ export async function plotTo(
       () => deliverPlot(app, mode, bytes, fileName, file),
       [...(await references), ...warnings],
       warned,
-      message,
     )
   } catch (error) {
     await message(failed, (error as Error).message)

@@ -1,5 +1,6 @@
 /** The drawing as the bytes of a PDF, an SVG or a PNG, with what the window has for them. */
 import { longerSide } from '../../src/core/geometry/boxes.ts'
+import { mmPerUnit } from '../../src/core/model/document.ts'
 import { runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import type { Watcher } from '../../src/core/plot/pace.ts'
@@ -14,7 +15,6 @@ import { drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
 import type { SceneImage } from '../../src/core/scene/sceneItems.ts'
 import { bitmapRgba } from '../app/opening/images.ts'
-import { unitsPerMm } from '../app/saving/writing.ts'
 import { CANVAS_BG } from '../viewport/viewport.ts'
 
 /** What the width of a picture stands for, so that lineweights have a size. */
@@ -76,7 +76,8 @@ export function exportSvgBytes(
   options: SvgBytesOptions = {},
 ): Promise<Uint8Array> {
   const pictureAddress = (image: SceneImage) => pixelsAddress(pictureSource(doc, image))
-  const units = unitsPerMm(doc)
+  // In a millimetre of paper.
+  const units = 1 / mmPerUnit(doc.units)
   // A house is tens of metres wide at its true size, and lines of a quarter millimetre would be lost on it.
   const bySize = scene.bbox ? longerSide(scene.bbox) / PICTURE_WIDTH_MM : 0
   // Without units nobody knows the true size: a unit may be a metre.

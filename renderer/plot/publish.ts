@@ -13,7 +13,6 @@ import {
 import { CUSTOM_SIZE_TEXT } from '../../src/core/plot/sheetScale.ts'
 import type { App } from '../app/app.ts'
 import type { DocState } from '../app/docState.ts'
-import { deliverWithWarnings } from '../app/saving/writing.ts'
 import { counted, el, message, modal, orCancel, select, toast } from '../dialogs/kit.ts'
 import { plotRemarks } from '../references/remarks.ts'
 import {
@@ -26,6 +25,7 @@ import {
   plotSettings,
   storePlotSettings,
 } from './controls.ts'
+import { deliverWithWarnings } from './deliver.ts'
 import { PDF_MEANS } from './exports.ts'
 import { shownModelBox } from './modelPlot.ts'
 import { withPlotProgress } from './progress.ts'
@@ -172,7 +172,7 @@ async function publish(app: App, sheets: PdfSheet[], options: PdfOptions): Promi
       return isSaved
     }
     const warnings = [...(await references), ...result.warnings]
-    await deliverWithWarnings(save, warnings, 'PDF published with warnings', message)
+    await deliverWithWarnings(save, warnings, 'PDF published with warnings')
   } catch (error) {
     toast('', 1)
     await message('Publish failed', (error as Error).message)

@@ -12,7 +12,7 @@ import {
   type WriteOptions,
 } from '../../../src/core/dxf/write/unwritable.ts'
 import { writeDxfPieces, writeDxfPiecesAsync } from '../../../src/core/dxf/write/writeDxf.ts'
-import { mmPerUnit, rootOf } from '../../../src/core/model/document.ts'
+import { rootOf } from '../../../src/core/model/document.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { nextTask } from '../../../src/core/model/steps.ts'
 import type { Document, Entity, WriteReport } from '../../../src/core/model/types.ts'
@@ -258,21 +258,4 @@ async function verify(
   } catch (error) {
     return { ok: false, error: (error as Error).message, converter: null }
   }
-}
-
-/** Drawing units in a millimetre of paper; a drawing without units counts in millimetres. */
-export function unitsPerMm(doc: Pick<Document, 'units'>): number {
-  return 1 / mmPerUnit(doc.units)
-}
-
-/** Runs an export and tells its warnings once something was delivered. */
-export async function deliverWithWarnings(
-  deliver: () => Promise<unknown>,
-  warnings: readonly string[],
-  title: string,
-  show: (title: string, text: string) => Promise<unknown>,
-): Promise<boolean> {
-  const delivered = Boolean(await deliver())
-  if (delivered && warnings.length) await show(title, warnings.join('\n'))
-  return delivered
 }
