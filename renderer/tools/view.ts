@@ -1,7 +1,7 @@
 /** PAN, ZOOM with its options, and ZOOMFACTOR, the speed of the mouse wheel. */
 import type { Point } from '../../src/core/model/types.ts'
-import { entitiesBox, parseZoomInput, type ZoomOption } from '../../src/core/view/viewCommands.ts'
 import { parseZoomFactor, ZOOMFACTOR_MAX, ZOOMFACTOR_MIN } from '../../src/core/view/zoomFactor.ts'
+import { entitiesBox, parseZoomInput, type ZoomOption } from '../../src/core/view/zooming.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import { Gatherer } from './gatherer.ts'
 import { PickTool, previewWindow, Tool, type ToolKey } from './tool.ts'

@@ -4,7 +4,7 @@
  * whatever else happens first lets it run, so that a tool sees everything in its order.
  */
 import type { Point } from '../../src/core/model/types.ts'
-import { wheelScale } from '../../src/core/view/viewCommands.ts'
+import { wheelScale } from '../../src/core/view/zooming.ts'
 import { LEFT, MIDDLE, RIGHT } from './mouseButtons.ts'
 import type { Resolved } from './resolvePoint.ts'
 import { Resting } from './resting.ts'

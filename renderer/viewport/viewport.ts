@@ -53,7 +53,7 @@ import {
   updateScene,
 } from '../../src/core/scene/scene.ts'
 import type { Gesture } from '../../src/core/view/frameCache.ts'
-import type { PastView } from '../../src/core/view/viewCommands.ts'
+import type { PastView } from '../../src/core/view/viewHistory.ts'
 import { ZOOMFACTOR_DEFAULT } from '../../src/core/view/zoomFactor.ts'
 import type { ToolContract } from '../app/host.ts'
 import { Frames } from './frames.ts'

@@ -582,8 +582,9 @@ export interface TextStyle {
   fontFile?: string
   /** The font of the characters that the font file lacks, such as Chinese ones. */
   bigFont?: string
-  /** For letters below each other, and for new text: 2 backward, 4 upside down. */
+  /** Letters stand below each other. */
   vertical?: boolean
+  /** How new text runs: 2 backward, 4 upside down. */
   genFlags?: number
   family?: string
   bold?: boolean
