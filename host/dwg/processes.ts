@@ -7,6 +7,7 @@ import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:chi
 import { rmSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { DwgFailure } from '../../src/api/contract.ts'
 import { diskCode, isFull } from '../files/diskErrors.ts'
 import { windowsProgram } from '../shell/windowsProgram.ts'
 
@@ -250,6 +251,8 @@ const taskkillArgs = (pid: number) => ['/pid', String(pid), '/T', '/F']
 
 /** No converter can work, because the temporary folder is full or gone. */
 export class TempFolderError extends Error {
+  readonly code: DwgFailure = 'HOPELESS'
+
   constructor(folder: string, code: string) {
     const why = isFull(code) ? 'is full' : `can't be used (${code})`
     const remedy = isFull(code) ? ' Free some space there and try again.' : ''

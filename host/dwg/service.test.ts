@@ -103,7 +103,7 @@ test.each<[string, Setup, Uint8Array, string]>([
 ])('a failure of %s says what helps', async (_, setup, dwg, message) => {
   await expect(service(setup).toDxf(dwg)).rejects.toMatchObject({
     message,
-    odaHint: !setup.oda,
+    code: setup.oda ? 'FAILED' : 'TRY_ODA',
   })
 })
 

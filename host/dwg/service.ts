@@ -8,9 +8,10 @@ import type {
   DwgConfig,
   DwgConvertResult,
   DwgEngine,
+  DwgFailure,
   DwgMode,
 } from '../../src/api/contract.ts'
-import { codeOf } from '../../src/core/model/errors.ts'
+import { CodedError, codeOf } from '../../src/core/model/errors.ts'
 import { type DwgBridge, TooLargeError } from './libre.ts'
 import { ODA_DWG_VERSIONS, type OdaBridge } from './oda.ts'
 import { isSafeOdaPath, odaVersion } from './odaSettings.ts'
@@ -54,15 +55,7 @@ type OdaPlace =
   | { available: true; path: string; source: 'setting' | 'auto' }
   | { available: false; reason: string }
 
-/** A DWG that no converter could read; with `odaHint` the one that wasn't tried may. */
-class ConversionError extends Error {
-  readonly odaHint: boolean
-
-  constructor(message: string, odaHint: boolean) {
-    super(message)
-    this.odaHint = odaHint
-  }
-}
+const notConverted = (message: string, code: DwgFailure) => new CodedError(message, code)
 
 export function createDwgService(options: DwgServiceOptions): DwgService {
   const { libre, getConfig, detectOda, makeOda, isFile } = options
@@ -179,29 +172,29 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
       }
       const damage = failures.length ? damageOf(dwg) : null
       if (damage)
-        throw new ConversionError(
+        throw notConverted(
           `This DWG file ${damage}. Get it again from where it came from, or open its .bak copy.`,
-          false,
+          'HOPELESS',
         )
       if (oda.available)
-        throw new ConversionError(
+        throw notConverted(
           `This DWG file could not be converted (${failures.join('; ')}).`,
-          false,
+          'FAILED',
         )
       const detail = failures.join('; ') || 'no converter available'
       if (implausible) {
         const { reason, log } = implausible
         const excerpt = logExcerpt(log)
-        throw new ConversionError(
+        throw notConverted(
           `The built-in converter produced an incomplete drawing from this DWG: ${reason}. It was not opened, so that you do not work on a drawing with missing objects. ${ODA_INSTALL}${preferencesHint} [${detail}${excerpt && `\n${excerpt}`}]`,
-          true,
+          'TRY_ODA',
         )
       }
       const is2018 = Buffer.from(dwg.subarray(0, 6)).toString('latin1') === 'AC1032'
       const hint = tooLarge
         ? TOO_LARGE_HINT
         : `${NOT_READ}${is2018 ? FORMAT_2018 : ''}. ${ODA_INSTALL}`
-      throw new ConversionError(`${hint}${preferencesHint} [${detail}]`, true)
+      throw notConverted(`${hint}${preferencesHint} [${detail}]`, 'TRY_ODA')
     },
 
     async fromDxf(dxf, version) {

@@ -125,6 +125,14 @@ export interface RestoredSession {
 export type DwgMode = SettingValue<'dwg.converter'>
 export type DwgEngine = 'libredwg' | 'oda'
 
+/** The code of the error when a DWG could not be converted. Its message is for the user, except with `FAILED`. */
+export type DwgFailure =
+  /** The ODA File Converter could not be tried; it may read the drawing. */
+  | 'TRY_ODA'
+  | 'FAILED'
+  /** What no converter could mend: a damaged file, or no room to convert in. */
+  | 'HOPELESS'
+
 export interface DwgConversion {
   engine: DwgEngine
   converter: 'LibreDWG' | 'ODA'

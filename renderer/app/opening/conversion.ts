@@ -20,9 +20,7 @@ export interface ConversionRecord {
 /** Where nobody knows what is in a DWG, a larger one that turns out empty was not converted. */
 export const EMPTY_DWG_MIN = 100 * 1024
 
-/** How the host's advice to install the other converter begins; only the text of its errors arrives. */
-export const ODA_HINT_MARK = 'Install the free ODA File Converter'
-const ODA_INSTALL = `${ODA_HINT_MARK} and Quillmere will use it automatically.`
+const ODA_INSTALL = 'Install the free ODA File Converter and Quillmere will use it automatically.'
 export const TRY_DXF = 'Try opening it in your CAD program and saving it as DXF.'
 
 const LOG_LINES = 20

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
+import type { DwgFailure } from '../../../src/api/contract.ts'
 import { addEntity, newDocument } from '../../../src/core/model/document.ts'
 import { makeLine } from '../../../src/core/model/entities.ts'
+import { CodedError } from '../../../src/core/model/errors.ts'
 import { baseName, extOf, plotPdfName, savePathIn } from '../fileNames.ts'
 import { dxfBytesOf } from '../saving/writing.ts'
+import { TRY_DXF } from './conversion.ts'
 import { LARGE_FILE } from './memory.ts'
 import { loadDrawing, type OpeningApi } from './reading.ts'
 
@@ -69,6 +72,23 @@ test('where the converter tells what is in a DWG, its size says nothing', async 
   expect((await open(true, 200_000)).doc.entities).toEqual([])
   await expect(open(false, 5000)).rejects.toThrow('read as a drawing with no objects')
 })
+
+test.each<[DwgFailure | '', string, boolean]>([
+  ['TRY_ODA', 'Why.', true],
+  ['HOPELESS', 'Why.', false],
+  ['FAILED', `Why. ${TRY_DXF}`, false],
+  ['', `This DWG file could not be converted (Why.). ${TRY_DXF}`, false],
+])(
+  'a conversion that ends with the code "%s" is told with what helps',
+  async (code, message, odaHint) => {
+    const { api } = host(empty())
+    api.dwgToDxf = () => Promise.reject(new CodedError('Why.', code))
+    await expect(loadDrawing(api, 'a.dwg', bytesOf('AC1032'))).rejects.toMatchObject({
+      message,
+      odaHint,
+    })
+  },
+)
 
 test('cancelling before the conversion starts none, cancelling after it frees what it made', async () => {
   const early = host(oneLine())

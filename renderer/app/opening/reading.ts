@@ -2,7 +2,13 @@
  * Opening a drawing file: a DXF is read as it is, a DWG is converted by the host first and its DXF goes
  * straight to the reader thread. What is made here isn't shown yet; a failure leaves nothing behind.
  */
-import type { Api, DwgConvertResult, DwgOpenResult, OpenedFile } from '../../../src/api/contract.ts'
+import type {
+  Api,
+  DwgConvertResult,
+  DwgFailure,
+  DwgOpenResult,
+  OpenedFile,
+} from '../../../src/api/contract.ts'
 import { codeOf } from '../../../src/core/model/errors.ts'
 import { runSliced } from '../../../src/core/model/steps.ts'
 import type { Document } from '../../../src/core/model/types.ts'
@@ -14,7 +20,6 @@ import {
   converterOf,
   emptyConversionText,
   isEmptyConversion,
-  ODA_HINT_MARK,
   objectsRead,
   TRY_DXF,
 } from './conversion.ts'
@@ -158,20 +163,25 @@ async function convert(
     if (!bytes) throw new OpenError('This file could not be read.')
     return await api.dwgToDxf(bytes)
   } catch (error) {
-    throw signal?.aborted ? cancelled() : conversionError((error as Error).message)
+    throw signal?.aborted ? cancelled() : conversionError(error as Error)
   } finally {
     signal?.removeEventListener('abort', cancel)
     onStage?.('read')
   }
 }
 
-function conversionError(text: string): OpenError {
-  if (text.includes(ODA_HINT_MARK)) return new OpenError(text, true)
-  const [line] = text.split(/\r?\n/)
-  if (/^(This DWG file (is|was|holds)|The temporary folder) /.test(line)) return new OpenError(line)
-  return line.startsWith('This DWG file could not be converted')
-    ? new OpenError(`${line} ${TRY_DXF}`)
-    : new OpenError(`This DWG file could not be converted (${line}). ${TRY_DXF}`)
+function conversionError(error: Error): OpenError {
+  const [line] = error.message.split(/\r?\n/)
+  switch (codeOf(error) as DwgFailure | '') {
+    case 'TRY_ODA':
+      return new OpenError(error.message, true)
+    case 'HOPELESS':
+      return new OpenError(line)
+    case 'FAILED':
+      return new OpenError(`${line} ${TRY_DXF}`)
+    default:
+      return new OpenError(`This DWG file could not be converted (${line}). ${TRY_DXF}`)
+  }
 }
 
 async function readSource(
