@@ -5,7 +5,7 @@
  */
 import { CodedError } from '../model/errors.ts'
 import type { Point, Vertex } from '../model/types.ts'
-import { dxfDecoder } from './encoding.ts'
+import { dxfDecoder, SHORTEST_PIECE } from './encoding.ts'
 
 /** Progress is reported once for this many bytes. */
 const PROGRESS_STEP = 2 ** 22
@@ -23,8 +23,7 @@ const NAME_SLOTS = 4096
 /** Up to here a text is made faster from its characters than by the decoder. */
 const LONGEST_SHORT_TEXT = 64
 
-/** How many bytes the pieces have that LibreDWG cuts a long text into, but for the last one. */
-const SHORTEST_PIECE = 244
+/** LibreDWG cuts long texts into pieces of so many bytes, or a few less to keep an escape whole. */
 const LONGEST_PIECE = 250
 /** The group of a piece, whatever that of the text is; newer versions take the second one after the text's. */
 const PIECE = 3
