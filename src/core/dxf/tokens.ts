@@ -79,7 +79,7 @@ export class TokenStream {
   private readonly starts: Offsets
   private readonly decoder: TextDecoder
   private readonly broken: BrokenValues
-  /** It writes carets and tabs as they are: behind a caret, a blank is a blank and an I an I. It also cuts long texts. */
+  /** LibreDWG cuts long texts, and writes carets and tabs as they are: behind a caret, an I is an I. */
   private readonly isOfLibreDwg: boolean
   /** The first piece of each text that LibreDWG cut, by the pair of the last one, which has the text's group. */
   private readonly firstPieces = new Map<number, number>()
@@ -153,14 +153,22 @@ export class TokenStream {
 
   /** The value of a pair as text, white space kept. */
   val(i: number): string {
-    if (!this.isOfLibreDwg) return this.line(i)
-    const first = this.firstPieces.get(i) ?? i
-    const text = first === i ? this.line(i) : this.joined(pairsFrom(first, i + 1))
-    return text.replace(BARE_CARETS, '^ ')
+    const first = this.firstPieces.get(i)
+    return first === undefined
+      ? this.withCarets(this.line(i))
+      : this.joined(pairsFrom(first, i + 1))
   }
 
   /** One text out of the values of several pairs: a letter may begin in one of them and end in the next. */
   joined(pairs: readonly number[]): string {
+    return this.withCarets(this.decoded(pairs))
+  }
+
+  private withCarets(text: string): string {
+    return this.isOfLibreDwg ? text.replace(BARE_CARETS, '^ ') : text
+  }
+
+  private decoded(pairs: readonly number[]): string {
     let text = ''
     for (const i of pairs) text += this.decoder.decode(this.bytesOf(i), { stream: true })
     return (text + this.decoder.decode()).replace(/\r?\n/g, '')
@@ -175,7 +183,7 @@ export class TokenStream {
   }
 
   private line(i: number): string {
-    if (this.broken.size > 0 && this.broken.has(i)) return this.joined([i])
+    if (this.broken.size > 0 && this.broken.has(i)) return this.decoded([i])
     const bytes = this.body
     const start = this.starts[i]
     let end = start
@@ -207,8 +215,7 @@ export class TokenStream {
     }
     const end = body.indexOf(LF, starts[to - 1])
     const text = this.decoder.decode(body.subarray(starts[from], end < 0 ? undefined : end))
-    const lines = `${codes[from]}\n${text.replaceAll('\r', '')}`
-    return this.isOfLibreDwg ? lines.replace(BARE_CARETS, '^ ') : lines
+    return this.withCarets(`${codes[from]}\n${text.replaceAll('\r', '')}`)
   }
 
   /** About how many bytes the value of a pair takes in the file. */
