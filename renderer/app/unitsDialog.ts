@@ -1,5 +1,6 @@
 /** The drawing's units: the dialog that sets them, and the hint for a drawing whose units look wrong. */
 import { setDrawingUnits } from '../../src/core/edit/editCommands.ts'
+import { isSomewhere } from '../../src/core/geometry/boxes.ts'
 import { INSUNITS, lengthPrecision, looksLikeMapMetres } from '../../src/core/geometry/measure.ts'
 import type { Box, Document } from '../../src/core/model/types.ts'
 import { ASSUMED_UNITS } from '../../src/core/settings/unitAnswers.ts'
@@ -97,8 +98,9 @@ export function unitsHint(app: App, tab: DocState): boolean {
 
 function extentsOf({ vp }: App, { header }: Document): Box | null {
   const { extmin, extmax } = header
-  if (extmin && extmax && Math.abs(extmin.x) < 1e19 && extmax.x >= extmin.x) {
-    return { minx: extmin.x, miny: extmin.y, maxx: extmax.x, maxy: extmax.y }
+  if (extmin && extmax && extmax.x >= extmin.x) {
+    const stored = { minx: extmin.x, miny: extmin.y, maxx: extmax.x, maxy: extmax.y }
+    if (isSomewhere(stored)) return stored
   }
   return vp.layout ? null : (vp.scene?.bbox ?? null)
 }

@@ -6,7 +6,7 @@ import { unshownCounts } from '../../../src/core/dxf/losses.ts'
 import { unwritable, writtenLists } from '../../../src/core/dxf/write/unwritable.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
-import type { Document, Entity } from '../../../src/core/model/types.ts'
+import type { Document, Entity, ProxyEntity } from '../../../src/core/model/types.ts'
 import { olePreviewOf } from '../../../src/core/objects/oleFrame.ts'
 import { grouped } from '../../dialogs/counted.ts'
 
@@ -49,6 +49,12 @@ export function* openingNotesSteps(
     const objects = found.frames === 1 ? 'object' : 'objects'
     notes.push(`${found.frames} OLE ${objects} shown as frames (no preview picture it can show).`)
   }
+  if (found.boxes) {
+    const [objects, their] = found.boxes === 1 ? ['object', 'its'] : ['objects', 'their']
+    notes.push(
+      `${grouped(found.boxes)} ${objects} of other programs shown as boxes (the file has no more of ${their} look).`,
+    )
+  }
   const patterns = unknownPatterns({ ...doc, entities: found.hatches, blocks: new Map() })
   if (patterns.length) {
     const list = patterns.map((name) => `unknown pattern ${name}`).join(', ')
@@ -78,10 +84,19 @@ export function* openingNotesSteps(
   return { notes, hasImages: found.hasImages }
 }
 
+const CLASS_AND_MODULE = /^\w*Db\w+ \(.+\)$/
+
+/** Some programs save only the box around an object, and in it the names of its class and of what would draw it. */
+function isBareBox({ parts: [label, ...sides] }: ProxyEntity): boolean {
+  if (label?.type !== 'TEXT' || !CLASS_AND_MODULE.test(label.text)) return false
+  return sides.every(({ type }) => type === 'LWPOLYLINE')
+}
+
 const isImage = (entity: Entity) => entity.type === 'IMAGE' && Boolean(entity.path)
 
 interface PartlyShown {
   frames: number
+  boxes: number
   emptyTables: number
   hatches: Entity[]
   hasImages: boolean
@@ -95,6 +110,7 @@ interface PartlyShown {
 function* partlyShown(doc: Document): Steps<PartlyShown> {
   const found: PartlyShown = {
     frames: 0,
+    boxes: 0,
     emptyTables: 0,
     hatches: [],
     hasImages: false,
@@ -115,6 +131,7 @@ function note(entity: Entity, doc: Document, found: PartlyShown): void {
   switch (entity.type) {
     case 'PROXY':
       if (!entity.parts.length) count(entity.raw ? found.undrawnKept : found.undrawn, entity.name)
+      else if (isBareBox(entity)) found.boxes++
       break
     case 'INSERT':
     case 'DIMENSION': {

@@ -8,6 +8,9 @@ const BINARY_SENTINEL = 'AutoCAD Binary DXF'
 /** The header variables that tell the encoding lie within the first bytes. */
 const HEADER_PEEK = 8192
 
+/** A text this long may go on in another line, and one of its letters, too: some writers cut by bytes. */
+export const SHORTEST_PIECE = 244
+
 /** $DWGCODEPAGE to the label of a text decoder. */
 export const CODEPAGE_LABEL: ReadonlyMap<string, string> = new Map([
   ['ANSI_932', 'shift_jis'],
@@ -72,8 +75,9 @@ export function isUtf8(body: Uint8Array): boolean {
     const start = body.lastIndexOf(10, at) + 1
     const found = body.indexOf(10, at)
     const end = found < 0 ? body.length : found
+    const line = body.subarray(start, body[end - 1] === 13 ? end - 1 : end)
     try {
-      strict.decode(body.subarray(start, end))
+      strict.decode(line, { stream: line.length >= SHORTEST_PIECE })
     } catch {
       return false
     }

@@ -99,14 +99,42 @@ test.each([
   expect(decodeDxfBytes(file)).toContain(text)
 })
 
+/** Its letters take two bytes each, and every cut goes through one. */
+const longText = `a${'Ш'.repeat(300)}`
+const inUtf8 = bytes(longText)
+const inChinese = singleBytes(longText.replaceAll('Ш', '\xa7\xba'))
+
+test.each([
+  ['TEXT', 3, 1, inUtf8],
+  ['TEXT', 3, 1, inChinese],
+  ['DIMENSION', 3, 1, inUtf8],
+  ['MULTILEADER', 3, 304, inUtf8],
+  ['MULTILEADER', 306, 304, inUtf8],
+  ['XRECORD', 3, 300, inUtf8],
+])('a long %s that LibreDWG cut into pieces of group %i is whole in group %i', (...given) => {
+  const [type, piece, group, text] = given
+  const file = Buffer.concat([
+    bytes(`999\r\nLibreDWG 0.13\r\n${header('AC1018', 'ANSI_936')}0\r\n${type}`),
+    ...[piece, piece, group].flatMap((code, i) => [
+      bytes(`\r\n${code}\r\n`),
+      text.subarray(250 * i, i < 2 ? 250 * (i + 1) : undefined),
+    ]),
+    bytes('\r\n3\r\nSTYLE\r\n'),
+  ])
+  const tk = tokenizeDxf(file)
+  const rec = records(tk, 0, tk.count)[1]
+  expect([rec.str(group), rec.str(3)]).toEqual([longText, 'STYLE'])
+  expect(tk.lines(rec.a + 1, rec.b)).toBe(`${group}\n${longText}\n3\nSTYLE`)
+})
+
 test('sections of a damaged file', () => {
   const part = (name: string, end = '0\nENDSEC\n') => `0\nSECTION\n2\n${name}\n0\nLINE\n${end}`
-  const file = part('ENTITIES') + part('__proto__') + part('ENTITIES') + part('OBJECTS', '')
+  const file = part('ENTITIES', '') + part('__proto__') + part('ENTITIES') + part('OBJECTS', '')
   const { ranges, unterminated } = sections(tokenizeDxf(bytes(file)))
   expect([...ranges.keys()]).toEqual(['ENTITIES', '__proto__', 'OBJECTS'])
   expect(ranges.get('ENTITIES')).toEqual([
     { from: 2, to: 3 },
-    { from: 10, to: 11 },
+    { from: 9, to: 10 },
   ])
   expect(unterminated).toBe('OBJECTS')
 })

@@ -127,21 +127,26 @@ export function sections(tk: TokenStream): Sections {
   const found: Sections = { ranges: new Map() }
   let i = 0
   while (i < count) {
-    if (codes[i] !== 0 || codes[i + 1] !== 2 || !tk.is(i, 'SECTION')) {
+    if (!beginsSection(tk, i)) {
       i++
       continue
     }
     const name = tk.val(i + 1)
     const from = i + 2
     let to = from
-    while (to < count && !(codes[to] === 0 && tk.is(to, 'ENDSEC'))) to++
+    // Where the end is missing, the next section begins.
+    while (to < count && !(codes[to] === 0 && tk.is(to, 'ENDSEC')) && !beginsSection(tk, to)) to++
     if (to === count) found.unterminated ??= name
     const parts = found.ranges.get(name)
     if (parts) parts.push({ from, to })
     else found.ranges.set(name, [{ from, to }])
-    i = to + 1
+    i = to
   }
   return found
+}
+
+function beginsSection(tk: TokenStream, i: number): boolean {
+  return tk.codes[i] === 0 && tk.codes[i + 1] === 2 && tk.is(i, 'SECTION')
 }
 
 /** Where the record after the one at pair `from` begins: the next code 0, or `to`. */

@@ -5,7 +5,7 @@
  */
 import { CodedError } from '../model/errors.ts'
 import type { Point, Vertex } from '../model/types.ts'
-import { dxfDecoder } from './encoding.ts'
+import { dxfDecoder, SHORTEST_PIECE } from './encoding.ts'
 
 /** Progress is reported once for this many bytes. */
 const PROGRESS_STEP = 2 ** 22
@@ -22,6 +22,12 @@ const NAME_SLOTS = 4096
 
 /** Up to here a text is made faster from its characters than by the decoder. */
 const LONGEST_SHORT_TEXT = 64
+
+/** LibreDWG cuts long texts into pieces of so many bytes, or a few less to keep an escape whole. */
+const LONGEST_PIECE = 250
+/** The group of a piece, whatever that of the text is; newer versions take the second one after the text's. */
+const PIECE = 3
+const COMMENT = 999
 
 const LF = 10
 const CR = 13
@@ -73,8 +79,10 @@ export class TokenStream {
   private readonly starts: Offsets
   private readonly decoder: TextDecoder
   private readonly broken: BrokenValues
-  /** LibreDWG writes carets and tabs as they are: behind a caret, a blank is a blank and an I an I. */
-  private readonly hasBareCarets: boolean
+  /** LibreDWG cuts long texts, and writes carets and tabs as they are: behind a caret, an I is an I. */
+  private readonly isOfLibreDwg: boolean
+  /** The first piece of each text that LibreDWG cut, by the pair of the last one, which has the text's group. */
+  private readonly firstPieces = new Map<number, number>()
 
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
   private readonly nameStarts = new Float64Array(NAME_SLOTS)
@@ -102,7 +110,40 @@ export class TokenStream {
     this.starts = starts
     this.broken = broken
     const head = String.fromCharCode(...body.subarray(0, 24))
-    this.hasBareCarets = /^\s*999\s+LibreDWG/.test(head)
+    this.isOfLibreDwg = /^\s*999\s+LibreDWG/.test(head)
+    if (this.isOfLibreDwg) this.joinPieces()
+  }
+
+  /** The pieces before the last one become comments: readers would take them for values of their own. */
+  private joinPieces(): void {
+    const { codes, starts } = this
+    let record = 0
+    for (let i = 1; i < codes.length; i++) {
+      const code = codes[i]
+      if (code === 0) record = i
+      const piece = codes[i - 1]
+      if (!isLongText(code) || (piece !== PIECE && piece !== code + 2)) continue
+      let first = i
+      let isWithinLetter = false
+      while (codes[first - 1] === piece && this.isWholePiece(first - 1)) {
+        isWithinLetter ||= this.isWithinLetter(starts[first])
+        first--
+      }
+      // Applications cut the texts of their own records as well, but never within a letter.
+      if (first === i || (!isWithinLetter && this.is(record, 'XRECORD'))) continue
+      codes.fill(COMMENT, first, i)
+      this.firstPieces.set(i, first)
+    }
+  }
+
+  private isWholePiece(i: number): boolean {
+    const { length } = this.bytesOf(i)
+    return length >= SHORTEST_PIECE && length <= LONGEST_PIECE
+  }
+
+  /** Can only be told in UTF-8. */
+  private isWithinLetter(at: number): boolean {
+    return this.decoder.encoding === 'utf-8' && (this.body[at] & 0xc0) === 0x80
   }
 
   /** How many values were joined again from several lines. */
@@ -112,19 +153,39 @@ export class TokenStream {
 
   /** The value of a pair as text, white space kept. */
   val(i: number): string {
-    const text = this.line(i)
-    return this.hasBareCarets ? text.replace(BARE_CARETS, '^ ') : text
+    const first = this.firstPieces.get(i)
+    return first === undefined
+      ? this.withCarets(this.line(i))
+      : this.joined(pairsFrom(first, i + 1))
+  }
+
+  /** One text out of the values of several pairs: a letter may begin in one of them and end in the next. */
+  joined(pairs: readonly number[]): string {
+    return this.withCarets(this.decoded(pairs))
+  }
+
+  private withCarets(text: string): string {
+    return this.isOfLibreDwg ? text.replace(BARE_CARETS, '^ ') : text
+  }
+
+  private decoded(pairs: readonly number[]): string {
+    let text = ''
+    for (const i of pairs) text += this.decoder.decode(this.bytesOf(i), { stream: true })
+    return (text + this.decoder.decode()).replace(/\r?\n/g, '')
+  }
+
+  /** The bytes of a value, with the line breaks of a broken one. */
+  private bytesOf(i: number): Uint8Array {
+    const { body, starts } = this
+    const found = this.broken.get(i) ?? body.indexOf(LF, starts[i])
+    const end = found < 0 ? body.length : found
+    return body.subarray(starts[i], body[end - 1] === CR ? end - 1 : end)
   }
 
   private line(i: number): string {
+    if (this.broken.size > 0 && this.broken.has(i)) return this.decoded([i])
     const bytes = this.body
     const start = this.starts[i]
-    if (this.broken.size > 0) {
-      const end = this.broken.get(i)
-      if (end !== undefined) {
-        return this.decoder.decode(bytes.subarray(start, end)).replace(/\r?\n/g, '')
-      }
-    }
     let end = start
     let high = 0
     for (; end < bytes.length; end++) {
@@ -146,19 +207,21 @@ export class TokenStream {
   /** Pairs as the file has them: codes and values in turn, a line each. */
   lines(from: number, to: number): string {
     const { body, starts, codes } = this
-    if (this.broken.size > 0) {
-      const pairs = Array.from({ length: to - from }, (_, k) => k + from)
-      return pairs.map((i) => `${codes[i]}\n${this.val(i)}`).join('\n')
+    if (this.broken.size > 0 || codes.subarray(from, to).includes(COMMENT)) {
+      return pairsFrom(from, to)
+        .filter((i) => codes[i] !== COMMENT)
+        .map((i) => `${codes[i]}\n${this.val(i)}`)
+        .join('\n')
     }
     const end = body.indexOf(LF, starts[to - 1])
     const text = this.decoder.decode(body.subarray(starts[from], end < 0 ? undefined : end))
-    const lines = `${codes[from]}\n${text.replaceAll('\r', '')}`
-    return this.hasBareCarets ? lines.replace(BARE_CARETS, '^ ') : lines
+    return this.withCarets(`${codes[from]}\n${text.replaceAll('\r', '')}`)
   }
 
   /** About how many bytes the value of a pair takes in the file. */
   room(i: number): number {
-    return (i + 1 < this.count ? this.starts[i + 1] : this.body.length) - this.starts[i]
+    const first = this.firstPieces.get(i) ?? i
+    return (i + 1 < this.count ? this.starts[i + 1] : this.body.length) - this.starts[first]
   }
 
   /** As `val`, for values that repeat (types, layers, styles): equal ones come as the same text. */
@@ -325,6 +388,14 @@ export class TokenStream {
     this.indexedFrom = from
     this.indexedTo = to
   }
+}
+
+const pairsFrom = (from: number, to: number): number[] =>
+  Array.from({ length: to - from }, (_, k) => k + from)
+
+/** Groups with texts of any length. */
+function isLongText(code: number): boolean {
+  return code === 1 || (code >= 300 && code <= 309) || code === 1000
 }
 
 function isLineEnd(bytes: Uint8Array, at: number): boolean {

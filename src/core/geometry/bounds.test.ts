@@ -86,6 +86,16 @@ test('the extents of a drawing leave out layers that do not show', () => {
   expect(docExtents(doc)).toEqual({ minx: 1, miny: 2, maxx: 3, maxy: 4 })
 })
 
+test('damaged objects count neither in the extents nor in the box of their block', () => {
+  const doc = newDocument()
+  const damaged = makeArc(point(-1e100, 0), 3, 0, 90)
+  addBlock(doc, 'B', point(0, 0), [makeLine(point(0, 0), point(1, 2)), damaged])
+  addEntity(doc, damaged)
+  expect(docExtents(doc)).toBeNull()
+  addEntity(doc, makeInsert('B', point(5, 5)))
+  expect(docExtents(doc)).toEqual({ minx: 5, miny: 5, maxx: 6, maxy: 7 })
+})
+
 test('the extents hold all of a block that is nested very many times, however it is turned', () => {
   const doc = newDocument()
   addBlock(doc, 'L0', point(0, 0), [makeLine(point(0, 0), point(1, 0))])

@@ -5,6 +5,7 @@
 import type { Box, Document, Entity, Matrix, MTextEntity, Point } from '../model/types.ts'
 import { LETTER_WIDTH, LINE_PITCH, textCorners, textFrame } from '../text/metrics.ts'
 import { BlockWalker } from './blockWalker.ts'
+import { isSomewhere } from './boxes.ts'
 import { ellipseRange } from './curvePoints.ts'
 import { type ContentVisitor, visitContent } from './drawnContent.ts'
 import {
@@ -102,10 +103,14 @@ function contentBox(e: Entity, doc: Document | null, walker: BlockWalker): Box |
     walker,
     cells: 'corners',
     visit(entity, matrix) {
-      if (growByShape(box, entity, matrix)) return
-      for (const outline of placedOutline(entity, matrix, visitor)) {
-        for (const p of outline) include(box, p.x, p.y)
+      const { minx, miny, maxx, maxy } = box
+      if (!growByShape(box, entity, matrix)) {
+        for (const outline of placedOutline(entity, matrix, visitor)) {
+          for (const p of outline) include(box, p.x, p.y)
+        }
       }
+      // One damaged part takes nothing from the others.
+      if (!isSomewhere(box)) Object.assign(box, { minx, miny, maxx, maxy })
     },
   }
   visitContent(e, IDENTITY, visitor)

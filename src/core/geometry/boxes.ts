@@ -61,6 +61,14 @@ export function hasFiniteSize(box: Box | null): box is Box {
   return !!box && Number.isFinite(box.maxx - box.minx) && Number.isFinite(box.maxy - box.miny)
 }
 
+/** What DXF has for a place that isn't there. */
+export const NOWHERE = 1e20
+
+/** False for damaged coordinates: beside them, all that is sound would be a single point. */
+export function isSomewhere({ minx, miny, maxx, maxy }: Box): boolean {
+  return Math.max(-minx, -miny, maxx, maxy) < NOWHERE
+}
+
 export function finiteOrNull(box: Box | null): Box | null {
   return finiteBox(box) ? box : null
 }

@@ -4,7 +4,7 @@ import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { bboxOf, boxOrNull } from './bounds.ts'
-import { finiteOrNull } from './boxes.ts'
+import { finiteOrNull, isSomewhere, NOWHERE } from './boxes.ts'
 import { CLOSELY } from './chords.ts'
 import { clipOn } from './clip/clipPolygon.ts'
 import { type ContentVisitor, visitContent } from './drawnContent.ts'
@@ -32,13 +32,15 @@ export function* docExtentsSteps(doc: Document): Steps<Box | null> {
     if (!shown.shows(given)) continue
     const entity = shown.seen(given)
     const pieces = Math.min(left, most)
+    let box: Box | null
     if (entity.type === 'INSERT' && !clipOn(entity) && hulls.piecesOf(entity) > pieces) {
-      extents = unionBox(extents, yield* hulls.boxSteps(entity))
+      box = yield* hulls.boxSteps(entity)
     } else {
       const walker = new BlockWalker({ pieces })
-      extents = unionBox(extents, bboxOf(entity, shown.doc, walker))
+      box = bboxOf(entity, shown.doc, walker)
       left -= walker.visited
     }
+    if (box && isSomewhere(box)) extents = unionBox(extents, box)
     yield
   }
   return extents
@@ -109,7 +111,7 @@ class ContentHulls {
       const added = isNested
         ? yield* this.cornersSteps(entity, depth + 1)
         : this.outlineBeyond(hull, entity)
-      for (const p of added) if (Number.isFinite(p.x) && Number.isFinite(p.y)) points.push(p)
+      for (const p of added) if (Math.max(Math.abs(p.x), Math.abs(p.y)) < NOWHERE) points.push(p)
       if (points.length < most) continue
       hull = hullOf(points)
       points = [...hull]

@@ -5,6 +5,7 @@
  * Most outlines and texts of a large drawing are never drawn one by one: a `Leaf` stands for each until
  * somebody asks for the item.
  */
+import { isSomewhere, NOWHERE } from '../geometry/boxes.ts'
 import type { Placement } from '../geometry/outlines/pen.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Box, Entity } from '../model/types.ts'
@@ -240,8 +241,8 @@ export class ItemTable {
       const { boxes } = this.pages[place >> PAGE_BITS]
       const side = 4 * (place & PAGE_MASK)
       const size = Math.max(boxes[side + 2] - boxes[side], boxes[side + 3] - boxes[side + 1])
-      // Neither endless nor of no box at all.
-      if (!(size < Infinity)) continue
+      // Neither endless nor damaged.
+      if (!(size < NOWHERE)) continue
       sum += size
       count++
     }
@@ -299,7 +300,10 @@ export class ItemTable {
     this.every = null
   }
 
-  /** The box of all that has one, but for the places that are left out; of some pages where they are given. */
+  /**
+   * The box of all that has one, but for what is damaged and for the places that are left out; of some pages where
+   * they are given.
+   */
   extents(isLeftOut?: (place: number) => boolean, first = 0, end = this.pages.length): Box | null {
     let minx = Infinity
     let miny = Infinity
@@ -316,7 +320,17 @@ export class ItemTable {
         if (boxes[4 * at + 3] > maxy) maxy = boxes[4 * at + 3]
       }
     }
-    return minx <= maxx ? { minx, miny, maxx, maxy } : null
+    if (minx > maxx) return null
+    const box = { minx, miny, maxx, maxy }
+    if (isSomewhere(box)) return box
+    return this.extents((place) => isLeftOut?.(place) || !this.isSomewhere(place), first, end)
+  }
+
+  private isSomewhere(place: number): boolean {
+    const { boxes } = this.pages[place >> PAGE_BITS]
+    const side = 4 * (place & PAGE_MASK)
+    const [minx, miny, maxx, maxy] = boxes.subarray(side, side + 4)
+    return isSomewhere({ minx, miny, maxx, maxy })
   }
 
   /** The places of all items. Only to be read: kept until an item comes or goes. */

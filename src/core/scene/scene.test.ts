@@ -193,6 +193,17 @@ test('endless lines have no box; what is infinitely large is left out', () => {
   expect(visibleItems(scene, 8, 8, 8.5, 8.5).map((item) => item.id)).toEqual([1, 5])
 })
 
+test('a damaged object is shown, but takes nothing of the view from the others', () => {
+  const damaged = () => makeArc(at(5, 1e100), 3, 0, 90)
+  const doc = docOf(damaged(), makeLine(at(5, 5), at(6, 6)))
+  const scene = buildScene(doc)
+  const sound = { minx: 5, miny: 5, maxx: 6, maxy: 6 }
+  expect(scene.bbox).toEqual(sound)
+  const { id } = addEntity(doc, damaged())
+  updateScene(scene, [id])
+  expect([scene.bbox, scene.count]).toEqual([sound, 3])
+})
+
 test('what a block or its layer hides, and which layer its content takes', () => {
   const doc = newDocument()
   addLayer(doc, { name: 'WALLS', color: 1 })

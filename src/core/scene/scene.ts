@@ -3,7 +3,7 @@
  * Built once, in steps, and then patched with the entities of each edit, at a cost that depends on
  * those entities and not on the drawing around them.
  */
-import { boxInside } from '../geometry/boxes.ts'
+import { boxInside, isSomewhere } from '../geometry/boxes.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { IDENTITY, unionBox } from '../geometry/matrix.ts'
 import type { Moved } from '../model/journal.ts'
@@ -288,7 +288,7 @@ export class Scene {
   private include(item: SceneItem): void {
     this.grid?.insert(item.pos)
     this.tally(item)
-    if (this.extentsAreStale || !item.bbox) return
+    if (this.extentsAreStale || !item.bbox || !isSomewhere(item.bbox)) return
     if (item.ui) {
       if (!this.extents) this.extentsAreStale = true
     } else if (this.extents && this.extentsAreOfPlaceholders) {

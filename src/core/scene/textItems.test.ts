@@ -90,6 +90,11 @@ test('a paragraph is as narrow as its style, but for what has a width factor of 
   expect(item.bbox!.maxx).toBeCloseTo(0.8 + 3.2)
 })
 
+test('the box of a paragraph holds its letters, however wide the frame is that they wrap in', () => {
+  const boxOf = (width: number) => itemsOf({ ...makeMText(origin, 1, 'a\\Pbc'), width })[0].bbox
+  expect(boxOf(1000)).toEqual(boxOf(0))
+})
+
 test('fitted text arrives placed at the start of its baseline', () => {
   const p2 = { x: 12, y: 0 }
   const [item] = itemsOf(makeText(origin, 1, 'abcd', { hAlign: 5, vAlign: 3, p2 })) as TextItem[]

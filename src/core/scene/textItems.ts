@@ -269,7 +269,7 @@ class PlacedMText {
 
   emit(sink: ItemSink, style: ResolvedStyle, rootId: number): void {
     if (!this.hasStrokes) {
-      pen.begin().reachOver(this.corners())
+      pen.begin().reachOver(this.cornersOfLines())
       if (!sink.putOff(this.e, this.place, Row.text, style, rootId)) {
         this.emitCanvasText(sink, style, rootId)
       }
@@ -321,19 +321,15 @@ class PlacedMText {
     return { x: p.x + x * cos + y * sin, y: p.y + x * sin - y * cos }
   }
 
-  /** The box of the whole text, lines that a long word makes wider than it included. */
+  /** The box of all lines: the frame that they wrap in can be far wider, or narrower than a long word. */
   private box(): Box {
-    return pen.begin().reachOver(this.corners()).box
+    return pen.begin().reachOver(this.cornersOfLines()).box
   }
 
-  private corners(): Point[] {
-    const { x0, width } = this.block
-    return this.cornersOfLines(x0, x0 + width)
-  }
-
-  /** Reaches from `left` to `right` at least. */
-  cornersOfLines(left = Infinity, right = -Infinity): Point[] {
+  cornersOfLines(): Point[] {
     const { y0, height, lines } = this.block
+    let left = Infinity
+    let right = -Infinity
     for (const { x, w } of lines) {
       left = Math.min(left, x)
       right = Math.max(right, x + w)

@@ -468,6 +468,16 @@ test('entities of all parts of a repeated section are read', () => {
   expect(doc.entities.map(({ type }) => type)).toEqual(['LINE', 'CIRCLE'])
 })
 
+test('a letter that some writers leave in two pieces of a text is one', () => {
+  const header = section('HEADER', '9=$ACADVER 1=AC1024')
+  const file = Buffer.from(dxf(`${header} ${section('ENTITIES', 'MTEXT 3=aШ 1=b')} EOF`))
+  const end = file.indexOf('\n1\nb')
+  // The second byte of the letter goes to the next piece.
+  file.copyWithin(end + 2, end - 1, end)
+  file.write('\n1\n', end - 1)
+  expect(readDxf(file).entities).toMatchObject([{ text: 'aШb' }])
+})
+
 test('a file without drawing sections is refused', () => {
   expect(() => read(`${section('BLOCKS', '')} EOF`)).toThrow(/does not look like a DXF drawing/)
 })

@@ -178,18 +178,15 @@ export function textColumns(rec: Rec): { count: number; width: number; texts: st
   return columns
 }
 
-/** A long text comes in chunks, and a chunk may end inside an escape. */
+/** A long text comes in chunks, and a chunk may end inside an escape or a letter. */
 function mtextContent(rec: Rec): string {
   const { tk, a, b } = rec
-  if (!rec.has(3)) {
-    const only = rec.find(1)
-    if (only >= 0 && tk.val(only) !== '') return decodeContent(tk.val(only))
-  }
-  const chunks: string[] = []
-  let last = ''
+  const chunks: number[] = []
+  let last = -1
   for (let i = a + 1; i < b; i++) {
-    if (tk.codes[i] === 3) chunks.push(tk.val(i))
-    else if (tk.codes[i] === 1 && last === '') last = tk.val(i)
+    if (tk.codes[i] === 3) chunks.push(i)
+    else if (tk.codes[i] === 1 && (last < 0 || !tk.val(last))) last = i
   }
-  return decodeContent(chunks.join('') + last)
+  if (!chunks.length) return last < 0 ? '' : decodeContent(tk.val(last))
+  return decodeContent(tk.joined(last < 0 ? chunks : [...chunks, last]))
 }
