@@ -78,14 +78,7 @@ function arrowsAndText(sketch: Sketch, sector: Sector, radius: number, text: str
   sketch.arrow(0, tip(start), { x: Math.sin(start), y: -Math.cos(start) })
   sketch.arrow(1, tip(end), { x: -Math.sin(end), y: Math.cos(end) })
   const middle = start + sweep / 2
-  const placement = sketch.placeText(text, tip(middle), direction(middle + Math.PI / 2))
-  const fromCenter = dist(center, placement.mid)
-  if (fromCenter > radius - sketch.textGap || sketch.isOn('DIMTIH')) return placement
-  // On its inner side, the arc would run through the ends of a wide text.
-  const { width, height } = sketch.roomFor(text)
-  const needed = fromCenter + height / 2 - Math.sqrt(radius ** 2 - (width / 2) ** 2)
-  if (!(needed > 0)) return placement
-  return { ...placement, mid: along(placement.mid, direction(middle), -needed) }
+  return sketch.placeText(text, tip(middle), direction(middle + Math.PI / 2))
 }
 
 export function drawAngular(sketch: Sketch, def: Definition<'angular' | 'angular3'>): Measured {

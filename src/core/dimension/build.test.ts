@@ -225,10 +225,17 @@ describe('the dimension line runs clear of', () => {
     expect(middles(def, variables).map(({ y }) => y)).toEqual(lifted.map((y) => near(y)))
   })
 
-  test('a wide text inside its arc', () => {
+  test.each(['', '<>\\XTYP'])('a wide text inside its arc, "%s"', (text) => {
     const [p1, p2] = [-135, -45].map((angle) => direction((angle * Math.PI) / 180))
     const vertex = { x: 0, y: 0 }
-    const def: DimensionDefinition = { kind: 'angular3', vertex, p1, p2, at: { x: 0, y: -30 } }
+    const def: DimensionDefinition = {
+      kind: 'angular3',
+      vertex,
+      p1,
+      p2,
+      at: { x: 0, y: -30 },
+      text,
+    }
     const [{ x, y }] = middles(def, { ...tolerance, DIMTDEC: 2 })
     // "90°+0,20°", its lower edge as wide as it is.
     const corner = { x: (9 * 2.5 * 0.8) / 2, y: y - (7 / 3) * 1.25 }

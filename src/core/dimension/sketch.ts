@@ -2,7 +2,7 @@
  * The pen that every kind of dimension is drawn with: it knows the sizes and colours of the style and
  * collects the entities of the dimension's block.
  */
-import { DEG, EPS, roundOff } from '../geometry/matrix.ts'
+import { DEG, dist, EPS, roundOff } from '../geometry/matrix.ts'
 import { along, direction, leftOf, minus, unit } from '../geometry/vectors.ts'
 import { decodeColor } from '../model/colors.ts'
 import { type HeadOptions, makeArc, makeLine, makeMText } from '../model/entities.ts'
@@ -63,6 +63,8 @@ export class Sketch {
   private readonly textProps: HeadOptions
   private readonly extensionProps: HeadOptions
   private readonly textBelow: boolean
+  /** The circle of the dimension arc, once that is drawn. */
+  private bend: { center: Point; radius: number } | null = null
 
   readonly style: DimensionStyle
   private readonly blockOf: BlockLookup | null
@@ -114,6 +116,7 @@ export class Sketch {
   arc(center: Point, radius: number, start: number, sweep: number): void {
     // An ARC that ends where it starts would be a full circle.
     if (radius <= 1e-12 || sweep <= 1e-12) return
+    this.bend = { center, radius }
     const [a0, a1] = [start / DEG, (start + sweep) / DEG]
     this.entities.push(makeArc(center, radius, a0, a1, this.lineProps))
   }
@@ -137,8 +140,17 @@ export class Sketch {
   }
 
   private beside(text: string, { mid, rot }: TextPlacement, isBelow: boolean): TextPlacement {
-    const offset = this.textGap + this.roomFor(text).height / 2
-    return { mid: along(mid, leftOf(direction(rot * DEG)), isBelow ? -offset : offset), rot }
+    const up = leftOf(direction(rot * DEG))
+    const { width, height } = this.roomFor(text)
+    const lift = this.textGap + height / 2
+    const lifted = (by: number) => along(mid, up, isBelow ? -by : by)
+    const { bend } = this
+    if (!bend || this.isOn('DIMTIH')) return { mid: lifted(lift), rot }
+    // On its inner side, the arc would run through the ends of a wide text.
+    const fromCenter = dist(bend.center, lifted(lift))
+    const isInside = fromCenter < bend.radius
+    const struck = fromCenter + height / 2 - Math.sqrt(bend.radius ** 2 - (width / 2) ** 2)
+    return { mid: lifted(isInside && struck > 0 ? lift + struck : lift), rot }
   }
 
   text(text: string, placement: TextPlacement): void {
