@@ -14,7 +14,8 @@ import { tellIfHidden } from './visibility.ts'
 const NO_SIZE = 1e-12
 const PEN = '#e02020'
 
-const rounded = (height: number) => Number(height.toPrecision(2))
+/** The proposed height of the comment beside a shape of this size: a sentence must find room on the sheet, too. */
+const heightBeside = (size: number) => Number((size / 12).toPrecision(2))
 
 abstract class MarkupTool extends Tool {
   /** The centre or the first corner. */
@@ -141,7 +142,7 @@ class MarkupCircleTool extends MarkupTool {
 
   private radius(r: number): boolean {
     if (!this.a || !(r > NO_SIZE && r < Infinity)) return false
-    void this.finish('circle', { c: this.a, r }, rounded(r / 4))
+    void this.finish('circle', { c: this.a, r }, heightBeside(2 * r))
     return true
   }
 
@@ -179,7 +180,7 @@ class MarkupRectTool extends MarkupTool {
     const width = Math.abs(p.x - a.x)
     const height = Math.abs(p.y - a.y)
     if (!(width > NO_SIZE && height > NO_SIZE)) return
-    void this.finish('rect', { p1: a, p2: p }, rounded(Math.max(width, height) / 8))
+    void this.finish('rect', { p1: a, p2: p }, heightBeside(Math.max(width, height)))
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
@@ -197,7 +198,7 @@ class MarkupNoteTool extends MarkupTool {
   }
 
   override click(p: Point): void {
-    if (!this.busy) void this.finish('text', { p }, newTextHeight(this.h))
+    if (!this.busy) void this.finish('text', { p }, newTextHeight(this.h, 70))
   }
 }
 

@@ -71,14 +71,14 @@ function crossing([a, b]: [Point, Point], [c, d]: [Point, Point]): Point | null 
 }
 
 /** The dimension arc's arrows, and the text at its middle. */
-function arrowsAndText(sketch: Sketch, sector: Sector, radius: number) {
+function arrowsAndText(sketch: Sketch, sector: Sector, radius: number, text: string) {
   const { center, start, sweep } = sector
   const end = start + sweep
   const tip = (angle: number) => along(center, direction(angle), radius)
   sketch.arrow(0, tip(start), { x: Math.sin(start), y: -Math.cos(start) })
   sketch.arrow(1, tip(end), { x: -Math.sin(end), y: Math.cos(end) })
   const middle = start + sweep / 2
-  return sketch.placeText(tip(middle), direction(middle + Math.PI / 2))
+  return sketch.placeText(text, tip(middle), direction(middle + Math.PI / 2))
 }
 
 export function drawAngular(sketch: Sketch, def: Definition<'angular' | 'angular3'>): Measured {
@@ -102,10 +102,11 @@ export function drawAngular(sketch: Sketch, def: Definition<'angular' | 'angular
     if (radius > far + rounding) line(far + sketch.originGap, radius + sketch.beyond)
     else if (radius < near - rounding) line(near - sketch.originGap, radius - sketch.beyond)
   }
+  const text = angleText(sweep, sketch.style, def.text)
   return {
     measurement: sweep,
-    text: angleText(sweep, sketch.style, def.text),
-    placement: arrowsAndText(sketch, sector, radius),
+    text,
+    placement: arrowsAndText(sketch, sector, radius, text),
     P10: def.kind === 'angular' ? def.l2[1] : def.at,
   }
 }
@@ -137,9 +138,7 @@ export function drawArcLength(sketch: Sketch, def: Definition<'arc'>): Measured 
       if (root >= 0) line(arcEnd, bisector, Math.sqrt(root) - measured * Math.cos(sweep / 2))
     } else line(arcEnd, w, radius - measured)
   }
-  return {
-    ...measuredLength(sketch, measured * sweep, def, '⌒'),
-    placement: arrowsAndText(sketch, sector, radius),
-    P10: at,
-  }
+  const { measurement, text } = measuredLength(sketch, measured * sweep, def, '⌒')
+  const placement = arrowsAndText(sketch, sector, radius, text)
+  return { measurement, text, placement, P10: at }
 }

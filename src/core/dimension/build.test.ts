@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { direction } from '../geometry/vectors.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import type { DimensionDefinition, Entity, LineEntity, Point } from '../model/types.ts'
 import { arrowEntities } from './arrows.ts'
@@ -194,6 +195,53 @@ test.each([
   expect(build.textRot).toBeCloseTo(rot)
   expect(build.textMid.x).toBeCloseTo(x)
   expect(build.textMid.y).toBeCloseTo(y)
+})
+
+describe('the dimension line runs clear of', () => {
+  const middles = (def: DimensionDefinition, variables: Record<string, number>) =>
+    buildDimension(def, { ...iso, ...variables }).entities.flatMap((e) =>
+      e.type === 'MTEXT' ? [e.p] : [],
+    )
+
+  const near = (value: number) => expect.closeTo(value, 7)
+  const tolerance = { DIMTOL: 1, DIMTP: 0.2, DIMTM: 0.1 }
+  // How high the text is, for letters 1 high.
+  test.each<[string, Record<string, number>, number[]]>([
+    ['<>\\PCLEAR', {}, [8 / 3]],
+    ['<>\\PCLEAR', { DIMTAD: 4 }, [-8 / 3]],
+    ['<>{\\H0.7x;\\S+0.2^ -0.1;}', {}, [0.7 + 2 * 0.7 * (2 / 3)]],
+    ['', { ...tolerance, DIMTFAC: 1 }, [7 / 3]],
+    ['{\\H6x;<>}', {}, [6]],
+    ['{\\H2x;<>\\XTYP}', { ...tolerance, DIMTFAC: 1 }, [14 / 3, -2]],
+  ])('"%s" with %o', (text, variables, heights) => {
+    const def: DimensionDefinition = {
+      kind: 'linear',
+      p1: { x: 0, y: 0 },
+      p2: { x: 100, y: 0 },
+      at: { x: 0, y: 20 },
+      text,
+    }
+    const lifted = heights.map((h) => 20 + Math.sign(h) * (0.625 + Math.abs(h) * 1.25))
+    expect(middles(def, variables).map(({ y }) => y)).toEqual(lifted.map((y) => near(y)))
+  })
+
+  test.each(['', '<>\\XTYP'])('a wide text inside its arc, "%s"', (text) => {
+    const [p1, p2] = [-135, -45].map((angle) => direction((angle * Math.PI) / 180))
+    const vertex = { x: 0, y: 0 }
+    const def: DimensionDefinition = {
+      kind: 'angular3',
+      vertex,
+      p1,
+      p2,
+      at: { x: 0, y: -30 },
+      text,
+    }
+    const [{ x, y }] = middles(def, { ...tolerance, DIMTDEC: 2 })
+    // "90°+0,20°", its lower edge as wide as it is.
+    const corner = { x: (9 * 2.5 * 0.8) / 2, y: y - (7 / 3) * 1.25 }
+    expect(x).toBeCloseTo(0)
+    expect(Math.hypot(corner.x, corner.y)).toBeCloseTo(30)
+  })
 })
 
 test('an arrow name finds the drawn arrow, else a block, else the filled arrow', () => {

@@ -2,15 +2,13 @@
  * From what a dimension measures and its style to what its block shows: lines, arrows and text in
  * world coordinates. Pure: nothing is added to a drawing.
  */
-import { makeMText } from '../model/entities.ts'
 import type { DimensionDefinition, DimensionStyle, Entity, Point } from '../model/types.ts'
 import { drawAngular, drawArcLength } from './angular.ts'
 import type { BlockLookup } from './arrows.ts'
 import { dimTypeBits } from './codec.ts'
 import { type Measured, Sketch } from './sketch.ts'
 import { drawJogged, drawLinear, drawOrdinate, drawRadius } from './straight.ts'
-import { BELOW } from './text.ts'
-import { textOf } from './variables.ts'
+import { onOneSide } from './text.ts'
 
 export interface DimensionBuild {
   /** A length times DIMLFAC, or an angle in radians. */
@@ -33,25 +31,11 @@ export function buildDimension(
   blockOf: BlockLookup | null = null,
 ): DimensionBuild {
   const sketch = new Sketch(style, blockOf)
-  const drawn = draw(sketch, def)
-  const { measurement, P10 } = drawn
-  const hasBothSides = drawn.text.includes(BELOW)
-  const text = drawn.text.replace(BELOW, '\\P')
-  const placement =
-    hasBothSides && def.kind !== 'ordinate' ? sketch.onLine(drawn.placement) : drawn.placement
-  if (text) {
-    sketch.entities.push(
-      makeMText(placement.mid, sketch.textHeight, text, {
-        ...sketch.textProps,
-        rot: placement.rot,
-        attach: 5,
-        style: textOf(style, 'DIMTXSTY') || 'Standard',
-      }),
-    )
-  }
+  const { measurement, text, placement, P10 } = draw(sketch, def)
+  sketch.text(text, placement)
   return {
     measurement,
-    text,
+    text: onOneSide(text),
     textMid: placement.mid,
     textRot: placement.rot,
     dimType: dimTypeBits(def),

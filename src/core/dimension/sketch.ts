@@ -2,14 +2,16 @@
  * The pen that every kind of dimension is drawn with: it knows the sizes and colours of the style and
  * collects the entities of the dimension's block.
  */
-import { DEG, EPS, roundOff } from '../geometry/matrix.ts'
+import { DEG, dist, EPS, roundOff } from '../geometry/matrix.ts'
 import { along, direction, leftOf, minus, unit } from '../geometry/vectors.ts'
 import { decodeColor } from '../model/colors.ts'
-import { type HeadOptions, makeArc, makeLine } from '../model/entities.ts'
+import { type HeadOptions, makeArc, makeLine, makeMText } from '../model/entities.ts'
 import type { DimensionStyle, Entity, Point } from '../model/types.ts'
 import { LETTER_WIDTH } from '../text/metrics.ts'
+import { parseMText, serializeMText } from '../text/mtext.ts'
+import { layoutLines, type RunMeasure } from '../text/mtextLayout.ts'
 import { arrowEntities, type BlockLookup } from './arrows.ts'
-import { lettersIn } from './text.ts'
+import { BELOW, onOneSide } from './text.ts'
 import { numberOf, textOf } from './variables.ts'
 
 /** What a kind of dimension finds out while it is drawn. */
@@ -22,6 +24,7 @@ export interface Measured {
 }
 
 export interface TextPlacement {
+  /** The middle of the text; of one with parts on both sides of the dimension line, the point between them. */
   mid: Point
   /** Degrees. */
   rot: number
@@ -43,6 +46,9 @@ export function readable(angle: number): number {
   return angle <= -Math.PI / 2 + 1e-9 ? angle + Math.PI : angle
 }
 
+/** An estimate: dimensions are built without the fonts at hand. */
+const estimatedWidth: RunMeasure = (text, { h }) => text.length * h * LETTER_WIDTH
+
 export class Sketch {
   readonly entities: Entity[] = []
   readonly arrowSize: number
@@ -54,9 +60,11 @@ export class Sketch {
   /** DIMTAD: the text is beside the dimension line rather than in it. */
   readonly textAside: boolean
   readonly lineProps: HeadOptions
-  readonly textProps: HeadOptions
+  private readonly textProps: HeadOptions
   private readonly extensionProps: HeadOptions
-  private readonly textOffset: number
+  private readonly textBelow: boolean
+  /** The circle of the dimension arc, once that is drawn. */
+  private bend: { center: Point; radius: number } | null = null
 
   readonly style: DimensionStyle
   private readonly blockOf: BlockLookup | null
@@ -72,9 +80,8 @@ export class Sketch {
     this.textHeight = size('DIMTXT')
     this.textGap = Math.abs(size('DIMGAP'))
     const vertical = numberOf(style, 'DIMTAD', 0)
-    const offset = this.textGap + this.textHeight / 2
     this.textAside = vertical > 0
-    this.textOffset = vertical > 0 ? (vertical === 4 ? -offset : offset) : 0
+    this.textBelow = vertical === 4
     const colored = (variable: string): HeadOptions => ({
       color: decodeColor(style[variable]) ?? 0,
     })
@@ -87,9 +94,11 @@ export class Sketch {
     return numberOf(this.style, variable, 0) !== 0
   }
 
-  /** An estimate: dimensions are built without the fonts at hand. */
-  textWidth(text: string): number {
-    return lettersIn(text) * this.textHeight * LETTER_WIDTH
+  /** How much room a text takes. */
+  roomFor(text: string): { width: number; height: number } {
+    const { textHeight: height } = this
+    if (!text.includes('\\')) return { width: text.length * height * LETTER_WIDTH, height }
+    return layoutLines(parseMText(onOneSide(text), { height }), { measure: estimatedWidth })
   }
 
   /** A piece of the dimension line or of a leader. */
@@ -107,6 +116,7 @@ export class Sketch {
   arc(center: Point, radius: number, start: number, sweep: number): void {
     // An ARC that ends where it starts would be a full circle.
     if (radius <= 1e-12 || sweep <= 1e-12) return
+    this.bend = { center, radius }
     const [a0, a1] = [start / DEG, (start + sweep) / DEG]
     this.entities.push(makeArc(center, radius, a0, a1, this.lineProps))
   }
@@ -121,15 +131,55 @@ export class Sketch {
     )
   }
 
-  /** Text along `dir` through `mid`, turned so that it can be read; `inside`: the dimension fits. */
-  placeText(mid: Point, dir: Point, inside = true): TextPlacement {
+  /** Text beside `mid` along `dir`, turned so that it can be read; `inside`: the dimension fits. */
+  placeText(text: string, mid: Point, dir: Point, inside = true): TextPlacement {
     const angle = this.isOn(inside ? 'DIMTIH' : 'DIMTOH') ? 0 : readable(Math.atan2(dir.y, dir.x))
-    return { mid: along(mid, leftOf(direction(angle)), this.textOffset), rot: angle / DEG }
+    const placement = { mid, rot: angle / DEG }
+    if (!this.textAside || text.includes(BELOW)) return placement
+    return this.beside(text, placement, this.textBelow)
   }
 
-  /** Text with a part above its dimension line and one below, which `placeText` put beside the line. */
-  onLine({ mid, rot }: TextPlacement): TextPlacement {
-    return { mid: along(mid, leftOf(direction(rot * DEG)), -this.textOffset), rot }
+  private beside(text: string, { mid, rot }: TextPlacement, isBelow: boolean): TextPlacement {
+    const up = leftOf(direction(rot * DEG))
+    const { width, height } = this.roomFor(text)
+    const lift = this.textGap + height / 2
+    const lifted = (by: number) => along(mid, up, isBelow ? -by : by)
+    const { bend } = this
+    if (!bend || this.isOn('DIMTIH')) return { mid: lifted(lift), rot }
+    // On its inner side, the arc would run through the ends of a wide text.
+    const fromCenter = dist(bend.center, lifted(lift))
+    const isInside = fromCenter < bend.radius
+    const struck = fromCenter + height / 2 - Math.sqrt(bend.radius ** 2 - (width / 2) ** 2)
+    return { mid: lifted(isInside && struck > 0 ? lift + struck : lift), rot }
+  }
+
+  text(text: string, placement: TextPlacement): void {
+    if (!this.textAside || !text.includes(BELOW)) {
+      this.write(onOneSide(text), placement)
+      return
+    }
+    const [above, below] = this.sidesOf(text)
+    this.write(above, this.beside(above, placement, false))
+    this.write(below, this.beside(below, placement, true))
+  }
+
+  /** What stands above the dimension line and what below; a font or size may be set for both at once. */
+  private sidesOf(text: string): [string, string] {
+    const own = { height: this.textHeight }
+    const model = parseMText(onOneSide(text), own)
+    const linesAbove = parseMText(text.slice(0, text.indexOf(BELOW))).paras.length
+    const [above, below] = [model.paras.slice(0, linesAbove), model.paras.slice(linesAbove)]
+    return [
+      serializeMText({ ...model, paras: above }, own),
+      serializeMText({ ...model, paras: below }, own),
+    ]
+  }
+
+  private write(text: string, { mid, rot }: TextPlacement): void {
+    if (!text) return
+    const style = textOf(this.style, 'DIMTXSTY') || 'Standard'
+    const look = { ...this.textProps, rot, attach: 5, style }
+    this.entities.push(makeMText(mid, this.textHeight, text, look))
   }
 }
 

@@ -10,7 +10,7 @@ import {
   type TextPlacement,
   towards,
 } from './sketch.ts'
-import { lengthText } from './text.ts'
+import { lengthText, onOneSide } from './text.ts'
 import { numberOf } from './variables.ts'
 
 export type Definition<Kind extends DimensionDefinition['kind']> = Extract<
@@ -45,7 +45,7 @@ function dimensionLine(
   const length = dist(d1, d2)
   const t = towards(d1, d2)
   const back = { x: -t.x, y: -t.y }
-  const textWidth = sketch.textWidth(text)
+  const { width: textWidth } = sketch.roomFor(text)
   const needed = 2 * arrowSize + (textAside ? 0 : textWidth + 2 * textGap)
   // A dimension exactly as long as that must look the same whenever it is built again.
   const fits = length >= needed - roundingAt(d1)
@@ -55,7 +55,7 @@ function dimensionLine(
   let textAt = mid(d1, d2)
   if (justified === 1 || justified === 3) textAt = along(d1, t, fromEnd)
   else if (justified === 2 || justified === 4) textAt = along(d2, t, -fromEnd)
-  const placement = sketch.placeText(textAt, t, fits)
+  const placement = sketch.placeText(text, textAt, t, fits)
 
   const a = fits ? d1 : along(d1, t, -2 * arrowSize)
   const b = fits ? d2 : along(d2, t, 2 * arrowSize)
@@ -130,9 +130,9 @@ export function drawJogged(sketch: Sketch, def: Definition<'jogged'>): Measured 
 
   // The text may only move sideways: its middle is what a file keeps of `at`, and a text that moved
   // along the line would wander off a little further with every rebuild.
-  const { mid: textMid, rot } = sketch.placeText(textFoot, w)
-  const placement = { mid: along(textFoot, n, dot(minus(textMid, textFoot), n)), rot }
   const { measurement, text } = measuredLength(sketch, dist(center, chord), def, 'R')
+  const { mid: textMid, rot } = sketch.placeText(text, textFoot, w)
+  const placement = { mid: along(textFoot, n, dot(minus(textMid, textFoot), n)), rot }
   return { measurement, text, placement, P10: center }
 }
 
@@ -144,7 +144,8 @@ export function drawOrdinate(sketch: Sketch, def: Definition<'ordinate'>): Measu
   // The leader runs across the axis that is measured along.
   const [measured, leader] = xType ? [xAxis, yAxis] : [yAxis, xAxis]
   const value = dot(minus(feature, origin), measured)
-  const { measurement, text } = measuredLength(sketch, value, def)
+  const { measurement, text: ownText } = measuredLength(sketch, value, def)
+  const text = onOneSide(ownText)
 
   /** A point from the feature: along the leader, then to its side. */
   const at = (ahead: number, aside: number): Point =>
@@ -164,9 +165,9 @@ export function drawOrdinate(sketch: Sketch, def: Definition<'ordinate'>): Measu
 
   const rot = sketch.isOn('DIMTIH') ? 0 : readable(Math.atan2(leader.y, leader.x))
   const baseline = direction(rot)
+  const { width, height } = sketch.roomFor(text)
   const extent =
-    Math.abs(dot(leader, baseline)) * sketch.textWidth(text) +
-    Math.abs(cross(leader, baseline)) * sketch.textHeight
+    Math.abs(dot(leader, baseline)) * width + Math.abs(cross(leader, baseline)) * height
   const textMid = at(ahead + sign * (extent / 2 + sketch.textGap), aside)
   return { measurement, text, placement: { mid: textMid, rot: rot / DEG }, P10: origin }
 }

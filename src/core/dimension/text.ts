@@ -281,20 +281,8 @@ function onSides(text: string): string {
   return above && rest ? above + BELOW + rest : above + rest
 }
 
-/** How many letters of full size the text takes beside each other. */
-export function lettersIn(text: string): number {
-  if (!text.includes('\\')) return text.length
-  const stacked = text
-    .replace(/\\A\d;/g, '')
-    .replace(/\\S([^;^]*)\^ ?([^;]*);/g, (_stack, upper: string, lower: string) =>
-      upper.length > lower.length ? upper : lower,
-    )
-  let letters = stacked.length
-  for (const [group, factor, small] of stacked.matchAll(/\{\\H([\d.]+)x;([^{}]*)\}/g)) {
-    letters += small.length * Number(factor) - group.length
-  }
-  return letters
-}
+/** The text with its parts below each other, where no dimension line runs between them. */
+export const onOneSide = (text: string): string => text.replace(BELOW, '\\P')
 
 /** Without a place for the value, the template follows it. */
 function inTemplate(template: string, place: string, value: string): string {

@@ -63,7 +63,8 @@ export function plotItem<Later>(
     return undefined
   }
   if (item.kind === 'text') {
-    return out.text(item.isLabel ? { ...item, h: Math.max(item.h, 2 * plot.markers) } : item)
+    if (item.names === 'unloaded') return undefined
+    return out.text(item.names ? { ...item, h: Math.max(item.h, 2 * plot.markers) } : item)
   }
   if (item.kind === 'image') return out.picture(item)
   if (plotOutline(item, plot, out)) plot.losses.objects++

@@ -1,9 +1,10 @@
 import { describe, expect, test } from 'vitest'
-import { addEntity, newDocument } from '../model/document.ts'
+import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import {
   makeArc,
   makeCircle,
   makeHatch,
+  makeInsert,
   makeLine,
   makeMText,
   makePoint,
@@ -140,6 +141,15 @@ test('a wipeout covers what was drawn before it with the colour of the sheet', a
       .map((line) => attribute(line, 'fill'))
   expect(await fills('#123456')).toEqual([undefined, '#123456', undefined])
   expect(await fills(null)).toEqual([undefined, '#ffffff', undefined])
+})
+
+test.each([
+  ['notfound', 1],
+  ['unloaded', 0],
+] as const)('the path of a reference that is %s is written %d times', async (status, times) => {
+  const doc = drawing(makeLine(at(0, 0), at(10, 5)), makeInsert('SITE', at(0, 0)))
+  addBlock(doc, 'SITE').xref = { path: 'site.dwg', flags: 0, overlay: false, status }
+  expect((await svgOf(doc)).split('site.dwg')).toHaveLength(times + 1)
 })
 
 test('texts are data: nothing in them or in the name of their font ends up as markup', async () => {

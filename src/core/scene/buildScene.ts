@@ -36,7 +36,13 @@ import { missingReferenceLabel } from './missingReference.ts'
 import { framedMLeaderParts } from './mleaderFrame.ts'
 import { type OutlinedEntity, pointsPath, wideSegments, writeOutline } from './outlines.ts'
 import { emitImage, emitOleFrame, emitWipeout, missingStyle } from './pictureItems.ts'
-import { type ItemSink, pathItem, type ResolvedStyle, type SceneItem } from './sceneItems.ts'
+import {
+  type ItemSink,
+  pathItem,
+  type ResolvedStyle,
+  type SceneItem,
+  type TextItem,
+} from './sceneItems.ts'
 import { layerOf, StyleTable } from './styles.ts'
 import { emitText } from './textItems.ts'
 
@@ -197,7 +203,8 @@ export class Builder implements ItemSink {
     const label = missingReferenceLabel(insert, block)
     if (label) {
       if (isOff) return
-      this.nameMissingReference(label, matrix, name, rootId)
+      const why = block.xref?.status === 'unloaded' ? 'unloaded' : 'missing'
+      this.nameMissingReference(label, why, matrix, name, rootId)
       return
     }
     if (this.walker.isHollow(insert, this.doc)) return
@@ -269,6 +276,7 @@ export class Builder implements ItemSink {
   /** An external reference that isn't loaded shows its path instead. */
   private nameMissingReference(
     label: TextEntity,
+    why: TextItem['names'],
     matrix: Matrix,
     layerName: string,
     rootId: number,
@@ -276,7 +284,7 @@ export class Builder implements ItemSink {
     if (!isSimilarity(matrix)) return
     const first = this.items.length
     this.writeLabel(label, new Placement(matrix), missingStyle(layerName), rootId)
-    for (const item of this.items.slice(first)) if (item.kind === 'text') item.isLabel = true
+    for (const item of this.items.slice(first)) if (item.kind === 'text') item.names = why
   }
 
   private writeLabel(

@@ -36,7 +36,7 @@ function rowOf(item: SceneItem): number {
     case 'hatch':
       return !item.solid && item.lines?.length ? Row.pattern : Row.fill
     case 'text':
-      return item.isLabel ? Row.label : Row.text
+      return item.names ? Row.label : Row.text
     default:
       return Row[item.kind]
   }

@@ -147,8 +147,11 @@ export interface TextItem extends ItemHead {
   lay?: MTextLayout
   /** The canvas layout, once made. */
   _lay?: MTextLayout
-  /** Names something missing, and stays readable on screen however far the view is away. */
-  isLabel?: boolean
+  /**
+   * Of a reference that isn't shown: its path, which stays readable on screen however far the view is away.
+   * Paper doesn't name what was left out on purpose.
+   */
+  names?: 'missing' | 'unloaded'
 }
 
 export type SceneItem =

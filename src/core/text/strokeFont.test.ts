@@ -52,11 +52,8 @@ test('a line is as wide as its characters and their tracking', () => {
 })
 
 test('letters of a tolerance font show symbols, run by run', () => {
-  expect([isGdtFont('x/AMGDT.SHX'), isGdtFont('gdt.ttf'), isGdtFont('gdtx')]).toEqual([
-    true,
-    true,
-    false,
-  ])
+  const fonts = ['x/AMGDT.SHX', 'gdt.ttf', 'AIGDT']
+  expect([...fonts, 'gdtx', 'Arial'].filter(isGdtFont)).toEqual(fonts)
   const shown = (raw: string, styleIsGdt: boolean) =>
     gdtModel(parseMText(raw), styleIsGdt).paras[0].runs.map((run) => 'text' in run && run.text)
   expect(shown('n{\\Fgdt;n0.5 oA}', false)).toEqual(['n', '⌀0.5 oA'])

@@ -31,7 +31,7 @@ const TEXT_SHAPE_FONTS = new Set(
     'isocp3 isoct isoct2 isoct3 isocteur isocpeur scripts scriptc'
   ).split(' '),
 )
-const SYMBOL_FONTS = /^(?:gdt|amgdt|sy[a-z]*|greek[sc]|gothic[egi]|cyrillic|cyriltlc)$/
+const SYMBOL_FONTS = /^(?:(?:am|ai)?gdt|sy[a-z]*|greek[sc]|gothic[egi]|cyrillic|cyriltlc)$/
 
 function fileName(font: string): string {
   return font
@@ -162,7 +162,7 @@ const GDT_MAP: Readonly<Record<string, string>> = {
 
 /** Whether the letters of this font stand for tolerance symbols. */
 export function isGdtFont(font: string | null | undefined): boolean {
-  return /^(?:am)?gdt(?:\.(?:shx|ttf|otf))?$/.test(fileName(font ?? ''))
+  return /^(?:am|ai)?gdt(?:\.(?:shx|ttf|otf))?$/.test(fileName(font ?? ''))
 }
 
 /** What text in such a font shows. */
