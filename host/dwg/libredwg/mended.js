@@ -72,6 +72,32 @@ const MENDS = [
   // From R2010 on, the arrowhead of a leader follows a point, not two sizes. Leaders to tolerances have a hook line.
   [0x1c86f9, '4113 6b 4104 4b', '4118 6b 410b 49'],
   [0x1c964a, '4103 71', '4102 71'],
+  // A hatch ended with the first spline along its edge that has no fit points (HATCH and MPOLYGON from R2010 on).
+  [0x1e489e, '45 0d0b', '45 0d04'],
+  [0x220a00, '45 0d0b', '45 0d04'],
+  // Drawings from before R13 were refused without the marks around their tables, which empty ones may lack: these
+  // lie where the header says. What is drawn still needs its marks, by their place among all of them.
+  [0x1f248d, '41aedc00 2003 4110 6a 10840a 418002', '2006 41e0dde800 6b 41c002 4f 4108 74'],
+  // The references of a proxy were counted, but not kept, and yet written.
+  [0x5e6c8b, '280230 45 0d00', '280234 45 0d00'],
+  // The length of a text counts characters, of which those beyond U+FFFF, such as emoji, are stored in two halves: all
+  // texts after them were read from the wrong place (R2007 on).
+  [0x51808, '4101 74 10990b', '4102 74 10990b'],
+  [
+    0x5183e,
+    '2001 4100 360244 0340 2001 280244 2001 280240 4f 45 0440 2001 280248 10d102 2100 2001',
+    '2001 28023c 2102 2001 280240 2103 0340 2003 0440 2002 2000 10d102 3b0100 2002 2f0100',
+  ],
+  [
+    0x51861,
+    '28023c 2001 280244 4101 74 6a 2000 3b0100 2001 2001 280244 4101 6a 360244 0c01 0b',
+    '410a 76 4136 46 0440 2002 2000 10d102 3b0102 2002 4102 6a 2102 0b 2002 4102 6a 2102',
+  ],
+  [
+    0x51882,
+    '0b 2001 28023c 2001 280240 4101 74 6a 4100 3b0100 2001 2001 28023c 36024c',
+    '2003 4101 6b 2103 0c01 0b 0b 2002 4100 3b0100 2001 2001 28023c 36024c 0101',
+  ],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
 ]
