@@ -67,6 +67,13 @@ const MENDS = [
   [0xae2c6, '0f41abda0d41defa0d200c41234b', '2000 280274 200c 412c 6c 6a 28020c'],
   [0xae2d4, '1b360284014102418fdf', '41b1ab15 10e70a 45 0440'],
   [0xae2de, '05200f4180016a10830a', '200d 4107 3b0108 0b 0b 01'],
+  // Those in the model end with the one window that shows them, where others have the end of their attributes: that is
+  // read wherever something is left.
+  [
+    0x15b21d,
+    '2007 2d0060 45 0d00 2001 10c702 2105 2007 2001 2003 200a 10bc03 2206 360278',
+    '2001 280208 4101 6a 2001 280204 4f 0d00 2007 2001 2003 200a 10bc03 360278 01',
+  ],
   // The size of an index that can't be read stood for as many zeros: now it is zero.
   [0x23157d, '419cdc10 2004 10840a', '2006 4100 360250 0101'],
   // From R2010 on, the arrowhead of a leader follows a point, not two sizes. Leaders to tolerances have a hook line.

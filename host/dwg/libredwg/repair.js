@@ -37,6 +37,8 @@ const REPAIRS = new Map([
 ])
 
 /**
+ * An amendment that begins with a type takes the place of the record; an empty one takes the record out.
+ *
  * @param {string} path
  * @param {Amendments} amendments
  */
@@ -84,7 +86,10 @@ function repair(text, amendments) {
     const hasHandle = text[handleAt - LINE_END - 1] === FIVE && handleAt < end
     const handleEnd = hasHandle ? lineEnd(text, handleAt) : handleAt
     const amendment = hasHandle && amendments.get(numberAt(text, handleAt, handleEnd))
-    if (repairType) {
+    if (amendment && (amendment.length === 0 || amendment[0]?.[0] === 0)) {
+      parts.push(text.subarray(kept, at), recordOf(amendment))
+      kept = end
+    } else if (repairType) {
       try {
         let groups = repairType(groupsOf(text.toString('latin1', at, end)))
         if (amendment) amend(groups, amendment)
