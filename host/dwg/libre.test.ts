@@ -168,6 +168,10 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
       '0=SPLINE 5=33 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0',
       `0=SPLINE 5=33 ${knots} ${controls} 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0`,
     ],
+    [
+      '0=ACAD_PROXY_ENTITY 5=37 160=8 310=08 100=AcDbProxyEntity 92=2 310=\u0001?',
+      '0=ACAD_PROXY_ENTITY 5=37 160=8 310=08',
+    ],
     ['0=VIEWPORT 5=35 68=1', '0=INSERT 5=36 2=Front'],
     ['0=INSERT 5=36 2=Front 10=9', ''],
     // A text that looks like the beginning of a record.

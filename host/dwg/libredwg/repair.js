@@ -34,6 +34,7 @@ const REPAIRS = new Map([
   ['ACAD_TABLE', repairTable],
   ['SPLINE', repairSpline],
   ['MLINESTYLE', asItIs],
+  ['ACAD_PROXY_ENTITY', repairProxy],
 ])
 
 /**
@@ -218,4 +219,15 @@ function repairTable(groups) {
   if (direction.length === 3 && !(Math.abs(length - 1) < 1e-6))
     for (const group of direction) group[1] = group[0] === 11 ? 1 : 0
   return groups
+}
+
+/**
+ * A proxy's own data come without what they refer to, and in bytes that make the whole file unreadable: only the
+ * picture is kept.
+ *
+ * @param {Group[]} groups
+ */
+function repairProxy(groups) {
+  const own = groups.findIndex(([, value]) => value === 'AcDbProxyEntity')
+  return own < 0 ? groups : groups.slice(0, own)
 }
