@@ -125,12 +125,12 @@ function endOf(module, entity, owner) {
 }
 
 /**
- * What all objects have, whatever their kind.
+ * The groups that objects of every kind begin with.
  *
  * @param {any} module
  * @param {number} object
  * @param {string} kind
- * @param {number} entity the one where it stands: mostly itself
+ * @param {number} entity the one in whose place it stands, mostly itself
  * @param {string} version
  * @returns {Group[]}
  */
@@ -146,7 +146,7 @@ export function headGroups(module, object, kind, entity, version) {
       : Buffer.from(module.dwg_dynapi_entity_value(at, 'name').data ?? '').toString('latin1')
   }
   const owner = module.dwg_obj_generic_to_object(module.dwg_entity_owner(entity))
-  const place = module.dwg_dynapi_common_value(entity, 'entmode').data
+  const space = module.dwg_dynapi_common_value(entity, 'entmode').data
   const { index: color } = common('color')
   /** @type {Group[]} */
   const groups = [
@@ -155,7 +155,7 @@ export function headGroups(module, object, kind, entity, version) {
     [330, handleOf(module, owner)],
     [100, 'AcDbEntity'],
   ]
-  if (place === IN_PAPER_SPACE) groups.push([67, 1])
+  if (space === IN_PAPER_SPACE) groups.push([67, 1])
   groups.push([8, nameAt('layer')])
   if (common('ltype')) groups.push([6, nameAt('ltype')])
   if (color !== BYLAYER) groups.push([62, color])
