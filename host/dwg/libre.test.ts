@@ -218,6 +218,24 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
   }
 })
 
+test('characters in two halves become whole, where a DXF is in UTF-8', async () => {
+  const path = join(await testFolder(), 'a.dxf')
+  const laptop = 'eda0bdedb2bb'
+  const drawing = (version: string, hex: string) => {
+    const header = lines(`0=SECTION 2=HEADER 9=$ACADVER 1=${version} 0=TEXT 5=1 1=`)
+    const text = Buffer.from(`ed959c${hex}${hex}21`, 'hex')
+    return Buffer.concat([Buffer.from(header.slice(0, -2)), text, Buffer.from('\r\n')])
+  }
+  for (const [version, written] of [
+    ['AC1027', Buffer.from('💻').toString('hex')],
+    ['AC1018', laptop],
+  ]) {
+    await writeFile(path, drawing(version, laptop))
+    repairFile(path, new Map())
+    expect(await readFile(path)).toEqual(drawing(version, written))
+  }
+})
+
 test.each([
   ['AC1018', 'latin1'],
   ['AC1032', 'utf16le'],
