@@ -248,16 +248,14 @@ const HALF = 0xed
  * @param {Buffer} text
  */
 function withWholeCharacters(text) {
+  const half = (/** @type {number} */ at) =>
+    0xd000 | ((text[at + 1] & 63) << 6) | (text[at + 2] & 63)
   /** @type {Buffer[]} */
   const parts = []
   let kept = 0
   for (let at = text.indexOf(HALF); at >= 0; at = text.indexOf(HALF, at + 1)) {
-    const [, first, second, next, third, fourth] = text.subarray(at, at + 6)
-    if (first >> 4 !== 0xa || next !== HALF || third >> 4 !== 0xb) continue
-    const half = (/** @type {number} */ high, /** @type {number} */ low) =>
-      0xd000 | ((high & 63) << 6) | (low & 63)
-    const character = String.fromCharCode(half(first, second), half(third, fourth))
-    parts.push(text.subarray(kept, at), Buffer.from(character))
+    if (text[at + 1] >> 4 !== 0xa || text[at + 3] !== HALF || text[at + 4] >> 4 !== 0xb) continue
+    parts.push(text.subarray(kept, at), Buffer.from(String.fromCharCode(half(at), half(at + 3))))
     kept = at + 6
   }
   return kept ? Buffer.concat([...parts, text.subarray(kept)]) : text
