@@ -168,11 +168,17 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
       '0=SPLINE 5=33 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0',
       `0=SPLINE 5=33 ${knots} ${controls} 11=0 21=0 31=0 11=0 21=12 31=0 11=12 21=12 31=0 12=0 22=0`,
     ],
+    [
+      '0=ACAD_PROXY_ENTITY 5=37 160=8 310=08 100=AcDbProxyEntity 92=2 310=\u0001?',
+      '0=ACAD_PROXY_ENTITY 5=37 160=8 310=08',
+    ],
+    ['0=VIEWPORT 5=35 68=1', '0=INSERT 5=36 2=Front'],
+    ['0=INSERT 5=36 2=Front 10=9', ''],
     // A text that looks like the beginning of a record.
     ['0=ATTRIB 5=34 1=##0 50=1.5 32=0 7=A', '0=ATTRIB 5=34 1=##0 50=1.5 32=0 7=A'],
     ['0=ENDSEC', '0=ENDSEC'],
   ]
-  const amendments = new Map<number, [number, number][]>([
+  const amendments = new Map<number, [number, number | string][]>([
     [
       0x1a,
       [
@@ -189,6 +195,15 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
       ],
     ],
     [0x32, [[440, 0x01000000]]],
+    [
+      0x35,
+      [
+        [0, 'INSERT'],
+        [5, '36'],
+        [2, 'Front'],
+      ],
+    ],
+    [0x36, []],
   ])
   const text = (version: number) =>
     records
@@ -200,6 +215,24 @@ test('what LibreDWG writes wrongly is put right, wherever a piece of the file en
     await writeFile(path, text(0))
     repairFile(path, amendments, piece)
     expect(await readFile(path, 'utf8')).toBe(text(1))
+  }
+})
+
+test('characters in two halves become whole, where a DXF is in UTF-8', async () => {
+  const path = join(await testFolder(), 'a.dxf')
+  const laptop = 'eda0bdedb2bb'
+  const drawing = (version: string, hex: string) => {
+    const header = lines(`0=SECTION 2=HEADER 9=$ACADVER 1=${version} 0=TEXT 5=1 1=`)
+    const text = Buffer.from(`ed959c${hex}${hex}21`, 'hex')
+    return Buffer.concat([Buffer.from(header.slice(0, -2)), text, Buffer.from('\r\n')])
+  }
+  for (const [version, written] of [
+    ['AC1027', Buffer.from('💻').toString('hex')],
+    ['AC1018', laptop],
+  ]) {
+    await writeFile(path, drawing(version, laptop))
+    repairFile(path, new Map())
+    expect(await readFile(path)).toEqual(drawing(version, written))
   }
 })
 
@@ -310,6 +343,34 @@ test('texts with line feeds end where they end', async () => {
   expect(written).toEqual(texts.map((text) => text.replaceAll('\n', '^J')))
 })
 
+/** What LibreDWG has in memory. The handles of objects are their places there, too. */
+function memory(records: ReadonlyMap<number, Record<string, unknown>>) {
+  const field = (at: number, name: string) => records.get(at)?.[name]
+  const value = (at: number, name: string) => ({ data: field(at, name) })
+  const same = (at: number) => at
+  const references = [...records].flatMap(([at, { book, end }]) => [
+    ...(book ? [[(at + 72) / 4, book]] : []),
+    ...(end ? [[(at + 120) / 4, end]] : []),
+  ])
+  return {
+    HEAPU32: Object.fromEntries(references),
+    dwg_get_num_objects: () => records.size,
+    dwg_get_object: (_: number, index: number) => [...records.keys()][index],
+    dwg_object_get_type: (at: number) => field(at, 'type'),
+    dwg_object_get_dxfname: (at: number) => field(at, 'dxfname'),
+    dwg_object_get_supertype: (at: number) => (field(at, 'isEntity') ? 0 : 1),
+    dwg_object_get_handle_object: (at: number) => ({ value: at }),
+    dwg_object_to_entity: same,
+    dwg_object_to_entity_tio: same,
+    dwg_object_to_object_tio: same,
+    dwg_obj_generic_to_object: same,
+    dwg_ref_get_object: same,
+    dwg_entity_owner: (at: number) => field(at, 'owner'),
+    dwg_dynapi_entity_value: value,
+    dwg_dynapi_common_value: value,
+  }
+}
+
 test('what LibreDWG has read but not written is known by handles', () => {
   const [ATTDEF, BLOCK, LINE, LAYER, DIMSTYLE] = [3, 4, 19, 51, 69]
   const entity = (type: number, fields: object = {}) => ({ type, isEntity: true, ...fields })
@@ -329,24 +390,7 @@ test('what LibreDWG has read but not written is known by handles', () => {
     [0x42, entity(BLOCK, { owner: 0x43 })],
     [0x43, { type: 49, blkisxref: 1, xref_loaded: 0 }],
   ])
-  const field = (at: number, name: string) => records.get(at)?.[name]
-  const same = (at: number) => at
-  const module = {
-    HEAPU32: { [(0x20 + 72) / 4]: field(0x20, 'book') },
-    dwg_get_num_objects: () => records.size,
-    dwg_get_object: (_: number, index: number) => [...records.keys()][index],
-    dwg_object_get_type: (at: number) => field(at, 'type'),
-    dwg_object_get_dxfname: (at: number) => field(at, 'dxfname'),
-    dwg_object_get_supertype: (at: number) => (field(at, 'isEntity') ? 0 : 1),
-    dwg_object_get_handle_object: (at: number) => ({ value: at }),
-    dwg_object_to_entity: same,
-    dwg_object_to_entity_tio: same,
-    dwg_object_to_object_tio: same,
-    dwg_ref_get_object: same,
-    dwg_entity_owner: (at: number) => field(at, 'owner'),
-    dwg_dynapi_entity_value: (at: number, name: string) => ({ data: field(at, name) }),
-  }
-  expect([...amendments(module, 0, 'AC1032')]).toEqual([
+  expect([...amendments(memory(records), 0, 'AC1032')]).toEqual([
     [0x10, [[62, 104]]],
     [
       0x11,
@@ -360,6 +404,45 @@ test('what LibreDWG has read but not written is known by handles', () => {
     [0x30, [[70, 0]]],
     [0x40, [[71, 1]]],
   ])
+})
+
+test('a view that one window of a sheet shows stands in its place, as it is seen there', () => {
+  const [INSERT, VIEWPORT] = [7, 34]
+  const view = { type: INSERT, isEntity: true, end: 0x20, block_header: 0x30, layer: 0x40 }
+  const sheetWindow = { type: VIEWPORT, isEntity: true, owner: 0x1f, entmode: 1, layer: 0x41 }
+  const seen = { height: 20, VIEWSIZE: 40, VIEWCTR: { x: 5, y: 10 }, twist_angle: Math.PI / 2 }
+  const viewOf = (frozen: number) =>
+    amendments(
+      memory(
+        new Map<number, Record<string, unknown>>([
+          [
+            0x10,
+            {
+              ...view,
+              ...{ color: { index: 256 }, rotation: 0 },
+              ...{ ins_pt: { x: 11, y: -3 }, scale: { x: 2, y: 2, z: 2 } },
+            },
+          ],
+          [
+            0x20,
+            { ...sheetWindow, ...seen, center: { x: 100, y: 50 }, view_target: { x: 1, y: 0 } },
+          ],
+          [0x30, { block_entity: 0x31 }],
+          [0x31, { name: '*I7' }],
+          [0x40, { name: 'Views' }],
+          [0x41, { frozen }],
+        ]),
+      ),
+      0,
+      'AC1027',
+    )
+  const shown = viewOf(0)
+  expect(shown.get(0x10)).toEqual([])
+  const text = (shown.get(0x20) ?? []).map(([code, value]) => `${code}=${value}`).join(' ')
+  expect(text).toBe(
+    '0=INSERT 5=10 330=1F 100=AcDbEntity 67=1 8=Views 100=AcDbBlockReference 2=*I7 10=99 20=50 30=0 41=1 42=1 43=1 50=90',
+  )
+  expect(viewOf(1).get(0x20)).toContainEqual([60, 1])
 })
 
 test('what LibreDWG leaves out is put where it belongs', async () => {

@@ -23,15 +23,18 @@ export interface MissingBlocks {
 
 interface ConversionSizes {
   dwgBytes: number
+  /** Those of the DWG that never become drawing data. */
+  solidBytes?: number
   dxfBytes: number
   errorCount: number
 }
 
 /** Why the output can't be the whole drawing; null when it may be. A DXF is normally several times as large. */
 export function implausibleConversion(sizes: ConversionSizes): string | null {
-  const { dwgBytes, dxfBytes, errorCount } = sizes
+  const { dwgBytes, solidBytes = 0, dxfBytes, errorCount } = sizes
+  const drawnBytes = dwgBytes - solidBytes
   const errors = `reported ${grouped(errorCount)} errors`
-  if (dwgBytes > IMPLAUSIBLE_MIN_DWG && dxfBytes < dwgBytes / 2) {
+  if (drawnBytes > IMPLAUSIBLE_MIN_DWG && dxfBytes < drawnBytes / 2) {
     const gave = `a ${sizeText(dwgBytes)} DWG file gave only ${sizeText(dxfBytes)} of drawing data`
     return errorCount > 0 ? `${gave} and ${errors}` : gave
   }
@@ -198,4 +201,23 @@ function pageMapAt(dwg: Buffer): number {
   }
   if (!header.toString('latin1').startsWith('AcFssFcAJMB')) return 0
   return Number(header.readBigUInt64LE(PAGE_MAP_AT)) + PAGES_AT
+}
+
+/** Each page begins with a head, which is veiled by its place. */
+const [PAGE_MARK, VEIL, HEAD] = [0x4163043b, 0x4164536b, 32]
+/** The section of what solids are made of, which lies apart from all that is drawn. */
+const SOLIDS = 13
+
+/** How much of a DWG its solids take: a DXF has none of it. Releases before 2013 have them among the objects. */
+export function solidBytesOf(bytes: Uint8Array): number {
+  const dwg = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
+  if (!/^AC10(27|32)$/.test(dwg.toString('latin1', 0, 6))) return 0
+  let solids = 0
+  for (let at = PAGES_AT; at + HEAD <= dwg.length; ) {
+    const word = (index: number) => (dwg.readUInt32LE(at + 4 * index) ^ VEIL ^ at) >>> 0
+    const size = word(0) === PAGE_MARK ? word(3) : 0
+    if (size && word(1) === SOLIDS) solids += size
+    at += Math.max(size, HEAD)
+  }
+  return solids
 }

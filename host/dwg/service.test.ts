@@ -107,6 +107,17 @@ test.each<[string, Setup, Uint8Array, string]>([
   })
 })
 
+test('what solids are made of gives no drawing data, and nothing is missing', async () => {
+  const dwg = Buffer.from('AC1032'.padEnd(5 * MB))
+  const [at, size, section] = [0x100, 4 * MB, 13]
+  for (const [index, word] of [0x4163043b, section, size, size].entries())
+    dwg.writeInt32LE(word ^ 0x4164536b ^ at, at + 4 * index)
+  const { toDxf } = service({})
+  expect((await toDxf(dwg)).dxfBytes).toEqual(dxf())
+  // What follows them is a drawing as large as any.
+  await expect(toDxf(Buffer.concat([dwg, dwg]))).rejects.toThrow('a 10.0 MB DWG file gave only')
+})
+
 test('no other converter starts once the user has cancelled', async () => {
   const cancel = new AbortController()
   const { toDxf, asked } = service({ libre: failed, oda: dxf() })

@@ -22,6 +22,7 @@ import {
   implausibleConversion,
   type MissingBlocks,
   ODA_INSTALL,
+  solidBytesOf,
 } from './plausible.ts'
 import { cancelledError, TempFolderError } from './processes.ts'
 
@@ -215,7 +216,12 @@ export function createDwgService(options: DwgServiceOptions): DwgService {
 }
 
 function sizesOf(dwg: Uint8Array, { dxfBytes, errorCount }: DwgConvertResult) {
-  return { dwgBytes: dwg.length, dxfBytes: dxfBytes.length, errorCount }
+  return {
+    dwgBytes: dwg.length,
+    solidBytes: solidBytesOf(dwg),
+    dxfBytes: dxfBytes.length,
+    errorCount,
+  }
 }
 
 function firstLine(error: unknown): string {

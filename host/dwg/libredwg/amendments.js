@@ -2,6 +2,8 @@
 //
 // What LibreDWG has read of a drawing, but writes wrongly to the DXF or not at all: groups for its records, by
 // their handles.
+import { viewOnSheet } from './sheetViews.js'
+
 /** @typedef {import('./oldObject.js').Group} Group */
 /** @typedef {ReadonlyMap<number, readonly Group[]>} Amendments */
 
@@ -9,7 +11,8 @@ const R2000 = 'AC1015'
 const R2004 = 'AC1018'
 
 const ENTITY = 0
-const [ATTRIB, ATTDEF, BLOCK, ORDINATE, LAYER, DIMSTYLE, MLINESTYLE] = [2, 3, 4, 20, 51, 69, 73]
+const [ATTRIB, ATTDEF, BLOCK, INSERT, ORDINATE] = [2, 3, 4, 7, 20]
+const [LAYER, DIMSTYLE, MLINESTYLE] = [51, 69, 73]
 
 const ALONG_X = 64
 const TEXT_WAS_MOVED = 128
@@ -28,6 +31,8 @@ const BOOK_COLOR = 72
 export function amendments(module, data, version) {
   /** @type {Map<number, readonly Group[]>} */
   const found = new Map()
+  /** @type {ReturnType<typeof viewOnSheet>} */
+  const views = []
   const count = module.dwg_get_num_objects(data)
   for (let index = 0; index < count; index++) {
     const object = module.dwg_get_object(data, index)
@@ -36,12 +41,14 @@ export function amendments(module, data, version) {
       ? module.dwg_object_to_entity_tio(object)
       : module.dwg_object_to_object_tio(object)
     if (!at) continue
-    const own = ownGroups(module, module.dwg_object_get_type(object), at, version)
+    const type = module.dwg_object_get_type(object)
+    if (type === INSERT) views.push(...viewOnSheet(module, object, version))
+    const own = ownGroups(module, type, at, version)
     const color = isEntity && version >= R2004 ? bookColor(module, object) : NONE
     if (own.length || color.length)
       found.set(Number(module.dwg_object_get_handle_object(object).value), [...own, ...color])
   }
-  return found
+  return new Map([...found, ...views])
 }
 
 /** @type {readonly Group[]} */

@@ -5,6 +5,8 @@
 // without one tells at least that there is something.
 import { rawText } from './oldObject.js'
 
+/** @typedef {import('./oldObject.js').Group} Group */
+
 /**
  * @typedef {object} Insertion
  * @property {string[]} before handles of records that it may stand before, the best first; else it is the
@@ -80,7 +82,7 @@ export function leftOutRecords(module, data, kinds, version) {
     if (isRead && version >= TABLES_ARE_WRITTEN) continue
     insertions.push({
       before: [...next(module, data, index, owner), ...endOf(module, entity, owner)],
-      record: recordOf(module, object, owner, version),
+      record: recordOf(module, object, version),
     })
   }
   return insertions
@@ -123,15 +125,19 @@ function endOf(module, entity, owner) {
 }
 
 /**
+ * The groups that objects of every kind begin with.
+ *
  * @param {any} module
  * @param {number} object
- * @param {number} owner
+ * @param {string} kind
+ * @param {number} entity the one in whose place it stands, mostly itself
  * @param {string} version
+ * @returns {Group[]}
  */
-function recordOf(module, object, owner, version) {
-  const entity = module.dwg_object_to_entity_tio(object)
+export function headGroups(module, object, kind, entity, version) {
+  const own = module.dwg_object_to_entity_tio(object)
   /** @param {string} field */
-  const common = (field) => module.dwg_dynapi_common_value(entity, field).data
+  const common = (field) => module.dwg_dynapi_common_value(own, field).data
   /** The name in a table that a field refers to. @param {string} field */
   const nameAt = (field) => {
     const at = module.dwg_object_to_object_tio(module.dwg_ref_get_object(common(field)))
@@ -139,24 +145,38 @@ function recordOf(module, object, owner, version) {
       ? rawText(module, at, 'name')
       : Buffer.from(module.dwg_dynapi_entity_value(at, 'name').data ?? '').toString('latin1')
   }
+  const owner = module.dwg_obj_generic_to_object(module.dwg_entity_owner(entity))
+  const space = module.dwg_dynapi_common_value(entity, 'entmode').data
+  const { index: color } = common('color')
+  /** @type {Group[]} */
+  const groups = [
+    [0, kind],
+    [5, handleOf(module, object)],
+    [330, handleOf(module, owner)],
+    [100, 'AcDbEntity'],
+  ]
+  if (space === IN_PAPER_SPACE) groups.push([67, 1])
+  groups.push([8, nameAt('layer')])
+  if (common('ltype')) groups.push([6, nameAt('ltype')])
+  if (color !== BYLAYER) groups.push([62, color])
+  if (common('invisible')) groups.push([60, 1])
+  return groups
+}
+
+/**
+ * @param {any} module
+ * @param {number} object
+ * @param {string} version
+ */
+function recordOf(module, object, version) {
+  const entity = module.dwg_object_to_entity_tio(object)
   const picture = module.dwg_entity_get_preview(object).data
   const hasPicture = picture?.length > EMPTY_PICTURE
   const kind = kindOf(module, object)
   // By its own name, a kind that is known would be read by what its record lacks, not by its picture.
   const isKnown = module.dwg_object_get_fixedtype(object) !== UNKNOWN && kind !== TABLE
-  const { index: color } = common('color')
-  /** @type {[number, string | number][]} */
-  const groups = [
-    [0, hasPicture && isKnown ? 'ACAD_PROXY_ENTITY' : kind],
-    [5, handleOf(module, object)],
-    [330, handleOf(module, module.dwg_obj_generic_to_object(owner))],
-    [100, 'AcDbEntity'],
-  ]
-  if (common('entmode') === IN_PAPER_SPACE) groups.push([67, 1])
-  groups.push([8, nameAt('layer')])
-  if (common('ltype')) groups.push([6, nameAt('ltype')])
-  if (color !== BYLAYER) groups.push([62, color])
-  if (common('invisible')) groups.push([60, 1])
+  const shown = hasPicture && isKnown ? 'ACAD_PROXY_ENTITY' : kind
+  const groups = headGroups(module, object, shown, entity, version)
   if (hasPicture) {
     const hex = Buffer.from(picture).toString('hex').toUpperCase()
     groups.push([92, picture.length])

@@ -67,11 +67,44 @@ const MENDS = [
   [0xae2c6, '0f41abda0d41defa0d200c41234b', '2000 280274 200c 412c 6c 6a 28020c'],
   [0xae2d4, '1b360284014102418fdf', '41b1ab15 10e70a 45 0440'],
   [0xae2de, '05200f4180016a10830a', '200d 4107 3b0108 0b 0b 01'],
+  // Those in the model end with the one window that shows them, where others have the end of their attributes: that is
+  // read wherever something is left.
+  [
+    0x15b21d,
+    '2007 2d0060 45 0d00 2001 10c702 2105 2007 2001 2003 200a 10bc03 2206 360278',
+    '2001 280208 4101 6a 2001 280204 4f 0d00 2007 2001 2003 200a 10bc03 360278 01',
+  ],
   // The size of an index that can't be read stood for as many zeros: now it is zero.
   [0x23157d, '419cdc10 2004 10840a', '2006 4100 360250 0101'],
   // From R2010 on, the arrowhead of a leader follows a point, not two sizes. Leaders to tolerances have a hook line.
   [0x1c86f9, '4113 6b 4104 4b', '4118 6b 410b 49'],
   [0x1c964a, '4103 71', '4102 71'],
+  // A hatch ended with the first spline along its edge that has no fit points (HATCH and MPOLYGON from R2010 on).
+  [0x1e489e, '45 0d0b', '45 0d04'],
+  [0x220a00, '45 0d0b', '45 0d04'],
+  // Drawings from before R13 were refused without the marks around their tables, which empty ones may lack: these
+  // lie where the header says. What is drawn still needs its marks, by their place among all of them.
+  [0x1f248d, '41aedc00 2003 4110 6a 10840a 418002', '2006 41e0dde800 6b 41c002 4f 4108 74'],
+  // The references of a proxy were counted, but not kept, and yet written.
+  [0x5e6c8b, '280230 45 0d00', '280234 45 0d00'],
+  // The length of a text counts characters, of which those beyond U+FFFF, such as emoji, are stored in two halves: all
+  // texts after them were read from the wrong place (R2007 on).
+  [0x51808, '4101 74 10990b', '4102 74 10990b'],
+  [
+    0x5183e,
+    '2001 4100 360244 0340 2001 280244 2001 280240 4f 45 0440 2001 280248 10d102 2100 2001',
+    '2001 28023c 2102 2001 280240 2103 0340 2003 0440 2002 2000 10d102 3b0100 2002 2f0100',
+  ],
+  [
+    0x51861,
+    '28023c 2001 280244 4101 74 6a 2000 3b0100 2001 2001 280244 4101 6a 360244 0c01 0b',
+    '410a 76 4136 46 0440 2002 2000 10d102 3b0102 2002 4102 6a 2102 0b 2002 4102 6a 2102',
+  ],
+  [
+    0x51882,
+    '0b 2001 28023c 2001 280240 4101 74 6a 4100 3b0100 2001 2001 28023c 36024c',
+    '2003 4101 6b 2103 0c01 0b 0b 2002 4100 3b0100 2001 2001 28023c 36024c 0101',
+  ],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
 ]

@@ -2,8 +2,8 @@
 //
 // Puts right what this LibreDWG writes wrongly: every layer is off, the two points that end an angular dimension
 // stand in each other's place, some tables are turned, the sizes of a dimension style that are zero are missing,
-// which stands for another size, and so are the control points of some splines. What the DXF alone doesn't tell
-// comes as amendments.
+// which stands for another size, and so are the control points of some splines; emoji come in halves. What the DXF
+// alone doesn't tell comes as amendments.
 import { closeSync, openSync, readSync, renameSync, writeSync } from 'node:fs'
 import { controlGroups } from './splines.js'
 
@@ -17,6 +17,10 @@ const [RETURN, FIVE, NINE] = Buffer.from('\r59')
 
 /** Stands for the handle of the header, which has none, among the amendments: it gets these groups at its end. */
 export const HEADER = -1
+
+/** The version of a DXF in UTF-8 stands near its beginning. */
+const IS_UNICODE = /\$ACADVER\r\n {2}1\r\nAC10[23]/
+const HEADER_PEEK = 200
 
 /** @param {Group[]} groups */
 const asItIs = (groups) => groups
@@ -34,9 +38,12 @@ const REPAIRS = new Map([
   ['ACAD_TABLE', repairTable],
   ['SPLINE', repairSpline],
   ['MLINESTYLE', asItIs],
+  ['ACAD_PROXY_ENTITY', repairProxy],
 ])
 
 /**
+ * An amendment that begins with a type takes the place of the record; an empty one takes the record out.
+ *
  * @param {string} path
  * @param {Amendments} amendments
  */
@@ -45,6 +52,7 @@ export function repairFile(path, amendments, pieceSize = 2 ** 24) {
   const [source, target] = [openSync(path, 'r'), openSync(repaired, 'w')]
   try {
     let piece = Buffer.alloc(pieceSize)
+    let isUnicode = false
     for (let from = 0; ; ) {
       const length = readSync(source, piece, 0, piece.length, from)
       const isLast = length < piece.length
@@ -54,7 +62,9 @@ export function repairFile(path, amendments, pieceSize = 2 ** 24) {
         piece = Buffer.alloc(2 * piece.length)
         continue
       }
-      const written = Buffer.concat(repair(text, amendments))
+      isUnicode ||= IS_UNICODE.test(text.toString('latin1', 0, HEADER_PEEK))
+      let written = Buffer.concat(repair(text, amendments))
+      if (isUnicode) written = withWholeCharacters(written)
       for (let at = 0; at < written.length; ) at += writeSync(target, written, at)
       if (isLast) break
       from += text.length
@@ -84,7 +94,10 @@ function repair(text, amendments) {
     const hasHandle = text[handleAt - LINE_END - 1] === FIVE && handleAt < end
     const handleEnd = hasHandle ? lineEnd(text, handleAt) : handleAt
     const amendment = hasHandle && amendments.get(numberAt(text, handleAt, handleEnd))
-    if (repairType) {
+    if (amendment && (amendment.length === 0 || amendment[0]?.[0] === 0)) {
+      parts.push(text.subarray(kept, at), recordOf(amendment))
+      kept = end
+    } else if (repairType) {
       try {
         let groups = repairType(groupsOf(text.toString('latin1', at, end)))
         if (amendment) amend(groups, amendment)
@@ -213,4 +226,37 @@ function repairTable(groups) {
   if (direction.length === 3 && !(Math.abs(length - 1) < 1e-6))
     for (const group of direction) group[1] = group[0] === 11 ? 1 : 0
   return groups
+}
+
+/**
+ * A proxy's own data come without what they refer to, and in bytes that make the whole file unreadable: only the
+ * picture is kept.
+ *
+ * @param {Group[]} groups
+ */
+function repairProxy(groups) {
+  const own = groups.findIndex(([, value]) => value === 'AcDbProxyEntity')
+  return own < 0 ? groups : groups.slice(0, own)
+}
+
+/** How each half of a character begins that is written in two. */
+const HALF = 0xed
+
+/**
+ * Characters beyond U+FFFF, such as emoji, come in two halves of three bytes, each as if it were one itself.
+ *
+ * @param {Buffer} text
+ */
+function withWholeCharacters(text) {
+  const half = (/** @type {number} */ at) =>
+    0xd000 | ((text[at + 1] & 63) << 6) | (text[at + 2] & 63)
+  /** @type {Buffer[]} */
+  const parts = []
+  let kept = 0
+  for (let at = text.indexOf(HALF); at >= 0; at = text.indexOf(HALF, at + 1)) {
+    if (text[at + 1] >> 4 !== 0xa || text[at + 3] !== HALF || text[at + 4] >> 4 !== 0xb) continue
+    parts.push(text.subarray(kept, at), Buffer.from(String.fromCharCode(half(at), half(at + 3))))
+    kept = at + 6
+  }
+  return kept ? Buffer.concat([...parts, text.subarray(kept)]) : text
 }

@@ -250,6 +250,20 @@ test.each<[what: string, record: string, fields: object]>([
     { loops: [{ segs: [{ type: 'spline', knots: [0, 1], weights: [0.5, 2], fit: [] }] }] },
   ],
   [
+    'a hatch edge that goes on after a spline with directions, but no points to run through',
+    `${HATCH} 92=1 93=2 72=4 94=1 73=0 74=0 95=1 96=2 40=0 10=0 20=0 10=1 20=0 97=0 12=0 22=0 13=0 23=0 72=1 10=1 20=0 11=2 21=0`,
+    {
+      loops: [
+        {
+          segs: [
+            { type: 'spline', fit: [] },
+            { type: 'line', p2: { x: 2 } },
+          ],
+        },
+      ],
+    },
+  ],
+  [
     'a hatch that announces two thousand million points',
     `${HATCH} 92=1 93=2000000000 72=4 95=2000000000 96=2000000000 40=0 10=0 20=0 97=2000000000 11=1 21=1 78=2000000000 53=1`,
     { loops: [{ segs: [{ knots: [0], ctrl: [{ x: 0, y: 0 }], fit: [{ x: 1, y: 1 }] }] }] },

@@ -216,7 +216,8 @@ function readFitPoints(cursor: Cursor): Point[] {
   if (!cursor.isNext(97) || (cursor.count !== 0 && !cursor.isFollowedBy(11))) return fit
   const count = cursor.takeCount(97)
   while (fit.length < count && cursor.isNext(11)) fit.push(cursor.takePoint(11))
-  if (fit.length > 0) for (const code of [12, 22, 13, 23]) cursor.take(code)
+  // Some converters write the directions at the ends even where there are no fit points.
+  for (const code of [12, 22, 13, 23]) cursor.take(code)
   return fit
 }
 
