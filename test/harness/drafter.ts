@@ -47,7 +47,7 @@ export class Drafter {
   }
 
   /** Where a point of the drawing is in the page. */
-  private place(x: number, y: number): Promise<Point> {
+  place(x: number, y: number): Promise<Point> {
     return this.page.evaluate(
       (p) => {
         const { left, top } = app.vp.canvas.getBoundingClientRect()
