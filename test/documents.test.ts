@@ -643,7 +643,9 @@ test('who leaves the window, as for a logout, or merely rests leaves copies of w
   })
   expect(await copies()).toBe(0)
   await drawLine(page)
-  await page.evaluate(() => clearInterval(handMoves))
+  await page.evaluate(() => {
+    handMoves = false
+  })
   await expect.poll(copies).toBe(1)
 })
 

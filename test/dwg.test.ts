@@ -130,10 +130,10 @@ test.skipIf(process.platform === 'win32')(
     await writeFile(source, writeDxf(doc))
     dialogs.answerNext([source])
     dialogs.answerNext(target)
-    await page.evaluate(async () => {
+    const saved = page.evaluate(async () => {
       await app.documents.open()
       app.allowDwgSave = true
-      void app.saveAs('dwg')
+      await app.saveAs('dwg')
     })
     const button = (label: string) =>
       page.locator(`#dlg[open] .buttons ::-p-text(${label})`).click()
@@ -143,7 +143,8 @@ test.skipIf(process.platform === 'win32')(
       'differs from your drawing for: colours of objects (1), layers that don’t plot (Notes).',
     )
     await button('Save DWG anyway')
-    await expect.poll(() => readFile(target, 'utf8').catch(() => '')).toContain('LINE')
+    await saved
+    expect(await readFile(target, 'utf8')).toContain('LINE')
 
     // What a copy lacked when it was recovered, the list of what a save leaves out can't name.
     await page.keyboard.type('c 0,0 5 '.replaceAll(' ', '\n'))

@@ -235,6 +235,32 @@ test('a double click on an object takes no grip of it', async () => {
   expect(await hand.objects()).toEqual(['TEXT 0,0 h2 Room'])
 })
 
+test('a slow double click on a grip opens the object, though the hand slips', async () => {
+  await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
+  await hand.click([0.3, -0.3])
+  const { x, y } = await hand.place(0, 0)
+  const devtools = await hand.page.createCDPSession()
+  const now = Date.now() / 1000
+  for (const [slip, after] of [
+    [0, 1],
+    [4, 1.45],
+  ]) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await devtools.send('Input.dispatchMouseEvent', {
+        type,
+        x: x + slip,
+        y,
+        button: 'left',
+        clickCount: 1,
+        timestamp: now + after,
+      })
+    }
+  }
+  await devtools.detach()
+  await hand.page.waitForSelector('[contenteditable]')
+  expect(await hand.objects()).toEqual(['MTEXT 0,0 h2 Room'])
+})
+
 test('a hatch over the lines that bound it keeps no command from them', async () => {
   await hand.draw()
   await hand.type('rec', '0,0', '20,10', 'h', '10,5', 'o', '2')

@@ -262,7 +262,7 @@ test('a drawing saved into another folder tells which references it has left beh
   )
 })
 
-test('a reference that was unloaded stays so in the saved drawing, until it is reloaded', async () => {
+test('whether a reference is unloaded is a change, which undo takes back and the saved drawing keeps', async () => {
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)
   const open = () => {
@@ -277,8 +277,28 @@ test('a reference that was unloaded stays so in the saved drawing, until it is r
   await writeFile(at('floor.dxf'), house(1, 'stairs.dxf'))
   await open()
   expect(await state()).toEqual([[['INNER', 'Loaded', 'stairs.dxf', '1']], [], ['INNER|Walls']])
+  await button('Reload INNER')
+  await expect.poll(() => hand.toast()).toBe('INNER: loaded')
+  expect(await hand.steps()).toEqual([])
+  await button('Close')
+  await hand.page.evaluate(() =>
+    app.session.transact('Off', (tx) => tx.layer('INNER|Walls', { visible: false })),
+  )
+  await hand.undo()
+  await hand.type('xr')
+  await button('Unload INNER')
   await button('Unload INNER')
   await button('Close')
+  expect(await hand.steps()).toEqual(['Unload xref'])
+  await hand.undo()
+  const shown = () =>
+    hand.page.evaluate(() => [
+      app.fileDoc.blocks.get('INNER')?.entities.length,
+      app.fileDoc.layers.get('INNER|Walls')?.visible,
+    ])
+  expect(await shown()).toEqual([2, true])
+  await hand.redo()
+  expect(await shown()).toEqual([0, null])
   await hand.page.evaluate(() => app.save())
   await hand.page.evaluate(() => app.closeTab())
 
@@ -287,6 +307,20 @@ test('a reference that was unloaded stays so in the saved drawing, until it is r
   await button('Reload INNER')
   await expect.poll(layers).toEqual(['INNER|Walls'])
   await button('Close')
+  await rename(at('stairs.dxf'), at('away.dxf'))
+  await hand.undo()
+  expect(await shown()).toEqual([0, null])
+  await hand.redo()
+  expect(await shown()).toEqual([2, true])
+  await rename(at('away.dxf'), at('stairs.dxf'))
+  expect(await hand.page.evaluate(() => app.session.dirty)).toBe(true)
+  await hand.page.evaluate(() => app.save())
+  await hand.page.evaluate(() => app.closeTab())
+  await open()
+  expect(await state()).toEqual([[['INNER', 'Loaded', 'stairs.dxf', '1']], [], ['INNER|Walls']])
+  await button('Unload INNER')
+  await button('Close')
+  await hand.page.evaluate(() => app.save())
 
   // Nor does it come with another drawing, which lacks nothing then.
   await writeFile(at('tower.dxf'), house(1, 'floor.dxf'))

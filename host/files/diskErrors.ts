@@ -27,9 +27,11 @@ const REFUSED =
 
 const LOST = ' The drive failed or lost its connection: use Save As to save on another one.'
 
-const BACKUP_ADVICE: Record<string, string> = {
+const ADVICE: Record<string, string> = {
   EIO: LOST,
   ESTALE: LOST,
+  ENOTCONN: LOST,
+  EHOSTDOWN: LOST,
   ENOSPC: FULL,
   EDQUOT: FULL,
   EACCES: REFUSED,
@@ -41,7 +43,7 @@ export function backupRefused(backup: string, error: unknown): Error {
   if (isSilence(error)) return saveError(error, backup)
   const code = diskCode(error)
   const text = `Could not make the backup copy ${basename(backup)} (${code || messageOf(error)}); the file was not saved.`
-  return coded(`${text}${BACKUP_ADVICE[code] ?? ''}`, code, error)
+  return coded(`${text}${ADVICE[code] ?? ''}`, code, error)
 }
 
 /**
@@ -91,7 +93,7 @@ export function saveError(
       error,
     )
   return coded(
-    `${target} could not be saved (${messageOf(error)}).${code === 'ESTALE' ? LOST : ''}`,
+    `${target} could not be saved (${messageOf(error)}).${ADVICE[code] ?? ''}`,
     code || undefined,
     error,
   )

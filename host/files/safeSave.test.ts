@@ -333,10 +333,11 @@ test.each([
   await expect(save).rejects.toThrow(` Its previous content is kept in ${at(kept[0])}.`)
 })
 
-// Node.js has no name for these on Linux.
+// Node.js has no name for the first two on Linux.
 test.runIf(process.platform === 'linux').each([
   ['Unknown system error -122', 'The disk is full'],
   ['Unknown system error -116', 'The drive failed or lost its connection'],
+  ['EIO', 'The drive failed or lost its connection'],
 ])('"%s" comes with advice', async (code, advice) => {
   const disk = troubled({
     open: async () => {

@@ -191,6 +191,8 @@ export class BrowserShell implements Shell {
       ignoreDefaultArgs: true,
       defaultViewport: null,
       pipe: true,
+      // A log of requests, which nobody reads, would keep all that is saved in the browser's memory.
+      networkEnabled: false,
       timeout: START_MS,
       handleSIGHUP: false,
       handleSIGINT: false,

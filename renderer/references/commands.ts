@@ -5,7 +5,7 @@ import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { homePath } from '../app/docState.ts'
 import { toast } from '../dialogs/kit.ts'
-import { reloadReference } from './xrefActions.ts'
+import { beingLoaded, reloadReference } from './xrefActions.ts'
 import { showAgain, xrefPanel } from './xrefPanel.ts'
 
 export function referenceCommands(app: App): readonly Command[] {
@@ -36,7 +36,6 @@ export function followReferences(app: App): void {
 }
 
 const isLoaded = ({ status }: ExternalReference): boolean => status === 'loaded'
-const beingLoaded = new WeakSet<ExternalReference>()
 
 async function loadNewReferences(app: App): Promise<void> {
   const { active: tab, fileDoc: doc } = app

@@ -1,16 +1,18 @@
 /**
- * What the External References panel does to one reference. Loading and unloading change only what the
- * drawing shows; pointing a reference at another file is a step.
+ * What the External References panel does to one reference. Whatever changes what the drawing's file says of it is a
+ * step: where it lies, and whether it is to be shown. Reading it anew isn't.
  */
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Session } from '../../src/core/model/session.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
-import type { Document } from '../../src/core/model/types.ts'
+import type { Document, ExternalReference } from '../../src/core/model/types.ts'
 import { loadOneXref, refusalTracker, wholeNow } from '../../src/core/xref/loading.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
 import {
+  isXref,
   listXrefs,
   loadXrefSteps,
+  matchContent,
   unloadXref,
   type XrefBlock,
   type XrefRow,
@@ -35,6 +37,24 @@ export interface ReferencingDrawing {
 /** Answers a message; an empty one when there is nothing to say, null when nothing was done. */
 export type XrefAction = (drawing: ReferencingDrawing, name: string) => Promise<string | null>
 
+/** References whose content is on its way. */
+export const beingLoaded = new WeakSet<ExternalReference>()
+
+/** A step that changes what the file says of a reference. The old record keeps its content, for an undo. */
+function changeReference(
+  { doc, session }: ReferencingDrawing,
+  before: XrefBlock,
+  label: string,
+  change: Pick<ExternalReference, 'status'> & Partial<ExternalReference>,
+): XrefBlock {
+  const { lacking: _, inner: __, ...xref } = { ...before.xref, ...change }
+  const block = { ...before, entities: [], xref }
+  beingLoaded.add(xref)
+  session.transact(label, (tx) => tx.block(block.name, block))
+  matchContent(doc)
+  return block
+}
+
 const isInPart = ({ block }: XrefRow): boolean =>
   block.xref.lacking?.some(({ status }) => status === 'cut') ?? false
 
@@ -46,10 +66,17 @@ export function xrefStatusLabel(row: XrefRow): string {
   return block.xref.status === 'circular' ? 'Circular reference' : status
 }
 
-export const reloadReference: XrefAction = async ({ doc, path, tabs = [] }, name) => {
-  if (!path && doc.blocks.get(name)?.xref?.status === 'loaded') {
+export const reloadReference: XrefAction = async (drawing, name) => {
+  const { doc, path, tabs = [] } = drawing
+  const before = doc.blocks.get(name)
+  if (!path && before?.xref?.status === 'loaded') {
     return `${name}: save this drawing first; references are looked for from its folder`
   }
+  if (isXref(before) && before.xref.status === 'unloaded') {
+    changeReference(drawing, before, 'Reload xref', { status: 'pending' })
+  }
+  const asked = doc.blocks.get(name)?.xref
+  const isTakenBack = () => doc.blocks.get(name)?.xref !== asked
   const tracker = refusalTracker()
   const files = new XrefFiles(api, path)
   const read = tracker.wrap(files.find)
@@ -67,16 +94,17 @@ export const reloadReference: XrefAction = async ({ doc, path, tabs = [] }, name
     return status
   }
   let status = await load(true)
-  let asked = 0
+  let told = 0
   // What the reference refers to may lie elsewhere as well, and is known only once it has loaded.
   for (let question = 0; question < MOST_QUESTIONS && path && !tracker.declined; question++) {
-    const fresh = tracker.refused.slice(asked)
-    if (!fresh.length) break
-    asked = tracker.refused.length
+    const fresh = tracker.refused.slice(told)
+    if (!fresh.length || isTakenBack()) break
+    told = tracker.refused.length
     if (!(await allowOutside(api, path, fresh))) break
     files.askAgain()
     status = await load(status !== 'loaded')
   }
+  if (isTakenBack()) return ''
   if (status === 'kept') {
     return `${name}: the file is incomplete or can't be read, as while it is being written. What was loaded before stays.`
   }
@@ -90,12 +118,16 @@ export const reloadReference: XrefAction = async ({ doc, path, tabs = [] }, name
   return row ? `${name}: ${xrefStatusLabel(row)}` : ''
 }
 
-export const unloadReference: XrefAction = async ({ doc }, name) => {
-  unloadXref(doc, name)
+export const unloadReference: XrefAction = async (drawing, name) => {
+  const before = drawing.doc.blocks.get(name)
+  if (isXref(before) && before.xref.status !== 'unloaded') {
+    changeReference(drawing, before, 'Unload xref', { status: 'unloaded' })
+  }
   return `${name} unloaded`
 }
 
-export const browseReference: XrefAction = async ({ doc, session, path }, name) => {
+export const browseReference: XrefAction = async (drawing, name) => {
+  const { doc, path } = drawing
   const file = await chooseDrawing(path)
   if (!file) return null
   const isItself = samePath(file.path, path)
@@ -108,18 +140,14 @@ export const browseReference: XrefAction = async ({ doc, session, path }, name) 
     if (codeOf(error) === 'CANCELLED') return null
   }
   const before = doc.blocks.get(name)
-  if (!before?.xref) return null
-  // The old record keeps its content, with which an undo brings it back.
-  const { lacking: _, inner: __, ...xref } = before.xref
-  const block: XrefBlock = {
-    ...before,
-    entities: [],
-    xref: { ...xref, path: writtenPath(path, file), status: 'unloaded' },
-  }
-  session.transact('Xref path', (tx) => tx.block(name, block))
+  if (!isXref(before)) return null
+  const { xref } = changeReference(drawing, before, 'Xref path', {
+    path: writtenPath(path, file),
+    status: 'pending',
+  })
   if (source) {
     await runSliced(loadXrefSteps(doc, name, source, file.path))
-    Object.assign(block.xref, { version, drawing: path })
+    Object.assign(xref, { version, drawing: path })
   } else unloadXref(doc, name, isItself ? 'circular' : 'unreadable')
   return ''
 }

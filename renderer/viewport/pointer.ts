@@ -16,7 +16,8 @@ const HELD = [1, 4, 2]
 
 /** A pointer that moved further has dragged, not clicked. */
 const CLICK_PX = 4
-const DOUBLE_PRESS_MS = 400
+/** What browsers allow for a double click; less for the middle button, whose short pans may follow each other. */
+const DOUBLE_PRESS_MS: Readonly<Record<number, number>> = { [LEFT]: 500, [MIDDLE]: 400 }
 const DOUBLE_PRESS_PX = 5
 
 interface Place {
@@ -235,7 +236,7 @@ export class PointerInput {
     const isDouble =
       last?.button === event.button &&
       last.shiftKey === event.shiftKey &&
-      event.timeStamp - last.timeStamp < DOUBLE_PRESS_MS &&
+      event.timeStamp - last.timeStamp < DOUBLE_PRESS_MS[event.button] &&
       Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) <= DOUBLE_PRESS_PX
     this.lastPress = isDouble ? null : event
     return isDouble

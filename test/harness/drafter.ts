@@ -30,11 +30,11 @@ export class Drafter {
     if (!(await this.page.evaluate(() => 'entities' in globalThis))) {
       await this.quillmere().addModule('src/core/model/entities.ts', 'entities')
     }
-    await this.page.evaluate(`{
+    await this.page.evaluate(`(async () => {
       const before = app.active
       app.newDrawing()
       before?.session.markSaved()
-      if (before) void app.closeTab(before)
+      if (before) await app.closeTab(before)
       const made = (${make})()
       if (made.length) app.session.transact('Before', (tx) => { for (const e of made) tx.add(e) })
       const { vp } = app
@@ -43,11 +43,11 @@ export class Drafter {
       vp.view = { ...vp.view, zoom: 10, cx: (width / 2 - 300) / 10, cy: (400 - height / 2) / 10 }
       vp.requestRender()
       vp.emit('view')
-    }`)
+    })()`)
   }
 
   /** Where a point of the drawing is in the page. */
-  private place(x: number, y: number): Promise<Point> {
+  place(x: number, y: number): Promise<Point> {
     return this.page.evaluate(
       (p) => {
         const { left, top } = app.vp.canvas.getBoundingClientRect()

@@ -20,8 +20,8 @@ declare global {
   /** What functions given to `page.evaluate` see. */
   var api: Api
   var app: App
-  /** The timer of a hand that never rests, in which copies of drawings would be written at any time. */
-  var handMoves: ReturnType<typeof setInterval>
+  /** Whether the hand never rests, in which copies of drawings would be written at any time. */
+  var handMoves: boolean
 }
 
 export interface LaunchOptions {
@@ -70,6 +70,38 @@ function typeQuickly({ keyboard }: Page): void {
   }
 }
 
+/** Runs in the page. A timer of its own would come too late on a busy machine: the hand moves before any other acts. */
+function keepHandMoving(): void {
+  globalThis.handMoves = true
+  const later = setTimeout as (act: () => void, time?: number) => number
+  const afterMove = (act: () => void, time?: number) =>
+    later(() => {
+      if (handMoves) dispatchEvent(new Event('wheel'))
+      act()
+    }, time)
+  Object.assign(globalThis, { setTimeout: afterMove })
+}
+
+/** A busy page hears of its new size some time later, and what was on its canvas then lies elsewhere. */
+function resizeWholly(page: Page): void {
+  const setViewport = page.setViewport.bind(page)
+  page.setViewport = async (size) => {
+    await setViewport(size)
+    if (!size) return
+    await page.waitForFunction(
+      ({ width, height }) => {
+        const { canvas, view } = app.vp
+        const isLaidOut = innerWidth === width && innerHeight === height
+        return (
+          isLaidOut && view.width === Math.max(10, Math.round(canvas.getBoundingClientRect().width))
+        )
+      },
+      {},
+      size,
+    )
+  }
+}
+
 /** `appFolder` holds the built program. */
 export async function launch(appFolder: string, options: LaunchOptions = {}): Promise<Quillmere> {
   const program = findBrowser()
@@ -95,9 +127,8 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
   function watch(page: Page) {
     page.setDefaultTimeout(60_000)
     typeQuickly(page)
-    void page.evaluateOnNewDocument(() => {
-      globalThis.handMoves = setInterval(() => dispatchEvent(new Event('wheel')), 200)
-    })
+    resizeWholly(page)
+    void page.evaluateOnNewDocument(keepHandMoving)
     page.on('pageerror', (error) => errors.push(String((error as Error).stack ?? error)))
     page.on('console', (line) => {
       if (line.type() === 'error') errors.push(`console: ${line.text()}`)

@@ -7,7 +7,11 @@ let connected: Promise<Browser> | null = null
 
 /** The running browser at this address; one connection serves a whole process. */
 export function runningBrowser(address: string): Promise<Browser> {
-  connected ??= connect({ browserWSEndpoint: address, defaultViewport: null })
+  connected ??= connect({
+    browserWSEndpoint: address,
+    defaultViewport: null,
+    networkEnabled: false,
+  })
   return connected
 }
 

@@ -84,10 +84,16 @@ test.each<[string, (read: Document) => unknown, string[]]>([
     ({ layouts }) => layouts![0].entities.splice(0),
     ['layers frozen in viewports (B)'],
   ],
+  [
+    'a reference',
+    ({ blocks }) => Object.assign(blocks.get('Site')!.xref!, { status: 'pending' }),
+    ['unloaded references (Site)'],
+  ],
 ])('a converter that changed %s is found out, whatever became geometry', (_, change, looks) => {
   const saved = newDocument()
   addLayer(saved, { name: 'B', color: { r: 1, g: 2, b: 3 }, plot: false })
   addBlock(saved, 'A').entities.push({ ...line(1), color: { r: 0, g: 0, b: 255 } })
+  addBlock(saved, 'Site').xref = { path: 'site.dxf', status: 'unloaded' }
   saved.entities = [
     { ...leader, color: 3 },
     { ...makeDimension('A'), color: 4 },

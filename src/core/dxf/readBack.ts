@@ -63,7 +63,7 @@ const SHOWN_NAMES = 5
 
 /**
  * What looks otherwise in the file although the objects are all there, each in words for the user: colours,
- * layers that don't plot, and layers frozen in a window of a layout.
+ * layers that don't plot, layers frozen in a window of a layout, and references that are not to be shown.
  */
 export function changedLooks(
   saved: Document,
@@ -75,10 +75,13 @@ export function changedLooks(
   const plotted = layers.filter(([ours, theirs]) => ours.plot !== theirs.plot)
   const objects = countRecoloured(saved, read, renamed)
   const thawed = thawedLayers(saved, read)
+  const unloaded = new Set(unloadedIn(read).map(nameKey))
+  const reloaded = unloadedIn(saved).filter((name) => !unloaded.has(nameKey(name)))
   const changes: [what: string, names: string[]][] = [
     ['colours of layers', recoloured.map(([{ name }]) => name)],
     ['layers that don’t plot', plotted.map(([{ name }]) => name)],
     ['layers frozen in viewports', thawed],
+    ['unloaded references', reloaded],
   ]
   return [
     ...(objects ? [`colours of objects (${objects.toLocaleString('en-US')})`] : []),
@@ -148,6 +151,9 @@ function spacesOf(doc: Document, renamed: ReadonlyMap<string, string>): Map<stri
   }
   return spaces.set('blocks', anonymous.flat())
 }
+
+const unloadedIn = ({ blocks }: Document): string[] =>
+  [...blocks.values()].flatMap(({ name, xref }) => (xref?.status === 'unloaded' ? name : []))
 
 /** The layers that fewer windows of layouts freeze than before. */
 function thawedLayers(saved: Document, read: Document): string[] {

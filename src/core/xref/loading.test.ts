@@ -43,6 +43,18 @@ test('references are followed three files deep, each from its own folder and nev
   expect(log.unloaded(() => false).missing).toEqual(['gone.dxf'])
 })
 
+test.each(['found', 'missing'])('a file that is %s after an undo changes nothing', async (how) => {
+  const doc = referringTo('b.dxf')
+  const xref = { path: 'b.dxf', status: 'unloaded' as const }
+  const undone = { ...doc.blocks.get('b.dxf')!, entities: [], xref }
+  const read = async (path: string) => {
+    doc.blocks.set(path, undone)
+    return how === 'found' ? { path, bytes: new Uint8Array() } : null
+  }
+  await loadOneXref(doc, 'b.dxf', read, async () => referringTo())
+  expect(undone).toMatchObject({ entities: [], xref: { status: 'unloaded' } })
+})
+
 test('what was shown whole outlasts files that are cut short or unreadable, at any depth', async () => {
   const files: Record<string, Document | null> = {}
   const read = async (path: string) => ({ path, bytes: new Uint8Array(), file: lastName(path) })

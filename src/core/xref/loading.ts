@@ -79,11 +79,13 @@ export async function loadOneXref<Found extends FoundFile>(
   parse: ParseDrawing<Found>,
   { chain = [], depth = 2, base = '', host = null, showsWhole }: XrefOptions = {},
 ): Promise<LoadStatus> {
+  const block = doc.blocks.get(name)
   const failed = (status: Exclude<LoadStatus, 'kept'>): LoadStatus => {
-    unloadXref(doc, name, status)
+    // Unless the step that asked for it was taken back meanwhile.
+    if (doc.blocks.get(name)?.xref === block?.xref) unloadXref(doc, name, status)
     return status
   }
-  const written = doc.blocks.get(name)?.xref?.path ?? ''
+  const written = block?.xref?.path ?? ''
   let file: Found | null
   let source: Document
   try {
@@ -117,7 +119,7 @@ export async function loadOneXref<Found extends FoundFile>(
   } else {
     lacking = lackingIn(source).map(({ path }) => ({ path, status: 'deep' }))
   }
-  const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path))
+  const { xref } = await runSliced(loadXrefSteps(doc, name, source, file.path, block))
   Object.assign(xref, { version: file.version, drawing: host, inner })
   noteLacking(xref, [...missing, ...lacking])
   return 'loaded'

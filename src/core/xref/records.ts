@@ -37,7 +37,7 @@ export interface XrefRow {
 /** What was last loaded with each reference, beside the entities in its block. */
 const contents = new WeakMap<ExternalReference, Content>()
 
-const isXref = (block: Block | undefined): block is XrefBlock => block?.xref !== undefined
+export const isXref = (block: Block | undefined): block is XrefBlock => block?.xref !== undefined
 
 /** The drawing's own references, not those that one of them brought in. */
 export function ownXrefs(doc: Document): XrefBlock[] {
@@ -154,8 +154,8 @@ export function* loadXrefSteps(
   name: string,
   source: Document,
   resolvedPath?: string | null,
+  block = doc.blocks.get(name),
 ): Steps<XrefBlock> {
-  const block = doc.blocks.get(name)
   if (!isXref(block)) throw new Error(`"${name}" is not an external reference`)
   const copier = new ReferenceCopier(name, source)
   const model = yield* copier.entities(source.entities)
@@ -174,6 +174,8 @@ export function* loadXrefSteps(
     })
   }
 
+  // Taken back while it was being read.
+  if (doc.blocks.get(name)?.xref !== block.xref) return block
   unloadXref(doc, name)
   const { linetypes, textStyles, mlineStyles } = copier
   const content: Content = {
@@ -277,7 +279,8 @@ export function matchContent(doc: Document): boolean {
     }
     for (const [name, latest] of content.layers) {
       const shown = doc.layers.get(name)
-      const layer = shown ? withNewLook(shown, latest) : latest
+      const known = shown ?? doc.referenceLayers?.get(nameKey(name))
+      const layer = known ? withNewLook(known, latest) : latest
       if (layer === shown) continue
       doc.layers.set(name, layer)
       changed = true
