@@ -248,9 +248,7 @@ export async function editAll(name: Edit): Promise<{ edit: Edited; undo: Edited 
     }
     app.vp.selection = new Set(ids)
     if (name === 'colour') applyProps(app, { color: 3 })
-    else {
-      for (const line of EDITS[name]) app.submit(line)
-    }
+    else for (const line of EDITS[name]) app.submit(line)
   })
   app.setTool('select')
   return { edit, undo: await untilShown(() => app.undo()) }

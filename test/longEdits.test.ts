@@ -128,7 +128,7 @@ async function giveColour(): Promise<string | null | undefined> {
 
 test('a colour for very many objects is worked out in steps, too, and is one step', async () => {
   const green = () => hand.page.evaluate(() => app.doc.entities.filter((e) => e.color === 3).length)
-  expect(await giveColour()).toBe('Properties…Cancel')
+  expect(await giveColour()).toBe('Changing properties…Cancel')
   await expect.poll(steps).toEqual(['Properties'])
   expect(await green()).toBe(COUNT)
   await hand.page.evaluate(() => app.undo())

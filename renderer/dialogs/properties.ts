@@ -92,7 +92,8 @@ export function applyProps(app: AppHost, props: EntityProps): void {
   const edit = (changed?: Entity[]) => setEntityProps(session, ids, props, changed)
   const refresh = () => app.refreshPanels()
   if (ids.length > LONG) {
-    longEdits.run('Properties', () => propertiesAhead(session.doc, ids, props), edit, refresh)
+    const ahead = () => propertiesAhead(session.doc, ids, props)
+    longEdits.run('Changing properties', ahead, edit, refresh)
   } else if (ids.length) edit()
   else {
     Object.assign(app.state, props)

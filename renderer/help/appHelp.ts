@@ -127,10 +127,7 @@ function keepClear(): void {
 }
 
 export function initHelpAdapter(app: App): AppHelp {
-  const data: HelpData = {
-    ...GUIDE,
-    topics: GUIDE.topics.map((topic) => ({ ...topic, html: withoutKeptKeys(topic.html) })),
-  }
+  const data = withoutKeptKeys(GUIDE)
   const { context, topics, tours = [] } = data
   const known = new Set(topics.map(({ id }) => id))
   const { openHelp, helpEvent, helpButton, maybeWelcome } = initHelp({
