@@ -4,6 +4,7 @@
  */
 import type { App } from '../renderer/app/app.ts'
 import { READING_SHARE, readDxfAsync } from '../renderer/app/opening/readerThread.ts'
+import { applyProps } from '../renderer/dialogs/properties.ts'
 import '../renderer/viewport/textMeasure.ts'
 import type { Viewport } from '../renderer/viewport/viewport.ts'
 import { compareSteps } from '../src/core/compare/compare.ts'
@@ -241,13 +242,13 @@ export async function editAll(name: Edit): Promise<{ edit: Edited; undo: Edited 
   const ids = doc.entities.map(({ id }) => id)
   const [layer] = [...doc.layers.keys()].slice(-1)
   const edit = await untilShown(() => {
-    if (name === 'colour') setEntityProps(session, ids, { color: 3 })
-    else if (name === 'layer')
+    if (name === 'layer') {
       session.transact('Layer', (tx) => tx.layer(layer, { visible: false }))
-    else {
-      app.vp.selection = new Set(ids)
-      for (const line of EDITS[name]) app.submit(line)
+      return
     }
+    app.vp.selection = new Set(ids)
+    if (name === 'colour') applyProps(app, { color: 3 })
+    else for (const line of EDITS[name]) app.submit(line)
   })
   app.setTool('select')
   return { edit, undo: await untilShown(() => app.undo()) }

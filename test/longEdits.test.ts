@@ -114,6 +114,27 @@ test('a few blocks that fall apart into very many objects are exploded in steps,
   expect(await steps()).toEqual([])
 })
 
+/** Chosen in the Properties panel; answers what the window says at that moment. */
+async function giveColour(): Promise<string | null | undefined> {
+  await hand.page.evaluate(() => app.selectAll())
+  const list = await hand.page.waitForSelector('#props select::-p-aria([name="Colour"])')
+  return list?.evaluate((element) => {
+    const select = element as HTMLSelectElement
+    select.value = '3'
+    select.dispatchEvent(new Event('change'))
+    return document.getElementById('toast')?.textContent
+  })
+}
+
+test('a colour for very many objects is worked out in steps, too, and is one step', async () => {
+  const green = () => hand.page.evaluate(() => app.doc.entities.filter((e) => e.color === 3).length)
+  expect(await giveColour()).toBe('Changing properties…Cancel')
+  await expect.poll(steps).toEqual(['Properties'])
+  expect(await green()).toBe(COUNT)
+  await hand.page.evaluate(() => app.undo())
+  expect(await green()).toBe(0)
+})
+
 test('what is typed and clicked beside a large edit waits for it and is then done in its order', async () => {
   await startRotating()
   await hand.type('l', '1000,0', '@30,40')
@@ -171,6 +192,7 @@ test('whatever is done while a large edit is worked out and shown finds the draw
       await hand.type('co', '0,0', '0,300', '')
     },
     rotate: startRotating,
+    colour: giveColour,
     layer: () =>
       page.evaluate(() => {
         const { visible } = app.doc.layers.get('0')!

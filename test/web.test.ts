@@ -13,6 +13,16 @@ declare global {
   var app: App
 }
 
+/** Safari refuses to observe the box of device pixels. */
+function observeAsSafari(): void {
+  Reflect.deleteProperty(ResizeObserverEntry.prototype, 'devicePixelContentBoxSize')
+  const { observe } = ResizeObserver.prototype
+  ResizeObserver.prototype.observe = function (element, options) {
+    if (options?.box === 'device-pixel-content-box') throw new TypeError('box')
+    observe.call(this, element, options)
+  }
+}
+
 test('a drawing is opened, drawn in and saved as a download', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quillmere-web-'))
   const server = await context({ logLevel: 'silent' })
@@ -32,8 +42,16 @@ test('a drawing is opened, drawn in and saved as a download', async () => {
   const page = await window.newPage()
   const errors: unknown[] = []
   page.on('pageerror', (error) => errors.push(error))
+  await page.evaluateOnNewDocument(observeAsSafari)
   await page.goto(`http://localhost:${port}`)
   await page.waitForFunction('globalThis.app?.file')
+
+  // Who pressed these would close all drawings, or leave them.
+  await page.evaluate(() => app.help.open('keyboard-shortcuts'))
+  const shown = await page.evaluate(() => document.body.innerHTML)
+  expect(shown).toContain('<kbd>Ctrl+S</kbd>')
+  expect(shown).not.toMatch(/Ctrl\+(Shift\+)?(N|W|F4|Tab)\b/)
+  await page.keyboard.press('Escape')
 
   await writeFile(join(folder, 'plan.dxf'), generateDrawing(20))
   const [chooser] = await Promise.all([

@@ -1,5 +1,7 @@
 /** The strip of file tabs above the drawing, and the menu that closes them. */
+import { toolTitle } from '../../src/core/toolPanel/commands.ts'
 import { choosing, el, popUp, scrollByWheel } from '../dialogs/kit.ts'
+import { keyName } from './browser/keptKeys.ts'
 import type { DocState } from './docState.ts'
 import type { AppHost } from './host.ts'
 import { hasChanges } from './place.ts'
@@ -57,7 +59,7 @@ function tabElement(app: AppHost, tab: DocState): TabElement {
     class: 'close',
     tabindex: -1,
     text: '×',
-    title: 'Close (Ctrl+W)',
+    title: toolTitle('Close', keyName('Ctrl+W')),
     onclick: close,
   })
   const root = el(
@@ -97,7 +99,7 @@ function tabElement(app: AppHost, tab: DocState): TabElement {
 
 const ENTRIES: readonly (readonly [label: string, shortcut: string, which: TabSelection] | '-')[] =
   [
-    ['Close', 'Ctrl+W', 'this'],
+    ['Close', keyName('Ctrl+W'), 'this'],
     ['Close other tabs', '', 'others'],
     ['Close tabs to the left', '', 'left'],
     ['Close tabs to the right', '', 'right'],

@@ -1,9 +1,14 @@
 /** What the Layers panel, the Properties panel and the layer list share: choices, colours and operations. */
-import { type EntityProps, setEntityProps } from '../../src/core/edit/editCommands.ts'
+import {
+  type EntityProps,
+  propertiesAhead,
+  setEntityProps,
+} from '../../src/core/edit/editCommands.ts'
 import { setLayerProps } from '../../src/core/layers/editing.ts'
 import { aciToRgb } from '../../src/core/model/colors.ts'
 import { nameKey } from '../../src/core/model/names.ts'
-import type { Document, Layer } from '../../src/core/model/types.ts'
+import type { Document, Entity, Layer } from '../../src/core/model/types.ts'
+import { LONG } from '../../src/core/scene/rebuilding.ts'
 import type { AppHost } from '../app/host.ts'
 
 export const ACI_CHOICES = [
@@ -82,7 +87,16 @@ export const layerOps = {
 
 /** Changes what is selected, or what new objects will be drawn with when nothing is. */
 export function applyProps(app: AppHost, props: EntityProps): void {
-  if (app.vp.selection.size) setEntityProps(app.session, app.vp.selection, props)
-  else Object.assign(app.state, props)
-  app.refreshPanels()
+  const { session, longEdits } = app
+  const ids = [...app.vp.selection]
+  const edit = (changed?: Entity[]) => setEntityProps(session, ids, props, changed)
+  const refresh = () => app.refreshPanels()
+  if (ids.length > LONG) {
+    const ahead = () => propertiesAhead(session.doc, ids, props)
+    longEdits.run('Changing properties', ahead, edit, refresh)
+  } else if (ids.length) edit()
+  else {
+    Object.assign(app.state, props)
+    refresh()
+  }
 }

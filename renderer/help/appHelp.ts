@@ -2,6 +2,7 @@
 import { type HelpData, splitReference } from '../../src/core/help/helpData.ts'
 import { groupOf } from '../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../app/app.ts'
+import { withoutKeptKeys } from '../app/browser/keptKeys.ts'
 import type { Command } from '../app/commands/registry.ts'
 import { readSetting } from '../app/settings.ts'
 import { api } from '../bridge.ts'
@@ -126,7 +127,7 @@ function keepClear(): void {
 }
 
 export function initHelpAdapter(app: App): AppHelp {
-  const data = GUIDE
+  const data = withoutKeptKeys(GUIDE)
   const { context, topics, tours = [] } = data
   const known = new Set(topics.map(({ id }) => id))
   const { openHelp, helpEvent, helpButton, maybeWelcome } = initHelp({

@@ -321,7 +321,9 @@ function followSize(vp: Viewport): void {
     // A canvas of a new size is empty: it must not be seen so.
     vp.render()
   })
-  observer.observe(vp.canvas, { box: 'device-pixel-content-box' })
+  // Safari knows no box of device pixels, and refuses to observe one.
+  const knowsPixels = 'devicePixelContentBoxSize' in ResizeObserverEntry.prototype
+  observer.observe(vp.canvas, { box: knowsPixels ? 'device-pixel-content-box' : 'content-box' })
 }
 
 /** A screen with another scale may leave the canvas its size. The next frame looks at the scale. */

@@ -10,6 +10,8 @@ import { browserSymbols } from './browserSymbols.ts'
 const TITLE_LENGTH = 200
 const DOWNLOAD_LIFE_MS = 30_000
 const PRINT_LIFE_MS = 60_000
+/** A browser that shows PDFs has loaded one from memory long before. */
+const PRINT_WAIT_MS = 20_000
 
 const refusal = (subject: string) => new Error(`${subject} requires the desktop app`)
 const refuse = (subject: string) => async (): Promise<never> => {
@@ -123,11 +125,20 @@ function print(pdf: Uint8Array): ReturnType<Api['print']> {
     const frame = document.createElement('iframe')
     Object.assign(frame.style, { position: 'fixed', width: '0', height: '0', border: '0' })
     frame.src = addressOf(pdf, 'application/pdf')
+    const forget = () => {
+      URL.revokeObjectURL(frame.src)
+      frame.remove()
+    }
+    // Some browsers save it instead, or never say that it has loaded.
+    const waiting = setTimeout(() => {
+      forget()
+      const reason =
+        'This browser can’t print a drawing from here. Choose File > Plot to PDF… and print that file.'
+      resolve({ ok: false, reason })
+    }, PRINT_WAIT_MS)
     frame.onload = () => {
-      setTimeout(() => {
-        URL.revokeObjectURL(frame.src)
-        frame.remove()
-      }, PRINT_LIFE_MS)
+      clearTimeout(waiting)
+      setTimeout(forget, PRINT_LIFE_MS)
       try {
         frame.contentWindow?.focus()
         frame.contentWindow?.print()

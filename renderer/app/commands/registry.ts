@@ -5,6 +5,7 @@
  * doesn't start with either.
  */
 import type { MenuEntry } from '../../chrome/menuItems.ts'
+import { keyName } from '../browser/keptKeys.ts'
 
 export interface Command {
   /** Names it in menus and settings, in lower case. */
@@ -73,7 +74,7 @@ export class Commands {
   menuEntry(id: string): MenuEntry {
     const command = this.existing(id)
     const { label = id, hint, keys, isOn, isOffered } = command
-    return [label, hint ?? keys?.[0] ?? '', () => this.run(command), isOn, isOffered]
+    return [label, hint ?? keyName(keys?.[0]), () => this.run(command), isOn, isOffered]
   }
 
   /** To ask for a command that doesn't exist is a fault of the program. */

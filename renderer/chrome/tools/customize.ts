@@ -17,6 +17,7 @@ import {
   setHidden,
   type ToolLayout,
 } from '../../../src/core/toolPanel/toolLayout.ts'
+import { keyName } from '../../app/browser/keptKeys.ts'
 import { el, modal, orCancel, select } from '../../dialogs/kit.ts'
 import { iconSvg } from '../icons.ts'
 import type { ToolPanel } from './toolPanel.ts'
@@ -250,7 +251,8 @@ class LayoutEditor {
 
 function commandName(id: string): HTMLElement[] {
   const [label, typed] = quickCommand(id) ?? [id]
+  const key = keyName(typed)
   const name = el('span', { class: 'name', text: label })
   const icon = el('span', { class: 'picture' }, iconSvg(id, 16))
-  return typed ? [icon, name, el('kbd', { text: typed })] : [icon, name]
+  return key ? [icon, name, el('kbd', { text: key })] : [icon, name]
 }

@@ -2,6 +2,7 @@
 import { quickCommand, toolTitle } from '../../../src/core/toolPanel/commands.ts'
 import { quickRow, SEP, type ToolLayout } from '../../../src/core/toolPanel/toolLayout.ts'
 import type { App } from '../../app/app.ts'
+import { keyName } from '../../app/browser/keptKeys.ts'
 import { el } from '../../dialogs/kit.ts'
 import { iconSvg } from '../icons.ts'
 
@@ -23,7 +24,7 @@ export function fillQuickAccess(row: HTMLElement, app: App, layout: ToolLayout):
         class: 'quiet',
         'data-cmd': id,
         'data-hue': hue,
-        title: toolTitle(label, typed),
+        title: toolTitle(label, keyName(typed)),
         'aria-label': label,
         onclick: () => app.commands.run(id),
       },

@@ -1,4 +1,4 @@
-/** Edit > Preferences. Without the host there is no autosave and no converter, so only the rest is offered. */
+/** Edit > Preferences. Without the host there is no autosave and no converter, so only the rest can be changed. */
 import { AUTOSAVE_CHOICES } from '../../../src/core/autosave/interval.ts'
 import {
   parseZoomFactor,
@@ -12,6 +12,7 @@ import {
   DXF2DWG_NEEDED_TEXT,
 } from '../../app/saving/dwgSave.ts'
 import { storeSetting } from '../../app/settings.ts'
+import { api } from '../../bridge.ts'
 import {
   type Child,
   el,
@@ -78,7 +79,13 @@ function generalRows(app: App) {
     { value: app.vp.settings.zoomFactor },
     { min: ZOOMFACTOR_MIN, max: ZOOMFACTOR_MAX },
   )
-  const allowDwg = el('input', { type: 'checkbox', checked: app.allowDwgSave })
+  const { isDesktop } = api
+  const allowDwg = el('input', {
+    type: 'checkbox',
+    checked: app.allowDwgSave,
+    disabled: !isDesktop,
+  })
+  const needsConverter = isDesktop && !app.odaWrite && !app.libreWrite
   let { minutes } = autosave
   const interval = select(
     AUTOSAVE_CHOICES.map((choice) => [choice, choice ? `Every ${choice} minutes` : 'Off']),
@@ -93,7 +100,7 @@ function generalRows(app: App) {
     rows: [
       el('label', null, zoomLabel, zoom),
       el('label', null, allowDwg, ` ${DWG_SAVE_PREF_LABEL}`),
-      !app.odaWrite && !app.libreWrite && el('p', { class: 'note', text: DXF2DWG_NEEDED_TEXT }),
+      needsConverter && el('p', { class: 'note', text: DXF2DWG_NEEDED_TEXT }),
       el('label', null, 'Autosave unsaved drawings (recovered after a crash): ', interval),
     ],
     apply() {

@@ -310,33 +310,54 @@ export function extendCommand(
   }
 }
 
-/** An `alpha` given as undefined stands for ByLayer. Returns how many entities changed. */
-export function setEntityProps(s: Session, ids: Iterable<number>, props: EntityProps): number {
-  const { doc } = s
+const CHANGED_PER_STEP = 256
+
+/** Works out ahead what entities will be with other properties; the drawing stays as it is. */
+export function* propertiesAhead(
+  doc: Document,
+  ids: Iterable<number>,
+  props: EntityProps,
+): Steps<Entity[]> {
   const known = Object.entries(headOptions(props))
   const values: EntityProps = Object.fromEntries(known.filter(([key]) => key in props))
-  return s.transact('Properties', (tx) => {
-    const { layer } = values
-    if (layer !== undefined && !getLayer(doc, layer)) tx.layer(layer, {})
-    let changed = 0
-    for (const id of new Set(ids)) {
-      const entity = getEntity(doc, id)
-      if (!entity) continue
-      // Geometry is never changed in place, so the copy shares it.
-      const copy = Object.assign({ ...entity }, values)
-      if ('alpha' in copy && copy.alpha === undefined) delete copy.alpha
-      if (copy.type === 'MLEADER') {
-        // What is chosen for the whole of it counts for its parts, too.
-        if ('color' in values) {
-          delete copy.lineColor
-          delete copy.textColor
-        }
-        if ('lineweight' in values) delete copy.lineLineweight
-      }
-      tx.replace(copy)
-      changed++
+  const changed: Entity[] = []
+  const wanted = new Set(ids)
+  let seen = 0
+  for (const id of wanted) {
+    if (seen++ % CHANGED_PER_STEP === 0) yield seen / wanted.size
+    const entity = getEntity(doc, id)
+    if (entity) changed.push(withProperties(entity, values))
+  }
+  return changed
+}
+
+function withProperties(entity: Entity, values: EntityProps): Entity {
+  // Geometry is never changed in place, so the copy shares it.
+  const copy = Object.assign({ ...entity }, values)
+  if ('alpha' in copy && copy.alpha === undefined) delete copy.alpha
+  if (copy.type === 'MLEADER') {
+    // What is chosen for the whole of it counts for its parts, too.
+    if ('color' in values) {
+      delete copy.lineColor
+      delete copy.textColor
     }
-    return changed
+    if ('lineweight' in values) delete copy.lineLineweight
+  }
+  return copy
+}
+
+/** An `alpha` given as undefined stands for ByLayer. Returns how many entities changed. */
+export function setEntityProps(
+  s: Session,
+  ids: Iterable<number>,
+  props: EntityProps,
+  changed: readonly Entity[] = drain(propertiesAhead(s.doc, ids, props)),
+): number {
+  return s.transact('Properties', (tx) => {
+    const { layer } = props
+    if (layer !== undefined && !getLayer(s.doc, layer)) tx.layer(layer, {})
+    for (const entity of changed) tx.replace(entity)
+    return changed.length
   })
 }
 
