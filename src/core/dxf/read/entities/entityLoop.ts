@@ -111,6 +111,7 @@ export function* entityListSteps(
     }
 
     const entity = buildOrReport(rec, context, followers)
+    if (showsNothing(rec, entity)) continue
     if (!entity) {
       context.skip(entity === null ? `${type} (unusable)` : type)
       continue
@@ -127,6 +128,12 @@ export function* entityListSteps(
       linkAttribs(entity, attributes as (AttributeText | null | undefined)[])
     }
   }
+}
+
+/** A polyline of one point, or an endless line without a direction: no program shows them, so nobody misses them. */
+function showsNothing({ type }: Rec, entity: Entity | null | undefined): boolean {
+  if (entity) return entity.type === 'LWPOLYLINE' && entity.vertices.length === 1
+  return entity === null && (type === 'XLINE' || type === 'RAY')
 }
 
 /** The records of one type that follow without a gap. */
