@@ -1,13 +1,7 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
 import type { Document, Entity } from '../../model/types.ts'
 import { lossCounts } from '../losses.ts'
-import {
-  Changes,
-  changesOf,
-  changesOfTables,
-  type DefinedLinetypes,
-  definedLinetypes,
-} from './changes.ts'
+import { Changes, changesOf, changesOfTables, definedLinetypes, type Target } from './changes.ts'
 
 export interface WriteOptions {
   /** Dimensions, multileaders and proxies as plain geometry or not at all. */
@@ -85,20 +79,18 @@ export function keptOutTexts(counts: ReadonlyMap<string, number>): string[] {
 
 /** What a save with certain options would leave out or change, counted object by object. */
 class Unkept {
-  private readonly doc: Document
-  private readonly target: { options: WriteOptions; linetypes: DefinedLinetypes }
+  private readonly target: Target
   private readonly leftOut = new Map<string, number>()
   private readonly changes = new Changes()
 
   constructor(doc: Document, options: WriteOptions = {}) {
-    this.doc = doc
-    this.target = { options, linetypes: definedLinetypes(doc.linetypes) }
+    this.target = { doc, options, linetypes: definedLinetypes(doc.linetypes) }
     changesOfTables(doc, this.target.linetypes, this.changes.add)
   }
 
   add(entity: Entity): void {
-    const { doc, target, leftOut, changes } = this
-    const key = unwritable(entity, doc, target.options)
+    const { target, leftOut, changes } = this
+    const key = unwritable(entity, target.doc, target.options)
     if (key !== null) {
       leftOut.set(key, (leftOut.get(key) ?? 0) + 1)
       return
