@@ -79,9 +79,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   if (hasXData && isAnnotative(rec, rec.find(1001))) context.lose('annotative')
   if (rec.type === 'HATCH') {
     if (rec.int(450) === 1) context.lose('gradient')
-    if (rec.int(71) === 1) context.lose('tie')
-  } else if (rec.type === 'LEADER') {
-    if (/[1-9a-f]/i.test(rec.str(340))) context.lose('tie')
   } else if (rec.type === 'MTEXT') noteTextLosses(rec, context)
   else if (entity.type === 'MLEADER') {
     if (rec.int(296) === 1) context.lose('leaderBlock')
@@ -178,8 +175,6 @@ export function lossOfObject(rec: Rec): Loss | null {
       return rec.all(3).some((name) => !/^normal$/i.test(name)) ? 'plotStyle' : null
     case 'GROUP':
       return rec.has(340) ? 'group' : null
-    case 'DIMASSOC':
-      return 'tie'
     case 'ACDBASSOC2DCONSTRAINTGROUP':
       return 'constraints'
     case 'ACDBASSOCARRAYACTIONBODY':

@@ -106,6 +106,7 @@ export function* entityListSteps(
         noteHandle(rec, list, context)
         noteReferred(rec, viewport, list, context)
         if (isSideView(rec)) context.lose('sideView')
+        else context.ties.note(rec, viewport, list)
       }
       continue
     }
@@ -118,6 +119,7 @@ export function* entityListSteps(
     }
     addEntity(doc, entity, list)
     noteEntityLosses(rec, start, entity, context)
+    context.ties.note(rec, entity, list)
     if (context.handles) noteHandle(rec, list, context)
     if (context.referred.size) noteReferred(rec, entity, list, context)
     if (CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)) {
