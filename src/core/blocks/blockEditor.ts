@@ -196,7 +196,8 @@ export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
 /** The drawing as it would be with the working copy saved, for a copy that has to hold all work. */
 export function withBlockEdit(root: Document, edit: BlockEdit): Document {
   const blocks = new Map(root.blocks)
-  const entities = root.kept
+  const isReferred = root.kept || root.ties
+  const entities = isReferred
     ? edit.doc.entities.map((entity) => ({ ...entity, id: idInBlock(edit, entity) }))
     : edit.doc.entities
   if (blocks.has(edit.name)) {

@@ -103,7 +103,7 @@ const TEXTS = {
 export type Loss = keyof typeof TEXTS
 
 /** The losses of a drawing in words, with how many there are of each. */
-export function lossCounts({ losses }: Document): Map<string, number> {
+export function lossCounts({ losses }: Pick<Document, 'losses'>): Map<string, number> {
   return new Map(wordsOf(losses).map(([words, count]) => [words.replace('%', 'saved'), count]))
 }
 

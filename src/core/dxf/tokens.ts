@@ -60,6 +60,22 @@ export function isStringCode(code: number): boolean {
   )
 }
 
+/** Extended data names a layer by its name, and everything else by handles. */
+export const LAYER_NAME = 1003
+const OBJECT = 1005
+
+/** Whether this group says what its record refers to. */
+export function isReference(code: number): boolean {
+  return (
+    (code >= 320 && code <= 369) ||
+    (code >= 390 && code <= 399) ||
+    code === 480 ||
+    code === 481 ||
+    code === LAYER_NAME ||
+    code === OBJECT
+  )
+}
+
 type Offsets = Uint32Array | Float64Array
 
 const BARE_CARETS = /\^(?=[ I])/g

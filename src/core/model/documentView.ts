@@ -23,6 +23,7 @@ const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>
   referenceLayers: true,
   layouts: true,
   kept: true,
+  ties: true,
   modelPage: true,
   views: true,
   viewTwist: true,

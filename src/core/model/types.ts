@@ -714,6 +714,20 @@ export interface KeptEntry {
   text: string
 }
 
+/** What a hatch, dimension or leader follows in other programs. `core/dxf/ties.ts` tells how long it does. */
+export interface Tie {
+  /** The one that follows, then what it follows, all in one list of entities. */
+  objects: TiedObject[]
+  /** The groups that say how, as read. Where a handle belongs stands the place of its object, as a number. */
+  groups: Pair[]
+}
+
+/** An entity and what it was like: a place on it, and a sum over its shape. */
+export interface TiedObject extends Point {
+  id: number
+  sum: number
+}
+
 export interface NamedView {
   name: string
   center: Point
@@ -851,6 +865,7 @@ export interface Document {
   referenceLayers?: Map<string, Layer>
   layouts?: Layout[]
   kept?: KeptRecords
+  ties?: Tie[]
   /** How other programs plot the model. */
   modelPage?: Omit<Layout, 'entities'>
   views?: Map<string, NamedView>

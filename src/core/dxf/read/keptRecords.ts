@@ -8,15 +8,12 @@ import { isSameName } from '../../model/names.ts'
 import type { KeptRecords, KeptTarget } from '../../model/types.ts'
 import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, Rec, recordEnd } from '../records.ts'
-import type { TokenStream } from '../tokens.ts'
+import { isReference, LAYER_NAME, type TokenStream } from '../tokens.ts'
 import type { ReadContext } from './readContext.ts'
 import { decodedTags } from './tables.ts'
 
 /** The dictionary of the named page setups. */
 export const PAGE_SETUPS = 'ACAD_PLOTSETTINGS'
-/** Extended data names a layer by its name, and everything else by handles. */
-const LAYER_NAME = 1003
-const OBJECT = 1005
 /** What a page setup shades its 3D views like. */
 const SHADING = 333
 const EXTENSION = '{ACAD_XDICTIONARY'
@@ -53,15 +50,6 @@ const PLAIN: ReadonlySet<string> = new Set([
 
 const MODEL = 'Model'
 const MODEL_SPACE = '*Model_Space'
-
-/** Whether a group says what its record refers to. */
-const isReference = (code: number): boolean =>
-  (code >= 320 && code <= 369) ||
-  (code >= 390 && code <= 399) ||
-  code === 480 ||
-  code === 481 ||
-  code === LAYER_NAME ||
-  code === OBJECT
 
 const owns = (code: number): boolean => code >= 350 && code <= 369
 

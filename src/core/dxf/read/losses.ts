@@ -46,6 +46,11 @@ const WINDOW_LOOK = /^ADSK_XREC_LAYER_\w+_OVR$/
 /** Every drawing has these. */
 const USUAL_STYLE = /^(standard|annotative)?$/i
 
+/** Lower heights than this come from calculating, in whatever unit. */
+const LEAST_HEIGHT = 2e-5
+/** A normal that leans by more than this puts its object on a slope. */
+const LEAST_SLOPE = 1e-9
+
 const FRAME = 16
 const MASK = 1 | 2
 /** The kind of a multileader's lines. */
@@ -61,9 +66,11 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   for (let i = a + 1; i < to; i++) {
     const code = codes[i]
     if (code < 30) continue
-    // The third coordinates, elevation and thickness; a normal that leans puts the object on a slope.
-    if (isFlat && (code <= 33 || code === 38 || code === 39 || code === 210 || code === 220)) {
-      if (Math.abs(tk.num(i)) > 1e-9) isFlat = false
+    // The third coordinates, elevation and thickness; then the normal.
+    if (isFlat && (code <= 33 || code === 38 || code === 39)) {
+      if (Math.abs(tk.num(i)) > LEAST_HEIGHT) isFlat = false
+    } else if (isFlat && (code === 210 || code === 220)) {
+      if (Math.abs(tk.num(i)) > LEAST_SLOPE) isFlat = false
     } else if (code === 1001) hasXData = true
     else if (code === 360) ownsObject = context.foreignDictionaries.size > 0
   }
@@ -72,9 +79,6 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   if (hasXData && isAnnotative(rec, rec.find(1001))) context.lose('annotative')
   if (rec.type === 'HATCH') {
     if (rec.int(450) === 1) context.lose('gradient')
-    if (rec.int(71) === 1) context.lose('tie')
-  } else if (rec.type === 'LEADER') {
-    if (/[1-9a-f]/i.test(rec.str(340))) context.lose('tie')
   } else if (rec.type === 'MTEXT') noteTextLosses(rec, context)
   else if (entity.type === 'MLEADER') {
     if (rec.int(296) === 1) context.lose('leaderBlock')
@@ -171,8 +175,6 @@ export function lossOfObject(rec: Rec): Loss | null {
       return rec.all(3).some((name) => !/^normal$/i.test(name)) ? 'plotStyle' : null
     case 'GROUP':
       return rec.has(340) ? 'group' : null
-    case 'DIMASSOC':
-      return 'tie'
     case 'ACDBASSOC2DCONSTRAINTGROUP':
       return 'constraints'
     case 'ACDBASSOCARRAYACTIONBODY':

@@ -64,7 +64,8 @@ export function readDefinitions(
     if (layerDictionary !== null && (type === 'DICTIONARY' || type === 'XRECORD')) {
       layerStateObjects.set(normHandle(rec.get(5)), rec)
     }
-    if (type === 'IMAGEDEF') {
+    if (type === 'DIMASSOC') context.ties.addAssociation(rec)
+    else if (type === 'IMAGEDEF') {
       context.imageDefinitions.set(rec.str(5), imageDefFromTags(rec.tags()))
     } else if (type === 'WIPEOUTVARIABLES') {
       doc.header.wipeoutFrame = rec.int(70)

@@ -16,6 +16,7 @@ import type {
 import type { MLeaderStyle } from '../../objects/mleader.ts'
 import type { Loss } from '../losses.ts'
 import type { ClipObjects } from './insertClips.ts'
+import { TieReader } from './ties.ts'
 
 /** The applications whose extended data stays with the entities. */
 export const XDATA_APPS: readonly string[] = ['KELVANE_MARKUP']
@@ -101,6 +102,8 @@ export class ReadContext {
 
   /** What kept records refer to, by its handle as a number: an entity's id and list once it is read. */
   readonly referred = new Map<number, { id: number; list: Entity[] } | null>()
+
+  readonly ties = new TieReader()
 
   /** Dictionaries with data of other applications, by their handles as numbers. */
   readonly foreignDictionaries = new Set<number>()

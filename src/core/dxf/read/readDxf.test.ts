@@ -162,7 +162,7 @@ test('names that differ only in letter case stand for what they stood for, or it
        ${section(
          'TABLES',
          `TABLE 2=LAYER 360=D LAYER 5=1 2=Roads 62=1 LAYER 5=2 2=ROADS 62=3 LAYER 2=Roads2 LAYER 2=Water LAYER 2=WATER
-          LTYPE 2=Fence 49=1 49=-1 LTYPE 2=FENCE 49=2 49=-2 STYLE 2=Notes LTYPE 5=3 2=Dots LTYPE 5=4 2=DOTS`,
+          LTYPE 2=Fence 49=1 49=-1 LTYPE 2=FENCE 49=2 49=-2 STYLE 2=Notes 3=txt.shx STYLE 2=NOTES 3=TXT.SHX 42=5 STYLE 2=Signs 3=a.ttf STYLE 2=SIGNS 3=b.ttf LTYPE 5=3 2=Dots LTYPE 5=4 2=DOTS`,
        )}
        ${section(
          'ENTITIES',
@@ -194,7 +194,7 @@ test('names that differ only in letter case stand for what they stood for, or it
     'Roads',
     'ROADS3',
   ])
-  expect(doc.losses).toEqual(new Map(Object.entries({ styleName: 1, layerName: 1 })))
+  expect(doc.losses).toEqual(new Map(Object.entries({ styleName: 2, layerName: 1 })))
 })
 
 test('layer states know their layers and linetypes also by handles, and leave out layers that are gone', () => {
@@ -547,7 +547,7 @@ test('settings that the program has no use for come back from a save', () => {
 })
 
 test('what a save leaves out is counted, and only that', () => {
-  const flat = 'LINE 10=1 20=2 30=0.0 11=3 21=4 31=0 210=0 220=0 230=1'
+  const flat = 'LINE 6=GONE 10=1 20=2 30=0.0 11=3 21=4 31=-0.00001 210=0 220=0 230=1'
   const column = '1001=ACAD 1000=ACAD_MTEXT_COLUMN_INFO_BEGIN 1070=76 1070=1 1070=48 1040=20'
   const frame = `MTEXT 1=a 90=17 1001=AcadAnnotative 1070=1 1070=0 ${column}`
   const leader = (look: number) =>
@@ -559,7 +559,7 @@ test('what a save leaves out is counted, and only that', () => {
        `${flat} LINE 31=5 POLYLINE 66=1 VERTEX 10=1 30=2 VERTEX 10=2 30=2 SEQEND ${frame}
         LINE 1001=OTHER 1000=x 1001=THIRD 1000=y 1001=KELVANE_MARKUP 1000=z
         LINE 1001=PE_URL 1000=a.dxf LINE 102={ACAD_XDICTIONARY 360=E1 102=} LINE 102={ACAD_XDICTIONARY 360=E2 102=}
-        HATCH 2=SOLID 70=1 71=0 91=0 450=1
+        HATCH 2=SOLID 70=1 71=0 91=0 450=1 HATCH 2=GONE 70=0 91=1 92=2 93=1 10=0 20=0 75=0 78=0
         MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 93=-5 ${leader(0)} MULTILEADER 300=CONTEXT_DATA{ ${leader(4)}
         VIEWPORT 67=1 69=2 16=1 36=1`,
      )}

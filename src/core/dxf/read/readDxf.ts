@@ -116,6 +116,7 @@ function* parse(
   for (const part of parts('ENTITIES')) yield* entityListSteps(tk, part, doc.entities, context)
   assembleLayouts(tk, objects, context, parts('HEADER'))
   keeper?.keep(parts('TABLES'))
+  context.ties.finish(context)
 
   const layouts = doc.layouts ?? []
   for (const record of tables.views) {

@@ -135,8 +135,13 @@ export function readTables(
   return found
 }
 
-/** All of a style but its name and handle. */
+/** All of a style but its name and handle; of a text style what its letters look like: each text has a height. */
 function contentOf(rec: Rec): string {
+  if (rec.type === 'STYLE') {
+    const files = [3, 4].map((code) => rec.str(code).toLowerCase())
+    const shape = [rec.num(41, 1), rec.num(50), rec.int(70) & VERTICAL]
+    return JSON.stringify([files, shape, ttfFace(rec.tags())])
+  }
   const handle = rec.type === 'DIMSTYLE' ? 105 : 5
   return JSON.stringify(rec.tags().filter(([code]) => code !== 2 && code !== handle))
 }

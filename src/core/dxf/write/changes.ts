@@ -105,19 +105,22 @@ export const TABLE_NOTE: string = CHANGES.table.notes()[0]
 export class Changes {
   private readonly found = new Map<Change, { count: number; names: Set<string> }>()
 
-  readonly add = (change: Change, name?: string): void => {
+  /** A change is no loss where the file that was read has no more than the one that is written. */
+  readonly add = (change: Change, name?: string, isLoss = true): void => {
     let found = this.found.get(change)
     if (!found) {
       found = { count: 0, names: new Set() }
       this.found.set(change, found)
     }
-    found.count++
+    if (isLoss) found.count++
     if (name !== undefined) found.names.add(name)
   }
 
   /** "<what>" with its number, as the losses of reading are counted. */
   get counts(): [what: string, count: number][] {
-    return this.listed(({ counted }, { count }) => [[counted[count === 1 ? 0 : 1], count]])
+    return this.listed(({ counted }, { count }) =>
+      count ? [[counted[count === 1 ? 0 : 1], count]] : [],
+    )
   }
 
   get notes(): string[] {
@@ -157,13 +160,20 @@ export function isDefined(linetypes: DefinedLinetypes, name: string): boolean {
 
 /** Tells what the drawing's own layers, styles and blocks lose in a file. */
 export function changesOfTables(
-  { layers, mlineStyles, blocks }: Document,
+  doc: Document,
   linetypes: DefinedLinetypes,
   tell: Changes['add'],
 ): void {
+  const { layers, mlineStyles, blocks } = doc
   const check = (names: readonly string[]) => {
-    const missing = names.find((name) => name && !isDefined(linetypes, name))
-    if (missing !== undefined) tell('styleLinetype', missing)
+    const missing = names.filter((name) => name && !isDefined(linetypes, name))
+    if (missing.length) {
+      tell(
+        'styleLinetype',
+        missing[0],
+        missing.some((name) => isDashed(doc.linetypes, name)),
+      )
+    }
   }
   for (const { linetype, xrefDep } of layers.values()) if (xrefDep === undefined) check([linetype])
   for (const { elements, xrefDep } of mlineStyles?.values() ?? []) {
@@ -187,15 +197,26 @@ export function namesakes(blocks: Iterable<Block>): string[] {
   return later
 }
 
+/** Whether a linetype gives dashes: one that is missing shows solid lines. */
+const isDashed = (linetypes: DefinedLinetypes, name = ''): boolean =>
+  !!linetypes.get(nameKey(name))?.pattern.length
+
+export interface Target {
+  doc: Document
+  options: WriteOptions
+  linetypes: DefinedLinetypes
+}
+
 /** Tells what an entity that is written loses by it. */
 export function changesOf(
   entity: Entity,
-  { options, linetypes }: { options: WriteOptions; linetypes: DefinedLinetypes },
+  { doc, options, linetypes }: Target,
   tell: Changes['add'],
 ): void {
   const { linetype } = entity
   if (linetype && linetype !== 'BYLAYER' && !isDefined(linetypes, linetype)) {
-    tell('linetype', linetype)
+    const byLayer = doc.layers.get(entity.layer)?.linetype
+    tell('linetype', linetype, isDashed(doc.linetypes, linetype) || isDashed(linetypes, byLayer))
   }
   switch (entity.type) {
     case 'INSERT':
@@ -213,7 +234,8 @@ export function changesOf(
       break
     case 'HATCH':
       if (!isSolid(entity) && !entity.patLines?.length && !hasPattern(entity.pattern)) {
-        tell('pattern', entity.pattern)
+        // A hatch that was read has the lines that its file has.
+        tell('pattern', entity.pattern, !entity.patLines)
       }
   }
 }

@@ -6,6 +6,7 @@ import type {
   HatchEdge,
   HatchEntity,
   HatchLoop,
+  Pair,
   PatternLine,
   Point,
   SplineEntity,
@@ -63,7 +64,8 @@ export function splineBody(o: Out, spline: SplineEntity): void {
   if (fit.length && endTan) o.pt(13, endTan.x, endTan.y)
 }
 
-export function hatchBody(o: Out, hatch: HatchEntity): void {
+/** `tie` tells of the objects that the hatch follows. */
+export function hatchBody(o: Out, hatch: HatchEntity, tie: readonly Pair[] = []): void {
   const isFilled = isSolid(hatch)
   const lines = isFilled ? [] : linesOf(hatch)
   o.ready(
@@ -71,8 +73,8 @@ export function hatchBody(o: Out, hatch: HatchEntity): void {
   )
   o.p(2, isFilled ? 'SOLID' : hatch.pattern)
   o.p(70, isFilled ? 1 : 0)
-  o.p(71, 0)
-  hatchLoops(o, hatch.loops)
+  o.p(71, tie.length ? 1 : 0)
+  hatchLoops(o, hatch.loops, tiedPaths(tie))
   o.p(75, hatch.islands ?? 0)
   // The pattern may have been changed to one that every program has.
   const isOwn = !isFilled && hatch.patternType !== undefined && !hasPattern(hatch.pattern)
@@ -92,7 +94,26 @@ export function hatchBody(o: Out, hatch: HatchEntity): void {
       for (const dash of dashes) o.p(49, dash)
     }
   }
-  o.ready('47\r\n1\r\n98\r\n0\r\n')
+  const seeds = tie.slice(tie.findLastIndex(([code]) => code === PATH || code === FOLLOWED) + 1)
+  if (seeds.length) o.pairs(seeds)
+  else o.ready('47\r\n1\r\n98\r\n0\r\n')
+}
+
+const [PATH, FOLLOWED] = [92, 330]
+
+interface TiedPath {
+  marks: Pair
+  /** The objects that it runs along. */
+  followed: Pair[]
+}
+
+function tiedPaths(tie: readonly Pair[]): TiedPath[] {
+  const paths: TiedPath[] = []
+  for (const pair of tie) {
+    if (pair[0] === PATH) paths.push({ marks: pair, followed: [] })
+    else if (pair[0] === FOLLOWED) paths.at(-1)?.followed.push(pair)
+  }
+  return paths
 }
 
 function linesOf({ pattern, patLines, scale, angle }: HatchEntity): PatternLine[] {
@@ -121,15 +142,17 @@ export function longerAxisFirst(
 }
 
 /** The boundary, the outermost loop first. */
-function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
+function hatchLoops(o: Out, loops: readonly HatchLoop[], tied: readonly TiedPath[]): void {
   o.p(91, loops.length)
   loops.forEach((loop, i) => {
     const { level = i === 0 ? 0 : null } = loop
     const place = level === 0 ? OUTSIDE | DERIVED : level === 1 ? OUTERMOST : 0
     const marks = place | (loop.textBox ? TEXT_BOX : 0)
+    const own = tied[i]?.marks[1]
+    const followed = tied[i]?.followed ?? []
     if (loop.pts) {
       const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT_BULGE)
-      o.p(92, marks | POLYLINE)
+      o.p(PATH, own ?? marks | POLYLINE)
       o.p(72, isBulged ? 1 : 0)
       o.p(73, loop.closed === false ? 0 : 1)
       o.p(93, loop.pts.length)
@@ -138,11 +161,12 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[]): void {
         if (isBulged) o.p(42, bulge ?? 0)
       }
     } else {
-      o.p(92, marks | (isClosedRing(loop.segs) ? 0 : NOT_CLOSED))
+      o.p(PATH, own ?? marks | (isClosedRing(loop.segs) ? 0 : NOT_CLOSED))
       o.p(93, loop.segs.length)
       for (const edge of loop.segs) hatchEdge(o, edge)
     }
-    o.p(97, 0)
+    o.p(97, followed.length)
+    o.pairs(followed)
   })
 }
 

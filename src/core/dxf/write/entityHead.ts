@@ -10,7 +10,10 @@ import { colorWord, hex, type Writing } from './writing.ts'
 const ALPHA_BY_BLOCK = 0x01000000
 const ALPHA_GIVEN = 0x02000000
 
-/** Writes the head under a new handle, which it returns; `dictionary` is the entity's extension dictionary. */
+/**
+ * Writes the head under a new handle, which it returns, or under the one that others know already; `dictionary` is
+ * the entity's extension dictionary.
+ */
 export function head(
   writing: Writing,
   o: Out,
@@ -19,12 +22,19 @@ export function head(
   owner: string,
   dictionary: number | null = null,
 ): number {
-  const handle = writing.handle()
+  const tied = writing.tied.size ? writing.tied.get(entity) : undefined
+  // Another block may hold the same entity.
+  if (tied) writing.tied.delete(entity)
+  const handle = tied?.handle ?? writing.handle()
   // Ready lines are fixed texts here: joining them first would cost more than writing them.
   o.ready('0\r\n')
   o.ready(type)
   o.ready('\r\n5\r\n')
   o.hex(handle)
+  if (tied?.informs.length) {
+    const informed = tied.informs.map((each) => `330\r\n${hex(each)}\r\n`)
+    o.ready(`102\r\n{ACAD_REACTORS\r\n${informed.join('')}102\r\n}\r\n`)
+  }
   if (dictionary !== null) {
     o.ready(`102\r\n{ACAD_XDICTIONARY\r\n360\r\n${hex(dictionary)}\r\n102\r\n}\r\n`)
   }

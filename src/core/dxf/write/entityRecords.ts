@@ -178,17 +178,21 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
     case 'INSERT':
       insertRecord(writing, o, e, owner)
       break
-    case 'HATCH':
+    case 'HATCH': {
+      const tie = writing.tied.get(e)?.groups
       head(writing, o, e, 'HATCH', owner)
-      hatchBody(o, e)
+      hatchBody(o, e, tie)
       break
+    }
     case 'DIMENSION':
       dimensionRecord(writing, o, e, owner)
       break
-    case 'LEADER':
+    case 'LEADER': {
+      const tie = writing.tied.get(e)?.groups
       head(writing, o, e, 'LEADER', owner)
-      leaderBody(writing, o, e)
+      leaderBody(writing, o, e, tie)
       break
+    }
     case 'MLEADER':
       mleaderRecord(writing, o, e, owner)
       break
@@ -276,20 +280,37 @@ function cornersBody(o: Out, e: SolidEntity | FaceEntity): void {
   if (e.type === '3DFACE' && e.inv) o.p(70, e.inv)
 }
 
-function leaderBody(writing: Writing, o: Out, { pts, arrow, curved, style }: LeaderEntity): void {
+const TEXT = 340
+/** How a leader meets its text, when it has none. */
+const WITHOUT_TEXT: readonly Pair[] = [
+  [73, 3],
+  [74, 1],
+  ...[75, 40, 41].map((code): Pair => [code, 0]),
+  [211, 1],
+  ...[221, 231, 212, 222, 232, 213, 223, 233].map((code): Pair => [code, 0]),
+]
+
+/** `tie` tells of a text that the leader follows. */
+function leaderBody(
+  writing: Writing,
+  o: Out,
+  { pts, arrow, curved, style }: LeaderEntity,
+  tie: readonly Pair[] = [],
+): void {
+  const ending = new Map([...WITHOUT_TEXT, ...tie])
+  const text = ending.get(TEXT)
   o.ready('100\r\nAcDbLeader\r\n')
   if (style) writing.namedDimStyles.add(style)
   o.p(3, style || 'Standard')
   o.p(71, arrow === false ? 0 : 1)
   o.p(72, curved ? 1 : 0)
-  o.ready('73\r\n3\r\n74\r\n1\r\n75\r\n0\r\n40\r\n0\r\n41\r\n0\r\n')
+  for (const [code, value] of ending) if (code < 100) o.p(code, value)
   o.p(76, pts.length)
   for (const { x, y } of pts) o.pt(10, x, y)
   o.p(77, 256)
+  if (text !== undefined) o.p(TEXT, text)
   o.pt(210, 0, 0, 1)
-  o.pt(211, 1, 0)
-  o.pt(212, 0, 0)
-  o.pt(213, 0, 0)
+  for (const [code, value] of ending) if (code > 210 && code !== TEXT) o.p(code, value)
 }
 
 function oleFrameBody(o: Out, frame: OleFrameEntity): void {

@@ -113,6 +113,7 @@ export function classesSection(writing: Writing, o: Out): void {
         header.xclipframe !== undefined || keeps('DICTIONARYVAR'),
       ],
       ['PLOTSETTINGS', 'AcDbPlotSettings', general, 0, keeps('PLOTSETTINGS')],
+      ['DIMASSOC', 'AcDbDimAssoc', 'AcDbDimAssoc', 0, writing.associations.length > 0],
       ['MLEADERSTYLE', 'AcDbMLeaderStyle', 'ACDB_MLEADERSTYLE_CLASS', 4095, writing.hasMleaders],
       ['MULTILEADER', 'AcDbMLeader', 'ACDB_MLEADER_CLASS', 1025, writing.hasMleaders],
       ['RASTERVARIABLES', 'AcDbRasterVariables', 'ISM', 0, header.imageVariables !== undefined],

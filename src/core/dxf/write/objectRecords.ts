@@ -40,7 +40,9 @@ export function dimensionRecord(
     type = 'LARGE_RADIAL_DIMENSION'
     writing.hasJoggedDimensions = true
   }
-  head(writing, o, dimension, type, owner)
+  const tie = writing.tied.get(dimension)?.association
+  if (tie) writing.associations.push(tie)
+  head(writing, o, dimension, type, owner, tie?.dictionary)
   const pairs: Pair[] = raw?.length
     ? r2000DimensionTags(withoutCarets(raw), def)
     : dimensionTags(dimension)

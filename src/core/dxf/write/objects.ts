@@ -139,6 +139,11 @@ export function objectsSection(
   }
   if (handles.layerStates) layerStates(writing, o, handles.layerStates)
   clipFilters(writing, o)
+  for (const { dimension, dictionary: own, handle, groups } of writing.associations) {
+    extension(o, own, dimension, 'ACAD_DIMASSOC', handle)
+    ownedObject(o, 'DIMASSOC', handle, own)
+    o.pairs(groups)
+  }
   o.append(kept.content)
   o.p(0, 'ENDSEC')
 }

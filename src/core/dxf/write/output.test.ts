@@ -1,6 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { newDocument } from '../../model/document.ts'
+import { addLinetype, newDocument } from '../../model/document.ts'
 import { makeDimension, makeHatch, makeInsert, makeLine, makeText } from '../../model/entities.ts'
 import type { ProxyEntity } from '../../model/types.ts'
 import { makeMLeader } from '../../objects/mleader.ts'
@@ -111,6 +111,9 @@ test('what a save changes is counted before it, in the kinds that it tells of af
   doc.entities.push(
     table,
     makeLine(at, at, { linetype: 'GONE' }),
+    // The file that was read lacks this linetype, too, and the lines of the second pattern.
+    makeLine(at, at, { linetype: 'LOST' }),
+    { ...makeHatch([loop], { solid: false, pattern: 'GONE' }), patLines: [] },
     makeHatch([loop], { solid: false, pattern: 'GONE' }),
     makeDimension('*T1'),
     makeMLeader(at, at, 'A'),
@@ -125,6 +128,7 @@ test('what a save changes is counted before it, in the kinds that it tells of af
     expect(doc.lastWriteReport?.notes).toHaveLength(counts.size)
     return [...counts].map(([what, count]) => `${count} ${what}`)
   }
+  addLinetype(doc, { name: 'GONE', pattern: [1, -1] }).xrefDep = 'SITE'
   doc.layers.get('0')!.linetype = 'GONE'
   doc.blocks.set('*t1', { name: '*t1', base: at, entities: [] })
   for (const name of ['Door', 'DOOR']) doc.blocks.set(name, { name, base: at, entities: [] })

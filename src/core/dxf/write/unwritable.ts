@@ -1,12 +1,15 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
+import { drain, type Steps } from '../../model/steps.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { lossCounts } from '../losses.ts'
+import { type TieCheck, tieCheckSteps } from '../ties.ts'
 import {
   Changes,
   changesOf,
   changesOfTables,
-  type DefinedLinetypes,
   definedLinetypes,
+  isMLeaderGeometry,
+  type Target,
 } from './changes.ts'
 
 export interface WriteOptions {
@@ -58,13 +61,24 @@ export function unwritable(
 
 const unreadKey = (type: string): string => `${type} (not read)`
 
-/** What the file that the drawing came from held, and the drawing doesn't. */
-export function unreadCounts(doc: Document): [what: string, count: number][] {
+/** The ties that a save keeps. Converters get none. */
+export function* keptTieSteps(doc: Document, options: WriteOptions): Steps<TieCheck> {
+  const isKept = (entity: Entity) =>
+    !isMLeaderGeometry(options) && unwritable(entity, doc, options) === null
+  const spaces = [doc, ...(doc.layouts ?? [])].map(({ entities }) => entities)
+  const blocks = writtenLists(doc).filter((list) => !spaces.includes(list))
+  return yield* tieCheckSteps(doc.ties ?? [], [spaces, ...blocks.map((list) => [list])], isKept)
+}
+
+/** What the file that the drawing came from held, and the drawing doesn't; `lostTies` came undone since. */
+export function unreadCounts(doc: Document, lostTies: number): [what: string, count: number][] {
+  const losses = new Map(doc.losses)
+  if (lostTies) losses.set('tie', (losses.get('tie') ?? 0) + lostTies)
   const unread = Array.from(doc.skipped, ([type, count]): [string, number] => [
     unreadKey(type),
     count,
   ])
-  return [...unread, ...lossCounts(doc)]
+  return [...unread, ...lossCounts({ losses })]
 }
 
 /**
@@ -85,20 +99,18 @@ export function keptOutTexts(counts: ReadonlyMap<string, number>): string[] {
 
 /** What a save with certain options would leave out or change, counted object by object. */
 class Unkept {
-  private readonly doc: Document
-  private readonly target: { options: WriteOptions; linetypes: DefinedLinetypes }
+  private readonly target: Target
   private readonly leftOut = new Map<string, number>()
   private readonly changes = new Changes()
 
   constructor(doc: Document, options: WriteOptions = {}) {
-    this.doc = doc
-    this.target = { options, linetypes: definedLinetypes(doc.linetypes) }
+    this.target = { doc, options, linetypes: definedLinetypes(doc.linetypes) }
     changesOfTables(doc, this.target.linetypes, this.changes.add)
   }
 
   add(entity: Entity): void {
-    const { doc, target, leftOut, changes } = this
-    const key = unwritable(entity, doc, target.options)
+    const { target, leftOut, changes } = this
+    const key = unwritable(entity, target.doc, target.options)
     if (key !== null) {
       leftOut.set(key, (leftOut.get(key) ?? 0) + 1)
       return
@@ -116,7 +128,8 @@ class Unkept {
 export function unkeptObjects(doc: Document, options: WriteOptions = {}): Map<string, number> {
   const unkept = new Unkept(doc, options)
   for (const entities of writtenLists(doc)) for (const entity of entities) unkept.add(entity)
-  return new Map([...unkept.counts, ...unreadCounts(doc)])
+  const { lost } = drain(keptTieSteps(doc, options))
+  return new Map([...unkept.counts, ...unreadCounts(doc, lost)])
 }
 
 /** The lists of entities that a save goes through. */

@@ -17,7 +17,8 @@ import { keptRecordSteps, referredSteps } from './keptRecords.ts'
 import { objectsSection } from './objects.ts'
 import { Out, STYLE_MARK } from './output.ts'
 import { tablesSection } from './tables.ts'
-import { unreadCounts, unwritable, type WriteOptions } from './unwritable.ts'
+import { tieEntities } from './ties.ts'
+import { keptTieSteps, unreadCounts, unwritable, type WriteOptions } from './unwritable.ts'
 import { FIXED, hex, Writing } from './writing.ts'
 
 /** The file's bytes in pieces, which a file or a Blob takes as they are: no text of the whole file is made. */
@@ -93,6 +94,8 @@ function* writeSteps(
   const wipeoutVariables = writing.handle()
 
   const referred = yield* referredSteps(writing)
+  const ties = yield* keptTieSteps(doc, options)
+  tieEntities(writing, ties.held)
   const blocks = new Out()
   const entities = new Out()
   const writer = new EntityWriter(writing)
@@ -117,7 +120,7 @@ function* writeSteps(
     const style = textStyles.get(name.slice(STYLE_MARK.length)) ?? textStyles.get('STANDARD')
     return hex(style ?? 0)
   })
-  finishReport(writing)
+  finishReport(writing, ties.lost)
   return { pieces, report: writing.report }
 }
 
@@ -248,8 +251,8 @@ function renameBlocks(writing: Writing): void {
   }
 }
 
-function finishReport({ doc, linetypes, report, changes }: Writing): void {
+function finishReport({ doc, linetypes, report, changes }: Writing, lostTies: number): void {
   changesOfTables(doc, linetypes, changes.add)
-  for (const [what, count] of unreadCounts(doc)) report.skipped.set(what, count)
+  for (const [what, count] of unreadCounts(doc, lostTies)) report.skipped.set(what, count)
   report.notes = changes.notes
 }

@@ -21,6 +21,7 @@ import { mlineStyleLike, saysOfStyle } from '../../objects/mline.ts'
 import { DYNAMIC_NAME, normHandle, UNLOADED } from '../read/readContext.ts'
 import { Changes, type DefinedLinetypes, definedLinetypes } from './changes.ts'
 import type { Out } from './output.ts'
+import type { Association, TiedEntity } from './ties.ts'
 import type { WriteOptions } from './unwritable.ts'
 
 /** The handles that are always the same object. */
@@ -106,6 +107,11 @@ export class Writing {
   readonly clipBoundaries = new Map<ViewportEntity, Entity>()
   /** Entities that others or kept records name by their handles, which they get when they are written. */
   readonly namedEntities = new Map<Entity, number | null>()
+
+  /** Entities that are tied to others, until they are written. */
+  readonly tied = new Map<Entity, TiedEntity>()
+  /** The ties of the dimensions written so far. */
+  readonly associations: Association[] = []
 
   readonly mleaderDictionary: number
   readonly mleaderStyle: number

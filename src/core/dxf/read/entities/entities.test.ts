@@ -272,16 +272,20 @@ test.each<[what: string, record: string, fields: object]>([
   expect(readOne(record)).toMatchObject(fields)
 })
 
+test('what shows nothing in any program is no loss', () => {
+  const { skipped, entities } = read('XLINE RAY LWPOLYLINE 10=1 POLYLINE VERTEX 10=1 SEQEND LINE')
+  expect([skipped.size, entities.length]).toEqual([0, 1])
+})
+
 test('what cannot be shown is counted by its name, and the rest is read', () => {
   const doc = read(
-    'constructor WIDGET WIDGET VIEWPORT XLINE POLYLINE 70=64 VERTEX 10=1 SEQEND ATTRIB 1=x HATCH LEADER 10=1 CIRCLE 10=1e308 20=1e308 210=1 220=1 3DSOLID 1=acis LINE',
+    'constructor WIDGET WIDGET VIEWPORT POLYLINE 70=64 VERTEX 10=1 SEQEND ATTRIB 1=x HATCH LEADER 10=1 CIRCLE 10=1e308 20=1e308 210=1 220=1 3DSOLID 1=acis LINE',
   )
   expect(doc.skipped).toEqual(
     new Map([
       ['constructor', 1],
       ['WIDGET', 2],
       ['VIEWPORT', 1],
-      ['XLINE (unusable)', 1],
       ['POLYLINE (unusable)', 1],
       ['HATCH (unusable)', 1],
       ['LEADER (unusable)', 1],

@@ -106,17 +106,20 @@ export function* entityListSteps(
         noteHandle(rec, list, context)
         noteReferred(rec, viewport, list, context)
         if (isSideView(rec)) context.lose('sideView')
+        else context.ties.note(rec, viewport, list)
       }
       continue
     }
 
     const entity = buildOrReport(rec, context, followers)
+    if (showsNothing(rec, entity)) continue
     if (!entity) {
       context.skip(entity === null ? `${type} (unusable)` : type)
       continue
     }
     addEntity(doc, entity, list)
     noteEntityLosses(rec, start, entity, context)
+    context.ties.note(rec, entity, list)
     if (context.handles) noteHandle(rec, list, context)
     if (context.referred.size) noteReferred(rec, entity, list, context)
     if (CLIP_CANDIDATES.has(entity.type) && context.isPaper(list)) {
@@ -127,6 +130,12 @@ export function* entityListSteps(
       linkAttribs(entity, attributes as (AttributeText | null | undefined)[])
     }
   }
+}
+
+/** A polyline of one point, or an endless line without a direction: no program shows them, so nobody misses them. */
+function showsNothing({ type }: Rec, entity: Entity | null | undefined): boolean {
+  if (entity) return entity.type === 'LWPOLYLINE' && entity.vertices.length === 1
+  return entity === null && (type === 'XLINE' || type === 'RAY')
 }
 
 /** The records of one type that follow without a gap. */

@@ -112,7 +112,7 @@ export function buildPolyline(
     setWidths(vertex, start, Math.max(0, record.num(41, endWidth)), width)
     vertices.push(vertex)
   }
-  if (vertices.length < 2) return null
+  if (!vertices.length) return null
   return polyline(o, vertices.slice(), flags, width)
 }
 

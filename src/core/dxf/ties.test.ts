@@ -1,0 +1,225 @@
+import { expect, test } from 'vitest'
+import { openBlockEdit, saveBlockEdit, withBlockEdit } from '../blocks/blockEditor.ts'
+import { eraseEntities, setEntityProps } from '../edit/editCommands.ts'
+import { mirrorEntities, moveEntities } from '../edit/transformCommands.ts'
+import { Session } from '../model/session.ts'
+import type { Document } from '../model/types.ts'
+import { parseDxf } from './read/readDxf.ts'
+import { unkeptObjects } from './write/unwritable.ts'
+import { writeDxf } from './write/writeDxf.ts'
+
+/** "TYPE 5=1A 2=Name" as groups, a line each. */
+const groups = (text: string) =>
+  text
+    .trim()
+    .split(/\s+/)
+    .map((group) => (group.includes('=') ? group.replace('=', '\n') : `0\n${group}`))
+    .join('\n')
+
+const informs = (...handles: string[]) =>
+  `102={ACAD_REACTORS ${handles.map((handle) => `330=${handle}`).join(' ')} 102=}`
+const square = (handle: string, ...followers: string[]) =>
+  `LWPOLYLINE 5=${handle} ${informs(...followers)} 100=AcDbEntity 8=0 70=1 10=0 20=0 10=4 20=0 10=4 20=4 10=0 20=4`
+const hatch = (handle: string, followed: string) =>
+  `HATCH 5=${handle} 100=AcDbEntity 8=0 2=SOLID 70=1 71=1 91=1 92=23 72=0 73=1 93=4 10=0 20=0 10=4 20=0 10=4 20=4
+   10=0 20=4 97=1 330=${followed} 75=1 76=1 47=0.01 98=1 10=2 20=3`
+const dimension = (handle: string) =>
+  `DIMENSION 5=${handle} 100=AcDbEntity 8=0 100=AcDbDimension 2=*D1 70=1 10=4 20=-2 11=2 21=-2
+   100=AcDbAlignedDimension 13=0 23=0 14=4 24=0`
+const point = (...path: string[]) =>
+  `1=AcDbOsnapPointRef 72=1 ${path.map((handle) => `331=${handle}`).join(' ')} 73=2 91=1 40=1 10=0 20=0 30=0 75=0`
+const association = (handle: string, follower: string, ...points: string[]) =>
+  `DIMASSOC 5=${handle} ${informs('9F')} 330=9F 100=AcDbDimAssoc 330=${follower} 90=3 70=0 71=0 ${points.join(' ')}`
+
+const at = (x: number, y: number) => ({ x, y })
+const drawing = (entities: string, { blocks = '', objects = '' } = {}): Document =>
+  parseDxf(
+    groups(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 11=4 ENDBLK ${blocks} ENDSEC
+      SECTION 2=ENTITIES ${entities} ENDSEC SECTION 2=OBJECTS ${objects} ENDSEC EOF`),
+  )
+
+/** A square with a hatch and a dimension, a leader with its text, and a dimension on a sheet that follows the square. */
+const all = () =>
+  drawing(
+    `${hatch('A1', 'A0')} ${square('A0', 'A1', 'B1', 'B3')} ${dimension('B0')}
+     LEADER 5=C0 100=AcDbLeader 73=0 74=0 75=1 40=2 41=9 76=3 10=0 20=0 10=8 20=9 10=9 20=9 340=C1 211=-1
+     MTEXT 5=C1 ${informs('C0')} 100=AcDbEntity 10=9 20=9 40=2 1=Oak
+     VIEWPORT 5=D0 ${informs('B3')} 100=AcDbEntity 67=1 69=2 10=5 20=5 40=9 41=9 45=9 ${dimension('B2').replace('8=0', '67=1 8=0')}`,
+    {
+      blocks: `BLOCK 2=Tile ${square('E0', 'E1')} ${hatch('E1', 'E0')} ENDBLK`,
+      objects: `${association('B1', 'B0', point('A0'), point('A0'))} ${association('B3', 'B2', point('D0', 'A0'))}`,
+    },
+  )
+
+interface Written {
+  type: string
+  owner: string
+  /** Whom it informs of its changes. */
+  informed: string[]
+  body: string[][]
+}
+
+function recordsOf(file: string): Map<string, Written> {
+  const lines = file.split('\r\n')
+  const pairs = lines.flatMap((code, i) => (i % 2 ? [] : [[code, lines[i + 1]]]))
+  const starts = pairs.flatMap(([code], i) => (code === '0' ? [i] : []))
+  return new Map(
+    starts.map((start, i) => {
+      const record = pairs.slice(start, starts[i + 1])
+      const marker = record.findIndex(([code]) => code === '100')
+      const handles = record
+        .slice(0, marker)
+        .flatMap(([code, value]) => (code === '330' ? value : []))
+      const hasReactors = record.some(([, value]) => value === '{ACAD_REACTORS')
+      const informed = hasReactors ? handles.slice(0, -1) : []
+      const owner = handles.at(-1) ?? ''
+      return [record[1]?.[1], { type: record[0][1], owner, informed, body: record.slice(marker) }]
+    }),
+  )
+}
+
+/** What follows what in a file, for a reader who believes only what both sides say. */
+function tiesIn(file: string): string[] {
+  const records = recordsOf(file)
+  return [...records].flatMap(([handle, { type, owner, body }]) => {
+    const code = { HATCH: '330', DIMASSOC: '331', LEADER: '340' }[type]
+    const followed = body.filter((pair) => pair[0] === code).map((pair) => records.get(pair[1]))
+    if (!followed.length) return []
+    const dimension = records.get(records.get(owner)?.owner ?? '')
+    const follower = type === 'DIMASSOC' ? dimension?.type : type
+    return `${follower}: ${followed.map((each) => (each?.informed.includes(handle) ? each.type : 'nothing'))}`
+  })
+}
+
+/** What is still tied after a save, and what the user is told. */
+function savedTies(doc: Document, options = {}) {
+  const [told] = [...unkeptObjects(doc, options)].filter(([what]) => what.startsWith('link'))
+  return { ties: tiesIn(writeDxf(doc, options)), told: told?.[1] ?? 0 }
+}
+
+const ALL = [
+  'HATCH: LWPOLYLINE',
+  'HATCH: LWPOLYLINE',
+  'LEADER: MTEXT',
+  'DIMENSION: LWPOLYLINE,LWPOLYLINE',
+  'DIMENSION: VIEWPORT,LWPOLYLINE',
+]
+
+test('hatches, dimensions and leaders follow the same objects after a save, in the same way', () => {
+  const doc = all()
+  const file = writeDxf(doc)
+  for (const each of [doc, parseDxf(file)]) {
+    expect(savedTies(each)).toEqual({ ties: ALL, told: 0 })
+  }
+  for (const said of [
+    '92=23',
+    '47=0.01 98=1 10=2 20=3',
+    '73=0 74=0 75=1 40=2 41=9',
+    '90=3 70=0 71=0 1=AcDbOsnapPointRef 72=1',
+  ]) {
+    expect(file).toContain(`\r\n${said.replaceAll(/[= ]/g, '\r\n')}\r\n`)
+  }
+})
+
+const ids = (doc: Document, ...types: string[]) =>
+  doc.entities.filter(({ type }) => types.includes(type)).map(({ id }) => id)
+const TIED_TO_SQUARE = ['HATCH', 'DIMENSION', 'LWPOLYLINE']
+const OTHERS = ['HATCH: LWPOLYLINE', 'LEADER: MTEXT']
+
+test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], told: number]>([
+  [
+    'another colour',
+    (s, doc) => setEntityProps(s, ids(doc, ...TIED_TO_SQUARE), { color: 3 }),
+    ALL,
+    0,
+  ],
+  // The window on the sheet stays where it was.
+  [
+    'moving all together',
+    (s, doc) => moveEntities(s, ids(doc, ...TIED_TO_SQUARE), 1e6 / 7, 0.1),
+    ALL.slice(0, 4),
+    1,
+  ],
+  ['moving the boundary', (s, doc) => moveEntities(s, ids(doc, 'LWPOLYLINE'), 1, 0), OTHERS, 3],
+  [
+    'moving the leader',
+    (s, doc) => moveEntities(s, ids(doc, 'LEADER'), 0, 1),
+    ALL.filter((tie) => !tie.startsWith('LEADER')),
+    1,
+  ],
+  [
+    'mirroring',
+    (s, doc) =>
+      mirrorEntities(s, ids(doc, ...TIED_TO_SQUARE), at(2, 0), at(2, 1), { deleteSource: true }),
+    OTHERS,
+    3,
+  ],
+  [
+    'a copy',
+    (s, doc) => moveEntities(s, ids(doc, ...TIED_TO_SQUARE), 9, 0, { copy: true }),
+    ALL,
+    0,
+  ],
+  ['erasing the boundary', (s, doc) => eraseEntities(s, ids(doc, 'LWPOLYLINE')), OTHERS, 3],
+  [
+    'erasing what follows',
+    (s, doc) => eraseEntities(s, ids(doc, 'HATCH', 'LEADER')),
+    ['HATCH: LWPOLYLINE', ...ALL.slice(3)],
+    0,
+  ],
+])(
+  'a tie holds as long as its objects lie to each other as they did: %s',
+  (_, change, ties, told) => {
+    const doc = all()
+    const session = new Session(doc)
+    change(session, doc)
+    expect(savedTies(doc)).toEqual({ ties, told })
+    session.undo()
+    expect(savedTies(doc)).toEqual({ ties: ALL, told: 0 })
+  },
+)
+
+test('ties in a block hold while it is edited, and go with what changes there', () => {
+  const doc = all()
+  const session = new Session(doc)
+  const edit = openBlockEdit(doc, 'Tile', session)
+  expect(savedTies(withBlockEdit(doc, edit))).toEqual({ ties: ALL, told: 0 })
+  moveEntities(edit.session, [1], 1, 0)
+  expect(savedTies(withBlockEdit(doc, edit))).toEqual({ ties: ALL.slice(1), told: 1 })
+  saveBlockEdit(session, edit)
+  expect(savedTies(doc)).toEqual({ ties: ALL.slice(1), told: 1 })
+})
+
+test.each([
+  ['a converter gets none', all, { mleadersAsGeometry: true }, 5],
+  [
+    'the followed object does not know of it',
+    () => drawing(`${square('A0')} ${hatch('A1', 'A0')}`),
+    {},
+    1,
+  ],
+  [
+    'the followed object lies on another plane',
+    () => drawing(`${square('A0', 'A1')} 230=-1 ${hatch('A1', 'A0')}`),
+    {},
+    1,
+  ],
+  [
+    'the followed object is not kept',
+    () => drawing(`WALL 5=A0 ${informs('A1')} ${hatch('A1', 'A0')}`),
+    {},
+    1,
+  ],
+  [
+    'a point is where objects meet',
+    () =>
+      drawing(`${square('A0', 'B1')} ${dimension('B0')}`, {
+        objects: `${association('B1', 'B0', point('A0'))} 74=2`,
+      }),
+    {},
+    1,
+  ],
+  ['nothing is followed', () => drawing(hatch('A1', 'A0').replace('97=1 330=A0', '97=0')), {}, 0],
+])('a tie is told, not kept, when %s', (_, read, options, told) => {
+  expect(savedTies(read(), options)).toEqual({ ties: [], told })
+})
