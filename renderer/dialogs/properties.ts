@@ -1,7 +1,7 @@
 /** What the Layers panel, the Properties panel and the layer list share: choices, colours and operations. */
 import { type EntityProps, setEntityProps } from '../../src/core/edit/editCommands.ts'
 import { setLayerProps } from '../../src/core/layers/editing.ts'
-import { aciToRgb } from '../../src/core/model/colors.ts'
+import { aciToRgb, shownColor } from '../../src/core/model/colors.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type { Document, Layer } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
@@ -39,7 +39,8 @@ export function cssOfAci(code: number): string {
 }
 
 /** A layer that is off may carry its colour index negated. */
-export function layerCss({ color }: Pick<Layer, 'color'>): string {
+export function layerCss(layer: Pick<Layer, 'color'>): string {
+  const color = shownColor(layer.color) ?? 7
   if (typeof color === 'number') return cssOfAci(Math.abs(color))
   return `rgb(${color.r}, ${color.g}, ${color.b})`
 }
