@@ -47,6 +47,7 @@ import {
   ellipseAxes,
   inTurn,
   isSimilarity,
+  LEAST_RATIO,
   linearAngle,
   matScale,
   normAngle,
@@ -256,12 +257,9 @@ function circleToEllipseTransformed(
   return transformEllipse(ellipse, m)
 }
 
-/** Below this ratio of their axes files hold no ellipses. */
-const FLATTEST = 1e-6
-
 /** An ellipse as flat as a line, such as a circle seen from its edge, as the line that it looks like. */
 export function lineIfFlat(e: EllipseEntity): EllipseEntity | LineEntity {
-  if (!(Math.abs(e.ratio) < FLATTEST)) return e
+  if (!(Math.abs(e.ratio) < LEAST_RATIO)) return e
   const { c, major, a0, a1 } = e
   const sweep = ccwSweep(a0, a1)
   const turns = [0, Math.PI].filter((turn) => onSweep(turn, a0, sweep))
