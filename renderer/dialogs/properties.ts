@@ -5,7 +5,7 @@ import {
   setEntityProps,
 } from '../../src/core/edit/editCommands.ts'
 import { setLayerProps } from '../../src/core/layers/editing.ts'
-import { aciToRgb } from '../../src/core/model/colors.ts'
+import { aciToRgb, shownColor } from '../../src/core/model/colors.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type { Document, Entity, Layer } from '../../src/core/model/types.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
@@ -44,7 +44,8 @@ export function cssOfAci(code: number): string {
 }
 
 /** A layer that is off may carry its colour index negated. */
-export function layerCss({ color }: Pick<Layer, 'color'>): string {
+export function layerCss(layer: Pick<Layer, 'color'>): string {
+  const color = shownColor(layer.color) ?? 7
   if (typeof color === 'number') return cssOfAci(Math.abs(color))
   return `rgb(${color.r}, ${color.g}, ${color.b})`
 }

@@ -3,6 +3,7 @@
  * for a single object also its measures and texts. A change to the drawing is one undo step.
  */
 import { setText } from '../../src/core/edit/editCommands.ts'
+import { shownColor } from '../../src/core/model/colors.ts'
 import { parseTransparency, transparencyText } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type {
@@ -70,9 +71,10 @@ function titleOf(entities: readonly Entity[]): string {
 
 /** Equal for equal values. */
 function keyOf(value: Color | string | undefined): string {
-  if (typeof value !== 'object') return String(value)
+  const shown = typeof value === 'object' ? shownColor(value) : value
+  if (typeof shown !== 'object' || !shown) return String(shown)
   const hex = (part: number) => part.toString(16).padStart(2, '0')
-  return `#${hex(value.r)}${hex(value.g)}${hex(value.b)}`
+  return `#${hex(shown.r)}${hex(shown.g)}${hex(shown.b)}`
 }
 
 function common(entities: readonly Entity[], property: Property): string | typeof VARIES {

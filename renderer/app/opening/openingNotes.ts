@@ -6,7 +6,12 @@ import { unshownCounts } from '../../../src/core/dxf/losses.ts'
 import { unwritable, writtenLists } from '../../../src/core/dxf/write/unwritable.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
-import type { Document, Entity, ProxyEntity } from '../../../src/core/model/types.ts'
+import type {
+  Document,
+  Entity,
+  OleFrameEntity,
+  ProxyEntity,
+} from '../../../src/core/model/types.ts'
 import { olePreviewOf } from '../../../src/core/objects/oleFrame.ts'
 import { grouped } from '../../dialogs/counted.ts'
 
@@ -92,6 +97,8 @@ function isBareBox({ parts: [label, ...sides] }: ProxyEntity): boolean {
   return sides.every(({ type }) => type === 'LWPOLYLINE')
 }
 
+const hasSize = ({ p1, p2 }: OleFrameEntity) => p1.x !== p2.x && p1.y !== p2.y
+
 const isImage = (entity: Entity) => entity.type === 'IMAGE' && Boolean(entity.path)
 
 interface PartlyShown {
@@ -141,7 +148,7 @@ function note(entity: Entity, doc: Document, found: PartlyShown): void {
       break
     }
     case 'OLE2FRAME':
-      if ('error' in olePreviewOf(entity)) found.frames++
+      if (hasSize(entity) && 'error' in olePreviewOf(entity)) found.frames++
       break
     case 'HATCH':
       found.hatches.push(entity)

@@ -6,6 +6,7 @@ import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import { nurbsOf } from '../geometry/curves/nurbs.ts'
 import { patternLines } from '../geometry/hatch/hatchPatterns.ts'
+import { shownColor } from '../model/colors.ts'
 import { BYLAYER, mmPerUnit, textStyleOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type {
@@ -259,8 +260,9 @@ function effectiveProps(e: Entity, doc: Document, hid: boolean): Properties {
 }
 
 /** Without what a file says beside a true colour, which nobody sees. */
-function drawnColor(color: Color | undefined): Color {
-  return typeof color === 'object' ? { r: color.r, g: color.g, b: color.b } : color || 7
+function drawnColor(own: Color | undefined): Color {
+  const color = shownColor(own) || 7
+  return typeof color === 'object' ? { r: color.r, g: color.g, b: color.b } : color
 }
 
 /** Whether the geometry agrees, `f` moved by (dx, dy). */

@@ -5,7 +5,7 @@
  */
 import { inTurn } from '../geometry/matrix.ts'
 import { modelViewports } from '../layouts/viewports.ts'
-import { decodeColor } from '../model/colors.ts'
+import { shownColor } from '../model/colors.ts'
 import { nameElsewhere, nameKey } from '../model/names.ts'
 import type { Color, Document, Entity, Layer } from '../model/types.ts'
 import { mleaderAsGeometry } from '../scene/mleaderFrame.ts'
@@ -103,7 +103,7 @@ function layerPairs(saved: Document, read: Document): [ours: Layer, theirs: Laye
 }
 
 function colorKey(color: Color): string {
-  const known = decodeColor(color) ?? 256
+  const known = shownColor(color) ?? 256
   return typeof known === 'number' ? `${Math.abs(known)}` : `${known.r},${known.g},${known.b}`
 }
 

@@ -1,5 +1,6 @@
 /** QSELECT and SELECTSIMILAR: selecting entities by what they are like. */
 import { loopMeasure } from '../geometry/measure.ts'
+import { shownColor } from '../model/colors.ts'
 import { transparencyText } from '../model/document.ts'
 import { isSameName, nameKey, spelledName } from '../model/names.ts'
 import type {
@@ -174,7 +175,7 @@ type PropertyValue = Color | string | undefined
 function propValue(e: Entity, prop: Property): PropertyValue {
   switch (prop) {
     case 'Color':
-      return e.color ?? 256
+      return shownColor(e.color) ?? 256
     case 'Layer':
       return e.layer ?? '0'
     case 'Linetype':

@@ -1,4 +1,5 @@
 /** What ID and LIST say about points and objects, in the drawing's own units and precision. */
+import { shownColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
 import { boxOrNull } from './bounds.ts'
@@ -52,8 +53,9 @@ export function listEntity(
   return lines.join('\n    ')
 }
 
-function colourText(color: Color | undefined): string {
-  if (color === undefined || color === BYLAYER) return 'ByLayer'
+function colourText(own: Color | undefined): string {
+  const color = shownColor(own)
+  if (color === null || color === BYLAYER) return 'ByLayer'
   if (typeof color === 'object') return `RGB ${color.r},${color.g},${color.b}`
   if (color === BYBLOCK) return 'ByBlock'
   const name = COLOUR_NAMES[color - 1]

@@ -182,6 +182,9 @@ export function arcToBulge(sweep: number): number {
   return Math.tan(sweep / 4)
 }
 
+/** Files hold no ellipses that are flatter, by the ratio of their axes. */
+export const LEAST_RATIO = 1e-6
+
 /** The half axes as vectors from the centre; the minor one lies counter-clockwise of the major. */
 export function ellipseAxes(e: Pick<EllipseShape, 'major' | 'ratio'>): { u: Point; v: Point } {
   return {

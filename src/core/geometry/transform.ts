@@ -17,6 +17,7 @@ import type {
   HatchEntity,
   HatchLoop,
   InsertEntity,
+  LineEntity,
   Matrix,
   MTextEntity,
   OleFrameEntity,
@@ -46,9 +47,11 @@ import {
   ellipseAxes,
   inTurn,
   isSimilarity,
+  LEAST_RATIO,
   linearAngle,
   matScale,
   normAngle,
+  onSweep,
   rotation,
   STRAIGHT_BULGE,
   scaling,
@@ -215,7 +218,7 @@ function transformSpline(e: SplineEntity, m: Matrix): SplineEntity {
   return changed(e, fields)
 }
 
-function transformArc(e: ArcEntity, m: Matrix): ArcEntity | EllipseEntity {
+function transformArc(e: ArcEntity, m: Matrix): ArcEntity | EllipseEntity | LineEntity {
   if (!isSimilarity(m)) return circleToEllipseTransformed(e, m)
   // Turning the stored angles, not mapped points, keeps them exact far from the origin.
   const turn = degrees(linearAngle(m))
@@ -237,7 +240,10 @@ function headOf<T extends Entity['type']>(e: Entity, type: T): EntityHead & { ty
 }
 
 /** The ELLIPSE that a circle or arc becomes where circles don't stay round. */
-function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matrix): EllipseEntity {
+function circleToEllipseTransformed(
+  e: CircleEntity | ArcEntity,
+  m: Matrix,
+): EllipseEntity | LineEntity {
   const a0 = e.type === 'ARC' ? e.a0 * DEG : 0
   const sweep = e.type === 'ARC' ? ccwSweep(a0, e.a1 * DEG) : TAU
   const ellipse: EllipseEntity = Object.assign(headOf(e, 'ELLIPSE'), {
@@ -251,8 +257,24 @@ function circleToEllipseTransformed(e: CircleEntity | ArcEntity, m: Matrix): Ell
   return transformEllipse(ellipse, m)
 }
 
+/** An ellipse as flat as a line, such as a circle seen from its edge, as the line that it looks like. */
+export function lineIfFlat(e: EllipseEntity): EllipseEntity | LineEntity {
+  if (!(Math.abs(e.ratio) < LEAST_RATIO)) return e
+  const { c, major, a0, a1 } = e
+  const sweep = ccwSweep(a0, a1)
+  const turns = [0, Math.PI].filter((turn) => onSweep(turn, a0, sweep))
+  const reached = [a0, a1, ...turns].map(Math.cos)
+  const at = (t: number): Point => ({ x: c.x + major.x * t, y: c.y + major.y * t })
+  const line: LineEntity = Object.assign(headOf(e, 'LINE'), {
+    p1: at(Math.min(...reached)),
+    p2: at(Math.max(...reached)),
+  })
+  if (e.xdata !== undefined) line.xdata = e.xdata
+  return line
+}
+
 /** Exact for any affine matrix. */
-function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
+function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity | LineEntity {
   const axes = ellipseAxes(e)
   const U = applyVec(m, axes.u)
   const V = applyVec(m, axes.v)
@@ -286,7 +308,7 @@ function transformEllipse(e: EllipseEntity, m: Matrix): EllipseEntity {
       a1 -= TAU
     }
   }
-  return changed(e, { c: apply(m, e.c), major, ratio, a0, a1 })
+  return lineIfFlat(changed(e, { c: apply(m, e.c), major, ratio, a0, a1 }))
 }
 
 /** A width after `m`; one that is only moved or turned keeps its every digit. */

@@ -3,7 +3,7 @@
  * the colour an entity is drawn and plotted with after its layer and the INSERT around it are applied.
  */
 import { BYBLOCK, BYLAYER } from './document.ts'
-import type { Color, TrueColor } from './types.ts'
+import type { Color, Entity, TrueColor } from './types.ts'
 
 export type Rgb = readonly [r: number, g: number, b: number]
 
@@ -125,9 +125,44 @@ export function trueColor(word: number, index = 0): TrueColor {
   const r = (word >> 16) & 255
   const g = (word >> 8) & 255
   const b = word & 255
-  const isOwn = index >= 1 && index <= 255 && index !== rgbToAci([r, g, b])
+  const isOwn = index >= 1 && index <= 255 && (index !== rgbToAci([r, g, b]) || index === 7)
   // Copying a colour takes many times longer than making one, and every object may have its own.
   return isOwn ? { r, g, b, index } : { r, g, b }
+}
+
+const isWhite = ({ r, g, b }: TrueColor): boolean => (r & g & b) === 255
+
+/**
+ * What a colour is to the eye. Some programs write white beside number 7 on whatever is white on a dark
+ * background and black on a light one: it is 7.
+ */
+export function shownColor(value: unknown): Color | null {
+  const color = decodeColor(value)
+  return typeof color === 'object' && color?.index === 7 && isWhite(color) ? 7 : color
+}
+
+/** The colour that a file gives a fill: there white is white beside any number, as in drawings made from a PDF. */
+export function fillColor(color: Color): Color {
+  return typeof color === 'object' && shownColor(color) === 7 ? { r: 255, g: 255, b: 255 } : color
+}
+
+export function isFill(entity: Entity): boolean {
+  switch (entity.type) {
+    case 'SOLID':
+    case 'IMAGE':
+    case 'WIPEOUT':
+      return true
+    case 'HATCH':
+      return entity.solid
+    default:
+      return false
+  }
+}
+
+/** The index to write beside a true colour. White has 255: beside 7 it would come back as that. */
+export function indexBeside(color: Color | null): number {
+  const isOwnWhite = typeof color === 'object' && color && !color.index && isWhite(color)
+  return isOwnWhite ? 255 : aciField(color)
 }
 
 /** A drawing has few colours, on very many objects. */
@@ -193,9 +228,9 @@ export function aciOf(
 }
 
 function ownOrLayerColor(entity: Colored, layer: Colored | null | undefined): Color {
-  const own = decodeColor(entity.color)
+  const own = shownColor(entity.color)
   if (own !== null && own !== 256) return own
-  return layer ? (decodeColor(layer.color) ?? 7) : 7
+  return layer ? (shownColor(layer.color) ?? 7) : 7
 }
 
 function plottedIndex(color: number): number {
@@ -227,6 +262,7 @@ export function runAci(color: RunColor | null | undefined, style: RunStyle): num
 }
 
 export function sameColor(a: Color, b: Color): boolean {
-  if (typeof a === 'number' || typeof b === 'number') return a === b
-  return a.r === b.r && a.g === b.g && a.b === b.b
+  const [one, other] = [shownColor(a), shownColor(b)]
+  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return one === other
+  return one.r === other.r && one.g === other.g && one.b === other.b
 }

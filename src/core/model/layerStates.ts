@@ -3,7 +3,7 @@
  * mask. The group codes of a state are the same in a DXF file and in a .las file, which is handled here
  * as text.
  */
-import { aciField, sameColor, trueColor } from './colors.ts'
+import { aciField, indexBeside, sameColor, trueColor } from './colors.ts'
 import { rootOf } from './document.ts'
 import { isSameName, nameKey } from './names.ts'
 import { integerOf } from './pairValues.ts'
@@ -286,7 +286,7 @@ export function layerStateTags(state: LayerState): Pair[] {
     ...(state.extra ?? []),
   ]
   for (const [name, entry] of state.layers) {
-    const index = colorIndex(aciField(entry.color))
+    const index = colorIndex(indexBeside(entry.color))
     const flags =
       ((entry.flags ?? 0) & ~15) |
       (entry.on ? 0 : 1) |

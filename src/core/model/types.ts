@@ -34,7 +34,10 @@ export interface TrueColor {
   r: number
   g: number
   b: number
-  /** What its file gives programs that know no true colours, where that isn't the nearest palette index. */
+  /**
+   * What its file gives programs that know no true colours, where that isn't the nearest palette index. White has
+   * it in any case: `shownColor` tells why.
+   */
   index?: number
 }
 

@@ -2,7 +2,7 @@
  * Reshaping an object by its grips. Several grips of one object move at once: each point that defines the
  * object is worked out once, from the object as it was.
  */
-import { DEG, dist, mid } from '../geometry/matrix.ts'
+import { DEG, dist, LEAST_RATIO, mid } from '../geometry/matrix.ts'
 import { minus, plus } from '../geometry/vectors.ts'
 import { copyEntity } from '../model/document.ts'
 import type {
@@ -18,7 +18,6 @@ import type {
 import { definitionPoints, gripAt, gripsOf, textHold } from './grips.ts'
 
 const SAME = 1e-12
-const LEAST_RATIO = 1e-9
 
 /** Where the grips with these numbers are to lie. */
 type Targets = ReadonlyMap<number, Point>

@@ -160,7 +160,8 @@ function isAlike(a: Styled, b: Styled): boolean {
 }
 
 function keyOf({ color, linetype, lineweight, ltscale, alpha }: Styled, isMText: boolean): string {
-  const colour = typeof color === 'object' ? `${color.r},${color.g},${color.b}` : color
+  const colour =
+    typeof color === 'object' ? `${color.r},${color.g},${color.b},${color.index}` : color
   return `${colour}|${lineweight}|${ltscale}|${alpha}|${isMText}|${linetype}`
 }
 

@@ -82,6 +82,8 @@ export function noteEntityLosses(rec: Rec, to: number, entity: Entity, context: 
   } else if (rec.type === 'MTEXT') noteTextLosses(rec, context)
   else if (entity.type === 'MLEADER') {
     if (rec.int(296) === 1) context.lose('leaderBlock')
+    // What follows is the look of its lines.
+    if (!entity.leaders.length) return
     // The text has this group, too; that of the leader lines stands behind it.
     if (Number(rec.all(170).at(-1)) === SPLINE) context.lose('leaderCurve')
     noteLeaderLook(rec, context)

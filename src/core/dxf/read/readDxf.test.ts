@@ -561,6 +561,7 @@ test('what a save leaves out is counted, and only that', () => {
         LINE 1001=PE_URL 1000=a.dxf LINE 102={ACAD_XDICTIONARY 360=E1 102=} LINE 102={ACAD_XDICTIONARY 360=E2 102=}
         HATCH 2=SOLID 70=1 71=0 91=0 450=1 HATCH 2=GONE 70=0 91=1 92=2 93=1 10=0 20=0 75=0 78=0
         MULTILEADER 300=CONTEXT_DATA{ 170=1 296=1 93=-5 ${leader(0)} MULTILEADER 300=CONTEXT_DATA{ ${leader(4)}
+        MULTILEADER 300=CONTEXT_DATA{ 290=1 304=Note 301=} 170=2
         VIEWPORT 67=1 69=2 16=1 36=1`,
      )}
      ${section(

@@ -1,5 +1,5 @@
 /** The groups that every entity record begins with. */
-import { aciField, decodeColor } from '../../model/colors.ts'
+import { aciField, decodeColor, indexBeside, isFill, shownColor } from '../../model/colors.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
 import type { Entity } from '../../model/types.ts'
 import { isDefined } from './changes.ts'
@@ -65,9 +65,11 @@ function writeLinetype({ linetypes }: Writing, o: Out, name: string): void {
 
 /** Programs that know no true colours go by the index. */
 function writeColor(o: Out, entity: Entity): void {
-  const color = decodeColor(entity.color)
+  const filled = isFill(entity)
+  const color = filled ? shownColor(entity.color) : decodeColor(entity.color)
   if (color === null || color === 256) return
-  o.p(62, typeof color === 'number' ? color : aciField(color))
+  if (typeof color === 'number') o.p(62, color)
+  else o.p(62, filled ? aciField(color) : indexBeside(color))
   const word = colorWord(color)
   if (word !== null) o.p(420, word)
 }

@@ -1,6 +1,6 @@
 /** The TABLES section: the view, linetypes, layers, styles and block records that the drawing names. */
 import { DEG } from '../../geometry/matrix.ts'
-import { aciField, decodeColor } from '../../model/colors.ts'
+import { decodeColor, indexBeside } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer, printsByDefault } from '../../model/document.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
@@ -220,7 +220,7 @@ function layerTable(writing: Writing, o: Out): TableHandles['layerStates'] {
 function layerBody(writing: Writing, o: Out, layer: Layer): void {
   const color = decodeColor(layer.color)
   const word = colorWord(color)
-  const index = aciField(color) % 256 || 7
+  const index = indexBeside(color) % 256 || 7
   o.p(70, referredFlag(layer.name) + (layer.frozen ? FROZEN : 0) + (layer.locked ? LOCKED : 0))
   o.p(62, layer.visible === false ? -index : index)
   if (word !== null) o.p(420, word)

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
 import { makeViewport } from '../../layouts/viewports.ts'
+import { resolveColor } from '../../model/colors.ts'
 import { currentDimStyle, ensureDimStyle, resolveDimStyle } from '../../model/dimensionStyles.ts'
 import { addBlock, addEntity, addLayer, addTextStyle, newDocument } from '../../model/document.ts'
 import {
@@ -445,6 +446,52 @@ test('programs that know no true colours find an index beside them, the one that
     '-3 255',
     ...onObjects,
   ])
+})
+
+test('white beside number 7 is 7 on lines and layers and white on fills, and each comes back as it was', () => {
+  const whites: [record: string, index: number | null, isSeven: boolean, saved: string][] = [
+    ['LINE', 7, true, '7'],
+    ['LINE', 255, false, '255'],
+    ['LINE', null, false, '255'],
+    ['SOLID', 7, false, '7'],
+    ['SOLID', 255, false, '255'],
+    ['LAYER', 7, true, '7'],
+    ['LAYER', 255, false, '255'],
+    // As converters of DWG write it.
+    ['LAYER', 256, true, '7'],
+  ]
+  const records = (isLayer: boolean) =>
+    whites
+      .map(([type, index], i) => {
+        if ((type === 'LAYER') !== isLayer) return ''
+        const beside = index === null ? '' : `62\n${index}\n`
+        return `0\n${type}\n2\nL${i}\n${beside}420\n16777215\n11\n1\n`
+      })
+      .join('')
+  let doc = parseDxf(
+    `0\nSECTION\n2\nTABLES\n${records(true)}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n${records(false)}0\nENDSEC\n0\nEOF\n`,
+  )
+  for (let saves = 0; saves < 2; saves++) {
+    const layers = [...doc.layers.values()].filter(({ name }) => /^L\d/.test(name))
+    const seen = [...doc.entities, ...layers].map((each) => resolveColor(each).auto)
+    expect(seen).toEqual(whites.map(([, , isSeven]) => isSeven))
+    const text = writeDxf(doc)
+    const written = Array.from(
+      text.matchAll(/\r\n62\r\n(\d+)\r\n420\r\n16777215/g),
+      ([, index]) => index,
+    )
+    const saved = (isLayer: boolean) =>
+      whites.filter(([type]) => (type === 'LAYER') === isLayer).map((white) => white[3])
+    expect(written).toEqual([...saved(true), ...saved(false)])
+    doc = parseDxf(text)
+  }
+})
+
+test('a fill that takes the 7 of such a line is saved as 7', () => {
+  const doc = newDocument()
+  const corners = [at(0, 0), at(1, 0), at(0, 1), at(1, 1)]
+  addEntity(doc, makeSolid(corners, { color: { r: 255, g: 255, b: 255, index: 7 } }))
+  expect(parseDxf(writeDxf(doc)).entities[0].color).toBe(7)
 })
 
 test('dxf2dwg finds the frozen layers of viewports', () => {

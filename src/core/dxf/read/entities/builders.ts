@@ -96,7 +96,7 @@ export function buildXline(rec: Rec, o: CommonProperties): XlineEntity | null {
   return makeXline(rec.type === 'RAY' ? 'RAY' : 'XLINE', pointAt(rec, 10), pointAt(rec, 11), o)
 }
 
-export function buildEllipse(rec: Rec, o: CommonProperties): EllipseEntity | null {
+export function buildEllipse(rec: Rec, o: CommonProperties): EllipseEntity | LineEntity | null {
   const ends = [rec.num(41), rec.num(42, 2 * Math.PI)] as const
   const ellipse = makeEllipse(pointAt(rec, 10), pointAt(rec, 11), rec.num(40, 1), ...ends, o)
   return ellipseToPlan(rec, ellipse)

@@ -87,6 +87,35 @@ test.each<[what: string, record: string, fields: object]>([
   ],
   ['a tilted circle', 'CIRCLE 40=2 210=1 220=0 230=1', { type: 'ELLIPSE' }],
   [
+    'a circle that stands upright',
+    'CIRCLE 10=4 20=0 40=2 62=3 210=1 220=0 230=0',
+    { type: 'LINE', color: 3, p1: { x: 0, y: 2 }, p2: { x: 0, y: 6 } },
+  ],
+  [
+    'an upright arc, only as far as it reaches',
+    'ARC 10=4 20=0 40=2 50=60 51=200 210=1 220=0 230=0',
+    { type: 'LINE', p1: { x: 0, y: 2 }, p2: { x: 0, y: 4 + 2 * Math.cos(Math.PI / 3) } },
+  ],
+  [
+    'an ellipse without a second axis',
+    'ELLIPSE 10=4 20=0 11=2 40=0 41=0.5 42=1.5',
+    {
+      type: 'LINE',
+      p1: { x: 4 + 2 * Math.cos(1.5), y: 0 },
+      p2: { x: 4 + 2 * Math.cos(0.5), y: 0 },
+    },
+  ],
+  [
+    'an upright block, whose scale is not 0, which others take for 1',
+    'INSERT 2=B 210=1 220=0 230=0',
+    { sx: 1, sy: 1e-6 },
+  ],
+  [
+    'an upright text, whose height is not 0 either',
+    'TEXT 1=a 40=1 210=1 220=0 230=0',
+    { height: 1e-6 },
+  ],
+  [
     'a wide polyline seen from the side',
     'LWPOLYLINE 43=2 210=1 220=0 230=0 10=1 20=0 10=9 20=0',
     { width: 2 },

@@ -4,6 +4,7 @@
  */
 import { buildAttribute, linkAttribs } from '../../../blocks/attributes.ts'
 import { readViewport } from '../../../layouts/viewports.ts'
+import { fillColor, isFill } from '../../../model/colors.ts'
 import { addEntity } from '../../../model/document.ts'
 import { drain, type Steps } from '../../../model/steps.ts'
 import type { AttributeText, Entity, EntityType } from '../../../model/types.ts'
@@ -194,6 +195,7 @@ function buildEntity(
   const entity = dispatch(rec, o, context, verts)
   if (!entity) return entity
   if (rec.int(60) === 1) entity.invisible = true
+  if (isFill(entity)) entity.color = fillColor(entity.color)
   if (entity.type === 'PROXY') return entity
   if (o.alpha !== undefined) entity.alpha = o.alpha
   const xdata = readXData(rec)

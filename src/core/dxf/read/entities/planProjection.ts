@@ -4,7 +4,7 @@
  */
 import { apply, applyVec, DEG, det } from '../../../geometry/matrix.ts'
 import { cross, unit, type Vector } from '../../../geometry/spaceVectors.ts'
-import { transformEntity } from '../../../geometry/transform.ts'
+import { lineIfFlat, transformEntity } from '../../../geometry/transform.ts'
 import { direction } from '../../../geometry/vectors.ts'
 import { deepCopy } from '../../../model/document.ts'
 import { codeOf } from '../../../model/errors.ts'
@@ -12,6 +12,7 @@ import type {
   EllipseEntity,
   Entity,
   InsertEntity,
+  LineEntity,
   Matrix,
   Point,
   PolylineEntity,
@@ -38,6 +39,9 @@ export const OCS_ELEVATION: ReadonlyMap<string, number> = new Map([
   ['ARC_DIMENSION', 31],
   ['LARGE_RADIAL_DIMENSION', 31],
 ])
+
+/** How much is left of a height that is seen from its edge. */
+const EDGE = 1e-6
 
 const HALIGN_MIRROR: Readonly<Record<number, number>> = { 0: 2, 2: 0 }
 
@@ -118,6 +122,9 @@ export function ocsToPlan(rec: Rec, entity: Entity, budget: ChordBudget): Entity
   if (budget.chordsLeft < 0) return null
   const placed = placeInPlan(entity, m)
   placed.id = entity.id
+  // Other programs take a scale or a height of 0 for one that is missing, and show all of it.
+  if (placed.type === 'INSERT') placed.sy ||= placed.sx * EDGE
+  else if (placed.type === 'TEXT' && entity.type === 'TEXT') placed.height ||= entity.height * EDGE
   if (entity.type === 'HATCH' && placed.type === 'HATCH' && placed.pattern !== 'SOLID') {
     placed.angle = vectorDegrees(applyVec(m, direction(entity.angle * DEG)))
   }
@@ -178,11 +185,11 @@ function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
 }
 
 /** An ELLIPSE is stored in the world, but its normal decides which way its parameter runs. */
-export function ellipseToPlan(rec: Rec, ellipse: EllipseEntity): EllipseEntity | null {
+export function ellipseToPlan(rec: Rec, ellipse: EllipseEntity): EllipseEntity | LineEntity | null {
   const axes = ocsAxes(rec)
   const major: Vector = [rec.num(11), rec.num(21), rec.num(31)]
   const length = Math.hypot(...major)
-  if (!axes || !(length > 0 && length < Infinity)) return ellipse
+  if (!axes || !(length > 0 && length < Infinity)) return lineIfFlat(ellipse)
   const side = cross(axes.n, major)
   const flat: EllipseEntity = { ...ellipse, c: { x: 0, y: 0 }, major: { x: length, y: 0 } }
   const placed = transformEntity(flat, [
@@ -193,5 +200,5 @@ export function ellipseToPlan(rec: Rec, ellipse: EllipseEntity): EllipseEntity |
     ellipse.c.x,
     ellipse.c.y,
   ])
-  return ifFinite(placed as EllipseEntity)
+  return ifFinite(placed as EllipseEntity | LineEntity)
 }
