@@ -75,6 +75,8 @@ export class TokenStream {
   private readonly broken: BrokenValues
   /** LibreDWG writes carets and tabs as they are: behind a caret, a blank is a blank and an I an I. */
   private readonly hasBareCarets: boolean
+  /** The writer notes how wide each MTEXT was in a font of its own, in place of where its lines break. */
+  readonly hasMeasuredWidths: boolean
 
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
   private readonly nameStarts = new Float64Array(NAME_SLOTS)
@@ -103,6 +105,7 @@ export class TokenStream {
     this.broken = broken
     const head = String.fromCharCode(...body.subarray(0, 24))
     this.hasBareCarets = /^\s*999\s+LibreDWG/.test(head)
+    this.hasMeasuredWidths = /^\s*999\s+dxfrw/.test(head)
   }
 
   /** How many values were joined again from several lines. */
