@@ -79,8 +79,8 @@ describe('fractions', () => {
   })
 })
 
-test('indents are in heights of the text, and hold until others are set', () => {
-  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb\\P2. aaaa bbbb\\P\\pi*,l*;aa', 2, {
+test('indents are in heights of the text after x, else in drawing units, and hold until others are set', () => {
+  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb\\P2. aaaa bbbb\\P\\pi1,l*;aa', 2, {
     width: 16,
   })
   expect(lines.map(({ x }) => x)).toEqual([0, 6, 0, 6, 0])

@@ -141,7 +141,7 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
     measure(text, props) * props.wf * props.track
   let indents: Indents = { i: 0, l: 0 }
   const lines = model.paras.flatMap((paragraph) => {
-    indents = indentsOf(paragraph, indents)
+    indents = indentsOf(paragraph, indents, model.base?.h ?? 1)
     return new LineBreaker(paragraph, indents, model.base?.h, width, advance).lines()
   })
   const boxWidth =
@@ -188,24 +188,28 @@ export function reachOfFractions(
   return reach
 }
 
-/** Of the first line, beside the left indent `l` of all lines; in heights of the text. */
+/** Of the first line, beside the left indent `l` of all lines. */
 interface Indents {
   i: number
   l: number
 }
 
-const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+))/
+const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+)(?:e-\d+)?)/
 
-/** The indents that a paragraph's first codes set; all others stay as in the paragraph before. */
-function indentsOf(paragraph: Paragraph, before: Indents): Indents {
+/**
+ * The indents that a paragraph's first codes set; all others stay as in the paragraph before. A code that begins
+ * with \px counts in heights of the text, any other in drawing units.
+ */
+function indentsOf(paragraph: Paragraph, before: Indents, height: number): Indents {
   const indents = { ...before }
   for (const run of paragraph.runs) {
     if (!isRawRun(run)) break
     if (!run.raw.startsWith('\\p')) continue
+    const unit = run.raw.startsWith('\\px') ? height : 1
     const options = run.raw.replace(/^\\px?|;$/g, '').split(',')
     for (const option of options) {
       const found = INDENT.exec(option.trim())
-      if (found) indents[found[1] as 'i' | 'l'] = found[2] === '*' ? 0 : Number(found[2])
+      if (found) indents[found[1] as 'i' | 'l'] = found[2] === '*' ? 0 : Number(found[2]) * unit
     }
   }
   return indents
@@ -234,9 +238,8 @@ class LineBreaker {
     this.baseHeight = baseHeight
     this.width = width
     this.advance = advance
-    const height = baseHeight ?? 1
-    this.left = l * height
-    this.line = this.emptyLine((l + i) * height)
+    this.left = l
+    this.line = this.emptyLine(l + i)
   }
 
   lines(): LaidOutLine[] {
