@@ -112,6 +112,9 @@ export interface LayoutOptions {
 const STACKED = 2 / 3
 const DIAGONAL = 0.45
 
+/** The room beside a letter, as a share of its height: that of a line's last letter may lie outside the box. */
+const BESIDE_LETTER = 0.1
+
 /** The measure of all text that the window's fonts or the stroke font write; runs without a font are in `face`. */
 export function measureIn(face: string): RunMeasure {
   return (text, { font, bold, italic, stroke, h }) => {
@@ -280,7 +283,8 @@ class LineBreaker {
 
   private endWord(): void {
     if (!this.word.length) return
-    const available = this.width - this.line.ind
+    const { h, wf } = this.word[this.word.length - 1].props
+    const available = this.width - this.line.ind + BESIDE_LETTER * h * wf
     const isTooWide = this.line.w + this.wordWidth > available + 1e-9
     if (this.width > 0 && this.line.parts.length && isTooWide) {
       this.closeLine()
