@@ -164,7 +164,6 @@ function emitSingleLine(
     mt: null,
     lineSpacing: 1,
   }
-  if (isFitted && e.p2) item.fitted = frame.w
   if (frame.xf) item.xf = frame.xf
   sink.push(item, rootId)
 }
