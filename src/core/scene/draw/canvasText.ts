@@ -30,9 +30,11 @@ export function mtextFont({ font, bold, italic }: Face, px: number, fallback: st
   return `${face} "${name}", ${standIns(name)}, "Segoe UI", sans-serif`
 }
 
-/** What to write a text in where its font is missing, as narrow as that where one is installed. */
+const NARROW = /narrow|condensed|^swis721 \w*cn/i
+
+/** What to write a text in where its font is missing: narrow letters in place of narrow ones, if there are any. */
 export function standIns(font: string): string {
-  return /\bnarrow\b/i.test(font) ? 'Liberation Sans Narrow, Arial' : 'Arial'
+  return NARROW.test(font) ? 'Liberation Sans Narrow, Arial' : 'Arial'
 }
 
 function printable(name: string): string {
