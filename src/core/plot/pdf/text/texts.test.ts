@@ -131,14 +131,17 @@ test.each([
   ['a paragraph', makeMText({ x: 0, y: 0 }, 10, 'Wien')],
   ['a fraction', makeMText({ x: 0, y: 0 }, 10, '\\SWien^ ;')],
   ['words among strokes', makeMText({ x: 0, y: 0 }, 10, 'Hall {\\fArial|b0;Wien}'), SHX],
-])('the letters of %s fill the room that they have on the screen', async (_, text, face = {}) => {
-  const doc = drawing(face)
-  addEntity(doc, text)
-  const { content } = await contentOf(doc, FULL_SIZE)
-  const [, size, stretch] = /H (\S+) Tf\n(\S+) .*\n\(Wien\)/.exec(content)!
-  const room = textAdvance('Wien', 'Arial') * 10 * POINTS
-  expect(Number(size) * Number(stretch) * HELVETICA.width('Wien')).toBeCloseTo(room, 2)
-})
+])(
+  'the letters of %s fill the room that they have on the screen',
+  async (_, text, face?: object) => {
+    const doc = drawing(face)
+    addEntity(doc, text)
+    const { content } = await contentOf(doc, FULL_SIZE)
+    const [, size, stretch] = /H (\S+) Tf\n(\S+) .*\n\(Wien\)/.exec(content)!
+    const room = textAdvance('Wien', 'Arial') * 10 * POINTS
+    expect(Number(size) * Number(stretch) * HELVETICA.width('Wien')).toBeCloseTo(room, 2)
+  },
+)
 
 test('only ligatures and letters with marks need to be told apart from their glyphs', async () => {
   const { content, warnings } = await plotted('Ωψ سلام بُ', { unicodeFonts: FONTS as FontFiles })
