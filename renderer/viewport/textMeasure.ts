@@ -3,7 +3,7 @@
  * word, so the words' widths add up; and words repeat where whole texts don't.
  */
 import { mtextFont } from '../../src/core/scene/draw/canvasText.ts'
-import { setTextMeasure } from '../../src/core/text/metrics.ts'
+import { ARIAL_CAPITALS, setTextMeasure } from '../../src/core/text/metrics.ts'
 
 const MEASURED_PX = 100
 /** Larger capitals are no longer measured as they are; smaller ones are rounded too much. */
@@ -11,6 +11,7 @@ const CAPITALS_PX = 250
 const MAX_WORDS = 50000
 /** The reader thread measures as well, and has no page. */
 const context = new OffscreenCanvas(1, 1).getContext('2d')!
+context.fontKerning = 'none'
 
 /** Widths in the font that was asked for last. */
 const words = new Map<string, number>()
@@ -31,8 +32,18 @@ function width(text: string, font: string, bold: boolean, italic: boolean): numb
   return width / MEASURED_PX
 }
 
-/** The box around a letter is one of whole pixels: on average, half a pixel too high. */
+/**
+ * What stands in for Arial, and so for every font that is missing, has Arial's widths but may have lower capitals:
+ * made as high as Arial's, text would be too wide.
+ */
 function capitals(font: string, bold: boolean, italic: boolean): number {
+  const height = capitalHeight(font, bold, italic)
+  const isStandIn = height === capitalHeight('Arial', bold, italic)
+  return isStandIn ? Math.max(height, ARIAL_CAPITALS) : height
+}
+
+/** The box around a letter is one of whole pixels: on average, half a pixel too high. */
+function capitalHeight(font: string, bold: boolean, italic: boolean): number {
   current = ''
   context.font = mtextFont({ font, bold, italic }, CAPITALS_PX, 'Arial')
   const { actualBoundingBoxAscent: top, actualBoundingBoxDescent: bottom } =
@@ -40,15 +51,13 @@ function capitals(font: string, bold: boolean, italic: boolean): number {
   return (top - bottom - 0.5) / CAPITALS_PX
 }
 
-/** Numbers seldom repeat, but their pairs of digits do, and a font sets characters apart by pairs. */
+/** Numbers seldom repeat, but their digits do. */
 const NUMBER = /^[\d.,+-]{3,}$/
 
 function widthOf(word: string): number {
   if (!NUMBER.test(word)) return word ? measured(word) : 0
-  let width = measured(word.slice(0, 2))
-  for (let i = 1; i < word.length - 1; i++) {
-    width += measured(word.slice(i, i + 2)) - measured(word[i])
-  }
+  let width = 0
+  for (const digit of word) width += measured(digit)
   return width
 }
 

@@ -99,6 +99,8 @@ export class TokenStream {
   private readonly isOfLibreDwg: boolean
   /** The first piece of each text that LibreDWG cut, by the pair of the last one, which has the text's group. */
   private readonly firstPieces = new Map<number, number>()
+  /** The writer notes how wide each MTEXT was in a font of its own, in place of where its lines break. */
+  readonly hasMeasuredWidths: boolean
 
   private readonly names: (string | undefined)[] = new Array(NAME_SLOTS).fill(undefined)
   private readonly nameStarts = new Float64Array(NAME_SLOTS)
@@ -126,6 +128,7 @@ export class TokenStream {
     this.starts = starts
     this.broken = broken
     const head = String.fromCharCode(...body.subarray(0, 24))
+    this.hasMeasuredWidths = /^\s*999\s+dxfrw/.test(head)
     this.isOfLibreDwg = /^\s*999\s+LibreDWG/.test(head)
     if (this.isOfLibreDwg) this.joinPieces()
   }

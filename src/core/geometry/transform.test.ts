@@ -153,10 +153,10 @@ test.each<[string, Entity, Matrix, object]>([
     { rot: about(330) },
   ],
   [
-    'a text in which parts have heights of their own',
-    makeMText(point(0, 0), 2, '\\H3;A \\H2x;B \\\\H4;'),
+    'a text with heights and indents of its own',
+    makeMText(point(0, 0), 2, '\\pi-1.5,l2,t2,c4;\\H3;A \\H2x;B \\\\H4;\\P\\pxi1,l2;C'),
     scaling(10),
-    { height: 20, text: '\\H30;A \\H2x;B \\\\H4;' },
+    { height: 20, text: '\\pi-15,l20,t20,c40;\\H30;A \\H2x;B \\\\H4;\\P\\pxi1,l2;C' },
   ],
   [
     'an evenly placed block',

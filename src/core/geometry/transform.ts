@@ -30,7 +30,7 @@ import type {
   ViewportEntity,
   XlineEntity,
 } from '../model/types.ts'
-import { scaledHeights } from '../text/plainText.ts'
+import { scaledLengths } from '../text/plainText.ts'
 import { CLOSELY } from './chords.ts'
 import { hatchLoopPoints, polylinePoints } from './curvePoints.ts'
 import { nurbsOf, splineEntity } from './curves/nurbs.ts'
@@ -385,8 +385,8 @@ function transformMText(e: MTextEntity, m: Matrix): MTextEntity {
   return changed(e, {
     ...placedText(e, m),
     ...(e.width ? { width: e.width * scale } : {}),
-    text: scaledHeights(e.text, scale),
-    ...(attdef ? { attdef: { ...attdef, default: scaledHeights(attdef.default, scale) } } : {}),
+    text: scaledLengths(e.text, scale),
+    ...(attdef ? { attdef: { ...attdef, default: scaledLengths(attdef.default, scale) } } : {}),
   })
 }
 

@@ -42,7 +42,7 @@ test('a drawing in metres has its size in millimetres and a white sheet', async 
   const doc = drawing(makeLine(at(0, 0), at(10, 5)))
   expect((await svgOf(doc, { unitsPerMm: 0.001 })).split('\n')).toEqual([
     '<?xml version="1.0" encoding="UTF-8" standalone="no"?>',
-    '<svg xmlns="http://www.w3.org/2000/svg" version="1.1" width="10400mm" height="5400mm" viewBox="-0.2 -5.2 10.4 5.4">',
+    '<svg xmlns="http://www.w3.org/2000/svg" version="1.1" width="10400mm" height="5400mm" viewBox="-0.2 -5.2 10.4 5.4" style="font-kerning:none">',
     '<rect x="-0.2" y="-5.2" width="10.4" height="5.4" fill="#ffffff"/>',
     '<g fill="none" stroke-linecap="round" stroke-linejoin="round">',
     '<path d="M0 0L10 -5" stroke="rgb(0,0,0)" stroke-width="0.0003"/>',

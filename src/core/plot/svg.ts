@@ -45,7 +45,7 @@ export async function exportSvg(
     : `width="${w}" height="${h}"`
   const lines = [
     '<?xml version="1.0" encoding="UTF-8" standalone="no"?>',
-    `<svg xmlns="http://www.w3.org/2000/svg" version="1.1" ${size} viewBox="${x} ${y} ${w} ${h}">`,
+    `<svg xmlns="http://www.w3.org/2000/svg" version="1.1" ${size} viewBox="${x} ${y} ${w} ${h}" style="font-kerning:none">`,
   ]
   if (background !== null) {
     const fill = xmlEscape(background)

@@ -2,6 +2,7 @@
 import { DEG } from '../geometry/matrix.ts'
 import type { PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Matrix, Point } from '../model/types.ts'
+import { standIns } from '../scene/draw/canvasText.ts'
 import { pictureMatrix, pictureOpacity } from '../scene/drawn/pictures.ts'
 import { letterSpacing, ruleWidth, shownLayout } from '../scene/drawn/texts.ts'
 import type {
@@ -34,7 +35,7 @@ interface Face {
 /** The font of a text `h` high. Its name stands between quotes: it comes from the drawing. */
 function fontLook({ font, bold, italic }: Face, h: number): string {
   const name = font.replace(/\.(ttf|otf|ttc|shx)$/i, '').replace(/['"\\]/g, '')
-  const family = xmlEscape(`'${name}', Arial, sans-serif`)
+  const family = xmlEscape(`'${name}', ${standIns(name)}, sans-serif`)
   const weight = bold ? ' font-weight="bold"' : ''
   const posture = italic ? ' font-style="italic"' : ''
   const size = length(h * fontSize(name, bold, italic))
@@ -140,7 +141,7 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
   private singleLines(item: TextItem): void {
     const { h, wf, style, xf } = item
     // Whoever shows it measures and aligns it.
-    const { anchor, lines } = layoutText(item, () => 0)
+    const { anchor, lines } = layoutText(item)
     const mirror = xf ? `${this.mirror(xf)} ` : ''
     const stretch = wf !== 1 ? ` scale(${decimal(wf)} 1)` : ''
     const place = `transform="${mirror}${this.place(item)}${stretch}"`

@@ -139,8 +139,6 @@ export interface TextItem extends ItemHead {
   italic?: boolean
   mt: MTextModel | null
   lineSpacing: number
-  /** How long a text is that was fitted between two points, in whatever font it is written. */
-  fitted?: number
   /** The mirror of backward or upside-down text. */
   xf?: Matrix
   /** A fixed layout that holds only what the canvas is to write. */

@@ -4,6 +4,7 @@ import { IN_PLACE, Placement } from '../geometry/outlines/pen.ts'
 import { addTextStyle, newDocument } from '../model/document.ts'
 import { makeMText, makeText } from '../model/entities.ts'
 import type { Matrix, MTextEntity, TextEntity } from '../model/types.ts'
+import { shownLayout } from './drawn/texts.ts'
 import type { PathItem, ResolvedStyle, SceneItem, TextItem } from './sceneItems.ts'
 import { emitText } from './textItems.ts'
 
@@ -75,12 +76,15 @@ test('backward text in strokes runs the other way from its point', () => {
 
 test('a block scales its text, heights and indents named in the content too', () => {
   const matrix = compose(rotation(Math.PI / 2), scaling(2))
-  const text = makeMText({ x: 1, y: 0 }, 1, '\\pi1,l2;a{\\H3;b}', { width: 10 })
+  const text = makeMText({ x: 1, y: 0 }, 1, '\\pi1,l2;a{\\H3;b}\\P\\pxi3;c', { width: 10 })
   const [item] = itemsOf(text, matrix) as TextItem[]
   expect(item).toMatchObject({ h: 2, boxW: 20, rot: Math.PI / 2, p: { y: 2 } })
-  const [indent, a, b] = item.mt!.paras[0].runs
-  expect(indent).toEqual({ raw: '\\pi2,l4;' })
-  expect([a, b].map((run) => 'props' in run && run.props.h)).toEqual([2, 6])
+  const glyphs = shownLayout(item).glyphs.map(({ text, x, h }) => [text, x, h])
+  expect(glyphs).toEqual([
+    ['a', 6, 2],
+    ['b', expect.closeTo(7.6), 6],
+    ['c', 10, 2],
+  ])
 })
 
 test('a paragraph is as narrow as its style, but for what has a width factor of its own', () => {

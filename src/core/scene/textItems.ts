@@ -38,6 +38,7 @@ import {
   withGlyphs,
 } from '../text/mtextLayout.ts'
 import { isRawRun, isStackRun, type MTextModel } from '../text/mtextModel.ts'
+import { scaledLengths } from '../text/plainText.ts'
 import {
   gdtModel,
   isGdtFont,
@@ -163,7 +164,6 @@ function emitSingleLine(
     mt: null,
     lineSpacing: 1,
   }
-  if (isFitted && e.p2) item.fitted = frame.w
   if (frame.xf) item.xf = frame.xf
   sink.push(item, rootId)
 }
@@ -434,13 +434,8 @@ function scaled(model: MTextModel, scale: number): MTextModel {
   if (model.base) model.base.h *= scale
   for (const { runs } of model.paras) {
     for (const run of runs) {
-      if (!isRawRun(run)) run.props.h *= scale
-      else if (run.raw.startsWith('\\p')) {
-        run.raw = run.raw.replace(
-          /([ilt,])(-?(?:\d+\.?\d*|\.\d+))/g,
-          (_, option, length) => option + Number(length) * scale,
-        )
-      }
+      if (isRawRun(run)) run.raw = scaledLengths(run.raw, scale)
+      else run.props.h *= scale
     }
   }
   return model

@@ -55,8 +55,9 @@ const FIT = 5
 const BACKWARD = 2
 const UPSIDE_DOWN = 4
 
-/** The size of Arial with capitals 1 high. */
-const USUAL_SIZE = 1 / 0.716
+/** The height of Arial's capitals at size 1. */
+export const ARIAL_CAPITALS = 0.716
+const USUAL_SIZE = 1 / ARIAL_CAPITALS
 /** How wide a letter is for its height, where it can't be measured. */
 export const LETTER_WIDTH = 0.8
 const BOLDER = 1.1

@@ -79,12 +79,19 @@ describe('fractions', () => {
   })
 })
 
-test('indents are in heights of the text, and hold until others are set', () => {
-  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb\\P2. aaaa bbbb\\P\\pi*,l*;aa', 2, {
+test('indents are in heights of the text after x, else in drawing units, and hold until others are set', () => {
+  const { lines } = layout('\\pxi-3,l3,t3;1. aaaa bbbb\\P2. aaaa bbbb\\P\\pi1,l*;aa', 2, {
     width: 16,
   })
-  expect(lines.map(({ x }) => x)).toEqual([0, 6, 0, 6, 0])
+  expect(lines.map(({ x }) => x)).toEqual([0, 6, 0, 6, 1])
   expect(textsOf(lines)).toEqual(['1. aaaa', 'bbbb', '2. aaaa', 'bbbb', 'aa'])
+})
+
+test.each([
+  [9.45, 1],
+  [9.35, 2],
+])('the room beside the last letter of a line may lie outside a box %d wide', (width, lines) => {
+  expect(layout('aaa bb', 2, { width }).lines).toHaveLength(lines)
 })
 
 test('underlines of neighbouring parts meet', () => {

@@ -112,6 +112,9 @@ export interface LayoutOptions {
 const STACKED = 2 / 3
 const DIAGONAL = 0.45
 
+/** The room beside a letter, as a share of its height: that of a line's last letter may lie outside the box. */
+const BESIDE_LETTER = 0.1
+
 /** The measure of all text that the window's fonts or the stroke font write; runs without a font are in `face`. */
 export function measureIn(face: string): RunMeasure {
   return (text, { font, bold, italic, stroke, h }) => {
@@ -141,7 +144,7 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
     measure(text, props) * props.wf * props.track
   let indents: Indents = { i: 0, l: 0 }
   const lines = model.paras.flatMap((paragraph) => {
-    indents = indentsOf(paragraph, indents)
+    indents = indentsOf(paragraph, indents, model.base?.h ?? 1)
     return new LineBreaker(paragraph, indents, model.base?.h, width, advance).lines()
   })
   const boxWidth =
@@ -188,24 +191,28 @@ export function reachOfFractions(
   return reach
 }
 
-/** Of the first line, beside the left indent `l` of all lines; in heights of the text. */
+/** Of the first line, beside the left indent `l` of all lines. */
 interface Indents {
   i: number
   l: number
 }
 
-const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+))/
+const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+)(?:e-\d+)?)/
 
-/** The indents that a paragraph's first codes set; all others stay as in the paragraph before. */
-function indentsOf(paragraph: Paragraph, before: Indents): Indents {
+/**
+ * The indents that a paragraph's first codes set; all others stay as in the paragraph before. A code that begins
+ * with \px counts in heights of the text, any other in drawing units.
+ */
+function indentsOf(paragraph: Paragraph, before: Indents, height: number): Indents {
   const indents = { ...before }
   for (const run of paragraph.runs) {
     if (!isRawRun(run)) break
     if (!run.raw.startsWith('\\p')) continue
+    const unit = run.raw.startsWith('\\px') ? height : 1
     const options = run.raw.replace(/^\\px?|;$/g, '').split(',')
     for (const option of options) {
       const found = INDENT.exec(option.trim())
-      if (found) indents[found[1] as 'i' | 'l'] = found[2] === '*' ? 0 : Number(found[2])
+      if (found) indents[found[1] as 'i' | 'l'] = found[2] === '*' ? 0 : Number(found[2]) * unit
     }
   }
   return indents
@@ -234,9 +241,8 @@ class LineBreaker {
     this.baseHeight = baseHeight
     this.width = width
     this.advance = advance
-    const height = baseHeight ?? 1
-    this.left = l * height
-    this.line = this.emptyLine((l + i) * height)
+    this.left = l
+    this.line = this.emptyLine(l + i)
   }
 
   lines(): LaidOutLine[] {
@@ -277,7 +283,8 @@ class LineBreaker {
 
   private endWord(): void {
     if (!this.word.length) return
-    const available = this.width - this.line.ind
+    const { h, wf } = this.word[this.word.length - 1].props
+    const available = this.width - this.line.ind + BESIDE_LETTER * h * wf
     const isTooWide = this.line.w + this.wordWidth > available + 1e-9
     if (this.width > 0 && this.line.parts.length && isTooWide) {
       this.closeLine()

@@ -75,11 +75,14 @@ export function codePoints(text: string): number {
   return count
 }
 
-/** The coded text in another size, with the heights that parts of it have for themselves. */
-export function scaledHeights(text: string, scale: number): string {
-  if (Math.abs(scale - 1) < 1e-12 || !text.includes('\\H')) return text
-  // A backslash after a backslash begins no code.
-  return text.replace(/\\(?:H(\d*\.?\d+);|\\)/g, (code, height?: string) =>
-    height ? `\\H${Number((Number(height) * scale).toPrecision(12))};` : code,
+/** Backslashes come in pairs: one after another begins no code. Indents after \px are in heights of the text. */
+const CODES_WITH_LENGTHS = /\\(?:H[\d.e-]+;|p(?!x)[^;\\]*;|\\)/g
+const CODED_LENGTH = /(?<=[Hilrtcd,])-?(?:\d+\.?\d*|\.\d+)(?:e-\d+)?/g
+
+/** The coded text in another size, with the heights, indents and tab stops that it names in drawing units. */
+export function scaledLengths(text: string, scale: number): string {
+  if (Math.abs(scale - 1) < 1e-12 || !text.includes('\\')) return text
+  return text.replace(CODES_WITH_LENGTHS, (code) =>
+    code.replace(CODED_LENGTH, (length) => `${Number((Number(length) * scale).toPrecision(12))}`),
   )
 }

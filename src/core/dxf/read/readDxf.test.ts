@@ -46,7 +46,7 @@ test('layers, styles and linetypes', () => {
        1001=AcCmTransparency 1071=33554559 LAYER 2=XREF|TREES 70=16 ENDTAB
        LTYPE 2=Dashed 3=__ 49=1 49=-0.5 LTYPE 2=ByLayer
        STYLE 5=11 2=Notes 3=swissb.ttf 41=0
-       STYLE 5=12 2=Titles 3=x.shx 1001=ACAD 1000=Swis721~Cn~BT 1071=50331648
+       STYLE 5=12 2=Titles 3=x.shx 1001=ACAD 1000=Swis721~LtCn~BT 1071=50331648
        BLOCK_RECORD 5=0F 2=_Dot DIMSTYLE 2=Site 342=F 340=11`,
     )} EOF`,
   )
@@ -70,7 +70,7 @@ test('layers, styles and linetypes', () => {
     family: 'Arial Narrow',
     bold: true,
     italic: true,
-    acadFace: { family: 'Swis721 Cn BT', flags: 50331648 },
+    acadFace: { family: 'Swis721 LtCn BT', flags: 50331648 },
   })
   expect(doc.dimStyles?.get('Site')).toMatchObject({ DIMBLK: '_Dot', DIMTXSTY: 'Notes' })
 })

@@ -10,7 +10,7 @@ import type {
   PolylineEntity,
   SolidEntity,
 } from '../../model/types.ts'
-import { scaledHeights } from '../../text/plainText.ts'
+import { scaledLengths } from '../../text/plainText.ts'
 import { apply, applyVec, DEG, det, linearAngle, matScale } from '../matrix.ts'
 import { BY_OBJECT } from './byObject.ts'
 
@@ -106,7 +106,7 @@ export function transformMLeader<MLeader extends MLeaderFields>(
     ...turnedText(mleader, m),
     base: apply(m, mleader.base),
     textP: apply(m, mleader.textP),
-    text: scaledHeights(mleader.text, scale),
+    text: scaledLengths(mleader.text, scale),
     textHeight: mleader.textHeight * scale,
     textWidth: mleader.textWidth * scale,
     arrowSize: mleader.arrowSize * scale,

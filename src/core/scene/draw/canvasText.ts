@@ -1,4 +1,7 @@
-/** Writes text items with canvas fonts, in screen space at the item's point. */
+/**
+ * Writes text items with canvas fonts, in screen space at the item's point. Letters stand as far apart as they are
+ * wide, without kerning: so do those of the programs that drawings come from.
+ */
 import { DEG } from '../../geometry/matrix.ts'
 import { runColor } from '../../model/colors.ts'
 import { fontSize, LETTER_WIDTH } from '../../text/metrics.ts'
@@ -24,7 +27,14 @@ interface Face {
 export function mtextFont({ font, bold, italic }: Face, px: number, fallback: string): string {
   const name = printable(font || fallback) || 'Arial'
   const face = `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${px}px`
-  return `${face} "${name}", Arial, "Segoe UI", sans-serif`
+  return `${face} "${name}", ${standIns(name)}, "Segoe UI", sans-serif`
+}
+
+const NARROW = /narrow|condensed|^swis721 \w*cn/i
+
+/** What to write a text in where its font is missing: narrow letters in place of narrow ones, if there are any. */
+export function standIns(font: string): string {
+  return NARROW.test(font) ? 'Liberation Sans Narrow, Arial' : 'Arial'
 }
 
 function printable(name: string): string {
@@ -36,6 +46,7 @@ function printable(name: string): string {
 function setFont(canvas: DrawingContext, face: Face, px: number, fallback: string): number {
   const wanted = px * fontSize(face.font || fallback, face.bold, face.italic)
   const size = Math.min(wanted, MAX_FONT_PX)
+  canvas.fontKerning = 'none'
   canvas.font = mtextFont(face, size, fallback)
   return wanted / size
 }

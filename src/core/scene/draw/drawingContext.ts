@@ -27,6 +27,7 @@ export interface DrawingContext {
   textBaseline: string
   direction?: string
   letterSpacing?: string
+  fontKerning?: string
 
   save(): void
   restore(): void

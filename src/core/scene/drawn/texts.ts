@@ -1,8 +1,8 @@
 /**
- * Where the pieces of a text stand, in its own frame: x along the text, y down, from its insertion point.
- * Only how wide a piece is differs between outputs.
+ * Where the pieces of a text stand, in its own frame: x along the text, y down, from its insertion point; the same
+ * on the screen and in all that is plotted.
  */
-import { type PieceWidth, reorderLines, reorderRules } from '../../text/bidi.ts'
+import { reorderLines, reorderRules } from '../../text/bidi.ts'
 import { baselineRise, LETTER_WIDTH, LINE_PITCH, shareBefore } from '../../text/metrics.ts'
 import {
   type LaidOutGlyph,
@@ -10,7 +10,6 @@ import {
   layoutMText,
   type MTextLayout,
   measureIn,
-  type RunMeasure,
 } from '../../text/mtextLayout.ts'
 import type { TextItem } from '../sceneItems.ts'
 
@@ -31,25 +30,14 @@ export function shownLayout(item: TextItem): MTextLayout {
   return item._lay
 }
 
-function laidOutInWindow(item: TextItem): MTextLayout {
-  const measure = measureIn(item.font)
-  return inReadingOrder(
-    mtextItemLayout(item, measure),
+function laidOutInWindow({ mt, font, boxW, attach, lineSpacing }: TextItem): MTextLayout {
+  if (!mt) throw new Error('The item is no MTEXT.')
+  const measure = measureIn(font)
+  const layout = layoutMText(mt, { width: boxW, attach, lineSpacing, measure })
+  const glyphs = reorderLines(
+    layout.glyphs,
     (text, _level, glyph) => measure(text, glyph) * glyph.wf * glyph.track,
   )
-}
-
-/** The layout of an MTEXT, its text still in the order in which it is stored. */
-export function mtextItemLayout(item: TextItem, measure: RunMeasure): MTextLayout {
-  if (item.lay) return item.lay
-  if (!item.mt) throw new Error('The item is no MTEXT.')
-  const { boxW: width, attach, lineSpacing } = item
-  return layoutMText(item.mt, { width, attach, lineSpacing, measure })
-}
-
-/** The layout with right-to-left text where it is read. */
-export function inReadingOrder(layout: MTextLayout, width: PieceWidth): MTextLayout {
-  const glyphs = reorderLines(layout.glyphs, width)
   if (glyphs === layout.glyphs) return layout
   return { ...layout, glyphs, rules: reorderRules(layout.rules, glyphs) }
 }

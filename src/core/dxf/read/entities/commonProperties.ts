@@ -126,7 +126,7 @@ export function ttfFace(tags: readonly RawPair[], fontFile = ''): Partial<TextSt
 
 /** Families that only CAD installs bring along, as the usual ones that look alike. */
 function displayFamily(family: string): string {
-  if (/^swis721 (cn|cond|blkcn)/i.test(family)) return 'Arial Narrow'
+  if (/^swis721 (\w*cn|cond)/i.test(family)) return 'Arial Narrow'
   if (/^swis721/i.test(family)) return 'Arial'
   if (/^dutch801/i.test(family)) return 'Times New Roman'
   return family

@@ -361,6 +361,12 @@ test('the text of another column is as wide as the first', () => {
   expect(entities).toMatchObject([{ width: 20 }, { width: 20 }, { width: 64 }])
 })
 
+test('where a writer notes how wide texts are, they do not wrap', () => {
+  const text = entitiesOnly('MTEXT 1=60 41=187.5')
+  expect(parseDxf(text).entities).toMatchObject([{ width: 187.5 }])
+  expect(parseDxf(`999\ndxfrw 0.6.3\n${text}`).entities).toMatchObject([{ width: 0 }])
+})
+
 test('attributes join the INSERT before them', () => {
   const insert = readOne(
     'INSERT 2=DOOR 66=1 ATTRIB 1=D1 2=NO 10=1 ATTRIB 1=D2 2=TYPE 10=1 SEQEND LINE',

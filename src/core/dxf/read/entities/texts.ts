@@ -104,7 +104,7 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
     p: pointAt(rec, 10),
     height: rec.num(40, 1),
     text: mtextContent(rec),
-    width: columnWidth(whole, embedded, context) ?? rec.num(41),
+    width: columnWidth(whole, embedded, context) ?? (rec.tk.hasMeasuredWidths ? 0 : rec.num(41)),
     rot: rec.has(11) || m ? vectorDegrees(direction) : inTurn(rec.num(50)),
     attach,
     style: upperStyle(rec),

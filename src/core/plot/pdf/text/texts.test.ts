@@ -124,14 +124,24 @@ test('text between two points reaches from one to the other', async () => {
   expect(Number(size) * Number(stretch) * HELVETICA.width('Hall')).toBeCloseTo(100 * POINTS, 2)
 })
 
-test('words among strokes fill the room that they have on the screen', async () => {
-  const doc = drawing({ font: 'txt.shx', family: '' })
-  addEntity(doc, makeMText({ x: 0, y: 0 }, 10, 'Hall {\\fArial|b0;Wien}'))
-  const { content } = await contentOf(doc, FULL_SIZE)
-  const [, size, stretch] = /H (\S+) Tf\n(\S+) /.exec(content)!
-  const room = textAdvance('Wien', 'Arial') * 10 * POINTS
-  expect(Number(size) * Number(stretch) * HELVETICA.width('Wien')).toBeCloseTo(room, 2)
-})
+const SHX = { font: 'txt.shx', family: '' }
+
+test.each([
+  ['a line', makeText({ x: 0, y: 0 }, 10, 'Wien')],
+  ['a paragraph', makeMText({ x: 0, y: 0 }, 10, 'Wien')],
+  ['a fraction', makeMText({ x: 0, y: 0 }, 10, '\\SWien^ ;')],
+  ['words among strokes', makeMText({ x: 0, y: 0 }, 10, 'Hall {\\fArial|b0;Wien}'), SHX],
+])(
+  'the letters of %s fill the room that they have on the screen',
+  async (_, text, face?: object) => {
+    const doc = drawing(face)
+    addEntity(doc, text)
+    const { content } = await contentOf(doc, FULL_SIZE)
+    const [, size, stretch] = /H (\S+) Tf\n(\S+) .*\n\(Wien\)/.exec(content)!
+    const room = textAdvance('Wien', 'Arial') * 10 * POINTS
+    expect(Number(size) * Number(stretch) * HELVETICA.width('Wien')).toBeCloseTo(room, 2)
+  },
+)
 
 test('only ligatures and letters with marks need to be told apart from their glyphs', async () => {
   const { content, warnings } = await plotted('Ωψ سلام بُ', { unicodeFonts: FONTS as FontFiles })

@@ -1,14 +1,12 @@
-/** Texts as the operators of a page. */
+/**
+ * Texts as the operators of a page. They have the lines that they have on the screen, and each word fills the room
+ * that it has there, whatever the font.
+ */
 import { apply, DEG } from '../../../geometry/matrix.ts'
 import type { Matrix } from '../../../model/types.ts'
-import {
-  inReadingOrder,
-  letterSpacing,
-  mtextItemLayout,
-  ruleWidth,
-} from '../../../scene/drawn/texts.ts'
+import { letterSpacing, ruleWidth, shownLayout } from '../../../scene/drawn/texts.ts'
 import type { TextItem } from '../../../scene/sceneItems.ts'
-import type { LaidOutGlyph } from '../../../text/mtextLayout.ts'
+import { textAdvance } from '../../../text/metrics.ts'
 import { isStackRun, isTextRun, type MTextModel } from '../../../text/mtextModel.ts'
 import type { PlotStyleTable } from '../../plotStyleTable.ts'
 import { type ColorOptions, runRgb } from '../../plottedLook.ts'
@@ -16,19 +14,20 @@ import { layoutText } from '../../textLines.ts'
 import { colorOperands, type PdfPage } from '../pdfPage.ts'
 import { coordinate, hex4, matrixOperands, real, textString } from '../syntax.ts'
 import type { PdfFonts } from './fonts.ts'
-import {
-  HELVETICA_SIZE,
-  type HelveticaFont,
-  helvetica,
-  helveticaString,
-  needsUnicode,
-} from './helvetica.ts'
+import { HELVETICA_SIZE, helvetica, helveticaString, needsUnicode } from './helvetica.ts'
 import type { GlyphRun, ShapedText } from './shaper.ts'
 
 export interface MissingCharacters {
   count: number
   /** In the order in which they were met. */
   characters: Set<string>
+}
+
+/** What the window writes a text in. */
+interface Face {
+  font: string
+  bold?: boolean
+  italic?: boolean
 }
 
 interface TextInk {
@@ -68,11 +67,7 @@ export class PdfTexts {
   private lines(item: TextItem, { color, opacity }: TextInk): void {
     const { page } = this
     const { k } = page.place
-    const { h, xf, fitted } = item
-    const font = helvetica(item)
-    const { lines } = layoutText(item, (text) => this.width(text, font) * h)
-    const longest = lines.reduce((most, { width }) => Math.max(most, width), 0)
-    const wf = fitted && longest ? fitted / longest : item.wf
+    const { h, wf, xf } = item
     const cos = Math.cos(item.rot)
     const sin = Math.sin(item.rot)
     const p = xf ? apply(xf, item.p) : item.p
@@ -86,20 +81,15 @@ export class PdfTexts {
       page.y(p.y),
     ]
     page.fillAs(`${color} rg\n`, opacity)
-    for (const { text, x, y } of lines) {
-      if (text) this.show(text, font, moved(frame, x * k, -y * k), h * k)
+    for (const { text, x, y } of layoutText(item).lines) {
+      if (text) this.show(text, item, moved(frame, x * k, -y * k), h * k)
     }
   }
 
   private mtext(item: TextItem, { opacity }: TextInk): void {
     const { page } = this
     const { k } = page.place
-    const width = (text: string, font: HelveticaFont, level?: number) =>
-      this.width(text, font, level)
-    const stored = mtextItemLayout(item, (text, props) => width(text, helvetica(props)) * props.h)
-    const widthOf = (text: string, level: number | undefined, glyph: LaidOutGlyph): number =>
-      width(text, helvetica(glyph), level) * glyph.h * glyph.wf * glyph.track
-    const { glyphs, rules } = item.lay ? stored : inReadingOrder(stored, widthOf)
+    const { glyphs, rules } = shownLayout(item)
     const colorOf = (color: (typeof glyphs)[number]['color']): string =>
       colorOperands(runRgb(color, item.style, this.colors, this.table))
     const cos = Math.cos(item.rot)
@@ -107,15 +97,12 @@ export class PdfTexts {
     const frame: Matrix = [cos, sin, -sin, cos, page.x(item.p.x), page.y(item.p.y)]
     for (const glyph of glyphs) {
       if (!glyph.text) continue
-      const { oblique, w = 0 } = glyph
-      // Words that stand among strokes fill the room that they have on the screen.
-      const written = item.lay ? widthOf(glyph.text, glyph.level, glyph) : 0
-      const wf = glyph.wf * (w && written ? w / written : 1)
+      const { wf } = glyph
       const [a, b, c, d, e, f] = moved(frame, glyph.x * k, -glyph.y * k)
-      const slant = Math.tan(oblique * DEG)
+      const slant = Math.tan(glyph.oblique * DEG)
       const own: Matrix = [a * wf, b * wf, c + a * slant, d + b * slant, e, f]
       page.fillAs(`${colorOf(glyph.color)} rg\n`, opacity)
-      this.show(glyph.text, helvetica(glyph), own, glyph.h * k, {
+      this.show(glyph.text, { ...glyph, font: glyph.font || item.font }, own, glyph.h * k, {
         level: glyph.level,
         spacing: letterSpacing(glyph) * k,
       })
@@ -132,47 +119,45 @@ export class PdfTexts {
     }
   }
 
-  /** The width of a text 1 high. */
-  private width(text: string, font: HelveticaFont, level?: number): number {
-    const { shaper } = this.fonts
-    const width =
-      shaper && isShaped(text, level) ? shaper.shape(text, font, level).width : font.width(text)
-    return width * HELVETICA_SIZE
-  }
-
-  /** Writes a text from the origin of its frame on. */
+  /** Writes a text from the origin of its frame on, as wide as its face writes it. */
   private show(
     text: string,
-    font: HelveticaFont,
+    face: Face,
     frame: Matrix,
     height: number,
     { level, spacing = 0 }: { level?: number; spacing?: number } = {},
   ): void {
     const { page, fonts } = this
+    const font = helvetica(face)
     const size = height * HELVETICA_SIZE
     const shaped: ShapedText =
-      fonts.shaper && isShaped(text, level)
+      fonts.shaper && (level !== undefined || needsUnicode(text))
         ? fonts.shaper.shape(text, font, level)
-        : { runs: [{ font, text, width: 0 }], width: 0, missed: [] }
+        : { runs: [{ font, text, width: 0 }], width: font.width(text), missed: [] }
+    const room = textAdvance(text, face.font, face.bold, face.italic) * height
+    const stretch = room && shaped.width ? room / (shaped.width * size) : 1
+    const [a, b, c, d, e, f] = frame
+    const own: Matrix = [a * stretch, b * stretch, c, d, e, f]
+    const apart = spacing / stretch
     this.missing.count += shaped.missed.length
     for (const character of shaped.missed) this.missing.characters.add(character)
     let operators = 'BT\n'
-    if (spacing) operators += `${real(spacing)} Tc\n`
+    if (apart) operators += `${real(apart)} Tc\n`
     let x = 0
     for (const run of shaped.runs) {
       page.useFont(run.font.key, fonts.refOf(run.font))
       operators += `/${run.font.key} ${real(size)} Tf\n`
-      const start = moved(frame, x, 0)
+      const start = moved(own, x, 0)
       if ('clusters' in run) {
-        operators += glyphOperators(run, start, size, spacing)
-        x += run.clusters.length * spacing
+        operators += glyphOperators(run, start, size, apart)
+        x += run.clusters.length * apart
       } else {
         operators += `${matrixOperands(start)} Tm\n${helveticaString(run.text)} Tj\n`
-        x += run.text.length * spacing
+        x += run.text.length * apart
       }
       x += run.width * size
     }
-    if (spacing) operators += '0 Tc\n'
+    if (apart) operators += '0 Tc\n'
     page.write(`${operators}ET\n`)
   }
 }
@@ -214,9 +199,6 @@ function glyphOperators(run: GlyphRun, start: Matrix, size: number, spacing: num
   end()
   return operators
 }
-
-const isShaped = (text: string, level?: number): boolean =>
-  level !== undefined || needsUnicode(text)
 
 function moved([a, b, c, d, e, f]: Matrix, x: number, y: number): Matrix {
   return [a, b, c, d, e + a * x + c * y, f + b * x + d * y]
