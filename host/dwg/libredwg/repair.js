@@ -63,8 +63,8 @@ export function repairFile(path, amendments, pieceSize = 2 ** 24) {
         continue
       }
       isUnicode ||= IS_UNICODE.test(text.toString('latin1', 0, HEADER_PEEK))
-      let written = Buffer.concat(repair(text, amendments))
-      if (isUnicode) written = withWholeCharacters(written)
+      const corrected = Buffer.concat(repair(text, amendments))
+      const written = isUnicode ? withWholeCharacters(corrected) : corrected
       for (let at = 0; at < written.length; ) at += writeSync(target, written, at)
       if (isLast) break
       from += text.length
