@@ -9,6 +9,8 @@ const MEASURED_PX = 100
 /** Larger capitals are no longer measured as they are; smaller ones are rounded too much. */
 const CAPITALS_PX = 250
 const MAX_WORDS = 50000
+/** What other programs take for the capitals of Times New Roman. */
+const TIMES_CAPITALS = 0.68
 /** The reader thread measures as well, and has no page. */
 const context = new OffscreenCanvas(1, 1).getContext('2d')!
 context.fontKerning = 'none'
@@ -38,8 +40,8 @@ function width(text: string, font: string, bold: boolean, italic: boolean): numb
  */
 function capitals(font: string, bold: boolean, italic: boolean): number {
   const height = capitalHeight(font, bold, italic)
-  const isStandIn = height === capitalHeight('Arial', bold, italic)
-  return isStandIn ? Math.max(height, ARIAL_CAPITALS) : height
+  if (height === capitalHeight('Arial', bold, italic)) return Math.max(height, ARIAL_CAPITALS)
+  return /^times new roman$/i.test(font) ? TIMES_CAPITALS : height
 }
 
 /** The box around a letter is one of whole pixels: on average, half a pixel too high. */
