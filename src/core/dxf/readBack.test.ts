@@ -85,9 +85,14 @@ test.each<[string, (read: Document) => unknown, string[]]>([
     ['layers frozen in viewports (B)'],
   ],
   [
-    'a reference',
+    'a reference to a block',
+    ({ blocks }) => delete blocks.get('Site')!.xref,
+    ['external references (Site)'],
+  ],
+  [
+    'whether a reference is shown',
     ({ blocks }) => Object.assign(blocks.get('Site')!.xref!, { status: 'pending' }),
-    ['unloaded references (Site)'],
+    ['external references (Site)'],
   ],
 ])('a converter that changed %s is found out, whatever became geometry', (_, change, looks) => {
   const saved = newDocument()

@@ -63,7 +63,7 @@ const SHOWN_NAMES = 5
 
 /**
  * What looks otherwise in the file although the objects are all there, each in words for the user: colours,
- * layers that don't plot, layers frozen in a window of a layout, and references that are not to be shown.
+ * layers that don't plot, layers frozen in a window of a layout, and external references.
  */
 export function changedLooks(
   saved: Document,
@@ -75,13 +75,11 @@ export function changedLooks(
   const plotted = layers.filter(([ours, theirs]) => ours.plot !== theirs.plot)
   const objects = countRecoloured(saved, read, renamed)
   const thawed = thawedLayers(saved, read)
-  const unloaded = new Set(unloadedIn(read).map(nameKey))
-  const reloaded = unloadedIn(saved).filter((name) => !unloaded.has(nameKey(name)))
   const changes: [what: string, names: string[]][] = [
     ['colours of layers', recoloured.map(([{ name }]) => name)],
     ['layers that don’t plot', plotted.map(([{ name }]) => name)],
     ['layers frozen in viewports', thawed],
-    ['unloaded references', reloaded],
+    ['external references', changedReferences(saved, read)],
   ]
   return [
     ...(objects ? [`colours of objects (${objects.toLocaleString('en-US')})`] : []),
@@ -152,8 +150,16 @@ function spacesOf(doc: Document, renamed: ReadonlyMap<string, string>): Map<stri
   return spaces.set('blocks', anonymous.flat())
 }
 
-const unloadedIn = ({ blocks }: Document): string[] =>
-  [...blocks.values()].flatMap(({ name, xref }) => (xref?.status === 'unloaded' ? name : []))
+/** Those that are ordinary blocks in the file, or would be shown again although they were unloaded. */
+function changedReferences(saved: Document, read: Document): string[] {
+  const found = new Map([...read.blocks.values()].map(({ name, xref }) => [nameKey(name), xref]))
+  return [...saved.blocks.values()].flatMap(({ name, xref, xrefDep }) => {
+    if (!xref || xrefDep) return []
+    const theirs = found.get(nameKey(name))
+    const isSame = theirs && (theirs.status === 'unloaded') === (xref.status === 'unloaded')
+    return isSame ? [] : name
+  })
+}
 
 /** The layers that fewer windows of layouts freeze than before. */
 function thawedLayers(saved: Document, read: Document): string[] {

@@ -2,7 +2,7 @@
 import { ATT_CONSTANT, isAttributeDefinition } from '../../blocks/attributes.ts'
 import { viewportClipEntity } from '../../layouts/viewports.ts'
 import { isSameName } from '../../model/names.ts'
-import type { Block, Entity, Layout, Point } from '../../model/types.ts'
+import type { Block, Entity, ExternalReference, Layout, Point } from '../../model/types.ts'
 import { isVeryLong, verticesAheadSteps, writeEntity } from './entityRecords.ts'
 import type { Out } from './output.ts'
 import { FIXED, hex, type Writing } from './writing.ts'
@@ -127,8 +127,11 @@ function findBoundaries(writing: Writing, entities: readonly Entity[]): void {
   }
 }
 
+export const xrefFlags = ({ flags, overlay }: ExternalReference): number =>
+  (flags || (overlay ? XREF | OVERLAY : XREF)) | XREF
+
 function blockFlags({ name, xref, entities }: Block): number {
-  if (xref) return (xref.flags || (xref.overlay ? XREF | OVERLAY : XREF)) | XREF
+  if (xref) return xrefFlags(xref)
   // Without this one, some programs don't ask for the attributes of a block they place.
   const asks = entities.some((e) => isAttributeDefinition(e) && !(e.attdef.flags & ATT_CONSTANT))
   return (name.startsWith('*') ? ANONYMOUS : 0) + (asks ? HAS_ATTRIBUTES : 0)

@@ -16,7 +16,7 @@ import type {
 import { viewToDxf } from '../../model/views.ts'
 import { asInReference, ownSettingsText } from '../../xref/layerLooks.ts'
 import { DYNAMIC_NAME, OWN_SETTINGS, UNLOADED } from '../read/readContext.ts'
-import type { Sheet } from './blocks.ts'
+import { type Sheet, xrefFlags } from './blocks.ts'
 import { isDefined } from './changes.ts'
 import { snapLw } from './numberText.ts'
 import { type Out, STYLE_MARK } from './output.ts'
@@ -364,6 +364,11 @@ function blockRecordTable(writing: Writing, o: Out, sheets: readonly Sheet[]): v
     o.p(100, 'AcDbBlockTableRecord')
     o.p(2, name)
     if (layout !== null) o.p(340, hex(layout))
+    // The converter looks for a reference here, and makes an empty block of one that only BLOCK tells of.
+    if (xref && writing.options.forDxf2dwg) {
+      o.p(70, xrefFlags(xref))
+      o.p(1, xref.path)
+    }
     if (units) {
       o.pairs([
         [1001, 'ACAD'],

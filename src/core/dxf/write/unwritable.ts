@@ -16,7 +16,7 @@ export interface WriteOptions {
   /** Dimensions, multileaders and proxies as plain geometry or not at all. */
   dimensionsAsGeometry?: boolean
   mleadersAsGeometry?: boolean
-  /** Layers frozen in viewports in the groups that LibreDWG's dxf2dwg looks for. */
+  /** Layers frozen in viewports, and external references, in the groups that LibreDWG's dxf2dwg looks for. */
   forDxf2dwg?: boolean
   /** The space the file opens in; that of the drawing's header when absent. */
   space?: { tilemode?: number; activeLayout?: string }

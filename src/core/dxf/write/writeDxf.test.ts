@@ -494,14 +494,17 @@ test('a fill that takes the 7 of such a line is saved as 7', () => {
   expect(parseDxf(writeDxf(doc)).entities[0].color).toBe(7)
 })
 
-test('dxf2dwg finds the frozen layers of viewports', () => {
+test('dxf2dwg finds the frozen layers of viewports, and external references', () => {
   const doc = newDocument()
+  addBlock(doc, 'Site').xref = { path: 'site.dwg', overlay: true, status: 'pending' }
   addLayer(doc, { name: 'A' })
   const window = { ...makeViewport(at(0, 0), at(9, 9)), frozen: ['A'] }
   doc.layouts = [{ ...newLayout('Sheet', 1), entities: [window] }]
   const [plain, converted] = [{}, { forDxf2dwg: true }].map((options) => writeDxf(doc, options))
   expect(converted).toMatch(/\r\n341\r\n\w+\r\n90\r\n/)
   expect(plain).toMatch(/\r\n331\r\n\w+\r\n90\r\n/)
+  const record = /AcDbBlockTableRecord\r\n *2\r\nSite\r\n *70\r\n12\r\n *1\r\nsite.dwg\r\n/
+  expect([converted, plain].map((text) => record.test(text))).toEqual([true, false])
 })
 
 test('as plain geometry a multileader keeps its frame, and stays hidden', () => {
