@@ -231,6 +231,8 @@ export class Tx extends Touched {
   readonly tt: Tx | null
   readonly ops: Operation[] = []
   private own: Set<object> | null = null
+  /** Behind the entity replaced last: very many are replaced in their order. */
+  private next = 0
 
   constructor(session: Session, tt: Tx | null = null) {
     super()
@@ -276,8 +278,10 @@ export class Tx extends Touched {
   /** Puts the entity in place of the one with its id; false when there is none. */
   replace(after: Entity): boolean {
     const list = this.doc.entities
-    const index = placeOf(list, after.id)
+    const { next } = this
+    const index = list[next]?.id === after.id ? next : placeOf(list, after.id)
     if (index < 0) return false
+    this.next = index + 1
     this.ops.push({ k: 'replace', index, before: list[index], after })
     list[index] = after
     this.ids.add(after.id)
