@@ -37,7 +37,7 @@ interface Noted {
   /** Null when its ties aren't kept. */
   object: TiedObject | null
   list: Entity[]
-  informs: ReadonlySet<number>
+  informs: readonly number[]
 }
 
 export class TieReader {
@@ -102,14 +102,19 @@ export class TieReader {
     for (const handle of places.keys()) {
       const noted = this.noted.get(handle)
       if (!noted?.object || blockOf(noted.list) !== blockOf(own.list)) return null
-      if (handle !== follower && !noted.informs.has(informed)) return null
+      if (handle !== follower && !isInformed(noted, informed)) return null
       objects.push(noted.object)
     }
     return objects.length > 1 ? { objects, groups: marked } : null
   }
 }
 
-const NOBODY: ReadonlySet<number> = new Set()
+const NOBODY: readonly number[] = []
+
+/** Each of them looks through all, which would take forever in a file made for it. */
+const MOST_INFORMED = 1000
+const isInformed = ({ informs }: Noted, handle: number): boolean =>
+  informs.length <= MOST_INFORMED && informs.includes(handle)
 
 function handleOf(rec: Rec): number {
   const pair = rec.find(HANDLE)
@@ -117,15 +122,15 @@ function handleOf(rec: Rec): number {
 }
 
 /** The objects that a record's head says to hear of its changes. */
-function informedBy({ tk, a, b }: Rec): Set<number> | null {
+function informedBy({ tk, a, b }: Rec): number[] | null {
   const { codes } = tk
-  let informed: Set<number> | null = null
+  let informed: number[] | null = null
   let isInside = false
   for (let i = a + 1; i < b && codes[i] !== MARKER && codes[i] !== LAYER; i++) {
     if (codes[i] === OWN_LISTS) {
       isInside = tk.is(i, '{ACAD_REACTORS')
-      if (isInside) informed ??= new Set()
-    } else if (isInside && codes[i] === OBJECT) informed?.add(tk.handle(i))
+      if (isInside) informed ??= []
+    } else if (isInside && codes[i] === OBJECT) informed?.push(tk.handle(i))
   }
   return informed
 }
