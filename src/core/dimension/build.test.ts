@@ -50,6 +50,15 @@ describe.each([
     ])
   })
 
+  test.each([
+    ['', [0, 48.25, 55.5, 100]],
+    ['\\S1/2;', [0, 50, 57 + 1 / 12, 100]],
+  ])('horizontal text "%s" above the middle of an upright line breaks it', (text, ends) => {
+    const upright = { p1: at(0, 0), p2: at(0, 100), at: at(0, 0), angle: 90, text }
+    const build = buildDimension({ kind: 'linear', ...upright }, { ...iso, DIMTIH: 1 })
+    expect(lines(build.entities).flatMap(([, y1, , y2]) => [y1, y2])).toEqual(near(ends))
+  })
+
   test('arrows that do not fit point in from outside', () => {
     const build = buildDimension(across(4), { ...iso, DIMTOFL: 0 })
     expect(lines(build.entities).slice(2)).toEqual([near([-5, 20, 0, 20]), near([4, 20, 9, 20])])

@@ -45,7 +45,7 @@ function dimensionLine(
   const length = dist(d1, d2)
   const t = towards(d1, d2)
   const back = { x: -t.x, y: -t.y }
-  const { width: textWidth } = sketch.roomFor(text)
+  const { width: textWidth, height: textHeight } = sketch.roomFor(text)
   const needed = 2 * arrowSize + (textAside ? 0 : textWidth + 2 * textGap)
   // A dimension exactly as long as that must look the same whenever it is built again.
   const fits = length >= needed - roundingAt(d1)
@@ -60,9 +60,13 @@ function dimensionLine(
   const a = fits ? d1 : along(d1, t, -2 * arrowSize)
   const b = fits ? d2 : along(d2, t, 2 * arrowSize)
   if (fits || sketch.isOn('DIMTOFL')) {
-    if (textAside || !text) sketch.line(a, b)
+    const baseline = direction(placement.rot * DEG)
+    const [ahead, across] = [Math.abs(dot(baseline, t)), Math.abs(cross(baseline, t))]
+    // Text that stays horizontal is only beside a line that is flat.
+    const isClear = textAside && (across * textWidth) / 2 <= ahead * textGap + roundingAt(d1)
+    if (isClear || !text) sketch.line(a, b)
     else {
-      const half = textWidth / 2 + textGap
+      const half = Math.max(textWidth, across * textHeight) / 2 + textGap
       const middle = dot(minus(placement.mid, a), t)
       if (middle - half > 0) sketch.line(a, along(a, t, middle - half))
       if (middle + half < dist(a, b)) sketch.line(along(a, t, middle + half), b)
