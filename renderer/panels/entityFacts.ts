@@ -1,6 +1,6 @@
 /** What the Properties panel tells about one object, and which of its measures can be typed. */
 import { plineLength } from '../../src/core/geometry/listing.ts'
-import { dist } from '../../src/core/geometry/matrix.ts'
+import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
 import { degreesOf } from '../tools/labels.ts'
 
@@ -141,7 +141,7 @@ export function measuresOf(e: Entity, vertex: number): Measure[] {
           'Ratio',
           e.ratio,
           (ratio) => ({ ratio }),
-          (ratio) => ratio > 0 && ratio <= 1,
+          (ratio) => ratio >= LEAST_RATIO && ratio <= 1,
         ),
       ]
     case 'INSERT':

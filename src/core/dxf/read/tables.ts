@@ -1,5 +1,5 @@
 /** The TABLES section: layers, linetypes, styles, and the names behind the handles used elsewhere. */
-import { aciField, decodeColor, trueColor } from '../../model/colors.ts'
+import { decodeColor, trueColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addTextStyle, makeLayer, printsByDefault } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
@@ -179,7 +179,7 @@ function layerOf(rec: Rec, name: string): Layer {
   const [, description = ''] = xdataValues(rec, 'AcAecLayerStandard', 1000)
   return makeLayer({
     name,
-    color: rec.has(420) ? trueLayerColor(rec) : layerColor(index),
+    color: rec.has(420) ? trueColor(rec.int(420), Math.abs(rec.int(62))) : layerColor(index),
     visible: !(index < 0 && index >= -256),
     linetype: normLt(rec.name(6, 'CONTINUOUS')),
     lineweight: readLineweight(rec, -3),
@@ -234,12 +234,6 @@ function keepsReferenceLayers({ header }: Document): boolean {
 function layerColor(index: number): Color {
   const color = decodeColor(index)
   return typeof color === 'number' ? Math.abs(color) % 256 || 7 : (color ?? 7)
-}
-
-/** A DWG has no index beside it, where a DXF of the same drawing has the nearest. */
-function trueLayerColor(rec: Rec): Color {
-  const word = rec.int(420)
-  return trueColor(word, Math.abs(rec.int(62)) % 256 || aciField(trueColor(word)))
 }
 
 /** "Standard" and "Continuous" go by their usual spelling everywhere. */

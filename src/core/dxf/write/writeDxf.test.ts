@@ -457,8 +457,6 @@ test('white beside number 7 is 7 on lines and layers and white on fills, and eac
     ['SOLID', 255, false, '255'],
     ['LAYER', 7, true, '7'],
     ['LAYER', 255, false, '255'],
-    // As converters of DWG write it.
-    ['LAYER', 256, true, '7'],
   ]
   const records = (isLayer: boolean) =>
     whites

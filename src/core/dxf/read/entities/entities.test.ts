@@ -111,6 +111,11 @@ test.each<[what: string, record: string, fields: object]>([
     { sx: 1, sy: 1e-6 },
   ],
   [
+    'an upright block that lies on its side',
+    'INSERT 2=B 42=3 50=90 210=1 220=0 230=0',
+    { sx: 3e-6, sy: 3, rot: 180 },
+  ],
+  [
     'an upright text, whose height is not 0 either',
     'TEXT 1=a 40=1 210=1 220=0 230=0',
     { height: 1e-6 },

@@ -176,10 +176,20 @@ function insertNoShear(insert: InsertEntity, m: Matrix): InsertEntity {
   const { sx = 1, sy = 1 } = insert
   const along = direction(insert.rot * DEG)
   const u = applyVec(m, { x: along.x * sx, y: along.y * sx })
+  const v = applyVec(m, { x: -along.y * sy, y: along.x * sy })
+  const width = Math.hypot(u.x, u.y)
+  const height = Math.hypot(v.x, v.y)
   const copy = deepCopy(insert)
   copy.p = apply(m, insert.p)
-  copy.sx = Math.hypot(u.x, u.y)
-  copy.sy = copy.sx === 0 ? 0 : (det(m) * sx * sy) / copy.sx
+  if (width < height * EDGE) {
+    // Only its height is seen, as of a block that lies on its side in an upright plane.
+    copy.sx = height * EDGE
+    copy.sy = height
+    copy.rot = vectorDegrees({ x: v.y, y: -v.x })
+    return copy
+  }
+  copy.sx = width
+  copy.sy = width === 0 ? 0 : (det(m) * sx * sy) / width
   copy.rot = vectorDegrees(u)
   return copy
 }
