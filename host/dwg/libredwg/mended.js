@@ -87,23 +87,20 @@ const MENDS = [
   [0x1f248d, '41aedc00 2003 4110 6a 10840a 418002', '2006 41e0dde800 6b 41c002 4f 4108 74'],
   // The references of a proxy were counted, but not kept, and yet written.
   [0x5e6c8b, '280230 45 0d00', '280234 45 0d00'],
-  // The length of a text counts characters, of which those beyond U+FFFF, such as emoji, are stored in two halves: all
-  // texts after them were read from the wrong place (R2007 on).
-  [0x51808, '4101 74 10990b', '4102 74 10990b'],
+  // AutoCAD counts a character beyond U+FFFF, such as an emoji, as one in the length of a text, but stores two halves:
+  // all texts after it were read from the wrong place (R2007 on). Where a program counts both halves, the size of the
+  // text follows where the length says, and a bit that is set. That shows only in objects with a single text, as most
+  // are that people write.
+  [0x51638, '03', '06'],
   [
-    0x5183e,
-    '2001 4100 360244 0340 2001 280244 2001 280240 4f 45 0440 2001 280248 10d102 2100 2001',
-    '2001 28023c 2102 2001 280240 2103 0340 2003 0440 2002 2000 10d102 3b0100 2002 2f0100',
-  ],
-  [
-    0x51861,
-    '28023c 2001 280244 4101 74 6a 2000 3b0100 2001 2001 280244 4101 6a 360244 0c01 0b',
-    '410a 76 4136 46 0440 2002 2000 10d102 3b0102 2002 4102 6a 2102 0b 2002 4102 6a 2102',
-  ],
-  [
-    0x51882,
-    '0b 2001 28023c 2001 280240 4101 74 6a 4100 3b0100 2001 2001 28023c 36024c',
-    '2003 4101 6b 2103 0c01 0b 0b 2002 4100 3b0100 2001 2001 28023c 36024c 0101',
+    0x517fe,
+    '2001 2001 280240 4101 6a 4101 74 10990b 36023c 2001 28023c 45 0440',
+    '2001 2001 280240 2206 4101 6a 4104 109a0b 2202 36024c 2002 45 0d00' +
+      '2002 2006 4101 74 6a 2103 2000 10c702 2104' +
+      '0340 2002 2003 49 0440 2002 2000 10d102 2205 3b0100 2002 4102 6a 2102 2005 410a 76 4136 46 0440' +
+      '2000 10c702 2105 2000 2000 280208 2003 6a 2002 6b 360208' +
+      '2003 2000 10c702 2004 6b 410a 6a 2006 41ff01 4b 4103 74 6a 2000 10d102 47' +
+      '2000 10ca02 45 72 4101 74 6a 2103 2000 2005 10c802 0b 0c01 0b 0b 010101',
   ],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
