@@ -105,6 +105,14 @@ const MENDS = [
     '0b 2001 28023c 2001 280240 4101 74 6a 4100 3b0100 2001 2001 28023c 36024c',
     '2003 4101 6b 2103 0c01 0b 0b 2002 4100 3b0100 2001 2001 28023c 36024c 0101',
   ],
+  // Texts of 250 bytes and more were cut into pieces, also within a letter, and the last one lacked the group of its
+  // text where it was as long as the others.
+  [0x59f47e, '41fa01 49', '4100 4f 01'],
+  [0x59f4db, '41fa01 4b', '417f 4b 01'],
+  [0x59f539, '41fa01 49', '4100 4f 01'],
+  [0x59f584, '41fa01 4b', '417f 4b 01'],
+  [0x35d60, '41fa01 49', '4100 4f 01'],
+  [0x35db0, '41fa01 4b', '417f 4b 01'],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
 ]
