@@ -343,6 +343,16 @@ test('texts with line feeds end where they end', async () => {
   expect(written).toEqual(texts.map((text) => text.replaceAll('\n', '^J')))
 })
 
+test('long texts come whole, also where LibreDWG would cut them into equal pieces', async () => {
+  const texts = [250, 251, 500].map((length) => `${'é'.repeat(length - 1)}!`)
+  const attribute = { tag: 'NOTE', text: texts[2], flags: 0 }
+  const { dxfBytes } = await (await bridge()).toDxf(dwgFile({ texts, attribute }))
+  const written = Buffer.from(dxfBytes)
+    .toString('latin1')
+    .match(/ +1\r\né+!/g)
+  expect(written).toEqual([texts[2], ...texts].map((text) => `  1\r\n${text}`))
+})
+
 /** What LibreDWG has in memory. The handles of objects are their places there, too. */
 function memory(records: ReadonlyMap<number, Record<string, unknown>>) {
   const field = (at: number, name: string) => records.get(at)?.[name]

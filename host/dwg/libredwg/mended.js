@@ -102,6 +102,14 @@ const MENDS = [
       '2003 2000 10c702 2004 6b 410a 6a 2006 41ff01 4b 4103 74 6a 2000 10d102 47' +
       '2000 10ca02 45 72 4101 74 6a 2103 2000 2005 10c802 0b 0c01 0b 0b 010101',
   ],
+  // Texts of 250 bytes and more were cut into pieces, also within a letter, and the last one lacked the group of its
+  // text where it was as long as the others.
+  [0x59f47e, '41fa01 49', '4100 4f 01'],
+  [0x59f4db, '41fa01 4b', '417f 4b 01'],
+  [0x59f539, '41fa01 49', '4100 4f 01'],
+  [0x59f584, '41fa01 4b', '417f 4b 01'],
+  [0x35d60, '41fa01 49', '4100 4f 01'],
+  [0x35db0, '41fa01 4b', '417f 4b 01'],
   // The flags of a colour, as the part after it has them, which changes places with this one (below).
   [0x101af8, '2005 4120 71', '2006 4120 71'],
 ]

@@ -110,7 +110,8 @@ test.each([
   ['DIMENSION', 3, 1, inUtf8],
   ['MULTILEADER', 3, 304, inUtf8],
   ['MULTILEADER', 306, 304, inUtf8],
-  ['XRECORD', 3, 300, inUtf8],
+  ['XRECORD', 3, 300, inChinese],
+  ['XRECORD', 3, 1, inUtf8],
 ])('a long %s that LibreDWG cut into pieces of group %i is whole in group %i', (...given) => {
   const [type, piece, group, text] = given
   const file = Buffer.concat([
@@ -125,6 +126,12 @@ test.each([
   const rec = records(tk, 0, tk.count)[1]
   expect([rec.str(group), rec.str(3)]).toEqual([longText, 'STYLE'])
   expect(tk.lines(rec.a + 1, rec.b)).toBe(`${group}\n${longText}\n3\nSTYLE`)
+})
+
+test('texts that an application cut itself stay as they are in its record', () => {
+  const pieces = `3\n${'x'.repeat(250)}\n1\nend`
+  const tk = tokenizeDxf(bytes(`999\nLibreDWG 0.13\n0\nXRECORD\n${pieces}\n0\nEOF\n`))
+  expect(tk.lines(2, 4)).toBe(pieces)
 })
 
 test('sections of a damaged file', () => {

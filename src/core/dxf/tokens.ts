@@ -148,8 +148,8 @@ export class TokenStream {
         isWithinLetter ||= this.isWithinLetter(starts[first])
         first--
       }
-      // Applications cut the texts of their own records as well, but never within a letter.
-      if (first === i || (!isWithinLetter && this.is(record, 'XRECORD'))) continue
+      // Applications cut the texts of their own records in the same groups, but never within a letter.
+      if (first === i || (code === 1 && !isWithinLetter && this.is(record, 'XRECORD'))) continue
       codes.fill(COMMENT, first, i)
       this.firstPieces.set(i, first)
     }

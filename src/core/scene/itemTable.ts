@@ -329,8 +329,12 @@ export class ItemTable {
   private isSomewhere(place: number): boolean {
     const { boxes } = this.pages[place >> PAGE_BITS]
     const side = 4 * (place & PAGE_MASK)
-    const [minx, miny, maxx, maxy] = boxes.subarray(side, side + 4)
-    return isSomewhere({ minx, miny, maxx, maxy })
+    return isSomewhere({
+      minx: boxes[side],
+      miny: boxes[side + 1],
+      maxx: boxes[side + 2],
+      maxy: boxes[side + 3],
+    })
   }
 
   /** The places of all items. Only to be read: kept until an item comes or goes. */

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { addEntity, newDocument } from '../model/document.ts'
+import { makeArc, makeLine, makeXline } from '../model/entities.ts'
+import { SpatialIndex } from '../pick/spatialIndex.ts'
 import { parseZoomFactor } from './zoomFactor.ts'
-import { parseZoomInput, wheelScale } from './zooming.ts'
+import { entitiesBox, parseZoomInput, wheelScale } from './zooming.ts'
 
 test.each([
   ['E', { opt: 'extents' }],
@@ -13,6 +16,17 @@ test.each([
   ['10,20', null],
 ])('ZOOM reads %s', (text, input) => {
   expect(parseZoomInput(text)).toEqual(input)
+})
+
+test('the box around objects leaves out endless and damaged ones', () => {
+  const doc = newDocument()
+  const at = (x: number, y: number) => ({ x, y })
+  addEntity(doc, makeXline('XLINE', at(0, 0), at(1, 0))!)
+  addEntity(doc, makeArc(at(1e100, 0), 3, 0, 90))
+  expect(entitiesBox(doc.entities, new SpatialIndex(doc))).toBeNull()
+  addEntity(doc, makeLine(at(1, 2), at(3, 4)))
+  const box = entitiesBox(doc.entities, new SpatialIndex(doc))
+  expect(box).toEqual({ minx: 1, miny: 2, maxx: 3, maxy: 4 })
 })
 
 test('the wheel zooms by its setting, at most four notches at once', () => {

@@ -1,5 +1,5 @@
 /** What ZOOM accepts as typed, and how far one turn of the wheel goes. */
-import { finiteOrNull } from '../geometry/boxes.ts'
+import { isSomewhere } from '../geometry/boxes.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import type { Box, Entity } from '../model/types.ts'
 import type { SpatialIndex } from '../pick/spatialIndex.ts'
@@ -28,10 +28,13 @@ export function parseZoomInput(text: string): ZoomInput | null {
   return scale > 0 && Number.isFinite(scale) ? { scale } : null
 }
 
-/** The box around what has one; endless lines have none. The index knows the boxes of a million entities. */
+/** The box around what has one; endless lines and what is damaged have none. The index knows the boxes of a million entities. */
 export function entitiesBox(entities: Iterable<Entity>, index: SpatialIndex): Box | null {
   let box: Box | null = null
-  for (const entity of entities) box = unionBox(box, finiteOrNull(index.bboxOf(entity)))
+  for (const entity of entities) {
+    const own = index.bboxOf(entity)
+    if (own && isSomewhere(own)) box = unionBox(box, own)
+  }
   return box
 }
 

@@ -224,7 +224,9 @@ export class RecordKeeper {
       lines.push(this.headLines(entry, member, type, extension))
       let from = body
       const takeUpTo = (i: number) => {
-        if (from < i) lines.push(unmarked(tk.lines(from, i)))
+        // Comments are left out, and there may be nothing else.
+        const taken = from < i ? tk.lines(from, i) : ''
+        if (taken) lines.push(unmarked(taken))
         from = i + 1
       }
       for (let i = body; i < b; i++) {

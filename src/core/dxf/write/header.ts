@@ -1,12 +1,11 @@
 /** The HEADER and CLASSES sections. */
+import { NOWHERE } from '../../geometry/boxes.ts'
 import { DEG } from '../../geometry/matrix.ts'
 import { aciField } from '../../model/colors.ts'
 import { currentDimStyle, DIMVARS_OVERRIDE, resolveDimStyle } from '../../model/dimensionStyles.ts'
 import type { Box, DimensionStyle, Pair } from '../../model/types.ts'
 import type { Out } from './output.ts'
 import type { Writing } from './writing.ts'
-
-const FAR = 1e20
 
 const USUAL_SETTINGS: readonly [name: string, pairs: readonly Pair[]][] = [
   ['$LUNITS', [[70, 2]]],
@@ -36,8 +35,8 @@ export function headerSection(writing: Writing, o: Out, extents: Box | null): vo
     point('$EXTMIN', extents.minx, extents.miny)
     point('$EXTMAX', extents.maxx, extents.maxy)
   } else {
-    point('$EXTMIN', FAR, FAR, FAR)
-    point('$EXTMAX', -FAR, -FAR, -FAR)
+    point('$EXTMIN', NOWHERE, NOWHERE, NOWHERE)
+    point('$EXTMAX', -NOWHERE, -NOWHERE, -NOWHERE)
   }
   one('$LTSCALE', 40, header.ltscale || 1)
   one('$PSLTSCALE', 70, header.psltscale === 0 ? 0 : 1)

@@ -1,11 +1,11 @@
 /** LAYOUT objects: a sheet's page setup and its place among the tabs. */
+import { NOWHERE } from '../../geometry/boxes.ts'
 import type { Layout } from '../../model/types.ts'
 import type { Sheet } from './blocks.ts'
 import type { Out } from './output.ts'
 import { FIXED, hex } from './writing.ts'
 
 const MODEL_FLAGS = 1024
-const FAR = 1e20
 
 type Page = Omit<Layout, 'entities'>
 
@@ -73,8 +73,8 @@ function layoutObject(
   o.pt(10, limMin.x, limMin.y, 0, false)
   o.pt(11, limMax.x, limMax.y, 0, false)
   o.pt(12, 0, 0)
-  o.pt(14, FAR, FAR, FAR)
-  o.pt(15, -FAR, -FAR, -FAR)
+  o.pt(14, NOWHERE, NOWHERE, NOWHERE)
+  o.pt(15, -NOWHERE, -NOWHERE, -NOWHERE)
   o.p(146, 0)
   o.pt(13, 0, 0)
   o.pt(16, 1, 0)

@@ -119,10 +119,12 @@ test('a damaged VIEWPORT shows its part at 1:1, as wide as the lines of the pape
   expect(text).toContain('2.834645669291339 w')
 })
 
-test('the extents of a layout hold its viewports', async () => {
+test('the extents of a layout hold its viewports, but for damaged ones', async () => {
   const doc = drawing(makeLine(at(0, 0), at(100, 0)))
   const viewport = { ...makeViewport(at(0, 0), at(200, 100)), viewHeight: 100 }
-  const layout = { ...newLayout('Sheet', 1), entities: [viewport, makeLine(at(9, 9), at(10, 9))] }
+  const damaged = { ...viewport, c: at(1e100, 0) }
+  const entities = [viewport, damaged, makeLine(at(9, 9), at(10, 9))]
+  const layout = { ...newLayout('Sheet', 1), entities }
   const { text } = await plotted(doc, { layout, area: 'extents', paper: 'A4' })
   expect(firstLine(text)).toBeCloseTo((287 / 200) * 283.4646, 1)
 })

@@ -2,6 +2,7 @@
  * A layout as a sheet of paper: the model seen through each of its viewports, the paper's own entities
  * over them, and the frames of the viewports on top.
  */
+import { isSomewhere } from '../../geometry/boxes.ts'
 import { cornersOf, unionBox } from '../../geometry/matrix.ts'
 import { pen } from '../../geometry/outlines/pen.ts'
 import { vpFrozen } from '../../layouts/frozenLayers.ts'
@@ -86,7 +87,9 @@ export function frameBox({ c, width, height }: ViewportEntity): Box {
 /** All that a layout shows: what is drawn on it, which `bbox` holds, and its viewports. */
 export function layoutExtents({ doc, bbox }: Pick<Scene, 'doc' | 'bbox'>): Box | null {
   let box = bbox
-  for (const viewport of layoutViewports({ doc })) box = unionBox(box, frameBox(viewport))
+  for (const frame of layoutViewports({ doc }).map(frameBox)) {
+    if (isSomewhere(frame)) box = unionBox(box, frame)
+  }
   return box
 }
 
