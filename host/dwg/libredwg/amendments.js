@@ -141,7 +141,7 @@ function linesGroups(module, at, value) {
     module.dwg_object_to_object_tio(style),
     'name',
   )
-  return [...groups, /** @type {Group} */ ([7, Buffer.from(name).toString('latin1')])]
+  return [...groups, /** @type {Group} */ ([7, Buffer.from(name ?? '').toString('latin1')])]
 }
 
 /** Whether a block stands for a drawing that is not to be shown. @param {any} module @param {number} at */
