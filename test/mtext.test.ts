@@ -96,6 +96,9 @@ test.each([
   ['a line spacing', 'Hall\\PHall\\PHall', { lineSpacing: 1.5 }],
   ['a fraction', 'Hall\\P{\\H0.7x;\\A1;\\S1/2;} high\\PHall and corridor', {}],
   ['an attachment', 'Hall and corridor\\PHall', { attach: 5 }],
+  ['letters that could be kerned', 'AVATAR To Ty. WAVE LT\\PHall', {}],
+  ['a line as wide as its box', 'Hall and corridor\\PHall', { width: 20.35 }],
+  ['a centred line as wide as its box', 'Hall and corridor\\PHall', { width: 20.35, attach: 2 }],
   ['a stroke font', '{\\Ftxt.shx;Hall and corridor}\\P{\\Ftxt.shx;Hall}', {}],
 ])('the editor shows %s where the drawing shows it', async (_, text, options) => {
   const { page } = board

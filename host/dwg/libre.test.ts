@@ -377,6 +377,8 @@ function memory(records: ReadonlyMap<number, Record<string, unknown>>) {
     dwg_ref_get_object: same,
     dwg_entity_owner: (at: number) => field(at, 'owner'),
     dwg_dynapi_entity_value: value,
+    dwg_dynapi_entity_field_offset: () => 0,
+    dwg_dynapi_subclass_value: (at: number, _: string, name: string) => value(at, name),
     dwg_dynapi_common_value: value,
   }
 }
@@ -393,8 +395,9 @@ test('what LibreDWG has read but not written is known by handles', () => {
     [0x20, entity(LINE, { book: 0x21 })],
     [0x21, { type: 531, dxfname: 'DBCOLOR', color: { index: 256, rgb: 0xc2e29000 } }],
     [0x22, entity(LINE)],
-    [0x30, entity(ATTDEF, { mtext_type: 4, field_length: 293, flags: 75 })],
+    [0x30, entity(ATTDEF, { mtext_type: 4, field_length: 293, flags: 75, layer: 0x32 })],
     [0x31, entity(ATTDEF, { mtext_type: 4, field_length: 0, flags: 1 })],
+    [0x32, { type: 53, dxfname: 'STYLE', name: 'Ä' }],
     [0x40, entity(BLOCK, { owner: 0x41 })],
     [0x41, { type: 49, blkisxref: 1, xref_loaded: 1 }],
     [0x42, entity(BLOCK, { owner: 0x43 })],
@@ -411,7 +414,13 @@ test('what LibreDWG has read but not written is known by handles', () => {
     ],
     [0x12, [[289, 0]]],
     [0x20, [[420, 0xe29000]]],
-    [0x30, [[70, 0]]],
+    [
+      0x30,
+      [
+        [70, 0],
+        [7, 'Ã\x84'],
+      ],
+    ],
     [0x40, [[71, 1]]],
   ])
 })

@@ -73,8 +73,7 @@ function ownGroups(module, type, at, version) {
       return version >= R2004 ? elementColors(module, value) : NONE
     case ATTRIB:
     case ATTDEF:
-      // In several lines, their flags are misread together with the length of their field, which is 0.
-      return value('mtext_type') > 1 && value('field_length') ? [[70, 0]] : NONE
+      return value('mtext_type') > 1 ? linesGroups(module, at, value) : NONE
     case BLOCK:
       return isUnloaded(module, at) ? [[71, 1]] : NONE
     case ORDINATE:
@@ -121,6 +120,28 @@ function elementColors(module, value) {
 function indexOf(index, rgb) {
   const kind = rgb >>> 24
   return kind === BY_LAYER ? 256 : kind === BY_BLOCK ? 0 : kind === INDEX ? rgb & 255 : index
+}
+
+/**
+ * Of an attribute in several lines, the flags are misread together with the length of its field, which is 0; and its
+ * text style is taken for the layer of these lines.
+ *
+ * @param {any} module
+ * @param {number} at
+ * @param {Value} value
+ */
+function linesGroups(module, at, value) {
+  /** @type {Group[]} */
+  const groups = value('field_length') ? [[70, 0]] : []
+  const lines = at + module.dwg_dynapi_entity_field_offset(at, 'mtext')
+  const { data } = module.dwg_dynapi_subclass_value(lines, 'AcDbMTextObjectEmbedded', 'layer')
+  const style = data && module.dwg_ref_get_object(data)
+  if (!style || module.dwg_object_get_dxfname(style) !== 'STYLE') return groups
+  const { data: name } = module.dwg_dynapi_entity_value(
+    module.dwg_object_to_object_tio(style),
+    'name',
+  )
+  return [...groups, /** @type {Group} */ ([7, Buffer.from(name ?? '').toString('latin1')])]
 }
 
 /** Whether a block stands for a drawing that is not to be shown. @param {any} module @param {number} at */

@@ -13,6 +13,7 @@ import type { Draft, Session } from '../../../src/core/model/session.ts'
 import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
 import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
 import { type EditedText, insertLines, toggleMText } from '../../../src/core/text/mtextEditing.ts'
+import { BESIDE_LETTER } from '../../../src/core/text/mtextLayout.ts'
 import {
   isRawRun,
   isStackRun,
@@ -194,7 +195,11 @@ export class MTextEditor {
     })
     this.look.dressBox(box)
     const width = (this.ent ?? this.newAt)?.width ?? 0
-    if (width > 0) box.style.width = `${width * this.zoom}px`
+    if (width > 0) {
+      const beside = BESIDE_LETTER * this.own.height * this.own.widthFactor
+      box.style.width = `${width * this.zoom}px`
+      box.style.setProperty('--beside', `${beside * this.zoom}px`)
+    }
     return box
   }
 
@@ -234,7 +239,7 @@ export class MTextEditor {
     const row = Math.floor((this.attach - 1) / 3)
     const turn = this.turn ? `rotate(${this.turn}rad) ` : ''
     this.outer.style.transform = `${turn}translate(${-50 * column}%, ${-50 * row}%)`
-    this.box.style.textAlign = ALIGNMENTS[column]
+    alignText(this.box, column)
     this.placeTools()
   }
 
@@ -607,7 +612,12 @@ function isForBrowser(event: KeyboardEvent): boolean {
 
 function alignParagraph(paragraph: HTMLElement, align: number): void {
   paragraph.setAttribute(MARKS.align, String(align))
-  paragraph.style.textAlign = ALIGNMENTS[align]
+  alignText(paragraph, align)
+}
+
+function alignText({ style }: HTMLElement, align: number): void {
+  style.textAlign = ALIGNMENTS[align]
+  style.setProperty('--before', String(align / 2))
 }
 
 function runElement(run: Run): HTMLElement {

@@ -146,6 +146,8 @@ export class TextLook {
   private dressText({ style }: HTMLElement, props: RunProps, text: string): void {
     const { size } = this.seat(props)
     style.font = mtextFont(props, size, this.face)
+    // Naming the font switches it on again.
+    style.fontKerning = 'none'
     const lines = [props.u && 'underline', props.o && 'overline', props.k && 'line-through']
     style.textDecoration = lines.filter(Boolean).join(' ') || 'none'
     style.color = colourOf(props)

@@ -113,7 +113,7 @@ const STACKED = 2 / 3
 const DIAGONAL = 0.45
 
 /** The room beside a letter, as a share of its height: that of a line's last letter may lie outside the box. */
-const BESIDE_LETTER = 0.1
+export const BESIDE_LETTER = 0.1
 
 /** The measure of all text that the window's fonts or the stroke font write; runs without a font are in `face`. */
 export function measureIn(face: string): RunMeasure {

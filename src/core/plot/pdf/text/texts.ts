@@ -1,6 +1,6 @@
 /**
- * Texts as the operators of a page. They have the lines that they have on the screen, and each word fills the room
- * that it has there, whatever the font.
+ * Texts as the operators of a page. They have the lines that they have on the screen, and each line, or piece of a
+ * paragraph, fills the room that it has there, whatever the font.
  */
 import { apply, DEG } from '../../../geometry/matrix.ts'
 import type { Matrix } from '../../../model/types.ts'
