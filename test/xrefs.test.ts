@@ -304,9 +304,16 @@ test('whether a reference is unloaded is a change, which undo takes back and the
 
   await open()
   expect(await state()).toEqual([[['INNER', 'Unloaded', 'stairs.dxf', '1']], [], []])
-  await button('Reload INNER')
-  await expect.poll(layers).toEqual(['INNER|Walls'])
+  // Undone before the file is there: a redo loads it.
+  await hand.page.evaluate(() => {
+    document.querySelector<HTMLElement>('[aria-label="Reload INNER"]')?.click()
+    app.undo()
+  })
+  await hand.page.waitForSelector('#dlg[open] .references:not([aria-busy])')
+  expect(await layers()).toEqual([])
   await button('Close')
+  await hand.redo()
+  await expect.poll(layers).toEqual(['INNER|Walls'])
   await rename(at('stairs.dxf'), at('away.dxf'))
   await hand.undo()
   expect(await shown()).toEqual([0, null])

@@ -104,7 +104,10 @@ export const reloadReference: XrefAction = async (drawing, name) => {
     files.askAgain()
     status = await load(status !== 'loaded')
   }
-  if (isTakenBack()) return ''
+  if (isTakenBack()) {
+    if (asked) beingLoaded.delete(asked)
+    return ''
+  }
   if (status === 'kept') {
     return `${name}: the file is incomplete or can't be read, as while it is being written. What was loaded before stays.`
   }
@@ -148,6 +151,7 @@ export const browseReference: XrefAction = async (drawing, name) => {
   if (source) {
     await runSliced(loadXrefSteps(doc, name, source, file.path))
     Object.assign(xref, { version, drawing: path })
+    if (xref.status === 'pending') beingLoaded.delete(xref)
   } else unloadXref(doc, name, isItself ? 'circular' : 'unreadable')
   return ''
 }
