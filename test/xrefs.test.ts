@@ -448,4 +448,12 @@ test('a point given while the reference is still being read is where it goes', a
   await expect.poll(() => hand.toast()).toMatch(/^XATTACH: AHEAD attached/)
   const [insert] = await hand.page.evaluate(() => app.doc.entities)
   expect(insert).toMatchObject({ type: 'INSERT', p: { x: 20, y: 10 } })
+
+  // Its file couldn't be found again before the drawing has a folder.
+  await hand.type('xr')
+  await button('Unload AHEAD')
+  await button('Reload AHEAD')
+  await expect.poll(() => hand.toast()).toMatch('save this drawing first')
+  expect((await status())[0][1]).toBe('Unloaded')
+  await button('Close')
 })

@@ -69,10 +69,11 @@ export function xrefStatusLabel(row: XrefRow): string {
 export const reloadReference: XrefAction = async (drawing, name) => {
   const { doc, path, tabs = [] } = drawing
   const before = doc.blocks.get(name)
-  if (!path && before?.xref?.status === 'loaded') {
+  const isUnloaded = before?.xref?.status === 'unloaded'
+  if (!path && (isUnloaded || before?.xref?.status === 'loaded')) {
     return `${name}: save this drawing first; references are looked for from its folder`
   }
-  if (isXref(before) && before.xref.status === 'unloaded') {
+  if (isXref(before) && isUnloaded) {
     changeReference(drawing, before, 'Reload xref', { status: 'pending' })
   }
   const asked = doc.blocks.get(name)?.xref
