@@ -235,6 +235,20 @@ test('a double click on an object takes no grip of it', async () => {
   expect(await hand.objects()).toEqual(['TEXT 0,0 h2 Room'])
 })
 
+test('two quick points of a command are no double click, though it ends with them', async () => {
+  await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
+  await hand.click([0.3, -0.3])
+  await hand.type('m')
+  await hand.doubleClick(0.3, -0.3)
+  const isWriting = () => hand.page.evaluate(() => !!document.querySelector('[contenteditable]'))
+  expect([await hand.prompt(), await isWriting()]).toEqual([
+    expect.stringContaining('Select objects'),
+    false,
+  ])
+  await hand.doubleClick(0.3, -0.3)
+  expect(await isWriting()).toBe(true)
+})
+
 test('a slow double click on a grip opens the object, though the hand slips', async () => {
   await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
   await hand.click([0.3, -0.3])

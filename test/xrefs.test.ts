@@ -304,9 +304,16 @@ test('whether a reference is unloaded is a change, which undo takes back and the
 
   await open()
   expect(await state()).toEqual([[['INNER', 'Unloaded', 'stairs.dxf', '1']], [], []])
-  await button('Reload INNER')
-  await expect.poll(layers).toEqual(['INNER|Walls'])
+  // Undone before the file is there: a redo loads it.
+  await hand.page.evaluate(() => {
+    document.querySelector<HTMLElement>('[aria-label="Reload INNER"]')?.click()
+    app.undo()
+  })
+  await hand.page.waitForSelector('#dlg[open] .references:not([aria-busy])')
+  expect(await layers()).toEqual([])
   await button('Close')
+  await hand.redo()
+  await expect.poll(layers).toEqual(['INNER|Walls'])
   await rename(at('stairs.dxf'), at('away.dxf'))
   await hand.undo()
   expect(await shown()).toEqual([0, null])
@@ -441,4 +448,12 @@ test('a point given while the reference is still being read is where it goes', a
   await expect.poll(() => hand.toast()).toMatch(/^XATTACH: AHEAD attached/)
   const [insert] = await hand.page.evaluate(() => app.doc.entities)
   expect(insert).toMatchObject({ type: 'INSERT', p: { x: 20, y: 10 } })
+
+  // Its file couldn't be found again before the drawing has a folder.
+  await hand.type('xr')
+  await button('Unload AHEAD')
+  await button('Reload AHEAD')
+  await expect.poll(() => hand.toast()).toMatch('save this drawing first')
+  expect((await status())[0][1]).toBe('Unloaded')
+  await button('Close')
 })

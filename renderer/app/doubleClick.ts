@@ -26,9 +26,16 @@ const TAKERS: readonly DoubleClickTaker[] = [
 ]
 
 export function bindDoubleClick(app: App): void {
-  app.vp.canvas.addEventListener('dblclick', (event) => {
+  const { canvas } = app.vp
+  /** In a row, and for no command: the last point of one and a click beside it are no double click. */
+  let presses = 0
+  const count = () => {
+    presses = app.toolId === 'select' ? presses + 1 : 0
+  }
+  canvas.addEventListener('pointerdown', count, { capture: true })
+  canvas.addEventListener('dblclick', (event) => {
     const isOnGrip = tookGrip(app, event)
-    if (!isOnGrip && !isIdle(app)) return
+    if (presses < 2 || (!isOnGrip && !isIdle(app))) return
     // The pointer rests, but may now point at the model instead of the sheet, or the other way round.
     if (TAKERS.some((take) => take(app, event))) app.vp.renewPointer()
     // Where nothing opens, the next click would still stretch the object.

@@ -22,16 +22,16 @@ export function referenceCommands(app: App): readonly Command[] {
 
 /**
  * Loading is no step of its own, so what is loaded has to be brought in line after an undo. References that come
- * in with a copy are loaded at once.
+ * in with a copy are loaded at once, and so are those of a redo whose step was undone before they were there.
  */
 export function followReferences(app: App): void {
   app.vp.on('change', ({ kind, structure }) => {
     if (!structure) return
-    if (kind === 'do') void loadNewReferences(app)
-    else if (matchContent(app.fileDoc)) {
+    if (kind !== 'do' && matchContent(app.fileDoc)) {
       app.vp.refreshStructure()
       app.refreshPanels()
     }
+    void loadNewReferences(app)
   })
 }
 

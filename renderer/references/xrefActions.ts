@@ -69,10 +69,11 @@ export function xrefStatusLabel(row: XrefRow): string {
 export const reloadReference: XrefAction = async (drawing, name) => {
   const { doc, path, tabs = [] } = drawing
   const before = doc.blocks.get(name)
-  if (!path && before?.xref?.status === 'loaded') {
+  const isUnloaded = before?.xref?.status === 'unloaded'
+  if (!path && (isUnloaded || before?.xref?.status === 'loaded')) {
     return `${name}: save this drawing first; references are looked for from its folder`
   }
-  if (isXref(before) && before.xref.status === 'unloaded') {
+  if (isXref(before) && isUnloaded) {
     changeReference(drawing, before, 'Reload xref', { status: 'pending' })
   }
   const asked = doc.blocks.get(name)?.xref
@@ -104,7 +105,10 @@ export const reloadReference: XrefAction = async (drawing, name) => {
     files.askAgain()
     status = await load(status !== 'loaded')
   }
-  if (isTakenBack()) return ''
+  if (isTakenBack()) {
+    if (asked) beingLoaded.delete(asked)
+    return ''
+  }
   if (status === 'kept') {
     return `${name}: the file is incomplete or can't be read, as while it is being written. What was loaded before stays.`
   }
@@ -148,6 +152,7 @@ export const browseReference: XrefAction = async (drawing, name) => {
   if (source) {
     await runSliced(loadXrefSteps(doc, name, source, file.path))
     Object.assign(xref, { version, drawing: path })
+    if (xref.status === 'pending') beingLoaded.delete(xref)
   } else unloadXref(doc, name, isItself ? 'circular' : 'unreadable')
   return ''
 }

@@ -122,6 +122,7 @@ function linesOf(e: DimensionEntity, doc: Document): Box | null {
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
   const { doc, fileDoc: source } = app
   const units = shownUnits(app)
+  const drawing = homePath(app.active)
   const wanted = new Set(ids)
   const keptOut = keptOutOfFragment(
     doc,
@@ -130,7 +131,7 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
   const missing = keptOut.size ? `. Not copied: ${keptOutTexts(keptOut).join(', ')}` : ''
   const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
   const text = await copies.run(async () => {
-    clip = await runSliced(fragmentDxfSteps(doc, ids, base, units))
+    clip = await runSliced(fragmentDxfSteps(doc, ids, base, units, drawing))
     clipSource = new WeakRef(source)
     clipLocal = true
     return clip

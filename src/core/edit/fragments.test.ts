@@ -12,10 +12,17 @@ import {
 import { documentView } from '../model/documentView.ts'
 import { entityHead, makeInsert, makeLine, makePolyline } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
+import { drain } from '../model/steps.ts'
 import type { DimensionEntity, DimensionStyle, Document, Entity, Point } from '../model/types.ts'
 import { imageFromTags } from '../objects/image.ts'
 import { makeMLeader } from '../objects/mleader.ts'
-import { fragmentDxf, pasteFragment, readFragment, unitScale } from './fragments.ts'
+import {
+  fragmentDxf,
+  fragmentDxfSteps,
+  pasteFragment,
+  readFragment,
+  unitScale,
+} from './fragments.ts'
 
 const at = (x: number, y = 0): Point => ({ x, y })
 
@@ -102,6 +109,19 @@ test('an external reference is found from elsewhere, and stays the one it is in 
   expect(pasteFragment(sheet, fragment, { drawing }).references).toEqual(['SITE'])
   expect(sheet.doc.blocks.get('SITE')?.xref?.path).toBe('../site.dxf')
   expect(pasteFragment(sheet, fragment, { drawing })).toMatchObject({ references: [], renamed: [] })
+
+  // Nobody has looked yet where one lies that was never loaded.
+  site.xref = { path: 'site.dxf', status: 'unloaded' }
+  const [{ id }] = source.entities
+  const unloaded = readFragment(drain(fragmentDxfSteps(source, [id], null, 0, '/a/plan.dxf')))!
+  const home = { drawing: '/a/plan.dxf' }
+  expect(pasteFragment(session, unloaded, home)).toMatchObject({ references: [], renamed: [] })
+  const third = new Session(newDocument())
+  pasteFragment(third, unloaded, { drawing })
+  expect(third.doc.blocks.get('SITE')?.xref).toMatchObject({
+    path: '../site.dxf',
+    status: 'unloaded',
+  })
 })
 
 test('a picture is found from another folder, and stays the one it is in its own drawing', () => {

@@ -15,9 +15,9 @@ import { makeInsert } from '../model/entities.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
-import type { Block, Document, Entity, Matrix, Point } from '../model/types.ts'
+import type { Block, Document, Entity, ExternalReference, Matrix, Point } from '../model/types.ts'
 import { type NewNames, rename } from '../objects/entityNames.ts'
-import { relativePath } from '../xref/paths.ts'
+import { folderOf, joinRel, relativePath, samePath } from '../xref/paths.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 import { type PastedDimension, pastedDimension } from './pastedDimensions.ts'
 
@@ -73,6 +73,7 @@ function* buildFragmentSteps(
   ids: Iterable<number>,
   base: Point | null,
   units = rootOf(doc).units,
+  drawing: string | null = null,
 ): Steps<Document> {
   const { header } = rootOf(doc)
   const fragment = newDocument()
@@ -92,7 +93,7 @@ function* buildFragmentSteps(
   needs.copyTables(fragment)
   for (const [name, block] of needs.blocks) {
     const copy = deepCopy(block.xref ? { ...block, entities: [] } : block)
-    fragment.blocks.set(name, findable(copy))
+    fragment.blocks.set(name, findable(copy, drawing))
   }
   const { images } = rootOf(doc)
   for (const { entities } of [fragment, ...fragment.blocks.values()]) {
@@ -111,11 +112,15 @@ function moveFile(entity: Entity, written: (path: string) => string): void {
 }
 
 /** The path of an external reference may count from the drawing's folder, which says nothing elsewhere. */
-function findable(block: Block): Block {
+function findable(block: Block, drawing: string | null): Block {
   const { xref } = block
   if (xref?.status === 'loaded' && xref.resolved) xref.path = xref.resolved
+  else if (xref) xref.path = pathFrom(drawing, xref)
   return block
 }
+
+const pathFrom = (drawing: string | null, { path }: ExternalReference): string =>
+  joinRel(folderOf(drawing ?? ''), path)
 
 /** What the text of a fragment can't hold, counted by name: among others the windows of sheets. */
 export function keptOutOfFragment(doc: Document, entities: readonly Entity[]): Map<string, number> {
@@ -136,14 +141,18 @@ export function fragmentDxf(
   return drain(fragmentDxfSteps(doc, ids, base))
 }
 
-/** `units` is the $INSUNITS code that lengths count in there; that of the drawing when absent. */
+/**
+ * `units` is the $INSUNITS code that lengths count in there; that of the drawing when absent. `drawing` is the file
+ * that it comes from.
+ */
 export function* fragmentDxfSteps(
   doc: Document,
   ids: Iterable<number>,
   base: Point | null = null,
   units?: number,
+  drawing?: string | null,
 ): Steps<string> {
-  return yield* writeDxfSteps(yield* buildFragmentSteps(doc, ids, base, units))
+  return yield* writeDxfSteps(yield* buildFragmentSteps(doc, ids, base, units, drawing))
 }
 
 /**
@@ -320,8 +329,8 @@ class Paste {
   /** Whether a copied external reference is the one that the drawing has. */
   private isSameReference({ xref: copied }: Block, { xref }: Block): boolean {
     if (!copied || !xref) return false
-    const paths = [copied.path, relativePath(this.drawing, copied.path)]
-    return paths.includes(xref.path) || copied.path === xref.resolved
+    const [there, here] = [copied, xref].map((reference) => pathFrom(this.drawing, reference))
+    return samePath(there, here) || copied.path === xref.resolved
   }
 
   /** A dimension block never takes a name that an undo could bring back. */
