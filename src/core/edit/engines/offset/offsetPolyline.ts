@@ -2,7 +2,6 @@
  * OFFSET of a polyline: which side of it is meant, and which of two ways leads there. The parallel of one that
  * doesn't cross itself can do without what comes too near; elsewhere it crosses itself as the polyline does.
  */
-
 import { boxesTouch } from '../../../geometry/boxes.ts'
 import { pointInLoop } from '../../../geometry/intersect.ts'
 import { dist, EPS, roundOff } from '../../../geometry/matrix.ts'
