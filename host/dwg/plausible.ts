@@ -2,7 +2,6 @@
  * Tells whether a converted drawing can be the whole one. LibreDWG sometimes ends without an error and
  * has still lost most of a drawing, or the definitions of blocks that the drawing inserts.
  */
-
 import { nameKey } from '../../src/core/model/names.ts'
 
 /** Smaller drawings may be mostly header, so nothing can be told from their size. */

@@ -125,7 +125,7 @@ export interface RestoredSession {
 export type DwgMode = SettingValue<'dwg.converter'>
 export type DwgEngine = 'libredwg' | 'oda'
 
-/** The code of the error when a DWG could not be converted. Its message is for the user, except with `FAILED`. */
+/** The code of the error when a DWG could not be converted. Its message says what helps, except with `FAILED`. */
 export type DwgFailure =
   /** The ODA File Converter could not be tried; it may read the drawing. */
   | 'TRY_ODA'

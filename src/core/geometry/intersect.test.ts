@@ -108,6 +108,15 @@ describe.each([point(0, 0), point(500000, 5400000)])('at ($x, $y)', (origin) => 
         [6, 4],
       ],
     ],
+    [
+      'a nearly straight arc and a small circle',
+      makePolyline([{ ...at(0, 0), bulge: 1e-6 }, at(10, 0)]),
+      circle(5, 0, 0.04),
+      [
+        [4.96, -5e-6],
+        [5.04, -5e-6],
+      ],
+    ],
     ['a spline and a ray', wave, endless('RAY', 6, 0, point(0, 1)), [[6, 8.64]]],
     [
       'a spline through points and a line',

@@ -191,6 +191,8 @@ function lineArcHits(
 
 /** Circles with the same centre never cross. */
 export function arcArcIntersect(A: CircularArc, B: CircularArc): readonly Point[] {
+  // Seen from the far centre of a nearly straight arc, crossings would lose their digits.
+  if (A.r > B.r) return [...arcArcIntersect(B, A)].reverse()
   const dx = B.c.x - A.c.x
   const dy = B.c.y - A.c.y
   const d = Math.sqrt(dx * dx + dy * dy)

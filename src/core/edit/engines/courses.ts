@@ -1,5 +1,4 @@
 /** Curves as courses from their start, out of which TRIM and BREAK cut exact pieces. */
-
 import { splineEntity } from '../../geometry/curves/nurbs.ts'
 import {
   derivsAt,

@@ -1,5 +1,4 @@
 /** EXTEND: straight ends run on along their line, curved ones along their circle or ellipse. */
-
 import { nurbsOf, splineEntity } from '../../geometry/curves/nurbs.ts'
 import {
   derivsAt,

@@ -1,9 +1,7 @@
 /**
- * TRIM cuts away what lies under the pick between the nearest crossings; EXTEND moves the end nearest
- * the pick on to the first boundary. Curves stay exact: an entity is seen as a course from its start,
- * and its pieces are cut between two places on it.
+ * TRIM cuts away what lies under the pick between the nearest crossings. Curves stay exact: an entity is seen
+ * as a course from its start, and its pieces are cut between two places on it.
  */
-
 import { nurbsOf } from '../../geometry/curves/nurbs.ts'
 import { curveOfNurbs, domain } from '../../geometry/curves/nurbsCurve.ts'
 import { crossingsWith, splineHits } from '../../geometry/intersect.ts'

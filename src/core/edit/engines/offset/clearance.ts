@@ -1,5 +1,4 @@
 /** What lies near a polyline, and so what of its parallel comes too near to it. */
-
 import { boxBetween, boxDist, boxesTouch, widened } from '../../../geometry/boxes.ts'
 import { BoxRuns } from '../../../geometry/boxRuns.ts'
 import { dist, growBox } from '../../../geometry/matrix.ts'

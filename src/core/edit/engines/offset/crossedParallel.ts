@@ -3,7 +3,6 @@
  * moved on its own, then neighbours are extended or cut to where they meet; what would run backwards after that
  * has vanished between its neighbours and goes.
  */
-
 import { arcToBulge, type CircularArc, dist, mid, TAU } from '../../../geometry/matrix.ts'
 import { type PolylineSegment, wrapPi } from '../../../geometry/polylineParams.ts'
 import type { Point, Vertex } from '../../../model/types.ts'

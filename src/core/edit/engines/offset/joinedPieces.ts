@@ -1,5 +1,4 @@
 /** Pieces of a parallel joined to outlines, end to start, without those that are there twice or lead nowhere. */
-
 import { arcToBulge, dist } from '../../../geometry/matrix.ts'
 import { segPoint } from '../../../geometry/polylineParams.ts'
 import type { Point, Vertex } from '../../../model/types.ts'

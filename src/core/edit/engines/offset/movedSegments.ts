@@ -1,5 +1,4 @@
 /** The segments of a polyline moved to one side, and what is asked of them to join them again. */
-
 import { around, boxBetween, widened } from '../../../geometry/boxes.ts'
 import { BoxRuns } from '../../../geometry/boxRuns.ts'
 import { type CircularArc, dist, TAU } from '../../../geometry/matrix.ts'

@@ -241,6 +241,16 @@ describe.each([
     expect(Math.max(...vertices(outlines).map(([x]) => x))).toBeCloseTo(4.057, 3)
   })
 
+  test('sides that rounding has bent are straight', () => {
+    const bent = { ...square, vertices: square.vertices.map((v) => ({ ...v, bulge: 1e-10 })) }
+    expect(vertices(offsetEntity(bent, 0.1, at(5, 5)))).toEqual([
+      [near(0.1), near(0.1), 0],
+      [near(9.9), near(0.1), 0],
+      [near(9.9), near(9.9), 0],
+      [near(0.1), near(9.9), 0],
+    ])
+  })
+
   const rounded = path(
     [
       [1, 0],

@@ -2,7 +2,6 @@
  * OFFSET: the entity parallel to another at a distance, on the side of a point. Polylines are offset in
  * `offsetPolyline.ts`; ellipses, whose parallel is no ellipse, become polylines.
  */
-
 import { ellipseRange } from '../../../geometry/curvePoints.ts'
 import { nurbsOf, splineEntity } from '../../../geometry/curves/nurbs.ts'
 import {

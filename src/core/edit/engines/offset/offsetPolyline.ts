@@ -2,7 +2,6 @@
  * OFFSET of a polyline: which side of it is meant, and which of two ways leads there. The parallel of one that
  * doesn't cross itself can do without what comes too near; elsewhere it crosses itself as the polyline does.
  */
-
 import { boxesTouch } from '../../../geometry/boxes.ts'
 import { pointInLoop } from '../../../geometry/intersect.ts'
 import { dist, EPS, roundOff } from '../../../geometry/matrix.ts'
@@ -26,6 +25,9 @@ import { parallelOutlines } from './parallelOutlines.ts'
 /** With more segments, leaving out what comes too near would hold the window for many seconds. */
 const MOST_SEGMENTS = 20_000
 
+/** An arc of less bulge bows less than its points are off, worked out from a centre so far away. */
+const FLATTEST = 1e-7
+
 type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
 
 /** One outline or, where a shape falls apart, several. */
@@ -33,7 +35,12 @@ export function offsetPolyline(e: Shape, distance: number, side: Point): Outline
   // Worked out around the first vertex: crossings lose no digits far from the origin.
   const origin = e.vertices[0] ?? { x: 0, y: 0 }
   const near: Shape = {
-    vertices: e.vertices.map((v) => ({ ...v, x: v.x - origin.x, y: v.y - origin.y })),
+    vertices: e.vertices.map((v) => ({
+      ...v,
+      x: v.x - origin.x,
+      y: v.y - origin.y,
+      bulge: Math.abs(v.bulge) < FLATTEST ? 0 : v.bulge,
+    })),
     closed: e.closed,
   }
   const nearSide = { x: side.x - origin.x, y: side.y - origin.y }

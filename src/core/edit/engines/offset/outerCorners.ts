@@ -2,7 +2,6 @@
  * The segments of a polyline moved to one side and led around its outer corners: to the tip where two of them
  * meet, or in an arc. An open polyline has another side and two ends besides.
  */
-
 import { type CircularArc, dist, normAngle, TAU } from '../../../geometry/matrix.ts'
 import type { PolylineSegment } from '../../../geometry/polylineParams.ts'
 import { segSegIntersect } from '../../../geometry/primitives.ts'

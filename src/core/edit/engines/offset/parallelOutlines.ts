@@ -3,7 +3,6 @@
  * corners; all that is cut at every crossing, and what lies nowhere nearer to the polyline than the distance is
  * joined again. So a recess that is too narrow closes, and a shape may fall into several, or vanish.
  */
-
 import { boxesTouch, widened } from '../../../geometry/boxes.ts'
 import { dist } from '../../../geometry/matrix.ts'
 import { type PolylineSegment, segParam, segPoint } from '../../../geometry/polylineParams.ts'
