@@ -86,7 +86,8 @@ function tiesIn(file: string): string[] {
     const followed = body.filter((pair) => pair[0] === code).map((pair) => records.get(pair[1]))
     if (!followed.length) return []
     const dimension = records.get(records.get(owner)?.owner ?? '')
-    const follower = type === 'DIMASSOC' ? dimension?.type : type
+    const isMutual = dimension?.informed.includes(handle)
+    const follower = type === 'DIMASSOC' ? isMutual && dimension?.type : type
     return `${follower}: ${followed.map((each) => (each?.informed.includes(handle) ? each.type : 'nothing'))}`
   })
 }
@@ -207,6 +208,32 @@ test.each([
   [
     'the followed object is not kept',
     () => drawing(`WALL 5=A0 ${informs('A1')} ${hatch('A1', 'A0')}`),
+    {},
+    1,
+  ],
+  [
+    'two hatches follow each other',
+    () =>
+      drawing(
+        ['A0', 'A1']
+          .map((own, i) => hatch(own, `A${1 - i}`).replace('100=', `${informs(`A${1 - i}`)} 100=`))
+          .join(' '),
+      ),
+    {},
+    2,
+  ],
+  [
+    'a hatch announces more points than it has',
+    () => drawing(`${square('A0', 'A1')} ${hatch('A1', 'A0').replace('98=1', '98=2')}`),
+    {},
+    1,
+  ],
+  [
+    'a number is damaged',
+    () =>
+      drawing(`${square('A0', 'B1')} ${dimension('B0')}`, {
+        objects: association('B1', 'B0', point('A0')).replace('40=1', '40=1.#IND'),
+      }),
     {},
     1,
   ],
