@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { openBlockEdit, saveBlockEdit, withBlockEdit } from '../blocks/blockEditor.ts'
 import { eraseEntities, setEntityProps } from '../edit/editCommands.ts'
 import { mirrorEntities, moveEntities } from '../edit/transformCommands.ts'
+import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
 import { parseDxf } from './read/readDxf.ts'
@@ -163,8 +164,13 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
   ],
   ['erasing the boundary', (s, doc) => eraseEntities(s, ids(doc, 'LWPOLYLINE')), OTHERS, 3],
   [
-    'erasing what follows',
-    (s, doc) => eraseEntities(s, ids(doc, 'HATCH', 'LEADER')),
+    'erasing what follows, while a block from elsewhere has the same ids',
+    (s, doc) => {
+      const erased = ids(doc, 'HATCH', 'LEADER')
+      const entities = erased.map((id) => ({ ...makeLine(at(0, 0), at(1, 0)), id }))
+      doc.blocks.set('Door', { name: 'Door', base: at(0, 0), entities })
+      eraseEntities(s, erased)
+    },
     ['HATCH: LWPOLYLINE', ...ALL.slice(3)],
     0,
   ],

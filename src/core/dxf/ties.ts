@@ -6,6 +6,9 @@
 import type { Steps } from '../model/steps.ts'
 import type { Entity, Point, Tie, TiedObject } from '../model/types.ts'
 
+/** What may follow others, and isn't followed itself: two in a damaged file might follow each other for ever. */
+export const FOLLOWERS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'DIMENSION', 'LEADER'])
+
 /** What a tie depends on; nothing for the types whose ties aren't kept. */
 function shapeOf(entity: Entity): unknown {
   switch (entity.type) {
@@ -156,7 +159,8 @@ export function* tieCheckSteps(
         const tie = tieOf.get(entity.id)
         if (tie === undefined) continue
         if (isKept(entity)) found.set(entity.id, new Measure(entity))
-        if (tie) followers.push(tie)
+        // The ids in a block that was pasted may be those of others here.
+        if (tie && FOLLOWERS.has(entity.type)) followers.push(tie)
       }
     }
     for (const tie of followers) {

@@ -4,7 +4,7 @@
  */
 import type { Entity, Pair, RawPair, Tie, TiedObject } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
-import { tiedObject } from '../ties.ts'
+import { FOLLOWERS, tiedObject } from '../ties.ts'
 import { isReference, isStringCode } from '../tokens.ts'
 import type { ReadContext } from './readContext.ts'
 
@@ -110,8 +110,6 @@ export class TieReader {
   }
 }
 
-const FOLLOWERS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'DIMENSION', 'LEADER'])
-/** In a damaged file, two might follow each other for ever. */
 const canFollow = (own: Noted, { entity }: Noted): boolean =>
   own.entity === 'LEADER' ? entity === 'MTEXT' : !FOLLOWERS.has(entity)
 
