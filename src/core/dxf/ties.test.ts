@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openBlockEdit, saveBlockEdit, withBlockEdit } from '../blocks/blockEditor.ts'
-import { eraseEntities, setEntityProps } from '../edit/editCommands.ts'
+import { eraseEntities, setEntityProps, setText } from '../edit/editCommands.ts'
 import { mirrorEntities, moveEntities } from '../edit/transformCommands.ts'
 import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
@@ -135,6 +135,7 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
     ALL,
     0,
   ],
+  ['another text', (s, doc) => setText(s, ids(doc, 'MTEXT')[0], { text: 'Oak, oiled' }), ALL, 0],
   // The window on the sheet stays where it was.
   [
     'moving all together',

@@ -28,10 +28,9 @@ function shapeOf(entity: Entity): unknown {
       const { ctrl, fit, knots, weights, closed } = entity
       return [ctrl, fit, knots, weights, closed]
     }
-    case 'MTEXT': {
-      const { p, text, height, width, rot, attach } = entity
-      return [p, text, height, width, rot, attach]
-    }
+    case 'MTEXT':
+      // It is met where it stands, whatever it says.
+      return [entity.p, entity.rot, entity.attach]
     case 'HATCH':
       return entity.loops
     case 'DIMENSION':
