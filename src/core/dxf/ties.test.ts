@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { openBlockEdit, saveBlockEdit, withBlockEdit } from '../blocks/blockEditor.ts'
-import { eraseEntities, setEntityProps } from '../edit/editCommands.ts'
+import { eraseEntities, setEntityProps, setText } from '../edit/editCommands.ts'
 import { mirrorEntities, moveEntities } from '../edit/transformCommands.ts'
+import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
 import { parseDxf } from './read/readDxf.ts'
@@ -86,7 +87,8 @@ function tiesIn(file: string): string[] {
     const followed = body.filter((pair) => pair[0] === code).map((pair) => records.get(pair[1]))
     if (!followed.length) return []
     const dimension = records.get(records.get(owner)?.owner ?? '')
-    const follower = type === 'DIMASSOC' ? dimension?.type : type
+    const isMutual = dimension?.informed.includes(handle)
+    const follower = type === 'DIMASSOC' ? isMutual && dimension?.type : type
     return `${follower}: ${followed.map((each) => (each?.informed.includes(handle) ? each.type : 'nothing'))}`
   })
 }
@@ -133,6 +135,7 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
     ALL,
     0,
   ],
+  ['another text', (s, doc) => setText(s, ids(doc, 'MTEXT')[0], { text: 'Oak, oiled' }), ALL, 0],
   // The window on the sheet stays where it was.
   [
     'moving all together',
@@ -162,8 +165,13 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
   ],
   ['erasing the boundary', (s, doc) => eraseEntities(s, ids(doc, 'LWPOLYLINE')), OTHERS, 3],
   [
-    'erasing what follows',
-    (s, doc) => eraseEntities(s, ids(doc, 'HATCH', 'LEADER')),
+    'erasing what follows, while a block from elsewhere has the same ids',
+    (s, doc) => {
+      const erased = ids(doc, 'HATCH', 'LEADER')
+      const entities = erased.map((id) => ({ ...makeLine(at(0, 0), at(1, 0)), id }))
+      doc.blocks.set('Door', { name: 'Door', base: at(0, 0), entities })
+      eraseEntities(s, erased)
+    },
     ['HATCH: LWPOLYLINE', ...ALL.slice(3)],
     0,
   ],
@@ -207,6 +215,32 @@ test.each([
   [
     'the followed object is not kept',
     () => drawing(`WALL 5=A0 ${informs('A1')} ${hatch('A1', 'A0')}`),
+    {},
+    1,
+  ],
+  [
+    'two hatches follow each other',
+    () =>
+      drawing(
+        ['A0', 'A1']
+          .map((own, i) => hatch(own, `A${1 - i}`).replace('100=', `${informs(`A${1 - i}`)} 100=`))
+          .join(' '),
+      ),
+    {},
+    2,
+  ],
+  [
+    'a hatch announces more points than it has',
+    () => drawing(`${square('A0', 'A1')} ${hatch('A1', 'A0').replace('98=1', '98=2')}`),
+    {},
+    1,
+  ],
+  [
+    'a number is damaged',
+    () =>
+      drawing(`${square('A0', 'B1')} ${dimension('B0')}`, {
+        objects: association('B1', 'B0', point('A0')).replace('40=1', '40=1.#IND'),
+      }),
     {},
     1,
   ],

@@ -6,6 +6,9 @@
 import type { Steps } from '../model/steps.ts'
 import type { Entity, Point, Tie, TiedObject } from '../model/types.ts'
 
+/** What may follow others, and isn't followed itself: two in a damaged file might follow each other for ever. */
+export const FOLLOWERS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'DIMENSION', 'LEADER'])
+
 /** What a tie depends on; nothing for the types whose ties aren't kept. */
 function shapeOf(entity: Entity): unknown {
   switch (entity.type) {
@@ -25,10 +28,9 @@ function shapeOf(entity: Entity): unknown {
       const { ctrl, fit, knots, weights, closed } = entity
       return [ctrl, fit, knots, weights, closed]
     }
-    case 'MTEXT': {
-      const { p, text, height, width, rot, attach } = entity
-      return [p, text, height, width, rot, attach]
-    }
+    case 'MTEXT':
+      // It is met where it stands, whatever it says.
+      return [entity.p, entity.rot, entity.attach]
     case 'HATCH':
       return entity.loops
     case 'DIMENSION':
@@ -46,12 +48,14 @@ function shapeOf(entity: Entity): unknown {
 
 /** The sum of all numbers of a shape, each with a weight of its own; points count from the first one on. */
 class Measure {
+  readonly entity: Entity
   sum = 0
   start: Point | undefined
   private count = 0
   private largest = 0
 
   constructor(entity: Entity) {
+    this.entity = entity
     this.add(entity.type)
     this.add(shapeOf(entity))
   }
@@ -62,7 +66,8 @@ class Measure {
   }
 
   private number(value: number): void {
-    this.sum += value * (1 + ((++this.count * 0.618033988749895) % 1))
+    const weight = ++this.count * 0.618033988749895
+    this.sum += value * (1 + weight - Math.floor(weight))
   }
 
   private add(value: unknown): void {
@@ -94,26 +99,29 @@ export function tiedObject(entity: Entity): TiedObject | null {
   return start && Number.isFinite(sum) ? { id: entity.id, ...start, sum } : null
 }
 
-/** How far the objects of a tie were moved together since they were read; null when anything else became of them. */
-function movedTogether({ objects }: Tie, now: readonly Measure[]): Point | null {
-  let together: Point | null = null
-  for (const [i, { x, y, sum }] of objects.entries()) {
-    const { start, sum: sumNow, tolerance } = now[i]
-    if (!start) return null
-    const way = { x: start.x - x, y: start.y - y }
-    together ??= way
-    const most = way.x || way.y ? tolerance : 0
-    const differences = [sumNow - sum, way.x - together.x, way.y - together.y]
-    if (!differences.every((each) => Math.abs(each) <= most)) return null
-  }
-  return together
-}
-
 /** A tie with its objects as they are now. */
 export interface HeldTie {
   tie: Tie
   entities: Entity[]
+  /** How far they were moved together since they were read. */
   moved: Point
+}
+
+/** A tie as it holds among the objects found; null when they don't lie to each other as they did. */
+function heldTie(tie: Tie, found: ReadonlyMap<number, Measure>): HeldTie | null {
+  const entities: Entity[] = []
+  let moved: Point | null = null
+  for (const { id, x, y, sum } of tie.objects) {
+    const now = found.get(id)
+    if (!now?.start) return null
+    const way = { x: now.start.x - x, y: now.start.y - y }
+    moved ??= way
+    const most = way.x || way.y ? now.tolerance : 0
+    const isAlike = (difference: number) => Math.abs(difference) <= most
+    if (![now.sum - sum, way.x - moved.x, way.y - moved.y].every(isAlike)) return null
+    entities.push(now.entity)
+  }
+  return moved && { tie, entities, moved }
 }
 
 export interface TieCheck {
@@ -133,32 +141,33 @@ export function* tieCheckSteps(
   places: readonly (readonly Entity[][])[],
   isKept: (entity: Entity) => boolean,
 ): Steps<TieCheck> {
-  const held = new Map<Tie, HeldTie>()
-  const lost = new Set<Tie>()
-  const tieOf = new Map(ties.map((tie) => [tie.objects[0].id, tie]))
-  const tied = new Set(ties.flatMap(({ objects }) => objects.map(({ id }) => id)))
+  /** By the one that follows; null for what is only followed. */
+  const tieOf = new Map<number, Tie | null>()
+  for (const tie of ties) {
+    for (const { id } of tie.objects) if (!tieOf.has(id)) tieOf.set(id, null)
+    tieOf.set(tie.objects[0].id, tie)
+  }
+  const checked = new Map<number, HeldTie | null>()
   let looked = 0
   for (const lists of ties.length ? places : []) {
-    const found = new Map<number, { entity: Entity; measure: Measure | null }>()
+    const found = new Map<number, Measure>()
+    const followers: Tie[] = []
     for (const list of lists) {
       for (const entity of list) {
-        if (tied.has(entity.id)) {
-          found.set(entity.id, { entity, measure: isKept(entity) ? new Measure(entity) : null })
-        }
         if (++looked % LOOKED_PER_STEP === 0) yield
+        const tie = tieOf.get(entity.id)
+        if (tie === undefined) continue
+        if (isKept(entity)) found.set(entity.id, new Measure(entity))
+        // The ids in a block that was pasted may be those of others here.
+        if (tie && FOLLOWERS.has(entity.type)) followers.push(tie)
       }
     }
-    for (const id of found.keys()) {
-      const tie = tieOf.get(id)
+    for (const tie of followers) {
+      const [{ id }] = tie.objects
       // A copied block may have the same objects.
-      if (!tie || held.has(tie)) continue
-      const objects = tie.objects.flatMap((each) => found.get(each.id) ?? [])
-      const measures = objects.flatMap(({ measure }) => measure ?? [])
-      const moved = measures.length === tie.objects.length ? movedTogether(tie, measures) : null
-      if (moved) held.set(tie, { tie, entities: objects.map(({ entity }) => entity), moved })
-      else lost.add(tie)
+      if (!checked.get(id)) checked.set(id, heldTie(tie, found))
     }
   }
-  for (const tie of held.keys()) lost.delete(tie)
-  return { held: [...held.values()], lost: lost.size }
+  const held = [...checked.values()].filter((each) => each !== null)
+  return { held, lost: checked.size - held.length }
 }

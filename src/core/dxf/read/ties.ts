@@ -4,8 +4,8 @@
  */
 import type { Entity, Pair, RawPair, Tie, TiedObject } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
-import { tiedObject } from '../ties.ts'
-import { isReference } from '../tokens.ts'
+import { FOLLOWERS, tiedObject } from '../ties.ts'
+import { isReference, isStringCode } from '../tokens.ts'
 import type { ReadContext } from './readContext.ts'
 
 const [MARKER, HANDLE, OWN_LISTS, LAYER] = [100, 5, 102, 8]
@@ -37,7 +37,7 @@ interface Noted {
   /** Null when its ties aren't kept. */
   object: TiedObject | null
   list: Entity[]
-  informs: readonly number[]
+  informs: ReadonlySet<number>
 }
 
 export class TieReader {
@@ -88,7 +88,8 @@ export class TieReader {
 
   private tieOf({ follower, informed, groups }: Candidate, context: ReadContext): Tie | null {
     const own = this.noted.get(follower)
-    if (!groups || !own || (own.entity === 'DIMENSION') !== (follower !== informed)) return null
+    if (!groups?.every(isSound) || !own || (own.entity === 'DIMENSION') !== (follower !== informed))
+      return null
     const places = new Map([[follower, 0]])
     const marked = groups.map(([code, value]): Pair => {
       if (!isReference(code)) return [code, value]
@@ -102,19 +103,21 @@ export class TieReader {
     for (const handle of places.keys()) {
       const noted = this.noted.get(handle)
       if (!noted?.object || blockOf(noted.list) !== blockOf(own.list)) return null
-      if (handle !== follower && !isInformed(noted, informed)) return null
+      if (noted !== own && !(canFollow(own, noted) && noted.informs.has(informed))) return null
       objects.push(noted.object)
     }
     return objects.length > 1 ? { objects, groups: marked } : null
   }
 }
 
-const NOBODY: readonly number[] = []
+const canFollow = (own: Noted, { entity }: Noted): boolean =>
+  own.entity === 'LEADER' ? entity === 'MTEXT' : !FOLLOWERS.has(entity)
 
-/** Each of them looks through all, which would take forever in a file made for it. */
-const MOST_INFORMED = 1000
-const isInformed = ({ informs }: Noted, handle: number): boolean =>
-  informs.length <= MOST_INFORMED && informs.includes(handle)
+/** Other programs refuse the whole file for one damaged number. */
+const isSound = ([code, value]: RawPair): boolean =>
+  isStringCode(code) || (/\d/.test(value) && Number.isFinite(Number(value)))
+
+const NOBODY: ReadonlySet<number> = new Set()
 
 function handleOf(rec: Rec): number {
   const pair = rec.find(HANDLE)
@@ -122,15 +125,15 @@ function handleOf(rec: Rec): number {
 }
 
 /** The objects that a record's head says to hear of its changes. */
-function informedBy({ tk, a, b }: Rec): number[] | null {
+function informedBy({ tk, a, b }: Rec): Set<number> | null {
   const { codes } = tk
-  let informed: number[] | null = null
+  let informed: Set<number> | null = null
   let isInside = false
   for (let i = a + 1; i < b && codes[i] !== MARKER && codes[i] !== LAYER; i++) {
     if (codes[i] === OWN_LISTS) {
       isInside = tk.is(i, '{ACAD_REACTORS')
-      if (isInside) informed ??= []
-    } else if (isInside && codes[i] === OBJECT) informed?.push(tk.handle(i))
+      if (isInside) informed ??= new Set()
+    } else if (isInside && codes[i] === OBJECT) informed?.add(tk.handle(i))
   }
   return informed
 }
@@ -160,13 +163,16 @@ function hatchGroups({ tk, a, b }: Rec): RawPair[] | null {
 
 /**
  * Whether other programs find the same object after a save. Those on another plane are brought into this one, some
- * are joined from parts, and a leader may have got another point.
+ * are joined from parts, a leader may have got another point, and a damaged hatch may announce what it lacks.
  */
 function isWrittenAsRead(rec: Rec, entity: Entity, groups: readonly RawPair[] | null): boolean {
   if (rec.num(210) || rec.num(220) || rec.num(230, 1) < 0) return false
   switch (entity.type) {
-    case 'HATCH':
-      return groups?.filter(([code]) => code === PATH).length === entity.loops.length
+    case 'HATCH': {
+      const count = (code: number) => groups?.filter((each) => each[0] === code).length
+      const seeds = Number(groups?.find(([code]) => code === SEEDS)?.[1])
+      return count(PATH) === entity.loops.length && count(10) === seeds && count(20) === seeds
+    }
     case 'LEADER':
       return rec.all(10).length === entity.pts.length
     case 'DIMENSION':

@@ -102,7 +102,7 @@ export function hatchBody(o: Out, hatch: HatchEntity, tie: readonly Pair[] = [])
 const [PATH, FOLLOWED] = [92, 330]
 
 interface TiedPath {
-  marks: Pair
+  marks: number
   /** The objects that it runs along. */
   followed: Pair[]
 }
@@ -110,7 +110,7 @@ interface TiedPath {
 function tiedPaths(tie: readonly Pair[]): TiedPath[] {
   const paths: TiedPath[] = []
   for (const pair of tie) {
-    if (pair[0] === PATH) paths.push({ marks: pair, followed: [] })
+    if (pair[0] === PATH) paths.push({ marks: Number(pair[1]) & ~POLYLINE, followed: [] })
     else if (pair[0] === FOLLOWED) paths.at(-1)?.followed.push(pair)
   }
   return paths
@@ -147,12 +147,10 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[], tied: readonly TiedPath
   loops.forEach((loop, i) => {
     const { level = i === 0 ? 0 : null } = loop
     const place = level === 0 ? OUTSIDE | DERIVED : level === 1 ? OUTERMOST : 0
-    const marks = place | (loop.textBox ? TEXT_BOX : 0)
-    const own = tied[i]?.marks[1]
-    const followed = tied[i]?.followed ?? []
+    const { marks = place | (loop.textBox ? TEXT_BOX : 0), followed = [] } = tied[i] ?? {}
     if (loop.pts) {
       const isBulged = loop.pts.some(({ bulge }) => Math.abs(bulge) > STRAIGHT_BULGE)
-      o.p(PATH, own ?? marks | POLYLINE)
+      o.p(PATH, marks | POLYLINE)
       o.p(72, isBulged ? 1 : 0)
       o.p(73, loop.closed === false ? 0 : 1)
       o.p(93, loop.pts.length)
@@ -161,7 +159,7 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[], tied: readonly TiedPath
         if (isBulged) o.p(42, bulge ?? 0)
       }
     } else {
-      o.p(PATH, own ?? marks | (isClosedRing(loop.segs) ? 0 : NOT_CLOSED))
+      o.p(PATH, marks | (isClosedRing(loop.segs) ? 0 : NOT_CLOSED))
       o.p(93, loop.segs.length)
       for (const edge of loop.segs) hatchEdge(o, edge)
     }

@@ -31,12 +31,13 @@ export function head(
   o.ready(type)
   o.ready('\r\n5\r\n')
   o.hex(handle)
-  if (tied?.informs.length) {
-    const informed = tied.informs.map((each) => `330\r\n${hex(each)}\r\n`)
-    o.ready(`102\r\n{ACAD_REACTORS\r\n${informed.join('')}102\r\n}\r\n`)
-  }
   if (dictionary !== null) {
     o.ready(`102\r\n{ACAD_XDICTIONARY\r\n360\r\n${hex(dictionary)}\r\n102\r\n}\r\n`)
+  }
+  if (tied?.informs.length) {
+    o.p(102, '{ACAD_REACTORS')
+    for (const each of tied.informs) o.p(330, hex(each))
+    o.p(102, '}')
   }
   o.ready('330\r\n')
   o.ready(owner)

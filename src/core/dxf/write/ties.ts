@@ -33,6 +33,7 @@ export function tieEntities(writing: Writing, held: readonly HeldTie[]): void {
   for (const { tie, entities, moved } of held) {
     const objects = entities.map(tied)
     const [follower, ...followed] = objects
+    let informed = follower.handle
     const groups = tie.groups.map(([code, value]): Pair => {
       if (typeof value === 'number') return [code, hex(objects[value].handle)]
       if (code === 10) return [code, Number(value) + moved.x]
@@ -41,8 +42,10 @@ export function tieEntities(writing: Writing, held: readonly HeldTie[]): void {
     if (entities[0].type === 'DIMENSION') {
       const [dictionary, handle] = [writing.handle(), writing.handle()]
       follower.association = { dimension: follower.handle, dictionary, handle, groups }
+      // It hears of changes on both sides.
+      informed = handle
+      followed.push(follower)
     } else follower.groups = groups
-    const informed = follower.association?.handle ?? follower.handle
     for (const { informs } of followed) informs.push(informed)
   }
 }
