@@ -241,13 +241,10 @@ export async function editAll(name: Edit): Promise<{ edit: Edited; undo: Edited 
   const { session, doc } = app
   const ids = doc.entities.map(({ id }) => id)
   const [layer] = [...doc.layers.keys()].slice(-1)
+  app.vp.selection = new Set(name === 'layer' ? [] : ids)
   const edit = await untilShown(() => {
-    if (name === 'layer') {
-      session.transact('Layer', (tx) => tx.layer(layer, { visible: false }))
-      return
-    }
-    app.vp.selection = new Set(ids)
-    if (name === 'colour') applyProps(app, { color: 3 })
+    if (name === 'layer') session.transact('Layer', (tx) => tx.layer(layer, { visible: false }))
+    else if (name === 'colour') applyProps(app, { color: 3 })
     else for (const line of EDITS[name]) app.submit(line)
   })
   app.setTool('select')
