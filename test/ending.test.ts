@@ -24,10 +24,10 @@ function allProcesses(): string[] {
     })
 }
 
-/** The processes that use a user-data folder, the browser's many among them. */
-const processesOf = (userData: string) =>
+/** The processes that use a user-data folder, the browser's many among them; all, or those of one type. */
+const processesOf = (userData: string, type = '') =>
   allProcesses()
-    .filter((line) => line.includes(`--user-data-dir=${userData}`))
+    .filter((line) => line.includes(`--user-data-dir=${userData}`) && line.includes(type))
     .map((line) => Number.parseInt(line, 10))
 
 test.skipIf(process.platform === 'win32').each([
@@ -42,8 +42,8 @@ test.skipIf(process.platform === 'win32').each([
     env: { ...process.env, PORTABLE_EXECUTABLE_DIR: folder },
   })
   const ended = once(host, 'exit')
-  // The browser's main process starts the others.
-  await expect.poll(() => processesOf(userData).length).toBeGreaterThan(2)
+  // The browser's main process starts the others. A script that starts the browser has several as well, but no page.
+  await expect.poll(() => processesOf(userData, '--type=renderer')).not.toEqual([])
   process.kill(victim === 'host' ? host.pid! : Math.min(...processesOf(userData)), signal)
   await ended
   await expect.poll(() => processesOf(userData)).toEqual([])
