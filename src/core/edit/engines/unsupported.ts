@@ -1,9 +1,8 @@
-import { CodedError } from '../../model/errors.ts'
+import { unsupportedError } from './editSets.ts'
 
 /** What OFFSET, TRIM and EXTEND refuse to do to an entity. */
-export function unsupported(message: string, words: string | null = null): CodedError {
-  return new CodedError(`Not supported yet: ${message}`, 'UNSUPPORTED', words)
-}
+export const unsupported = (message: string, words: string | null = null) =>
+  unsupportedError(`Not supported yet: ${message}`, words)
 
 export const tooLarge = () => unsupported('offset distance too large for this polyline')
 
