@@ -6,16 +6,9 @@ import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
 import { parseDxf } from './read/readDxf.ts'
+import { dxfOf } from './shorthand.ts'
 import { unkeptObjects } from './write/unwritable.ts'
 import { writeDxf } from './write/writeDxf.ts'
-
-/** "TYPE 5=1A 2=Name" as groups, a line each. */
-const groups = (text: string) =>
-  text
-    .trim()
-    .split(/\s+/)
-    .map((group) => (group.includes('=') ? group.replace('=', '\n') : `0\n${group}`))
-    .join('\n')
 
 const informs = (...handles: string[]) =>
   `102={ACAD_REACTORS ${handles.map((handle) => `330=${handle}`).join(' ')} 102=}`
@@ -35,7 +28,7 @@ const association = (handle: string, follower: string, ...points: string[]) =>
 const at = (x: number, y: number) => ({ x, y })
 const drawing = (entities: string, { blocks = '', objects = '' } = {}): Document =>
   parseDxf(
-    groups(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 11=4 ENDBLK ${blocks} ENDSEC
+    dxfOf(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 11=4 ENDBLK ${blocks} ENDSEC
       SECTION 2=ENTITIES ${entities} ENDSEC SECTION 2=OBJECTS ${objects} ENDSEC EOF`),
   )
 

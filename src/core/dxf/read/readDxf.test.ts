@@ -1,23 +1,12 @@
 import { expect, test } from 'vitest'
 import { paperRects } from '../../model/layouts.ts'
 import type { Box, Document, Entity } from '../../model/types.ts'
+import { dxfOf } from '../shorthand.ts'
 import { unkeptObjects } from '../write/unwritable.ts'
 import { writeDxf } from '../write/writeDxf.ts'
 import { parseDxf, readDxf } from './readDxf.ts'
 
-/** Writes a file as "SECTION 2=HEADER ... ENDSEC EOF"; a tilde stands for a blank in a value. */
-function dxf(text: string): string {
-  return text
-    .trim()
-    .split(/\s+/)
-    .map((group) => {
-      const at = group.indexOf('=')
-      if (at < 0) return `0\n${group}\n`
-      return `${group.slice(0, at)}\n${group.slice(at + 1).replaceAll('~', ' ')}\n`
-    })
-    .join('')
-}
-const read = (text: string): Document => parseDxf(dxf(text))
+const read = (text: string): Document => parseDxf(dxfOf(text))
 const section = (name: string, content: string) => `SECTION 2=${name} ${content} ENDSEC`
 
 test('header variables, with nonsense left out', () => {
@@ -470,7 +459,7 @@ test('entities of all parts of a repeated section are read', () => {
 
 test('a letter that some writers leave in two pieces of a text is one', () => {
   const header = section('HEADER', '9=$ACADVER 1=AC1024')
-  const file = Buffer.from(dxf(`${header} ${section('ENTITIES', 'MTEXT 3=aШ 1=b')} EOF`))
+  const file = Buffer.from(dxfOf(`${header} ${section('ENTITIES', 'MTEXT 3=aШ 1=b')} EOF`))
   const end = file.indexOf('\n1\nb')
   // The second byte of the letter goes to the next piece.
   file.copyWithin(end + 2, end - 1, end)
@@ -485,7 +474,7 @@ test('a file without drawing sections is refused', () => {
 test('progress rises to 1', () => {
   const fractions: number[] = []
   const text = `${section('ENTITIES', 'LINE')} ${section('BLOCKS', 'BLOCK 2=A LINE ENDBLK')} EOF`
-  readDxf(new TextEncoder().encode(dxf(text)), { onProgress: (share) => fractions.push(share) })
+  readDxf(new TextEncoder().encode(dxfOf(text)), { onProgress: (share) => fractions.push(share) })
   expect(fractions).toEqual([...fractions].sort((a, b) => a - b))
   expect(fractions.at(-1)).toBe(1)
 })
@@ -703,7 +692,7 @@ test('a dimension whose block is missing is drawn from its points before model s
      DIMENSION 2=*D2 70=2 10=1 13=0`,
   )} EOF`
   let early: string[] = []
-  const doc = readDxf(new TextEncoder().encode(dxf(file)), {
+  const doc = readDxf(new TextEncoder().encode(dxfOf(file)), {
     onModelSpace: ({ blocks }) => {
       early = [...blocks.keys()]
     },
@@ -753,7 +742,7 @@ test('a table that came as a mere picture gets its block before model space is r
   const table = `ACAD_TABLE 8=NOTES 92=128 310=${graphics}`
   const file = `${section('BLOCKS', `BLOCK 2=PLAN ${table} ENDBLK`)} ${section('ENTITIES', table)} EOF`
   let early: string[] = []
-  const doc = readDxf(new TextEncoder().encode(dxf(file)), {
+  const doc = readDxf(new TextEncoder().encode(dxfOf(file)), {
     onModelSpace: ({ blocks }) => {
       early = [...blocks.keys()]
     },

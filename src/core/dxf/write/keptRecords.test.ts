@@ -6,21 +6,14 @@ import { renameLayout } from '../../layouts/commands.ts'
 import { Session } from '../../model/session.ts'
 import type { Document } from '../../model/types.ts'
 import { parseDxf } from '../read/readDxf.ts'
+import { dxfOf } from '../shorthand.ts'
 import { unkeptObjects } from './unwritable.ts'
 import { writeDxf } from './writeDxf.ts'
-
-/** "TYPE 5=1A 2=Name" as groups, a line each. */
-const groups = (text: string) =>
-  text
-    .trim()
-    .split(/\s+/)
-    .map((group) => (group.includes('=') ? group.replace('=', '\n') : `0\n${group}`))
-    .join('\n')
 
 /** A drawing with something of every kind that records can refer to, and these in its root dictionary. */
 const drawing = (entries: string, objects: string): Document =>
   parseDxf(
-    groups(`SECTION 2=TABLES BLOCK_RECORD 5=1 2=*Model_Space BLOCK_RECORD 5=2 2=Door BLOCK_RECORD 5=3 2=*Paper_Space
+    dxfOf(`SECTION 2=TABLES BLOCK_RECORD 5=1 2=*Model_Space BLOCK_RECORD 5=2 2=Door BLOCK_RECORD 5=3 2=*Paper_Space
       LAYER 5=4 2=Walls 70=0 LAYER 5=5 2=Free 70=0 ENDSEC
       SECTION 2=BLOCKS BLOCK 2=Door LINE 5=20 11=1 POINT 5=21 10=7 ENDBLK ENDSEC
       SECTION 2=ENTITIES CIRCLE 5=22 40=1 CIRCLE 5=23 40=2 VIEWPORT 5=24 67=1 69=2 WALL 5=25 ENDSEC

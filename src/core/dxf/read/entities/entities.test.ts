@@ -3,20 +3,10 @@ import { keepsPoint, worldClip } from '../../../geometry/clip/clipPolygon.ts'
 import { pointInPoly } from '../../../geometry/intersect.ts'
 import { wipeoutRing } from '../../../geometry/parts/rasters.ts'
 import type { Document, Entity } from '../../../model/types.ts'
+import { dxfOf } from '../../shorthand.ts'
 import { parseDxf } from '../readDxf.ts'
 
-/** Writes records as "LINE 8=WALLS 10=1.5". */
-function pairs(text: string): string {
-  const groups = text.trim().split(/\s+/)
-  return groups
-    .map((group) => {
-      const at = group.indexOf('=')
-      return at < 0 ? `0\n${group}\n` : `${group.slice(0, at)}\n${group.slice(at + 1)}\n`
-    })
-    .join('')
-}
-
-const entitiesOnly = (text: string) => pairs(`SECTION 2=ENTITIES ${text} ENDSEC EOF`)
+const entitiesOnly = (text: string) => dxfOf(`SECTION 2=ENTITIES ${text} ENDSEC EOF`)
 const read = (text: string): Document => parseDxf(entitiesOnly(text))
 const readOne = (text: string): Entity => {
   const doc = read(text)
