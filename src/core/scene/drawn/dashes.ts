@@ -3,8 +3,11 @@
  * even in number. A dot is a dash of length 0.
  */
 import { nameKey } from '../../model/names.ts'
-import type { Document } from '../../model/types.ts'
+import type { Document, Linetype } from '../../model/types.ts'
 import type { ResolvedStyle } from '../sceneItems.ts'
+
+/** The share of a pattern with letters or shapes that dashes have at least where they are to be seen, too. */
+const LEAST_DASHES = 0.01
 
 /** The dashes of a linetype at the style's scale; null for a solid line. */
 export function linetypeDashes(
@@ -13,10 +16,21 @@ export function linetypeDashes(
 ): number[] | null {
   const name = nameKey(lt || 'CONTINUOUS')
   if (name === 'CONTINUOUS' || name === 'BYLAYER' || name === 'BYBLOCK') return null
-  const pattern = doc.linetypes.get(name)?.pattern
-  if (!pattern?.length) return null
-  const { dashes } = onAndOff(pattern, lts || 1)
+  const linetype = doc.linetypes.get(name)
+  if (!linetype?.pattern?.length || isOnlyMarks(linetype)) return null
+  const { dashes } = onAndOff(linetype.pattern, lts || 1)
   return sum(dashes) > 0 ? dashes : null
+}
+
+/**
+ * Insulation, for one, is nothing but shapes. As they aren't drawn, a solid line shows where it runs. Old formats keep
+ * only the pattern of such a linetype, in which two gaps meet where a shape stood.
+ */
+function isOnlyMarks({ pattern, marks }: Linetype): boolean {
+  const hasMarks = !!marks || pattern.some((part, i) => part < 0 && pattern[i + 1] < 0)
+  if (!hasMarks) return false
+  const dashes = sum(pattern.filter((part) => part > 0))
+  return dashes < sum(pattern.map(Math.abs)) * LEAST_DASHES
 }
 
 /**
