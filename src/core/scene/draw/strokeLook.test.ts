@@ -7,6 +7,8 @@ import { dashFor } from './strokeLook.ts'
 test.each([
   ['a dot', [10, -2, 0, -2], [20, 4, 1, 4]],
   ['letters between two gaps', [10, -2, -6], [20, 16]],
+  ['shapes on an unbroken line', [2, 2], []],
+  ['a shape in a gap between unlike dashes', [2, -1, -1, 8], [20, 4]],
   ['nothing but dots', [0, -2], [1, 4]],
   ['nothing but shapes between gaps', [0.001, -1, -2, -1], []],
   ['nothing but a shape in a gap', [0.001, -4], [], [{ element: 1 } as LinetypeMark]],

@@ -34,19 +34,24 @@ function isOnlyMarks({ pattern, marks }: Linetype): boolean {
 }
 
 /**
- * A stored pattern, whose gaps are negative, in turns of on and off. `lead` is how far along the line the
- * first dash begins: a gap that comes first goes to the end.
+ * A stored pattern, whose gaps are negative, in turns of on and off; empty without gaps. `lead` is how far along
+ * the line the first dash begins: a gap that comes first goes to the end, and a dash that comes last to the front.
  */
 export function onAndOff(
   pattern: readonly number[],
   scale = 1,
 ): { dashes: number[]; lead: number } {
-  const lead = pattern[0] < 0 ? -pattern[0] : 0
+  if (!pattern.some((part) => part < 0)) return { dashes: [], lead: 0 }
+  let lead = pattern[0] < 0 ? -pattern[0] : 0
   const parts: number[] = []
-  // Gaps in a row are one: a linetype with letters has them, and the letters stand between.
+  // Gaps in a row are one, and so are dashes: letters or shapes stand between.
   for (const part of lead ? [...pattern.slice(1), pattern[0]] : pattern) {
-    if (part < 0 && parts[parts.length - 1] < 0) parts[parts.length - 1] += part
+    if (parts[parts.length - 1] * part > 0) parts[parts.length - 1] += part
     else parts.push(part)
+  }
+  if (parts.length % 2 && parts[parts.length - 1] > 0) {
+    lead = -parts.pop()!
+    parts[0] -= lead
   }
   const dashes = parts.map((part) => Math.abs(part) * scale)
   return { dashes: dashes.length % 2 ? [...dashes, ...dashes] : dashes, lead: lead * scale }
