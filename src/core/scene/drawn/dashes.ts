@@ -34,27 +34,26 @@ function isOnlyMarks({ pattern, marks }: Linetype): boolean {
 }
 
 /**
- * A stored pattern, whose gaps are negative, in turns of on and off; empty without gaps. `lead` is how far along
- * the line the first dash begins: a gap that comes first goes to the end, and a dash that comes last to the front.
+ * A stored pattern, whose gaps are negative, in turns of on and off, from the first dash that follows a gap; `lead`
+ * is how far along the line that is. Empty for nothing but dashes, or nothing but gaps.
  */
 export function onAndOff(
   pattern: readonly number[],
   scale = 1,
 ): { dashes: number[]; lead: number } {
-  if (!pattern.some((part) => part < 0)) return { dashes: [], lead: 0 }
-  let lead = pattern[0] < 0 ? -pattern[0] : 0
-  const parts: number[] = []
-  // Gaps in a row are one, and so are dashes: letters or shapes stand between.
-  for (const part of lead ? [...pattern.slice(1), pattern[0]] : pattern) {
-    if (parts[parts.length - 1] * part > 0) parts[parts.length - 1] += part
-    else parts.push(part)
+  const first = pattern.findIndex((part, i) => part >= 0 && pattern.at(i - 1)! < 0)
+  if (first < 0) return { dashes: [], lead: 0 }
+  const before = pattern.slice(0, first)
+  const dashes: number[] = []
+  for (const part of [...pattern.slice(first), ...before]) {
+    const length = Math.abs(part) * scale
+    const isGap = part < 0
+    const isGapNext = dashes.length % 2 === 1
+    // Gaps in a row are one, and so are dashes: letters or shapes stand between.
+    if (isGap === isGapNext) dashes.push(length)
+    else dashes[dashes.length - 1] += length
   }
-  if (parts.length % 2 && parts[parts.length - 1] > 0) {
-    lead = -parts.pop()!
-    parts[0] -= lead
-  }
-  const dashes = parts.map((part) => Math.abs(part) * scale)
-  return { dashes: dashes.length % 2 ? [...dashes, ...dashes] : dashes, lead: lead * scale }
+  return { dashes, lead: sum(before.map(Math.abs)) * scale }
 }
 
 export function sum(lengths: readonly number[]): number {
