@@ -6,7 +6,7 @@ import { nameKey } from '../../model/names.ts'
 import type { Document, Linetype } from '../../model/types.ts'
 import type { ResolvedStyle } from '../sceneItems.ts'
 
-/** The share of a pattern with letters or shapes that dashes have at least where they are to be seen, too. */
+/** Dashes with a smaller share of their pattern only hold its letters or shapes. */
 const LEAST_DASHES = 0.01
 
 /** The dashes of a linetype at the style's scale; null for a solid line. */
