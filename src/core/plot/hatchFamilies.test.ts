@@ -23,10 +23,16 @@ test('the lines cover the hatch, and their dashes start where the pattern does',
     expect(x1).toBeGreaterThanOrEqual(30)
     expect((x0 - 0.25) / 3).toBeCloseTo(Math.round((x0 - 0.25) / 3))
   }
-  const [gapFirst] = hatchFamilies({ bbox, lines: [line(10, [-1, 2])] })!
-  expect(gapFirst.dashes).toEqual([2, 1])
-  const start = (gapFirst.segs[0][0] - 1.25) / 3
-  expect(start).toBeCloseTo(Math.round(start))
+})
+
+test.each([
+  ['begins with a gap', [-1, 2], 1],
+  ['begins within a dash', [0.5, -1, 1.5], 1.5],
+])('dashes are in place where a pattern %s', (_, pattern, first) => {
+  const [family] = hatchFamilies({ bbox, lines: [line(10, pattern)] })!
+  expect(family.dashes).toEqual([2, 1])
+  const periods = (family.segs[0][0] - 0.25 - first) / 3
+  expect(periods).toBeCloseTo(Math.round(periods))
 })
 
 test('lines that lie on each other fill nothing', () => {

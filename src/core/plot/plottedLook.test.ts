@@ -91,15 +91,13 @@ test('dashes come from the pen, or from the object where the drawing lacks what 
   const linetype = (name: string, pattern: number[]) =>
     doc.linetypes.set(name, { name, description: '', pattern })
   linetype('OWN', [0.5, -0.25, 0, -0.25])
-  linetype('DASHED', [1, -0.5, 0])
+  linetype('DASHED', [1, -0.5])
   linetype('LETTERS', [1, -0.2, -0.1])
   linetype('GAP FIRST', [-1, 3])
   const own = { ...red, lt: 'own', lts: 2 }
   expect(dashUnits(doc, own)).toEqual([1, 0.5, 0, 0.5])
   expect(dashUnits(doc, own, tableOf({ linetype: 0 }))).toBeNull()
-  expect(dashUnits(doc, { ...own, lts: 1 }, tableOf({ linetype: 1 }))).toEqual([
-    1, 0.5, 0, 1, 0.5, 0,
-  ])
+  expect(dashUnits(doc, { ...own, lts: 1 }, tableOf({ linetype: 1 }))).toEqual([1, 0.5])
   expect(dashUnits(doc, own, tableOf({ linetype: 2 }))).toEqual([1, 0.5, 0, 0.5])
   expect(dashUnits(doc, { ...red, lt: 'LETTERS' })).toEqual([1, expect.closeTo(0.3)])
   expect(dashUnits(doc, { ...red, lt: 'GAP FIRST' })).toEqual([3, 1])

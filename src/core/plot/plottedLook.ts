@@ -109,3 +109,19 @@ export function dashUnits(
   const isThere = lt !== undefined && !!doc.linetypes.get(lt)?.pattern?.length
   return linetypeDashes(doc, isThere ? { lt, lts: style.lts } : style)
 }
+
+/** A dot's share of the thinnest line's width: more than nothing, and too little to be seen. */
+const DOT = 0.01
+
+/**
+ * Dashes as a file gets them, in the units of `thinnest`, the width of its thinnest line. Viewers that draw with
+ * Cairo leave out dashes of no length. What a dot gets is taken from the gap after it: the pattern stays as long.
+ */
+export function writtenDashes(dashes: readonly number[], thinnest: number): number[] {
+  const dot = thinnest * DOT
+  const isDot = (i: number) => dashes[i] === 0 && dashes[i + 1] > dot
+  return dashes.map((length, i) => {
+    if (i % 2) return isDot(i - 1) ? length - dot : length
+    return isDot(i) ? dot : length
+  })
+}

@@ -188,14 +188,14 @@ test('the words of right-to-left text follow each other from the right', async (
   ])
 })
 
-test('a pen decides over the dashes of an object, and transparency can be left out', async () => {
-  const doc = drawing({ ...makePolyline([at(0, 0), at(9, 0)]), linetype: 'DASHED', alpha: 127 })
-  doc.linetypes.set('DASHED', { name: 'DASHED', description: '', pattern: [1, -0.5] })
+test('a pen decides over dashes and dots of an object, and transparency can be left out', async () => {
+  const doc = drawing({ ...makePolyline([at(0, 0), at(9, 0)]), linetype: 'CENTER', alpha: 127 })
+  doc.linetypes.set('CENTER', { name: 'CENTER', description: '', pattern: [1, -0.5, 0, -0.5] })
   const table = BUILTIN_TABLES.get('acad.ctb')!
   const solid = { ...table, styles: table.styles.map((pen) => ({ ...pen, linetype: 0 })) }
   const [own] = await elements(doc)
   expect([attribute(own, 'stroke-dasharray'), attribute(own, 'opacity')]).toEqual([
-    '1,0.5',
+    '1,0.5,0.0018,0.4982',
     '0.498',
   ])
   const [penned] = await elements(doc, { plotStyle: solid, transparency: false })

@@ -20,7 +20,7 @@ import { decimal, length } from './decimals.ts'
 import { finiteSeg, type HatchLineFamily } from './hatchFamilies.ts'
 import type { PlotOutput } from './plotItem.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
-import { type ColorOptions, colorRgb, lineweightMm, runRgb } from './plottedLook.ts'
+import { type ColorOptions, colorRgb, lineweightMm, runRgb, writtenDashes } from './plottedLook.ts'
 import { rgb, svgPathData, xmlEscape } from './svgText.ts'
 import { layoutText } from './textLines.ts'
 
@@ -84,7 +84,9 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
 
   line(ops: PathOps, style: ResolvedStyle, dashes: readonly number[] | null): number {
     const { d, bad } = this.path(ops)
-    this.lines.push(`<path d="${d}" ${this.stroke(style)}${dashed(dashes)}${this.opacity(style)}/>`)
+    this.lines.push(
+      `<path d="${d}" ${this.stroke(style)}${this.dashed(dashes)}${this.opacity(style)}/>`,
+    )
     return bad
   }
 
@@ -113,7 +115,7 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
       const d = drawn.map(
         ([x0, y0, x1, y1]) => `M${this.at({ x: x0, y: y0 })}L${this.at({ x: x1, y: y1 })}`,
       )
-      this.lines.push(`<path d="${d.join('')}"${dashed(dashes)}/>`)
+      this.lines.push(`<path d="${d.join('')}"${this.dashed(dashes)}/>`)
     }
     this.lines.push('</g>')
     return bad
@@ -227,6 +229,11 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     return `stroke="${this.color(style)}" stroke-width="${length(width)}"`
   }
 
+  private dashed(dashes: readonly number[] | null): string {
+    if (!dashes) return ''
+    return ` stroke-dasharray="${writtenDashes(dashes, this.thinnest).map(length).join(',')}"`
+  }
+
   private opacity({ alpha = 1 }: ResolvedStyle): string {
     return this.look.transparency !== false && alpha < 1 ? ` opacity="${decimal(alpha)}"` : ''
   }
@@ -244,10 +251,6 @@ export class SvgWriter implements PlotOutput<Promise<void> | undefined> {
     const down = y - (b * x + d * y + f)
     return `matrix(${[a, -b, -c, d, right, down].map(decimal).join(' ')})`
   }
-}
-
-function dashed(dashes: readonly number[] | null): string {
-  return dashes ? ` stroke-dasharray="${dashes.map(length).join(',')}"` : ''
 }
 
 function glyphText(glyph: LaidOutGlyph, font: string, color: string): string {

@@ -2,11 +2,12 @@ import { inflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { makeViewport } from '../../layouts/viewports.ts'
 import { addEntity, newDocument } from '../../model/document.ts'
-import { makeLine, makePoint, makeSolid, makeXline } from '../../model/entities.ts'
+import { makeHatch, makeLine, makePoint, makeSolid, makeXline } from '../../model/entities.ts'
 import { newLayout } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { exportPdf, exportPdfPages } from './exportPdf.ts'
 import type { PdfOptions } from './options.ts'
+import { PT_PER_MM } from './placement.ts'
 
 const at = (x: number, y: number) => ({ x, y })
 
@@ -134,6 +135,23 @@ test('an endless line crosses the whole sheet', async () => {
   const layout = { ...newLayout('Sheet', 1), entities: [ray, makeLine(at(9, 9), at(10, 9))] }
   const { text } = await plotted(drawing(), { layout })
   expect(firstLine(text)).toBeCloseTo(1190.55, 2)
+})
+
+test('dots of lines and hatches have some length, as some viewers leave out others', async () => {
+  const pattern = [500, -200, 0, -200]
+  const square = [at(0, 0), at(900, 0), at(900, 900)].map((p) => ({ ...p, bulge: 0 }))
+  const loops = [{ pts: square, closed: true }]
+  const hatch = makeHatch(loops, { solid: false, pattern: 'DOTS', color: 1 })
+  hatch.patLines = [{ angle: 0, base: at(0, 0), offset: at(0, 300), dashes: pattern }]
+  const doc = drawing(makeLine(at(0, 0), at(900, 0), { linetype: 'CENTER' }), hatch)
+  doc.linetypes.set('CENTER', { name: 'CENTER', description: '', pattern })
+  const { text } = await plotted(doc, { pageSize: 'A4', scale: 0.1 })
+  const written = Array.from(text.matchAll(/\[(.+)\] 0 d/g), ([, dashes]) => dashes.split(' '))
+  expect(written).toHaveLength(2)
+  for (const dashes of written) {
+    expect(Number(dashes[2])).toBe(0.0025)
+    expect(dashes.reduce((total, dash) => total + Number(dash), 0)).toBeCloseTo(90 * PT_PER_MM, 9)
+  }
 })
 
 test('a point is as small on a sheet with a part of the drawing as on one with all of it', async () => {

@@ -13,7 +13,7 @@ import type {
 } from '../../scene/sceneItems.ts'
 import { finiteSeg, type HatchLineFamily } from '../hatchFamilies.ts'
 import type { PlotOutput } from '../plotItem.ts'
-import { type ColorOptions, colorRgb, lineweightMm } from '../plottedLook.ts'
+import { type ColorOptions, colorRgb, lineweightMm, writtenDashes } from '../plottedLook.ts'
 import type { PdfLook, PdfOptions } from './options.ts'
 import { colorOperands, type PdfPage } from './pdfPage.ts'
 import { pdfPath } from './pdfPath.ts'
@@ -155,10 +155,11 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
 
   private strokeIn(style: ResolvedStyle, dashes: readonly number[] | null, scale: number): void {
     const { color, width, opacity } = this.ink(style)
-    const period = dashes ? sum(dashes) * scale : 0
+    const onPage = (dashes ?? []).map((dash) => dash * scale)
+    const period = sum(onPage)
     // A pattern shorter than this can't be seen.
-    const isDashed = dashes && period >= 1 && period <= MAX_REAL
-    const pattern = isDashed ? dashes.map((dash) => real(dash * scale)).join(' ') : ''
+    const isDashed = period >= 1 && period <= MAX_REAL
+    const pattern = isDashed ? writtenDashes(onPage, MIN_LW_PT).map(real).join(' ') : ''
     this.page.strokeAs(`${color} RG\n${width} w\n[${pattern}] 0 d\n`, opacity)
   }
 
