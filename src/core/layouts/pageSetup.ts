@@ -1,5 +1,11 @@
 /** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
-import { IS_CENTRED, PLOTS_LAYOUT, turnedMargins } from '../model/layouts.ts'
+import {
+  IS_CENTRED,
+  isTurned,
+  PLOTS_LAYOUT,
+  turnedMargins,
+  unturnedSides,
+} from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
 
 /** Long and short side in millimetres. */
@@ -37,9 +43,9 @@ export function paperNameOf({ paperW, paperH }: PageSetup): string | null {
   return PAPER_SIZES.find(isThis)?.[0] ?? null
 }
 
-export function isPortrait({ rotation, paperW, paperH }: PageSetup): boolean {
-  const isTurned = rotation === 1 || rotation === 3
-  return isTurned !== paperH > paperW
+export function isPortrait(plot: PageSetup): boolean {
+  const [width, height] = unturnedSides(plot)
+  return isTurned(plot) !== height > width
 }
 
 /** The N of the plot scale "1:N". */
@@ -49,12 +55,12 @@ export function plotScaleOf({ scaleNum, scaleDen }: PageSetup): number {
 
 export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<PageSetup> {
   const { paper, portrait, scale, plotType, styleSheet } = choice
-  const change: Partial<PageSetup> = { plotType, styleSheet }
+  const [width, height] = unturnedSides(plot)
   const size = PAPER_SIZES.find(([name]) => name === paper)
-  if (size) [change.paperName, change.paperW, change.paperH] = size
-  const { paperW, paperH } = { ...plot, ...change }
+  const [paperName, paperW, paperH] = size ?? [plot.paperName, width, height]
+  const change: Partial<PageSetup> = { paperName, paperW, paperH, plotType, styleSheet }
   // The list has its papers lying; an upright one is turned there, and its margins with it.
-  if (paperW >= paperH !== plot.paperW >= plot.paperH) {
+  if (paperW >= paperH !== width >= height) {
     change.margins = turnedMargins(plot.margins, plot.rotation & 1 ? plot.rotation : 3)
     change.origin = { x: plot.origin.y, y: plot.origin.x }
   }

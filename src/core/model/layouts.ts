@@ -127,14 +127,21 @@ export function paperMmPerUnit(plot: PageSetup): number {
   return plot.units === 0 ? 25.4 * scale : scale
 }
 
-/** The width and height of the paper as it is turned, in millimetres; a sheet that has none is an A3. */
-export function paperSides({
-  paperW,
-  paperH,
-  rotation,
-}: PageSetup): [width: number, height: number] {
-  const [across, up] = rotation === 1 || rotation === 3 ? [paperH, paperW] : [paperW, paperH]
+type Sides = [width: number, height: number]
+
+export const isTurned = ({ rotation }: PageSetup): boolean => rotation === 1 || rotation === 3
+
+/** The width and height of the paper as it is turned, in millimetres; a sheet that has none is an A3 that lies. */
+export function paperSides(plot: PageSetup): Sides {
+  const { paperW, paperH } = plot
+  const [across, up] = isTurned(plot) ? [paperH, paperW] : [paperW, paperH]
   return [paperSize(across, A3.width), paperSize(up, A3.height)]
+}
+
+/** The same of the paper as the printer takes it: what a page setup without a size stands for. */
+export function unturnedSides(plot: PageSetup): Sides {
+  const [width, height] = paperSides(plot)
+  return isTurned(plot) ? [height, width] : [width, height]
 }
 
 /** The margins of paper turned by so many quarters. */

@@ -24,7 +24,7 @@ import {
   makeText,
   makeXline,
 } from '../../model/entities.ts'
-import { newLayout } from '../../model/layouts.ts'
+import { newLayout, paperRects } from '../../model/layouts.ts'
 import type {
   Document,
   Entity,
@@ -651,6 +651,21 @@ test('the sheet shown is the one the file opens on', () => {
     ['B', { text: 'B' }],
     ['C', { text: 'C' }],
   ])
+})
+
+test.each([
+  { paperW: 0, paperH: 0, rotation: 1 },
+  { paperW: 210, paperH: 0, rotation: 3 },
+  { scaleNum: 0, scaleDen: 50 },
+  { paperW: 279.4, paperH: 215.9, paperName: '' },
+])('a sheet comes back as it was, whatever its page setup lacks: %o', (setup) => {
+  const doc = newDocument()
+  const sheet = newLayout('Sheet', 1)
+  Object.assign(sheet.plot, setup)
+  doc.layouts = [sheet]
+  const [read] = parseDxf(writeDxf(doc)).layouts ?? []
+  expect(paperRects(read)).toEqual(paperRects(sheet))
+  expect(read.plot.paperName).toBe(sheet.plot.paperName)
 })
 
 test('a cancelled write leaves the last report', async () => {
