@@ -505,6 +505,14 @@ test('dxf2dwg finds the frozen layers of viewports, and external references', ()
   expect([converted, plain].map((text) => record.test(text))).toEqual([true, false])
 })
 
+test('dxf2dwg is told where part of an ellipse ends as a DWG has it', () => {
+  const doc = newDocument()
+  const part = { a0: Math.PI / 4, a1: Math.PI, ccw: true }
+  const edge = { type: 'ellipse', c: at(0, 0), major: at(2, 0), ratio: 0.5, ...part } as const
+  addEntity(doc, makeHatch([{ closed: true, segs: [edge] }]))
+  expect(writeDxf(doc, { forDxf2dwg: true })).toMatch(/\r\n50\r\n45\r\n51\r\n180\r\n/)
+})
+
 test('as plain geometry a multileader keeps its frame, and stays hidden', () => {
   const doc = newDocument()
   addEntity(doc, { ...makeMLeader(at(0, 0), at(10, 5), 'A'), textFrame: true, invisible: true })
