@@ -19,15 +19,17 @@ test('an upright sheet stays upright, whether or not its size has a name', () =>
 })
 
 test.each([
-  [210, 297, 0],
-  [210, 297, 1],
-  [210, 297, 3],
-  [0, 0, 1],
-])('what is confirmed unchanged leaves the sheet where it lies', (paperW, paperH, rotation) => {
+  { paperW: 210, paperH: 297 },
+  { paperW: 210, paperH: 297, rotation: 1 },
+  { paperW: 210, paperH: 297, rotation: 3 },
+  { paperW: 0, paperH: 0, rotation: 1 },
+  { paperW: 0, paperH: 0, rotation: 3 },
+  { scaleNum: 0, scaleDen: 50 },
+])('what is confirmed unchanged leaves the sheet where it lies: %o', (setup) => {
   const margins = { l: 1, b: 2, r: 3, t: 4 }
   const layout = newLayout('Sheet', 1)
   const origin = { x: 5, y: 6 }
-  const plot = { ...a3, paperW, paperH, rotation, margins, origin }
+  const plot = { ...a3, margins, origin, ...setup }
   expect(paperRects({ ...layout, plot: confirmed(plot) })).toEqual(paperRects({ ...layout, plot }))
 })
 

@@ -3,6 +3,7 @@ import {
   IS_CENTRED,
   isTurned,
   PLOTS_LAYOUT,
+  scaleParts,
   turnedMargins,
   unturnedSides,
 } from '../model/layouts.ts'
@@ -35,9 +36,9 @@ export interface PageChoice {
   styleSheet: string
 }
 
-export function paperNameOf({ paperW, paperH }: PageSetup): string | null {
-  const long = Math.max(paperW, paperH)
-  const short = Math.min(paperW, paperH)
+export function paperNameOf(plot: PageSetup): string | null {
+  const sides = unturnedSides(plot)
+  const [long, short] = [Math.max(...sides), Math.min(...sides)]
   const isThis = ([, l, s]: (typeof PAPER_SIZES)[number]) =>
     Math.abs(l - long) < SAME_MM && Math.abs(s - short) < SAME_MM
   return PAPER_SIZES.find(isThis)?.[0] ?? null
@@ -49,8 +50,9 @@ export function isPortrait(plot: PageSetup): boolean {
 }
 
 /** The N of the plot scale "1:N". */
-export function plotScaleOf({ scaleNum, scaleDen }: PageSetup): number {
-  return (scaleDen || 1) / (scaleNum || 1)
+export function plotScaleOf(plot: PageSetup): number {
+  const [paper, layout] = scaleParts(plot)
+  return layout / paper
 }
 
 export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<PageSetup> {

@@ -119,12 +119,16 @@ export function newLayout(name: string, tab: number): Layout {
   }
 }
 
+/** The two numbers of the plot scale, paper first; it is 1:1 where a page setup lacks one of them. */
+export function scaleParts({ scaleNum, scaleDen }: PageSetup): [paper: number, layout: number] {
+  const scale = scaleNum / scaleDen
+  return scaleNum > 0 && scale > 0 && scale < Infinity ? [scaleNum, scaleDen] : [1, 1]
+}
+
 /** Paper millimetres in one layout unit, the plot scale included. */
 export function paperMmPerUnit(plot: PageSetup): number {
-  const { scaleNum, scaleDen } = plot
-  const ratio = scaleNum > 0 && scaleDen > 0 ? scaleNum / scaleDen : 1
-  const scale = ratio > 0 && ratio < Infinity ? ratio : 1
-  return plot.units === 0 ? 25.4 * scale : scale
+  const [paper, layout] = scaleParts(plot)
+  return (plot.units === 0 ? 25.4 : 1) * (paper / layout)
 }
 
 type Sides = [width: number, height: number]

@@ -1,6 +1,6 @@
 /** LAYOUT objects: a sheet's page setup and its place among the tabs. */
 import { NOWHERE } from '../../geometry/boxes.ts'
-import { unturnedSides } from '../../model/layouts.ts'
+import { scaleParts, unturnedSides } from '../../model/layouts.ts'
 import type { Layout } from '../../model/types.ts'
 import type { Sheet } from './blocks.ts'
 import type { Out } from './output.ts'
@@ -30,8 +30,7 @@ function layoutObject(
   const { x1, y1, x2, y2 } = plot?.window ?? { x1: 0, y1: 0, x2: 0, y2: 0 }
   // What the page setup lacks is written as it shows: each default alone could turn or scale the sheet.
   const [paperW, paperH] = plot ? unturnedSides(plot) : [420, 297]
-  const isScaled = plot && plot.scaleNum > 0 && plot.scaleDen > 0
-  const [scaleNum, scaleDen] = isScaled ? [plot.scaleNum, plot.scaleDen] : [1, 1]
+  const [scaleNum, scaleDen] = plot ? scaleParts(plot) : [1, 1]
   o.p(0, 'LAYOUT')
   o.p(5, hex(handle))
   o.p(330, hex(FIXED.layouts))
