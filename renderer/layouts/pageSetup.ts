@@ -7,7 +7,7 @@ import {
   paperNameOf,
   plotScaleOf,
 } from '../../src/core/layouts/pageSetup.ts'
-import { paperSides } from '../../src/core/model/layouts.ts'
+import { unturnedSides } from '../../src/core/model/layouts.ts'
 import type { Layout, PageSetup } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import { el, message, modal, numberField, numberIn, orCancel, select } from '../dialogs/kit.ts'
@@ -92,6 +92,6 @@ export async function pageSetupDialog(app: App, { name, plot }: Layout): Promise
 }
 
 function presentPaper(plot: PageSetup): string {
-  const sides = paperSides({ ...plot, rotation: 0 }).map((side) => Number(side.toFixed(1)))
+  const sides = unturnedSides(plot).map((side) => Number(side.toFixed(1)))
   return `${plot.paperName || 'Current'} (${sides.join(' × ')} mm)`
 }

@@ -1,4 +1,5 @@
 /** PRINT and PDF while a layout is shown: its sheet at 1:1, or a part of it on some paper. */
+import { plotScaleOf } from '../../src/core/layouts/pageSetup.ts'
 import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
 import {
   layoutPlotWindow,
@@ -94,8 +95,7 @@ function layoutForm(app: App, layout: Layout, record: PlotSettings) {
   const paper = layoutPaperSelect(start.paper)
   const custom = customSize(record, paper)
   const fit = checkBox('Fit to paper', start.fit)
-  const isScaled = plot.scaleNum > 0 && plot.scaleDen > 0
-  const startN = isScaled ? plot.scaleDen / plot.scaleNum : 1
+  const startN = plotScaleOf(plot)
   const scale = scaleBox(startN)
   const shownScale = scale.value
   const readout = el('p', { class: 'readout', role: 'status' })

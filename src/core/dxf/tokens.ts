@@ -95,8 +95,11 @@ export class TokenStream {
   private readonly starts: Offsets
   private readonly decoder: TextDecoder
   private readonly broken: BrokenValues
-  /** LibreDWG cuts long texts, and writes carets and tabs as they are: behind a caret, an I is an I. */
-  private readonly isOfLibreDwg: boolean
+  /**
+   * LibreDWG cuts long texts, and writes carets and tabs as they are: behind a caret, an I is an I. Where part
+   * of an ellipse bounds a hatch, it writes the parameters of the DWG, not directions.
+   */
+  readonly isOfLibreDwg: boolean
   /** The first piece of each text that LibreDWG cut, by the pair of the last one, which has the text's group. */
   private readonly firstPieces = new Map<number, number>()
   /** The writer notes how wide each MTEXT was in a font of its own, in place of where its lines break. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newLayout, paperRects } from '../model/layouts.ts'
+import { newLayout, paperRects, paperSides } from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
 import { isPortrait, pageSetupChange, paperNameOf, plotScaleOf } from './pageSetup.ts'
 
@@ -18,12 +18,25 @@ test('an upright sheet stays upright, whether or not its size has a name', () =>
   expect(confirmed(own)).toMatchObject({ paperName: 'Roll', paperW: 609.6, rotation: 0 })
 })
 
-test.each([0, 1, 3])('what is confirmed unchanged leaves the sheet where it lies', (rotation) => {
+test.each([
+  { paperW: 210, paperH: 297 },
+  { paperW: 210, paperH: 297, rotation: 1 },
+  { paperW: 210, paperH: 297, rotation: 3 },
+  { paperW: 0, paperH: 0, rotation: 1 },
+  { paperW: 0, paperH: 0, rotation: 3 },
+  { scaleNum: 0, scaleDen: 50 },
+])('what is confirmed unchanged leaves the sheet where it lies: %o', (setup) => {
   const margins = { l: 1, b: 2, r: 3, t: 4 }
   const layout = newLayout('Sheet', 1)
   const origin = { x: 5, y: 6 }
-  const plot = { ...a3, paperW: 210, paperH: 297, rotation, margins, origin }
+  const plot = { ...a3, margins, origin, ...setup }
   expect(paperRects({ ...layout, plot: confirmed(plot) })).toEqual(paperRects({ ...layout, plot }))
+})
+
+test('a sheet without a size can be turned', () => {
+  const plot = { ...a3, paperW: 0, paperH: 0 }
+  const choice = { paper: null, portrait: true, scale: 1, plotType: 5, styleSheet: '' }
+  expect(paperSides({ ...plot, ...pageSetupChange(plot, choice) })).toEqual([297, 420])
 })
 
 test('a scale of its own is not announced as the standard one', () => {

@@ -1,5 +1,12 @@
 /** What the page setup dialog shows of a layout's page setup, and what its answers change in it. */
-import { IS_CENTRED, PLOTS_LAYOUT, turnedMargins } from '../model/layouts.ts'
+import {
+  IS_CENTRED,
+  isTurned,
+  PLOTS_LAYOUT,
+  scaleParts,
+  turnedMargins,
+  unturnedSides,
+} from '../model/layouts.ts'
 import type { PageSetup } from '../model/types.ts'
 
 /** Long and short side in millimetres. */
@@ -29,32 +36,33 @@ export interface PageChoice {
   styleSheet: string
 }
 
-export function paperNameOf({ paperW, paperH }: PageSetup): string | null {
-  const long = Math.max(paperW, paperH)
-  const short = Math.min(paperW, paperH)
+export function paperNameOf(plot: PageSetup): string | null {
+  const sides = unturnedSides(plot)
+  const [long, short] = [Math.max(...sides), Math.min(...sides)]
   const isThis = ([, l, s]: (typeof PAPER_SIZES)[number]) =>
     Math.abs(l - long) < SAME_MM && Math.abs(s - short) < SAME_MM
   return PAPER_SIZES.find(isThis)?.[0] ?? null
 }
 
-export function isPortrait({ rotation, paperW, paperH }: PageSetup): boolean {
-  const isTurned = rotation === 1 || rotation === 3
-  return isTurned !== paperH > paperW
+export function isPortrait(plot: PageSetup): boolean {
+  const [width, height] = unturnedSides(plot)
+  return isTurned(plot) !== height > width
 }
 
 /** The N of the plot scale "1:N". */
-export function plotScaleOf({ scaleNum, scaleDen }: PageSetup): number {
-  return (scaleDen || 1) / (scaleNum || 1)
+export function plotScaleOf(plot: PageSetup): number {
+  const [paper, layout] = scaleParts(plot)
+  return layout / paper
 }
 
 export function pageSetupChange(plot: PageSetup, choice: PageChoice): Partial<PageSetup> {
   const { paper, portrait, scale, plotType, styleSheet } = choice
-  const change: Partial<PageSetup> = { plotType, styleSheet }
+  const [width, height] = unturnedSides(plot)
   const size = PAPER_SIZES.find(([name]) => name === paper)
-  if (size) [change.paperName, change.paperW, change.paperH] = size
-  const { paperW, paperH } = { ...plot, ...change }
+  const [paperName, paperW, paperH] = size ?? [plot.paperName, width, height]
+  const change: Partial<PageSetup> = { paperName, paperW, paperH, plotType, styleSheet }
   // The list has its papers lying; an upright one is turned there, and its margins with it.
-  if (paperW >= paperH !== plot.paperW >= plot.paperH) {
+  if (paperW >= paperH !== width >= height) {
     change.margins = turnedMargins(plot.margins, plot.rotation & 1 ? plot.rotation : 3)
     change.origin = { x: plot.origin.y, y: plot.origin.x }
   }

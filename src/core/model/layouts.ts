@@ -119,22 +119,33 @@ export function newLayout(name: string, tab: number): Layout {
   }
 }
 
-/** Paper millimetres in one layout unit, the plot scale included. */
-export function paperMmPerUnit(plot: PageSetup): number {
-  const { scaleNum, scaleDen } = plot
-  const ratio = scaleNum > 0 && scaleDen > 0 ? scaleNum / scaleDen : 1
-  const scale = ratio > 0 && ratio < Infinity ? ratio : 1
-  return plot.units === 0 ? 25.4 * scale : scale
+/** The two numbers of the plot scale, paper first; it is 1:1 where a page setup lacks one of them. */
+export function scaleParts({ scaleNum, scaleDen }: PageSetup): [paper: number, layout: number] {
+  const scale = scaleNum / scaleDen
+  return scaleNum > 0 && scale > 0 && scale < Infinity ? [scaleNum, scaleDen] : [1, 1]
 }
 
-/** The width and height of the paper as it is turned, in millimetres; a sheet that has none is an A3. */
-export function paperSides({
-  paperW,
-  paperH,
-  rotation,
-}: PageSetup): [width: number, height: number] {
-  const [across, up] = rotation === 1 || rotation === 3 ? [paperH, paperW] : [paperW, paperH]
+/** Paper millimetres in one layout unit, the plot scale included. */
+export function paperMmPerUnit(plot: PageSetup): number {
+  const [paper, layout] = scaleParts(plot)
+  return (plot.units === 0 ? 25.4 : 1) * (paper / layout)
+}
+
+type Sides = [width: number, height: number]
+
+export const isTurned = ({ rotation }: PageSetup): boolean => rotation === 1 || rotation === 3
+
+/** The width and height of the paper as it is turned, in millimetres; a sheet that has none is an A3 that lies. */
+export function paperSides(plot: PageSetup): Sides {
+  const { paperW, paperH } = plot
+  const [across, up] = isTurned(plot) ? [paperH, paperW] : [paperW, paperH]
   return [paperSize(across, A3.width), paperSize(up, A3.height)]
+}
+
+/** The same of the paper as the printer takes it: what a page setup without a size stands for. */
+export function unturnedSides(plot: PageSetup): Sides {
+  const [width, height] = paperSides(plot)
+  return isTurned(plot) ? [height, width] : [width, height]
 }
 
 /** The margins of paper turned by so many quarters. */

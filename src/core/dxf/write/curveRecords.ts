@@ -64,8 +64,16 @@ export function splineBody(o: Out, spline: SplineEntity): void {
   if (fit.length && endTan) o.pt(13, endTan.x, endTan.y)
 }
 
+/** What a file holds of where part of an ellipse ends, by its parameter there. */
+type EllipseEnd = typeof directionAt
+
 /** `tie` tells of the objects that the hatch follows. */
-export function hatchBody(o: Out, hatch: HatchEntity, tie: readonly Pair[] = []): void {
+export function hatchBody(
+  o: Out,
+  hatch: HatchEntity,
+  tie: readonly Pair[] = [],
+  ellipseEnd: EllipseEnd = directionAt,
+): void {
   const isFilled = isSolid(hatch)
   const lines = isFilled ? [] : linesOf(hatch)
   o.ready(
@@ -74,7 +82,7 @@ export function hatchBody(o: Out, hatch: HatchEntity, tie: readonly Pair[] = [])
   o.p(2, isFilled ? 'SOLID' : hatch.pattern)
   o.p(70, isFilled ? 1 : 0)
   o.p(71, tie.length ? 1 : 0)
-  hatchLoops(o, hatch.loops, tiedPaths(tie))
+  hatchLoops(o, hatch.loops, tiedPaths(tie), ellipseEnd)
   o.p(75, hatch.islands ?? 0)
   // The pattern may have been changed to one that every program has.
   const isOwn = !isFilled && hatch.patternType !== undefined && !hasPattern(hatch.pattern)
@@ -142,7 +150,12 @@ export function longerAxisFirst(
 }
 
 /** The boundary, the outermost loop first. */
-function hatchLoops(o: Out, loops: readonly HatchLoop[], tied: readonly TiedPath[]): void {
+function hatchLoops(
+  o: Out,
+  loops: readonly HatchLoop[],
+  tied: readonly TiedPath[],
+  ellipseEnd: EllipseEnd,
+): void {
   o.p(91, loops.length)
   loops.forEach((loop, i) => {
     const { level = i === 0 ? 0 : null } = loop
@@ -161,14 +174,14 @@ function hatchLoops(o: Out, loops: readonly HatchLoop[], tied: readonly TiedPath
     } else {
       o.p(PATH, marks | (isClosedRing(loop.segs) ? 0 : NOT_CLOSED))
       o.p(93, loop.segs.length)
-      for (const edge of loop.segs) hatchEdge(o, edge)
+      for (const edge of loop.segs) hatchEdge(o, edge, ellipseEnd)
     }
     o.p(97, followed.length)
     o.pairs(followed)
   })
 }
 
-function hatchEdge(o: Out, edge: HatchEdge): void {
+function hatchEdge(o: Out, edge: HatchEdge, ellipseEnd: EllipseEnd): void {
   const point = (code: number, { x, y }: Point) => o.pt(code, x, y, 0, false)
   switch (edge.type) {
     case 'line':
@@ -190,8 +203,8 @@ function hatchEdge(o: Out, edge: HatchEdge): void {
       point(10, edge.c)
       point(11, major)
       o.p(40, ratio)
-      o.p(50, directionAt(a0, ratio) / DEG)
-      o.p(51, directionAt(a1, ratio) / DEG)
+      o.p(50, ellipseEnd(a0, ratio) / DEG)
+      o.p(51, ellipseEnd(a1, ratio) / DEG)
       o.p(73, edge.ccw === false ? 0 : 1)
       break
     }

@@ -181,7 +181,8 @@ function writeRecord(writing: Writing, o: Out, e: Entity, owner: string): void {
     case 'HATCH': {
       const tie = writing.tied.get(e)?.groups
       head(writing, o, e, 'HATCH', owner)
-      hatchBody(o, e, tie)
+      // Such a parameter is what a DWG holds, and dxf2dwg takes what it finds.
+      hatchBody(o, e, tie, writing.options.forDxf2dwg ? (parameter) => parameter : undefined)
       break
     }
     case 'DIMENSION':

@@ -1,5 +1,6 @@
 /** LAYOUT objects: a sheet's page setup and its place among the tabs. */
 import { NOWHERE } from '../../geometry/boxes.ts'
+import { scaleParts, unturnedSides } from '../../model/layouts.ts'
 import type { Layout } from '../../model/types.ts'
 import type { Sheet } from './blocks.ts'
 import type { Out } from './output.ts'
@@ -27,23 +28,24 @@ function layoutObject(
   const plot = layout?.plot
   const { l, b, r, t } = plot?.margins ?? { l: 7.5, b: 20, r: 7.5, t: 20 }
   const { x1, y1, x2, y2 } = plot?.window ?? { x1: 0, y1: 0, x2: 0, y2: 0 }
-  const scaleNum = plot?.scaleNum || 1
-  const scaleDen = plot?.scaleDen || 1
+  // What the page setup lacks is written as it shows: each default alone could turn or scale the sheet.
+  const [paperW, paperH] = plot ? unturnedSides(plot) : [420, 297]
+  const [scaleNum, scaleDen] = plot ? scaleParts(plot) : [1, 1]
   o.p(0, 'LAYOUT')
   o.p(5, hex(handle))
   o.p(330, hex(FIXED.layouts))
   o.p(100, 'AcDbPlotSettings')
   o.p(1, plot?.pageName ?? '')
   if (plot?.printer) o.p(2, plot.printer)
-  o.p(4, plot?.paperName || 'A3')
+  o.p(4, plot?.paperName || (plot?.paperW ? '' : 'A3'))
   o.p(6, plot?.viewName ?? '')
   o.pairs([
     [40, l],
     [41, b],
     [42, r],
     [43, t],
-    [44, plot?.paperW || 420],
-    [45, plot?.paperH || 297],
+    [44, paperW],
+    [45, paperH],
     [46, plot?.origin.x ?? 0],
     [47, plot?.origin.y ?? 0],
     [48, x1],

@@ -16,7 +16,10 @@ export interface WriteOptions {
   /** Dimensions, multileaders and proxies as plain geometry or not at all. */
   dimensionsAsGeometry?: boolean
   mleadersAsGeometry?: boolean
-  /** Layers frozen in viewports, and external references, in the groups that LibreDWG's dxf2dwg looks for. */
+  /**
+   * Layers frozen in viewports, external references, and hatches along part of an ellipse as LibreDWG's dxf2dwg takes
+   * them.
+   */
   forDxf2dwg?: boolean
   /** The space the file opens in; that of the drawing's header when absent. */
   space?: { tilemode?: number; activeLayout?: string }

@@ -24,7 +24,7 @@ import {
   makeText,
   makeXline,
 } from '../../model/entities.ts'
-import { newLayout } from '../../model/layouts.ts'
+import { newLayout, paperRects } from '../../model/layouts.ts'
 import type {
   Document,
   Entity,
@@ -505,6 +505,14 @@ test('dxf2dwg finds the frozen layers of viewports, and external references', ()
   expect([converted, plain].map((text) => record.test(text))).toEqual([true, false])
 })
 
+test('dxf2dwg is told where part of an ellipse ends as a DWG has it', () => {
+  const doc = newDocument()
+  const part = { a0: Math.PI / 4, a1: Math.PI, ccw: true }
+  const edge = { type: 'ellipse', c: at(0, 0), major: at(2, 0), ratio: 0.5, ...part } as const
+  addEntity(doc, makeHatch([{ closed: true, segs: [edge] }]))
+  expect(writeDxf(doc, { forDxf2dwg: true })).toMatch(/\r\n50\r\n45\r\n51\r\n180\r\n/)
+})
+
 test('as plain geometry a multileader keeps its frame, and stays hidden', () => {
   const doc = newDocument()
   addEntity(doc, { ...makeMLeader(at(0, 0), at(10, 5), 'A'), textFrame: true, invisible: true })
@@ -651,6 +659,21 @@ test('the sheet shown is the one the file opens on', () => {
     ['B', { text: 'B' }],
     ['C', { text: 'C' }],
   ])
+})
+
+test.each([
+  { paperW: 0, paperH: 0, rotation: 1 },
+  { paperW: 210, paperH: 0, rotation: 3 },
+  { scaleNum: 0, scaleDen: 50 },
+  { paperW: 279.4, paperH: 215.9, paperName: '' },
+])('a sheet comes back as it was, whatever its page setup lacks: %o', (setup) => {
+  const doc = newDocument()
+  const sheet = newLayout('Sheet', 1)
+  Object.assign(sheet.plot, setup)
+  doc.layouts = [sheet]
+  const [read] = parseDxf(writeDxf(doc)).layouts ?? []
+  expect(paperRects(read)).toEqual(paperRects(sheet))
+  expect(read.plot.paperName).toBe(sheet.plot.paperName)
 })
 
 test('a cancelled write leaves the last report', async () => {

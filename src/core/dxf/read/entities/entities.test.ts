@@ -362,6 +362,13 @@ test('where a writer notes how wide texts are, they do not wrap', () => {
   expect(parseDxf(`999\ndxfrw 0.6.3\n${text}`).entities).toMatchObject([{ width: 0 }])
 })
 
+test('LibreDWG tells where part of an ellipse ends as a DWG does, by parameters', () => {
+  const text = entitiesOnly(`${HATCH} 92=1 93=1 72=3 10=0 20=0 11=2 21=0 40=0.5 50=45 51=405 73=1`)
+  const edge = { a0: Math.PI / 4, a1: (9 * Math.PI) / 4 }
+  const read = parseDxf(`999\nLibreDWG 0.13\n${text}`)
+  expect(read.entities).toMatchObject([{ loops: [{ segs: [edge] }] }])
+})
+
 test('attributes join the INSERT before them', () => {
   const insert = readOne(
     'INSERT 2=DOOR 66=1 ATTRIB 1=D1 2=NO 10=1 ATTRIB 1=D2 2=TYPE 10=1 SEQEND LINE',

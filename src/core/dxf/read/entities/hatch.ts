@@ -26,7 +26,7 @@ const OUTERMOST = 16
 
 /** Walks the pairs of one record; a pair is only taken when it is the expected one. */
 class Cursor {
-  private readonly tk: TokenStream
+  readonly tk: TokenStream
   private readonly end: number
   private at: number
 
@@ -171,9 +171,10 @@ function readEdge(cursor: Cursor, type: number): HatchEdge | null {
     case 3: {
       const [c, major] = [cursor.takePoint(10), cursor.takePoint(11)]
       const ratio = cursor.take(40, 1)
-      // Unlike those of an ELLIPSE, these angles are directions.
-      const a0 = parameterTowards(cursor.take(50) * DEG, ratio)
-      const a1 = parameterTowards(cursor.take(51, 360) * DEG, ratio)
+      // Unlike those of an ELLIPSE, these angles are directions, but not from LibreDWG.
+      const parameterOf = (angle: number) =>
+        cursor.tk.isOfLibreDwg ? angle * DEG : parameterTowards(angle * DEG, ratio)
+      const [a0, a1] = [parameterOf(cursor.take(50)), parameterOf(cursor.take(51, 360))]
       return { type: 'ellipse', c, major, ratio, a0, a1, ccw: cursor.take(73, 1) !== 0 }
     }
     case 4:
