@@ -100,6 +100,12 @@ test.each([
   expect(glyphs.filter(({ text }) => text[0] === 'X').map(({ x }) => x)).toEqual(places)
 })
 
+test('200000 stops and tabs take seconds at most', () => {
+  const started = process.cpuUsage()
+  layout(`\\pt${'9,'.repeat(200000)};${'a\t'.repeat(200000)}`)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
+}, 60_000)
+
 test.each([
   [9.45, 1],
   [9.35, 2],

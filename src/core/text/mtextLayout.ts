@@ -202,6 +202,8 @@ interface Indents {
 const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+)(?:e-\d+)?)/
 /** One after another behind the same letter. */
 const TAB_STOPS = /(?:^|,)\s*t([^ilqs]*)/
+/** Far more than anybody sets. Each tab looks through all of them. */
+const MOST_STOPS = 100
 
 /**
  * The indents that a paragraph's first codes set; all others stay as in the paragraph before. A code that begins
@@ -215,7 +217,7 @@ function indentsOf(paragraph: Paragraph, before: Indents, height: number): Inden
     const unit = run.raw.startsWith('\\px') ? height : 1
     const options = run.raw.replace(/^\\px?|;$/g, '')
     const stops = TAB_STOPS.exec(options)?.[1]
-      .split(',')
+      .split(',', MOST_STOPS)
       .map((stop) => Number(stop) * unit)
     // Stops that text ends at, or is centred on, have further letters: tabs stay there as wide as without any.
     if (stops) indents.t = stops.some(Number.isNaN) ? [] : stops

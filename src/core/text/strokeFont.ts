@@ -174,6 +174,15 @@ const LATIN = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz·'
 /** What the font Symbol shows in their places. */
 const SYMBOLS = 'ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖαβχδεφγηιϕκλμνοπθρστυϖωξψζ•'
 
+function isSymbolFont(font: string | null): boolean {
+  return /^symbol(?:\.ttf)?$/.test(fileName(font ?? ''))
+}
+
+/** Whether letters in this font show as symbols. */
+export function hasSymbols(font: string | null): boolean {
+  return isGdtFont(font) || isSymbolFont(font)
+}
+
 function symbolText(text: string): string {
   return text.replace(/[a-z·]/gi, (letter) => SYMBOLS[LATIN.indexOf(letter)])
 }
@@ -185,7 +194,7 @@ export function gdtModel(model: MTextModel, styleIsGdt: boolean): MTextModel {
       if (!isTextRun(run)) continue
       const { font } = run.props
       if (font ? isGdtFont(font) : styleIsGdt) run.text = gdtText(run.text)
-      else if (/^symbol(?:\.ttf)?$/.test(fileName(font ?? ''))) run.text = symbolText(run.text)
+      else if (isSymbolFont(font)) run.text = symbolText(run.text)
     }
   }
   return model
