@@ -150,7 +150,8 @@ export class PdfTexts {
     // Only Helvetica has bold and italic letters of its own. Outlines would show through what is transparent.
     const isOutlined = face.bold && opacity === 1 && shaped.runs.some((run) => 'clusters' in run)
     if (isOutlined) {
-      const thickness = size * BOLDER * Math.hypot(own[0], own[1])
+      // Wide letters have bars no thicker than others.
+      const thickness = size * BOLDER * Math.min(1, Math.hypot(own[0], own[1]))
       page.strokeAs(`${color} RG\n${real(thickness)} w\n[] 0 d\n`, opacity)
     }
     let operators = 'BT\n'
