@@ -25,6 +25,11 @@ test('digits stand to the left of the Arabic word before them', () => {
   expect(readAcross(glyphs)).toEqual(['42', ' ', '\u0645\u0631\u062d\u0628\u0627'])
 })
 
+test('text after a tab stays at its stop', () => {
+  const { glyphs } = reordered('\\pt9;\t\u05d0 \u05d1')
+  expect(glyphs.find(({ text }) => text === '\u05d1')!.x).toBe(9)
+})
+
 test('an emoji between Hebrew words stays between them, and they change places', () => {
   const { glyphs } = reordered('\u05d0 \u{1f600} \u05d1')
   expect(readAcross(glyphs).join('')).toBe('\u05d1 \u{1f600} \u05d0')

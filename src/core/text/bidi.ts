@@ -89,7 +89,9 @@ function placedPieces(line: readonly LaidOutGlyph[], width: PieceWidth): Piece[]
       let end = start + 1
       while (end < length && levels[before + end] === level) end++
       const text = src.text.slice(start, end)
-      pieces.push({ ...src, text, level, src, w: width(text, level, src) })
+      // A tab is as wide as its way to the next stop.
+      const w = text === '\t' ? src.w! : width(text, level, src)
+      pieces.push({ ...src, text, level, src, w })
       start = end
     }
     before += length

@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { mtextPlain, parseMText, serializeMText } from './mtext.ts'
 import {
   formatMText,
+  insertLines,
   insertMText,
   listMText,
   stackMText,
@@ -176,6 +177,20 @@ describe('editing', () => {
       '{\\C1;a}\\Px{\\C1;b}',
     )
   })
+
+  test.each([
+    [3, 3, '{\\fSymbol|b0|i0;·\t}xab'],
+    [3, 5, '{\\fSymbol|b0|i0;·\t}x'],
+    [1, 5, 'x'],
+    [1, 2, '{\\fSymbol|b0|i0;x\t}ab'],
+  ])(
+    'text typed from %d to %d of a list is in the font of its bullet only in its place',
+    (a, b, written) => {
+      const list = parseMText('\\pi-3,l3,t3;{\\fSymbol|b0|i0;·\t}ab')
+      const { model } = insertLines(list, a, b, 'x')
+      expect(serializeMText(model)).toBe(`\\pi-3,l3,t3;${written}`)
+    },
+  )
 
   test('a fraction is stacked in smaller digits, and unstacked in place', () => {
     const stacked = stackMText(parseMText('a3/4b'), 4, 1)!

@@ -13,6 +13,7 @@ import {
   type StackRun,
   sameProps,
 } from './mtextModel.ts'
+import { hasSymbols } from './strokeFont.ts'
 
 export interface CharacterCell {
   character: string
@@ -118,7 +119,10 @@ export function toggleMText(
 
 const baseOf = ({ base }: MTextModel): RunProps => base ?? DEFAULT_PROPS
 
-/** Puts text in the place of the range, in the properties of what stands before it. */
+/**
+ * Puts text in the place of the range, in the properties of what stands before it. The font of a bullet ends with
+ * the tab behind it.
+ */
 export function insertMText(model: MTextModel, a: number, b: number, text: string): EditedText {
   const cells = cellsOf(model)
   const from = Math.min(a, b)
@@ -126,21 +130,26 @@ export function insertMText(model: MTextModel, a: number, b: number, text: strin
   let before = from - 1
   while (before >= 0 && !isBreak(cells[before]) && !propsOf(cells[before])) before--
   const neighbour = before >= 0 ? cells[before] : cells[from]
-  const typed = cellsOfText(text, propsOf(neighbour) ?? baseOf(model))
+  const look = propsOf(neighbour) ?? baseOf(model)
+  const isAfterBullet =
+    neighbour && isCharacter(neighbour) && neighbour.character === '\t' && hasSymbols(look.font)
+  const typed = cellsOfText(text, isAfterBullet ? { ...look, font: null } : look)
   const changed = [...cells.slice(0, from), ...typed, ...cells.slice(to)]
   const end = from + text.length
   return { model: rebuilt(changed, model), a: end, b: end }
 }
 
 /**
- * Like `insertMText`, but in the properties of what the text replaces, if anything, and each line break in it
- * starting a paragraph.
+ * Like `insertMText`, but in the properties of what the text replaces, if anything (bullets only when there is
+ * nothing else), and each line break in it starting a paragraph.
  */
 export function insertLines(model: MTextModel, a: number, b: number, text: string): EditedText {
   const inserted = insertMText(model, a, b, text)
   const start = Math.min(a, b)
-  const replaced = cellsOf(model).slice(start, Math.max(a, b)).find(propsOf)
-  const props = propsOf(replaced)
+  const replaced = cellsOf(model)
+    .slice(start, Math.max(a, b))
+    .flatMap((cell) => propsOf(cell) ?? [])
+  const props = replaced.find(({ font }) => !hasSymbols(font)) ?? replaced[0]
   const first = inserted.model.paras[0].align
   let align = first
   const cells = cellsOf(inserted.model).map((cell, i) => {

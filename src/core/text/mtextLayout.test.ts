@@ -88,6 +88,25 @@ test('indents are in heights of the text after x, else in drawing units, and hol
 })
 
 test.each([
+  ['at a stop, where the lines below begin', '\\pxi-3,l3,t3;1\tX Xaaa', [6, 6]],
+  ['at the hanging indent before a farther stop', '\\pxi-1,l1,t2;1\tX', [2]],
+  ['at the next of several stops, also in later paragraphs', '\\pt5,9;a\tX\tX\\Pa\tX', [5, 9, 5]],
+  ['four blanks further past all stops', '\\pt1;a\tX', [8]],
+  ['four blanks further where the stops ended', '\\pt5;a\\P\\ptz;a\tX', [8]],
+  ['four blanks further where the stop lies outside the box', '\\pt13;a\tX', [8]],
+  ['four blanks further where text would end at a stop', '\\pt4,r10;a\tX', [8]],
+])('after a tab, text goes on %s', (_, raw, places) => {
+  const { glyphs } = layout(raw, 2, { width: 12 })
+  expect(glyphs.filter(({ text }) => text[0] === 'X').map(({ x }) => x)).toEqual(places)
+})
+
+test('200000 stops and tabs take seconds at most', () => {
+  const started = process.cpuUsage()
+  layout(`\\pt${'9,'.repeat(200000)};${'a\t'.repeat(200000)}`)
+  expect(process.cpuUsage(started).user).toBeLessThan(10_000_000)
+}, 60_000)
+
+test.each([
   [9.45, 1],
   [9.35, 2],
 ])('the room beside the last letter of a line may lie outside a box %d wide', (width, lines) => {

@@ -142,7 +142,7 @@ export function layoutLines(model: MTextModel, options: LayoutOptions = {}): Tex
   const { width = 0, attach = 1, lineSpacing = 1, measure = measureIn('Arial') } = options
   const advance = (text: string, props: RunProps): number =>
     measure(text, props) * props.wf * props.track
-  let indents: Indents = { i: 0, l: 0 }
+  let indents: Indents = { i: 0, l: 0, t: [] }
   const lines = model.paras.flatMap((paragraph) => {
     indents = indentsOf(paragraph, indents, model.base?.h ?? 1)
     return new LineBreaker(paragraph, indents, model.base?.h, width, advance).lines()
@@ -191,13 +191,19 @@ export function reachOfFractions(
   return reach
 }
 
-/** Of the first line, beside the left indent `l` of all lines. */
 interface Indents {
+  /** Of the first line, beside the left indent `l` of all lines. */
   i: number
   l: number
+  /** Where text goes on after a tab, from the left edge of the box. */
+  t: readonly number[]
 }
 
 const INDENT = /^([il])(\*|-?(?:\d+\.?\d*|\.\d+)(?:e-\d+)?)/
+/** One after another behind the same letter. */
+const TAB_STOPS = /(?:^|,)\s*t([^ilqs]*)/
+/** Far more than anybody sets. Each tab looks through all of them. */
+const MOST_STOPS = 100
 
 /**
  * The indents that a paragraph's first codes set; all others stay as in the paragraph before. A code that begins
@@ -209,8 +215,13 @@ function indentsOf(paragraph: Paragraph, before: Indents, height: number): Inden
     if (!isRawRun(run)) break
     if (!run.raw.startsWith('\\p')) continue
     const unit = run.raw.startsWith('\\px') ? height : 1
-    const options = run.raw.replace(/^\\px?|;$/g, '').split(',')
-    for (const option of options) {
+    const options = run.raw.replace(/^\\px?|;$/g, '')
+    const stops = TAB_STOPS.exec(options)?.[1]
+      .split(',', MOST_STOPS)
+      .map((stop) => Number(stop) * unit)
+    // Stops that text ends at, or is centred on, have further letters: tabs stay there as wide as without any.
+    if (stops) indents.t = stops.some(Number.isNaN) ? [] : stops
+    for (const option of options.split(',')) {
       const found = INDENT.exec(option.trim())
       if (found) indents[found[1] as 'i' | 'l'] = found[2] === '*' ? 0 : Number(found[2]) * unit
     }
@@ -227,12 +238,13 @@ class LineBreaker {
   private readonly broken: LaidOutLine[] = []
   private line: LaidOutLine
   private readonly left: number
+  private readonly stops: readonly number[]
   private word: LinePart[] = []
   private wordWidth = 0
 
   constructor(
     paragraph: Paragraph,
-    { i, l }: Indents,
+    { i, l, t }: Indents,
     baseHeight: number | undefined,
     width: number,
     advance: (text: string, props: RunProps) => number,
@@ -242,6 +254,7 @@ class LineBreaker {
     this.width = width
     this.advance = advance
     this.left = l
+    this.stops = t
     this.line = this.emptyLine(l + i)
   }
 
@@ -252,17 +265,30 @@ class LineBreaker {
         this.addToWord(this.stackPart(run.stack, run.props))
         continue
       }
-      for (const text of withoutTabs(run.text).match(/ +|[^ ]+/g) ?? []) {
-        const part = { text, props: run.props, w: this.advance(text, run.props) }
-        if (text[0] === ' ') {
-          this.endWord()
-          this.addToLine([part], part.w)
-        } else this.addToWord(part)
+      const { props } = run
+      for (const text of run.text.match(/ +|\t|[^ \t]+/g) ?? []) {
+        const isBlank = text[0] === ' ' || text === '\t'
+        if (isBlank) this.endWord()
+        const w = text === '\t' ? this.tabWidth(props) : this.advance(text, props)
+        const part = { text, props, w }
+        if (isBlank) this.addToLine([part], w)
+        else this.addToWord(part)
       }
     }
     this.endWord()
     this.closeLine()
     return this.broken
+  }
+
+  /** A tab reaches to the next stop. Past all stops, it is as wide as some blanks. */
+  private tabWidth(props: RunProps): number {
+    const reached = this.line.ind + this.line.w
+    const end = this.width > 0 ? this.width : Infinity
+    // Text hangs from its indent, too. A stop outside the box would only break the line.
+    const ahead = [this.left, ...this.stops].filter(
+      (stop) => stop > reached + 1e-9 * stop && stop < end,
+    )
+    return ahead.length ? Math.min(...ahead) - reached : this.advance(withoutTabs('\t'), props)
   }
 
   private emptyLine(ind: number): LaidOutLine {

@@ -51,11 +51,12 @@ test('a line is as wide as its characters and their tracking', () => {
   expect(strokeLayout('é', 1)).toBeNull()
 })
 
-test('letters of a tolerance font show symbols, run by run', () => {
+test('letters of fonts of symbols show these, run by run', () => {
   const fonts = ['x/AMGDT.SHX', 'gdt.ttf', 'AIGDT']
   expect([...fonts, 'gdtx', 'Arial'].filter(isGdtFont)).toEqual(fonts)
   const shown = (raw: string, styleIsGdt: boolean) =>
     gdtModel(parseMText(raw), styleIsGdt).paras[0].runs.map((run) => 'text' in run && run.text)
   expect(shown('n{\\Fgdt;n0.5 oA}', false)).toEqual(['n', '⌀0.5 oA'])
   expect(shown('n{\\fArial;n}', true)).toEqual(['⌀', 'n'])
+  expect(shown('W{\\fSymbol|b0|i0|c2|p18;·W °}', false)).toEqual(['W', '•Ω °'])
 })

@@ -1,6 +1,6 @@
 /**
  * The single-stroke font that stands in for the compiled shape fonts which drawings name but don't
- * carry, and the geometric tolerance symbols that two of those fonts show for letters.
+ * carry, and the symbols that some fonts show for letters.
  */
 import { TAU } from '../geometry/matrix.ts'
 import { FUTURAL } from './hersheyFutural.ts'
@@ -170,13 +170,31 @@ export function gdtText(text: string): string {
   return text.replace(/[a-z]/g, (letter) => GDT_MAP[letter] ?? letter)
 }
 
-/** Shows the symbols of all runs in such a font; changes the model it is given. */
+const LATIN = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz·'
+/** What the font Symbol shows in their places. */
+const SYMBOLS = 'ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖαβχδεφγηιϕκλμνοπθρστυϖωξψζ•'
+
+function isSymbolFont(font: string | null): boolean {
+  return /^symbol(?:\.ttf)?$/.test(fileName(font ?? ''))
+}
+
+/** Whether letters in this font show as symbols. */
+export function hasSymbols(font: string | null): boolean {
+  return isGdtFont(font) || isSymbolFont(font)
+}
+
+function symbolText(text: string): string {
+  return text.replace(/[a-z·]/gi, (letter) => SYMBOLS[LATIN.indexOf(letter)])
+}
+
+/** Shows the symbols of all runs in fonts of symbols; changes the model it is given. */
 export function gdtModel(model: MTextModel, styleIsGdt: boolean): MTextModel {
   for (const paragraph of model.paras) {
     for (const run of paragraph.runs) {
       if (!isTextRun(run)) continue
       const { font } = run.props
       if (font ? isGdtFont(font) : styleIsGdt) run.text = gdtText(run.text)
+      else if (isSymbolFont(font)) run.text = symbolText(run.text)
     }
   }
   return model

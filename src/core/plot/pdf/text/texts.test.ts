@@ -151,6 +151,29 @@ test('only ligatures and letters with marks need to be told apart from their gly
   expect(warnings).toEqual([])
 })
 
+test('letters that Helvetica lacks lean and are thick as those beside them', async () => {
+  const doc = drawing({ bold: true, italic: true })
+  addEntity(doc, makeText({ x: 0, y: 0 }, 10, 'Щ5'))
+  // Its outlines would be seen twice.
+  addEntity(doc, makeText({ x: 0, y: 20 }, 10, 'Щ5', { alpha: 100 }))
+  const { content } = await contentOf(doc, { ...FULL_SIZE, unicodeFonts: FONTS as FontFiles })
+  const [, stretch, lean] = /BT\n.*\n2 Tr\n(\S+) 0 (\S+) .*\n.* TJ\n0 Tr\n\/HBI/.exec(content)!
+  expect(Number(lean) / Number(stretch)).toBeCloseTo(Math.tan((12 * Math.PI) / 180))
+  expect(content.match(/2 Tr/g)).toHaveLength(1)
+})
+
+test('outlines are thin on narrow letters, and fill no gaps of wide ones', async () => {
+  const doc = drawing({ bold: true })
+  const factors = [0.5, 2, 4]
+  factors.forEach((widthFactor, i) => {
+    addEntity(doc, makeText({ x: 0, y: 20 * i }, 10, '№', { widthFactor, color: i + 1 }))
+  })
+  const { content } = await contentOf(doc, { ...FULL_SIZE, unicodeFonts: FONTS as FontFiles })
+  const widths = Array.from(content.matchAll(/ RG\n(\S+) w/g), ([, width]) => Number(width))
+  expect(widths[0]).toBeLessThan(widths[1])
+  expect(widths[2]).toBe(widths[1])
+})
+
 test('fonts are asked for only when a text needs them', async () => {
   let asked = 0
   const unicodeFonts = async () => {

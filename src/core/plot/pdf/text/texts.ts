@@ -30,6 +30,10 @@ interface Face {
   italic?: boolean
 }
 
+/** Helvetica-Oblique leans as much, and Helvetica-Bold is thicker than Helvetica by this share of its size. */
+const LEAN = Math.tan(12 * DEG)
+const BOLDER = 0.04
+
 interface TextInk {
   color: string
   opacity: number
@@ -64,7 +68,7 @@ export class PdfTexts {
     return this.fonts.load().then(draw)
   }
 
-  private lines(item: TextItem, { color, opacity }: TextInk): void {
+  private lines(item: TextItem, ink: TextInk): void {
     const { page } = this
     const { k } = page.place
     const { h, wf, xf } = item
@@ -80,9 +84,8 @@ export class PdfTexts {
       page.x(p.x),
       page.y(p.y),
     ]
-    page.fillAs(`${color} rg\n`, opacity)
     for (const { text, x, y } of layoutText(item).lines) {
-      if (text) this.show(text, item, moved(frame, x * k, -y * k), h * k)
+      if (text) this.show(text, item, ink, moved(frame, x * k, -y * k), h * k)
     }
   }
 
@@ -101,8 +104,9 @@ export class PdfTexts {
       const [a, b, c, d, e, f] = moved(frame, glyph.x * k, -glyph.y * k)
       const slant = Math.tan(glyph.oblique * DEG)
       const own: Matrix = [a * wf, b * wf, c + a * slant, d + b * slant, e, f]
-      page.fillAs(`${colorOf(glyph.color)} rg\n`, opacity)
-      this.show(glyph.text, { ...glyph, font: glyph.font || item.font }, own, glyph.h * k, {
+      const face = { ...glyph, font: glyph.font || item.font }
+      const ink = { color: colorOf(glyph.color), opacity }
+      this.show(glyph.text, face, ink, own, glyph.h * k, {
         level: glyph.level,
         spacing: letterSpacing(glyph) * k,
       })
@@ -123,6 +127,7 @@ export class PdfTexts {
   private show(
     text: string,
     face: Face,
+    { color, opacity }: TextInk,
     frame: Matrix,
     height: number,
     { level, spacing = 0 }: { level?: number; spacing?: number } = {},
@@ -141,6 +146,14 @@ export class PdfTexts {
     const apart = spacing / stretch
     this.missing.count += shaped.missed.length
     for (const character of shaped.missed) this.missing.characters.add(character)
+    page.fillAs(`${color} rg\n`, opacity)
+    // Only Helvetica has bold and italic letters of its own. Outlines would show through what is transparent.
+    const isOutlined = face.bold && opacity === 1 && shaped.runs.some((run) => 'clusters' in run)
+    if (isOutlined) {
+      // Wide letters have bars no thicker than others.
+      const thickness = size * BOLDER * Math.min(1, Math.hypot(own[0], own[1]))
+      page.strokeAs(`${color} RG\n${real(thickness)} w\n[] 0 d\n`, opacity)
+    }
     let operators = 'BT\n'
     if (apart) operators += `${real(apart)} Tc\n`
     let x = 0
@@ -149,7 +162,8 @@ export class PdfTexts {
       operators += `/${run.font.key} ${real(size)} Tf\n`
       const start = moved(own, x, 0)
       if ('clusters' in run) {
-        operators += glyphOperators(run, start, size, apart)
+        const glyphs = glyphOperators(run, face.italic ? leaning(start) : start, size, apart)
+        operators += isOutlined ? `2 Tr\n${glyphs}0 Tr\n` : glyphs
         x += run.clusters.length * apart
       } else {
         operators += `${matrixOperands(start)} Tm\n${helveticaString(run.text)} Tj\n`
@@ -198,6 +212,10 @@ function glyphOperators(run: GlyphRun, start: Matrix, size: number, spacing: num
   })
   end()
   return operators
+}
+
+function leaning([a, b, c, d, e, f]: Matrix): Matrix {
+  return [a, b, c + a * LEAN, d + b * LEAN, e, f]
 }
 
 function moved([a, b, c, d, e, f]: Matrix, x: number, y: number): Matrix {
