@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openBlockEdit, saveBlockEdit, withBlockEdit } from '../blocks/blockEditor.ts'
 import { eraseEntities, setEntityProps, setText } from '../edit/editCommands.ts'
-import { mirrorEntities, moveEntities } from '../edit/transformCommands.ts'
+import { mirrorEntities, moveEntities, scaleEntities } from '../edit/transformCommands.ts'
 import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
@@ -20,6 +20,9 @@ const hatch = (handle: string, followed: string) =>
 const dimension = (handle: string) =>
   `DIMENSION 5=${handle} 100=AcDbEntity 8=0 100=AcDbDimension 2=*D1 70=1 10=4 20=-2 11=2 21=-2
    100=AcDbAlignedDimension 13=0 23=0 14=4 24=0`
+const leader =
+  'LEADER 5=C0 100=AcDbLeader 73=0 74=0 75=1 40=2 41=9 76=3 10=0 20=0 10=8 20=9 10=9 20=9 340=C1 211=-1'
+const text = `MTEXT 5=C1 ${informs('C0')} 100=AcDbEntity 10=9 20=9 40=2 1=Oak`
 const point = (...path: string[]) =>
   `1=AcDbOsnapPointRef 72=1 ${path.map((handle) => `331=${handle}`).join(' ')} 73=2 91=1 40=1 10=0 20=0 30=0 75=0`
 const association = (handle: string, follower: string, ...points: string[]) =>
@@ -36,8 +39,7 @@ const drawing = (entities: string, { blocks = '', objects = '' } = {}): Document
 const all = () =>
   drawing(
     `${hatch('A1', 'A0')} ${square('A0', 'A1', 'B1', 'B3')} ${dimension('B0')}
-     LEADER 5=C0 100=AcDbLeader 73=0 74=0 75=1 40=2 41=9 76=3 10=0 20=0 10=8 20=9 10=9 20=9 340=C1 211=-1
-     MTEXT 5=C1 ${informs('C0')} 100=AcDbEntity 10=9 20=9 40=2 1=Oak
+     ${leader} ${text}
      VIEWPORT 5=D0 ${informs('B3')} 100=AcDbEntity 67=1 69=2 10=5 20=5 40=9 41=9 45=9 ${dimension('B2').replace('8=0', '67=1 8=0')}`,
     {
       blocks: `BLOCK 2=Tile ${square('E0', 'E1')} ${hatch('E1', 'E0')} ENDBLK`,
@@ -179,6 +181,19 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
     expect(savedTies(doc)).toEqual({ ties: ALL, told: 0 })
   },
 )
+
+test.each<[change: string, (s: Session, text: number) => void]>([
+  ['is larger', (s, text) => scaleEntities(s, [text], at(9, 9), 10)],
+  ['says something else', (s, text) => setText(s, text, { text: 'Oak, oiled' })],
+])('a hatch lets go of a text that %s, and a leader still meets it', (_, change) => {
+  const doc = drawing(
+    `${square('A0', 'A1')} ${hatch('A1', 'A0').replace('97=1', '97=2 330=C1')} ${leader}
+     ${text.replace('330=C0', '330=C0 330=A1')}`,
+  )
+  expect(savedTies(doc)).toEqual({ ties: ['HATCH: MTEXT,LWPOLYLINE', 'LEADER: MTEXT'], told: 0 })
+  change(new Session(doc), ids(doc, 'MTEXT')[0])
+  expect(savedTies(doc)).toEqual({ ties: ['LEADER: MTEXT'], told: 1 })
+})
 
 test('ties in a block hold while it is edited, and go with what changes there', () => {
   const doc = all()

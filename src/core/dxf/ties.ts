@@ -29,7 +29,6 @@ function shapeOf(entity: Entity): unknown {
       return [ctrl, fit, knots, weights, closed]
     }
     case 'MTEXT':
-      // It is met where it stands, whatever it says.
       return [entity.p, entity.rot, entity.attach]
     case 'HATCH':
       return entity.loops
@@ -46,11 +45,19 @@ function shapeOf(entity: Entity): unknown {
   }
 }
 
+/** What a hatch leaves free around a text. All others meet the text where it stands, whatever it says. */
+function roomOf(entity: Entity): unknown {
+  if (entity.type !== 'MTEXT') return undefined
+  const { text, height, width, style, lineSpacing, evenLines } = entity
+  return [text, height, width, style, lineSpacing, evenLines]
+}
+
 /** The sum of all numbers of a shape, each with a weight of its own; points count from the first one on. */
-class Measure {
+export class Measure {
   readonly entity: Entity
-  sum = 0
   start: Point | undefined
+  private sum = 0
+  private readonly sumWithoutRoom: number
   private count = 0
   private largest = 0
 
@@ -58,6 +65,13 @@ class Measure {
     this.entity = entity
     this.add(entity.type)
     this.add(shapeOf(entity))
+    this.sumWithoutRoom = this.sum
+    this.add(roomOf(entity))
+  }
+
+  /** The sum of what counts for such a follower. */
+  sumFor(follower: Entity['type']): number {
+    return follower === 'HATCH' ? this.sum : this.sumWithoutRoom
   }
 
   /** What the sum may differ by after everything was moved. */
@@ -93,9 +107,10 @@ class Measure {
   }
 }
 
-/** An entity as a tie remembers it; null when its ties aren't kept. */
-export function tiedObject(entity: Entity): TiedObject | null {
-  const { start, sum } = new Measure(entity)
+/** An entity as the tie of such a follower remembers it; null when its ties aren't kept. */
+export function tiedObject(measure: Measure, follower: Entity['type']): TiedObject | null {
+  const { entity, start } = measure
+  const sum = measure.sumFor(follower)
   return start && Number.isFinite(sum) ? { id: entity.id, ...start, sum } : null
 }
 
@@ -114,12 +129,13 @@ function heldTie(tie: Tie, found: ReadonlyMap<number, Measure>): HeldTie | null 
   for (const { id, x, y, sum } of tie.objects) {
     const now = found.get(id)
     if (!now?.start) return null
+    entities.push(now.entity)
     const way = { x: now.start.x - x, y: now.start.y - y }
     moved ??= way
     const most = way.x || way.y ? now.tolerance : 0
     const isAlike = (difference: number) => Math.abs(difference) <= most
-    if (![now.sum - sum, way.x - moved.x, way.y - moved.y].every(isAlike)) return null
-    entities.push(now.entity)
+    if (!isAlike(now.sumFor(entities[0].type) - sum)) return null
+    if (!isAlike(way.x - moved.x) || !isAlike(way.y - moved.y)) return null
   }
   return moved && { tie, entities, moved }
 }
