@@ -195,6 +195,22 @@ test.each<[change: string, (s: Session, text: number) => void]>([
   expect(savedTies(doc)).toEqual({ ties: ['LEADER: MTEXT'], told: 1 })
 })
 
+test('what a tie says of points moves with its objects, but for points that are not known', () => {
+  const aside = (record: string) => record.replaceAll('10=0', '10=1')
+  const doc = drawing(
+    `${aside(square('A0', 'A1', 'B1'))} ${dimension('B0')}
+     ${aside(hatch('A1', 'A0')).replace('98=1', '98=2 10=0 20=0')}`,
+    {
+      objects: association('B1', 'B0', point('A0'), point('A0').replace('30=0', '30=2E+50')),
+    },
+  )
+  moveEntities(new Session(doc), ids(doc, ...TIED_TO_SQUARE), 7, 5)
+  const file = writeDxf(doc)
+  for (const said of ['98=2 10=0 20=0 10=9 20=8', '10=7 20=5 30=0 75=0', '10=0 20=0 30=2E+50']) {
+    expect(file).toContain(`\r\n${said.replaceAll(/[= ]/g, '\r\n')}\r\n`)
+  }
+})
+
 test('ties in a block hold while it is edited, and go with what changes there', () => {
   const doc = all()
   const session = new Session(doc)
