@@ -31,7 +31,7 @@ const association = (handle: string, follower: string, ...points: string[]) =>
 const at = (x: number, y: number) => ({ x, y })
 const drawing = (entities: string, { blocks = '', objects = '' } = {}): Document =>
   parseDxf(
-    dxfOf(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 11=4 ENDBLK ${blocks} ENDSEC
+    dxfOf(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 20=-2 11=4 21=-2 ENDBLK ${blocks} ENDSEC
       SECTION 2=ENTITIES ${entities} ENDSEC SECTION 2=OBJECTS ${objects} ENDSEC EOF`),
   )
 
@@ -181,6 +181,24 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
     expect(savedTies(doc)).toEqual({ ties: ALL, told: 0 })
   },
 )
+
+test('a tie holds when moves round numbers or bring angles into another turn', () => {
+  const doc = drawing(
+    `ARC 5=A0 ${informs('A1', 'B1')} 40=2 50=270 51=360 ${hatch('A1', 'A0')}
+     ELLIPSE 5=A2 ${informs('A3')} 11=2 40=0.5 41=-2 42=-1 ${hatch('A3', 'A2')}
+     ELLIPSE 5=A4 ${informs('A5')} 11=2 40=0.5 41=3 42=${3 + 2 * Math.PI} ${hatch('A5', 'A4')}
+     ${dimension('B0').replace('70=1', '70=0')} 50=-33.3333333333333`,
+    { objects: association('B1', 'B0', point('A0')) },
+  )
+  const before = savedTies(doc)
+  expect(before.ties).toHaveLength(4)
+  const session = new Session(doc)
+  for (const way of [1e6 / 7, -1e6 / 7]) {
+    const all = doc.entities.map(({ id }) => id)
+    moveEntities(session, all, way, way)
+    expect(savedTies(doc)).toEqual(before)
+  }
+})
 
 test.each<[change: string, (s: Session, text: number) => void]>([
   ['is larger', (s, text) => scaleEntities(s, [text], at(9, 9), 10)],

@@ -1,7 +1,8 @@
 /** Gives the objects of each tie that a save keeps their handles, under which they name each other. */
 import { boxOrNull } from '../../geometry/bounds.ts'
-import { boxDist, longerSide, NOWHERE } from '../../geometry/boxes.ts'
+import { around, boxDist, longerSide, NOWHERE } from '../../geometry/boxes.ts'
 import type { Document, Entity, Pair, Point } from '../../model/types.ts'
+import { definitionPoints } from '../../pick/grips.ts'
 import type { HeldTie } from '../ties.ts'
 import { hex, type Writing } from './writing.ts'
 
@@ -66,7 +67,11 @@ function isKnown(groups: readonly Pair[], x: number, isThere: () => boolean): bo
   return point.every((value) => Math.abs(value) < NOWHERE) && (point.some(Boolean) || isThere())
 }
 
+/** The picture of a dimension keeps off the points that it measures, and may lie across others. */
 function reaches(entity: Entity, point: Point, doc: Document): boolean {
   const box = boxOrNull(entity, doc)
-  return !!box && boxDist(box, point) <= longerSide(box) * 1e-6
+  if (!box) return false
+  const def = entity.type === 'DIMENSION' && entity.def
+  const boxes = def ? definitionPoints(def).map((p) => around(p, 0)) : [box]
+  return boxes.some((each) => boxDist(each, point) <= longerSide(box) * 1e-6)
 }
