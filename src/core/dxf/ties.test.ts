@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openBlockEdit, saveBlockEdit, withBlockEdit } from '../blocks/blockEditor.ts'
 import { eraseEntities, setEntityProps, setText } from '../edit/editCommands.ts'
-import { mirrorEntities, moveEntities } from '../edit/transformCommands.ts'
+import { mirrorEntities, moveEntities, scaleEntities } from '../edit/transformCommands.ts'
 import { makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document } from '../model/types.ts'
@@ -20,6 +20,9 @@ const hatch = (handle: string, followed: string) =>
 const dimension = (handle: string) =>
   `DIMENSION 5=${handle} 100=AcDbEntity 8=0 100=AcDbDimension 2=*D1 70=1 10=4 20=-2 11=2 21=-2
    100=AcDbAlignedDimension 13=0 23=0 14=4 24=0`
+const leader =
+  'LEADER 5=C0 100=AcDbLeader 73=0 74=0 75=1 40=2 41=9 76=3 10=0 20=0 10=8 20=9 10=9 20=9 340=C1 211=-1'
+const text = `MTEXT 5=C1 ${informs('C0')} 100=AcDbEntity 10=9 20=9 40=2 1=Oak`
 const point = (...path: string[]) =>
   `1=AcDbOsnapPointRef 72=1 ${path.map((handle) => `331=${handle}`).join(' ')} 73=2 91=1 40=1 10=0 20=0 30=0 75=0`
 const association = (handle: string, follower: string, ...points: string[]) =>
@@ -28,7 +31,7 @@ const association = (handle: string, follower: string, ...points: string[]) =>
 const at = (x: number, y: number) => ({ x, y })
 const drawing = (entities: string, { blocks = '', objects = '' } = {}): Document =>
   parseDxf(
-    dxfOf(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 11=4 ENDBLK ${blocks} ENDSEC
+    dxfOf(`SECTION 2=BLOCKS BLOCK 2=*D1 LINE 20=-2 11=4 21=-2 ENDBLK ${blocks} ENDSEC
       SECTION 2=ENTITIES ${entities} ENDSEC SECTION 2=OBJECTS ${objects} ENDSEC EOF`),
   )
 
@@ -36,8 +39,7 @@ const drawing = (entities: string, { blocks = '', objects = '' } = {}): Document
 const all = () =>
   drawing(
     `${hatch('A1', 'A0')} ${square('A0', 'A1', 'B1', 'B3')} ${dimension('B0')}
-     LEADER 5=C0 100=AcDbLeader 73=0 74=0 75=1 40=2 41=9 76=3 10=0 20=0 10=8 20=9 10=9 20=9 340=C1 211=-1
-     MTEXT 5=C1 ${informs('C0')} 100=AcDbEntity 10=9 20=9 40=2 1=Oak
+     ${leader} ${text}
      VIEWPORT 5=D0 ${informs('B3')} 100=AcDbEntity 67=1 69=2 10=5 20=5 40=9 41=9 45=9 ${dimension('B2').replace('8=0', '67=1 8=0')}`,
     {
       blocks: `BLOCK 2=Tile ${square('E0', 'E1')} ${hatch('E1', 'E0')} ENDBLK`,
@@ -179,6 +181,53 @@ test.each<[change: string, (s: Session, doc: Document) => void, ties: string[], 
     expect(savedTies(doc)).toEqual({ ties: ALL, told: 0 })
   },
 )
+
+test('a tie holds when moves round numbers or bring angles into another turn', () => {
+  const doc = drawing(
+    `ARC 5=A0 ${informs('A1', 'B1')} 40=2 50=270 51=360 ${hatch('A1', 'A0')}
+     ELLIPSE 5=A2 ${informs('A3')} 11=2 40=0.5 41=-2 42=-1 ${hatch('A3', 'A2')}
+     ELLIPSE 5=A4 ${informs('A5')} 11=2 40=0.5 41=3 42=${3 + 2 * Math.PI} ${hatch('A5', 'A4')}
+     ${dimension('B0').replace('70=1', '70=0')} 50=-33.3333333333333`,
+    { objects: association('B1', 'B0', point('A0')) },
+  )
+  const before = savedTies(doc)
+  expect(before.ties).toHaveLength(4)
+  const session = new Session(doc)
+  for (const way of [1e6 / 7, -1e6 / 7]) {
+    const all = doc.entities.map(({ id }) => id)
+    moveEntities(session, all, way, way)
+    expect(savedTies(doc)).toEqual(before)
+  }
+})
+
+test.each<[change: string, (s: Session, text: number) => void]>([
+  ['is larger', (s, text) => scaleEntities(s, [text], at(9, 9), 10)],
+  ['says something else', (s, text) => setText(s, text, { text: 'Oak, oiled' })],
+])('a hatch lets go of a text that %s, and a leader still meets it', (_, change) => {
+  const doc = drawing(
+    `${square('A0', 'A1')} ${hatch('A1', 'A0').replace('97=1', '97=2 330=C1')} ${leader}
+     ${text.replace('330=C0', '330=C0 330=A1')}`,
+  )
+  expect(savedTies(doc)).toEqual({ ties: ['HATCH: MTEXT,LWPOLYLINE', 'LEADER: MTEXT'], told: 0 })
+  change(new Session(doc), ids(doc, 'MTEXT')[0])
+  expect(savedTies(doc)).toEqual({ ties: ['LEADER: MTEXT'], told: 1 })
+})
+
+test('what a tie says of points moves with its objects, but for points that are not known', () => {
+  const aside = (record: string) => record.replaceAll('10=0', '10=1')
+  const doc = drawing(
+    `${aside(square('A0', 'A1', 'B1'))} ${dimension('B0')}
+     ${aside(hatch('A1', 'A0')).replace('98=1', '98=2 10=0 20=0')}`,
+    {
+      objects: association('B1', 'B0', point('A0'), point('A0').replace('30=0', '30=2E+50')),
+    },
+  )
+  moveEntities(new Session(doc), ids(doc, ...TIED_TO_SQUARE), 7, 5)
+  const file = writeDxf(doc)
+  for (const said of ['98=2 10=0 20=0 10=9 20=8', '10=7 20=5 30=0 75=0', '10=0 20=0 30=2E+50']) {
+    expect(file).toContain(`\r\n${said.replaceAll(/[= ]/g, '\r\n')}\r\n`)
+  }
+})
 
 test('ties in a block hold while it is edited, and go with what changes there', () => {
   const doc = all()

@@ -3,11 +3,20 @@
  * them together. Here nothing follows by itself, so a tie holds only while all of its objects lie to each other
  * as they did in the file: they are measured when they are read, and again before a save.
  */
+import { ellipseRange } from '../geometry/curvePoints.ts'
+import { ccwSweep, DEG, TAU } from '../geometry/matrix.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Entity, Point, Tie, TiedObject } from '../model/types.ts'
 
 /** What may follow others, and isn't followed itself: two in a damaged file might follow each other for ever. */
 export const FOLLOWERS: ReadonlySet<Entity['type']> = new Set(['HATCH', 'DIMENSION', 'LEADER'])
+
+/** A move may bring an angle into another turn, and round it. */
+const direction = (radians: number): number[] => [Math.cos(radians), Math.sin(radians)]
+
+/** Where on its curve an arc lies; all that is whole is alike. */
+const course = (a0: number, sweep: number): number[] =>
+  sweep < TAU ? [sweep, ...direction(a0)] : [TAU]
 
 /** What a tie depends on; nothing for the types whose ties aren't kept. */
 function shapeOf(entity: Entity): unknown {
@@ -16,11 +25,14 @@ function shapeOf(entity: Entity): unknown {
       return [entity.p1, entity.p2]
     case 'CIRCLE':
       return [entity.c, entity.r]
-    case 'ARC':
-      return [entity.c, entity.r, entity.a0, entity.a1]
+    case 'ARC': {
+      const [a0, a1] = [entity.a0 * DEG, entity.a1 * DEG]
+      return [entity.c, entity.r, course(a0, ccwSweep(a0, a1))]
+    }
     case 'ELLIPSE': {
-      const { c, major, ratio, a0, a1 } = entity
-      return [c, { major }, ratio, a0, a1]
+      const { c, major, ratio } = entity
+      const { a0, sweep } = ellipseRange(entity)
+      return [c, { major }, ratio, course(a0, sweep)]
     }
     case 'LWPOLYLINE':
       return [entity.vertices, entity.closed]
@@ -29,12 +41,14 @@ function shapeOf(entity: Entity): unknown {
       return [ctrl, fit, knots, weights, closed]
     }
     case 'MTEXT':
-      // It is met where it stands, whatever it says.
       return [entity.p, entity.rot, entity.attach]
     case 'HATCH':
       return entity.loops
-    case 'DIMENSION':
-      return entity.def && { ...entity.def, text: '' }
+    case 'DIMENSION': {
+      const { def } = entity
+      if (def?.kind !== 'linear') return def && { ...def, text: '' }
+      return [def.p1, def.p2, def.at, direction((def.angle ?? 0) * DEG)]
+    }
     case 'LEADER':
       return entity.pts
     case 'VIEWPORT': {
@@ -46,23 +60,39 @@ function shapeOf(entity: Entity): unknown {
   }
 }
 
+/** What a hatch leaves free around a text. All others meet the text where it stands, whatever it says. */
+function roomOf(entity: Entity): unknown {
+  if (entity.type !== 'MTEXT') return undefined
+  const { text, height, width, style, lineSpacing, evenLines } = entity
+  return [text, height, width, style, lineSpacing, evenLines]
+}
+
 /** The sum of all numbers of a shape, each with a weight of its own; points count from the first one on. */
-class Measure {
+export class Measure {
   readonly entity: Entity
-  sum = 0
   start: Point | undefined
+  private sum = 0
+  private readonly sumWithoutRoom: number
   private count = 0
-  private largest = 0
+  /** Of all coordinates; small drawings may have been far away and back. */
+  private largest = 1000
 
   constructor(entity: Entity) {
     this.entity = entity
     this.add(entity.type)
     this.add(shapeOf(entity))
+    this.sumWithoutRoom = this.sum
+    this.add(roomOf(entity))
   }
 
-  /** What the sum may differ by after everything was moved. */
+  /** The sum of what counts for such a follower. */
+  sumFor(follower: Entity['type']): number {
+    return follower === 'HATCH' ? this.sum : this.sumWithoutRoom
+  }
+
+  /** What moving everything may change by rounding, also there and back. */
   get tolerance(): number {
-    return this.count * this.largest * Number.EPSILON * 4
+    return this.count * this.largest * 1e-13
   }
 
   private number(value: number): void {
@@ -93,9 +123,10 @@ class Measure {
   }
 }
 
-/** An entity as a tie remembers it; null when its ties aren't kept. */
-export function tiedObject(entity: Entity): TiedObject | null {
-  const { start, sum } = new Measure(entity)
+/** An entity as the tie of such a follower remembers it; null when its ties aren't kept. */
+export function tiedObject(measure: Measure, follower: Entity['type']): TiedObject | null {
+  const { entity, start } = measure
+  const sum = measure.sumFor(follower)
   return start && Number.isFinite(sum) ? { id: entity.id, ...start, sum } : null
 }
 
@@ -114,12 +145,12 @@ function heldTie(tie: Tie, found: ReadonlyMap<number, Measure>): HeldTie | null 
   for (const { id, x, y, sum } of tie.objects) {
     const now = found.get(id)
     if (!now?.start) return null
+    entities.push(now.entity)
     const way = { x: now.start.x - x, y: now.start.y - y }
     moved ??= way
-    const most = way.x || way.y ? now.tolerance : 0
-    const isAlike = (difference: number) => Math.abs(difference) <= most
-    if (![now.sum - sum, way.x - moved.x, way.y - moved.y].every(isAlike)) return null
-    entities.push(now.entity)
+    const isAlike = (difference: number) => Math.abs(difference) <= now.tolerance
+    if (!isAlike(now.sumFor(entities[0].type) - sum)) return null
+    if (!isAlike(way.x - moved.x) || !isAlike(way.y - moved.y)) return null
   }
   return moved && { tie, entities, moved }
 }

@@ -4,7 +4,7 @@
  */
 import type { Entity, Pair, RawPair, Tie, TiedObject } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
-import { FOLLOWERS, tiedObject } from '../ties.ts'
+import { FOLLOWERS, Measure, tiedObject } from '../ties.ts'
 import { isReference, isStringCode } from '../tokens.ts'
 import type { ReadContext } from './readContext.ts'
 
@@ -35,7 +35,7 @@ interface Candidate {
 interface Noted {
   entity: Entity['type']
   /** Null when its ties aren't kept. */
-  object: TiedObject | null
+  measure: Measure | null
   list: Entity[]
   informs: ReadonlySet<number>
 }
@@ -71,8 +71,8 @@ export class TieReader {
     if (!informs && !mayFollow) return
     const handle = handleOf(rec)
     if (groups) this.candidates.push({ follower: handle, informed: handle, groups })
-    const object = isWrittenAsRead(rec, entity, groups) ? tiedObject(entity) : null
-    this.noted.set(handle, { entity: entity.type, object, list, informs: informs ?? NOBODY })
+    const measure = isWrittenAsRead(rec, entity, groups) ? new Measure(entity) : null
+    this.noted.set(handle, { entity: entity.type, measure, list, informs: informs ?? NOBODY })
   }
 
   /** To be called when all entities are there. */
@@ -102,9 +102,11 @@ export class TieReader {
     const objects: TiedObject[] = []
     for (const handle of places.keys()) {
       const noted = this.noted.get(handle)
-      if (!noted?.object || blockOf(noted.list) !== blockOf(own.list)) return null
+      if (!noted?.measure || blockOf(noted.list) !== blockOf(own.list)) return null
       if (noted !== own && !(canFollow(own, noted) && noted.informs.has(informed))) return null
-      objects.push(noted.object)
+      const object = tiedObject(noted.measure, own.entity)
+      if (!object) return null
+      objects.push(object)
     }
     return objects.length > 1 ? { objects, groups: marked } : null
   }
