@@ -139,9 +139,12 @@ function print(pdf: Uint8Array): ReturnType<Api['print']> {
     frame.onload = () => {
       clearTimeout(waiting)
       setTimeout(forget, PRINT_LIFE_MS)
+      const focused = document.activeElement as HTMLElement | null
       try {
         frame.contentWindow?.focus()
         frame.contentWindow?.print()
+        // Once the dialog has closed, what is typed would go to the frame.
+        focused?.focus()
         resolve({ ok: true })
       } catch (error) {
         resolve({ ok: false, reason: String(error) })
