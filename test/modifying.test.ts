@@ -275,6 +275,19 @@ test('what a double click drops or pastes stays there, and nothing else is opene
   expect(await hand.objects()).toEqual(pasted)
 })
 
+test('a quick click after the key that ended a command chooses what is there', async () => {
+  const { keyboard, mouse } = hand.page
+  await hand.draw(() => [1, 2].map(() => entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })))
+  await hand.type('e')
+  await hand.click([5, 0])
+  await keyboard.press('Enter')
+  // The browser takes it for the second of a double click.
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
+  expect(await hand.objects()).toHaveLength(1)
+  expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(1)
+})
+
 test('a slow double click on a grip opens the object, though the hand slips', async () => {
   await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
   await hand.click([0.3, -0.3])

@@ -165,7 +165,7 @@ export class App implements AppHost {
     initZoomButtons(this.vp, element('zoombar'))
     element('stage').after(this.spaceBar, initBlockEditor(this))
     this.followViewport()
-    // It hears of a press that has to wait when that is done.
+    // It hears of what has to wait when that is done.
     bindDoubleClick(this)
     followReferences(this)
     this.guardWindow()

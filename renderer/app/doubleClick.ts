@@ -25,14 +25,20 @@ const TAKERS: readonly DoubleClickTaker[] = [
 export function bindDoubleClick(app: App): void {
   const { vp } = app
   const found = () => ({ isIdle: isIdle(app), selection: vp.selection })
-  /** What the last two presses found. */
-  let [first, second] = [found(), found()]
+  /** What the last two presses found, the latest first, with no key between them. */
+  let presses: ReturnType<typeof found>[] = []
   const pressed = () => {
-    first = second
-    second = found()
+    presses = [found(), ...presses.slice(0, 1)]
+  }
+  const typed = () => {
+    presses = []
   }
   vp.canvas.addEventListener('pointerdown', pressed, { capture: true })
+  document.addEventListener('keydown', typed, { capture: true })
   vp.canvas.addEventListener('dblclick', (event) => {
+    const [second, first] = presses
+    // The browser counts on when a key has ended a command between them.
+    if (!first) return
     // The first click gave a command or a grip its last point: the second is for nobody.
     const isSpare = !first.isIdle && second.isIdle
     if (!isSpare && !(first.isIdle && app.toolId === 'select')) return
