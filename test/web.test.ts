@@ -67,10 +67,15 @@ test('a drawing is opened, drawn in and saved as a download', async () => {
     await page.keyboard.press('Enter')
   }
   const afterPrinting = await page.evaluate(async () => {
-    const { ok } = await api.print(new TextEncoder().encode('%PDF-1.7'))
-    return [ok, document.activeElement?.id]
+    const after: unknown[] = []
+    for (const focus of [() => app.vp.canvas.focus(), () => app.vp.canvas.blur()]) {
+      focus()
+      const { ok } = await api.print(new TextEncoder().encode('%PDF-1.7'))
+      after.push(ok, document.activeElement?.tagName)
+    }
+    return after
   })
-  expect(afterPrinting).toEqual([true, 'cv'])
+  expect(afterPrinting).toEqual([true, 'CANVAS', true, 'BODY'])
 
   await rm(join(folder, 'plan.dxf'))
   expect(await page.evaluate(() => app.save())).toBe(true)

@@ -143,11 +143,13 @@ function print(pdf: Uint8Array): ReturnType<Api['print']> {
       try {
         frame.contentWindow?.focus()
         frame.contentWindow?.print()
-        // Once the dialog has closed, what is typed would go to the frame.
-        focused?.focus()
         resolve({ ok: true })
       } catch (error) {
         resolve({ ok: false, reason: String(error) })
+      } finally {
+        // Or what is typed from now on would go to the frame. The page itself takes no focus from it.
+        frame.blur()
+        focused?.focus()
       }
     }
     document.body.append(frame)
