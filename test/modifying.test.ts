@@ -249,7 +249,7 @@ test('two quick points of a command are no double click, though it ends with the
   expect(await isWriting()).toBe(true)
 })
 
-test('what a double click drops or pastes stays there, and nothing else is opened or chosen', async () => {
+test('what a double click drops or pastes stays there, and nothing is opened', async () => {
   await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
   const state = async () => [
     await hand.objects(),

@@ -24,28 +24,20 @@ const TAKERS: readonly DoubleClickTaker[] = [
 
 export function bindDoubleClick(app: App): void {
   const { vp } = app
-  const found = () => ({ isIdle: isIdle(app), selection: vp.selection })
-  /** What the last two presses found, the latest first, with no key between them. */
-  let presses: ReturnType<typeof found>[] = []
+  /** Whether each of the last two presses, the latest first, was for no command and no grip. */
+  let wereIdle: boolean[] = []
   const pressed = () => {
-    presses = [found(), ...presses.slice(0, 1)]
-  }
-  const typed = () => {
-    presses = []
+    wereIdle = [isIdle(app), ...wereIdle.slice(0, 1)]
   }
   vp.canvas.addEventListener('pointerdown', pressed, { capture: true })
-  document.addEventListener('keydown', typed, { capture: true })
   vp.canvas.addEventListener('dblclick', (event) => {
-    const [second, first] = presses
-    // The browser counts on when a key has ended a command between them.
-    if (!first) return
-    // The first click gave a command or a grip its last point: the second is for nobody.
-    const isSpare = !first.isIdle && second.isIdle
-    if (!isSpare && !(first.isIdle && app.toolId === 'select')) return
-    // The pointer rests, but may now point at the model instead of the sheet, or the other way round.
-    if (!isSpare && TAKERS.some((take) => take(app, event))) vp.renewPointer()
-    // A press on a selected object takes a grip: the next click would stretch it.
+    const [second, first] = wereIdle
+    // Both were points of a command, or the first has begun one.
+    if (first ? app.toolId !== 'select' : !second) return
+    // The last point of a command and a click beside it open nothing. After what does, the pointer rests, but may
+    // point at the model instead of the sheet, or the other way round.
+    if (first && TAKERS.some((take) => take(app, event))) vp.renewPointer()
+    // The second press may have taken a grip: the next click would stretch the object.
     if (app.tool?.hot) app.tool.key?.({ key: 'Escape' })
-    if (isSpare) vp.setSelection(second.selection)
   })
 }
