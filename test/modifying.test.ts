@@ -249,6 +249,45 @@ test('two quick points of a command are no double click, though it ends with the
   expect(await isWriting()).toBe(true)
 })
 
+test('what a double click drops or pastes stays there, and nothing is opened', async () => {
+  await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
+  const state = async () => [
+    await hand.objects(),
+    await hand.page.evaluate(() => [
+      [...app.vp.selection],
+      !!document.querySelector('[contenteditable]'),
+    ]),
+  ]
+  // By its grip.
+  await hand.click([4, -1], [0, 0])
+  await hand.doubleClick(20, 0)
+  expect(await state()).toEqual([['MTEXT 20,0 h2 Room'], [[1], false]])
+  await hand.click([10, 10])
+
+  await hand.type('all', 'copybase', '20,0')
+  await hand.copied()
+  await hand.type('pasteclip')
+  await expect.poll(() => hand.prompt()).toContain('insertion point')
+  await hand.doubleClick(22, -1)
+  const pasted = ['MTEXT 20,0 h2 Room', 'MTEXT 22,-1 h2 Room']
+  expect(await state()).toEqual([pasted, [[2], false]])
+  await hand.click([40, 10])
+  expect(await hand.objects()).toEqual(pasted)
+})
+
+test('a quick click after the key that ended a command chooses what is there', async () => {
+  const { keyboard, mouse } = hand.page
+  await hand.draw(() => [1, 2].map(() => entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })))
+  await hand.type('e')
+  await hand.click([5, 0])
+  await keyboard.press('Enter')
+  // The browser takes it for the second of a double click.
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
+  expect(await hand.objects()).toHaveLength(1)
+  expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(1)
+})
+
 test('a slow double click on a grip opens the object, though the hand slips', async () => {
   await hand.draw(() => [entities.makeMText({ x: 0, y: 0 }, 2, 'Room')])
   await hand.click([0.3, -0.3])

@@ -6,10 +6,12 @@ import { context } from 'esbuild'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { generateDrawing } from '../bench/generateDrawing.ts'
 import type { App } from '../renderer/app/app.ts'
+import type { Api } from '../src/api/contract.ts'
 import { readDxf } from '../src/core/dxf/read/readDxf.ts'
 import { runningBrowser } from './harness/quickShell.ts'
 
 declare global {
+  var api: Api
   var app: App
 }
 
@@ -64,6 +66,17 @@ test('a drawing is opened, drawn in and saved as a download', async () => {
     await page.keyboard.type(entry)
     await page.keyboard.press('Enter')
   }
+  const afterPrinting = await page.evaluate(async () => {
+    const after: unknown[] = []
+    for (const focus of [() => app.vp.canvas.focus(), () => app.vp.canvas.blur()]) {
+      focus()
+      const { ok } = await api.print(new TextEncoder().encode('%PDF-1.7'))
+      after.push(ok, document.activeElement?.tagName)
+    }
+    return after
+  })
+  expect(afterPrinting).toEqual([true, 'CANVAS', true, 'BODY'])
+
   await rm(join(folder, 'plan.dxf'))
   expect(await page.evaluate(() => app.save())).toBe(true)
   const saved = () => readFile(join(folder, 'plan.dxf')).catch(() => new Uint8Array())

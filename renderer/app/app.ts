@@ -157,7 +157,6 @@ export class App implements AppHost {
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
     keepUndoInField()
-    bindDoubleClick(this)
     initMspace(this)
     initVpScale(this, element('units'))
     initMeasureResults(this)
@@ -166,6 +165,8 @@ export class App implements AppHost {
     initZoomButtons(this.vp, element('zoombar'))
     element('stage').after(this.spaceBar, initBlockEditor(this))
     this.followViewport()
+    // It hears of what has to wait when that is done.
+    bindDoubleClick(this)
     followReferences(this)
     this.guardWindow()
 

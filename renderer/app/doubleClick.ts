@@ -12,9 +12,6 @@ import { isIdle } from './commands/commandLine.ts'
 /** True when it took the double click. */
 type DoubleClickTaker = (app: App, event: MouseEvent) => boolean
 
-/** In pixels; a little more than a press on a grip may miss it by. */
-const GRIP_REACH = 8
-
 /** What can be opened by a double click joins here. */
 const TAKERS: readonly DoubleClickTaker[] = [
   // Outside the window that is worked in, the model can't be seen.
@@ -26,26 +23,21 @@ const TAKERS: readonly DoubleClickTaker[] = [
 ]
 
 export function bindDoubleClick(app: App): void {
-  const { canvas } = app.vp
-  /** In a row, and for no command: the last point of one and a click beside it are no double click. */
-  let presses = 0
-  const count = () => {
-    presses = app.toolId === 'select' ? presses + 1 : 0
+  const { vp } = app
+  /** Whether each of the last two presses, the latest first, was for no command and no grip. */
+  let wereIdle: boolean[] = []
+  const pressed = () => {
+    wereIdle = [isIdle(app), ...wereIdle.slice(0, 1)]
   }
-  canvas.addEventListener('pointerdown', count, { capture: true })
-  canvas.addEventListener('dblclick', (event) => {
-    const isOnGrip = tookGrip(app, event)
-    if (presses < 2 || (!isOnGrip && !isIdle(app))) return
-    // The pointer rests, but may now point at the model instead of the sheet, or the other way round.
-    if (TAKERS.some((take) => take(app, event))) app.vp.renewPointer()
-    // Where nothing opens, the next click would still stretch the object.
-    if (isOnGrip) app.tool?.key?.({ key: 'Escape' })
+  vp.canvas.addEventListener('pointerdown', pressed, { capture: true })
+  vp.canvas.addEventListener('dblclick', (event) => {
+    const [second, first] = wereIdle
+    // Both were points of a command, or the first has begun one.
+    if (first ? app.toolId !== 'select' : !second) return
+    // The last point of a command and a click beside it open nothing. After what does, the pointer rests, but may
+    // point at the model instead of the sheet, or the other way round.
+    if (first && TAKERS.some((take) => take(app, event))) vp.renewPointer()
+    // The second press may have taken a grip: the next click would stretch the object.
+    if (app.tool?.hot) app.tool.key?.({ key: 'Escape' })
   })
-}
-
-/** The first click has selected the object, and the second took the grip that appeared there. */
-function tookGrip({ toolId, tool, vp }: App, { offsetX, offsetY }: MouseEvent): boolean {
-  if (toolId !== 'select' || !tool?.hot) return false
-  const { x, y } = vp.toScreen(tool.hot.base)
-  return Math.hypot(x - offsetX, y - offsetY) <= GRIP_REACH
 }

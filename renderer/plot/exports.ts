@@ -12,6 +12,7 @@ import { fitView } from '../../src/core/scene/displayView.ts'
 import { pictureSource } from '../../src/core/scene/draw/drawImage.ts'
 import type { Bitmap, DrawingContext } from '../../src/core/scene/draw/drawingContext.ts'
 import { drawSceneSteps } from '../../src/core/scene/draw/drawScene.ts'
+import { pixelIn } from '../../src/core/scene/missingReference.ts'
 import type { Scene } from '../../src/core/scene/scene.ts'
 import type { SceneImage } from '../../src/core/scene/sceneItems.ts'
 import { bitmapRgba } from '../app/opening/images.ts'
@@ -131,6 +132,7 @@ export async function exportPngBytes(scene: Scene, options: PngOptions = {}): Pr
       background: dark ? CANVAS_BG.dark : CANVAS_BG.light,
       showLineweight: lineweights,
       pixelsPerMm: width / PICTURE_WIDTH_MM,
+      pixel: pixelIn(box),
     },
   )
   await runSliced(drawing, { signal, cancelMessage: 'The export was cancelled.' })

@@ -139,12 +139,17 @@ function print(pdf: Uint8Array): ReturnType<Api['print']> {
     frame.onload = () => {
       clearTimeout(waiting)
       setTimeout(forget, PRINT_LIFE_MS)
+      const focused = document.activeElement as HTMLElement | null
       try {
         frame.contentWindow?.focus()
         frame.contentWindow?.print()
         resolve({ ok: true })
       } catch (error) {
         resolve({ ok: false, reason: String(error) })
+      } finally {
+        // Or what is typed from now on would go to the frame. The page itself takes no focus from it.
+        frame.blur()
+        focused?.focus()
       }
     }
     document.body.append(frame)

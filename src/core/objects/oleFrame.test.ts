@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import { translation } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { addEntity, newDocument } from '../model/document.ts'
 import { entityHead } from '../model/entities.ts'
-import { buildScene } from '../scene/scene.ts'
+import { buildScene, updateScene } from '../scene/scene.ts'
 import { decodeDib } from './bitmaps.ts'
 import { readCfb } from './compoundFile.ts'
 import {
@@ -134,7 +136,7 @@ const header = filled(128, (view) => {
   }
 })
 
-test('the picture of a presentation stream is placed in the frame', () => {
+test('the picture of a presentation stream is placed in the frame, and moves with it', () => {
   const content = presentation()
   const file = compound(
     [
@@ -159,11 +161,16 @@ test('the picture of a presentation stream is placed in the frame', () => {
   const doc = newDocument()
   const kind = { version: 2, desc: '', kind: 2, tile: 1 }
   addEntity(doc, { ...entityHead('OLE2FRAME'), ...kind, ...oleFrameCorners(data)!, data })
-  const [shown] = buildScene(doc).items
+  const scene = buildScene(doc)
   // From its lower left corner, a pixel to the right and one up.
-  expect(shown).toMatchObject({
+  expect(scene.items[0]).toMatchObject({
     image: { p: { x: 1.5, y: 2 }, u: { x: 1, y: 0 }, v: { x: 0, y: 1 } },
   })
+
+  const entities = [transformEntity(doc.entities[0], translation(10, 0))]
+  doc.entities.splice(0, 1, ...entities)
+  updateScene(scene, [], { entities, indexes: Int32Array.of(0), dx: 10, dy: 0 })
+  expect(scene.items).toEqual(buildScene(doc).items)
 })
 
 test('a damaged compound file is refused or read as far as it goes', () => {

@@ -6,6 +6,7 @@
 import { OP_L, OP_M, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Box, Document, Point } from '../model/types.ts'
 import { infiniteItem } from '../scene/infiniteItem.ts'
+import { readableHeight } from '../scene/missingReference.ts'
 import type {
   FillItem,
   HatchItem,
@@ -47,6 +48,8 @@ export interface Plot {
   reach: Box
   /** How large points are. */
   markers: number
+  /** The size of a pixel where a screen shows all of the page. */
+  pixel: number
   table?: PlotStyleTable | null
   losses: Losses
 }
@@ -64,7 +67,7 @@ export function plotItem<Later>(
   }
   if (item.kind === 'text') {
     if (item.names === 'unloaded') return undefined
-    return out.text(item.names ? { ...item, h: Math.max(item.h, 2 * plot.markers) } : item)
+    return out.text(item.names ? { ...item, h: readableHeight(item.h, plot.pixel) } : item)
   }
   if (item.kind === 'image') return out.picture(item)
   if (plotOutline(item, plot, out)) plot.losses.objects++

@@ -3,6 +3,7 @@ import { longerSide } from '../geometry/boxes.ts'
 import type { Box, Document, Point } from '../model/types.ts'
 import { PAPER_COLOUR } from '../scene/draw/paperSheet.ts'
 import { luminance } from '../scene/draw/strokeLook.ts'
+import { pixelIn } from '../scene/missingReference.ts'
 import { buildSceneSteps, type Scene } from '../scene/scene.ts'
 import { decimal, length } from './decimals.ts'
 import { joined } from './joined.ts'
@@ -53,10 +54,12 @@ export async function exportSvg(
   }
   lines.push('<g fill="none" stroke-linecap="round" stroke-linejoin="round">')
 
+  const reach = { minx, miny, maxx, maxy }
   const plot: Plot = {
     doc,
-    reach: { minx, miny, maxx, maxy },
+    reach,
     markers: markerSize(scene.bbox),
+    pixel: pixelIn(reach),
     table: options.plotStyle,
     losses: { objects: 0, tints: 0 },
   }

@@ -76,7 +76,8 @@ export class Leaf {
 
 type Entry = SceneItem | Leaf | Entity
 
-const isMade = (entry: Entry): entry is SceneItem => 'kind' in entry
+/** Its type is left to the compiler, which so notices when an entity has such a property, too. */
+const isMade = (entry: Entry) => 'bbox' in entry
 
 const LISTED_PER_STEP = 1 << 16
 

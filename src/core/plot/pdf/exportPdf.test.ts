@@ -1,8 +1,15 @@
 import { inflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { makeViewport } from '../../layouts/viewports.ts'
-import { addEntity, newDocument } from '../../model/document.ts'
-import { makeHatch, makeLine, makePoint, makeSolid, makeXline } from '../../model/entities.ts'
+import { addBlock, addEntity, newDocument } from '../../model/document.ts'
+import {
+  makeHatch,
+  makeInsert,
+  makeLine,
+  makePoint,
+  makeSolid,
+  makeXline,
+} from '../../model/entities.ts'
 import { newLayout } from '../../model/layouts.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { exportPdf, exportPdfPages } from './exportPdf.ts'
@@ -164,6 +171,18 @@ test('a point is as small on a sheet with a part of the drawing as on one with a
   // Two thirds of a 400th of the diagonal of an A3, or of this drawing.
   expect(await cross(300)).toBeCloseTo(Math.hypot(420, 297) / 600 / (25.4 / 72), 3)
   expect(await cross(3e5)).toBeCloseTo(500 / 600 / (25.4 / 72), 3)
+})
+
+test('the path of a missing reference stays as small on a sheet in inches as on screen', async () => {
+  const doc = drawing()
+  addBlock(doc, 'PLAN').xref = { path: 'plan.dwg', status: 'notfound' }
+  const height = async (units: number) => {
+    const { plot, ...layout } = newLayout('Sheet', 1)
+    const sheet = { ...layout, plot: { ...plot, units }, entities: [makeInsert('PLAN', at(1, 1))] }
+    return Number(/([\d.]+) Tf/.exec((await plotted(doc, { layout: sheet })).text)?.[1])
+  }
+  // The most and the least pixels that it has there.
+  expect((await height(0)) / (await height(1))).toBeCloseTo(17 / 8)
 })
 
 test('what is edited during a plot is plotted as it was', async () => {

@@ -10,6 +10,7 @@ import {
   layoutViewports,
   viewportFrames,
 } from '../../scene/draw/paperSheet.ts'
+import { pixelIn } from '../../scene/missingReference.ts'
 import { buildSceneSteps } from '../../scene/scene.ts'
 import type { SceneItem } from '../../scene/sceneItems.ts'
 import { Pace } from '../pace.ts'
@@ -158,7 +159,8 @@ class SheetDrawing {
     const { doc, page, pace, losses } = this
     // No larger than where the page shows the whole drawing, whatever part of it is shown, and however large.
     const markers = Math.min(markerSize(scene.bbox), markerSize(page.area))
-    const plot: Plot = { doc, reach, markers, table: this.options.plotStyle, losses }
+    const pixel = pixelIn(page.area)
+    const plot: Plot = { doc, reach, markers, pixel, table: this.options.plotStyle, losses }
     this.items.dashScale = dashScale
     // Marks reach beyond the box of their point.
     const around = seen && widened(seen, markers)
@@ -167,7 +169,8 @@ class SheetDrawing {
 
   async drawFrames(frames: readonly SceneItem[]): Promise<void> {
     const { doc, page, losses } = this
-    const plot: Plot = { doc, reach: page.area, markers: 0, table: this.options.plotStyle, losses }
+    const table = this.options.plotStyle
+    const plot: Plot = { doc, reach: page.area, markers: 0, pixel: 0, table, losses }
     await this.drawList({ length: frames.length, at: (i) => frames[i] }, plot)
   }
 

@@ -9,6 +9,7 @@ import { LETTER_WIDTH } from '../../text/metrics.ts'
 import { sum } from '../drawn/dashes.ts'
 import { infiniteItem } from '../infiniteItem.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
+import { readableHeight } from '../missingReference.ts'
 import type {
   FillItem,
   HatchItem,
@@ -41,8 +42,6 @@ const STROKE_CHUNK = 16384
 const MARK_CHUNK = 2048
 /** Wide lines take a canvas far longer in one path with very many pieces: about 3000 points are enough for them. */
 const WIDE_CHUNK = 10_000
-/** How high the letters of a label are at least and at most. */
-const LABEL_PX = [8, 17] as const
 const TINT_SPACING_PX = 2
 
 /** What stays the same for a whole drawing. `view` is upright. */
@@ -58,6 +57,8 @@ export interface Frame {
   transparency: boolean
   /** 0 when lineweights aren't shown. */
   pixelsPerMm: number
+  /** The size of a pixel, by which the paths of missing references go. */
+  pixel: number
   ltZoom: number
   faintness: number
   profile?: (phase: string, detail?: unknown) => void
@@ -240,10 +241,8 @@ class SortedItems {
         this.addText(look, item as TextItem)
         return
       case Row.label: {
-        const { zoom } = this.frame.view
-        const [least, most] = LABEL_PX
-        const h = Math.min(most, Math.max(least, (item as TextItem).h * zoom)) / zoom
-        this.texts.push({ ...(item as TextItem), h })
+        const label = item as TextItem
+        this.texts.push({ ...label, h: readableHeight(label.h, this.frame.pixel) })
         return
       }
     }

@@ -28,6 +28,8 @@ export interface DrawingOptions {
   transparency?: boolean
   showLineweight?: boolean
   pixelsPerMm?: number
+  /** What counts as a pixel for the paths of missing references, in drawing units; the canvas's own when absent. */
+  pixel?: number
   /** The zoom by which dashes are scaled; the view's when absent. */
   ltZoom?: number
   /** The opacity of hatches too dense to show their lines. */
@@ -80,6 +82,7 @@ export function* drawSceneSteps(
     isDark: luminance(background) < 0.5,
     transparency: options.transparency ?? true,
     pixelsPerMm: options.showLineweight ? (options.pixelsPerMm ?? 3.78) : 0,
+    pixel: options.pixel ?? 1 / upright.zoom,
     ltZoom: options.ltZoom ?? view.zoom,
     faintness: options.patternFallbackAlpha ?? 0.25,
     profile,
