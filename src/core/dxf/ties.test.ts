@@ -200,6 +200,17 @@ test('a tie holds when moves round numbers or bring angles into another turn', (
   }
 })
 
+test('a hatch lets go of a long boundary far from the origin when a corner moves by a thousandth', () => {
+  const path = Array.from({ length: 2000 }, (_, i) => `10=${5e5 + i} 20=${5.4e6 + i * i}`).join(' ')
+  const doc = drawing(
+    `LWPOLYLINE 5=A0 ${informs('A1')} 100=AcDbEntity 70=1 ${path} ${hatch('A1', 'A0')}`,
+  )
+  expect(savedTies(doc)).toEqual({ ties: ['HATCH: LWPOLYLINE'], told: 0 })
+  const [boundary] = doc.entities
+  if (boundary.type === 'LWPOLYLINE') boundary.vertices[1000].x += 0.001
+  expect(savedTies(doc)).toEqual({ ties: [], told: 1 })
+})
+
 test.each<[change: string, (s: Session, text: number) => void]>([
   ['is larger', (s, text) => scaleEntities(s, [text], at(9, 9), 10)],
   ['says something else', (s, text) => setText(s, text, { text: 'Oak, oiled' })],

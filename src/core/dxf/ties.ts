@@ -75,7 +75,7 @@ export class Measure {
   private readonly sumWithoutRoom: number
   private count = 0
   /** Of all coordinates; small drawings may have been far away and back. */
-  private largest = 1000
+  private largest = 1e7
 
   constructor(entity: Entity) {
     this.entity = entity
@@ -92,7 +92,7 @@ export class Measure {
 
   /** What moving everything may change by rounding, also there and back. */
   get tolerance(): number {
-    return this.count * this.largest * 1e-13
+    return this.count * this.largest * Number.EPSILON * 4
   }
 
   private number(value: number): void {
