@@ -119,9 +119,12 @@ const DOT = 0.01
  */
 export function writtenDashes(dashes: readonly number[], thinnest: number): number[] {
   const dot = thinnest * DOT
-  const isDot = (i: number) => dashes[i] === 0 && dashes[i + 1] > dot
-  return dashes.map((length, i) => {
-    if (i % 2) return isDot(i - 1) ? length - dot : length
-    return isDot(i) ? dot : length
-  })
+  const written = [...dashes]
+  for (let i = 0; i < written.length; i += 2) {
+    if (written[i] === 0 && written[i + 1] > dot) {
+      written[i] = dot
+      written[i + 1] -= dot
+    }
+  }
+  return written
 }

@@ -179,14 +179,14 @@ describe('editing', () => {
   })
 
   test.each([
-    [3, 3, '{\\fSymbol|b0|i0;·\t}xab'],
-    [3, 5, '{\\fSymbol|b0|i0;·\t}x'],
-    [1, 5, 'x'],
-    [1, 2, '{\\fSymbol|b0|i0;x\t}ab'],
+    [3, 3, '{\\fSymbol|b0|i0;·\t}{\\C1;xab}'],
+    [3, 5, '{\\fSymbol|b0|i0;·\t}{\\C1;x}'],
+    [1, 5, '{\\C1;x}'],
+    [1, 2, '{\\fSymbol|b0|i0;x\t}{\\C1;ab}'],
   ])(
     'text typed from %d to %d of a list is in the font of its bullet only in its place',
     (a, b, written) => {
-      const list = parseMText('\\pi-3,l3,t3;{\\fSymbol|b0|i0;·\t}ab')
+      const list = parseMText('\\pi-3,l3,t3;{\\fSymbol|b0|i0;·\t}{\\C1;ab}')
       const { model } = insertLines(list, a, b, 'x')
       expect(serializeMText(model)).toBe(`\\pi-3,l3,t3;${written}`)
     },

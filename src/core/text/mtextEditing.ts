@@ -121,7 +121,7 @@ const baseOf = ({ base }: MTextModel): RunProps => base ?? DEFAULT_PROPS
 
 /**
  * Puts text in the place of the range, in the properties of what stands before it. The font of a bullet ends with
- * the tab behind it.
+ * the tab behind it: from there on, text is like the words that follow.
  */
 export function insertMText(model: MTextModel, a: number, b: number, text: string): EditedText {
   const cells = cellsOf(model)
@@ -130,10 +130,10 @@ export function insertMText(model: MTextModel, a: number, b: number, text: strin
   let before = from - 1
   while (before >= 0 && !isBreak(cells[before]) && !propsOf(cells[before])) before--
   const neighbour = before >= 0 ? cells[before] : cells[from]
-  const look = propsOf(neighbour) ?? baseOf(model)
-  const isAfterBullet =
-    neighbour && isCharacter(neighbour) && neighbour.character === '\t' && hasSymbols(look.font)
-  const typed = cellsOfText(text, isAfterBullet ? { ...look, font: null } : look)
+  const isTab = neighbour && isCharacter(neighbour) && neighbour.character === '\t'
+  let look = propsOf(neighbour) ?? baseOf(model)
+  if (isTab && hasSymbols(look.font)) look = propsOf(cells[to]) ?? { ...look, font: null }
+  const typed = cellsOfText(text, look)
   const changed = [...cells.slice(0, from), ...typed, ...cells.slice(to)]
   const end = from + text.length
   return { model: rebuilt(changed, model), a: end, b: end }

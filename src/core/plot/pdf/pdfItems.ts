@@ -155,10 +155,10 @@ export class PdfItems implements PlotOutput<Promise<void> | undefined> {
 
   private strokeIn(style: ResolvedStyle, dashes: readonly number[] | null, scale: number): void {
     const { color, width, opacity } = this.ink(style)
-    const onPage = (dashes ?? []).map((dash) => dash * scale)
-    const period = sum(onPage)
+    const onPage = dashes?.map((dash) => dash * scale)
+    const period = onPage ? sum(onPage) : 0
     // A pattern shorter than this can't be seen.
-    const isDashed = period >= 1 && period <= MAX_REAL
+    const isDashed = onPage && period >= 1 && period <= MAX_REAL
     const pattern = isDashed ? writtenDashes(onPage, MIN_LW_PT).map(real).join(' ') : ''
     this.page.strokeAs(`${color} RG\n${width} w\n[${pattern}] 0 d\n`, opacity)
   }
