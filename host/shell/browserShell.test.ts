@@ -1,7 +1,7 @@
-import { chmod, mkdtemp, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { BrowserShell } from './browserShell.ts'
 import { ScriptedDialogs } from './fakeShell.ts'
 import { findBrowser, wrongBrowser } from './findBrowser.js'
@@ -9,6 +9,7 @@ import { findBrowser, wrongBrowser } from './findBrowser.js'
 /** Opens the window with a program that does what `script` says in place of a browser. */
 async function openWith(script: string): Promise<unknown> {
   const folder = await mkdtemp(join(tmpdir(), 'browser-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
   const program = join(folder, 'chromium')
   await writeFile(program, script)
   await chmod(program, 0o700)
@@ -23,7 +24,8 @@ async function openWith(script: string): Promise<unknown> {
   const look = { background: '#fff', isDark: false }
   const size = { width: 800, height: 600 }
   const place = { size, minimum: size, wished: null, maximized: false, settle: () => null }
-  return shell.openWindow({ startPath: '/', look, place, serve: () => null } as never)
+  const opening = shell.openWindow({ startPath: '/', look, place, serve: () => null } as never)
+  return opening.finally(() => shell.dispose())
 }
 
 test.skipIf(process.platform === 'win32')(
@@ -36,27 +38,35 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-/** Ends once it has said this in answer to who asks for its windows. */
-const browserSaying = (...said: object[]) => `#!${process.execPath}
+/** Answers what it is asked; ends once it is asked for its windows, of which it tells first. */
+const browserWith = (...windows: object[]) => `#!${process.execPath}
   const { createReadStream, writeSync } = require('node:fs')
   const say = (message) => writeSync(4, JSON.stringify(message) + '\\0')
   createReadStream('', { fd: 3 }).on('data', (part) => {
-    if (part.includes('setDiscoverTargets')) say({ id: 1, result: {} })
-    if (!part.includes('setAutoAttach')) return
-    for (const message of ${JSON.stringify(said)}) say(message)
-    process.kill(process.pid, 'SIGKILL')
+    for (const asked of String(part).split('\\0').filter(Boolean)) {
+      const { id, method } = JSON.parse(asked)
+      const isLast = method === 'Target.setAutoAttach'
+      if (isLast) for (const window of ${JSON.stringify(windows)}) say(window)
+      say({ id, result: {} })
+      if (isLast) process.kill(process.pid, 'SIGKILL')
+    }
   })`
 const TAB = {
   method: 'Target.attachedToTarget',
   params: { sessionId: 'S', targetInfo: { targetId: 'T', type: 'tab', url: '' } },
 }
-const DONE = { id: 2, result: {} }
+
+/** A real browser, which starts its pages with this script, too: they are killed before they have said anything. */
+const LOSING_ITS_PAGE = `#!/bin/sh
+case "$*" in *--type=renderer*) sleep 1; kill -9 $$; esac
+exec '${findBrowser()}' --renderer-cmd-prefix="$0" "$@"`
 
 test.skipIf(process.platform === 'win32').each([
-  ['at once', '#!/bin/sh\n'],
-  ['before it has a window', browserSaying(DONE)],
-  ['before its window has a page', browserSaying(TAB, DONE)],
-])('a browser that ends %s is not waited for', async (_, script) => {
+  ['ends at once', '#!/bin/sh\n'],
+  ['ends before it has a window', browserWith()],
+  ['ends before its window has a page', browserWith(TAB)],
+  ['loses its page', LOSING_ITS_PAGE],
+])('a browser that %s is not waited for', async (_, script) => {
   await expect(openWith(script)).rejects.toThrow('The browser that shows the window has failed')
 })
 

@@ -97,6 +97,19 @@ async function saidVersion(program: string): Promise<string> {
   return answer?.stdout ?? ''
 }
 
+/** Puppeteer would wait for minutes for a page that crashes before it is ready. */
+async function pageOf(target: Target): Promise<Page | null> {
+  const session = await target.createCDPSession()
+  const crashed = new Promise<never>((_, reject) => {
+    session.once('Inspector.targetCrashed', reject)
+  })
+  // This has an earlier crash told, too.
+  const opened = session.send('Inspector.enable').then(() => target.page())
+  const page = await Promise.race([opened, crashed])
+  await session.detach()
+  return page
+}
+
 export class BrowserShell implements Shell {
   readonly dialogs: Dialogs
   readonly clipboard: PlainTextClipboard
@@ -165,7 +178,7 @@ export class BrowserShell implements Shell {
     const isOurs = (found: Target) => found.type() === 'page' && found.url().startsWith(origin)
     const opened = browser.waitForTarget(isOurs, { timeout: START_MS })
     this.target = await whileItRuns(browser, opened)
-    const page = await whileItRuns(browser, this.target.page())
+    const page = await whileItRuns(browser, pageOf(this.target))
     if (!page) throw new Error('the browser opened no window')
     return page
   }

@@ -26,18 +26,15 @@ export const browserFailed = (cause?: unknown) =>
     { cause },
   )
 
-/** What `work` gives; fails once the browser has ended, even when the work would wait for ever. */
-export async function whileItRuns<Result>(
-  browser: Browser,
-  work: Promise<Result>,
-): Promise<Result> {
-  const ended = new Promise<void>((resolve) => {
-    if (browser.connected) browser.once('disconnected', () => resolve())
-    else resolve()
+/** What `work` gives. It also fails once the browser has ended, when the work itself would wait for ever. */
+export function whileItRuns<Result>(browser: Browser, work: Promise<Result>): Promise<Result> {
+  const ended = new Promise<never>((_, reject) => {
+    if (browser.connected) browser.once('disconnected', reject)
+    else reject()
   })
-  await Promise.race([work, ended]).catch(() => {})
-  if (!browser.connected) throw browserFailed()
-  return work
+  return Promise.race([work, ended]).catch((error) => {
+    throw browserFailed(error)
+  })
 }
 
 type PageRequest = Extract<PageMessage, { kind: 'request' }>
