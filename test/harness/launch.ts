@@ -102,16 +102,6 @@ function resizeWholly(page: Page): void {
   }
 }
 
-/** A window takes keys and clicks from its first picture on, and a page can have loaded before that. */
-function loadUntilShown(page: Page): void {
-  const reload = page.reload.bind(page)
-  page.reload = async (options) => {
-    const response = await reload(options)
-    await page.waitForFunction(() => performance.getEntriesByType('paint').length > 0)
-    return response
-  }
-}
-
 /** `appFolder` holds the built program. */
 export async function launch(appFolder: string, options: LaunchOptions = {}): Promise<Quillmere> {
   const program = findBrowser()
@@ -138,8 +128,6 @@ export async function launch(appFolder: string, options: LaunchOptions = {}): Pr
     page.setDefaultTimeout(60_000)
     typeQuickly(page)
     resizeWholly(page)
-    // The program's own start reloads the page, too.
-    loadUntilShown(page)
     void page.evaluateOnNewDocument(keepHandMoving)
     page.on('pageerror', (error) => errors.push(String((error as Error).stack ?? error)))
     page.on('console', (line) => {
