@@ -53,6 +53,8 @@ const host = await startHost({
   userData,
   documents: documentsFolder(),
 }).catch(async (error: Error) => {
+  // Whoever closes the window while it loads needs no explanation.
+  if (shell.wasClosed) process.exit(0)
   console.error(error)
   // Who started it from the desktop sees no console.
   const message = `Quillmere could not start.\n\n${error.message}`

@@ -5,7 +5,10 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, inject, onTestFinished, test } from 'vitest'
-import type { BrowserShell } from '../host/shell/browserShell.ts'
+import { startHost } from '../host/main.ts'
+import { BrowserShell } from '../host/shell/browserShell.ts'
+import { ScriptedDialogs } from '../host/shell/fakeShell.ts'
+import { findBrowser } from '../host/shell/findBrowser.js'
 import { requestInstanceLock } from '../host/shell/singleInstance.ts'
 import { openQuillmere } from './harness/quillmere.ts'
 
@@ -25,10 +28,14 @@ function allProcesses(): string[] {
 }
 
 /** The processes that use a user-data folder, the browser's many among them; all, or those of one type. */
-const processesOf = (userData: string, type = '') =>
+const processesOf = (userData: string, type = /^/) =>
   allProcesses()
-    .filter((line) => line.includes(`--user-data-dir=${userData}`) && line.includes(type))
+    .filter((line) => line.includes(`--user-data-dir=${userData}`) && type.test(line))
     .map((line) => Number.parseInt(line, 10))
+
+const PAGE = /--type=renderer/
+/** The browser's main process; for a moment also one that it starts and that has no command line of its own yet. */
+const MAIN = /^(?!.*--type=)/
 
 test.skipIf(process.platform === 'win32').each([
   ['the host is asked to end', 'host', 'SIGTERM'],
@@ -42,9 +49,10 @@ test.skipIf(process.platform === 'win32').each([
     env: { ...process.env, PORTABLE_EXECUTABLE_DIR: folder },
   })
   const ended = once(host, 'exit')
-  // The browser's main process starts the others. A script that starts the browser has several as well, but no page.
-  await expect.poll(() => processesOf(userData, '--type=renderer')).not.toEqual([])
-  process.kill(victim === 'host' ? host.pid! : Math.min(...processesOf(userData)), signal)
+  // A script that starts the browser has several processes as well, but no page.
+  await expect.poll(() => processesOf(userData, PAGE)).not.toEqual([])
+  const victims = victim === 'host' ? [host.pid!] : processesOf(userData, MAIN)
+  for (const id of victims) process.kill(id, signal)
   await ended
   await expect.poll(() => processesOf(userData)).toEqual([])
 
@@ -67,4 +75,21 @@ test.skipIf(process.platform === 'win32').each([
   } else kill()
   await host.ended
   expect((host.services.shell as BrowserShell).hasFailed).toBe(hasFailed)
+})
+
+test('a window that is closed while it loads is known as that', async () => {
+  const userData = await mkdtemp(join(tmpdir(), 'quillmere-closed-'))
+  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }))
+  const shell = new BrowserShell({
+    program: findBrowser()!,
+    profile: join(userData, 'browser'),
+    bridge: '',
+    dialogs: new ScriptedDialogs(),
+    headless: true,
+    onPage: (page) => void page.close(),
+  })
+  const folders = { cwd: userData, appFolder: inject('appFolder'), userData, documents: userData }
+  const starting = startHost({ shell, argv: [], version: 'test', ...folders })
+  await expect(starting).rejects.toThrow()
+  expect(shell.wasClosed).toBe(true)
 })

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deflateSync, inflateSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
@@ -50,6 +50,8 @@ const dialog = (title: string) => hand.page.waitForSelector(`#dlg[open] ::-p-tex
 /** What the file holds that the next step saves. */
 async function saved(name: string, step: () => Promise<unknown>): Promise<Buffer> {
   const path = join(quillmere().folder, name)
+  // An earlier step may have saved one of that name.
+  await rm(path, { force: true })
   quillmere().dialogs.answerNext(path)
   await step()
   await expect.poll(() => readFile(path).catch(() => null)).not.toBeNull()

@@ -8,8 +8,8 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { type Browser, launch, type Page, type Target } from 'puppeteer-core'
-import { BrowserWindow } from './browserWindow.ts'
+import { type Browser, launch, type Page, ProtocolError, type Target } from 'puppeteer-core'
+import { BrowserWindow, browserFailed, whileItRuns } from './browserWindow.ts'
 import { openAddress, showInFileManager, utf8Environment } from './desktop.ts'
 import { type PageServer, startPageServer } from './pageServer.ts'
 import { noteComputer, unlockAfterRenaming } from './profileLock.ts'
@@ -97,13 +97,30 @@ async function saidVersion(program: string): Promise<string> {
   return answer?.stdout ?? ''
 }
 
+/** Puppeteer would wait for minutes for a page that crashes before it is ready. */
+async function pageOf(target: Target): Promise<Page | null> {
+  const session = await target.createCDPSession()
+  const crashed = new Promise<never>((_, reject) => {
+    session.once('Inspector.targetCrashed', reject)
+  })
+  // This has an earlier crash told, too.
+  const opened = session.send('Inspector.enable').then(() => target.page())
+  const page = await Promise.race([opened, crashed])
+  await session.detach()
+  return page
+}
+
 export class BrowserShell implements Shell {
   readonly dialogs: Dialogs
   readonly clipboard: PlainTextClipboard
   /** The window has gone without anybody closing it. */
   hasFailed = false
+  /** The user has closed the window. */
+  wasClosed = false
   private readonly options: BrowserShellOptions
   private browser: Browser | null = null
+  /** The window as the browser lists it. */
+  private target: Target | null = null
   private server: PageServer | null = null
   private window: BrowserWindow | null = null
 
@@ -150,16 +167,18 @@ export class BrowserShell implements Shell {
 
   /** Starts the browser; its first window is the program's. */
   protected async openPage(options: WindowOptions, origin: string): Promise<Page> {
-    this.browser = await this.launchBrowser(options, origin).catch(async (error) => {
+    const browser = await this.launchBrowser(options, origin).catch(async (error) => {
       const { DISPLAY } = process.env
-      if (this.options.headless || !DISPLAY || (await displayAnswers())) throw error
-      throw new Error(
-        `No window can be shown on the display "${DISPLAY}". Start Quillmere from a desktop session.`,
-      )
+      if (!this.options.headless && DISPLAY && !(await displayAnswers()))
+        throw new Error(
+          `No window can be shown on the display "${DISPLAY}". Start Quillmere from a desktop session.`,
+        )
+      throw error instanceof ProtocolError ? browserFailed(error) : error
     })
     const isOurs = (found: Target) => found.type() === 'page' && found.url().startsWith(origin)
-    const target = await this.browser.waitForTarget(isOurs, { timeout: START_MS })
-    const page = await target.page()
+    const opened = browser.waitForTarget(isOurs, { timeout: START_MS })
+    this.target = await whileItRuns(browser, opened)
+    const page = await whileItRuns(browser, pageOf(this.target))
     if (!page) throw new Error('the browser opened no window')
     return page
   }
@@ -183,20 +202,28 @@ export class BrowserShell implements Shell {
     if (headless) args.push('--headless=new', '--hide-scrollbars')
     // The browser refuses to start as root with its sandbox on.
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
-    const starting = launch({
-      executablePath: program,
-      // What Linux shows before there is any page.
-      env: { GTK_THEME: look.isDark ? 'Adwaita:dark' : 'Adwaita', ...utf8Environment() },
-      args,
-      ignoreDefaultArgs: true,
-      defaultViewport: null,
-      pipe: true,
-      // A log of requests, which nobody reads, would keep all that is saved in the browser's memory.
-      networkEnabled: false,
-      timeout: START_MS,
-      handleSIGHUP: false,
-      handleSIGINT: false,
-      handleSIGTERM: false,
+    const starting = new Promise<Browser>((resolve, reject) => {
+      launch({
+        executablePath: program,
+        // What Linux shows before there is any page.
+        env: { GTK_THEME: look.isDark ? 'Adwaita:dark' : 'Adwaita', ...utf8Environment() },
+        args,
+        ignoreDefaultArgs: true,
+        defaultViewport: null,
+        pipe: true,
+        // A log of requests, which nobody reads, would keep all that is saved in the browser's memory.
+        networkEnabled: false,
+        handleSIGHUP: false,
+        handleSIGINT: false,
+        handleSIGTERM: false,
+        // `launch` itself would wait for ever for the pages of a browser that ends before they are there. So the
+        // browser is taken as soon as it tells of anything.
+        waitForInitialPage: false,
+        targetFilter(target) {
+          resolve(target.browser())
+          return true
+        },
+      }).then(resolve, reject)
     })
     const started = new AbortController()
     const end = () => started.abort()
@@ -207,6 +234,7 @@ export class BrowserShell implements Shell {
     )
     await Promise.race([starting, asked])
     const browser = await starting
+    this.browser = browser
     refuseOld(program, await browser.version())
     await noteComputer(profile)
     return browser
@@ -244,9 +272,10 @@ export class BrowserShell implements Shell {
 
   /** The server goes last: a page on its way out may still ask for something. */
   async dispose(): Promise<void> {
-    const { browser, server } = this
+    const { browser, target, server } = this
     this.browser = null
     if (browser) {
+      this.wasClosed = browser.connected && target !== null && !browser.targets().includes(target)
       const kill = () => void browser.process()?.kill('SIGKILL')
       const patience = setTimeout(kill, CLOSE_MS)
       await browser.close().catch(kill)

@@ -1,5 +1,5 @@
 /** The one window: its place on the screen, its confined page, and the messages between the two sides. */
-import type { CDPSession, Page, Protocol, Target } from 'puppeteer-core'
+import type { Browser, CDPSession, Page, Protocol, Target } from 'puppeteer-core'
 import type { HostEvents } from '../../src/api/contract.ts'
 import { MAX_FILE_BYTES, OversizedBytes } from '../api/checks.ts'
 import {
@@ -19,6 +19,23 @@ const RECEIVER = 'quillmereHost'
 
 /** A busy machine may take a while to show even the start page. */
 const START_PAGE_MS = 120_000
+
+export const browserFailed = (cause?: unknown) =>
+  new Error(
+    'The browser that shows the window has failed. Start Quillmere again. If that does not help, name another browser in QUILLMERE_BROWSER.',
+    { cause },
+  )
+
+/** What `work` gives. It also fails once the browser has ended, when the work itself would wait for ever. */
+export function whileItRuns<Result>(browser: Browser, work: Promise<Result>): Promise<Result> {
+  const ended = new Promise<never>((_, reject) => {
+    if (browser.connected) browser.once('disconnected', reject)
+    else reject()
+  })
+  return Promise.race([work, ended]).catch((error) => {
+    throw browserFailed(error)
+  })
+}
 
 type PageRequest = Extract<PageMessage, { kind: 'request' }>
 
@@ -52,7 +69,11 @@ export class BrowserWindow implements ShellWindow {
   }
 
   /** Puts the window in its place, confines the page, and loads it. */
-  async load(): Promise<void> {
+  load(): Promise<void> {
+    return whileItRuns(this.page.browser(), this.loadPage())
+  }
+
+  private async loadPage(): Promise<void> {
     const { page, options } = this
     const closed = () => this.closed()
     page.once('close', closed)
