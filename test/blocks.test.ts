@@ -67,6 +67,27 @@ test('BLOCK tells of an object that can not go into a block, and goes on asking'
   expect(await hand.steps()).toEqual([])
 })
 
+test('INSERT places a symbol as large as it was placed before', async () => {
+  await hand.draw(() => [entities.makeInsert('Lamp', { x: 0, y: 20 }, { sx: 50, sy: 50 })])
+  await hand.page.evaluate(() => {
+    const base = { x: 0, y: 0 }
+    app.session.transact('Before', (tx) => {
+      for (const name of ['Lamp', 'Post']) {
+        tx.block(name, { name, base, entities: [entities.makeLine(base, { x: 1, y: 0 })] })
+      }
+    })
+  })
+  await hand.type('i')
+  await answer('OK')
+  await hand.click([5, 0])
+  expect((await inserts())[1]).toMatchObject({ sx: 50 })
+  await hand.type('i')
+  await hand.page.select('dialog select', 'Post')
+  await answer('OK')
+  await hand.click([10, 0])
+  expect((await inserts())[2]).toMatchObject({ sx: 1 })
+})
+
 test('attributes are asked for, and edited one by one even when two have the same tag', async () => {
   await hand.draw()
   for (const [prompt, y] of [
@@ -119,6 +140,8 @@ test('an attribute in several lines is edited line by line, and copied with all 
   await answer('OK', { NOTE: 'C:\\Plans\nSouth' })
   const texts = ['C:\\\\Plans\\PSouth']
   expect((await inserts())[0].texts).toEqual(texts)
+  // Deleting what is selected next takes none that was only opened.
+  expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(0)
   await hand.type('all', 'copyclip')
   await hand.copied()
   await hand.type('pasteorig')

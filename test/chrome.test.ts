@@ -27,6 +27,9 @@ test('a menu opened with the pointer leaves the keyboard to the command line', a
   expect(await page.$eval('#cmd', (box) => (box as HTMLInputElement).value)).toBe('line')
   await page.keyboard.press('Escape')
   expect(await openMenu(page)).toBeNull()
+  // The command under way, or the line begun, is not cancelled with the menu.
+  expect(await page.$eval('#cmd', (box) => (box as HTMLInputElement).value)).toBe('line')
+  await page.keyboard.press('Escape')
   expect(await page.$eval('#cmd', (box) => (box as HTMLInputElement).value)).toBe('')
 })
 

@@ -45,6 +45,15 @@ test('objects go to another drawing with what they need, by a base point, and in
   ).toEqual([true, 2])
   await hand.undo()
   expect(await hand.objects()).toEqual([])
+
+  await hand.page.evaluate(() => {
+    const hidden = { ...app.doc.layers.get('0')!, name: 'Walls', visible: false }
+    app.session.transact('Hide', (tx) => tx.layer('Walls', hidden))
+  })
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.type('3,3')
+  await expect.poll(message).toMatch(/; on layers that are off or frozen here: Walls$/)
 })
 
 test('Ctrl+A in a dialog or panel selects no text that Ctrl+C then takes for objects', async () => {
@@ -98,6 +107,20 @@ test('what is copied without a base point lands where the user clicks, in units 
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
 })
 
+test('with GSNAP on, a copy is held by a point of the grid and comes to lie on it', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+  await keys('F9')
+  onTestFinished(() => keys('F9'))
+  await keys('Control', 'a')
+  await keys('Control', 'Shift', 'C')
+  await hand.click([0.8, 0.9])
+  await hand.copied()
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.click([19, 11])
+  await expect.poll(() => hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 20,10 30,10'])
+})
+
 test('a pasted text that gets another font here is told, and a line beside it needs no word', async () => {
   const give = (font: string) =>
     hand.page.evaluate((font) => {
@@ -123,6 +146,25 @@ test('a pasted text that gets another font here is told, and a line beside it ne
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 1, y: 0 })])
   await paste()
   await expect.poll(message).toBe('1 object(s) pasted')
+})
+
+test('who copies everything is told what locked layers hold back', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 1, y: 0 }, { layer: 'Walls' }),
+    entities.makeCircle({ x: 5, y: 5 }, 2),
+    entities.makeCircle({ x: 9, y: 5 }, 1),
+  ])
+  await hand.page.evaluate(() => {
+    const locked = { ...app.doc.layers.get('Walls')!, locked: true }
+    app.session.transact('Lock', (tx) => tx.layer('Walls', locked))
+  })
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  expect(await hand.copied()).toBe('2 object(s) copied. Not copied: 1 on locked layers')
+  await hand.press('Escape')
+  await hand.click([7, 5])
+  await keys('Control', 'c')
+  await expect.poll(message).toBe('1 object(s) copied')
 })
 
 test('between the model and a sheet of one drawing a unit stays a unit', async () => {

@@ -155,14 +155,17 @@ test('a line begun is entered from the drawing too, and an emptied one leaves it
   await page.click('#qat [data-cmd="line"]')
   expect(await box(page)).toBe('')
   // Objects are pasted into the drawing, not as their text.
-  await page.evaluate(() => {
+  const isTextTaken = await page.evaluate(() => {
     app.selectAll()
     app.commands.run('copyclip')
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', '0\nSECTION\n')
-    const line = document.getElementById('cmd')
-    line?.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+    return ['sym-search', 'cmd'].map((id) => {
+      const event = new ClipboardEvent('paste', { clipboardData, cancelable: true })
+      return document.getElementById(id)?.dispatchEvent(event)
+    })
   })
+  expect(isTextTaken).toEqual([false, false])
   await expect.poll(() => page.$eval('#prompt', ({ textContent }) => textContent)).toMatch(/^PASTE/)
   await page.keyboard.type('50')
   await page.evaluate(() => void app.newDrawing())

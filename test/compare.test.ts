@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeMarkup } from '../src/core/markups/markups.ts'
 import { addBlock, addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeCircle, makeInsert, makeLine, makeText } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
@@ -96,6 +97,18 @@ test('two revisions are compared, gone through, listed and told apart by propert
   expect(await hand.page.$eval('#compare-panel', (panel) => (panel as HTMLElement).hidden)).toBe(
     true,
   )
+})
+
+test('a markup seen on the result is answered in its drawing, where the answer is kept', async () => {
+  const marked = makeMarkup(newDocument(), 'text', { p: p(5, 20) }, { comment: 'Low' })
+  await open(['seen1.dxf', 0], ['seen2.dxf', 0, ...marked])
+  await hand.type('compare')
+  await button('Compare')
+  await result()
+  await hand.page.waitForSelector('.markup')
+  await hand.page.select('.markup [data-control=status]', 'Closed')
+  expect(await hand.toast()).toContain('belongs to seen2.dxf')
+  expect(await hand.page.$eval('.markup select', ({ value }) => value)).toBe('Open')
 })
 
 test('drawings of the same name are told apart by their folders', async () => {

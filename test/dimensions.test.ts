@@ -416,10 +416,10 @@ test('text and patterns too small to see tell where their scale is, arrowheads w
   expect(await hand.toast()).toBe('Unknown command "nonsense".')
   await hand.type('7000,1000')
   expect(await hand.toast()).toContain('enter a smaller scale under Hatch')
+  await hand.draw()
   await hand.page.evaluate(() => {
     Object.assign(app.defaults, { hatchScale: 1, textHeight: 2.5 })
   })
-  await hand.draw()
   await hand.type('rec', '0,0', '8000,6000', 'ze', 't', '9,9')
   await hand.page.waitForSelector('#dlg[open]')
   await hand.page.keyboard.type('Hall')

@@ -337,6 +337,9 @@ test('a file opened by two names has one tab, and what another program wrote to 
 
   const foreign = drawing(0, 10, 20)
   await writeFile(join(folder, 'plan.dxf'), foreign)
+  await open(quillmere, 'plan.dxf')
+  const told = () => page.$eval('#toast', (toast) => toast.textContent)
+  await expect.poll(told).toMatch('Another program has changed plan.dxf since it was opened here.')
   for (let saves = 0; saves < 2; saves++) {
     await drawLine(page)
     await press(page, 'Control', 'S')

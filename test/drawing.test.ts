@@ -188,6 +188,18 @@ test('points given for what is not finished are dropped with a word, but not by 
   }
 })
 
+test('ZOOM and PAN leave the command under way as it was', async () => {
+  await hand.draw()
+  await hand.type('pl', '0,0', '10,0', 'z', 'e', '@0,5', 'p')
+  await hand.press('Escape')
+  await hand.type('@-4,0', '')
+  expect(await hand.objects()).toEqual(['OPEN 0,0 10,0 10,5 6,5'])
+  await hand.press('Escape', 'Enter')
+  expect(await hand.prompt()).toBe('PLINE  first point')
+  await hand.type('all', 'm', '0,0', 'z', 'e', '@1,0')
+  expect(await hand.objects()).toEqual(['OPEN 1,0 11,0 11,5 7,5'])
+})
+
 test('a drawing that appears while another is drawn on says what it ended', async () => {
   const { dialogs, folder } = quillmere()
   for (const [typed, told] of [
@@ -312,6 +324,14 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
     'MTEXT 5,15 h2 Bath \\{A\\}\\PC:\\\\Pumps',
   ])
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
+  // In another drawing, such letters could fill the window.
+  const elsewhere = await page.evaluate(async () => {
+    await app.newDrawing()
+    const { view } = app.vp
+    app.vp.view = { ...view, zoom: view.height }
+    return app.defaults.textHeight
+  })
+  expect(elsewhere).toBeNull()
 })
 
 test('a text written while another drawing came to the front lands in neither', async () => {
@@ -438,4 +458,14 @@ test('XLINE goes through points, at angles, halves them and lies parallel', asyn
   expect(await hand.steps()).toHaveLength(5)
   await hand.type('ray', '0,0', '1,0', '0,1', '')
   expect((await hand.objects()).slice(-2)).toEqual(['RAY 0,0 1,0', 'RAY 0,0 0,1'])
+})
+
+test('what was selected before a drawing command is not deleted with what it drew', async () => {
+  await hand.draw(() => [entities.makeCircle({ x: 0, y: 0 }, 4)])
+  await hand.click([4, 0])
+  await hand.type('l', '0,10', '20,10', '')
+  await hand.press('Escape')
+  await hand.click([15, 10])
+  await hand.page.keyboard.press('Delete')
+  expect(await hand.objects()).toEqual(['CIRCLE 0,0 r4'])
 })

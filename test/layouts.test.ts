@@ -194,6 +194,7 @@ test('a sheet with three windows, each with its scale and frozen layers, is work
   await hand.move(1000, 1000)
   await page.mouse.wheel({ deltaY: -300 })
   await hand.type('C', '1000,1000', '50')
+  expect(await hand.toast()).toContain('The current layer Notes is frozen in this viewport')
   await hand.press('Escape')
   await hand.type('grid', '24', 'grid', 'off')
   expect(await page.evaluate(() => app.vp.settings.gridSpacing)).toBe(24)
@@ -264,6 +265,13 @@ test('an undo may take away what is being worked through', async () => {
   await hand.undo()
 
   await hand.type('PS')
+  // What lies on the sheet over a window is what a double click there is for.
+  await hand.type('DLI', '320,80', '380,80', '350,90')
+  await hand.press('Escape')
+  await hand.doubleClick(330, 90)
+  await page.waitForSelector('dialog[open]')
+  await hand.press('Escape')
+  await hand.undo()
   await hand.doubleClick(350, 100)
   expect(await page.evaluate(() => app.vp.mspace !== null)).toBe(true)
   await hand.undo()

@@ -133,6 +133,24 @@ test('a drawing goes through two review rounds with two reviewers, and its list 
   expect(await exported('revised-CRS.xlsx', 'Export to CRS (xlsx)…')).toContain('Widened to 90')
 })
 
+test('markups come from an open drawing as it is, not as it was saved', async () => {
+  const { folder, dialogs } = quillmere()
+  const path = join(folder, 'before.dxf')
+  await hand.draw()
+  dialogs.answerNext(path)
+  await save()
+  await hand.type('mkt', '5,5')
+  await commentFirst('Low')
+  await hand.press('Escape')
+  await hand.page.evaluate(() => app.newDrawing())
+  dialogs.answerNext([path])
+  await panel('Import…')
+  await hand.page.waitForSelector('#dlg[open] ::-p-text(1 markup found)')
+  await press('#dlg[open]', 'Import')
+  await expect.poll(listed).toHaveLength(1)
+  await hand.page.evaluate(() => app.tabs[0].session.markSaved())
+})
+
 test('who marks up while markups are hidden is told why none appears', async () => {
   await hand.draw()
   await hand.type('mkt')
@@ -178,6 +196,29 @@ test('what is typed after the round has been set is a command, not more of the r
   await hand.type('Rev.07', 'mkt')
   expect(await hand.prompt()).toMatch(/^MARKUP NOTE/)
   expect(await hand.page.$eval('#mk-panel input', ({ value }) => value)).toBe('Rev.07')
+})
+
+test('who answers in the same round as another reviewer leaves the answer of that one as it is', async () => {
+  await hand.draw()
+  await hand.type('mkt', '5,5')
+  await commentFirst('Low')
+  await hand.press('Escape')
+  for (const [author, text] of [
+    ['GH', 'Raised'],
+    ['IJ', 'Still low'],
+  ]) {
+    await panel('Author…')
+    await answer('Reviewer name', author)
+    await hand.page.click('.markup [data-control=followup]')
+    await answer('Follow-up on markup 1', text, 'Save')
+  }
+  await hand.page.click('.markup [data-control=followup]')
+  const said = await hand.page.$$eval('.answers .one p', (all) => all.map((p) => p.textContent))
+  expect(said).toEqual([
+    expect.stringMatching(/Raised.* GH ·/),
+    expect.stringMatching(/Still low.* IJ ·/),
+  ])
+  await hand.press('Escape')
 })
 
 test('who answers a markup whose text was erased is told that only the lists show it', async () => {

@@ -65,6 +65,40 @@ test('distances, radii, angles and areas are measured and listed', async () => {
   )
 })
 
+test('a locked plan is measured, dimensioned and matched like any other', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makePolyline(
+      [
+        { x: 20, y: 20 },
+        { x: 60, y: 20 },
+        { x: 60, y: 50 },
+        { x: 20, y: 50 },
+      ],
+      true,
+      { layer: 'PLAN' },
+    ),
+    entities.makeCircle({ x: 40, y: 10 }, 5, { layer: 'PLAN' }),
+  ])
+  await hand.page.evaluate(() =>
+    app.session.transact('Lock', (tx) => tx.layer('PLAN', { locked: true })),
+  )
+  await hand.type('aa', 'o')
+  await hand.click([20, 35])
+  expect(await results()).toContain('Area = 1200 mm²')
+  await hand.press('Escape')
+  await hand.type('dra')
+  await hand.click([45, 10], [30, 10])
+  await hand.type('ma')
+  await hand.click([20, 35], [5, 0])
+  await hand.press('Enter')
+  const layers = await hand.page.evaluate(() =>
+    app.doc.entities.map(({ type, layer }) => [type, layer]),
+  )
+  expect(layers).toContainEqual(['DIMENSION', '0'])
+  expect(layers).toContainEqual(['LINE', 'PLAN'])
+})
+
 test.each([
   ['millimetres', 1, '20 mm', 'sheet 20 mm, viewport 1:50', '10 mm'],
   ['inches', 0, '508 mm', 'sheet 508 mm, viewport 1:1.9685', '10 in'],

@@ -16,6 +16,10 @@ test('MOVE chooses, asks for two points, and is undone in one step', async () =>
   await hand.type('m')
   await hand.click([5, 0], [7, 5])
   expect(await hand.prompt()).toBe('MOVE  select objects (2 selected, Enter = done)')
+  // A wrong pick is taken back, and nothing drawn before.
+  await hand.type('u')
+  expect(await hand.prompt()).toBe('MOVE  select objects (1 selected, Enter = done)')
+  await hand.click([7, 5])
   await hand.press('Enter')
   await hand.click([0, 0])
   await hand.type('@20,5')
@@ -50,6 +54,23 @@ test('what is locked while a command waits for its points stays as it is', async
   )
   await hand.type('@20,5')
   expect(await hand.objects()).toEqual(['LINE 20,5 30,5', 'CIRCLE 5,5 r2'])
+})
+
+test.each([
+  ['the source of MATCHPROP', ['ma']],
+  ['what OFFSET copies', ['o', '5']],
+  ['the first line of FILLET', ['f']],
+  ['what DIVIDE divides', ['div']],
+  ['what BREAK cuts', ['br']],
+  ['what PEDIT edits', ['pe']],
+])('%s is not taken by the next command', async (_, entries) => {
+  await hand.draw(line)
+  await hand.type(...entries)
+  await hand.click([3, 0])
+  await hand.page.evaluate(() => app.setTool('erase'))
+  expect(await hand.prompt()).toBe('ERASE  select objects (0 selected, Enter = done)')
+  expect(await hand.objects()).toHaveLength(1)
+  await hand.press('Escape')
 })
 
 test('the prompt counts what is selected, however that came about', async () => {
@@ -101,7 +122,7 @@ test('COPY measures every copy from the same base point', async () => {
   expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
 })
 
-test('copies of what a rectangle selects cover each other as their sources do', async () => {
+test('copies cover each other as their sources do, in whatever order these were chosen', async () => {
   await hand.draw(() => [
     entities.makeCircle({ x: 30, y: 10 }, 5),
     entities.makeCircle({ x: 24, y: 10 }, 5),
@@ -111,6 +132,12 @@ test('copies of what a rectangle selects cover each other as their sources do', 
   await hand.drag([15, 0], [40, 20])
   await hand.type('co', '0,0', '0,20')
   expect((await hand.objects()).slice(-2)).toEqual(['CIRCLE 30,30 r5', 'CIRCLE 24,30 r5'])
+  await hand.press('Escape', 'Escape')
+  await hand.click([19, 10], [35, 10])
+  await hand.type('block', 'B')
+  await hand.click([19, 10])
+  await hand.type('bedit')
+  expect(await hand.objects()).toEqual(['CIRCLE 30,10 r5', 'CIRCLE 24,10 r5'])
 })
 
 test.each([

@@ -152,6 +152,23 @@ test('a new text is written between two corners', async () => {
   expect(await board.steps()).toEqual(['Draw'])
 })
 
+test('what is chosen before the first letter holds for it, and the height for the text and the next one', async () => {
+  const { page } = board
+  await board.draw()
+  await board.type('mt')
+  await board.click([5, 20], [30, 10])
+  await page.click('[data-cmd=height]', { count: 3 })
+  await page.keyboard.type('3')
+  await press('Enter')
+  await press('Control', 'i')
+  await page.select('[data-cmd=attach]', '5')
+  await page.keyboard.type('Hall')
+  await press('Control', 'Enter')
+  // In the middle of its rectangle.
+  expect(await board.objects()).toEqual(['MTEXT 17.5,15 h3 {\\fArial|b0|i1;Hall}'])
+  expect(await page.evaluate(() => app.defaults.textHeight)).toBe(3)
+})
+
 test('formatting applies to what is selected, or to all', async () => {
   const { page } = board
   await openText('One\\PTwo')
@@ -238,10 +255,10 @@ test('what joins or comes in from outside is text alone', async () => {
   await openText('One\\P{\\H3;Two}')
   await press('Home')
   await press('Backspace')
-  await paste(' a\r\nb ')
+  await paste(' a\r\nb\vc ')
   await press('Shift', 'Enter')
   await press('Control', 'Enter')
-  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One a\\Pb \\P{\\H3;Two}'])
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One a\\Pb\\Pc \\P{\\H3;Two}'])
 })
 
 test('every control is in reach in a small window', async () => {
@@ -433,7 +450,7 @@ test.each([
   expect(await isOpen(page)).toBe(true)
 })
 
-test('Ctrl+S takes a text in and saves the drawing with it', async () => {
+test('Ctrl+S takes a text in and saves the drawing with it, and the typing goes on', async () => {
   const { page, dialogs, folder } = await quillmere().renew()
   const path = join(folder, 'noted.dxf')
   await openText('One')
@@ -441,6 +458,8 @@ test('Ctrl+S takes a text in and saves the drawing with it', async () => {
   dialogs.answerNext(path)
   await press('Control', 's')
   await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toContain('\r\nOne two\r\n')
-  expect(await isOpen(page)).toBe(false)
   await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
+  await page.keyboard.type(' three')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One two three'])
 })

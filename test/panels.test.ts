@@ -61,6 +61,18 @@ test('layers are made, switched and renamed with the keyboard alone', async () =
   expect(await hand.page.evaluate(() => app.state.layer)).toBe('Walls')
 })
 
+test('new objects are not drawn in a linetype that was taken back', async () => {
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    app.session.transact('Paste', (tx) =>
+      tx.set(app.doc.linetypes, 'CENTER', { name: 'CENTER', description: '', pattern: [9, -3] }),
+    )
+    app.state.linetype = 'CENTER'
+  })
+  await hand.undo()
+  expect(await shown('Linetype')).toBe('BYLAYER')
+})
+
 test('the properties of a selected object are in sight with every panel open', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
   await hand.click([15, 10])

@@ -57,6 +57,14 @@ test('similar objects are selected by what is picked before the next Enter', asy
   // The Enter after that starts the last tool again.
   await hand.press('Enter')
   expect(await hand.page.evaluate(() => app.toolId)).not.toBe('select')
+  // So does the next one after Escape, and the clicks until then draw nothing.
+  await hand.press('Escape', 'Escape')
+  await hand.type('l', 'selectsimilar')
+  await hand.click([5, 20])
+  await hand.press('Escape')
+  await hand.click([5, 20])
+  await hand.press('Enter')
+  expect([await selected(), await hand.prompt()]).toEqual([['LINE'], 'LINE  first point'])
   await hand.press('Escape')
 })
 

@@ -67,25 +67,47 @@ const bomb = () => {
 
 const shared = sharedQuillmere()
 
-test('files elsewhere are read once the user agrees, and what is missing is told', async () => {
-  const quillmere = shared()
-  const { page, folder, dialogs } = quillmere
-  const save = async (name: string, content: Document | Buffer) => {
-    const path = join(folder, name)
-    await mkdir(dirname(path), { recursive: true })
-    await writeFile(path, Buffer.isBuffer(content) ? content : writeDxf(content))
-    return path
-  }
-  const open = (path: string) => {
-    dialogs.answerNext([path])
-    return page.evaluate(() => {
-      void app.open()
-    })
-  }
-  const text = () =>
-    page.evaluate(() => document.querySelector<HTMLElement>('#dlg[open]')?.textContent ?? '')
-  const answer = (label: string) => page.locator(`#dlg[open] .buttons ::-p-text(${label})`).click()
+async function save(name: string, content: Document | Buffer): Promise<string> {
+  const path = join(shared().folder, name)
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, Buffer.isBuffer(content) ? content : writeDxf(content))
+  return path
+}
 
+function open(path: string): Promise<void> {
+  const { page, dialogs } = shared()
+  dialogs.answerNext([path])
+  return page.evaluate(() => {
+    void app.open()
+  })
+}
+
+const text = () =>
+  shared().page.evaluate(() => document.querySelector<HTMLElement>('#dlg[open]')?.textContent ?? '')
+const answer = (label: string) =>
+  shared().page.locator(`#dlg[open] .buttons ::-p-text(${label})`).click()
+
+test('a file beside the drawing never stands for another one of its name', async () => {
+  const house = drawing()
+  addPicture(house, 'logo.bmp', 20)
+  const meant = [await save('house/plan.dxf', house), await save('house/logo.bmp', green())]
+  await save('cables/logo.bmp', green())
+  await open(await save('cables/plan.dxf', drawing('..\\house\\plan.dxf')))
+  for (const path of meant) {
+    await expect.poll(text).toContain(path)
+    await answer('Load')
+  }
+  const shown = () =>
+    shared().page.evaluate(() => {
+      const { blocks, images } = app.fileDoc
+      const references = [...blocks.values()].flatMap(({ xref }) => xref?.resolved ?? [])
+      return [...references, ...[...(images?.values() ?? [])].map(({ file }) => file)]
+    })
+  await expect.poll(shown).toEqual(meant)
+})
+
+test('files elsewhere are read once the user agrees, and what is missing is told', async () => {
+  const { page } = shared()
   await save('library/detail.dxf', drawing())
   await save('library/house.dxf', drawing('detail.dxf'))
   await save('library/green.bmp', green())
@@ -155,9 +177,7 @@ test('files elsewhere are read once the user agrees, and what is missing is told
 })
 
 test('a large picture among many small ones stays whole; files that many references share are read once', async () => {
-  const { page, folder, dialogs } = shared()
-  const save = (name: string, content: Document | Buffer) =>
-    writeFile(join(folder, name), Buffer.isBuffer(content) ? content : writeDxf(content))
+  const { page } = shared()
   const repeated = (path: string, count: number) => {
     const doc = drawing()
     for (let i = 0; i < count; i++) addBlock(doc, `${i}`).xref = { path, status: 'pending' }
@@ -176,11 +196,7 @@ test('a large picture among many small ones stays whole; files that many referen
     await save(`small${i}.bmp`, green())
     addPicture(plan, `small${i}.bmp`, 40)
   }
-  await save('shared.dxf', plan)
-
-  const path = join(folder, 'shared.dxf')
-  dialogs.answerNext([path])
-  await page.evaluate(() => void app.open())
+  await open(await save('shared.dxf', plan))
   await expect.poll(() => page.evaluate(() => app.file.name)).toBe('shared.dxf')
   const shown = await page.evaluate(() => {
     const { blocks, images } = app.fileDoc

@@ -33,13 +33,17 @@ test('DIVIDE and MEASUREPOINTS place points and blocks, and say what they refuse
 
   await hand.page.evaluate(() => {
     const bolt = { name: 'Bolt', base: { x: 0, y: 0 }, entities: [] }
-    app.session.transact('Before', (tx) => tx.block('Bolt', bolt))
+    app.session.transact('Before', (tx) => {
+      tx.block('Bolt', bolt)
+      tx.add(entities.makeInsert('Bolt', { x: 0, y: 20 }, { sx: 50, sy: 50 }))
+    })
   })
   await hand.click([5, 0])
   await hand.type('div', 'b', 'nut')
   expect(await hand.toast()).toBe('DIVIDE: block "nut" not found.')
   await hand.type('bolt', '', '2')
-  expect((await places()).slice(7)).toEqual([5])
+  expect((await places()).slice(7)).toEqual([0, 5])
+  expect(await hand.page.evaluate(() => app.doc.entities.at(-1))).toMatchObject({ sx: 50, sy: 50 })
   expect(await hand.steps()).toEqual(['Divide', 'Measure', 'Divide'])
 })
 

@@ -58,11 +58,16 @@ test('symbols are counted, exported and placed as a schedule that is not counted
   expect(await hand.toast()).toBe('Symbol schedule placed (2 symbols, layer SYMBOL-SCHEDULE).')
   expect(await hand.steps()).toEqual(['Symbol schedule'])
 
-  await hand.press('Escape')
+  expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(0)
   await hand.type('bcount')
   await hand.page.waitForSelector('#dlg[open]')
   expect(await shown()).toEqual(all)
   await button('Close')
+  await hand.type('all', 'bcount')
+  await hand.page.waitForSelector('#dlg[open]')
+  expect(await shown()).toEqual(['Counting: 4 selected objects', ...all.slice(1)])
+  await button('Close')
+  await hand.press('Escape')
   await hand.undo()
   expect(await hand.page.evaluate(() => [app.doc.entities.length, app.doc.layers.size])).toEqual([
     4, 1,

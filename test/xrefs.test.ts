@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
@@ -135,6 +135,8 @@ test('a reference that is open with unsaved changes is said to show its file', a
   await button('Unload SHED')
   await expect.poll(async () => (await status())[0][1]).toBe('Unloaded')
   await button('Close')
+  await attach(paths[0])
+  expect(await hand.toast()).toBe(`XATTACH: SHED_2 attached. ${unsaved}`)
 })
 
 test('objects of a reference that cannot be shown are told when it is attached, opened and listed', async () => {
@@ -230,7 +232,12 @@ test('files behind a reference are followed, from where the drawing was when the
     ])
   await button('Close')
   await hand.type('publish')
-  await hand.page.locator('#dlg ::-p-aria([name="host.dxf — Model"])').click()
+  // What was chosen the last time is chosen again.
+  await hand.page.evaluate(() => {
+    const rows = [...document.querySelectorAll<HTMLLabelElement>('#dlg label')]
+    const box = rows.find((row) => row.textContent?.includes('host.dxf — Model'))?.control
+    if (!(box as HTMLInputElement).checked) box?.click()
+  })
   dialogs.answerNext(at('host.pdf'))
   await button('Publish')
   await expect
@@ -243,10 +250,12 @@ test('a drawing saved into another folder tells which references it has left beh
   const { folder, dialogs } = quillmere()
   const at = (name: string) => join(folder, name)
   await mkdir(at('moved/parts'), { recursive: true })
+  await mkdir(at('next/parts'), { recursive: true })
   await mkdir(at('parts'))
   for (const name of ['parts/left.dxf', 'parts/there.dxf', 'moved/parts/there.dxf']) {
     await writeFile(at(name), house(1))
   }
+  await writeFile(at('next/parts/left.dxf'), house(2))
   const host = newDocument()
   for (const name of ['left', 'there']) {
     addBlock(host, name).xref = { path: `parts\\${name}.dxf`, status: 'pending' }
@@ -259,6 +268,11 @@ test('a drawing saved into another folder tells which references it has left beh
   await hand.page.evaluate(() => app.saveAs('dxf'))
   expect(await hand.toast()).toBe(
     'Saved. Not found from the new folder: left.dxf. Copy them there too.',
+  )
+  dialogs.answerNext(at('next/host.dxf'))
+  await hand.page.evaluate(() => app.saveAs('dxf'))
+  expect(await hand.toast()).toBe(
+    'Saved. Not found from the new folder: there.dxf. Copy them there too. From the new folder, the drawing refers to another file, which shows when it is opened again: left.dxf.',
   )
 })
 
@@ -367,6 +381,20 @@ test('a drawing that leads back to its host is told, and so is what a reference 
   await rm(at('broken.dxf'))
 })
 
+test('a reference attached before the first save counts from the folder after the next', async () => {
+  const { folder, dialogs } = quillmere()
+  await mkdir(join(folder, 'plans'), { recursive: true })
+  await writeFile(join(folder, 'plans/first.dxf'), house(1))
+  await hand.draw()
+  await attach(join(folder, 'plans/first.dxf'))
+  const path = join(folder, 'new.dxf')
+  dialogs.answerNext(path)
+  await hand.type('save')
+  await expect.poll(() => hand.page.evaluate(() => app.file.path)).toBe(path)
+  await hand.type('l', '0,0', '5,5', '', 'save')
+  await expect.poll(() => readFile(path, 'utf8')).toContain('\n./plans/first.dxf')
+})
+
 test('a reference whose dashes are scaled otherwise is told', async () => {
   const { folder } = quillmere()
   await hand.draw()
@@ -456,4 +484,18 @@ test('a point given while the reference is still being read is where it goes', a
   await expect.poll(() => hand.toast()).toMatch('save this drawing first')
   expect((await status())[0][1]).toBe('Unloaded')
   await button('Close')
+})
+
+test('inserting a reference leaves none of its pieces in the drawing', async () => {
+  const path = join(quillmere().folder, 'house.dxf')
+  await writeFile(path, house(1))
+  await hand.draw()
+  await attach(path)
+  await hand.type('i')
+  await hand.page.locator('#dlg[open] ::-p-aria([name="Explode"][role="checkbox"])').click()
+  await button('OK')
+  await expect
+    .poll(() => hand.toast())
+    .toBe('INSERT: HOUSE is an external reference, which cannot be exploded.')
+  await button('Cancel')
 })

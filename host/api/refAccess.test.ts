@@ -25,7 +25,12 @@ test.each([
   { reference: 'c:\\PROJ\\sub\\a.dxf', answer: { path: 'c:\\PROJ\\sub\\a.dxf' } },
   { reference: '..\\missing.dxf', answer: null },
   { reference: '..\\open.dxf', answer: { path: 'C:\\open.dxf' } },
-  { reference: 'D:\\other\\b.dxf', answer: { path: 'C:\\Proj\\b.dxf' } },
+  { reference: 'D:\\gone\\b.dxf', answer: { path: 'C:\\Proj\\b.dxf' } },
+  {
+    reference: 'D:\\other\\b.dxf',
+    answer: { refused: ['D:\\other\\b.dxf'], declined: false },
+  },
+  { reference: '..\\gone\\plan.dxf', answer: null },
   { reference: '..\\b.txt', answer: null },
   { reference: '..\\refs\\c.dxf', answer: { refused: ['C:\\refs\\c.dxf'], declined: false } },
 ])('$reference', async ({ reference, answer }) => {
@@ -36,6 +41,7 @@ test.each([
     'D:\\other\\b.dxf',
     'C:\\refs\\c.dxf',
     'C:\\open.dxf',
+    plan,
   ]
   expect(await machine(files, ['C:\\open.dxf']).find(reference)).toEqual(answer)
 })
@@ -58,6 +64,6 @@ test('the user agrees only to what was shown, and a refusal stays', async () => 
   expect(decide(plan, false, [])).toBe(true)
   looked.length = 0
   expect(await find('..\\refs\\c.dxf')).toEqual({ refused: [file], declined: true })
-  expect(looked).toEqual(['C:\\Proj\\c.dxf'])
+  expect(looked).toEqual([])
   expect(decide(plan, true, [file])).toBe(false)
 })

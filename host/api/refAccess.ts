@@ -72,12 +72,22 @@ export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Option
     const isAllowed = (path: string) => isGranted(path) || consent.approved.has(key(path))
     const refused: string[] = []
 
-    for (const candidate of xrefCandidates(host, reference, pathLib)) {
+    const candidates = xrefCandidates(host, reference, pathLib)
+    for (const candidate of candidates) {
       if (!accept(pathLib.extname(candidate).toLowerCase())) continue
+      // A missing reference that is named like its drawing is not that drawing.
+      if (candidate !== candidates[0] && key(candidate) === key(host)) continue
       if (!isAllowed(candidate) && !inside(host, candidate)) {
-        const mustNotLook =
-          consent.declined || isUncOrDevicePath(reference) || isUncOrDevicePath(candidate)
-        if (mustNotLook || (await isFile(candidate))) refused.push(candidate)
+        // A relative path stays on the share where the drawing lies.
+        const isRemote =
+          isUncOrDevicePath(reference) ||
+          (isUncOrDevicePath(candidate) && pathLib.isAbsolute(reference))
+        const isThere =
+          !isRemote &&
+          (consent.declined ? consent.offered.has(key(candidate)) : await isFile(candidate))
+        if (isThere || isRemote || consent.declined) refused.push(candidate)
+        // This is the file that is meant, not one beside the drawing that has the same name.
+        if (isThere) break
         continue
       }
       if (!(await isFile(candidate))) continue

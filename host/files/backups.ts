@@ -45,8 +45,8 @@ export async function copyPrevious(
   return null
 }
 
-export const changedBefore = (target: string, backup: string, copy: string) =>
-  `The previous version could not be kept as ${basename(backup)} (another program changed ${basename(target)} since it was read); it is kept as ${basename(copy)}.`
+export const changedBefore = (target: string, copy: string) =>
+  `This replaced a version that you haven't seen: another program changed ${basename(target)} since it was read; it is kept as ${basename(copy)}.`
 
 /**
  * Gives a kept version a dated name that no other has. A second name never takes the place of a file that

@@ -160,7 +160,7 @@ async function writeWithBackup(
   const meanwhile = changedMeanwhile(target, other)
   if (!copy) return { backup: other, warning: meanwhile }
   const kept = previous.isForeign
-    ? { backup: copy, warning: changedBefore(target, backup, copy) }
+    ? { backup: copy, warning: changedBefore(target, copy) }
     : await keepBackup(copy, backup, hadBackup, disk)
   const warnings = [kept.warning, meanwhile].filter(Boolean)
   return { backup: kept.backup, warning: warnings.join(' ') || undefined }

@@ -62,7 +62,7 @@ export async function writeWhereNamesStay(
     throw backupRefused(backup, error)
   }
   await writeInPlace(target, bytes, disk, { model, copy: backup })
-  return isForeign ? { backup, warning: changedBefore(target, usual, backup) } : { backup }
+  return isForeign ? { backup, warning: changedBefore(target, backup) } : { backup }
 }
 
 interface InPlace {

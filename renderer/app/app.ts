@@ -4,8 +4,9 @@
  */
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
+import { isDefined } from '../../src/core/dxf/write/changes.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { getLayer } from '../../src/core/model/document.ts'
+import { getLayer, rootOf } from '../../src/core/model/document.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { ViewHistory } from '../../src/core/view/viewHistory.ts'
@@ -64,7 +65,7 @@ import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
 import { HeldInput } from './heldInput.ts'
 import type { AppHost, ObjectDefaults, SettleReason, ToolContract } from './host.ts'
-import { initSpaces } from './layoutTabs.ts'
+import { changedElsewhere, initSpaces } from './layoutTabs.ts'
 import { LongEdits, showBuilding } from './longEdits.ts'
 import { converterLog } from './opening/converterLog.ts'
 import { type HandOver, hasChanges } from './place.ts'
@@ -81,13 +82,41 @@ import { unitsDialog } from './unitsDialog.ts'
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
 
-export class App implements AppHost {
-  readonly defaults: ObjectDefaults = {
-    textHeight: null,
+/**
+ * Letters have their size on paper on a sheet, and many times that in the model, as its scale and units ask for:
+ * each height is remembered.
+ */
+function objectDefaults(app: App): ObjectDefaults {
+  const onSheets = {}
+  const heights = new WeakMap<object, number | null>()
+  const place = () => (app.vp.layout && !app.vp.mspace ? onSheets : rootOf(app.vp.doc))
+  let last: number | null = null
+  /** What was right for another drawing may fill the window here, or be too small to see. */
+  const lastIfReadable = () => {
+    const { zoom, height } = app.vp.view
+    const pixels = (last ?? 0) * zoom
+    return pixels > 4 && pixels < height / 5 ? last : null
+  }
+  return {
+    get textHeight() {
+      const own = heights.get(place())
+      return own === undefined && place() !== onSheets ? lastIfReadable() : (own ?? null)
+    },
+    set textHeight(height) {
+      heights.set(place(), height)
+      if (place() !== onSheets) last = height
+    },
     hatchPattern: 'ANSI31',
     hatchScale: 1,
     hatchAngle: 0,
   }
+}
+
+/** These only look around: the command under way waits for them. */
+const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
+
+export class App implements AppHost {
+  readonly defaults = objectDefaults(this)
   readonly commands = new Commands()
   readonly handOvers: AppHost['handOvers'] = new Set()
   readonly settlers: AppHost['settlers'] = new Set()
@@ -108,6 +137,8 @@ export class App implements AppHost {
   /** The window is on its way out: nothing holds it any more. */
   closeConfirmed = false
   isRestarting = false
+  /** Takes up the command that PAN or ZOOM interrupted, as it was left. */
+  private takeUp: (() => void) | null = null
   /** Counts the runs of tools: going to another place begins one, too. */
   private runs = 0
   private version = ''
@@ -191,8 +222,12 @@ export class App implements AppHost {
       this.refreshStatus()
     })
     vp.on('change', ({ kind }) => {
-      // The layer for new objects may have come with the step that is taken back.
-      if (kind !== 'do' && !getLayer(this.fileDoc, this.state.layer)) this.state.layer = '0'
+      // What new objects are drawn with may have come with the step that is taken back.
+      if (kind !== 'do') {
+        const { fileDoc, state } = this
+        if (!getLayer(fileDoc, state.layer)) state.layer = '0'
+        if (!isDefined(fileDoc.linetypes, state.linetype)) state.linetype = 'BYLAYER'
+      }
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
       this.followInPanels()
@@ -341,12 +376,14 @@ export class App implements AppHost {
 
   setTool(wanted: string): void {
     const id = this.commands.isRefused(wanted) ? 'select' : wanted
-    this.endTool()
+    this.goBack()
+    if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
+    else this.endTool()
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))
     if (id !== 'select') {
       // Only the Select tool lets stand what the tool before has left, such as measured lengths.
-      this.vp.preview = null
+      if (!this.takeUp) this.vp.preview = null
       this.lastTool = id
     }
     this.toolId = id
@@ -356,7 +393,34 @@ export class App implements AppHost {
     this.help.event(`tool:${id}`)
   }
 
+  private setAside(): void {
+    const { toolId, lastTool, vp } = this
+    const { preview, lastPoint, selection } = vp
+    vp.gridMarker = null
+    this.takeUp = () => {
+      this.toolId = toolId
+      this.lastTool = lastTool
+      vp.tool = this.tool
+      vp.preview = preview
+      vp.lastPoint = lastPoint
+      if (vp.selection !== selection) vp.setSelection(selection)
+    }
+  }
+
+  goBack(): boolean {
+    const { takeUp } = this
+    if (!takeUp) return false
+    this.takeUp = null
+    this.endTool()
+    takeUp()
+    this.toolPanel.markTool()
+    this.vp.renewPointer()
+    this.refreshPrompt()
+    return true
+  }
+
   resumeTool(id: string): void {
+    this.goBack()
     const { vp } = this
     const { selection } = vp
     this.endTool()
@@ -368,6 +432,7 @@ export class App implements AppHost {
   }
 
   restartTool(show: () => void): void {
+    this.goBack()
     const { toolId, tool } = this
     const name = tool?.prompt.split(' ')[0]
     this.endTool()
@@ -411,6 +476,7 @@ export class App implements AppHost {
   private startTool(): void {
     this.runs += 1
     this.starts.cancel('Something else began first.')
+    this.pendingEnter = null
     this.takenBack.forget()
     const { vp, tool } = this
     const left = vp.preview
@@ -485,19 +551,27 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
+    this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.take() && this.session.undo()) toast('Undo', 1200)
+    if (!this.takenBack.take() && this.session.undo()) this.tellStep('Undo', 'redoStack')
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
   }
 
   redo(): void {
+    this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.giveAgain() && this.session.redo()) toast('Redo', 1200)
+    if (!this.takenBack.giveAgain() && this.session.redo()) this.tellStep('Redo', 'undoStack')
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
+  }
+
+  /** What changed out of sight would otherwise look like nothing, and be taken back again and again. */
+  private tellStep(done: string, stack: 'undoStack' | 'redoStack'): void {
+    const place = changedElsewhere(this.session[stack].at(-1), this.vp.doc)
+    toast(place ? `${done} on ${place}` : done, place ? 4000 : 1200)
   }
 
   selectAll(): void {

@@ -17,7 +17,7 @@ import { objectsRead } from './opening/conversion.ts'
 import { tellFailure, tellLimitations } from './opening/outcome.ts'
 import { prepareDrawing } from './opening/prepareDrawing.ts'
 import type { LoadedDrawing, OpenError, PreparedView } from './opening/reading.ts'
-import { showPlace } from './place.ts'
+import { hasChanges, showPlace } from './place.ts'
 import { Queue } from './queue.ts'
 import { savedViewBox } from './savedView.ts'
 import { richerOriginal } from './saving/autosave.ts'
@@ -42,6 +42,13 @@ export interface InstallOptions {
   recovery?: Recovery
 }
 
+/** Whether the file is no longer what the tab has read or saved. */
+async function isOutdated({ file: { path, read } }: DocState): Promise<boolean> {
+  if (!path || !read) return false
+  const now = await api.xrefVersion?.(path, path, read.version).catch(() => null)
+  return !!now && now !== read.version
+}
+
 export class Documents {
   readonly tabs: DocState[] = []
   active: DocState | null = null
@@ -60,8 +67,10 @@ export class Documents {
 
   private newName(): string {
     if (!this.tabs.length) return 'Untitled.dxf'
-    const numbered = this.tabs.filter(({ file }) => /^Drawing\d+\.dxf$/.test(file.name))
-    return `Drawing${numbered.length + 1}.dxf`
+    const names = new Set(this.tabs.map(({ file }) => file.name))
+    let number = [...names].filter((name) => /^Drawing\d+\.dxf$/.test(name)).length + 1
+    while (names.has(`Drawing${number}.dxf`)) number++
+    return `Drawing${number}.dxf`
   }
 
   async open(): Promise<void> {
@@ -89,6 +98,11 @@ export class Documents {
     // The dialog may have been about saving and closing it.
     if (!this.tabs.includes(tab)) return this.show(file, recovery)
     if (tab !== this.active) this.switchTo(tab)
+    if (await isOutdated(tab)) {
+      const first = hasChanges(tab) ? ' Save yours under another name first.' : ''
+      const text = `Another program has changed ${tab.file.name} since it was opened here. To see that, close it and open it again.`
+      toast(text + first, 10000)
+    }
     return tab
   }
 

@@ -17,9 +17,10 @@ const TAKERS: readonly DoubleClickTaker[] = [
   // Outside the window that is worked in, the model can't be seen.
   (app, event) => app.vp.mspace !== null && layoutDoubleClick(app, event),
   openClickedMText,
-  layoutDoubleClick,
   openDimensionText,
   openAttributes,
+  // After what lies on the sheet: most title blocks and dimensions there lie over a window.
+  layoutDoubleClick,
 ]
 
 export function bindDoubleClick(app: App): void {
@@ -36,7 +37,11 @@ export function bindDoubleClick(app: App): void {
     if (first ? app.toolId !== 'select' : !second) return
     // The last point of a command and a click beside it open nothing. After what does, the pointer rests, but may
     // point at the model instead of the sheet, or the other way round.
-    if (first && TAKERS.some((take) => take(app, event))) vp.renewPointer()
+    if (first && TAKERS.some((take) => take(app, event))) {
+      // Its clicks opened something: they choose nothing for the next command.
+      vp.setSelection([])
+      vp.renewPointer()
+    }
     // The second press may have taken a grip: the next click would stretch the object.
     if (app.tool?.hot) app.tool.key?.({ key: 'Escape' })
   })

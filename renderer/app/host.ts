@@ -67,6 +67,8 @@ export interface AppHost {
   setTool(id: string): void
   /** What the next Enter does while nothing else goes on, in place of starting the last tool again. */
   pendingEnter: (() => void) | null
+  /** From PAN or ZOOM back to the command that they interrupted, as it was left; false when there is none. */
+  goBack(): boolean
   /** Goes back to a tool that something else interrupted: what is selected now is not its choice. */
   resumeTool(id: string): void
   /** Ends the tool, lets `show` bring something else on screen, and starts the tool anew. */
@@ -194,6 +196,7 @@ type ToolOperations = Pick<
   | 'rightClick'
   | 'text'
   | 'takeBack'
+  | 'unpick'
   | 'key'
   | 'draw'
 > & {

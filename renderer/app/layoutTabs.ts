@@ -4,13 +4,16 @@
  */
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
-import type { Layout } from '../../src/core/model/types.ts'
+import type { UndoStep } from '../../src/core/model/session.ts'
+import type { Document, Layout } from '../../src/core/model/types.ts'
 import { el, scrollByWheel, toast } from '../dialogs/kit.ts'
 import { tabMenu } from '../layouts/layoutActions.ts'
 import { exitMspace } from '../layouts/mspace.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { showPlace } from './place.ts'
+
+const OBJECT_CHANGES: ReadonlySet<string> = new Set(['add', 'remove', 'replace', 'move', 'order'])
 
 /** A space as the header of a file names it. */
 export interface FileSpace {
@@ -118,6 +121,13 @@ export function syncSpace(app: App): void {
 export function openSavedSpace(app: App): void {
   const { tilemode, activeLayout } = app.active.doc.header
   if (tilemode === 0 && activeLayout !== undefined) setSpace(app, activeLayout)
+}
+
+/** The name of the space whose objects a step changed, unless that is the one shown. */
+export function changedElsewhere(step: UndoStep | undefined, shown: Document): string | null {
+  const isOfObjects = step?.ops.some(({ k }) => OBJECT_CHANGES.has(k))
+  if (!step || !isOfObjects || step.doc.entities === shown.entities) return null
+  return step.doc.layout?.name ?? MODEL
 }
 
 /** The space a file of this drawing should open on. An open block editor counts as where it came from. */

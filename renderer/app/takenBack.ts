@@ -15,10 +15,11 @@ export class TakenBack {
     this.app = app
   }
 
-  /** False when the tool holds no point that it could give back. */
+  /** False when the tool holds no point, and no pick, that it could give back. */
   take(): boolean {
     this.forgetOld()
     const { tool, session } = this.app
+    if (tool?.unpick?.()) return true
     const point = tool?.takeBack?.()
     if (point) this.taken.push({ point, undone: session.redoStack.length })
     return Boolean(point)

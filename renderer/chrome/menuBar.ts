@@ -67,8 +67,12 @@ export function buildMenuBar(bar: HTMLElement, menus: readonly Menu[]): void {
   function keyDown(event: KeyboardEvent, { button, dropDown }: OpenMenu): void {
     const isEscape = event.key === 'Escape'
     if (!bar.contains(document.activeElement)) {
-      // Opened with the pointer. The command line answers the key as well.
-      if (isEscape) close()
+      // Opened with the pointer: the keys are for the command line, but Escape only for the menu. It would cancel the
+      // command under way, or drop the selection.
+      if (!isEscape) return
+      close()
+      event.preventDefault()
+      event.stopPropagation()
       return
     }
     const leave = () => {

@@ -85,8 +85,10 @@ function mspace(app: App): void {
   const { vp } = app
   if (!vp.layout) app.toast('MSPACE works on a layout tab.')
   else if (!vp.mspace) {
-    const [first] = layoutViewports(vp.scene)
-    if (first) enterMspace(app, first)
+    const windows = layoutViewports(vp.scene)
+    const selected = currentWindow(app)?.id
+    const window = windows.find(({ id }) => id === selected) ?? windows[0]
+    if (window) enterMspace(app, window)
     else app.toast('This layout has no viewport to enter.')
   }
 }

@@ -8,6 +8,7 @@ import { copyEntity } from '../../src/core/model/document.ts'
 import type { ViewportEntity } from '../../src/core/model/types.ts'
 import type { App } from '../app/app.ts'
 import type { AppHost } from '../app/host.ts'
+import { unitsOf } from '../app/units.ts'
 import { el, modal, num, numberField, numberIn, orCancel } from '../dialogs/kit.ts'
 import type { FieldLine } from '../panels/propertyLines.ts'
 import { currentWindow } from './mspace.ts'
@@ -39,7 +40,7 @@ function setViewportScale(
 ): boolean {
   if (!window || !(n > 0)) return false
   const plot = app.vp.layout?.plot ?? MILLIMETRES
-  return setViewportHeight(app, window, viewHeightForScale(window, n, plot, app.fileDoc.units))
+  return setViewportHeight(app, window, viewHeightForScale(window, n, plot, unitsOf(app.active)))
 }
 
 /** ZOOM nXP. */
@@ -50,8 +51,8 @@ export function zoomPaperScale(app: AppHost, k: number): void {
 }
 
 /** The N of "1:N" as it is shown. */
-function shownScale({ vp, fileDoc }: AppHost, window: ViewportEntity): number {
-  const n = viewportPrintScale(window, vp.layout?.plot ?? MILLIMETRES, fileDoc.units)
+function shownScale({ vp, active }: AppHost, window: ViewportEntity): number {
+  const n = viewportPrintScale(window, vp.layout?.plot ?? MILLIMETRES, unitsOf(active))
   return Number(n.toPrecision(6))
 }
 

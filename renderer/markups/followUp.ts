@@ -9,7 +9,8 @@ import {
 } from '../../src/core/markups/metadata.ts'
 import type { AppHost } from '../app/host.ts'
 import { el, modal, orCancel, select } from '../dialogs/kit.ts'
-import { authorOf } from './reviewer.ts'
+import { belongsElsewhere } from './compared.ts'
+import { authorOf, ensureReviewer } from './reviewer.ts'
 
 export const CODE_CHOICES: readonly (readonly [string, string])[] = [
   ['', '–'],
@@ -18,12 +19,14 @@ export const CODE_CHOICES: readonly (readonly [string, string])[] = [
 export const STATUS_CHOICES = MARKUP_STATUSES.map((status) => [status, status] as const)
 
 export async function followUpDialog(app: AppHost, uid: string): Promise<void> {
+  if (belongsElsewhere(app, uid)) return
+  await ensureReviewer(app)
   const { active, session, doc, markupPanel } = app
   const markup = listMarkups(doc).find((one) => one.uid === uid)
   if (!markup) return
   const { no, rev, comment, followUps } = markup
   const round = markupPanel.round()
-  const form = new FollowUpForm(followUps, round)
+  const form = new FollowUpForm(followUps, round, authorOf(app))
   const body = el(
     'div',
     { class: 'follow-up' },
@@ -96,10 +99,11 @@ class FollowUpForm {
     this.code.value = codeForStatus(status, this.code.value)
   })
 
-  constructor(followUps: readonly FollowUp[], round: string) {
+  constructor(followUps: readonly FollowUp[], round: string, reviewer: string) {
     this.followUps = followUps
     this.round = round
-    this.index = followUps.findIndex(({ rev }) => rev === round)
+    // What another one answered in this round stays theirs.
+    this.index = followUps.findIndex(({ rev, author }) => rev === round && author === reviewer)
     this.load(this.index)
   }
 

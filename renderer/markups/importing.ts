@@ -10,10 +10,13 @@ import {
 import { listMarkups, type Markup } from '../../src/core/markups/markups.ts'
 import { nextRevLabel, revLabels } from '../../src/core/markups/rounds.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
+import { snapshotOf } from '../../src/core/model/snapshot.ts'
 import { nextTask, runSliced } from '../../src/core/model/steps.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
+import { hasChanges } from '../app/place.ts'
+import { findTabByPath } from '../app/tabs.ts'
 import { counted, el, message, modal, orCancel, progressToast, select } from '../dialogs/kit.ts'
 import { chooseDrawing, readChosen } from '../references/picking.ts'
 import { markedSpaces } from './lists.ts'
@@ -35,7 +38,11 @@ export async function importFromFile(app: AppHost): Promise<void> {
   isImporting = true
   try {
     const file = await chooseDrawing(homePath(tab))
-    const source = file && (await read(app, file))
+    if (!file) return
+    // One that is open in another tab comes with what was said since it was saved.
+    const others = app.tabs.filter((other) => other !== tab && hasChanges(other))
+    const open = findTabByPath(others, file.path)
+    const source = open ? snapshotOf(open.doc).doc : await read(app, file)
     if (!source) return
     const count = allMarkups(source).length
     if (!count) {

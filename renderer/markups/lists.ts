@@ -10,9 +10,15 @@ import { api } from '../bridge.ts'
 import { message } from '../dialogs/kit.ts'
 import { NO_MARKUPS } from './visibility.ts'
 
+/** What to say where no markup is: there may be some elsewhere in the drawing. */
+export function noMarkupsHere({ fileDoc }: AppHost, none = NO_MARKUPS): string {
+  const names = markedSpaces(fileDoc).map(({ name }) => name)
+  return names.length ? `No markups here. Others are on: ${names.join(', ')}.` : none
+}
+
 export async function exportCsv(app: AppHost): Promise<void> {
   const list = listMarkups(app.doc)
-  if (!list.length) app.toast(NO_MARKUPS)
+  if (!list.length) app.toast(noMarkupsHere(app))
   else await save(app, '-markups.csv', 'CSV', new TextEncoder().encode(markupsCsv(list)))
 }
 

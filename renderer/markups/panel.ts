@@ -20,11 +20,12 @@ import type { DocState } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting } from '../app/settings.ts'
 import { el, promptDialog, select } from '../dialogs/kit.ts'
+import { belongsElsewhere } from './compared.ts'
 import { CODE_CHOICES, followUpDialog, STATUS_CHOICES } from './followUp.ts'
-import { exportCrs, exportCsv } from './lists.ts'
+import { exportCrs, exportCsv, noMarkupsHere } from './lists.ts'
 import { askAuthor, DEFAULT_AUTHOR } from './reviewer.ts'
 import { RoundMemory } from './roundMemory.ts'
-import { NO_MARKUPS, tellIfHidden } from './visibility.ts'
+import { tellIfHidden } from './visibility.ts'
 
 /** With more objects changed, looking at each costs as much as looking at all. */
 const FEW = 1000
@@ -161,7 +162,7 @@ export class MarkupPanel {
     const { scrollTop } = list
     const none = all.length
       ? `No markup is "${filter.value}".`
-      : 'No markups yet. MKC, MKR and MKT place one.'
+      : noMarkupsHere(app, 'No markups yet. MKC, MKR and MKT place one.')
     fill(list, markups.length ? [...this.rows.values()] : [el('p', { class: 'note', text: none })])
     list.scrollTop = scrollTop
     if (focus && !list.contains(document.activeElement)) {
@@ -187,7 +188,7 @@ export class MarkupPanel {
     }
     const change = (edit: () => number) => {
       try {
-        if (edit()) return
+        if (!belongsElsewhere(app, uid) && edit()) return
       } catch (error) {
         if (!(error instanceof RangeError)) throw error
         app.toast(error.message)
@@ -215,7 +216,7 @@ export class MarkupPanel {
       el('b', { class: 'number', text: no }),
       el('span', { class: 'comment', text: comment }),
       own(
-        button('×', '', () => deleteMarkup(session, uid)),
+        button('×', '', () => belongsElsewhere(app, uid) || deleteMarkup(session, uid)),
         'delete',
         'Delete this markup',
       ),
@@ -281,7 +282,7 @@ export class MarkupPanel {
     const { app } = this
     const { session, doc } = app
     if (!listMarkups(doc).length) {
-      app.toast(NO_MARKUPS)
+      app.toast(noMarkupsHere(app))
       return
     }
     const question = 'Renumber all markups in order, starting at'

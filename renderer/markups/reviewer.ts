@@ -19,3 +19,11 @@ export async function askAuthor(app: AppHost, current: string): Promise<void> {
   const name = answer?.trim()
   if (name) setMarkupAuthor(app, name)
 }
+
+/** Asks who reviews before the first thing that is said in this run, unless that is known. */
+export async function ensureReviewer(app: AppHost): Promise<void> {
+  const { markupPanel } = app
+  if (authorOf(app) !== DEFAULT_AUTHOR || markupPanel.markupAuthorAsked) return
+  markupPanel.markupAuthorAsked = true
+  await askAuthor(app, '')
+}

@@ -1,6 +1,8 @@
 /** The review round of each drawing: what its markups suggest until one is used or typed, then that. */
+import type { Markup } from '../../src/core/markups/markups.ts'
 import {
   defaultRound,
+  isPassed,
   type RoundList,
   recallRound,
   rememberRound,
@@ -17,8 +19,8 @@ export class RoundMemory {
   private rounds: RoundList = []
   /** What was used or typed in this run. */
   private readonly tabRounds = new WeakMap<DocState, string>()
-  /** What the markups suggested when the drawing was first shown: those added since are of that round. */
-  private readonly tabDefaults = new WeakMap<DocState, string>()
+  /** The markups there were when the drawing was first shown: those added since are of the round they suggest. */
+  private readonly firstMarkups = new WeakMap<DocState, readonly Markup[]>()
   private readonly changed: () => void
 
   constructor(changed: () => void) {
@@ -30,18 +32,30 @@ export class RoundMemory {
   }
 
   of(tab: DocState): string {
-    const { rounds, tabRounds, tabDefaults } = this
-    let suggested = tabDefaults.get(tab)
-    if (suggested === undefined) {
-      suggested = defaultRound(markedSpaces(tab.doc).flatMap(({ markups }) => markups))
-      tabDefaults.set(tab, suggested)
+    const suggested = defaultRound(this.first(tab))
+    return roundOf(this.known(tab), drawingKey(tab), this.tabRounds.get(tab) ?? '', suggested)
+  }
+
+  private first(tab: DocState): readonly Markup[] {
+    let markups = this.firstMarkups.get(tab)
+    if (!markups) {
+      markups = markedSpaces(tab.doc).flatMap((space) => space.markups)
+      this.firstMarkups.set(tab, markups)
     }
-    return roundOf(rounds, drawingKey(tab), tabRounds.get(tab) ?? '', suggested)
+    return markups
+  }
+
+  /** Without the round of a drawing that came back with answers of a later one. */
+  private known(tab: DocState): RoundList {
+    const { rounds } = this
+    const key = drawingKey(tab)
+    const isOver = !this.tabRounds.has(tab) && isPassed(recallRound(rounds, key), this.first(tab))
+    return isOver ? rememberRound(rounds, key, '') : rounds
   }
 
   /** The round stored or kept for a drawing, empty when there is none. */
   kept(tab: DocState): string {
-    return recallRound(this.rounds, drawingKey(tab)) || (this.tabRounds.get(tab) ?? '')
+    return recallRound(this.known(tab), drawingKey(tab)) || (this.tabRounds.get(tab) ?? '')
   }
 
   /** An empty label gives the drawing back the round that its markups suggest. */
@@ -55,8 +69,8 @@ export class RoundMemory {
   /** A drawing stays in the first round that is used in it. */
   use(tab: DocState, label: string): void {
     if (!label) return
+    const rounds = useRound(this.known(tab), drawingKey(tab), label)
     if (!this.tabRounds.has(tab)) this.tabRounds.set(tab, label)
-    const rounds = useRound(this.rounds, drawingKey(tab), label)
     if (rounds !== this.rounds) this.store(rounds)
   }
 

@@ -8,7 +8,7 @@ import { newTextHeight } from '../tools/draw/textAndHatch.ts'
 import { hintTextHeight } from '../tools/scaleHints.ts'
 import { Tool, type ToolKey } from '../tools/tool.ts'
 import type { ToolFamily } from '../tools/toolFamily.ts'
-import { askAuthor, authorOf, DEFAULT_AUTHOR } from './reviewer.ts'
+import { authorOf, ensureReviewer } from './reviewer.ts'
 import { tellIfHidden } from './visibility.ts'
 
 const NO_SIZE = 1e-12
@@ -72,10 +72,7 @@ abstract class MarkupTool extends Tool {
   ): Promise<void> {
     const { h } = this
     const { active, session, doc } = h
-    if (authorOf(h) === DEFAULT_AUTHOR && !h.markupPanel.markupAuthorAsked) {
-      h.markupPanel.markupAuthorAsked = true
-      await askAuthor(h, '')
-    }
+    await ensureReviewer(h)
     let answer: { text: string; height: number } | null = { text: '', height: proposed }
     for (;;) {
       const { text: value, height: size } = answer

@@ -1,4 +1,6 @@
 /** What the Properties panel tells about one object, and which of its measures can be typed. */
+
+import { inHeight } from '../../src/core/edit/matchProps.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
@@ -154,7 +156,12 @@ export function measuresOf(e: Entity, vertex: number): Measure[] {
     case 'TEXT':
     case 'MTEXT':
       return [
-        measure('Height', e.height, (height) => ({ height }), aboveZero),
+        measure(
+          'Height',
+          e.height,
+          (height) => (e.type === 'MTEXT' ? inHeight(e, height) : { height }),
+          aboveZero,
+        ),
         measure('Rotation', e.rot ?? 0, (rot) => ({ rot })),
       ]
     case 'LWPOLYLINE': {

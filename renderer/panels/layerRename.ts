@@ -36,7 +36,7 @@ export function startRename(app: AppHost, row: HTMLElement, { name, xrefDep }: L
     // The focus finds the row again by the layer's name.
     row.dataset.layer = value
     renameLayer(session, name, value, { doc: fileDoc, current: app.state })
-    renameSavedLayer(name, value)
+    renameSavedLayer(fileDoc, name, value)
     app.refreshPanels()
   }
   const field = el('input', {

@@ -202,7 +202,8 @@ function textLines(app: AppHost, entity: Entity): PropertyLine[] {
   const { type, id } = entity
   if (type === 'TEXT' || type === 'MTEXT') {
     const set = (text: string) => void setText(app.session, id, { text: storedText(type, text) })
-    return [{ kind: 'field', label: 'Text', rows: 3, text: editableText(type, entity.text), set }]
+    const text = editableText(type, entity.text)
+    return [{ kind: 'field', label: 'Text', rows: 3, isOneLine: type === 'TEXT', text, set }]
   }
   return type === 'DIMENSION' ? dimensionLines(app, entity) : []
 }

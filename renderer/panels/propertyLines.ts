@@ -28,6 +28,8 @@ export interface FieldLine {
   title?: string
   /** More than one makes it a box for several lines. */
   rows?: number
+  /** The value has no line breaks, however long it is: Enter ends it. */
+  isOneLine?: boolean
   set(text: string): unknown
 }
 
@@ -171,6 +173,10 @@ function fieldView(first: FieldLine): LineView<FieldLine> {
     },
     onkeydown: (event: KeyboardEvent) => {
       if (event.key === 'Escape') forget()
+      if (event.key !== 'Enter' || !line.isOneLine) return
+      event.preventDefault()
+      control.blur()
+      control.focus()
     },
   }
   const control =

@@ -5,6 +5,7 @@ import type { Document } from '../../src/core/model/types.ts'
 import { buildSceneSteps, type Scene } from '../../src/core/scene/scene.ts'
 import type { App } from '../app/app.ts'
 import type { Command } from '../app/commands/registry.ts'
+import { unitsOf } from '../app/units.ts'
 import { message } from '../dialogs/kit.ts'
 import { plotRemarks } from '../references/remarks.ts'
 import { deliverWithWarnings } from './deliver.ts'
@@ -36,8 +37,9 @@ export function plotCommands(app: App): readonly Command[] {
 }
 
 function exportSvgFile(app: App): Promise<void> {
+  const units = unitsOf(app.active)
   return exportModel(app, 'svg', 'SVG image', (doc, scene, warnings, run) =>
-    exportSvgBytes(doc, scene, { warnings, ...run }),
+    exportSvgBytes(doc, scene, { units, warnings, ...run }),
   )
 }
 

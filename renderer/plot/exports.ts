@@ -67,6 +67,8 @@ export interface SvgBytesOptions extends Watcher {
   monochrome?: boolean
   keepGreys?: boolean
   plotStyle?: PlotStyleTable | null
+  /** The $INSUNITS code that the drawing is taken in. */
+  units?: number
   /** Gets what the user should be told. */
   warnings?: string[]
 }
@@ -77,12 +79,13 @@ export function exportSvgBytes(
   options: SvgBytesOptions = {},
 ): Promise<Uint8Array> {
   const pictureAddress = (image: SceneImage) => pixelsAddress(pictureSource(doc, image))
+  const code = options.units ?? doc.units
   // In a millimetre of paper.
-  const units = 1 / mmPerUnit(doc.units)
+  const units = 1 / mmPerUnit(code)
   // A house is tens of metres wide at its true size, and lines of a quarter millimetre would be lost on it.
   const bySize = scene.bbox ? longerSide(scene.bbox) / PICTURE_WIDTH_MM : 0
   // Without units nobody knows the true size: a unit may be a metre.
-  const unitsPerPenMm = (doc.units ? Math.max(units, bySize) : bySize) || units
+  const unitsPerPenMm = (code ? Math.max(units, bySize) : bySize) || units
   const look = { pictureAddress, unitsPerMm: units, unitsPerPenMm }
   return exportSvg(doc, { ...options, ...look, scene })
 }

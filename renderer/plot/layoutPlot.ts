@@ -3,10 +3,9 @@ import { plotScaleOf } from '../../src/core/layouts/pageSetup.ts'
 import { layoutMmPerUnit } from '../../src/core/layouts/viewports.ts'
 import {
   layoutPlotWindow,
-  PLOTS_EXTENTS,
-  PLOTS_WINDOW,
   type PlotArea,
   paperSides,
+  plottedArea,
 } from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
@@ -66,16 +65,13 @@ export async function plotLayoutDialog(app: App, mode: PlotMode): Promise<void> 
 }
 
 function areaSelect({ plot }: Layout): HTMLSelectElement {
-  const hasWindow = layoutPlotWindow(plot) !== null
-  const isWindow = hasWindow && plot.plotType === PLOTS_WINDOW
-  const start = plot.plotType === PLOTS_EXTENTS ? 'extents' : isWindow ? 'window' : 'layout'
   const areas = [
     ['layout', 'Layout'],
     ['extents', 'Extents'],
     ['window', 'Window'],
   ] as const
-  const list = select(areas, start, () => {})
-  list.options[2].disabled = !hasWindow
+  const list = select(areas, plottedArea(plot), () => {})
+  list.options[2].disabled = !layoutPlotWindow(plot)
   return list
 }
 

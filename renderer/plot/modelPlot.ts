@@ -39,11 +39,16 @@ const NOTE =
 
 type Choice = 'plot' | 'pick' | null
 
+/** The window last picked on each drawing: on another one, the same corners show something else, or nothing. */
+const windows = new WeakMap<DocState, Box>()
+
 export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   const tab = app.active
   const place = tab.places.shown
   if (place.layout) return plotLayoutDialog(app, mode)
   const record = await plotSettings()
+  record.window = windows.get(tab) ?? null
+  if (!record.window && record.what === 'window') record.what = 'extents'
   await loadedStyleTables()
   // Whoever went on to another drawing while picking a window isn't stopped there.
   while (app.active.places.shown === place) {
@@ -62,7 +67,7 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
     if (fault) {
       await message(...fault)
     } else if (choice === 'pick' || (record.what === 'window' && !record.window)) {
-      await pickWindow(app, record)
+      await pickWindow(app, tab, record)
     } else {
       storePlotSettings(record)
       return plotModel(app, tab, record, mode, look)
@@ -71,7 +76,7 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
 }
 
 /** The part of the drawing that the user picks is plotted from then on. */
-async function pickWindow(app: App, record: PlotSettings): Promise<void> {
+async function pickWindow(app: App, tab: DocState, record: PlotSettings): Promise<void> {
   if (app.active.places.block) {
     await message('Pick window', 'Close the block editor first (BCLOSE).')
     return
@@ -81,7 +86,9 @@ async function pickWindow(app: App, record: PlotSettings): Promise<void> {
     'PLOT  opposite corner of the window',
   ] as const
   const picked = await pickBox(app, prompts, true)
-  if (picked) Object.assign(record, { window: picked, what: 'window' })
+  if (!picked) return
+  windows.set(tab, picked)
+  Object.assign(record, { window: picked, what: 'window' })
 }
 
 function windowText({ window }: PlotSettings): string {

@@ -1,6 +1,8 @@
 /** PUBLISH: sheets of every open drawing as the pages of one PDF. */
 import { layoutsOf } from '../../src/core/layouts/commands.ts'
 import { MODEL } from '../../src/core/layouts/spaces.ts'
+import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
+import { plottedArea } from '../../src/core/model/layouts.ts'
 import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { exportPdfPages } from '../../src/core/plot/pdf/exportPdf.ts'
@@ -61,11 +63,15 @@ export async function publishDialog(app: App): Promise<void> {
   }
 }
 
+/** Most drawings have sheets that nobody ever used: they would come out as empty pages. */
+const isBlank = ({ entities }: Layout): boolean =>
+  entities.every((entity) => entity.type === 'VIEWPORT' && isPaperViewport(entity))
+
 function sheetRows(app: App, { publishModel }: PlotChoices): SheetRow[] {
   return app.tabs.flatMap((tab) =>
     [null, ...layoutsOf(tab.doc)].map((layout) => {
       const label = `${tab.file.name} — ${layout?.name ?? MODEL}`
-      return { tab, layout, label, ...checkBox(label, layout !== null || publishModel) }
+      return { tab, layout, label, ...checkBox(label, layout ? !isBlank(layout) : publishModel) }
     }),
   )
 }
@@ -93,10 +99,13 @@ function publishForm(app: App, record: PlotSettings) {
 
   const sheetOf = ({ tab, layout, label }: SheetRow): PdfSheet => {
     const own = layout && styleTableFor(layout.plot.styleSheet)
+    // On its own paper, a sheet comes out as its page setup says.
+    const setUp = paper.value === OWN_PAPER ? layout?.plot : null
     return {
       doc: tab.doc,
       layout,
       label,
+      page: setUp && { area: plottedArea(setUp), fit: setUp.stdScale === 0 },
       region: layout || area.value !== 'view' ? null : shownModelBox(app, tab),
       plotStyle: sheetPlotStyle(tab.doc, own ?? table.table()),
     }

@@ -74,11 +74,16 @@ export function remarksOn({ name, path, block }: XrefRow, drawing: string | null
 }
 
 /** A reference shows its file, not what another tab has of it; empty when both are the same. */
-export function unsavedRemark({ block }: XrefRow, tabs: readonly DocState[]): string {
+export function unsavedRemark(
+  { block }: Pick<XrefRow, 'block'>,
+  tabs: readonly DocState[],
+): string {
   const { status, resolved } = block.xref
   const tab = status === 'loaded' ? findTabByPath(tabs, resolved) : null
   if (!tab || !hasChanges(tab)) return ''
-  return `${tab.file.name} is open with unsaved changes. Save it, and Reload shows them here.`
+  const { name, format } = tab.file
+  const asDxf = format === 'dwg' ? ' If it becomes a DXF, choose that with Browse….' : ''
+  return `${name} is open with unsaved changes. Save it, and Reload shows them here.${asDxf}`
 }
 
 interface FileChange {

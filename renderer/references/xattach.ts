@@ -5,7 +5,7 @@ import { unitScale } from '../../src/core/edit/fragments.ts'
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document, Point } from '../../src/core/model/types.ts'
 import { samePath } from '../../src/core/xref/paths.ts'
-import { attachXref, uniqueXrefName } from '../../src/core/xref/records.ts'
+import { attachXref, isXref, uniqueXrefName } from '../../src/core/xref/records.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { listed } from '../app/opening/openingNotes.ts'
@@ -15,7 +15,7 @@ import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
 import { Tool } from '../tools/tool.ts'
 import { chooseDrawing, readChosen, writtenPath } from './picking.ts'
-import { dashRemark } from './remarks.ts'
+import { dashRemark, unsavedRemark } from './remarks.ts'
 
 export interface PickedDrawing {
   file: OpenedFile
@@ -102,7 +102,7 @@ export class XAttachTool extends Tool {
     }
     const { file, path, xdoc, version } = picked
     const name = uniqueXrefName(h.doc, file.name)
-    const { isPartial, undrawn, dashes } = h.session.transact('Attach xref', (tx) => {
+    const { isPartial, undrawn, dashes, unsaved } = h.session.transact('Attach xref', (tx) => {
       const block = attachXref(tx, name, path, xdoc, file.path)
       if (block.xref) Object.assign(block.xref, { version, drawing: homePath(h.active) })
       tx.add(instantiate(block, p, { ...this.props(), sx: 1, sy: 1 }))
@@ -110,7 +110,8 @@ export class XAttachTool extends Tool {
       const lacks = lacking.some(({ status }) => status === 'pending')
       const undrawn = lacking.find((missing) => missing.undrawn)?.undrawn
       const dashes = block.xref ? dashRemark(block.xref, h.fileDoc) : ''
-      return { isPartial: lacks || hasPictures(xdoc), undrawn, dashes }
+      const unsaved = isXref(block) ? unsavedRemark({ block }, h.tabs) : ''
+      return { isPartial: lacks || hasPictures(xdoc), undrawn, dashes, unsaved }
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const unseen = undrawn ? `Some of its objects can't be shown: ${listed(undrawn)}.` : ''
@@ -119,10 +120,10 @@ export class XAttachTool extends Tool {
       shownUnits(h),
       h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing',
     )
-    const remarks = [more, unseen, size, dashes].filter(Boolean).join(' ')
+    const remarks = [unsaved, more, unseen, size, dashes].filter(Boolean).join(' ')
     h.toast(
       `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
-      unseen || size || dashes ? 9000 : undefined,
+      unsaved || unseen || size || dashes ? 9000 : undefined,
     )
     this.cancel()
   }

@@ -83,6 +83,7 @@ export const reloadReference: XrefAction = async (drawing, name) => {
   const read = tracker.wrap(files.find)
   const pictures = {
     imageRead: tracker.wrap((host: string, image: string) => api.imageRead(host, image)),
+    held: (image: string) => tracker.held(image),
   }
   const load = async (keepsWhole: boolean) => {
     const status = await loadOneXref(doc, name, read, files.parse, {

@@ -27,14 +27,11 @@ interface CountScope {
   space?: string
 }
 
-/** What is counted: the selection, or else the space the user is in, without the schedules placed there. */
+/** What is counted: the selection, or else the space the user is in, both without the schedules placed there. */
 function countScope(app: App): CountScope {
   const { vp, active } = app
-  const { size } = vp.selection
-  if (size) {
-    const label = counted(size, 'selected object')
-    return { entities: vp.selectedEntities(), label }
-  }
+  const chosen = vp.selectedEntities().filter((entity) => !isOnSchedule(entity))
+  if (chosen.length) return { entities: chosen, label: counted(chosen.length, 'selected object') }
   const { tilemode, activeLayout = MODEL } = shownSpace(active)
   const space = tilemode === 1 || vp.mspace ? MODEL : activeLayout
   return {
@@ -163,12 +160,12 @@ function pickCorner(app: App, { rows, total }: SymbolCount, textHeight: number):
     return
   }
   pickPoint(app, 'SYMCOUNT  Specify top-left corner of the schedule:', (at) => {
-    const placed = placeSchedule(app.session, app.fileDoc, rows, total, at, textHeight)
+    placeSchedule(app.session, app.fileDoc, rows, total, at, textHeight)
     toast(
       `Symbol schedule placed (${counted(rows.length, 'symbol')}, layer ${SCHEDULE_LAYER}).`,
       2500,
     )
-    app.vp.selectWithinReach(placed.map(({ id }) => id))
+    // Not selected: the next layer chosen to draw on would take it from its own, and its samples would count.
     hintScheduleScale(app, textHeight)
   })
 }

@@ -102,6 +102,8 @@ function lowerLeftCorner(vp: AppHost['vp']): Point | null {
   const corner = { x: Infinity, y: Infinity }
   let onLine: Point | null = null
   for (const entity of vp.selectedEntities()) {
+    // The windows of a sheet aren't copied.
+    if (entity.type === 'VIEWPORT') continue
     if (entity.type === 'XLINE' || entity.type === 'RAY') {
       onLine ??= entity.p
       continue
@@ -119,6 +121,14 @@ function linesOf(e: DimensionEntity, doc: Document): Box | null {
   return boxAround(dimensionContent(e, doc).entities.filter(({ type }) => type !== 'POINT'))
 }
 
+/** Whoever copies all that can be selected means the rest as well. */
+function heldBackByLocks(vp: AppHost['vp'], copied: ReadonlySet<number>): number {
+  const { index } = vp
+  const isLeft = (e: Entity) => !copied.has(e.id) && index.sees(e) && index.bboxOf(e)
+  const others = vp.doc.entities.filter(isLeft)
+  return others.some((entity) => vp.isSelectable(entity)) ? 0 : others.length
+}
+
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
   const { doc, fileDoc: source } = app
   const units = shownUnits(app)
@@ -128,7 +138,10 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
     doc,
     doc.entities.filter(({ id }) => wanted.has(id)),
   )
-  const missing = keptOut.size ? `. Not copied: ${keptOutTexts(keptOut).join(', ')}` : ''
+  const notCopied = keptOutTexts(keptOut)
+  const locked = heldBackByLocks(app.vp, wanted)
+  if (locked) notCopied.push(`${locked} on locked layers`)
+  const missing = notCopied.length ? `. Not copied: ${notCopied.join(', ')}` : ''
   const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
   const text = await copies.run(async () => {
     clip = await runSliced(fragmentDxfSteps(doc, ids, base, units, drawing))
@@ -236,6 +249,7 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   // New references of a drawing that has a folder are being loaded.
   const references = homePath(app.active) ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
+  notes.push(...hiddenNotes(fragment, app.fileDoc))
   const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
   if (dashes) notes.push(dashes)
   notes.push(...fontNotes(fragment, app.fileDoc))
@@ -303,6 +317,17 @@ function pasteNotes(
   if (references.length)
     notes.push(`not loaded yet: ${references.join(', ')} (see External References)`)
   return notes
+}
+
+/** The user may look for what lies on a layer that is hidden here. */
+function hiddenNotes({ entities }: Document, { layers }: Document): string[] {
+  const own = new NameFinder(layers)
+  const names = new Set(entities.flatMap(({ layer }) => own.key(layer) ?? []))
+  const hidden = [...names].filter((name) => {
+    const { frozen, visible } = layers.get(name)!
+    return frozen || !visible
+  })
+  return hidden.length ? [`on layers that are off or frozen here: ${hidden.join(', ')}`] : []
 }
 
 /** Dashes may be too long or too short to be seen at another scale; null when they look as they did. */

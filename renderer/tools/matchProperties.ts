@@ -6,7 +6,7 @@ import {
 } from '../../src/core/edit/matchProps.ts'
 import type { Entity, Point } from '../../src/core/model/types.ts'
 import { el, modal, orCancel } from '../dialogs/kit.ts'
-import type { ToolEvent } from '../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../viewport/types.ts'
 import { Selector } from './modifyTool.ts'
 import { Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
@@ -46,14 +46,14 @@ class MatchPropTool extends Tool {
   override up(p: Point, ev: ToolEvent): void {
     const { vp, src } = this
     if (!src) {
-      this.src = vp.pick(ev.raw)
-      if (this.src) vp.setSelection([this.src.id])
+      this.src = vp.pick(ev.raw, TO_READ)
+      if (this.src) this.mark(this.src)
       this.h.refreshPrompt()
       return
     }
     this.sel.up(p, ev)
     const chosen = [...vp.selection]
-    vp.setSelection([src.id])
+    this.mark(src)
     // A clipped window of a layout and its boundary are only ever selected together.
     const others = chosen.filter((id) => !vp.selection.has(id))
     if (!others.length) return

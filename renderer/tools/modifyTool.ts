@@ -20,6 +20,9 @@ export class Selector {
   /** A click on nothing clears the selection: only in the idle Select tool. */
   readonly clearOnEmpty: boolean
   start: Point | null = null
+  /** What was selected before each pick, and what the last one has left. */
+  private before: Set<number>[] = []
+  private left: Set<number> | null = null
 
   constructor(vp: Viewport, clearOnEmpty = false) {
     this.vp = vp
@@ -60,7 +63,22 @@ export class Selector {
       if (ev.shiftKey) selection.delete(id)
       else selection.add(id)
     }
-    vp.setSelection(selection)
+    if (vp.selection !== this.left) this.before = []
+    this.before.push(vp.selection)
+    this.select(selection)
+    return true
+  }
+
+  private select(ids: Set<number>): void {
+    this.vp.setSelection(ids)
+    this.left = this.vp.selection
+  }
+
+  /** Undoes the last pick; false when something else has changed the selection since, or nothing was picked. */
+  unpick(): boolean {
+    const before = this.vp.selection === this.left && this.before.pop()
+    if (!before) return false
+    this.select(before)
     return true
   }
 }
@@ -120,12 +138,22 @@ export abstract class ModifyTool extends Tool {
     return stillThere(this.vp, this.ids)
   }
 
+  /** The same as they cover each other, for whoever makes others of them that have to do so, too. */
+  protected chosenInDrawOrder(): Entity[] {
+    const chosen = new Set(this.chosen())
+    return this.vp.doc.entities.filter((entity) => chosen.has(entity))
+  }
+
   protected get selPrompt(): string {
     return `${this.name}  select objects (${this.vp.selection.size} selected, Enter = done)`
   }
 
   override get choosesObjects(): boolean {
     return this.phase === 'select'
+  }
+
+  override unpick(): boolean {
+    return this.phase === 'select' && this.sel.unpick()
   }
 
   override activate(): void {

@@ -16,7 +16,7 @@ export function pickPoint(
   picked: (p: Point) => void,
   ended?: () => void,
 ): void {
-  ask(app, { prompt, picked, ended })
+  ask(app, { prompt, picked, ended, tracks: true })
 }
 
 /** Corners nearer than this span nothing. */
@@ -62,13 +62,15 @@ interface Question {
   /** Other points are passed over. */
   accepts?(p: Point): boolean
   draw?: Painter
+  /** As with a tool that draws, grid snap applies. */
+  tracks?: boolean
   /** The first corner, when the point sought is the opposite one. */
   from?: Point
 }
 
 function ask(
   app: AppHost,
-  { prompt, picked, ended, accepts = () => true, draw, from }: Question,
+  { prompt, picked, ended, accepts = () => true, draw, tracks, from }: Question,
 ): void {
   if (app.toolId === PICK) app.tool?.cancel?.()
   const tool = app.toolId ?? 'select'
@@ -85,6 +87,7 @@ function ask(
   }
   const pick: ToolContract = {
     prompt,
+    tracks,
     seeksCorner: from !== undefined,
     followsDialog: true,
     activate() {

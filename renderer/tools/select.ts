@@ -86,6 +86,7 @@ class SelectTool extends Tool {
   }
 
   override cancel(): void {
+    this.h.pendingEnter = null
     if (this.hot) this.endGrip()
     this.setMulti([])
     this.sel.drop()

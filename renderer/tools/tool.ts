@@ -7,6 +7,7 @@ import { addEntities } from '../../src/core/edit/editCommands.ts'
 import { reasonInWords } from '../../src/core/edit/refusals.ts'
 import type { EditOutcome } from '../../src/core/edit/transformCommands.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
+import { vpFrozen } from '../../src/core/layouts/frozenLayers.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'
 import type { DisplayView, Entity, Point } from '../../src/core/model/types.ts'
 import type { AppHost } from '../app/host.ts'
@@ -18,11 +19,29 @@ export interface ToolKey {
   key: string
 }
 
+/**
+ * After adding to the current layer. What was selected before has had its turn: the next click would add to it,
+ * and Delete take it along. The user may look for what can't be seen.
+ */
+export function addedToLayer(host: AppHost): void {
+  const { vp, state, fileDoc } = host
+  vp.setSelection([])
+  const { layer } = state
+  const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
+  const window = vp.mspace?.sheetWindow
+  const where = !frozen && visible && window && vpFrozen(window, layer) ? ' in this viewport' : ''
+  if (!frozen && visible && !where) return
+  const how = frozen || where ? 'frozen' : 'off'
+  host.toast(`The current layer ${layer} is ${how}${where}; new objects on it won't show.`)
+}
+
 export class Tool {
   readonly h: AppHost
   readonly vp: Viewport
   /** Goes on from what a dialog was told, which is lost when something else comes between. */
   readonly followsDialog: boolean = false
+  /** What is selected only shows which object the command is about. */
+  private isMarking = false
 
   constructor(host: AppHost) {
     this.h = host
@@ -57,6 +76,15 @@ export class Tool {
     this.vp.preview = null
     this.vp.rubber = null
     this.vp.lastPoint = null
+    // Nobody chose it for the next command, which would erase or move it at once.
+    if (this.isMarking) this.vp.setSelection([])
+    this.isMarking = false
+  }
+
+  /** Shows which object the command is about, unless a panel could change it by that while it is locked. */
+  protected mark({ id }: Entity): void {
+    this.isMarking = true
+    this.vp.selectWithinReach([id])
   }
 
   /** Leaves the command. */
@@ -93,6 +121,9 @@ export class Tool {
    */
   takeBack?(): Point | null
 
+  /** Takes back the last choice of objects while the command still asks for them; false when there is none. */
+  unpick?(): boolean
+
   /** True when the tool took the key. */
   key(ev: ToolKey): boolean {
     if (ev.key !== 'Escape') return false
@@ -106,18 +137,12 @@ export class Tool {
   /** Adds one new entity to what is shown, as one undo step. */
   protected add<E extends Entity>(entity: E): E {
     addEntities(this.h.session, [entity])
-    this.warnIfHidden()
+    this.added()
     return entity
   }
 
-  /** After adding to the current layer: the user may look for what can't be seen. */
-  protected warnIfHidden(): void {
-    const { layer } = this.h.state
-    const { frozen, visible } = this.h.fileDoc.layers.get(layer) ?? { visible: true }
-    if (!frozen && visible) return
-    this.h.toast(
-      `The current layer ${layer} is ${frozen ? 'frozen' : 'off'}; new objects on it won't show.`,
-    )
+  protected added(): void {
+    addedToLayer(this.h)
   }
 
   /** The current properties for new objects. */

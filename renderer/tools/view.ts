@@ -12,7 +12,11 @@ const SAME_PX = 1e-9
 
 class PanTool extends Tool {
   override get prompt(): string {
-    return 'PAN  drag to move the view (Esc or Enter: back to Select)'
+    return 'PAN  drag to move the view (Esc or Enter: done)'
+  }
+
+  override cancel(): void {
+    if (!this.h.goBack()) super.cancel()
   }
 
   override activate(): void {
@@ -47,6 +51,10 @@ class ZoomTool extends PickTool {
 
   override get seeksCorner(): boolean {
     return this.a !== null
+  }
+
+  override cancel(): void {
+    if (!this.h.goBack()) super.cancel()
   }
 
   override get choosesObjects(): boolean {

@@ -25,6 +25,9 @@ export interface ToolEvent {
   isSecond?: boolean
 }
 
+/** Picks also what is locked: for work that only looks at an object. */
+export const TO_READ = { skipLocked: false } as const
+
 /** The drafting and display switches, changed in place; whoever changes one asks for a frame. */
 export interface ViewportSettings {
   snap: boolean

@@ -550,12 +550,12 @@ export class Viewport {
    * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, and the number of a
    * dimension over what it measures: a click there would meet those instead.
    */
-  pickLine(p: Point): Entity | null {
-    const topmost = this.pick(p)
+  pickLine(p: Point, options: PickOptions = {}): Entity | null {
+    const topmost = this.pick(p, options)
     const exclude = new Set<number>()
     let found = topmost
     while (found?.type === 'HATCH' || found?.type === 'DIMENSION') {
-      found = this.pick(p, { exclude: exclude.add(found.id) })
+      found = this.pick(p, { ...options, exclude: exclude.add(found.id) })
     }
     return found ?? topmost
   }

@@ -189,6 +189,8 @@ function typed(app: AppHost, box: HTMLInputElement, event: KeyboardEvent, isTypi
   } else if (erases(key)) {
     if (app.toolId !== 'select') return
     app.deleteSelection()
+  } else if (key === 'Tab' && !isIdle(app) && (focused === canvas || focused === box)) {
+    // On a button, the Enter that is to end the command would press that.
   } else if (key.length > 1) return
   else if (key === ' ' && !box.value.trim()) {
     // No line begins with a blank: held down, Space lets the hand move the view.

@@ -7,18 +7,20 @@ import {
   layThaw,
   layUnisolate,
 } from '../../../src/core/layers/showing.ts'
+import type { Document } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../host.ts'
 import type { Command } from './registry.ts'
 
-/** Which layers were on before the last LAYISO. It belongs to the window, not to one drawing. */
-let isoSaved: Map<string, boolean> | null = null
+/** Which layers of a drawing were on before its last LAYISO. */
+const isoSaved = new WeakMap<Document, Map<string, boolean>>()
 
 /** LAYUNISO finds a renamed layer under its new name. */
-export function renameSavedLayer(from: string, to: string): void {
-  const wasOn = isoSaved?.get(from)
-  if (!isoSaved || wasOn === undefined) return
-  isoSaved.delete(from)
-  isoSaved.set(to, wasOn)
+export function renameSavedLayer(doc: Document, from: string, to: string): void {
+  const saved = isoSaved.get(doc)
+  const wasOn = saved?.get(from)
+  if (!saved || wasOn === undefined) return
+  saved.delete(from)
+  saved.set(to, wasOn)
 }
 
 export function layerCommands(app: AppHost): readonly Command[] {
@@ -29,12 +31,13 @@ export function layerCommands(app: AppHost): readonly Command[] {
   }
   const runs: Record<string, () => unknown> = {
     layiso: onSelection((ids) => {
-      isoSaved = layIsolate(app.session, ids)
+      const saved = layIsolate(app.session, ids)
+      if (saved) isoSaved.set(app.fileDoc, saved)
       app.toast('Layers isolated (LAYUNISO restores)', 2500)
     }),
     layuniso: () => {
-      if (layUnisolate(app.session, isoSaved)) {
-        isoSaved = null
+      if (layUnisolate(app.session, isoSaved.get(app.fileDoc) ?? null)) {
+        isoSaved.delete(app.fileDoc)
         app.toast('Layers restored', 1500)
       } else app.toast('Nothing isolated.')
     },

@@ -8,6 +8,8 @@ const MOST_PIXELS = 2 ** 28
 
 export interface ImageReader {
   imageRead(drawing: string, path: string): Promise<FoundImage | null>
+  /** Whether the picture that was last asked for under this path is there, but not allowed yet. */
+  held?(path: string): boolean
 }
 
 export interface ImageLoading {
@@ -29,7 +31,7 @@ export function imagePaths(doc: Document): Map<string, string> {
 
 /** Fills the drawing's table of pictures and answers the paths that could not be loaded. */
 export async function loadDrawingImages(
-  { imageRead }: ImageReader,
+  { imageRead, held }: ImageReader,
   doc: Document,
   drawing: string | null,
   { retry = false, signal }: ImageLoading = {},
@@ -49,8 +51,9 @@ export async function loadDrawingImages(
       if (!drawing) return null
       const found = await imageRead(drawing, path)
       const asWritten = written.get(path)
+      if (found || held?.(path) || !asWritten || asWritten === path) return found
       // A reference may also count from the folder of the drawing that shows it.
-      return found || !asWritten || asWritten === path ? found : imageRead(drawing, asWritten)
+      return imageRead(drawing, asWritten)
     })
     if (typeof picture === 'string') images.set(path, { status: picture })
     else found.push({ ...picture, path })

@@ -64,6 +64,7 @@ export async function loadDrawingRefs(
     imageRead: tracker.wrap((host: string, path: string) =>
       files.unlessSilent(path, api.imageRead(host, path)),
     ),
+    held: (path: string) => tracker.held(path),
   }
 
   /** References that lack something only because it was held back, in them or further down. */

@@ -144,14 +144,17 @@ export class ToolFlyout {
     element.style.top = `${top}px`
   }
 
-  /** Escape or a press elsewhere closes it, and still means what it means there. */
+  /** Escape closes it and no more; a press elsewhere still means what it means there. */
   private watch(): void {
     this.listening = new AbortController()
     const { signal } = this.listening
-    const keyDown = ({ key }: KeyboardEvent) => {
-      if (key !== 'Escape' || document.querySelector('dialog[open], .pop-up')) return
+    const keyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || document.querySelector('dialog[open], .pop-up')) return
       const isInside = this.element.contains(document.activeElement)
-      if (!this.isPinned || isInside) this.close(isInside)
+      if (this.isPinned && !isInside) return
+      event.preventDefault()
+      event.stopPropagation()
+      this.close(isInside)
     }
     const pressed = ({ target }: Event) => {
       const isOwn = [this.element, this.modes.rail].some((own) => own.contains(target as Node))

@@ -12,7 +12,7 @@ import {
 } from '../../../src/core/edit/quickSelect.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import { el, labelled, modal, orCancel } from '../kit.ts'
+import { el, labelled, modal, orCancel, toastAfter } from '../kit.ts'
 
 const OPS: Readonly<Record<Operator, string>> = {
   '=': '= Equals',
@@ -33,19 +33,22 @@ export async function qselectDialog(app: AppHost): Promise<number[] | null> {
   const { form, query } = queryForm(doc, entities, selection)
   const isAccepted = await app.answerHere(modal('Quick Select', form, orCancel('OK')))
   if (!isAccepted) return null
-  const ids = quickSelect(entities, selection, query())
+  const ids = quickSelect(entities, selection, query(), doc.blocks)
   select(app, ids)
   return ids
 }
 
 /** Takes what is selected as the example; without a selection, what is selected by the next Enter. */
 export function selectSimilarCommand(app: AppHost): void {
-  const run = () => select(app, selectSimilar(app.vp.selectable(), app.vp.selection))
+  const run = () =>
+    select(app, selectSimilar(app.vp.selectable(), app.vp.selection, app.doc.blocks))
   if (app.vp.selection.size) {
     run()
     return
   }
-  app.toast('SELECTSIMILAR: select objects, then press Enter.', 4000)
+  // The clicks of another command would do something else than select.
+  if (app.toolId !== 'select') app.setTool('select')
+  toastAfter('SELECTSIMILAR: select objects, then press Enter.', 4000)
   app.pendingEnter = () => {
     app.pendingEnter = null
     if (app.vp.selection.size) run()

@@ -150,7 +150,7 @@ export class BlockTool extends ModifyTool {
 
   private define(): void {
     const { h, blockName, base, handling } = this
-    const objects = this.chosen()
+    const objects = this.chosenInDrawOrder()
     const refusal = blockNameError(h.fileDoc, blockName) ?? this.refusalOf(objects)
     if (refusal) h.toast(`BLOCK: ${refusal}`)
     // Some objects can't be moved into a block.

@@ -5,7 +5,7 @@ import {
   attdefsOf,
   instantiate,
 } from '../../../src/core/blocks/attributes.ts'
-import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
+import { placeableBlocks, usualScale } from '../../../src/core/blocks/blocks.ts'
 import { addEntities, explodedPieces } from '../../../src/core/edit/editCommands.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { explode } from '../../../src/core/geometry/explode.ts'
@@ -29,6 +29,8 @@ interface Choices {
   rot: number
   uniform: boolean
   explode: boolean
+  /** The scales are those of the block, which nobody typed: they say nothing about other blocks. */
+  isUsual: boolean
 }
 
 interface Preview {
@@ -41,7 +43,15 @@ interface Preview {
 export class InsertTool extends Tool {
   override readonly followsDialog = true
   /** Of the last INSERT in this window. */
-  private choices: Choices = { block: '', sx: 1, sy: 1, rot: 0, uniform: true, explode: false }
+  private choices: Choices = {
+    block: '',
+    sx: 1,
+    sy: 1,
+    rot: 0,
+    uniform: true,
+    explode: false,
+    isUsual: false,
+  }
   private step: 'dialog' | 'point' | 'attributes' = 'dialog'
   private preview: Preview | null = null
 
@@ -74,11 +84,17 @@ export class InsertTool extends Tool {
         return
       }
       const choices = form.read()
-      if (choices) {
+      // What it shows stays in its own file: the drawing would lose the blocks among its pieces.
+      const isReference = choices?.explode && h.doc.blocks.get(choices.block)?.xref
+      if (choices && !isReference) {
         this.choices = choices
         break
       }
-      h.toast('INSERT: scale must be a non-zero number and rotation a number.')
+      h.toast(
+        isReference
+          ? `INSERT: ${choices.block} is an external reference, which cannot be exploded.`
+          : 'INSERT: scale must be a non-zero number and rotation a number.',
+      )
     }
     this.step = 'point'
     h.refreshPrompt()
@@ -121,7 +137,7 @@ export class InsertTool extends Tool {
     const placed = explode ? orRefuse(h, 'INSERT', () => explodedPieces(insert, h.doc)) : [insert]
     if (!placed) return
     addEntities(h.session, placed, 'Insert')
-    this.warnIfHidden()
+    this.added()
     this.cancel()
   }
 
@@ -168,11 +184,17 @@ class InsertForm {
   private readonly uniform: HTMLInputElement
   private readonly explode: HTMLInputElement
   private readonly body: HTMLElement
+  private isUsual: boolean
 
   constructor({ h }: InsertTool, names: readonly string[], last: Choices) {
     const thumbnail = el('canvas', { width: 120, height: 120 })
     const ink = getComputedStyle(document.body).color || 'black'
-    const show = () => drawThumb(thumbnail, h.doc.blocks.get(this.list.value), h.doc, ink)
+    this.isUsual = last.isUsual
+    let isTyped = false
+    const show = () => {
+      drawThumb(thumbnail, h.doc.blocks.get(this.list.value), h.doc, ink)
+      if (!isTyped) this.proposeScale(usualScale(h.doc, this.list.value))
+    }
     const chosen = names.includes(last.block) ? last.block : names[0]
     this.list = select(
       names.map((name) => [name, name]),
@@ -192,7 +214,13 @@ class InsertForm {
       this.sy.disabled = this.uniform.checked
       if (this.uniform.checked) this.sy.value = this.sx.value
     }
-    this.sx.addEventListener('input', follow)
+    for (const input of [this.sx, this.sy]) {
+      input.addEventListener('input', () => {
+        isTyped = true
+        this.isUsual = false
+        follow()
+      })
+    }
     this.uniform.addEventListener('change', follow)
     follow()
     show()
@@ -215,6 +243,14 @@ class InsertForm {
     )
   }
 
+  private proposeScale(usual: number | null): void {
+    const scale = usual ?? (this.isUsual ? 1 : null)
+    if (scale === null || scale === Math.abs(num(this.sx.value) ?? 0)) return
+    this.sx.value = String(scale)
+    this.sy.value = String(scale)
+    this.isUsual = usual !== null
+  }
+
   async show(): Promise<boolean> {
     const accepted = await modal('Insert', this.body, orCancel('OK'))
     return accepted === true
@@ -227,6 +263,7 @@ class InsertForm {
     const sy = uniform ? sx : num(this.sy.value)
     const rot = num(this.rot.value)
     if (!sx || !sy || rot === null) return null
-    return { block: this.list.value, sx, sy, rot, uniform, explode: this.explode.checked }
+    const { isUsual, explode } = this
+    return { block: this.list.value, sx, sy, rot, uniform, explode: explode.checked, isUsual }
   }
 }

@@ -124,7 +124,7 @@ export class SymbolInsertTool extends Tool {
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
       insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
-      this.warnIfHidden()
+      this.added()
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
       if (box) hintSymbolScale(h, symbol, scale * longerSide(box))
     }

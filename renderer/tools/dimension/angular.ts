@@ -8,6 +8,7 @@ import type {
   LineEntity,
   Point,
 } from '../../../src/core/model/types.ts'
+import { TO_READ } from '../../viewport/types.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
@@ -63,7 +64,7 @@ export class DimAngularTool extends DimTool {
   }
 
   private select(p: Point, raw: Point): void {
-    const entity = this.vp.pickLine(raw)
+    const entity = this.vp.pickLine(raw, TO_READ)
     if (entity?.type === 'LINE') this.source = { kind: 'lines', first: entity }
     else if (entity?.type === 'ARC' && sweepOf(entity) > 1e-9)
       this.source = { kind: 'arc', arc: entity }
@@ -79,7 +80,7 @@ export class DimAngularTool extends DimTool {
   }
 
   private selectSecond(first: LineEntity, raw: Point): void {
-    const second = this.vp.pickLine(raw)
+    const second = this.vp.pickLine(raw, TO_READ)
     if (second?.type !== 'LINE') {
       this.h.toast('Select a line.')
       return

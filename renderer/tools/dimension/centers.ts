@@ -14,7 +14,7 @@ import { codeOf } from '../../../src/core/model/errors.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type { Entity, LineEntity, Point } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
 import { scaledHere } from './dimTool.ts'
@@ -57,7 +57,7 @@ export class MarkTool extends PickTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const { name, vp } = this
-    const curve = vp.pickLine(ev?.raw ?? p)
+    const curve = vp.pickLine(ev?.raw ?? p, TO_READ)
     if (!curve) return
     const size = markSize(vp)
     if (curve.type !== 'CIRCLE' && curve.type !== 'ARC') {
@@ -122,12 +122,12 @@ export class CenterlineTool extends PickTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const { first, vp } = this
-    const line = vp.pickLine(ev?.raw ?? p)
+    const line = vp.pickLine(ev?.raw ?? p, TO_READ)
     if (!line) return
     if (line.type !== 'LINE') this.h.toast('CENTERLINE: select a line.')
     else if (!first) {
       this.firstId = line.id
-      vp.setSelection([line.id])
+      this.mark(line)
     } else if (line !== first) this.drawBetween(first, line)
   }
 

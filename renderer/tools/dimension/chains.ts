@@ -8,6 +8,7 @@ import type {
   Point,
 } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
+import { TO_READ } from '../../viewport/types.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool } from './dimTool.ts'
 
@@ -29,9 +30,14 @@ export class DimChainTool extends DimTool {
     this.name = `DIM${mode.toUpperCase()}`
   }
 
+  /** Goes on from the dimension that is selected, else from the last one. */
   protected startOver(): void {
-    const { lastId } = this.vars
-    this.chain = lastId === null ? [] : [lastId]
+    const [selected, ...others] = this.vp.selectedEntities()
+    const isChosen = !!selected && !others.length && !!baseOf(selected)
+    const id = isChosen ? selected.id : this.vars.lastId
+    this.chain = id === null ? [] : [id]
+    // The next run goes on from the end of this one.
+    if (isChosen) this.vp.setSelection([])
   }
 
   protected override get former(): DimensionEntity | null {
@@ -56,7 +62,7 @@ export class DimChainTool extends DimTool {
       if (def) this.chain.push(this.place(def).id)
       return
     }
-    const entity = this.vp.pick(raw)
+    const entity = this.vp.pick(raw, TO_READ)
     if (entity && baseOf(entity)) this.chain = [entity.id]
     else this.h.toast('Select a linear, aligned or angular dimension.')
   }

@@ -10,6 +10,7 @@ import type {
   Point,
 } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
+import { TO_READ } from '../../viewport/types.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
 function pointTowards(center: Point, radius: number, p: Point): Point {
@@ -26,7 +27,7 @@ abstract class DimCurveTool extends DimTool {
   }
 
   protected select(at: Point): void {
-    const curve = this.vp.pickLine(at)
+    const curve = this.vp.pickLine(at, TO_READ)
     if (curve?.type === 'CIRCLE' || curve?.type === 'ARC') {
       this.picked = [curve]
       this.curve = curve
@@ -152,7 +153,7 @@ export class DimArcTool extends DimTool {
       this.finish(def)
       return
     }
-    const entity = this.vp.pickLine(raw)
+    const entity = this.vp.pickLine(raw, TO_READ)
     this.arc = arcPieceAt(entity, p)
     if (entity && this.arc) this.picked = [entity]
     else this.h.toast('Select an arc or a polyline arc segment.')

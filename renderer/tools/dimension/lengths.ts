@@ -2,6 +2,7 @@
 import { dist, mid, roundOff } from '../../../src/core/geometry/matrix.ts'
 import type { DimensionDefinition, Point } from '../../../src/core/model/types.ts'
 import { num } from '../../dialogs/numberField.ts'
+import { TO_READ } from '../../viewport/types.ts'
 import type { ToolKey } from '../tool.ts'
 import { DimTool, SAME_POINT } from './dimTool.ts'
 
@@ -81,7 +82,7 @@ export class DimLinearTool extends DimTool {
   }
 
   private select(at: Point): void {
-    const line = this.vp.pickLine(at)
+    const line = this.vp.pickLine(at, TO_READ)
     if (line?.type !== 'LINE') {
       this.h.toast('Select a line.')
       return

@@ -1,5 +1,5 @@
 /** POINT; DIVIDE and MEASUREPOINTS: points or blocks at even distances along a curve. */
-import { insertableBlocks, placeableBlocks } from '../../../src/core/blocks/blocks.ts'
+import { insertableBlocks, placeableBlocks, usualScale } from '../../../src/core/blocks/blocks.ts'
 import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { addEntities } from '../../../src/core/edit/editCommands.ts'
 import {
@@ -13,7 +13,7 @@ import { getEntity } from '../../../src/core/model/document.ts'
 import { makePoint } from '../../../src/core/model/entities.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
 import type { Block, Entity, EntityType, Point } from '../../../src/core/model/types.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { orRefuse } from '../modify/kit.ts'
 import { PickTool, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -95,7 +95,7 @@ abstract class PlaceTool extends PickTool {
   }
 
   override click(p: Point, ev?: ToolEvent): void {
-    const entity = this.curve ? null : this.vp.pickLine(ev?.raw ?? p)
+    const entity = this.curve ? null : this.vp.pickLine(ev?.raw ?? p, TO_READ)
     if (!entity) return
     if (!CURVES.has(entity.type)) {
       this.h.toast(
@@ -104,7 +104,7 @@ abstract class PlaceTool extends PickTool {
       return
     }
     this.choose({ id: entity.id, pick: p })
-    this.vp.setSelection([entity.id])
+    this.mark(entity)
   }
 
   override text(typed: string): boolean {
@@ -160,7 +160,8 @@ abstract class PlaceTool extends PickTool {
     const pick = this.chosen?.pick ?? null
     const stations = orRefuse(h, name, () => this.stations(curve, value, pick))
     if (!stations) return
-    const placed = placeAt(stations, { props: this.props(), block, align })
+    const scale = (block && usualScale(this.vp.doc, block.name)) ?? 1
+    const placed = placeAt(stations, { props: this.props(), block, align, scale })
     if (placed.length) addEntities(h.session, placed, this.label)
     else h.toast(`${name}: the segment length is longer than the object; nothing placed.`)
     this.end()

@@ -29,7 +29,7 @@ import { makeHatch } from '../../../src/core/model/entities.ts'
 import type { Entity, Point, ViewportEntity } from '../../../src/core/model/types.ts'
 import type { AppHost, ToolContract } from '../../app/host.ts'
 import { ensureUnits, unitsOf } from '../../app/units.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import type { Viewport } from '../../viewport/viewport.ts'
 import { findHatchBoundary } from '../hatchBoundary.ts'
 import { strokePoints, type ToolKey, takeLastPoint, tellDropped, tracePoints } from '../tool.ts'
@@ -361,7 +361,7 @@ class MeasureGeomTool implements ToolContract {
   }
 
   private pickRadius(raw: Point): void {
-    const entity = this.vp.pickLine(raw)
+    const entity = this.vp.pickLine(raw, TO_READ)
     if (entity?.type !== 'CIRCLE' && entity?.type !== 'ARC') {
       this.h.toast('Select an arc or a circle.')
       return
@@ -389,7 +389,7 @@ class MeasureGeomTool implements ToolContract {
       this.angleResult(angleAt(v, a, b))
       return
     }
-    const entity = this.vp.pickLine(raw)
+    const entity = this.vp.pickLine(raw, TO_READ)
     if (!entity) return
     if (!this.picked && entity.type === 'ARC') {
       const { c, r, a0, a1 } = entity
@@ -423,7 +423,7 @@ class MeasureGeomTool implements ToolContract {
 
   pickArea(raw: Point): void {
     const { vp, h } = this
-    const entity = vp.pick(raw)
+    const entity = vp.pick(raw, TO_READ)
     const found = (entity && this.measured(entity)) ?? this.measuredAround(raw)
     if (found) this.addArea(found.measure, found.shape)
     else if (found === null) {

@@ -106,7 +106,7 @@ export class ArrayRectTool extends ArrayTool {
 
   protected override begin(): void {
     super.begin()
-    const entities = this.chosen()
+    const entities = this.chosenInDrawOrder()
     const box = boxAround(entities, this.vp.doc)
     const spacing = (size: number) => Number(fmt(1.5 * (size || 1)))
     const fields: ParamField[] = [
@@ -147,7 +147,7 @@ export class ArrayPolarTool extends ArrayTool {
 
   override click(center: Point): void {
     if (this.phase === 'select' || this.isAsked) return
-    const entities = this.chosen()
+    const entities = this.chosenInDrawOrder()
     const fields: ParamField[] = [
       ['count', 'Items (total)', this.count, 'num'],
       ['fillAngle', 'Angle to fill (degrees)', this.fillAngle, 'num'],
@@ -190,7 +190,7 @@ export class ArrayPathTool extends ArrayTool {
       this.h.toast('The path cannot be one of the arrayed objects.')
       return
     }
-    const entities = this.chosen()
+    const entities = this.chosenInDrawOrder()
     const fields: ParamField[] = [
       ['count', 'Items (blank = fill the path at the spacing)', this.count, 'opt'],
       ['spacing', 'Spacing (blank = divide the path evenly)', this.spacing, 'opt'],

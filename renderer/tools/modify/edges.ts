@@ -71,7 +71,7 @@ export class OffsetTool extends PickTool {
     const entity = this.vp.pickLine(p)
     if (!entity) return
     this.id = entity.id
-    this.vp.setSelection([entity.id])
+    this.mark(entity)
   }
 
   private offset(id: number, distance: number, side: Point): void {
@@ -118,7 +118,10 @@ export class OffsetTool extends PickTool {
   }
 }
 
-/** Every other object that can be seen is an edge, so none has to be chosen. */
+/** Their lines are about the drawing, no part of what is drawn. */
+const NOTES: ReadonlySet<Entity['type']> = new Set(['DIMENSION', 'LEADER', 'MLEADER'])
+
+/** Every other object that can be seen is an edge, but for notes, so none has to be chosen. */
 abstract class EdgeTool extends PickTool {
   protected abstract readonly refusal: string
   protected abstract readonly verb: string
@@ -137,6 +140,8 @@ abstract class EdgeTool extends PickTool {
     const { index, doc, tolWorld } = this.vp
     const edges: number[] = []
     for (const entity of doc.entities) {
+      // Only review markups have extended data.
+      if (entity.xdata || NOTES.has(entity.type)) continue
       const box = index.sees(entity) && index.bboxOf(entity)
       if (box && mayMeet(widened(box, tolWorld))) edges.push(entity.id)
     }

@@ -121,6 +121,8 @@ export class PeditTool extends Tool {
   override deactivate(): void {
     super.deactivate()
     this.sel.drop()
+    // What was edited isn't chosen for the next command.
+    if (this.ids.length) this.vp.setSelection([])
     const { session, stepIds } = this
     this.stepIds = []
     const top = session.undoStack.slice(-stepIds.length)

@@ -7,35 +7,44 @@
  */
 import { isForMac, shortcutKey } from '../../../src/core/commandLine/shortcutKey.ts'
 import { addEntities, setText } from '../../../src/core/edit/editCommands.ts'
-import { textStyleOf } from '../../../src/core/model/document.ts'
+import { getEntity, textStyleOf } from '../../../src/core/model/document.ts'
 import { makeMText } from '../../../src/core/model/entities.ts'
 import type { Draft, Session } from '../../../src/core/model/session.ts'
-import type { MTextEntity, Point } from '../../../src/core/model/types.ts'
+import type { DisplayView, MTextEntity, Point } from '../../../src/core/model/types.ts'
+import { worldToScreen } from '../../../src/core/scene/displayView.ts'
+import { faceOf } from '../../../src/core/scene/styles.ts'
 import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
 import { type EditedText, insertLines, toggleMText } from '../../../src/core/text/mtextEditing.ts'
 import { BESIDE_LETTER } from '../../../src/core/text/mtextLayout.ts'
 import {
   isRawRun,
   isStackRun,
+  isTextRun,
   type MTextModel,
   type OwnLook,
   ownProps,
   type Run,
   type RunProps,
+  sameProps,
   withoutTabs,
 } from '../../../src/core/text/mtextModel.ts'
 import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core/text/mtextTree.ts'
+import { shxSubstitute } from '../../../src/core/text/strokeFont.ts'
 import type { AppHost } from '../../app/host.ts'
+import type { HandOver } from '../../app/place.ts'
 import { el } from '../../dialogs/kit.ts'
 import { MIDDLE } from '../../viewport/mouseButtons.ts'
 import { hintTextHeight } from '../scaleHints.ts'
+import { addedToLayer } from '../tool.ts'
 import { settleStretched, TextLook } from './look.ts'
 import { textToolbar } from './toolbar.ts'
 
-/** Where a new text goes. */
+/** Where a new text goes: into a rectangle with this upper left corner. */
 export interface NewText {
   p: Point
   width: number
+  depth: number
+  /** Of its letters. */
   height: number
 }
 
@@ -53,11 +62,14 @@ type Edit = (model: MTextModel, a: number, b: number) => EditedText | null
 /** What an undo gives back. */
 interface TextState {
   readonly paras: MTextModel['paras']
+  readonly base: RunProps
   /** What is selected, as positions among the cells. */
   readonly a: number
   readonly b: number
   readonly attach: number
 }
+
+type Written = Pick<MTextEntity, 'text' | 'height'>
 
 /** What was last typed, and the caret after it. */
 interface Typing {
@@ -70,9 +82,10 @@ let opened: MTextEditor | null = null
 
 export const isEditingMText = () => opened !== null
 
-/** Takes in what the open editor holds. */
-export function commitMText(): void {
-  opened?.commit()
+/** Takes in what the open editor holds. After a save by its key, the typing goes on. */
+export function commitMText(why?: HandOver): void {
+  if (why === 'save' && opened?.isSavedByKey) opened.takeIn()
+  else opened?.commit()
 }
 
 /** Opens an editor on a text, or for a new one. */
@@ -97,11 +110,14 @@ export class MTextEditor {
   private readonly session: Session
   private readonly ent: MTextEntity | null
   private readonly newAt: NewText | null
+  /** As it was on opening: the text doesn't follow the drawing. */
+  private readonly view: DisplayView
   private readonly zoom: number
   private readonly turn: number
   readonly own: Required<OwnLook>
-  private readonly base: RunProps
-  private readonly look: TextLook
+  /** Of what has no neighbour to look like. */
+  private base: RunProps
+  private look: TextLook
   private readonly box: HTMLElement
   private readonly tools: HTMLElement
   private readonly outer: HTMLElement
@@ -109,6 +125,9 @@ export class MTextEditor {
   private readonly sizes = new ResizeObserver(() => this.placeTools())
   /** As it would be written if nothing were changed. */
   private unchanged = ''
+  isSavedByKey = false
+  /** Whether a height that the whole text gets is that of the object. */
+  private setsHeight = true
   /** The page's own undo knows nothing of what was formatted, and goes on in other fields. */
   private readonly past: TextState[] = []
   private readonly future: TextState[] = []
@@ -130,16 +149,15 @@ export class MTextEditor {
     this.newAt = newAt
     this.height = (ent ?? newAt)?.height || 1
     this.attach = ent?.attach || 1
+    this.view = vp.view
     this.zoom = vp.view.zoom
     this.turn = -(vp.view.rot ?? 0)
     const style = textStyleOf(doc, ent?.style)
-    this.own = { height: this.height, widthFactor: style?.widthFactor || 1 }
+    // Shape fonts are never bold.
+    const font = shxSubstitute(style?.fontFile || style?.font) ? 'Arial' : faceOf(style)
+    this.own = { height: this.height, widthFactor: style?.widthFactor || 1, font }
     this.base = ownProps(this.own)
-    this.look = new TextLook(style, {
-      zoom: this.zoom,
-      lineSpacing: ent?.lineSpacing || 1,
-      base: this.base,
-    })
+    this.look = this.lookOf(this.base)
     this.box = this.textBox()
     this.tools = textToolbar(this, doc)
     this.tools.addEventListener('keydown', (event) => this.keyInTools(event))
@@ -150,6 +168,12 @@ export class MTextEditor {
     }
     // Shift+Tab leads from the text to its tools, as Tab types.
     this.outer = el('div', { class: 'mtext-editor' }, this.tools, this.box)
+  }
+
+  private lookOf(base: RunProps): TextLook {
+    const { app, ent, zoom } = this
+    const lineSpacing = ent?.lineSpacing || 1
+    return new TextLook(textStyleOf(app.doc, ent?.style), { zoom, lineSpacing, base })
   }
 
   private textBox(): HTMLElement {
@@ -208,13 +232,9 @@ export class MTextEditor {
     const { signal } = this.listening
     const { vp } = this.app
     const text = this.ent?.text ?? ''
-    const p = (this.ent ?? this.newAt)!.p
-    const canvas = vp.canvas.getBoundingClientRect()
-    const at = vp.toScreen(p)
-    outer.style.left = `${canvas.left + at.x}px`
-    outer.style.top = `${canvas.top + at.y}px`
     this.render(parseMText(text, this.own))
-    this.unchanged = this.written()
+    this.setsHeight = this.wholeHeight() === this.own.height
+    this.unchanged = this.written().text
     this.session.draft = () => this.draft()
     document.body.append(outer)
     settleStretched(box)
@@ -233,10 +253,26 @@ export class MTextEditor {
     this.selectCells(Infinity, Infinity)
   }
 
+  /** 0 to 2, from the left and from the top. */
+  private get attached(): { column: number; row: number } {
+    return { column: (this.attach - 1) % 3, row: Math.floor((this.attach - 1) / 3) }
+  }
+
+  /** A new text stays in its rectangle, however it is attached. */
+  private get insertion(): Point {
+    const { ent, newAt, attached } = this
+    if (!newAt) return ent!.p
+    const { p, width, depth } = newAt
+    return { x: p.x + (width * attached.column) / 2, y: p.y - (depth * attached.row) / 2 }
+  }
+
   /** Puts the attachment point on the insertion point. */
   place(): void {
-    const column = (this.attach - 1) % 3
-    const row = Math.floor((this.attach - 1) / 3)
+    const { column, row } = this.attached
+    const canvas = this.app.vp.canvas.getBoundingClientRect()
+    const at = worldToScreen(this.view, this.insertion)
+    this.outer.style.left = `${canvas.left + at.x}px`
+    this.outer.style.top = `${canvas.top + at.y}px`
     const turn = this.turn ? `rotate(${this.turn}rad) ` : ''
     this.outer.style.transform = `${turn}translate(${-50 * column}%, ${-50 * row}%)`
     alignText(this.box, column)
@@ -284,8 +320,16 @@ export class MTextEditor {
     return { paras, base: this.base }
   }
 
-  private written(): string {
-    return serializeMText(this.model(), this.own)
+  /** The height that all of the text has, or the object's own. */
+  private wholeHeight(): number {
+    const runs = this.model().paras.flatMap((paragraph) => paragraph.runs.filter(isTextRun))
+    const [first = this.base] = runs.map(({ props }) => props)
+    return runs.every(({ props }) => props.h === first.h) ? first.h : this.own.height
+  }
+
+  private written(): Written {
+    const height = this.setsHeight ? this.wholeHeight() : this.own.height
+    return { text: serializeMText(this.model(), { ...this.own, height }), height }
   }
 
   /** What the page has made of a change is shown as it will be stored. */
@@ -334,9 +378,9 @@ export class MTextEditor {
     this.rewrite((model, a, b) => insertLines(model, a, b, text), range)
   }
 
-  /** From outside comes only text. */
+  /** From outside comes only text. Some programs end a line within a paragraph by a sign of its own. */
   private insertPlain(data: DataTransfer | null): void {
-    const text = data?.getData('text/plain').replace(/\r\n?/g, '\n')
+    const text = data?.getData('text/plain').replace(/\r\n?|[\v\u2028]/g, '\n')
     if (text) this.act((model, a, b) => insertLines(model, a, b, text))
   }
 
@@ -391,7 +435,7 @@ export class MTextEditor {
   private state(): TextState {
     const { paras, at } = readEditor(this.box, this.base, pointsOf(this.range()))
     const [a = 0, b = 0] = at
-    return { paras, a, b, attach: this.attach }
+    return { paras, base: this.base, a, b, attach: this.attach }
   }
 
   private remember(before: TextState | null): void {
@@ -434,6 +478,7 @@ export class MTextEditor {
     this.typing = null
     this.attach = state.attach
     this.tools.querySelector<HTMLSelectElement>('[data-cmd=attach]')!.value = String(state.attach)
+    this.setBase(state.base)
     this.render(state)
     this.place()
     this.selectCells(state.a, state.b)
@@ -449,16 +494,25 @@ export class MTextEditor {
   /** Answers how it was before, or null when nothing changes. */
   private rewrite(fn: Edit, range: AbstractRange | null = this.range()): TextState | null {
     const whole: TreePoint = [this.box, this.box.childNodes.length]
-    const { paras, at } = readEditor(this.box, this.base, [whole, ...pointsOf(range)])
+    const { base } = this
+    const { paras, at } = readEditor(this.box, base, [whole, ...pointsOf(range)])
     const [end, from = 0, to = 0] = at
-    const edited = fn({ paras, base: this.base }, from, to)
+    const edited = fn({ paras, base }, from, to)
     if (!edited) return null
+    if (edited.model.base) this.setBase(edited.model.base)
     this.render(edited.model)
     // What has changed the whole text at a caret must not leave it selected: the next letter would replace it.
     const isAll = from === to && edited.a !== edited.b
     const caret = Math.max(0, edited.b - (end - to))
     this.selectCells(isAll ? caret : edited.a, isAll ? caret : edited.b)
-    return { paras, a: from, b: to, attach: this.attach }
+    return { paras, base, a: from, b: to, attach: this.attach }
+  }
+
+  private setBase(base: RunProps): void {
+    if (sameProps(base, this.base)) return
+    this.base = base
+    this.look = this.lookOf(base)
+    this.look.dressBox(this.box)
   }
 
   toggle(key: 'bold' | 'italic' | 'u' | 'o'): void {
@@ -477,7 +531,8 @@ export class MTextEditor {
   // Keys
 
   key(event: KeyboardEvent): void {
-    if (isSave(event)) return
+    this.isSavedByKey = isSave(event)
+    if (this.isSavedByKey) return
     event.stopPropagation()
     if (event.isComposing) return
     const { key } = event
@@ -515,52 +570,62 @@ export class MTextEditor {
 
   // The end
 
-  commit(): void {
-    if (opened !== this) return
+  takeIn(): void {
+    const { a, b } = this.state()
+    const entity = this.commit()
+    if (entity) openMTextEditor(this.app, entity).selectCells(a, b)
+  }
+
+  /** Answers the text as it now is in the drawing, if it is there. */
+  commit(): MTextEntity | null {
+    if (opened !== this) return null
     // A number that is still being typed counts.
     const { activeElement } = document
     if (activeElement instanceof HTMLElement && this.tools.contains(activeElement)) {
       activeElement.blur()
     }
-    const text = this.written()
+    const written = this.written()
     this.close()
-    if (this.ent) this.change(this.ent, text)
-    else this.add(text)
+    return this.ent ? this.change(this.ent, written) : this.add(written)
   }
 
-  private change(ent: MTextEntity, text: string): void {
-    const changes = this.changes(ent, text)
+  private change(ent: MTextEntity, written: Written): MTextEntity | null {
+    const changes = this.changes(ent, written)
     if (changes) setText(this.session, ent.id, changes)
+    return getEntity(this.session.doc, ent.id) as MTextEntity | null
   }
 
-  private changes(ent: MTextEntity, text: string): { text?: string; attach?: number } | null {
-    const changes: { text?: string; attach?: number } = {}
+  private changes(ent: MTextEntity, { text, height }: Written) {
+    const changes: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach'>> = {}
     if (text !== this.unchanged) changes.text = text
+    if (height !== this.own.height) changes.height = height
     if (this.attach !== (ent.attach || 1)) changes.attach = this.attach
     return Object.keys(changes).length ? changes : null
   }
 
-  private add(text: string): void {
-    const entity = this.made(text)
-    if (!entity) return
-    this.app.defaults.textHeight = this.height
-    addEntities(this.session, [entity])
-    hintTextHeight(this.app, this.height)
+  private add(written: Written): MTextEntity | null {
+    const entity = this.made(written)
+    if (!entity) return null
+    this.app.defaults.textHeight = entity.height
+    const [added] = addEntities(this.session, [entity])
+    addedToLayer(this.app)
+    hintTextHeight(this.app, entity.height)
+    return added
   }
 
-  private made(text: string): MTextEntity | null {
-    const { app, height, attach, newAt } = this
+  private made({ text, height }: Written): MTextEntity | null {
+    const { app, attach, newAt } = this
     if (!newAt || !text.replaceAll('\\P', '').trim()) return null
-    const { p, width } = newAt
-    return makeMText(p, height, text, { ...app.newProps(), width, attach })
+    const { width } = newAt
+    return makeMText(this.insertion, height, text, { ...app.newProps(), width, attach })
   }
 
   private draft(): Draft | null {
     const { ent, attach } = this
-    const text = this.written()
-    const changes = ent && this.changes(ent, text)
-    const entity = ent ? changes && { ...ent, ...changes } : this.made(text)
-    return entity && { entity, state: `${attach} ${text}` }
+    const written = this.written()
+    const changes = ent && this.changes(ent, written)
+    const entity = ent ? changes && { ...ent, ...changes } : this.made(written)
+    return entity && { entity, state: `${attach} ${written.height} ${written.text}` }
   }
 
   close(): void {

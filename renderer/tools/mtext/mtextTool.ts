@@ -45,6 +45,7 @@ class MTextTool extends Tool {
     openMTextEditor(h, null, {
       p: { x: Math.min(first.x, p.x), y: Math.max(first.y, p.y) },
       width: Math.abs(p.x - first.x),
+      depth: Math.abs(p.y - first.y),
       height,
     })
   }

@@ -8,22 +8,37 @@ import type { AttributeText, Block, Entity, InsertEntity } from '../model/types.
 import { isOnSchedule } from '../symbols/scheduleLayer.ts'
 import { newAttributes, textFor } from './attributes.ts'
 
+/** What an edit of the definition leaves as it is: somebody typed it, turned it upright or moved it aside. */
+export interface KeptAttributes {
+  /** New tags by their old ones. */
+  renamed: ReadonlyMap<string, string>
+  /** The new tags of those that the definition places as before. */
+  placed: ReadonlySet<string>
+}
+
 /** A copy of the INSERT with the attributes of its definition, or null when it has them already. */
-export function syncAttribs(insert: InsertEntity, block: Block): InsertEntity | null {
+export function syncAttribs(
+  insert: InsertEntity,
+  block: Block,
+  kept?: KeptAttributes,
+): InsertEntity | null {
   const current = insert.attribs ?? []
   // A tag can occur twice: the second keeps the text of the second.
   const held = new Map<string, AttributeText[]>()
   for (const attribute of current) {
-    const tag = attribute.attrib?.tag ?? ''
+    const written = attribute.attrib?.tag ?? ''
+    const tag = kept?.renamed.get(written) ?? written
     const known = held.get(tag)
     if (known) known.push(attribute)
     else held.set(tag, [attribute])
   }
-  const fresh = newAttributes(insert, block)
-  for (const attribute of fresh) {
-    const old = held.get(attribute.attrib?.tag ?? '')?.shift()
-    if (old) attribute.text = textFor(attribute.type, old)
-  }
+  const fresh = newAttributes(insert, block).map((attribute): AttributeText => {
+    const tag = attribute.attrib?.tag ?? ''
+    const old = held.get(tag)?.shift()
+    if (!old) return attribute
+    if (kept?.placed.has(tag)) return { ...old, attrib: { flags: 0, ...old.attrib, tag } }
+    return { ...attribute, text: textFor(attribute.type, old) }
+  })
   const agrees = (attribute: AttributeText, i: number) => sameAttribute(attribute, current[i])
   if (fresh.length === current.length && fresh.every(agrees)) return null
   const changed = copyEntity(insert)
@@ -65,14 +80,14 @@ function sameAttribute(a: AttributeText, b: AttributeText): boolean {
 }
 
 /** As `attSync`, within a step that changes more. */
-export function attSyncTx(tx: Tx, session: Session, name: string): number {
+export function attSyncTx(tx: Tx, session: Session, name: string, kept?: KeptAttributes): number {
   const root = rootOf(session.doc)
   const block = root.blocks.get(name)
   if (!block) return 0
   let count = 0
   const synced = (entity: Entity): InsertEntity | null => {
     if (entity.type !== 'INSERT' || entity.block !== name || isOnSchedule(entity)) return null
-    const changed = syncAttribs(entity, block)
+    const changed = syncAttribs(entity, block, kept)
     if (changed) count++
     return changed
   }

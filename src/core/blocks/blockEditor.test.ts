@@ -1,9 +1,10 @@
 import { describe, expect, it } from 'vitest'
+import { setText } from '../edit/editCommands.ts'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { InsertEntity } from '../model/types.ts'
-import { instantiate, makeAttdef } from './attributes.ts'
+import { instantiate, makeAttdef, withAttribValues } from './attributes.ts'
 import {
   blockEditError,
   countShapedReferences,
@@ -85,6 +86,27 @@ describe('a working copy', () => {
     expect(saveBlockEdit(session, edit)).toEqual({ synced: 1 })
     const [attribute] = (doc.entities[0] as InsertEntity).attribs ?? []
     expect(attribute).toMatchObject({ color: 1, layer: 'TAGS' })
+  })
+
+  it('leaves every reference its texts when a tag is called otherwise', () => {
+    const { doc, session, edit } = editing()
+    addEntity(doc, withAttribValues(doc.entities[0] as InsertEntity, new Map([['NO', 'D7']])))
+    for (const tag of ['DOOR_NO', 'MARK']) {
+      setText(edit.session, 2, { text: tag })
+      saveBlockEdit(session, edit)
+      expect((doc.entities[1] as InsertEntity).attribs).toMatchObject([
+        { text: 'D7', attrib: { tag } },
+      ])
+    }
+  })
+
+  it('leaves the texts of references as somebody turned them when it gets another attribute', () => {
+    const { doc, session, edit } = editing()
+    const [turned] = doc.entities as InsertEntity[]
+    turned.attribs![0].rot = 90
+    edit.session.transact('Draw', (tx) => tx.add(makeAttdef(origin, 1, 'DATE')))
+    expect(saveBlockEdit(session, edit)).toEqual({ synced: 1 })
+    expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([{ rot: 90 }, { rot: 0 }])
   })
 
   it('can not come to hold itself', () => {

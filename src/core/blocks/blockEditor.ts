@@ -11,8 +11,8 @@ import { isSameName, nameKey } from '../model/names.ts'
 import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
-import { attdefsOf } from './attributes.ts'
-import { attSyncTx } from './attSync.ts'
+import { type AttributeDefinitionEntity, attdefsOf, isAttributeDefinition } from './attributes.ts'
+import { attSyncTx, type KeptAttributes } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
 
@@ -31,6 +31,8 @@ export interface BlockEdit {
   readonly state: BlockEditState
   /** The ids that the block's entities had, by their places: the copy counts its own from 1. */
   readonly ids: readonly number[]
+  /** Its attributes as last saved, by their ids in the copy. */
+  attributes: Attributes
   /** The blocks that stay when the editor is left, beside those that something shows. */
   readonly known: Set<string>
 }
@@ -102,7 +104,34 @@ export function openBlockEdit(doc: Document, name: string, s: Session | null = n
   })
   const session = new Session(copy, { tableSession: s, local: [state] })
   const ids = block.entities.map(({ id }) => id)
-  return { name, block, doc: copy, session, state, ids, known: new Set(root.blocks.keys()) }
+  const known = new Set(root.blocks.keys())
+  return { name, block, doc: copy, session, state, ids, known, attributes: attributesIn(copy) }
+}
+
+type Attributes = ReadonlyMap<number, AttributeDefinitionEntity>
+
+const attributesIn = ({ entities }: Document): Attributes =>
+  new Map(entities.filter(isAttributeDefinition).map((entity) => [entity.id, entity]))
+
+function keptAttributes(before: Attributes, now: Attributes, isMoved: boolean): KeptAttributes {
+  const tags = new Set(Array.from(now.values(), ({ attdef }) => attdef.tag))
+  const renamed = new Map<string, string>()
+  const placed = new Set<string>()
+  const replaced = new Set<string>()
+  const placing = ({ attdef, text: _, ...rest }: AttributeDefinitionEntity) =>
+    JSON.stringify([rest, attdef.flags])
+  for (const [id, entity] of now) {
+    const old = before.get(id)
+    if (!old) continue
+    const { tag } = entity.attdef
+    // An old tag that another attribute has now is that one's.
+    if (!tags.has(old.attdef.tag)) renamed.set(old.attdef.tag, tag)
+    if (isMoved || placing(old) !== placing(entity)) replaced.add(tag)
+    else placed.add(tag)
+  }
+  // Two attributes can have one tag.
+  for (const tag of replaced) placed.delete(tag)
+  return { renamed, placed }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
@@ -141,11 +170,15 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   }
   const block = editedBlock(edit, old)
   const placesAttributes = attributeSignature(old) !== attributeSignature(block)
+  const attributes = attributesIn(doc)
+  const isMoved = old.base.x !== block.base.x || old.base.y !== block.base.y
+  const kept = keptAttributes(edit.attributes, attributes, isMoved)
   const synced = s.transact(`BEDIT ${name}`, (tx) => {
     tx.block(name, block)
-    return placesAttributes ? attSyncTx(tx, s, name) : 0
+    return placesAttributes ? attSyncTx(tx, s, name, kept) : 0
   })
   edit.block = block
+  edit.attributes = attributes
   // An undo may bring this state back, whatever the block shows when the editor is left.
   for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()

@@ -8,6 +8,7 @@ import type { Cluster, ClusterMember } from './result.ts'
 
 const p = (x: number, y: number) => ({ x, y })
 const line = (x: number, layer = 'A-WALL', dy = 0) => makeLine(p(x, -dy), p(x + 10, dy), { layer })
+const words = (text: string) => makeText(p(0, 0), 1, text)
 const ray = makeXline('XLINE', p(0, 0), p(1, 0)) as Entity
 
 function rowOf(member: ClusterMember) {
@@ -25,6 +26,8 @@ function rowOf(member: ClusterMember) {
 
 test.each<[string, Entity, Entity, Partial<ChangedPair>, string]>([
   ['a new shape', line(0), line(0, 'A-WALL', 2), {}, 'shape changed'],
+  ['lengthened', line(0), makeLine(p(0, 0), p(14, 0), { layer: 'A-WALL' }), {}, 'shape changed'],
+  ['other words', words('1'), words('1.10 m'), {}, 'text "1" → "1.10 m"'],
   ['moved to another layer', line(0), line(10, 'NEW'), {}, 'moved 10, 0; layer A-WALL → NEW'],
   ['properties', line(0), line(0, 'NEW'), { why: 'props', props: ['layer'] }, 'properties: layer'],
   [

@@ -1,5 +1,5 @@
 /** The changes of a compare as a table for a review sheet, numbered like the rectangles on the drawing. */
-import type { Document, Entity, Point } from '../model/types.ts'
+import type { Box, Document, Entity, Point } from '../model/types.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { csvText } from '../tables/csv.ts'
 import type { ClusterMember, CompareResult } from './result.ts'
@@ -25,9 +25,10 @@ export function compareChangeRows(
     members.flatMap((member): ChangeRow[] => {
       const shown = member.b ?? member.a
       if (!shown) return []
-      const before = member.a && centreOf(member.a, a)
-      const after = member.b && centreOf(member.b, b)
-      const centre = member.b ? after : before
+      const before = member.a && drawnBox(member.a, a)
+      const after = member.b && drawnBox(member.b, b)
+      const box = member.b ? after : before
+      const centre = box && centreOf(box)
       const what = clips.has(shown) ? 'block clip' : ''
       const details = member.pair
         ? changeDetails(member, before, after, what)
@@ -47,9 +48,21 @@ export function compareChangeRows(
   )
 }
 
-function centreOf(e: Entity, doc: Document): Point | null {
-  const box = drawnBox(e, doc)
-  return box && { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 }
+const centreOf = ({ minx, miny, maxx, maxy }: Box): Point => ({
+  x: (minx + maxx) / 2,
+  y: (miny + maxy) / 2,
+})
+
+const sizeOf = ({ minx, miny, maxx, maxy }: Box): Point => ({ x: maxx - minx, y: maxy - miny })
+
+const isText = (e: Entity) => e.type === 'TEXT' || e.type === 'MTEXT'
+
+/** How far an object was moved. The middle of one that grew, or has other words, lies elsewhere without that. */
+function moveOf(a: Entity, b: Entity, before: Box, after: Box): Point {
+  const between = (p: Point, q: Point) => ({ x: rounded(q.x - p.x), y: rounded(q.y - p.y) })
+  if (isText(a) && isText(b)) return between(a.p, b.p)
+  const growth = between(sizeOf(before), sizeOf(after))
+  return growth.x || growth.y ? { x: 0, y: 0 } : between(centreOf(before), centreOf(after))
 }
 
 /** To 3 decimals, halves away from zero. */
@@ -69,8 +82,8 @@ function nameOf(e: Entity): string {
 
 function changeDetails(
   { a, b, pair }: ClusterMember,
-  before: Point | null,
-  after: Point | null,
+  before: Box | null,
+  after: Box | null,
   what: string,
 ): string {
   if (!a || !b) return ''
@@ -89,9 +102,8 @@ function changeDetails(
   }
   if (isOfProperties) return parts.join('; ')
   if (before && after) {
-    const dx = rounded(after.x - before.x)
-    const dy = rounded(after.y - before.y)
-    if (dx || dy) parts.push(`moved ${dx}, ${dy}`)
+    const { x, y } = moveOf(a, b, before, after)
+    if (x || y) parts.push(`moved ${x}, ${y}`)
     else if (!parts.length) parts.push('shape changed')
   }
   if (a.layer !== b.layer) parts.push(`layer ${a.layer} → ${b.layer}`)

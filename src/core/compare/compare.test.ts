@@ -322,7 +322,7 @@ test('another clip of a block is a change, and the block is still drawn as one',
   const [a, b] = [doc(4), doc(6)]
   const result = compareDocs(a, b)
   expect(compareChangeRows(a, b, result)).toMatchObject([
-    [1, 'changed', '0', 'LWPOLYLINE', 53, 52.5, 'block clip; moved 1, 0'],
+    [1, 'changed', '0', 'LWPOLYLINE', 53, 52.5, 'block clip'],
   ])
   const shown = buildCompareDoc(a, b, result).entities.slice(0, 3)
   expect(shown.map(({ type }) => type)).toEqual(['INSERT', 'LWPOLYLINE', 'LWPOLYLINE'])
@@ -370,6 +370,13 @@ test.each<[string, Document, Document, CompareOptions, string[]]>([
     drawing(makeLine(at(9, 0), at(0, 0), { layer: 'off' })),
     {},
     ['+0', '-0', '~1', 'p0', '=0'],
+  ],
+  [
+    'hidden in one, missing in the other',
+    drawing(makeLine(at(0, 0), at(9, 0), { layer: 'OFF' }), makeLine(at(0, 0), at(9, 9))),
+    drawing(makeLine(at(0, 0), at(9, 9))),
+    {},
+    ['+0', '-0', '~0', 'p0', '=1'],
   ],
   [
     'ignored by layer',

@@ -125,8 +125,12 @@ export function* compareSteps(
   }
 
   const changed = partners.concat(movedPairs)
+  /** Those without a partner. One that its own drawing hides, neither shows. */
   const without = (features: readonly Feature[]) =>
-    features.filter(({ isTaken }) => !isTaken).map(({ e }) => e)
+    features.flatMap(({ e, hid, isTaken }) => {
+      if (!isTaken && hid) shown.partial.add(topOf.get(e) ?? e)
+      return isTaken || hid ? [] : [e]
+    })
   const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)
   const result: CompareResult = {
     added: without(leftB),

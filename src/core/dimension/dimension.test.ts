@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { mirrorLine, rotation, translation } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
-import { addBlock, newDocument } from '../model/document.ts'
+import { addBlock, addTextStyle, newDocument } from '../model/document.ts'
 import { makeLine, makeMText } from '../model/entities.ts'
 import { newLayout } from '../model/layouts.ts'
 import type {
@@ -320,6 +320,14 @@ describe('a dimension in a drawing', () => {
     expect(read(groups)).toEqual(moved)
     // Its points lie in a plane of its own, where the way is another.
     expect(read([...groups, [230, '-1.0']])).toBeNull()
+  })
+
+  test('has the text height of a text style that has one', () => {
+    const doc = newDocument()
+    const older = createDimension(doc, across)
+    addTextStyle(doc, { name: 'Standard', height: 300 })
+    expect(said(doc, createDimension(doc, across))?.height).toBe(300)
+    expect(said(doc, rebuildDimension(doc, older))?.height).toBe(2.5)
   })
 
   test('is built with its own overrides', () => {

@@ -4,6 +4,7 @@
  */
 import { explode } from '../geometry/explode.ts'
 import { apply, applyVec, DEG, inTurn, isTranslation, linearAngle } from '../geometry/matrix.ts'
+import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { ensureDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity } from '../model/document.ts'
@@ -21,7 +22,7 @@ import type {
 import { anonBlockName, blockNamed } from './blockNames.ts'
 import { buildDimension } from './build.ts'
 import { movedTags } from './codec.ts'
-import { isSheet, ownVariables, withLengthFactor } from './drawnStyle.ts'
+import { isSheet, ownVariables, withLengthFactor, withTextHeight } from './drawnStyle.ts'
 import { notePicture, turnsWithPicture } from './picture.ts'
 
 function styleOf(doc: Document, e: DimensionEntity): DimensionStyle {
@@ -44,9 +45,11 @@ function buildInto(
   style: DimensionStyle,
   existing: Block | null,
   isOnSheet = isSheet(doc),
+  before = e,
 ): DimensionEntity {
   if (!e.def) throw new Error('dimension has no definition to regenerate from')
-  const drawn = withLengthFactor(withDimOverrides(style, e.dimOverrides), isOnSheet)
+  const own = withDimOverrides(style, e.dimOverrides)
+  const drawn = withTextHeight(doc, before, withLengthFactor(own, isOnSheet))
   const build = buildDimension(e.def, drawn, (name) => blockNamed(doc, name))
   const block = existing ?? addBlock(doc, e.block)
   block.entities.length = 0
@@ -100,7 +103,7 @@ export function rebuildDimension(
   const copy: DimensionEntity = { ...own, def, block: anonBlockName(doc), text: def?.text ?? '' }
   const overrides = ownVariables(doc, e, style)
   if (overrides) copy.dimOverrides = overrides
-  return buildInto(doc, copy, style, null)
+  return buildInto(doc, copy, style, null, isSheet(doc), e)
 }
 
 /** A copy of `e`, its measured points moved by the matrix. Text and arrows keep their sizes. */
@@ -108,8 +111,12 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
   return rebuildDimension(doc, e, e.def && movedDefinition(e.def, m))
 }
 
-/** As `transformEntity`, but a dimension that can be built anew stays one. */
+/**
+ * As `transformEntity`, but a dimension that can be built anew stays one, and text stays where a mirror puts it:
+ * beside the lines that it belongs to.
+ */
 export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
+  if (isMirroredText(e, m)) return mirroredText(e, transformEntity(e, m) as typeof e, m)
   if (e.type !== 'DIMENSION' || !e.def) return transformEntity(e, m)
   const keepsPicture = isTranslation(m) || turnsWithPicture(doc, e, m)
   return keepsPicture ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)
@@ -128,6 +135,27 @@ export function shiftDimension(doc: Document, e: DimensionEntity, m: Matrix): Di
   for (const piece of picture) addEntity(doc, transformEntity(piece, m), block.entities)
   if (e.p) copy.p = apply(m, e.p)
   return copy
+}
+
+/**
+ * `e`, which `before` became, with a picture that went to its layer, too. Many programs draw a dimension on its
+ * own layer; what lies on layer 0 follows by itself.
+ */
+export function withPictureOnLayer(
+  doc: Document,
+  before: DimensionEntity,
+  e: DimensionEntity,
+): DimensionEntity {
+  const { layer } = before
+  const picture = blockNamed(doc, before.block)
+  if (!picture || layer === '0' || layer === e.layer) return e
+  if (!picture.entities.some((piece) => piece.layer === layer)) return e
+  const pieces = picture.entities.map((piece) => ({
+    ...piece,
+    id: doc.nextId++,
+    layer: piece.layer === layer ? e.layer : piece.layer,
+  }))
+  return { ...e, block: addBlock(doc, anonBlockName(doc), picture.base, pieces).name }
 }
 
 /** Null when what a save would write for the dimension can't simply be moved. */

@@ -3,7 +3,7 @@
  * scale of its own (DIMSCALE 0) leaves it to each dimension, whose text still shows it.
  */
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
-import { rootOf } from '../model/document.ts'
+import { rootOf, textStyleOf } from '../model/document.ts'
 import type {
   DimensionEntity,
   DimensionOverrides,
@@ -13,7 +13,7 @@ import type {
 import { blockNamed } from './blockNames.ts'
 import { textsIn } from './pictureTexts.ts'
 import { dimensionScale } from './sketch.ts'
-import { numberOf } from './variables.ts'
+import { numberOf, textOf } from './variables.ts'
 
 type Shown = Pick<DimensionEntity, 'block' | 'style' | 'dimOverrides'>
 
@@ -24,7 +24,27 @@ export function drawnStyle(
   e: Shown,
   style: DimensionStyle = resolveDimStyle(doc, e.style),
 ): DimensionStyle {
-  return withLengthFactor(withDimOverrides(style, ownVariables(doc, e, style)), isSheet(doc))
+  const own = withDimOverrides(style, ownVariables(doc, e, style))
+  return withTextHeight(doc, e, withLengthFactor(own, isSheet(doc)))
+}
+
+/**
+ * A text style with a height of its own gives it to dimensions, whatever their style says. Only those that were
+ * drawn before it had one still show theirs, and keep it.
+ */
+export function withTextHeight(
+  doc: Document,
+  { block }: Pick<Shown, 'block'>,
+  style: DimensionStyle,
+): DimensionStyle {
+  const height = textStyleOf(doc, textOf(style, 'DIMTXSTY'))?.height ?? 0
+  if (!(height > 0)) return style
+  const scale = dimensionScale(style)
+  const picture = blockNamed(doc, block)
+  const [text] = picture ? textsIn(doc, picture) : []
+  const own = numberOf(style, 'DIMTXT', 0) * scale
+  const isOlder = !!text && Math.abs(text.height - own) < 1e-6 * own
+  return isOlder ? style : { ...style, DIMTXT: height / scale }
 }
 
 /** How long the arrowheads of a dimension or leader are, and the hook line of a leader. */

@@ -3,6 +3,7 @@ import { instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { makeBlock } from '../blocks/blocks.ts'
 import { createDimension } from '../dimension/dimension.ts'
 import { deleteLayer, layerRenameError, renameLayer, setLayerProps } from '../layers/editing.ts'
+import { spaceDoc } from '../layouts/spaces.ts'
 import { makeViewport } from '../layouts/viewports.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, addLayer, cloneEntity, deepCopy, newDocument } from '../model/document.ts'
@@ -13,12 +14,21 @@ import {
   makeLine,
   makeMText,
   makePolyline,
+  makeSolid,
   makeText,
 } from '../model/entities.ts'
 import { saveLayerState } from '../model/layerStates.ts'
 import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
-import type { Document, Entity, EntityOf, ProxyEntity, ViewportEntity } from '../model/types.ts'
+import type {
+  DimensionEntity,
+  Document,
+  Entity,
+  EntityOf,
+  ProxyEntity,
+  ViewportEntity,
+} from '../model/types.ts'
+import { drawnBox } from '../scene/textItems.ts'
 import {
   addEntities,
   applyEditSet,
@@ -35,6 +45,7 @@ import {
   trimCommand,
   viewportView,
 } from './editCommands.ts'
+import { matchPropsEdit } from './matchProps.ts'
 import { reasonInWords } from './refusals.ts'
 import { mirrorEntities, moveEntities, rotateEntities, scaleEntities } from './transformCommands.ts'
 
@@ -119,6 +130,21 @@ it('edits a drawing through every command, back to the start and forth to the en
   for (let i = 1; s.redo(); i++) expect(state()).toEqual(states[i])
 })
 
+it('changes the dimensions of a style in the model while a sheet is in front', () => {
+  const definition = { kind: 'linear', p1: origin, p2: at(10), at: at(5, 5) } as const
+  createDimension(doc, definition, 'ISO-25')
+  doc.layouts = [newLayout('Sheet', 1)]
+  s.doc = spaceDoc(doc, doc.layouts[0])
+  const heights = () => {
+    const { block } = doc.entities[0] as DimensionEntity
+    return doc.blocks.get(block)!.entities.flatMap((e) => (e.type === 'MTEXT' ? e.height : []))
+  }
+  setDimStyle(s, 'ISO-25', { ...defaultDimStyle(), DIMTXT: 9 })
+  expect(heights()).toEqual([9])
+  s.undo()
+  expect(heights()).toEqual([2.5])
+})
+
 describe('transforming', () => {
   it('reports what cannot move and moves the rest', () => {
     const proxy = { ...entityHead('PROXY'), name: 'X', parts: [] } as ProxyEntity
@@ -143,6 +169,18 @@ describe('transforming', () => {
     s.undo()
     const { notes } = rotateEntities(s, [read.id], origin, 1)
     expect(notes).toEqual(["Dimension regenerated with Kelvane's text placement."])
+  })
+
+  it('leaves the name of a mirrored room inside the room', () => {
+    const names = [makeText(at(3), 5, 'BATH'), makeMText(at(3, 9), 5, 'BATH', { width: 40 })]
+    addEntities<Entity>(s, names)
+    for (const copy of mirrorEntities(s, ids(), at(100), at(100, 1)).created) {
+      const [was, is] = [entity(copy.id - names.length)!, copy].map((e) => drawnBox(e, doc)!)
+      expect([is.minx, is.maxx]).toEqual([
+        expect.closeTo(200 - was.maxx),
+        expect.closeTo(200 - was.minx),
+      ])
+    }
   })
 
   it('moves a clipped VIEWPORT and its boundary together, whichever was chosen', () => {
@@ -179,6 +217,16 @@ describe('exploding', () => {
       { layer: 'B', color: 256 },
     ])
     expect(created[0]).not.toHaveProperty('parent')
+  })
+
+  it('hides nothing that lay over the block', () => {
+    const room = [at(0), at(9), at(0, 9), at(9, 9)]
+    addBlock(doc, 'Room', origin, [makeSolid(room), makeLine(origin, at(9))])
+    addEntities<Entity>(s, [makeInsert('Room', origin), makeText(origin, 1, 'KITCHEN')])
+    explodeEntities(s, [1])
+    expect(doc.entities.map(({ type }) => type)).toEqual(['SOLID', 'LINE', 'TEXT'])
+    s.undo()
+    expect(ids()).toEqual([1, 2])
   })
 
   it('leaves alone what has no pieces to leave behind', () => {
@@ -275,6 +323,24 @@ it('creates the layer an entity is moved to, in the same step', () => {
   expect([entity(1)?.alpha, doc.layers.has('New')]).toEqual([100, false])
 })
 
+it('takes the picture of a dimension along to another layer, where it was drawn on that of the dimension', () => {
+  const e = createDimension(doc, { kind: 'aligned', p1: origin, p2: at(9), at: at(5, 3) }, 'A', {
+    layer: 'Old',
+  })
+  const layers = () => {
+    const { block } = entity(e.id) as DimensionEntity
+    return new Set(doc.blocks.get(block)?.entities.map(({ layer }) => layer))
+  }
+  for (const piece of doc.blocks.get(e.block)!.entities) piece.layer = 'Old'
+  setEntityProps(s, [e.id], { layer: 'New' })
+  expect(layers()).toEqual(new Set(['New']))
+  matchPropsEdit(s, makeLine(origin, at(1), { layer: 'Newer' }), [e.id])
+  expect(layers()).toEqual(new Set(['Newer']))
+  s.undo()
+  s.undo()
+  expect(layers()).toEqual(new Set(['Old']))
+})
+
 it('keeps a text as it was where a value makes no sense', () => {
   addEntities<Entity>(s, [
     makeMText(origin, 2, 'a'),
@@ -361,7 +427,11 @@ describe('layers', () => {
     expect([deleteLayer(s, 'TXT'), deleteLayer(s, '0'), deleteLayer(s, 'none')]).toEqual(
       Array(3).fill(false),
     )
+    const e = createDimension(doc, { kind: 'aligned', p1: origin, p2: at(9), at: at(5, 3) })
+    for (const piece of doc.blocks.get(e.block)!.entities) piece.layer = 'TXT'
     eraseEntities(s, [1])
+    expect(deleteLayer(s, 'TXT')).toBe(false)
+    eraseEntities(s, [e.id])
     expect(deleteLayer(s, 'TXT')).toBe(true)
   })
 })

@@ -4,17 +4,23 @@
  */
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import { isDimensionBlock } from '../dimension/blockNames.ts'
-import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
+import {
+  rebuildDimension,
+  shiftDimension,
+  transformInDrawing,
+  withPictureOnLayer,
+} from '../dimension/dimension.ts'
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
+import { spaceDoc } from '../layouts/spaces.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
-import { BYBLOCK, copyEntity, getEntity, getLayer } from '../model/document.ts'
+import { BYBLOCK, copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
 import { isSameName } from '../model/names.ts'
@@ -27,6 +33,7 @@ import type {
   DimensionStyle,
   Document,
   Entity,
+  EntityType,
   InsertEntity,
   Matrix,
   MTextEntity,
@@ -142,9 +149,15 @@ export function explodeEntities(
   const created = groups.flat()
   let thinned = 0
   s.transact('Explode', (tx) => {
+    const before = created.some(({ type }) => COVERING.has(type)) ? [...s.doc.entities] : null
     thinned = tx.remove(exploded).filter(hasWidth).length
     for (const piece of created) tx.add(piece)
     separateMarkups(s.doc, groups)
+    if (!before) return
+    // What lay over a block isn't hidden by its pieces.
+    const pieces = new Map([...exploded].map((id, place) => [id, groups[place]]))
+    const ordered = before.flatMap((entity) => pieces.get(entity.id) ?? entity)
+    if (ordered.some((entity, place) => entity !== s.doc.entities[place])) tx.order(ordered)
   })
   const pictures = created.filter((e) => e.type === 'INSERT' && isDimensionBlock(e.block)).length
   const notes = pictures
@@ -153,6 +166,16 @@ export function explodeEntities(
   if (thinned) notes.push(`${thinned} polyline(s) lost their width: lines and arcs have none.`)
   return { done: created.length, failed, created, notes }
 }
+
+/** What hides others below it, or may hold such a thing. */
+const COVERING: ReadonlySet<EntityType> = new Set([
+  'WIPEOUT',
+  'HATCH',
+  'SOLID',
+  'IMAGE',
+  'OLE2FRAME',
+  'INSERT',
+])
 
 const hasWidth = (e: Entity): boolean =>
   e.type === 'LWPOLYLINE' && (!!e.width || e.vertices.some(({ sw, ew }) => sw || ew))
@@ -326,12 +349,12 @@ export function* propertiesAhead(
   for (const id of wanted) {
     if (seen++ % CHANGED_PER_STEP === 0) yield seen / wanted.size
     const entity = getEntity(doc, id)
-    if (entity) changed.push(withProperties(entity, values))
+    if (entity) changed.push(withProperties(doc, entity, values))
   }
   return changed
 }
 
-function withProperties(entity: Entity, values: EntityProps): Entity {
+function withProperties(doc: Document, entity: Entity, values: EntityProps): Entity {
   // Geometry is never changed in place, so the copy shares it.
   const copy = Object.assign({ ...entity }, values)
   if ('alpha' in copy && copy.alpha === undefined) delete copy.alpha
@@ -343,7 +366,7 @@ function withProperties(entity: Entity, values: EntityProps): Entity {
     }
     if ('lineweight' in values) delete copy.lineLineweight
   }
-  return copy
+  return copy.type === 'DIMENSION' ? withPictureOnLayer(doc, entity as DimensionEntity, copy) : copy
 }
 
 /** An `alpha` given as undefined stands for ByLayer. Returns how many entities changed. */
@@ -388,32 +411,52 @@ export function setText(
   return true
 }
 
+/** The spaces of the drawing as the documents that draw them, the one shown first. */
+function spacesAround(shown: Document): Document[] {
+  const root = rootOf(shown)
+  const all = [root, ...(root.layouts ?? []).map((layout) => spaceDoc(root, layout))]
+  return [shown, ...all.filter(({ entities }) => entities !== shown.entities)]
+}
+
 /**
- * Stores a dimension style and rebuilds the dimensions of the space shown that use it. Answers what those
- * that another program drew lose by that.
+ * Stores a dimension style and rebuilds the dimensions that use it, in whatever space: a sheet shows those of
+ * the model. Answers what those that another program drew lose by that.
  */
 export function setDimStyle(s: Session, name: string, style: DimensionStyle): string[] {
-  const { doc } = s
   // Until now, each dimension brought its own.
-  const getsScale = !hasScale(resolveDimStyle(doc, name)) && hasScale(style)
-  const users = doc.entities.filter(
-    (e): e is DimensionEntity =>
-      e.type === 'DIMENSION' && !!e.def && isSameName(e.style ?? '', name),
-  )
-  const notes = dimRegenNotes(doc, users)
-  // The old pictures show their scale only beside the old style.
-  const scaled = users.map((e) => (getsScale ? withoutScale(e) : scaledLike(doc, e, e)))
+  const getsScale = !hasScale(resolveDimStyle(s.doc, name)) && hasScale(style)
+  const spaces = spacesAround(s.doc).map((doc) => {
+    const users = [...doc.entities.entries()].filter(
+      (placed): placed is [number, DimensionEntity] =>
+        placed[1].type === 'DIMENSION' &&
+        !!placed[1].def &&
+        isSameName(placed[1].style ?? '', name),
+    )
+    const notes = dimRegenNotes(
+      doc,
+      users.map(([, e]) => e),
+    )
+    // The old pictures show their scale only beside the old style.
+    const scaled = users.map(
+      ([place, e]) => [place, getsScale ? withoutScale(e) : scaledLike(doc, e, e)] as const,
+    )
+    return { doc, notes, scaled }
+  })
   s.transact('Dimension Style', (tx) => {
     tx.dimStyle(name, { ...style, name })
-    for (const entity of scaled) {
-      try {
-        tx.replace(rebuildDimension(doc, entity))
-      } catch {
-        // A definition that can't be built keeps the block it has, and the style is still stored.
+    for (const { doc, scaled } of spaces) {
+      for (const [place, entity] of scaled) {
+        try {
+          const rebuilt = rebuildDimension(doc, entity)
+          if (doc === s.doc) tx.replace(rebuilt)
+          else tx.set(doc.entities, place, rebuilt)
+        } catch {
+          // A definition that can't be built keeps the block it has, and the style is still stored.
+        }
       }
     }
   })
-  return notes
+  return [...new Set(spaces.flatMap(({ notes }) => notes))]
 }
 
 /** Labels the drawing's units; no geometry is scaled. False when nothing changes. */

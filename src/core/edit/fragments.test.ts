@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { openBlockEdit } from '../blocks/blockEditor.ts'
 import { createDimension, rebuildDimension } from '../dimension/dimension.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import {
@@ -61,6 +62,13 @@ test('a fragment brings what it needs, and one undo takes it all away', () => {
   expect([doc.entities.length, doc.blocks.size, [...doc.layers.keys()]]).toEqual([0, 0, ['0']])
 })
 
+test('copies cover each other as their sources do, in whatever order these were chosen', () => {
+  const source = newDocument()
+  const ids = [1, 2].map((x) => addEntity(source, makeLine(at(x), at(x, 1))).id)
+  const fragment = readFragment(fragmentDxf(source, ids.reverse()))
+  expect(fragment?.entities).toMatchObject([{ p1: at(1) }, { p1: at(2) }])
+})
+
 test('very many objects are one undo step, too', () => {
   const source = newDocument()
   for (let x = 0; x < 2500; x++) addEntity(source, makeLine(at(x), at(x, 1)))
@@ -73,18 +81,37 @@ test('very many objects are one undo step, too', () => {
   expect(session.doc.entities.at(-1)).toMatchObject({ p1: at(2499) })
 })
 
+test('a block that the drawing has stays that block', () => {
+  const session = new Session(house())
+  const fragment = copied(session.doc)
+  expect([1, 2].map(() => pasteFragment(session, fragment).renamed)).toEqual([[], []])
+  expect([...session.doc.blocks.keys()]).toEqual(['KNOB', 'DOOR'])
+})
+
+test('a block comes as a copy where it would show itself', () => {
+  const { doc } = new Session(house())
+  const fragment = copied(doc)
+  const knob = openBlockEdit(doc, 'KNOB')
+  pasteFragment(knob.session, fragment)
+  expect(knob.doc.entities.at(-1)).toMatchObject({ block: 'DOOR$0' })
+  expect(doc.blocks.get('DOOR$0')?.entities).toMatchObject([{ block: 'KNOB$0' }])
+})
+
 test('clashing blocks take free names, also inside one another', () => {
   const session = new Session(house())
+  // The doors are alike, but for their knobs.
+  addEntity(session.doc, makeLine(at(1), at(2)), session.doc.blocks.get('KNOB')!.entities)
   const fragment = copied(house())
   const renamed = () =>
     pasteFragment(session, fragment)
       .renamed.map(([, to]) => to)
       .sort()
+  // However often they are pasted, they are one door.
   expect([renamed(), renamed()]).toEqual([
     ['DOOR$0', 'KNOB$0'],
-    ['DOOR$1', 'KNOB$1'],
+    ['DOOR$0', 'KNOB$0'],
   ])
-  expect(session.doc.blocks.get('DOOR$1')?.entities).toMatchObject([{ block: 'KNOB$1' }])
+  expect(session.doc.blocks.get('DOOR$0')?.entities).toMatchObject([{ block: 'KNOB$0' }])
 })
 
 test('an external reference is found from elsewhere, and stays the one it is in its own drawing', () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createDimension } from '../dimension/dimension.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
 import { newDocument } from '../model/document.ts'
-import { makeHatch, makeLine, makePolyline, makeText } from '../model/entities.ts'
+import { makeHatch, makeLine, makeMText, makePolyline, makeText } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { DimensionEntity } from '../model/types.ts'
 import { setDimStyle } from './editCommands.ts'
@@ -10,11 +10,13 @@ import { defaultMatchSettings, matchProps, matchPropsEdit } from './matchProps.t
 
 const at = (x: number, y: number) => ({ x, y })
 
-test('upright text, plain hatches and thin polylines make others so', () => {
+test('upright text, plain hatches and thin polylines make others so, and leave them their shape', () => {
   const slanted = makeText(at(0, 0), 5, 'A', { oblique: 15, widthFactor: 2 })
   const upright = matchProps(makeText(at(9, 9), 3, 'B', { layer: 'Notes' }), slanted)
   expect(upright).toMatchObject({ text: 'A', height: 3, widthFactor: 1, layer: 'Notes' })
   expect(upright).not.toHaveProperty('oblique')
+  const fraction = makeMText(at(0, 0), 2, '{\\H1.4;\\S1/2;}')
+  expect(matchProps(slanted, fraction)).toMatchObject({ height: 5, text: '{\\H3.5;\\S1/2;}' })
 
   const custom = makeHatch([], { solid: false, pattern: 'OWN' })
   custom.patLines = [{ angle: 0, base: at(0, 0), offset: at(0, 1), dashes: [] }]
@@ -22,7 +24,7 @@ test('upright text, plain hatches and thin polylines make others so', () => {
 
   const wide = makePolyline([at(0, 0), at(1, 0)])
   wide.width = 3
-  expect(matchProps(makePolyline([at(0, 0)], true), wide)).toMatchObject({ closed: true })
+  expect(matchProps(makePolyline([at(0, 0)], true), wide)).toMatchObject({ closed: false })
   expect(matchProps(makePolyline([at(0, 0)], true), wide)).not.toHaveProperty('width')
 })
 

@@ -1,5 +1,5 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
-import { rebuildDimension } from '../dimension/dimension.ts'
+import { rebuildDimension, withPictureOnLayer } from '../dimension/dimension.ts'
 import { hasScale, scaledLike } from '../dimension/drawnStyle.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
@@ -15,6 +15,7 @@ import type {
   PolylineEntity,
   TextEntity,
 } from '../model/types.ts'
+import { scaledLengths } from '../text/plainText.ts'
 
 /** The groups in the order of their dialog. */
 export const MATCH_SETTINGS = [
@@ -26,7 +27,7 @@ export const MATCH_SETTINGS = [
   ['text', 'Text (style, height, oblique, width)'],
   ['dim', 'Dimension (dimstyle)'],
   ['hatch', 'Hatch (pattern, scale, angle)'],
-  ['polyline', 'Polyline (width, closed)'],
+  ['polyline', 'Polyline (width)'],
   ['mleader', 'Multileader (style, arrow, landing, text height)'],
 ] as const
 
@@ -61,6 +62,7 @@ export function matchProps(
   }
   if (settings.text && isText(copy) && isText(src)) {
     take<TextEntity | MTextEntity, 'style' | 'height'>(copy, src, ['style', 'height'])
+    if (copy.type === 'MTEXT') copy.text = inHeight(dst as MTextEntity, copy.height).text
     if (copy.type === 'TEXT' && src.type === 'TEXT') {
       take(copy, src, ['widthFactor'])
       // Upright text has none.
@@ -77,7 +79,7 @@ export function matchProps(
     takeOrDrop<HatchEntity, 'crossed'>(copy, src, 'crossed')
   }
   if (settings.polyline && copy.type === 'LWPOLYLINE' && src.type === 'LWPOLYLINE') {
-    take(copy, src, ['closed'])
+    // Whether it is closed is its shape: it keeps all its sides, and gets no other.
     takeOrDrop<PolylineEntity, 'width'>(copy, src, 'width')
     for (const vertex of copy.vertices) {
       delete vertex.sw
@@ -93,8 +95,15 @@ export function matchProps(
       'arrow',
       'dogleg',
     ])
+    const { text, textHeight } = dst as MLeaderEntity
+    copy.text = inHeight({ text, height: textHeight }, copy.textHeight).text
   }
   return separate(copy, src)
+}
+
+/** Formatted text in another height: what is smaller or larger in it, such as a fraction, stays so. */
+export function inHeight({ text, height }: Pick<MTextEntity, 'text' | 'height'>, wanted: number) {
+  return { text: height > 0 ? scaledLengths(text, wanted / height) : text, height: wanted }
 }
 
 const isText = (e: Entity): e is TextEntity | MTextEntity => e.type === 'TEXT' || e.type === 'MTEXT'
@@ -135,14 +144,12 @@ export function matchPropsEdit(
       const before = getEntity(doc, id)
       if (!before) continue
       const after = matchProps(src, before, settings)
-      const isRestyled =
-        after.type === 'DIMENSION' &&
-        after.def &&
-        before.type === 'DIMENSION' &&
-        src.type === 'DIMENSION' &&
-        after.style !== before.style
-      if (!isRestyled) {
+      if (after.type !== 'DIMENSION' || before.type !== 'DIMENSION') {
         tx.replace(after)
+        continue
+      }
+      if (!after.def || src.type !== 'DIMENSION' || after.style === before.style) {
+        tx.replace(withPictureOnLayer(doc, before, after))
         continue
       }
       restyled.push(before)

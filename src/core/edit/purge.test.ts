@@ -54,6 +54,15 @@ it('keeps the text styles of letters along linetypes as long as these', () => {
   expect(plan({ nested: true })).toEqual(['Linetypes: GAS', 'Text styles: PIPES'])
 })
 
+it('keeps a dynamic block as long as one of its shapes stands in the drawing', () => {
+  addBlock(doc, 'DOOR')
+  for (const name of ['*U1', '*U2']) addBlock(doc, name).effectiveName = 'DOOR'
+  doc.entities = [makeInsert('*U1', origin)]
+  expect(plan({ nested: true })).toEqual(['Blocks: *U2'])
+  doc.entities = []
+  expect(plan({ nested: true })).toEqual(['Blocks: *U1', 'Blocks: *U2', 'Blocks: DOOR'])
+})
+
 it('follows blocks that lie in each other thousands deep', () => {
   const depth = 8000
   for (let i = 0; i < depth; i++) {

@@ -103,6 +103,8 @@ function usage(doc: Document): Usage {
   }
   const owners = [doc, ...(doc.layouts ?? []), ...doc.blocks.values()]
   for (const { entities } of owners) useEntities(entities, use)
+  // A dynamic block stands in the drawing by its shapes.
+  for (const { effectiveName } of doc.blocks.values()) use('Blocks', effectiveName)
   for (const layer of doc.layers.values()) use('Linetypes', layer.linetype)
   for (const linetype of doc.linetypes.values()) namesInLinetype(linetype, telling(use))
   for (const style of doc.mlineStyles?.values() ?? []) {
@@ -213,8 +215,11 @@ export function planPurge(
     }
     for (; from < plan.length; from++) {
       const { kind, name } = plan[from]
-      if (kind === 'Blocks') useEntities(doc.blocks.get(name)?.entities ?? [], release)
-      else if (kind === 'Layers') release('Linetypes', doc.layers.get(name)?.linetype)
+      if (kind === 'Blocks') {
+        const block = doc.blocks.get(name)
+        useEntities(block?.entities ?? [], release)
+        release('Blocks', block?.effectiveName)
+      } else if (kind === 'Layers') release('Linetypes', doc.layers.get(name)?.linetype)
       else if (kind === 'Linetypes') namesInLinetype(doc.linetypes.get(name), telling(release))
       else if (kind === 'Dimension styles') {
         for (const [, style] of styles.get(nameKey(name)) ?? []) useVariables(style, release)

@@ -3,6 +3,7 @@ import { newDocument } from '../model/document.ts'
 import {
   type HeadOptions,
   makeCircle,
+  makeInsert,
   makeLine,
   makeMText,
   makePolyline,
@@ -119,6 +120,20 @@ it('finds what is like the seeds', () => {
   ].map((e, i) => ({ ...e, id: i + 1 }))
   expect(selectSimilar(list, [1, 99])).toEqual([1, 2])
   expect(selectSimilar(list, [99])).toEqual([])
+})
+
+it('takes a dynamic block for one symbol in all its shapes', () => {
+  const doc = newDocument()
+  const shape = { base: origin, entities: [], effectiveName: 'DOOR' }
+  for (const name of ['*U1', '*U2']) doc.blocks.set(name, { ...shape, name })
+  const doors = ['*U1', 'DOOR', '*U2', 'WINDOW'].map((name, i) => ({
+    ...makeInsert(name, origin),
+    id: i + 1,
+  }))
+  expect(valueChoices(doc, doors, 'Name')).toEqual(['DOOR', 'WINDOW'])
+  const named = { applyTo: 'all', prop: 'Name', value: 'door' } as const
+  expect(quickSelect(doors, [], named, doc.blocks)).toEqual([1, 2, 3])
+  expect(selectSimilar(doors, [3], doc.blocks)).toEqual([1, 2, 3])
 })
 
 it('offers the values that a property can have', () => {

@@ -4,9 +4,11 @@ import { shownColor } from '../model/colors.ts'
 import { transparencyText } from '../model/document.ts'
 import { isSameName, nameKey, spelledName } from '../model/names.ts'
 import type {
+  Block,
   Color,
   Document,
   Entity,
+  InsertEntity,
   Linetype,
   PolylineEntity,
   TextStyle,
@@ -96,7 +98,7 @@ export function valueChoices(
       return ['ByLayer', 'ByBlock', ...ownNames(doc.linetypes)]
     case 'Name': {
       const names = new Set<string>()
-      for (const entity of entities) if (entity.type === 'INSERT') names.add(entity.block)
+      for (const e of entities) if (e.type === 'INSERT') names.add(knownName(e, doc.blocks))
       return [...names].sort()
     }
     case 'Color':
@@ -109,6 +111,12 @@ export function valueChoices(
       return null
   }
 }
+
+type Blocks = ReadonlyMap<string, Block>
+
+/** A dynamic block is one symbol in all its shapes, each of which is a block without a name of its own. */
+const knownName = ({ block }: InsertEntity, blocks?: Blocks): string =>
+  blocks?.get(block)?.effectiveName ?? block
 
 /** Nothing of the drawing's own is drawn with what came with an external reference. */
 const ownNames = (table: ReadonlyMap<string, Linetype | TextStyle>): string[] =>
@@ -172,7 +180,7 @@ function isLineBreak(character: string): boolean {
 
 type PropertyValue = Color | string | undefined
 
-function propValue(e: Entity, prop: Property): PropertyValue {
+function propValue(e: Entity, prop: Property, blocks?: Blocks): PropertyValue {
   switch (prop) {
     case 'Color':
       return shownColor(e.color) ?? 256
@@ -191,7 +199,7 @@ function propValue(e: Entity, prop: Property): PropertyValue {
     case 'Style':
       return 'style' in e ? e.style : undefined
     case 'Name':
-      return e.type === 'INSERT' ? e.block : undefined
+      return e.type === 'INSERT' ? knownName(e, blocks) : undefined
     case 'Radius':
       return e.type === 'CIRCLE' || e.type === 'ARC' ? e.r : undefined
     case 'Length':
@@ -213,8 +221,14 @@ function polylineLength({ vertices, closed }: PolylineEntity): number {
   return way - Math.hypot(last.x - vertices[0].x, last.y - vertices[0].y)
 }
 
-export function matches(e: Entity, prop: Property, op: Operator, value: string): boolean {
-  const own = propValue(e, prop)
+export function matches(
+  e: Entity,
+  prop: Property,
+  op: Operator,
+  value: string,
+  blocks?: Blocks,
+): boolean {
+  const own = propValue(e, prop, blocks)
   if (own === undefined) return false
   switch (prop) {
     case 'Color':
@@ -280,6 +294,7 @@ export function quickSelect(
   entities: readonly Entity[],
   selection: Iterable<number>,
   query: QuickSelectQuery,
+  blocks?: Blocks,
 ): number[] {
   const { type = '*', prop, op = '=', value = '', exclude = false } = query
   const selected = new Set(selection)
@@ -287,18 +302,22 @@ export function quickSelect(
   for (const entity of entities) {
     if (query.applyTo === 'selection' && !selected.has(entity.id)) continue
     if (type !== '*' && entity.type !== type) continue
-    if ((!prop || matches(entity, prop, op, value)) !== exclude) hits.push(entity.id)
+    if ((!prop || matches(entity, prop, op, value, blocks)) !== exclude) hits.push(entity.id)
   }
   return query.append ? [...new Set([...selected, ...hits])] : hits
 }
 
 /** The ids of everything of the same type, layer and block or text style as one of the seeds. */
-export function selectSimilar(entities: readonly Entity[], seedIds: Iterable<number>): number[] {
+export function selectSimilar(
+  entities: readonly Entity[],
+  seedIds: Iterable<number>,
+  blocks?: Blocks,
+): number[] {
   const seeds = new Set(seedIds)
   const likeness = (e: Entity): string => {
     const own =
       e.type === 'INSERT'
-        ? e.block
+        ? knownName(e, blocks)
         : e.type === 'TEXT' || e.type === 'MTEXT'
           ? nameKey(e.style ?? '')
           : ''

@@ -25,6 +25,7 @@ import {
 } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { getEntity } from '../model/document.ts'
+import { inDrawOrder } from '../model/entityPlaces.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Steps } from '../model/steps.ts'
 import type { Box, Document, Entity, Matrix, Point, ViewportEntity } from '../model/types.ts'
@@ -68,7 +69,10 @@ export function transformEntities(
   { copy = false, label = 'Transform', ready }: TransformOptions = {},
 ): EditOutcome {
   const { doc } = s
-  const wanted = copy ? new Set(ids) : withClipPartners(doc.entities, ids)
+  // Copies cover each other as their sources do.
+  const wanted = copy
+    ? new Set(inDrawOrder(doc.entities, [...ids]))
+    : withClipPartners(doc.entities, ids)
   return s.transact(label, (tx) => {
     const outcome: EditOutcome = { done: 0, failed: [], created: [] }
     const copies: [source: Entity, copy: Entity][] = []

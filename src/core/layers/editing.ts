@@ -1,8 +1,9 @@
 /** Creating, changing, renaming and deleting layers, with everything that names them. */
+import { isDimensionBlock } from '../dimension/blockNames.ts'
 import { rootOf } from '../model/document.ts'
 import { renameKept } from '../model/keptRecords.ts'
 import { relabelInStates } from '../model/layerStates.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Entity, Layer } from '../model/types.ts'
 import { partsOf } from '../objects/entityNames.ts'
@@ -109,6 +110,15 @@ export function deleteLayer(s: Session, name: string): boolean {
   if (name === '0' || !root.layers.has(name)) return false
   const lists = entityLists(s.doc, root)
   for (const block of root.blocks.values()) lists.add(block.entities)
+  // The picture of a dimension that was changed or erased stays for undo, and is in no file.
+  const shown = new Set<string>()
+  for (const list of lists) {
+    for (const entity of list) if ('block' in entity) shown.add(nameKey(entity.block))
+  }
+  for (const block of root.blocks.values()) {
+    if (isDimensionBlock(block.name) && !shown.has(nameKey(block.name)))
+      lists.delete(block.entities)
+  }
   const isOnLayer = (entity: Entity): boolean =>
     entity.layer === name || partsOf(entity).some(isOnLayer)
   for (const list of lists) if (list.some(isOnLayer)) return false

@@ -39,15 +39,15 @@ export function separateMarkups(doc: Document, groups: readonly (readonly Entity
         const isCopy = known.has(data.uid)
         identity = {
           uid: isCopy ? newUid() : data.uid,
-          no: isCopy && numbers.has(data.no) ? highest + 1 : data.no,
+          no: numbers.has(data.no) ? highest + 1 : data.no,
         }
         renewed.set(data.uid, identity)
         known.add(identity.uid)
         numbers.add(identity.no)
         highest = Math.max(highest, identity.no)
       }
-      if (identity.uid === data.uid) continue
-      const { no } = identity
+      const { uid, no } = identity
+      if (uid === data.uid && no === data.no) continue
       Object.assign(copy, withData(withNumber(copy, data, no), { ...data, ...identity }))
     }
   }

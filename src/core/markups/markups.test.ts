@@ -223,9 +223,10 @@ test('a copy is a markup of its own, wherever it goes', () => {
   s.undo()
   s.undo()
 
-  const elsewhere = new Session(newDocument())
+  const elsewhere = reviewed({ comment: 'c' })
   pasteFragment(elsewhere, fragment)
-  expect(uidOf(elsewhere)).toBe(uidOf(s))
+  expect(uidOf(elsewhere, 1)).toBe(uidOf(s))
+  expect(texts(elsewhere)).toEqual(['1: c', '2: a'])
 
   const layout = { name: 'A1', entities: s.doc.entities.map((e) => ({ ...e })) }
   const doc = { ...newDocument(), layouts: [layout] } as unknown as Document

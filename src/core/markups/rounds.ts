@@ -75,6 +75,11 @@ export function defaultRound(markups: readonly Reviewed[]): string {
   return labels.length ? nextRevLabel(labels) : FIRST_ROUND
 }
 
+/** Whether somebody said something in a later round than this one. */
+export function isPassed(round: string, markups: readonly Reviewed[]): boolean {
+  return !!latestRevLabel([round]) && latestRevLabel([round, ...revLabels(markups)]) !== round
+}
+
 /** What a stored value holds of remembered rounds. */
 export function cleanRounds(value: unknown): RoundList {
   let list: RoundList = []

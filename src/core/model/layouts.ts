@@ -223,6 +223,12 @@ export function layoutPlotWindow({ window }: PageSetup): Box | null {
   }
 }
 
+/** What the page setup has plotted. */
+export function plottedArea(plot: PageSetup): PlotArea {
+  if (plot.plotType === PLOTS_EXTENTS) return 'extents'
+  return plot.plotType === PLOTS_WINDOW && layoutPlotWindow(plot) ? 'window' : 'layout'
+}
+
 /** What a plot of the layout covers. */
 export function layoutPlotRegion(
   layout: Pick<Layout, 'plot' | 'limMin' | 'limMax'>,

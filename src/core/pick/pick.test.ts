@@ -151,6 +151,18 @@ describe('a pick', () => {
     expect(pickEntity(fresh, at(50, 0), 0.1)).toBeNull()
   })
 
+  test('finds an INSERT by what it fills, but a line on it first', () => {
+    const ring = (from: number, to: number) => {
+      return { pts: makeRect(at(from, from), at(to, to)).vertices, closed: true }
+    }
+    const { doc } = indexOf(makeLine(at(0, 2), at(10, 2)))
+    addBlock(doc, 'FRAME', at(0, 0), [makeHatch([ring(0, 10), ring(4, 6)])])
+    const frame = addEntity(doc, makeInsert('FRAME', at(0, 0)))
+    const index = new SpatialIndex(doc)
+    const found = [at(2, 5), at(5, 5), at(5, 2.05)].map((p) => pickEntity(index, p, 0.1))
+    expect(found).toEqual([frame, null, doc.entities[0]])
+  })
+
   test('finds a reference that is missing by the path that it shows', () => {
     const { doc } = indexOf()
     addBlock(doc, 'PLAN').xref = { path: 'plans/ground.dwg', status: 'notfound' }

@@ -23,7 +23,7 @@ import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
 import { isLargeInsert, showNear } from './largeBlocks.ts'
 import { lineOf, longLinesOf, segmentEnds, segmentsNear, surrounds } from './longLines.ts'
-import { nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
+import { isInFill, nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
 export interface PickOptions {
@@ -69,7 +69,16 @@ export function pickEntity(
     return picked
   }
   const [picked, distance] = nearest(tol)
-  if (picked < 0) return null
+  if (picked < 0) {
+    // Nothing else is meant by a click on the colour of a filled block.
+    const filled = entries.filter((entry) => {
+      const entity = index.entityAt(entry)
+      if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) return false
+      return entity.type === 'INSERT' && !isLargeInsert(index, entity) && isInFill(index, entity, p)
+    })
+    const topmost = filled.sort((a, b) => index.orderOf(b) - index.orderOf(a)).at(0)
+    return topmost === undefined ? null : index.entityAt(topmost)
+  }
   const entity = index.entityAt(picked)
   if (distance > 0 || !isFilled(entity)) return entity
   // Within an area, a line on it would have to be hit exactly.

@@ -27,6 +27,11 @@ export const Row = {
   label: 11,
 } as const
 
+/** Whether what is drawn before it can't be seen there. */
+export function hides(row: number): boolean {
+  return row === Row.fill || row === Row.image || row === Row.wipeout
+}
+
 function rowOf(item: SceneItem): number {
   switch (item.kind) {
     case 'path':
@@ -54,7 +59,7 @@ class Page {
   /** minx, miny, maxx, maxy; endless where an item has no box. */
   readonly boxes = new Float64Array(4 * PAGE_SIZE)
   readonly styles = new Uint32Array(PAGE_SIZE)
-  /** How many wipeouts deep an item lies. */
+  /** How many areas that hide something lie below an item, one above the other. */
   readonly levels = new Uint32Array(PAGE_SIZE)
 }
 

@@ -12,7 +12,7 @@ import type { Box, Document, Entity } from '../model/types.ts'
 import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
-import { type ItemList, ItemTable, Row } from './itemTable.ts'
+import { hides, type ItemList, ItemTable, Row } from './itemTable.ts'
 import { isCheaperAnew, LONG } from './rebuilding.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
@@ -32,8 +32,8 @@ export class Scene {
   grid: SceneGrid | null = null
   /** True when an array or nested blocks were larger than can be shown, and only a part was built. */
   cut = false
-  /** How many items mask what lies below them. */
-  wipeouts = 0
+  /** How many items hide what lies below them. */
+  covers = 0
   finder = new EntityFinder()
   /** The version for which the table's levels are right, and the highest of them. */
   levels = { version: -1, highest: 0 }
@@ -154,7 +154,7 @@ export class Scene {
   }
 
   private tally(item: SceneItem): void {
-    if (item.kind === 'wipeout') this.wipeouts++
+    if (hides(this.table.rowAt(item.pos))) this.covers++
     if (item.ui) this.placeholders++
   }
 
@@ -170,7 +170,7 @@ export class Scene {
     this.firstOf = fresh.firstOf
     this.finder = fresh.finder
     this.grid = fresh.grid
-    this.wipeouts = fresh.wipeouts
+    this.covers = fresh.covers
     this.placeholders = fresh.placeholders
     this.cut = fresh.cut
     this.gaps = 0
@@ -279,7 +279,7 @@ export class Scene {
   /** Looks at no item: most were never made. */
   private forget(place: number): void {
     const { table, extents } = this
-    if (table.rowAt(place) === Row.wipeout) this.wipeouts--
+    if (hides(table.rowAt(place))) this.covers--
     if (table.isPlaceholder(place)) this.placeholders--
     if (this.extentsAreStale || !extents || table.rowAt(place) === Row.endless) return
     this.extentsAreStale = table.reachesEdge(place, extents)
@@ -471,7 +471,7 @@ export function updateScene(
   const found = findEntities(scene, wanted)
   scene.leaveGrid(wanted)
   const last = new Set<number>()
-  let covers = scene.wipeouts > 0
+  let covers = scene.covers > 0
   for (const id of wanted) {
     const entity = found.get(id)
     builder.items = []

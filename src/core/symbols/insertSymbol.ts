@@ -1,9 +1,11 @@
 /** Puts a symbol into a drawing: as a block, defined once, and one INSERT of it. */
 import { type AttributeValues, instantiate } from '../blocks/attributes.ts'
 import { blocksLeadingTo } from '../blocks/nesting.ts'
+import { fragmentDxf, readFragment } from '../edit/fragments.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
-import { cloneEntity, newDocument } from '../model/document.ts'
-import type { HeadOptions } from '../model/entities.ts'
+import { cloneEntity, newDocument, rootOf } from '../model/document.ts'
+import { type HeadOptions, makeInsert } from '../model/entities.ts'
+import { isEqual } from '../model/isEqual.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Block, Entity, InsertEntity, Point } from '../model/types.ts'
@@ -106,30 +108,38 @@ class SymbolBlocks {
     const copies = entities.map((entity) => rename(cloneEntity(entity), this.names))
     const block = { ...rest, base: { x: base.x || 0, y: base.y || 0 }, entities: copies }
     const safe = safeName(wanted)
-    for (let number = 1; ; number++) {
-      const name = number > 1 ? `${safe} (${number})` : safe
-      const folded = nameKey(name)
-      const existing = this.taken.get(folded)
-      if (existing === undefined) {
-        const added = { ...block, name }
-        this.taken.set(folded, name)
-        this.tx.block(name, added)
-        return added
-      }
+    const others: Block[] = []
+    let name = safe
+    for (let number = 2; this.taken.has(nameKey(name)); number++) {
+      const existing = this.taken.get(nameKey(name))!
       const known = this.tx.doc.blocks.get(existing)
-      const isSame = isEqual([known?.base, known?.entities], [block.base, copies])
-      if (known && isSame && !this.closed.has(folded)) return { ...known, name: existing }
+      if (known && !known.xref && !this.closed.has(nameKey(name))) {
+        others.push({ ...known, name: existing })
+      }
+      name = `${safe} (${number})`
     }
+    const known =
+      others.find((other) => isSame(other, block)) ??
+      others.find((other) => this.isSameSaved(other, block))
+    if (known) return known
+    const added = { ...block, name }
+    this.taken.set(nameKey(name), name)
+    this.tx.block(name, added)
+    return added
+  }
+
+  /** What a save changed about the one that is there makes no other symbol of it. */
+  private isSameSaved(known: Block, block: Block): boolean {
+    if (known.entities.length !== block.entities.length) return false
+    const root = rootOf(this.tx.doc)
+    const names = [known.name, '$NEW']
+    const blocks = new Map(root.blocks).set('$NEW', { ...block, name: '$NEW' })
+    const entities = names.map((name, id) => ({ ...makeInsert(name, block.base), id }))
+    const saved = readFragment(fragmentDxf({ ...root, blocks, entities }, [0, 1]))
+    const [before, now] = names.map((name) => saved?.blocks.get(name))
+    return before !== undefined && now !== undefined && isSame(before, now)
   }
 }
 
-/** Whether two pieces of drawing data say the same. Their ids and the order of their fields say nothing. */
-function isEqual(one: unknown, other: unknown): boolean {
-  if (one === other) return true
-  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
-  const fields = (value: object) => value as Record<string, unknown>
-  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
-    if (key !== 'id' && !isEqual(fields(one)[key], fields(other)[key])) return false
-  }
-  return true
-}
+const isSame = (one: Block, other: Block): boolean =>
+  isEqual([one.base, one.entities], [other.base, other.entities])

@@ -4,7 +4,7 @@ import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
 import { CodedError } from '../model/errors.ts'
-import { nameKey } from '../model/names.ts'
+import { isSameName, nameKey } from '../model/names.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Box, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
@@ -49,12 +49,33 @@ export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbo
     paper: false,
     source,
   })
-  if (entities.length) return [symbol(cleanSymbolName(file), symbolBase(doc, entities), entities)]
+  if (entities.length) {
+    const name = cleanSymbolName(file)
+    const own = ownBlock(doc, entities, name)
+    return [
+      own
+        ? symbol(own.name, baseOf(own), own.entities)
+        : symbol(name, symbolBase(doc, entities), entities),
+    ]
+  }
   return blocks
     .topLevel()
     .slice(0, MAX_LIBRARY_SYMBOLS)
     .filter((block) => block.entities.length > 0)
     .map((block) => symbol(block.name, baseOf(block), block.entities))
+}
+
+/**
+ * Who makes a block and saves it under its name, placed once, means that block: a symbol around it would be another one
+ * of that name, whose attributes nobody could fill in.
+ */
+function ownBlock(doc: Document, [only, ...others]: readonly Entity[], name: string): Block | null {
+  if (others.length || only.type !== 'INSERT' || only.clip || doc.header.insbase) return null
+  const { block, sx, sy, rot, cols, rows } = only
+  const isPlain = sx === 1 && sy === 1 && !rot && cols <= 1 && rows <= 1
+  const own = isPlain ? doc.blocks.get(block) : undefined
+  if (!own || own.xref || block.startsWith('*')) return null
+  return isSameName(cleanSymbolName(block), name) ? own : null
 }
 
 /** The symbols of a DXF file; at least one, or an error that says why there is none. */

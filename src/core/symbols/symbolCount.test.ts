@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { bboxOf } from '../geometry/bounds.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
@@ -78,7 +77,8 @@ test.each([
 })
 
 test('a schedule is a table with a picture in each symbol cell, and one step', () => {
-  const doc = drawing({ DOOR: [makeLine({ x: 5, y: 5 }, { x: 105, y: 5 })] }, [
+  const hidden = { ...makeLine(o, { x: 9000, y: 9000 }), invisible: true }
+  const doc = drawing({ DOOR: [makeLine({ x: 5, y: 5 }, { x: 105, y: 5 }), hidden] }, [
     insert('DOOR'),
     insert('GONE'),
   ])
@@ -94,9 +94,9 @@ test('a schedule is a table with a picture in each symbol cell, and one step', (
   const frame = placed[6]
   expect(frame).toMatchObject({ p1: { x: 1000, y: 500 }, p2: { x: 1000, y: 380 } })
   const pictures = placed.filter(({ type }) => type === 'INSERT')
-  const box = bboxOf(pictures[0], doc)!
-  expect(pictures).toHaveLength(1)
-  expect([box.maxx - box.minx, box.miny]).toEqual([expect.closeTo(19.2), expect.closeTo(440)])
+  expect(pictures).toMatchObject([
+    { sx: expect.closeTo(0.192), p: { y: expect.closeTo(440 - 5 * 0.192) } },
+  ])
   session.undo()
   expect(doc.entities).toHaveLength(2)
 })

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { readDxf } from '../dxf/read/readDxf.ts'
+import { dxfOf } from '../dxf/shorthand.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
 import { makeCircle, makeInsert, makeLine, makePoint, makeText } from '../model/entities.ts'
@@ -68,6 +69,17 @@ test('the blocks of a library are symbols, but for those inside others', () => {
   ])
 })
 
+test('a block that was saved under its own name is that symbol', () => {
+  const file = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1))] }, makeInsert('DOUBLE_TAP', at(50)))
+  const session = new Session(newDocument())
+  const [tap] = symbolsFromDoc(file, 'Double_Tap.dxf')
+  expect(insertSymbol(session, tap, at(7))).toMatchObject({
+    block: 'DOUBLE_TAP',
+    insert: { p: at(7) },
+  })
+  expect([...session.doc.blocks]).toMatchObject([['DOUBLE_TAP', { base: at(0) }]])
+})
+
 test('a symbol of texts and points only has no picture', () => {
   const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M'), makePoint(at(1))))
   const nothing = { clearRect() {} } as unknown as Parameters<typeof drawSymbolThumb>[0]
@@ -115,6 +127,18 @@ test('a symbol is defined once, beside another block of its name, also after the
   const later = new Session(again)
   for (const each of [symbol, builtin('VAV Box')]) insertSymbol(later, each, at(0))
   expect([...again.blocks.keys()]).toEqual(known)
+})
+
+test('a symbol is known again in a saved drawing, whatever the save changed about it', () => {
+  const mask = 'WIPEOUT 11=10 22=10 13=1 23=1 280=1 290=0 71=1 14=-0.5 24=-0.5 14=0.5 24=0.5'
+  const text = 'MTEXT 1=A 11=0.9902680687415704 21=0.13917310096006544'
+  const curve = 'SPLINE 70=8 71=1 12=1 22=0 40=0 40=0 40=1 40=1 10=0 20=0 10=1 20=0'
+  const file = dxfOf(`SECTION 2=ENTITIES ${mask} ${text} ${curve} ENDSEC EOF`)
+  const [symbol] = symbolsFromDxf(file, 'Socket.dxf')
+  const doc = newDocument()
+  insertSymbol(new Session(doc), symbol, at(0))
+  const again = readDxf(new TextEncoder().encode(writeDxf(doc)))
+  expect(insertSymbol(new Session(again), symbol, at(0)).block).toBe('Socket')
 })
 
 test('a symbol brings its layers and linetypes, and leaves those of the drawing alone', () => {

@@ -114,7 +114,7 @@ describe('plain readings', () => {
   test('the Properties box shows paragraphs as lines, and an escaped backslash as it is', () => {
     expect(editableText('MTEXT', 'a\\Pb \\\\Plan')).toBe('a\nb \\\\Plan')
     expect(storedText('MTEXT', 'a\nb')).toBe('a\\Pb')
-    expect(storedText('TEXT', 'a\r\nb')).toBe('a b')
+    expect(storedText('TEXT', 'a\r\nb\r\n')).toBe('a b')
   })
 })
 
@@ -166,6 +166,8 @@ describe('editing', () => {
       true,
       true,
     ])
+    const { model } = toggleMText(parseMText('ab'), 0, 1, 'bold')
+    expect(serializeMText(model, { font: 'Calibri' })).toBe('{\\fCalibri|b1|i0;a}b')
   })
 
   test('typed text takes the properties before it, at the head of a paragraph the defaults', () => {

@@ -378,7 +378,7 @@ export function serializeMText(model: MTextModel, own: OwnLook = {}): string {
       }
       const body = isStackRun(run) ? stackCode(run.stack) : escapedText(run.text)
       output.prepend(
-        sameProps(run.props, base) ? body : `{${propertyCodes(run.props, base)}${body}}`,
+        sameProps(run.props, base) ? body : `{${propertyCodes(run.props, base, own.font)}${body}}`,
       )
     }
     // Without a code of its own, a paragraph is aligned as the one before it.
@@ -449,11 +449,11 @@ export function stackCode({ a, b, type }: Stack): string {
   return `\\S${upper}${type}${type === '^' ? ' ' : ''}${lower};`
 }
 
-function propertyCodes(props: RunProps, base: RunProps): string {
+function propertyCodes(props: RunProps, base: RunProps, ownFont = 'Arial'): string {
   let codes = ''
   const { font, bold, italic } = props
   if (font !== base.font || bold !== base.bold || italic !== base.italic) {
-    codes += `\\f${font ?? 'Arial'}|b${bold ? 1 : 0}|i${italic ? 1 : 0};`
+    codes += `\\f${font ?? ownFont}|b${bold ? 1 : 0}|i${italic ? 1 : 0};`
   }
   if (!sameColor(props.color, base.color)) codes += colorCode(props.color)
   if (Math.abs(props.h - base.h) > 1e-9) codes += `\\H${shortNumber(props.h)};`

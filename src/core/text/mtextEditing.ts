@@ -87,21 +87,27 @@ function rangeOrAll(a: number, b: number, cells: readonly Cell[]): [number, numb
   return a === b ? [0, cells.length] : [Math.min(a, b), Math.max(a, b)]
 }
 
-/** Sets properties of everything in the range. */
+/**
+ * Sets properties of everything in the range, a fraction staying as much smaller as it is than the text beside it.
+ * Before anything is written, they are for what will be: the answer then has them in its `base`.
+ */
 export function formatMText(
   model: MTextModel,
   a: number,
   b: number,
-  patch: Partial<RunProps> | ((props: RunProps) => Partial<RunProps>),
+  patch: Partial<RunProps>,
 ): EditedText {
   const cells = cellsOf(model)
   const [from, to] = rangeOrAll(a, b, cells)
   const changed = cells.map((cell, i) => {
     if (i < from || i >= to || !('props' in cell)) return cell
-    const changes = typeof patch === 'function' ? patch(cell.props) : patch
-    return { ...cell, props: { ...cell.props, ...changes } }
+    const props = { ...cell.props, ...patch }
+    if (patch.h && 'stack' in cell) props.h *= cell.props.h / besideStack(cells, i, model).h
+    return { ...cell, props }
   })
-  return { model: rebuilt(changed, model), a: from, b: to }
+  const formatted = rebuilt(changed, model)
+  if (!cells.some(propsOf)) formatted.base = { ...baseOf(model), ...patch }
+  return { model: formatted, a: from, b: to }
 }
 
 /** Turns a property of the whole range on or off: the opposite of what its first character has. */
@@ -114,10 +120,16 @@ export function toggleMText(
   const cells = cellsOf(model)
   const [from, to] = rangeOrAll(a, b, cells)
   const first = cells.slice(from, to).find((cell) => propsOf(cell))
-  return formatMText(model, a, b, { [key]: !propsOf(first)?.[key] })
+  return formatMText(model, a, b, { [key]: !(propsOf(first) ?? baseOf(model))[key] })
 }
 
 const baseOf = ({ base }: MTextModel): RunProps => base ?? DEFAULT_PROPS
+
+/** The look of the text beside a fraction. */
+function besideStack(cells: readonly Cell[], i: number, model: MTextModel): RunProps {
+  const beside = [cells[i - 1], cells[i + 1]].find((other) => other && isCharacter(other))
+  return propsOf(beside) ?? baseOf(model)
+}
 
 /**
  * Puts text in the place of the range, in the properties of what stands before it. The font of a bullet ends with
@@ -191,8 +203,7 @@ export function unstackMText(model: MTextModel, a: number, b: number): EditedTex
   const changed = cells.flatMap((cell, i) => {
     if (i < from || i >= to || !('stack' in cell)) return [cell]
     const { a: upper, b: lower, type } = cell.stack
-    const beside = [cells[i - 1], cells[i + 1]].find((other) => other && isCharacter(other))
-    const { h, valign } = propsOf(beside) ?? baseOf(model)
+    const { h, valign } = besideStack(cells, i, model)
     return cellsOfText(upper + type + lower, { ...cell.props, h, valign })
   })
   return { model: rebuilt(changed, model), a: from, b: to + changed.length - cells.length }

@@ -83,10 +83,12 @@ export const DEFAULT_PROPS: Readonly<RunProps> = Object.freeze({
   valign: 0,
 })
 
-/** The height and the width factor of text outside every code: those of the object and of its style. */
+/** What text outside every code looks like: the height of the object, the rest as its style says. */
 export interface OwnLook {
   height?: number
   widthFactor?: number
+  /** To be named with what only the code of a font can say, such as bold. */
+  font?: string
 }
 
 export const ownProps = ({ height = 1, widthFactor = 1 }: OwnLook): RunProps => ({

@@ -65,7 +65,9 @@ export function editableText(type: string, raw: string | null | undefined): stri
 
 /** The raw text to store for what was typed into the Properties box. */
 export function storedText(type: string, value: string): string {
-  return type === 'MTEXT' ? value.replaceAll('\n', '\\P') : value.replace(/\r?\n/g, ' ')
+  if (type === 'MTEXT') return value.replaceAll('\n', '\\P')
+  // A cell of a spreadsheet comes with a line break behind it.
+  return value.replace(/[\r\n]+$/, '').replace(/\r?\n/g, ' ')
 }
 
 /** Characters as a reader counts them: a surrogate pair is one. */

@@ -107,6 +107,11 @@ test.each<[string, () => EditSet, string[]]>([
     () => breakBetweenVertices(square, 1, 1),
     ['1: open 9,0~1 9,9 0,9 0,0 9,0'],
   ],
+  [
+    'a ring closed where it meets',
+    () => setClosed(polyline([p(0, 0), p(9, 0), p(9, 9), p(0, 0)]), true),
+    ['1: closed 0,0 9,0 9,9'],
+  ],
   ['a ring without a side', () => breakBetweenVertices(square, 2, 1), ['1: open 9,9 0,9 0,0 9,0']],
   [
     'two pieces',

@@ -1,7 +1,8 @@
 /** The simple edits of PEDIT: closing, widths, and the vertices one by one. */
+import { dist } from '../../geometry/matrix.ts'
 import type { Entity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
-import { clone, emptySet, geometryError, unsupportedError } from './editSets.ts'
+import { clone, emptySet, geometryError, NO_LENGTH, unsupportedError } from './editSets.ts'
 
 export function asPolyline(e: Entity): PolylineEntity {
   if (e.type !== 'LWPOLYLINE') throw unsupportedError('not a polyline')
@@ -27,6 +28,10 @@ export function setClosed(e: Entity, closed: boolean): EditSet {
   if (closed && copy.vertices.length < 2) {
     throw geometryError('a polyline needs two vertices to close')
   }
+  // Where it runs back to its start already, a side of no length would keep FILLET from that corner.
+  const [first] = copy.vertices
+  const last = copy.vertices[copy.vertices.length - 1]
+  if (closed && copy.vertices.length > 3 && dist(first, last) <= NO_LENGTH) copy.vertices.pop()
   return changed({ ...copy, closed })
 }
 

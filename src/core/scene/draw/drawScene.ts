@@ -8,12 +8,12 @@ import { turnedFrame } from '../displayView.ts'
 import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
 import type { Scene } from '../scene.ts'
 import type { WipeoutItem } from '../sceneItems.ts'
+import { coverLevels } from './coverLevels.ts'
 import { PathTracer } from './deepZoom.ts'
 import { drawItems, type Frame } from './drawItems.ts'
 import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
 import { drawHighlight } from './highlight.ts'
 import { luminance } from './strokeLook.ts'
-import { wipeoutLevels } from './wipeoutLevels.ts'
 
 export interface DrawingOptions {
   /** Also the colour of wipeouts, and what tells whether automatic colours are white or black. */
@@ -69,7 +69,7 @@ export function* drawSceneSteps(
   canvas.lineCap = 'round'
 
   const { table } = scene
-  const highest = yield* wipeoutLevels(scene)
+  const highest = yield* coverLevels(scene)
   const places = yield* scene.placesIn(viewBox(upright, 0))
   profile?.('query', places.length)
   const frame: Frame = {
@@ -87,7 +87,7 @@ export function* drawSceneSteps(
     faintness: options.patternFallbackAlpha ?? 0.25,
     profile,
   }
-  if (!scene.wipeouts) {
+  if (!scene.covers) {
     yield* drawItems(frame, places)
   } else {
     for (const level of byLevel(table, places, highest)) {

@@ -107,7 +107,8 @@ function plotted(text: string, options: PdfOptions = {}, face = {}) {
 }
 
 test('a line and a paragraph have capitals as high as their text, in the face of their style', async () => {
-  const { content } = await plotted('Hall', FULL_SIZE, { bold: true, italic: true })
+  const { content } = await plotted('Ha\u00adll', FULL_SIZE, { bold: true, italic: true })
+  expect(content.match(/\(Hall\) Tj/g)).toHaveLength(2)
   const fonts = Array.from(content.matchAll(/\/(\w+) (\S+) Tf/g), ([, key, size]) => [key, +size])
   const size = expect.closeTo((10 * POINTS) / 0.718)
   expect(fonts).toEqual([

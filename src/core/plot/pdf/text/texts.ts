@@ -125,7 +125,7 @@ export class PdfTexts {
 
   /** Writes a text from the origin of its frame on, as wide as its face writes it. */
   private show(
-    text: string,
+    stored: string,
     face: Face,
     { color, opacity }: TextInk,
     frame: Matrix,
@@ -133,6 +133,8 @@ export class PdfTexts {
     { level, spacing = 0 }: { level?: number; spacing?: number } = {},
   ): void {
     const { page, fonts } = this
+    // A soft hyphen says where a word may be split, and the window shows none.
+    const text = stored.replaceAll('\u00ad', '')
     const font = helvetica(face)
     const size = height * HELVETICA_SIZE
     const shaped: ShapedText =
