@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { dxfOf } from '../dxf/shorthand.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
@@ -69,16 +70,28 @@ test('the blocks of a library are symbols, but for those inside others', () => {
   ])
 })
 
-test('a block that was saved under its own name is that symbol', () => {
-  const file = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1))] }, makeInsert('DOUBLE_TAP', at(50)))
-  const session = new Session(newDocument())
-  const [tap] = symbolsFromDoc(file, 'Double_Tap.dxf')
-  expect(insertSymbol(session, tap, at(7))).toMatchObject({
-    block: 'DOUBLE_TAP',
-    insert: { p: at(7) },
-  })
-  expect([...session.doc.blocks]).toMatchObject([['DOUBLE_TAP', { base: at(0) }]])
-})
+test.each([
+  ['Double_Tap.dxf', '1', 'DOUBLE_TAP', ['2']],
+  ['Double_Tap.dxf', '7', 'DOUBLE_TAP', ['2']],
+  ['Mixer.dxf', '1', 'Mixer', ['2']],
+  // Filled in, it is shown as it was saved.
+  ['Mixer.dxf', '7', 'Mixer', undefined],
+])(
+  '%s, a drawing of one block with the number %s, is a symbol of its own',
+  (file, value, name, numbers) => {
+    const number = makeAttdef(at(0), 1, 'NO', { default: '1' })
+    const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
+    const placed = { values: new Map([['NO', value]]) }
+    doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), placed))
+    const [symbol] = symbolsFromDoc(doc, file)
+    const session = new Session(newDocument())
+    const { block, insert } = insertSymbol(session, symbol, at(7), {
+      values: new Map([['NO', '2']]),
+    })
+    expect([block, insert.attribs?.map(({ text }) => text)]).toEqual([name, numbers])
+    if (numbers) expect(session.doc.blocks.get(block)?.base).toEqual(at(0))
+  },
+)
 
 test('a symbol of texts and points only has no picture', () => {
   const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M'), makePoint(at(1))))
@@ -138,7 +151,12 @@ test('a symbol is known again in a saved drawing, whatever the save changed abou
   const doc = newDocument()
   insertSymbol(new Session(doc), symbol, at(0))
   const again = readDxf(new TextEncoder().encode(writeDxf(doc)))
-  expect(insertSymbol(new Session(again), symbol, at(0)).block).toBe('Socket')
+  const placed = () => insertSymbol(new Session(again), symbol, at(0))
+  expect(placed()).toMatchObject({ block: 'Socket', isRenamed: false })
+  for (const entity of again.blocks.get('Socket')!.entities) {
+    if (entity.type === 'MTEXT') entity.text = 'B'
+  }
+  expect(placed()).toMatchObject({ block: 'Socket (2)', isRenamed: true })
 })
 
 test('a symbol brings its layers and linetypes, and leaves those of the drawing alone', () => {
