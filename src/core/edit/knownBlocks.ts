@@ -69,13 +69,10 @@ export class KnownBlocks {
   /** What all blocks from there that this drawing has are called here, by the keys of their names. */
   *findAll(): Steps<Map<string, string>> {
     const found = new Map<string, string>()
-    const isAnonymous = ([name]: readonly [string, Block]) => name.startsWith('*')
-    const blocks = [...this.there.blocks]
+    const isAnonymous = ([name]: readonly [string, Block]) => Number(name.startsWith('*'))
     // What only others show is the same as theirs, so these come first.
-    for (const [name, block] of [
-      ...blocks.filter((entry) => !isAnonymous(entry)),
-      ...blocks.filter(isAnonymous),
-    ]) {
+    const blocks = [...this.there.blocks].sort((a, b) => isAnonymous(a) - isAnonymous(b))
+    for (const [name, block] of blocks) {
       const known = yield* this.find(name, block)
       if (known !== null) found.set(nameKey(name), known)
     }
@@ -151,7 +148,7 @@ export class KnownBlocks {
       const other = others[position]
       if (one.type !== other.type || !this.showSame(one, other, inner)) return null
       if (isEqual(one, other)) continue
-      if (KEPT_EXACTLY.has(one.type)) return null
+      if (isElsewhere(one, other)) return null
       doubtful.push([one, other])
     }
     // Mostly the first one tells.
@@ -205,7 +202,13 @@ export class KnownBlocks {
 }
 
 const ANY_BLOCK = '*U1'
-const KEPT_EXACTLY: ReadonlySet<EntityType> = new Set(['LINE', 'CIRCLE', 'ARC', 'POINT'])
+/** What no save changes: most blocks that differ are told apart by it, which is far quicker. */
+const PLACES: Partial<Record<EntityType, readonly string[]>> = {
+  LINE: ['p1', 'p2'],
+  CIRCLE: ['c', 'r'],
+  ARC: ['c', 'r'],
+  POINT: ['p'],
+}
 /** Entities compared between two looks at the clock. */
 const BATCH = 1000
 
@@ -238,6 +241,11 @@ function isKept(entity: Entity, doc: Document, blocks: NameFinder<Block>): boole
   return shown === undefined ? unwritable(entity, doc) === null : blocks.key(shown) !== null
 }
 
+function isElsewhere(one: Entity, other: Entity): boolean {
+  const [fields, others] = [one, other] as unknown as Record<string, unknown>[]
+  return PLACES[one.type]?.some((field) => !isEqual(fields[field], others[field])) ?? false
+}
+
 /** What says nothing about an entity, or the same as other fields do in the words of its file. */
 const SILENT: ReadonlySet<string> = new Set([
   'id',
@@ -250,7 +258,7 @@ const SILENT: ReadonlySet<string> = new Set([
   'block',
   'path',
 ])
-const NAMES: ReadonlySet<string> = new Set(['layer', 'style', 'textStyle'])
+const NAMES: ReadonlySet<string> = new Set(['layer', 'style', 'textStyle', 'styleName'])
 
 /** Whether two pieces of drawing data say the same. The last digits of a number say nothing: a save can change them. */
 function isEqual(one: unknown, other: unknown): boolean {

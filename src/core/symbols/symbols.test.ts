@@ -4,7 +4,14 @@ import { readDxf } from '../dxf/read/readDxf.ts'
 import { dxfOf } from '../dxf/shorthand.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
-import { makeCircle, makeInsert, makeLine, makePoint, makeText } from '../model/entities.ts'
+import {
+  entityHead,
+  makeCircle,
+  makeInsert,
+  makeLine,
+  makePoint,
+  makeText,
+} from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import { builtinSymbols } from './builtin.ts'
@@ -146,7 +153,8 @@ test('a symbol is known again in a saved drawing, whatever the save changed abou
   const mask = 'WIPEOUT 11=10 22=10 13=1 23=1 280=1 290=0 71=1 14=-0.5 24=-0.5 14=0.5 24=0.5'
   const text = 'MTEXT 1=A 11=0.9902680687415704 21=0.13917310096006544'
   const curve = 'SPLINE 70=8 71=1 12=1 22=0 40=0 40=0 40=1 40=1 10=0 20=0 10=1 20=0'
-  const file = dxfOf(`SECTION 2=ENTITIES ${mask} ${text} ${curve} ENDSEC EOF`)
+  const line = 'LINE 370=33 10=0 20=0 11=1 21=0'
+  const file = dxfOf(`SECTION 2=ENTITIES ${mask} ${text} ${curve} ${line} ENDSEC EOF`)
   const [symbol] = symbolsFromDxf(file, 'Socket.dxf')
   const doc = newDocument()
   insertSymbol(new Session(doc), symbol, at(0))
@@ -181,6 +189,24 @@ test('a symbol brings its layers and linetypes, and leaves those of the drawing 
   expect(doc.blocks.get(block)?.entities.map(({ layer }) => layer)).toEqual(['DUCT', 'WALL'])
   session.undo()
   expect([doc.layers.size, doc.blocks.size, doc.entities.length]).toEqual([2, 0, 0])
+})
+
+test('a multiline keeps its style in a symbol', () => {
+  const mline = {
+    styleH: '4F',
+    styleName: 'WALL',
+    scale: 1,
+    just: 0,
+    flags: 1,
+    start: at(0),
+    verts: [],
+  }
+  const file = drawing({}, { ...entityHead('MLINE'), ...mline })
+  file.mlineStyles = new Map([['4F', { name: 'WALL', flags: 0, elements: [], tags: [] }]])
+  const doc = newDocument()
+  const { block } = insertSymbol(new Session(doc), symbolsFromDoc(file)[0], at(0))
+  const [placed] = doc.blocks.get(block)?.entities ?? []
+  expect(placed.type === 'MLINE' && doc.mlineStyles?.get(placed.styleH)?.name).toBe('WALL')
 })
 
 test('a symbol never goes into its own block', () => {
