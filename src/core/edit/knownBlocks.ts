@@ -12,7 +12,7 @@ import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
 import { newDocument } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Steps } from '../model/steps.ts'
-import type { Block, Document, Entity, EntityType } from '../model/types.ts'
+import type { Block, Document, Entity } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import { NameFinder } from './neededNames.ts'
 
@@ -148,7 +148,7 @@ export class KnownBlocks {
       const other = others[position]
       if (one.type !== other.type || !this.showSame(one, other, inner)) return null
       if (isEqual(one, other)) continue
-      if (isElsewhere(one, other)) return null
+      if (!isEqual(placeOf(one), placeOf(other))) return null
       doubtful.push([one, other])
     }
     // Mostly the first one tells.
@@ -202,13 +202,6 @@ export class KnownBlocks {
 }
 
 const ANY_BLOCK = '*U1'
-/** What no save changes: most blocks that differ are told apart by it, which is far quicker. */
-const PLACES: Partial<Record<EntityType, readonly string[]>> = {
-  LINE: ['p1', 'p2'],
-  CIRCLE: ['c', 'r'],
-  ARC: ['c', 'r'],
-  POINT: ['p'],
-}
 /** Entities compared between two looks at the clock. */
 const BATCH = 1000
 
@@ -241,9 +234,23 @@ function isKept(entity: Entity, doc: Document, blocks: NameFinder<Block>): boole
   return shown === undefined ? unwritable(entity, doc) === null : blocks.key(shown) !== null
 }
 
-function isElsewhere(one: Entity, other: Entity): boolean {
-  const [fields, others] = [one, other] as unknown as Record<string, unknown>[]
-  return PLACES[one.type]?.some((field) => !isEqual(fields[field], others[field])) ?? false
+/** What no save changes: most blocks that differ are told apart by it, which is far quicker. */
+function placeOf(e: Entity): unknown {
+  switch (e.type) {
+    case 'LINE':
+      return [e.p1, e.p2]
+    case 'CIRCLE':
+    case 'ARC':
+      return [e.c, e.r]
+    case 'LWPOLYLINE':
+      return e.vertices.map(({ x, y }) => ({ x, y }))
+    case 'POINT':
+    case 'INSERT':
+    case 'MTEXT':
+      return e.p
+    default:
+      return null
+  }
 }
 
 /** What says nothing about an entity, or the same as other fields do in the words of its file. */
