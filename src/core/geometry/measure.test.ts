@@ -103,7 +103,8 @@ test('an outline that ends on its first corner is closed, flagged or not', () =>
     { x: 5e5 + 30, y: 5.4e6 },
     { x: 5e5 + 30, y: 5.4e6 + 40 },
   ]
-  const measured = (...corners: Vertex[]) => entityMeasure(makePolyline(corners))
+  const measured = (...corners: Partial<Vertex>[]) =>
+    entityMeasure(makePolyline(corners as Vertex[]))
   const triangle = { area: 600, perimeter: expect.closeTo(120) }
   expect(measured(a, b, c, a)).toEqual(triangle)
   expect(measured(a, b, c, { x: a.x + 1e-9, y: a.y })).toEqual(triangle)
