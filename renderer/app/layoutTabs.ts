@@ -129,7 +129,7 @@ export function openSavedSpace(app: App): void {
 export function changedElsewhere({ ops, doc }: UndoStep, { doc: shown, layout }: Viewport) {
   // The sheet is in sight around a window that is worked in.
   if (doc.entities === shown.entities || (doc.layout && doc.layout === layout)) return null
-  // The view and the scale of a window are all that a step of theirs changes.
+  // A zoom, a pan or a scale of a window is a step of nothing but properties.
   const isOfObjects =
     ops.some(({ k }) => OBJECT_CHANGES.has(k)) || ops.every(({ k }) => k === 'props')
   return isOfObjects ? (doc.layout?.name ?? MODEL) : null
