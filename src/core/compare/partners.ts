@@ -120,26 +120,19 @@ class PartnerSearch {
     if (!met.size) return candidates
     const points = new SortedPoints(a.pts)
     for (const b of met) {
-      const shared = this.mayPair(a, b) ? points.sharedPoints(b.pts, this.tol) : 0
+      const shared = points.sharedPoints(b.pts, this.tol)
       if (shared) candidates.push({ a, b, shared, distance: anchorDistance(a, b) })
       if (this.isPauseDue(a.pts.length + b.pts.length)) yield
     }
     return candidates
   }
 
-  /** What one drawing hides is only what the other shows unchanged: any other pair would hold what nobody sees. */
-  private mayPair(a: Feature, b: Feature): boolean {
-    if (!a.hid && !b.hid) return true
-    return a.hid !== b.hid && a.s === b.s && within(a, b, this.tol)
-  }
-
   private twinsOf(a: Feature, isPaired: ReadonlySet<Feature>): Candidate[] {
     const twins: Candidate[] = []
-    if (a.hid) return twins
     let examined = 0
     for (const key of this.shapes.nearKeysOf(a)) {
       this.byShape.near(key, a.ax, a.ay, (b) => {
-        if (b.hid || isPaired.has(b)) return undefined
+        if (isPaired.has(b)) return undefined
         examined += 1
         const distance = anchorDistance(a, b)
         if (distance <= this.moveRadius && within(a, b, this.tol, b.ax - a.ax, b.ay - a.ay)) {
