@@ -306,11 +306,16 @@ test('a text being written in the block editor is asked about before a save', as
   expect(await page.evaluate(() => app.active.places.block)).toBeNull()
 })
 
-test.each<[string, () => unknown]>([
-  ['another drawing', () => app.newDrawing()],
-  ['the end of the window', () => dispatchEvent(new Event('beforeunload', { cancelable: true }))],
-  ['an undo from elsewhere', () => app.commands.run(app.commands.withKey('Ctrl+Z')!)],
-])('what was typed outlasts %s', async (name, happen) => {
+test.each<[string, boolean, () => unknown]>([
+  ['another drawing', false, () => app.newDrawing()],
+  // Which may be put off.
+  [
+    'the end of the window',
+    true,
+    () => dispatchEvent(new Event('beforeunload', { cancelable: true })),
+  ],
+  ['an undo from elsewhere', false, () => app.commands.run(app.commands.withKey('Ctrl+Z')!)],
+])('what was typed outlasts %s', async (name, goesOn, happen) => {
   const { page } = board
   await openText('One')
   await page.keyboard.type(' two')
@@ -321,7 +326,7 @@ test.each<[string, () => unknown]>([
     return steps.map(({ label }) => label)
   })
   expect(kept, name).toContain('Edit text')
-  expect(await isOpen(page)).toBe(false)
+  expect(await isOpen(page)).toBe(goesOn)
 })
 
 test('undo stays in the text when nothing was typed there yet', async () => {
