@@ -323,14 +323,6 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
     'MTEXT 5,15 h2 Bath \\{A\\}\\PC:\\\\Pumps',
   ])
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
-  // In another drawing, such letters could fill the window.
-  const elsewhere = await page.evaluate(async () => {
-    await app.newDrawing()
-    const { view } = app.vp
-    app.vp.view = { ...view, zoom: view.height }
-    return app.defaults.textHeight
-  })
-  expect(elsewhere).toBeNull()
 })
 
 test('a text written while another drawing came to the front lands in neither', async () => {

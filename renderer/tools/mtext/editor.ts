@@ -186,9 +186,9 @@ export class MTextEditor {
       'aria-multiline': 'true',
       'aria-label': 'Text',
       onkeydown: (event: KeyboardEvent) => this.key(event),
-      // A field of the toolbar had the page's selection; the text's own would now be its start.
-      onfocus: ({ relatedTarget }: FocusEvent) => {
-        if (this.saved && this.tools.contains(relatedTarget as Node)) this.selectRange(this.saved)
+      // A field of the toolbar, or a dialog, had the page's selection: the text would have none, or its start.
+      onfocus: () => {
+        if (this.saved) this.selectRange(this.saved)
       },
       onbeforeinput: (event: InputEvent) => this.beforeInput(event),
       oninput: (event: InputEvent) => {
