@@ -99,9 +99,8 @@ export function formatMText(
 ): EditedText {
   const cells = cellsOf(model)
   const [from, to] = rangeOrAll(a, b, cells)
-  const chosen = cells.slice(from, to)
-  const others = [...cells.slice(0, from), ...cells.slice(to)]
-  const isAll = !others.some(propsOf)
+  const [before, chosen, after] = [cells.slice(0, from), cells.slice(from, to), cells.slice(to)]
+  const isAll = !before.some(propsOf) && !after.some(propsOf)
   const base = baseOf(model)
   const changed = chosen.map((cell, i) => {
     if (!('props' in cell)) return cell
@@ -111,14 +110,8 @@ export function formatMText(
     }
     return { ...cell, props }
   })
-  return {
-    model: rebuilt([...cells.slice(0, from), ...changed, ...cells.slice(to)], {
-      ...model,
-      base: isAll ? { ...base, ...patch } : base,
-    }),
-    a: from,
-    b: to,
-  }
+  const looks = { ...model, base: isAll ? { ...base, ...patch } : base }
+  return { model: rebuilt([...before, ...changed, ...after], looks), a: from, b: to }
 }
 
 /** Turns a property of the whole range on or off: the opposite of what its first character has. */
