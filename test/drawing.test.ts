@@ -300,9 +300,11 @@ test('ELLIPSE keeps its longer half axis as the major one, and asks again for a 
 test('TEXT writes one line as a text and several as one paragraph text', async () => {
   const { page } = quillmere()
   await hand.draw()
-  await page.evaluate(() => {
-    app.defaults.textHeight = null
-  })
+  const offered = await page.evaluate(
+    () =>
+      app.defaults.textHeight ??
+      Number((app.vp.view.height / app.vp.view.zoom / 50).toPrecision(2)),
+  )
   await hand.type('t')
   await hand.click([5, 5])
   await page.keyboard.type('Kitchen')
@@ -316,22 +318,11 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
   await hand.click([5, 20])
   await page.keyboard.type('  ')
   await page.click('#dlg .primary')
-  const offered = await page.evaluate(() =>
-    Number((app.vp.view.height / app.vp.view.zoom / 50).toPrecision(2)),
-  )
   expect(await hand.objects()).toEqual([
     `TEXT 5,5 h${offered} Kitchen`,
     'MTEXT 5,15 h2 Bath \\{A\\}\\PC:\\\\Pumps',
   ])
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
-  // In another drawing, such letters could fill the window.
-  const elsewhere = await page.evaluate(async () => {
-    await app.newDrawing()
-    const { view } = app.vp
-    app.vp.view = { ...view, zoom: view.height }
-    return app.defaults.textHeight
-  })
-  expect(elsewhere).toBeNull()
 })
 
 test('a text written while another drawing came to the front lands in neither', async () => {

@@ -5,7 +5,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { getLayer, rootOf } from '../../src/core/model/document.ts'
+import { getLayer } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type { UndoStep } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
@@ -65,9 +65,10 @@ import { Documents, type InstallOptions, type ShowOptions } from './documents.ts
 import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
 import { HeldInput } from './heldInput.ts'
-import type { AppHost, ObjectDefaults, SettleReason, ToolContract } from './host.ts'
+import type { AppHost, SettleReason, ToolContract } from './host.ts'
 import { changedElsewhere, initSpaces } from './layoutTabs.ts'
 import { LongEdits, showBuilding } from './longEdits.ts'
+import { ObjectDefaults } from './objectDefaults.ts'
 import { converterLog } from './opening/converterLog.ts'
 import { type HandOver, hasChanges } from './place.ts'
 import { Queue } from './queue.ts'
@@ -83,41 +84,10 @@ import { unitsDialog } from './unitsDialog.ts'
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
 
-/**
- * Letters have their size on paper on a sheet, and many times that in the model, as its scale and units ask for:
- * each height is remembered.
- */
-function objectDefaults(app: App): ObjectDefaults {
-  const onSheets = {}
-  const heights = new WeakMap<object, number | null>()
-  const place = () => (app.vp.layout && !app.vp.mspace ? onSheets : rootOf(app.vp.doc))
-  let last: number | null = null
-  /** What was right for another drawing may fill the window here, or be too small to see. */
-  const lastIfReadable = () => {
-    const { zoom, height } = app.vp.view
-    const pixels = (last ?? 0) * zoom
-    return pixels > 4 && pixels < height / 5 ? last : null
-  }
-  return {
-    get textHeight() {
-      const own = heights.get(place())
-      return own === undefined && place() !== onSheets ? lastIfReadable() : (own ?? null)
-    },
-    set textHeight(height) {
-      heights.set(place(), height)
-      if (place() !== onSheets) last = height
-    },
-    hatchPattern: 'ANSI31',
-    hatchScale: 1,
-    hatchAngle: 0,
-  }
-}
-
 /** These only look around: the command under way waits for them. */
 const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
 
 export class App implements AppHost {
-  readonly defaults = objectDefaults(this)
   readonly commands = new Commands()
   readonly handOvers: AppHost['handOvers'] = new Set()
   readonly settlers: AppHost['settlers'] = new Set()
@@ -148,6 +118,7 @@ export class App implements AppHost {
   private closingAll: Promise<boolean> | null = null
 
   readonly vp = new Viewport(element<HTMLCanvasElement>('cv'))
+  readonly defaults = new ObjectDefaults(this.vp)
   readonly documents = new Documents(this)
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)

@@ -20,15 +20,8 @@ import type { Commands } from './commands/registry.ts'
 import type { CurrentProperties, DocState, FileRecord } from './docState.ts'
 import type { InstallOptions, ShowOptions } from './documents.ts'
 import type { LongEdits } from './longEdits.ts'
+import type { ObjectDefaults } from './objectDefaults.ts'
 import type { HandOver } from './place.ts'
-
-/** Settings of new objects that belong to the window, not to one drawing. */
-export interface ObjectDefaults {
-  textHeight: number | null
-  hatchPattern: string
-  hatchScale: number
-  hatchAngle: number
-}
 
 /** Why a drawing must be settled: it is saved, its tab closes, or the whole window does. */
 export type SettleReason = 'save' | 'close' | 'quit'

@@ -81,7 +81,9 @@ export class MarkTool extends PickTool {
     super.deactivate()
     const lines = this.lines.map(([a, b]) => makeLine(a, b, this.props()))
     this.marks = []
-    if (lines.length) addEntities(this.h.session, lines, this.label)
+    if (!lines.length) return
+    addEntities(this.h.session, lines, this.label)
+    this.added()
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
@@ -150,6 +152,7 @@ export class CenterlineTool extends PickTool {
       )
     }
     addEntities(this.h.session, [line], 'Centerline')
+    this.added()
     this.cancel()
   }
 

@@ -393,7 +393,7 @@ export function setEntityProps(
 export function setText(
   s: Session,
   id: number,
-  patch: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach'>>,
+  patch: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach' | 'p'>>,
 ): boolean {
   const entity = getEntity(s.doc, id)
   if (entity?.type !== 'TEXT' && entity?.type !== 'MTEXT') return false
@@ -408,6 +408,7 @@ export function setText(
     } else copy.text = text
   }
   if (patch.height !== undefined && patch.height > 0) copy.height = patch.height
+  if (patch.p) copy.p = patch.p
   const { attach } = patch
   if (copy.type === 'MTEXT' && Number.isInteger(attach) && attach! >= 1 && attach! <= 9) {
     copy.attach = attach!
