@@ -533,8 +533,12 @@ export class Viewport {
   }
 
   isSelectable(entity: Entity): boolean {
-    const { doc, shownIndex } = this
-    return shownIndex.sees(entity) && !isLocked(doc, entity)
+    return this.sees(entity) && !isLocked(this.doc, entity)
+  }
+
+  /** Whether no layer hides the entity here. */
+  sees(entity: Entity): boolean {
+    return this.shownIndex.sees(entity)
   }
 
   selectedEntities(): Entity[] {
@@ -550,7 +554,8 @@ export class Viewport {
    * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, and the number of a
    * dimension over what it measures: a click there would meet those instead.
    */
-  pickLine(p: Point, options: PickOptions = {}): Entity | null {
+  pickLine(p: Point, given: PickOptions = {}): Entity | null {
+    const options = { ...given, onlyByLines: true }
     const topmost = this.pick(p, options)
     const exclude = new Set<number>()
     let found = topmost

@@ -33,7 +33,6 @@ import type {
   DimensionStyle,
   Document,
   Entity,
-  EntityType,
   InsertEntity,
   Matrix,
   MTextEntity,
@@ -149,15 +148,9 @@ export function explodeEntities(
   const created = groups.flat()
   let thinned = 0
   s.transact('Explode', (tx) => {
-    const before = created.some(({ type }) => COVERING.has(type)) ? [...s.doc.entities] : null
-    thinned = tx.remove(exploded).filter(hasWidth).length
-    for (const piece of created) tx.add(piece)
-    separateMarkups(s.doc, groups)
-    if (!before) return
-    // What lay over a block isn't hidden by its pieces.
     const pieces = new Map([...exploded].map((id, place) => [id, groups[place]]))
-    const ordered = before.flatMap((entity) => pieces.get(entity.id) ?? entity)
-    if (ordered.some((entity, place) => entity !== s.doc.entities[place])) tx.order(ordered)
+    thinned = tx.exchange(pieces).filter(hasWidth).length
+    separateMarkups(s.doc, groups)
   })
   const pictures = created.filter((e) => e.type === 'INSERT' && isDimensionBlock(e.block)).length
   const notes = pictures
@@ -166,16 +159,6 @@ export function explodeEntities(
   if (thinned) notes.push(`${thinned} polyline(s) lost their width: lines and arcs have none.`)
   return { done: created.length, failed, created, notes }
 }
-
-/** What hides others below it, or may hold such a thing. */
-const COVERING: ReadonlySet<EntityType> = new Set([
-  'WIPEOUT',
-  'HATCH',
-  'SOLID',
-  'IMAGE',
-  'OLE2FRAME',
-  'INSERT',
-])
 
 const hasWidth = (e: Entity): boolean =>
   e.type === 'LWPOLYLINE' && (!!e.width || e.vertices.some(({ sw, ew }) => sw || ew))

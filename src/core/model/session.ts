@@ -19,6 +19,7 @@ import {
   overwrite,
   type Placed,
   placeOfKey,
+  putIn,
   putLayer,
   putValue,
   redoOperations,
@@ -272,6 +273,29 @@ export class Tx extends Touched {
     const removed = removeEntities(this.doc, wanted)
     this.ops.push({ k: 'remove', items })
     for (const { id } of removed) this.ids.add(id)
+    return removed
+  }
+
+  /** Puts new entities where each of these was, so that what lay over it lies over them; returns what went. */
+  exchange(others: ReadonlyMap<number, readonly Entity[]>): Entity[] {
+    const { doc } = this
+    const items: Placed[] = []
+    let index = 0
+    for (const { id } of doc.entities) {
+      const added = others.get(id)
+      if (!added) index += 1
+      else for (const e of added) items.push({ e, index: index++ })
+    }
+    const removed = this.remove(others.keys())
+    for (const { e } of items) {
+      if (!getLayer(doc, e.layer)) this.layer(e.layer, {})
+      addEntity(doc, e, [])
+      this.ids.add(e.id)
+      this.claim(e)
+    }
+    if (!items.length) return removed
+    putIn(doc.entities, items)
+    this.ops.push({ k: 'insert', items })
     return removed
   }
 

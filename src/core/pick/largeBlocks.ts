@@ -1,12 +1,13 @@
 /**
  * What an INSERT shows near a point, without taking all of it apart: a block can hold ten of the next one twelve
- * times over. The content of each block is boxed once, in its own coordinates, and only what comes near is placed.
+ * times over. The content of each block is boxed once, in its own coordinates, and only what comes near is looked at.
  */
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
+import { around, boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
-import { clipOn } from '../geometry/clip/clipPolygon.ts'
+import { clipOn, keepsPoint, worldClip } from '../geometry/clip/clipPolygon.ts'
+import { worldToBlock } from '../geometry/clip/insertClips.ts'
 import { type ContentVisitor, visitContent } from '../geometry/drawnContent.ts'
 import {
   apply,
@@ -45,12 +46,68 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
   const { shown } = index
   const seen = shown.seen(e)
   if (textFramesOf({ ...seen, block: '' }, shown.doc).some((corners) => show.text(corners))) return
+  const boxes = boxesOf(shown)
+  const search = new Search(boxes, near, (entity, matrix) => {
+    return showPlaced(entity, matrix, boxes.doc, show)
+  })
+  search.enter(seen, IDENTITY, near)
+}
+
+/** Whether one of the entities in an INSERT `covers` a point of the drawing, given in the entity's own coordinates. */
+export function holdsAt(
+  { shown }: SpatialIndex,
+  e: InsertEntity,
+  p: Point,
+  covers: (entity: Entity, p: Point) => boolean,
+): boolean {
+  const boxes = boxesOf(shown)
+  const isHeld = (insert: InsertEntity, at: Point): boolean => {
+    if (!isKept(insert, at, boxes.doc)) return false
+    const near = around(at, 0)
+    let found = false
+    const search = new Search(boxes, near, (entity, matrix) => {
+      const own = pointWithin(matrix, at)
+      if (own) found = entity.type === 'INSERT' ? isHeld(entity, own) : covers(entity, own)
+      return found
+    })
+    search.enter(insert, IDENTITY, near)
+    return found
+  }
+  return isHeld(shown.seen(e), p)
+}
+
+/** In the coordinates of what `matrix` places; null when it is squeezed to a line. */
+function pointWithin(matrix: Matrix, p: Point): Point | null {
+  try {
+    return apply(invert(matrix), p)
+  } catch {
+    return null
+  }
+}
+
+/** Whether the clip of an INSERT, if it has one, shows what is at this point. */
+function isKept(e: InsertEntity, p: Point, { blocks }: Document): boolean {
+  if (!e.clip || !clipOn(e)) return true
+  const [inBlock] = worldToBlock(e, blocks.get(e.block)?.base ?? ORIGIN, [p]) ?? []
+  return (
+    inBlock !== undefined &&
+    keepsPoint(
+      worldClip(e.clip, (q) => q),
+      inBlock.x,
+      inBlock.y,
+    )
+  )
+}
+
+const ORIGIN: Readonly<Point> = { x: 0, y: 0 }
+
+function boxesOf(shown: ShownContent): BlockBoxes {
   let boxes = known.get(shown)
   if (!boxes) {
     boxes = new BlockBoxes(shown.doc)
     known.set(shown, boxes)
   }
-  new Search(boxes, near, show).enter(seen, IDENTITY, near)
+  return boxes
 }
 
 const known = new WeakMap<ShownContent, BlockBoxes>()
@@ -157,14 +214,15 @@ const MAX_DEPTH = 64
 class Search {
   private readonly boxes: BlockBoxes
   private readonly near: Box
-  private readonly show: NearContent
+  /** Looks at an entity, placed by the matrix, and answers whether that is enough. */
+  private readonly look: (e: Entity, matrix: Matrix) => boolean
   private readonly path: Block[] = []
   private left = MOST_WORK
 
-  constructor(boxes: BlockBoxes, near: Box, show: NearContent) {
+  constructor(boxes: BlockBoxes, near: Box, look: Search['look']) {
     this.boxes = boxes
     this.near = near
-    this.show = show
+    this.look = look
   }
 
   /** `near` in the coordinates of what holds the INSERT, which `outer` places. */
@@ -190,7 +248,7 @@ class Search {
       if (this.left <= 0) return
       const entity = entities[i]
       if (entity.type === 'INSERT' && !clipOn(entity)) this.enter(entity, matrix, near)
-      else if (this.isEnough(entity, matrix)) this.left = 0
+      else if (this.look(entity, matrix)) this.left = 0
       else this.left -= SHOWING
     }
   }
@@ -204,21 +262,20 @@ class Search {
       return INF_BOX
     }
   }
+}
 
-  private isEnough(e: Entity, matrix: Matrix): boolean {
-    const { show } = this
-    const { doc } = this.boxes
-    let isEnough = false
-    const visitor: ContentVisitor = {
-      doc,
-      walker: new BlockWalker(),
-      cells: 'all',
-      visit(entity, placed) {
-        isEnough ||= placedOutline(entity, placed, visitor, CLOSELY).some((line) => show.line(line))
-      },
-    }
-    visitContent(e, matrix, visitor)
-    if (isEnough || !(WITH_TEXT.includes(e.type) || e.type === 'INSERT')) return isEnough
-    return textFramesOf(e, doc).some((frame) => show.text(frame.map((p) => apply(matrix, p))))
+/** Answers true once `show` has seen enough. */
+function showPlaced(e: Entity, matrix: Matrix, doc: Document, show: NearContent): boolean {
+  let isEnough = false
+  const visitor: ContentVisitor = {
+    doc,
+    walker: new BlockWalker(),
+    cells: 'all',
+    visit(entity, placed) {
+      isEnough ||= placedOutline(entity, placed, visitor, CLOSELY).some((line) => show.line(line))
+    },
   }
+  visitContent(e, matrix, visitor)
+  if (isEnough || !(WITH_TEXT.includes(e.type) || e.type === 'INSERT')) return isEnough
+  return textFramesOf(e, doc).some((frame) => show.text(frame.map((p) => apply(matrix, p))))
 }
