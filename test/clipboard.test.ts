@@ -53,7 +53,9 @@ test('objects go to another drawing with what they need, by a base point, and in
   await keys('Control', 'v')
   await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
   await hand.type('3,3')
-  await expect.poll(message).toMatch(/; on layers that are off or frozen here: Walls$/)
+  await expect
+    .poll(message)
+    .toMatch(/; 1 can't be seen, as their layers are off or frozen here \(Walls\)$/)
 })
 
 test('Ctrl+A in a dialog or panel selects no text that Ctrl+C then takes for objects', async () => {
@@ -107,18 +109,31 @@ test('what is copied without a base point lands where the user clicks, in units 
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
 })
 
-test('with GSNAP on, a copy is held by a point of the grid and comes to lie on it', async () => {
-  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+test('with GSNAP on, a copy comes to lie on the grid as its source does', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeCircle({ x: 10, y: 0 }, 2),
+  ])
+  const paste = async (x: number, y: number) => {
+    await hand.copied()
+    await keys('Control', 'v')
+    await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+    await hand.click([x, y])
+  }
   await keys('F9')
   onTestFinished(() => keys('F9'))
   await keys('Control', 'a')
   await keys('Control', 'Shift', 'C')
   await hand.click([0.8, 0.9])
-  await hand.copied()
-  await keys('Control', 'v')
-  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
-  await hand.click([19, 11])
-  await expect.poll(() => hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 20,10 30,10'])
+  await paste(19, 11)
+  const pasted = ['LINE 20,10 30,10', 'CIRCLE 30,10 r2']
+  await expect.poll(async () => (await hand.objects()).slice(2)).toEqual(pasted)
+  await hand.press('Escape')
+  // Nobody says by which point: a terminal has none of the grid among its corners.
+  await hand.click([12, 0])
+  await keys('Control', 'c')
+  await paste(41, 19)
+  await expect.poll(async () => (await hand.objects()).at(-1)).toBe('CIRCLE 40,20 r2')
 })
 
 test('a pasted text that gets another font here is told, and a line beside it needs no word', async () => {

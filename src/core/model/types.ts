@@ -825,6 +825,9 @@ export interface SavedModelView {
   twist: number
 }
 
+/** The values of groups of a VPORT record. */
+export type SnapAndGrid = ReadonlyMap<number, number>
+
 /** What the last completed DXF write left out or changed; counts and names by what they are called in the drawing. */
 export interface WriteReport {
   version: string
@@ -861,6 +864,8 @@ export interface Document {
   nextId: number
   lastWriteReport: WriteReport | null
   activeView?: SavedModelView
+  /** How snap and grid of the model are set; as is usual when absent. */
+  snapAndGrid?: SnapAndGrid
   dimStyles?: Map<string, DimensionStyle>
   mlineStyles?: Map<string, MLineStyle>
   layerStates?: Map<string, LayerState>

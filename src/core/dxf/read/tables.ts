@@ -8,7 +8,7 @@ import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import { isStringCode, type TokenStream } from '../tokens.ts'
-import { readActiveView } from './drawOrder.ts'
+import { readActiveView, readSnapAndGrid } from './drawOrder.ts'
 import { normLt, readAlpha, readLineweight, ttfFace } from './entities/commonProperties.ts'
 import { nameMarkStyles, readLinetype } from './linetypes.ts'
 import { noteForeignData } from './losses.ts'
@@ -99,6 +99,7 @@ export function readTables(
         hasActiveView = true
         const view = readActiveView(rec)
         if (view) doc.activeView = view
+        doc.snapAndGrid = readSnapAndGrid(rec)
         break
       }
       case 'LAYER': {
