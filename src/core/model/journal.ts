@@ -238,7 +238,7 @@ function takeOut(list: Entity[], id: number): void {
 }
 
 /** Merges entities into the list from its end, each entity moving once; `index` is where one comes to stand. */
-export function putIn(list: Entity[], items: readonly Placed[]): void {
+function putIn(list: Entity[], items: readonly Placed[]): void {
   let from = list.length - 1
   let item = items.length - 1
   for (const { e } of items) list.push(e)

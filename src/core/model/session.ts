@@ -19,7 +19,6 @@ import {
   overwrite,
   type Placed,
   placeOfKey,
-  putIn,
   putLayer,
   putValue,
   redoOperations,
@@ -279,24 +278,25 @@ export class Tx extends Touched {
   /** Puts new entities where each of these was, so that what lay over it lies over them; returns what went. */
   exchange(others: ReadonlyMap<number, readonly Entity[]>): Entity[] {
     const { doc } = this
-    const items: Placed[] = []
-    let index = 0
-    for (const { id } of doc.entities) {
-      const added = others.get(id)
-      if (!added) index += 1
-      else for (const e of added) items.push({ e, index: index++ })
+    const list = doc.entities
+    const first = list.findIndex(({ id }) => others.has(id))
+    if (first < 0) return []
+    for (const { layer } of [...others.values()].flat()) {
+      if (!getLayer(doc, layer)) this.layer(layer, {})
     }
-    const removed = this.remove(others.keys())
-    for (const { e } of items) {
-      if (!getLayer(doc, e.layer)) this.layer(e.layer, {})
-      addEntity(doc, e, [])
-      this.ids.add(e.id)
-      this.claim(e)
-    }
-    if (!items.length) return removed
-    putIn(doc.entities, items)
-    this.ops.push({ k: 'insert', items })
-    return removed
+    const removed: Placed[] = []
+    const added: Placed[] = []
+    list.splice(first).forEach((e, place) => {
+      const pieces = others.get(e.id)
+      if (!pieces) list.push(e)
+      else removed.push({ e, index: first + place })
+      for (const piece of pieces ?? [])
+        added.push({ e: addEntity(doc, piece), index: list.length - 1 })
+    })
+    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added })
+    for (const { e } of [...removed, ...added]) this.ids.add(e.id)
+    for (const { e } of added) this.claim(e)
+    return removed.map(({ e }) => e)
   }
 
   /** Puts the entity in place of the one with its id; false when there is none. */
