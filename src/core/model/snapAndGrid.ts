@@ -1,6 +1,6 @@
 /**
- * How snap and grid of the model are set, by the groups that say so in a file. GRID and SNAP set the distances; all
- * else is for other programs, and stays as it was read.
+ * How snap and grid of the model and of the windows on a sheet are set, by the groups that say so in a file. GRID and
+ * SNAP set the distances of the model; all else is for other programs, and stays as it was read.
  */
 import type { Document, SnapAndGrid } from './types.ts'
 
@@ -18,6 +18,17 @@ export const USUAL_SNAP_AND_GRID: SnapAndGrid = new Map([
   [77, 0],
   [78, 0],
 ])
+
+/** What a record says; `find` gives the value of a group, or the usual one. */
+export function readSnapAndGrid(find: (group: number, usual: number) => number): SnapAndGrid {
+  const isWhole = (group: number) => group >= 70
+  return new Map(
+    [...USUAL_SNAP_AND_GRID].map(([group, usual]) => {
+      const value = find(group, usual)
+      return [group, isWhole(group) ? Math.trunc(value) : value]
+    }),
+  )
+}
 
 /** In drawing units: from one point that the cursor keeps to in the model to the next. */
 export function modelSpacing({ snapAndGrid = USUAL_SNAP_AND_GRID }: Document): number {

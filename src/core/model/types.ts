@@ -486,6 +486,8 @@ export interface ViewportEntity extends EntityHead {
   clipId?: number
   /** True on the layout's own view of its paper. */
   paper?: boolean
+  /** For other programs; as is usual when absent. */
+  snapAndGrid?: SnapAndGrid
 }
 
 /** An object without a reader of its own, shown from its saved graphics. */
@@ -825,7 +827,7 @@ export interface SavedModelView {
   twist: number
 }
 
-/** The values of groups of a VPORT record. */
+/** How these are set, by the groups that say so in a file. */
 export type SnapAndGrid = ReadonlyMap<number, number>
 
 /** What the last completed DXF write left out or changed; counts and names by what they are called in the drawing. */

@@ -1,7 +1,6 @@
 /** How a drawing was looked at: the order its entities are drawn in, and the saved view of the model. */
 import { nameKey } from '../../model/names.ts'
-import { USUAL_SNAP_AND_GRID } from '../../model/snapAndGrid.ts'
-import type { Document, Entity, SavedModelView, SnapAndGrid } from '../../model/types.ts'
+import type { Document, Entity, SavedModelView } from '../../model/types.ts'
 import type { Rec } from '../records.ts'
 import { normHandle, type ReadContext } from './readContext.ts'
 
@@ -102,13 +101,6 @@ function applySortents(
   order.sort((a, b) => keys[a] - keys[b] || a - b)
   const before = list.slice()
   for (let i = 0; i < order.length; i++) list[i] = before[order[i]]
-}
-
-/** Other programs keep the snap and grid of the model with the view of it. */
-export function readSnapAndGrid(rec: Rec): SnapAndGrid {
-  const read = (group: number, usual: number) =>
-    group < 70 ? rec.num(group, usual) : rec.int(group, usual)
-  return new Map([...USUAL_SNAP_AND_GRID].map(([group, usual]) => [group, read(group, usual)]))
 }
 
 /** The model view of a VPORT record; null when it isn't a plan view. */

@@ -3,12 +3,13 @@ import { decodeColor, trueColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addTextStyle, makeLayer, printsByDefault } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
+import { readSnapAndGrid } from '../../model/snapAndGrid.ts'
 import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
 import { eachRecord, type PairRange, type Rec } from '../records.ts'
 import { isStringCode, type TokenStream } from '../tokens.ts'
-import { readActiveView, readSnapAndGrid } from './drawOrder.ts'
+import { readActiveView } from './drawOrder.ts'
 import { normLt, readAlpha, readLineweight, ttfFace } from './entities/commonProperties.ts'
 import { nameMarkStyles, readLinetype } from './linetypes.ts'
 import { noteForeignData } from './losses.ts'
@@ -99,7 +100,7 @@ export function readTables(
         hasActiveView = true
         const view = readActiveView(rec)
         if (view) doc.activeView = view
-        doc.snapAndGrid = readSnapAndGrid(rec)
+        doc.snapAndGrid = readSnapAndGrid((group, usual) => rec.num(group, usual))
         break
       }
       case 'LAYER': {

@@ -736,8 +736,16 @@ test('snap and grid stay as they were read, but for a distance that is set', () 
     [78, 2],
   ] as const
   doc.snapAndGrid = new Map(asRead)
+  // A window of a sheet has the rest among its flags.
+  const off = asRead.slice(7).map(([group]) => [group, 0] as const)
+  const sheet = newLayout('Sheet', 1)
+  const window = { ...makeViewport(at(0, 0), at(9, 9)), snapAndGrid: doc.snapAndGrid }
+  addEntity(doc, window, sheet.entities)
+  doc.layouts = [sheet]
   const saved = () => parseDxf(writeDxf(doc)).snapAndGrid
   expect(saved()).toEqual(doc.snapAndGrid)
+  const [read] = parseDxf(writeDxf(doc)).layouts?.[0].entities ?? []
+  expect(read).toMatchObject({ snapAndGrid: new Map([...asRead.slice(0, 7), ...off]) })
   setModelSpacing(doc, 500)
   const distances = [14, 24, 15, 25].map((group) => [group, 500] as const)
   expect(saved()).toEqual(new Map([...asRead, ...distances]))
