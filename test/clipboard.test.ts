@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
 import { addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
@@ -186,7 +187,9 @@ test('between the model and a sheet of one drawing a unit stays a unit', async (
   const doc = newDocument()
   doc.units = 6
   addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }))
-  doc.layouts = [newLayout('Sheet', 1)]
+  const sheet = newLayout('Sheet', 1)
+  addEntity(doc, makeViewport({ x: 5, y: 5 }, { x: 20, y: 20 }), sheet.entities)
+  doc.layouts = [sheet]
   await hand.page.evaluate(async (text) => {
     const bytes = new TextEncoder().encode(text)
     await app.openFromFile({ path: null, name: 'metres.dxf', bytes })
@@ -201,6 +204,15 @@ test('between the model and a sheet of one drawing a unit stays a unit', async (
   await hand.type('30,40')
   await expect.poll(message).toBe('1 object(s) pasted')
   expect(await hand.objects()).toContain('LINE 30,40 50,40')
+
+  // The window isn't copied, and its corner isn't that of the copy.
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  expect(await hand.copied()).toMatch(/^1 object\(s\) copied\. Not copied: /)
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.type('60,70')
+  await expect.poll(() => hand.objects()).toContain('LINE 60,70 80,70')
 })
 
 test('a command interrupted for a point goes on without taking the selection for its own', async () => {
