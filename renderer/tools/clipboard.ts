@@ -37,6 +37,7 @@ import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { imagePaths, loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
+import { firstOf } from '../app/opening/references.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
@@ -110,11 +111,11 @@ function copyClip(app: AppHost, { base = false } = {}): void {
     return
   }
   if (base) pickPoint(app, 'COPYBASE  Specify base point:', (p) => void copy(app, ids, p))
-  else void copy(app, ids, handleOf(app.vp))
+  else void copy(app, ids, heldBy(app.vp))
 }
 
-/** Where a copy is held by when nobody says so. With grid snap on, it comes to lie on the grid as its source does. */
-function handleOf(vp: AppHost['vp']): Point | null {
+/** The point that a copy is held by when nobody says so. With grid snap on, it lies on the grid as its source does. */
+function heldBy(vp: AppHost['vp']): Point | null {
   const corner = lowerLeftCorner(vp)
   return corner && vp.settings.gridSnap ? snapToGrid(corner, vp.gridSnapSpacing()) : corner
 }
@@ -352,7 +353,7 @@ function hiddenNotes({ vp, doc }: AppHost, { block, entities }: PasteResult): st
   // What a block holds may be hidden although its own layer shows.
   const onHidden = hidden.filter((e) => e.type !== 'INSERT' || hidesOwn(getLayer(doc, e.layer)))
   const layers = [...new Set(onHidden.map(({ layer }) => layer))]
-  const names = layers.length ? ` (${layers.join(', ')})` : ''
+  const names = layers.length ? ` (${firstOf(layers)})` : ''
   return [`${hidden.length} can't be seen, as their layers are off or frozen here${names}`]
 }
 

@@ -43,7 +43,7 @@ export interface GridPatch {
   paper?: boolean
 }
 
-/** The window shows at least so many, where a unit is as large as a pixel: as new drawings begin. */
+/** New drawings show at least so many: in them, a unit is as large as a pixel at first. */
 const STEPS_IN_WINDOW = 10
 
 /** Applies and stores what the patch holds. */

@@ -7,7 +7,6 @@ import { boxOrNull } from '../geometry/bounds.ts'
 import { around, boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
 import { clipOn, keepsPoint, worldClip } from '../geometry/clip/clipPolygon.ts'
-import { worldToBlock } from '../geometry/clip/insertClips.ts'
 import { type ContentVisitor, visitContent } from '../geometry/drawnContent.ts'
 import {
   apply,
@@ -60,20 +59,15 @@ export function holdsAt(
   p: Point,
   covers: (entity: Entity, p: Point) => boolean,
 ): boolean {
-  const boxes = boxesOf(shown)
-  const isHeld = (insert: InsertEntity, at: Point): boolean => {
-    if (!isKept(insert, at, boxes.doc)) return false
-    const near = around(at, 0)
-    let found = false
-    const search = new Search(boxes, near, (entity, matrix) => {
-      const own = pointWithin(matrix, at)
-      if (own) found = entity.type === 'INSERT' ? isHeld(entity, own) : covers(entity, own)
-      return found
-    })
-    search.enter(insert, IDENTITY, near)
+  const near = around(p, 0)
+  let found = false
+  const search = new Search(boxesOf(shown), near, (entity, matrix) => {
+    const own = pointWithin(matrix, p)
+    found = own !== null && covers(entity, own)
     return found
-  }
-  return isHeld(shown.seen(e), p)
+  })
+  search.enter(shown.seen(e), IDENTITY, near)
+  return found
 }
 
 /** In the coordinates of what `matrix` places; null when it is squeezed to a line. */
@@ -84,22 +78,6 @@ function pointWithin(matrix: Matrix, p: Point): Point | null {
     return null
   }
 }
-
-/** Whether the clip of an INSERT, if it has one, shows what is at this point. */
-function isKept(e: InsertEntity, p: Point, { blocks }: Document): boolean {
-  if (!e.clip || !clipOn(e)) return true
-  const [inBlock] = worldToBlock(e, blocks.get(e.block)?.base ?? ORIGIN, [p]) ?? []
-  return (
-    inBlock !== undefined &&
-    keepsPoint(
-      worldClip(e.clip, (q) => q),
-      inBlock.x,
-      inBlock.y,
-    )
-  )
-}
-
-const ORIGIN: Readonly<Point> = { x: 0, y: 0 }
 
 function boxesOf(shown: ShownContent): BlockBoxes {
   let boxes = known.get(shown)
@@ -214,6 +192,8 @@ const MAX_DEPTH = 64
 class Search {
   private readonly boxes: BlockBoxes
   private readonly near: Box
+  /** A clip shows what is there or hides it; elsewhere, it has to be cut out. */
+  private readonly isPoint: boolean
   /** Looks at an entity, placed by the matrix, and answers whether that is enough. */
   private readonly look: (e: Entity, matrix: Matrix) => boolean
   private readonly path: Block[] = []
@@ -222,6 +202,7 @@ class Search {
   constructor(boxes: BlockBoxes, near: Box, look: Search['look']) {
     this.boxes = boxes
     this.near = near
+    this.isPoint = near.minx === near.maxx && near.miny === near.maxy
     this.look = look
   }
 
@@ -238,7 +219,8 @@ class Search {
       this.left -= 1
       const matrix = compose(outer, cells.matrix(cell))
       const nearCell = this.nearWithin(matrix)
-      if (boxesTouch(content.box, nearCell)) this.showCell(content, matrix, nearCell)
+      const isHidden = this.isPoint && !showsAt(insert, { x: nearCell.minx, y: nearCell.miny })
+      if (!isHidden && boxesTouch(content.box, nearCell)) this.showCell(content, matrix, nearCell)
     }
     path.pop()
   }
@@ -247,7 +229,8 @@ class Search {
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
       const entity = entities[i]
-      if (entity.type === 'INSERT' && !clipOn(entity)) this.enter(entity, matrix, near)
+      const isOpen = entity.type === 'INSERT' && (this.isPoint || !clipOn(entity))
+      if (isOpen) this.enter(entity, matrix, near)
       else if (this.look(entity, matrix)) this.left = 0
       else this.left -= SHOWING
     }
@@ -262,6 +245,16 @@ class Search {
       return INF_BOX
     }
   }
+}
+
+/** Whether the clip of an INSERT, if it has one, shows a point of its block. */
+function showsAt({ clip }: InsertEntity, { x, y }: Point): boolean {
+  if (!clip || !clipOn({ clip })) return true
+  return keepsPoint(
+    worldClip(clip, (p) => p),
+    x,
+    y,
+  )
 }
 
 /** Answers true once `show` has seen enough. */

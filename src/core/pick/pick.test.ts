@@ -172,7 +172,9 @@ describe('a pick', () => {
     const [floor] = doc.entities
     const frame = addEntity(doc, makeInsert('FRAME', at(0, 0)))
     const room = addEntity(doc, makeInsert('ROOM', at(30, 10), { sx: 2, sy: 2 }))
-    const cut = addEntity(doc, { ...makeInsert('FRAME', at(50, 0)), clip })
+    const cut = addEntity(doc, { ...makeInsert('FRAME', at(50, 0), { cols: 2, colSp: 10 }), clip })
+    // It holds itself.
+    addEntity(doc, { ...makeInsert('ROOM', at(0, 0)), clip }, doc.blocks.get('ROOM')?.entities)
     const index = new SpatialIndex(doc)
     const cases: [p: Point, Entity | null][] = [
       [at(1, 5), frame],
@@ -180,6 +182,7 @@ describe('a pick', () => {
       [at(3.5, 7.5), floor],
       [at(12, 12), room],
       [at(51, 5), cut],
+      [at(61, 5), cut],
       [at(59, 5), null],
     ]
     for (const [p, entity] of cases) expect(pickEntity(index, p, 0.1)).toBe(entity)
