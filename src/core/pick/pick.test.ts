@@ -165,7 +165,7 @@ describe('a pick', () => {
       ),
       width: 2,
     }
-    const clip = { pts: [at(0, 0), at(3, 10)] }
+    const clip = { pts: [at(0, 0), at(3, 10)], inverted: false, showFrame: false }
     const { doc } = indexOf(makeHatch([ring(0, 40)]))
     addBlock(doc, 'FRAME', at(0, 0), [makeHatch([ring(0, 10), ring(3, 8)]), dot])
     addBlock(doc, 'ROOM', at(0, 0), [makeInsert('FRAME', at(0, 0), { rot: 90 })])
