@@ -30,7 +30,7 @@ type Slots = Record<Key, unknown>
 
 export type Operation =
   | { k: 'add'; e: Entity }
-  | { k: 'insert'; items: Placed[] }
+  | { k: 'insert'; items: Placed[]; rebuild: boolean }
   | { k: 'remove'; items: Placed[] }
   | { k: 'replace'; index: number; before: Entity; after: Entity }
   /** A large part of the drawing, changed in nothing but its place. */
@@ -143,6 +143,7 @@ function note(op: Operation, touched: Touched, isUndo: boolean): void {
     case 'insert':
     case 'remove':
       for (const { e } of op.items) touched.ids.add(e.id)
+      touched.structure ||= op.k === 'insert' && op.rebuild
       return
     case 'replace':
       touched.ids.add(op.after.id)

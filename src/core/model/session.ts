@@ -275,8 +275,11 @@ export class Tx extends Touched {
     return removed
   }
 
-  /** Puts new entities where each of these was, so that what lay over it lies over them; returns what went. */
-  exchange(others: ReadonlyMap<number, readonly Entity[]>): Entity[] {
+  /**
+   * Puts new entities where each of these was, so that what lay over it lies over them; returns what went. `rebuild`
+   * is for when a picture patched with them would show them above all others.
+   */
+  exchange(others: ReadonlyMap<number, readonly Entity[]>, rebuild = false): Entity[] {
     const { doc } = this
     const list = doc.entities
     const first = list.findIndex(({ id }) => others.has(id))
@@ -293,7 +296,8 @@ export class Tx extends Touched {
       for (const piece of pieces ?? [])
         added.push({ e: addEntity(doc, piece), index: list.length - 1 })
     })
-    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added })
+    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added, rebuild })
+    this.structure ||= rebuild
     for (const { e } of [...removed, ...added]) this.ids.add(e.id)
     for (const { e } of added) this.claim(e)
     return removed.map(({ e }) => e)
