@@ -198,7 +198,7 @@ test('EXPLODE takes polylines apart and counts what it cannot', async () => {
   ])
   await hand.type('all', 'x')
   expect(await hand.toast()).toContain('1 object(s) cannot be exploded')
-  expect(await hand.objects()).toEqual(['CIRCLE 20,0 r5', 'LINE 0,0 10,0', 'LINE 10,0 10,10'])
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 10,0 10,10', 'CIRCLE 20,0 r5'])
   expect(await hand.steps()).toEqual(['Explode'])
 })
 

@@ -44,7 +44,7 @@ import { plotCommands } from '../plot/commands.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
 import { SymbolPalette } from '../symbols/palette.ts'
 import { SymbolsPanel, symbolsPanelCommands } from '../symbols/panel.ts'
-import { clipboardCommands } from '../tools/clipboard.ts'
+import { clipboardCommands, keepObjectsOutOfFields } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { initMeasureResults } from '../tools/measure/results.ts'
 import { createTools } from '../tools/registry.ts'
@@ -160,6 +160,7 @@ export class App implements AppHost {
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
     keepUndoInField()
+    keepObjectsOutOfFields(element('cmd'))
     initMspace(this)
     initVpScale(this, element('units'))
     initMeasureResults(this)

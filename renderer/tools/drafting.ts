@@ -23,8 +23,7 @@ class GridTool extends Tool {
   }
 
   protected get spacing(): number {
-    const { gridPaperSpacing, gridSpacing } = this.vp.settings
-    return this.paper ? gridPaperSpacing : gridSpacing
+    return this.paper ? this.vp.settings.gridPaperSpacing : this.vp.gridSnapSpacing()
   }
 
   protected get onPaper(): string {

@@ -3,6 +3,7 @@ import { type TransformedAhead, transformedAhead } from '../../src/core/edit/tra
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import type { Steps } from '../../src/core/model/steps.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
+import type { PickOptions } from '../../src/core/pick/pick.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { findEntities } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
@@ -19,14 +20,16 @@ export class Selector {
   readonly vp: Viewport
   /** A click on nothing clears the selection: only in the idle Select tool. */
   readonly clearOnEmpty: boolean
+  private readonly picking: PickOptions
   start: Point | null = null
   /** What was selected before each pick, and what the last one has left. */
   private before: Set<number>[] = []
   private left: Set<number> | null = null
 
-  constructor(vp: Viewport, clearOnEmpty = false) {
+  constructor(vp: Viewport, clearOnEmpty = false, picking: PickOptions = {}) {
     this.vp = vp
     this.clearOnEmpty = clearOnEmpty
+    this.picking = picking
   }
 
   down(_p: Point, ev: ToolEvent): void {
@@ -52,7 +55,7 @@ export class Selector {
     if (!start) return false
     const found = ev.dragged
       ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))
-      : [vp.pick(ev.raw)?.id ?? 0].filter(Boolean)
+      : [vp.pick(ev.raw, this.picking)?.id ?? 0].filter(Boolean)
     if (!found.length) {
       if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
       return true
@@ -81,6 +84,11 @@ export class Selector {
     this.select(before)
     return true
   }
+}
+
+/** For commands that need lines. */
+export function lineSelector(vp: Viewport): Selector {
+  return new Selector(vp, false, { onlyByLines: true })
 }
 
 /** The entities of these ids that an undo has left in the drawing shown, in the order of the ids. */

@@ -7,7 +7,7 @@ import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { ModifyTool } from '../modifyTool.ts'
+import { lineSelector, ModifyTool } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { applyOrRefuse, drawSet, quiet } from './kit.ts'
@@ -142,6 +142,7 @@ class BreakAtPointTool extends OneObjectTool {
 
 class JoinTool extends ModifyTool {
   readonly name = 'JOIN'
+  override readonly sel = lineSelector(this.vp)
 
   override get prompt(): string {
     return this.selPrompt
@@ -156,6 +157,7 @@ class JoinTool extends ModifyTool {
 
 class ReverseTool extends ModifyTool {
   readonly name = 'REVERSE'
+  override readonly sel = lineSelector(this.vp)
 
   override get prompt(): string {
     return this.selPrompt

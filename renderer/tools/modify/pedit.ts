@@ -19,7 +19,7 @@ import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import type { Session } from '../../../src/core/model/session.ts'
 import type { Entity, Point, PolylineEntity } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { Selector, stillThere } from '../modifyTool.ts'
+import { lineSelector, stillThere } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import { lengthOf } from '../typedNumbers.ts'
 import { orRefuse } from './kit.ts'
@@ -47,7 +47,7 @@ const EACH: ReadonlyMap<string, (e: Entity) => EditSet> = new Map(
 )
 
 export class PeditTool extends Tool {
-  private readonly sel = new Selector(this.vp)
+  private readonly sel = lineSelector(this.vp)
   private readonly vertices = new VertexEditor(this.h, (compute) => this.run(compute) !== null)
   private wanted: State = 'pick'
   private ids: number[] = []
