@@ -67,7 +67,9 @@ test('what another program wrote since a drawing was read is kept through every 
 
   const { backup, warning } = await save('plan.dxf', 'two', version)
   expect(await readFile(backup ?? '', 'utf8')).toBe('of another program')
-  expect(warning).toMatch(/another program changed plan\.dxf since it was read.*it is kept as plan/)
+  expect(warning).toMatch(
+    /^Another program changed plan\.dxf since it was read.*it is kept as plan/,
+  )
 
   // Again within the same second, and then no more.
   const written = await shell.request('fileVersion', at('plan.dxf'))

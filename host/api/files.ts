@@ -6,6 +6,7 @@ import { realDisk } from '../files/disk.ts'
 import { files } from '../files/drives.ts'
 import { saveDrawingFile } from '../files/safeSave.ts'
 import { createSeenVersions } from '../files/seenVersions.ts'
+import { versionOf } from '../files/versions.ts'
 import type { Services } from '../services.ts'
 import {
   asBytes,
@@ -69,7 +70,13 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
 
     readFile: (path) => seen.read(grants.grantedPath(path), readGranted),
 
-    fileVersion: (path) => seen.take(grants.grantedPath(path)),
+    async fileVersion(path, read) {
+      const file = grants.grantedPath(path)
+      const known = asVersion(read)
+      if (!known) return seen.take(file)
+      const found = await versionOf(file)
+      return found && (await seen.since(known).knows(found)) ? known : found
+    },
 
     /** The shell has put the real path in the place of the dropped file. */
     async openDropped(path) {

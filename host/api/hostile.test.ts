@@ -145,7 +145,7 @@ const hostile: Record<string, Case[]> = {
   xrefRead: references('xref'),
   xrefVersion: references('xref'),
   imageRead: references('image'),
-  refExists: references('xref', false),
+  refFile: references('xref'),
   refsDecide: [
     ...paths(true, []),
     [[plan, 'yes', []], 'load must be a boolean'],

@@ -260,8 +260,11 @@ export interface Requests {
   saveFile(options: SaveOptions): Promise<SaveResult | null>
   /** With `read`, a version that another program has written since is kept under a name of its own. */
   writeFile(path: string, bytes: Content, read?: FileVersion | null): Promise<SaveResult>
-  /** Which file a path leads to, in the version that was read last; null when there is none. */
-  fileVersion?(path: string): Promise<FileVersion | null>
+  /**
+   * Which file a path leads to, in the version that was read last; null when there is none. With `read`, that is the
+   * answer as long as no other program has changed the file since.
+   */
+  fileVersion?(path: string, read?: FileVersion | null): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
   /**
    * The version of the file that `xrefRead` would read now: `known` as long as that is the same file. Null when there
@@ -269,8 +272,8 @@ export interface Requests {
    */
   xrefVersion?(drawing: string, reference: string, known?: string): Promise<string | null>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>
-  /** Whether a drawing or picture is where that drawing looks for it, the user's consent aside. */
-  refExists?(drawing: string, reference: string): Promise<boolean>
+  /** The drawing or picture that this drawing refers to so, the user's consent aside; null when there is none. */
+  refFile?(drawing: string, reference: string): Promise<string | null>
   refsDecide(drawing: string, load: boolean, paths: string[]): Promise<boolean>
 
   /** The stored JSON value; undefined when the key has none. */

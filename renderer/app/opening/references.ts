@@ -61,10 +61,8 @@ export async function loadDrawingRefs(
   const files = new XrefFiles(api, drawing, options)
   const read = log.wrap(tracker.wrap(files.find))
   const imageReader = {
-    imageRead: tracker.wrap((host: string, path: string) =>
-      files.unlessSilent(path, api.imageRead(host, path)),
-    ),
-    held: (path: string) => tracker.held(path),
+    imageRead: (host: string, path: string) => files.unlessSilent(path, api.imageRead(host, path)),
+    tracker,
   }
 
   /** References that lack something only because it was held back, in them or further down. */

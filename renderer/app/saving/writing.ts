@@ -235,8 +235,9 @@ async function deliver(
 export async function fileVersionOf(
   api: Pick<Api, 'fileVersion'>,
   path: string | null | undefined,
+  read?: FileVersion | null,
 ): Promise<FileVersion | null> {
-  return (path && (await api.fileVersion?.(path).catch(() => null))) || null
+  return (path && (await api.fileVersion?.(path, read).catch(() => null))) || null
 }
 
 async function verify(

@@ -151,7 +151,7 @@ function findPicturesFrom(folder: string, source: Document): void {
 }
 
 /** Notes which files the host held back until the user agrees to them. */
-class RefusalTracker {
+export class RefusalTracker {
   /** Each once, in the order in which they were first refused. */
   readonly refused: string[] = []
   declined = false

@@ -67,9 +67,3 @@ export function joinRel(folder: string, reference: string): string {
   }
   return names.join(separator)
 }
-
-/** Whether a drawing at `host` finds another file than `file` where it writes `reference`. */
-export function leadsElsewhere(host: string, reference: string, file: string): boolean {
-  const plain = (path: string) => path.replaceAll('\\', '/').toLowerCase()
-  return plain(joinRel(folderOf(host), reference)) !== plain(file)
-}
