@@ -128,6 +128,11 @@ const hostile: Record<string, Case[]> = {
     [[{ bytes: tooLarge }], 'bytes too large'],
     [[{ bytes: png, defaultPath: long }], 'invalid defaultPath'],
   ],
+  saveTarget: [
+    [[[]], 'options must be an object'],
+    [[{ defaultPath: long }], 'invalid defaultPath'],
+    [[{ protect: secret }], notChosen],
+  ],
   openDropped: [...notText, 'plan.dxf', '/etc/passwd', project].map((path) => [[path], is(null)]),
   openExternal: [
     ...notText.map((address): Case => [[address], 'Invalid URL']),

@@ -44,13 +44,18 @@ export function shownUnits({ vp, active }: Pick<AppHost, 'vp' | 'active'>): numb
   return vp.layout && !vp.mspace ? sheetUnits(vp.layout.plot) : unitsOf(active)
 }
 
+/** What the user said of a file without units the last time; 0 when nobody has asked. */
+export async function recalledUnits(key: string): Promise<number> {
+  answers ??= await readSetting('draw.unitAnswers')
+  return recallUnit(answers, key)
+}
+
 /** The drawing's units, asked for when it has none; null when the user cancels. */
 export async function ensureUnits(drawing: Measured | null): Promise<number | null> {
   const known = unitsOf(drawing)
   if (known || !drawing) return known
-  answers ??= await readSetting('draw.unitAnswers')
   const key = drawingKey(drawing)
-  const remembered = recallUnit(answers, key)
+  const remembered = await recalledUnits(key)
   const label = ASSUMED_UNITS.find(([code]) => code === remembered)?.[1]
 
   const buttons: DialogButton<number | null>[] = ASSUMED_UNITS.map(([code, name]) => ({
@@ -66,7 +71,7 @@ export async function ensureUnits(drawing: Measured | null): Promise<number | nu
   if (units === null) return null
   drawing.assumedUnits = units
   if (key) {
-    answers = rememberUnit(answers, key, units)
+    answers = rememberUnit(answers ?? [], key, units)
     storeSetting('draw.unitAnswers', answers)
   }
   return units

@@ -43,10 +43,15 @@ export function dashRemark(
 
 const rounded = (value: number): number => Number(value.toPrecision(6))
 
-export function remarksOn({ name, path, block }: XrefRow, drawing: string | null): string[] {
+export function remarksOn(
+  { name, path, block, inserts }: XrefRow,
+  drawing: string | null,
+): string[] {
   const file = lastName(path)
   switch (block.xref.status) {
     case 'pending':
+      // Nothing waits for it.
+      if (!inserts) return []
       return [
         drawing
           ? `${name}: ${file} is not loaded yet. Reload shows it.`
@@ -83,8 +88,10 @@ export function unsavedRemark(
   const tab = status === 'loaded' ? findTabByPath(tabs, resolved) : null
   if (!tab || !hasChanges(tab)) return ''
   const { name, format } = tab.file
-  const asDxf = format === 'dwg' ? ' If it becomes a DXF, choose that with Browse….' : ''
-  return `${name} is open with unsaved changes. Save it, and Reload shows them here.${asDxf}`
+  const unsaved = `${name} is open with unsaved changes. Save it, and Reload shows them here.`
+  return format === 'dwg'
+    ? `${unsaved} If it is saved as a DXF, choose that with Browse….`
+    : unsaved
 }
 
 interface FileChange {

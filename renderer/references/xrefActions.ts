@@ -62,7 +62,7 @@ export function xrefStatusLabel(row: XrefRow): string {
   const { block, status } = row
   if (isInPart(row)) return 'Incomplete'
   if (block.xref.status === 'unreadable') return 'Unreadable'
-  if (block.xref.status === 'pending') return 'Not loaded'
+  if (block.xref.status === 'pending' && status !== 'Unreferenced') return 'Not loaded'
   return block.xref.status === 'circular' ? 'Circular reference' : status
 }
 

@@ -39,16 +39,19 @@ export interface OpenOptions {
 /** What the window hands over to be kept. A Blob need not be in one piece, nor held by the page. */
 export type Content = Uint8Array | Blob
 
-export interface SaveOptions {
-  bytes: Content
+export interface SaveQuestion {
   /** A bare file name or a full path. */
   defaultPath?: string | null
   filters?: FileFilter[]
-  /** The file the drawing came from: should the user choose it, it is treated as by `writeFile`. */
-  read?: FileVersion | null
   /** A file that the user may not choose, or only after agreeing to what it would lose. */
   protect?: string | null
   loss?: string | null
+}
+
+export interface SaveOptions extends SaveQuestion {
+  bytes: Content
+  /** The file the drawing came from: should the user choose it, it is treated as by `writeFile`. */
+  read?: FileVersion | null
 }
 
 export interface SaveResult {
@@ -258,6 +261,8 @@ export interface Requests {
   readFile(path: string): Promise<Uint8Array>
   openDropped?(file: DroppedFile): Promise<OpenedFile | null>
   saveFile(options: SaveOptions): Promise<SaveResult | null>
+  /** Asks as `saveFile` does, when the place matters to the content: that then goes there by `writeFile`. */
+  saveTarget?(question: SaveQuestion): Promise<string | null>
   /** With `read`, a version that another program has written since is kept under a name of its own. */
   writeFile(path: string, bytes: Content, read?: FileVersion | null): Promise<SaveResult>
   /**

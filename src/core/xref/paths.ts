@@ -3,7 +3,7 @@
  * "/", with a drive letter, or on a network.
  */
 
-const isAbsolute = (path: string): boolean => /^([A-Za-z]:)?[\\/]/.test(path)
+export const isAbsolute = (path: string): boolean => /^([A-Za-z]:)?[\\/]/.test(path)
 const isWindowsLike = (path: string): boolean => /^[A-Za-z]:|\\/.test(path)
 const separatorOf = (path: string): string => (isWindowsLike(path) ? '\\' : '/')
 
