@@ -49,7 +49,7 @@ async function tellOutdated(tab: DocState): Promise<void> {
   if (!read || !now || now.version === read.version) return
   const first = hasChanges(tab) ? 'save yours under another name, then ' : ''
   toast(
-    `This is ${name} as it was opened or saved here. Another program has changed the file since. To see that, ${first}close it and open it again.`,
+    `Another program has changed ${name} since it was opened or saved here. To see that, ${first}close it and open it again.`,
     10000,
   )
 }
