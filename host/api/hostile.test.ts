@@ -109,7 +109,7 @@ const hostile: Record<string, Case[]> = {
   setTitle: notText.map((title) => [[title], 'title must be a string']),
   showItem: paths(),
   readFile: paths(),
-  fileVersion: paths(),
+  fileVersion: [...paths(), [[plan, { realPath: plan }], 'invalid file version']],
   writeFile: [
     ...paths(png),
     [[plan, 'text'], 'bytes must be a byte array'],

@@ -89,9 +89,7 @@ export function unsavedRemark(
   if (!tab || !hasChanges(tab)) return ''
   const { name, format } = tab.file
   const unsaved = `${name} is open with unsaved changes. Save it, and Reload shows them here.`
-  return format === 'dwg'
-    ? `${unsaved} If it is saved as a DXF, choose that with Browse….`
-    : unsaved
+  return format === 'dwg' ? `${unsaved} If it is saved as a DXF, Browse… chooses that.` : unsaved
 }
 
 interface FileChange {

@@ -10,7 +10,7 @@ import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { listed } from '../app/opening/openingNotes.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
-import { recalledUnits, shownUnits, unitKey } from '../app/units.ts'
+import { recalledUnits, shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
 import { Tool } from '../tools/tool.ts'
@@ -46,7 +46,7 @@ async function pickXref(
   try {
     const version = (await fileVersionOf(api, file.path))?.version
     const xdoc = await readChosen(file, cancel)
-    const units = xdoc.units || (await recalledUnits(unitKey(file)))
+    const units = xdoc.units || (await recalledUnits(file))
     return { file, path: writtenPath(drawing, file), xdoc, units, version }
   } catch (error) {
     if (codeOf(error) !== 'CANCELLED') {
