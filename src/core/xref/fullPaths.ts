@@ -18,6 +18,8 @@ export function hasFullPaths(doc: Document): boolean {
 export function countFrom(file: string, doc: Document): () => void {
   const before = new Map<{ path: string }, string>()
   const name = (named: { path: string }): void => {
+    // Pictures may share the definition of one file.
+    if (before.has(named)) return
     before.set(named, named.path)
     named.path = relativePath(file, named.path)
   }
