@@ -318,10 +318,8 @@ async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<vo
   for (const path of found) doc.images.set(path, shown.get(path)!)
   if (home && found.length < missing.length) {
     // Whether files outside its folder may be read is asked when the drawing is opened again.
-    const imageRead = refusalTracker().wrap((host: string, path: string) =>
-      api.imageRead(host, path),
-    )
-    await loadDrawingImages({ imageRead }, doc, home, { retry: true })
+    const reader = { imageRead: api.imageRead, tracker: refusalTracker() }
+    await loadDrawingImages(reader, doc, home, { retry: true })
   }
   if (app.fileDoc === doc) app.vp.refreshStructure()
 }
