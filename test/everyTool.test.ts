@@ -88,21 +88,32 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
       press('Tab', true)
     },
     'a right click': () => click([700, 450], 2),
+    'another command': () => app.setTool('erase'),
   }
 
+  const faults: string[] = []
   const walk = async (interrupt: () => void, isSelected: boolean) => {
     const seen = new Set<string>()
     for (let steps = 0; steps <= places.length; steps++) {
       await closeDialogs()
       vp.setSelection(isSelected ? [app.doc.entities[0]?.id ?? 0] : [])
+      const { topStep } = app.session
       app.setTool(id)
       for (const place of places.slice(0, steps)) click(place)
       // What it asks for tells the steps apart.
       const asked = `${app.toolId} ${app.tool?.prompt}`
       if (seen.has(asked)) return
       seen.add(asked)
+      const isDone = app.toolId === 'select'
+      if (isDone && app.session.topStep !== topStep && vp.selection.size) {
+        faults.push(`${id} leaves something selected`)
+      }
       move([520, 380])
+      const { length } = app.doc.entities
       interrupt()
+      if (app.toolId === 'select' && !isDone && !isSelected && app.doc.entities.length < length) {
+        faults.push(`ERASE takes what ${id} was given`)
+      }
       // Whatever came of it, the user can go on, and sees how.
       click([500, 350])
       move([540, 390])
@@ -121,7 +132,6 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
     return isSame ? null : 'undo does not give the drawing back'
   }
 
-  const faults: string[] = []
   for (const [name, interrupt] of Object.entries(interruptions)) {
     await walk(interrupt, false)
     await walk(interrupt, true)
@@ -137,7 +147,7 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
 
 const shared = sharedQuillmere()
 
-test('every tool survives undo, Escape, a tab switch and a right click at each of its steps', async () => {
+test('every tool survives undo, Escape, a tab switch and another command at each of its steps, and keeps what it was given to itself', async () => {
   const { page, addModule, checkErrors } = shared()
   await addModule('src/core/model/entities.ts', 'entities')
   await page.evaluate(draw, PLACES)

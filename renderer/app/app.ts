@@ -112,6 +112,14 @@ function objectDefaults(app: App): ObjectDefaults {
   }
 }
 
+/** Whether what is selected stays so for the next tool. What was chosen for one command is not for another. */
+function keepsSelected(before: ToolContract | null, next: ToolContract): boolean {
+  return (
+    next.withSelected === 'leaves' ||
+    (next.withSelected === 'takes' && before?.withSelected !== 'takes')
+  )
+}
+
 /** These only look around: the command under way waits for them. */
 const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
 
@@ -122,7 +130,6 @@ export class App implements AppHost {
   readonly settlers: AppHost['settlers'] = new Set()
   readonly longEdits = new LongEdits(this)
   readonly starts = new CommandStarts()
-  private readonly takenBack = new TakenBack(this)
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -147,6 +154,7 @@ export class App implements AppHost {
   private closingAll: Promise<boolean> | null = null
 
   readonly vp = new Viewport(element<HTMLCanvasElement>('cv'))
+  private readonly takenBack = new TakenBack(this)
   readonly documents = new Documents(this)
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
@@ -222,6 +230,9 @@ export class App implements AppHost {
       this.refreshStatus()
     })
     vp.on('change', ({ kind }) => {
+      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along.
+      const isDrawing = this.tool?.withSelected === 'drops' && this.tool.markedAt === null
+      if (kind === 'do' && isDrawing && vp.selection.size) vp.setSelection([])
       // What new objects are drawn with may have come with the step that is taken back.
       if (kind !== 'do') {
         const { fileDoc, state } = this
@@ -378,7 +389,11 @@ export class App implements AppHost {
     const id = this.commands.isRefused(wanted) ? 'select' : wanted
     this.goBack()
     if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
-    else this.endTool()
+    else {
+      const { tool } = this
+      this.endTool()
+      if (!keepsSelected(tool, this.tools[id])) this.vp.setSelection([])
+    }
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))
     if (id !== 'select') {
@@ -394,8 +409,9 @@ export class App implements AppHost {
   }
 
   private setAside(): void {
-    const { toolId, lastTool, vp } = this
-    const { preview, lastPoint, selection } = vp
+    const { toolId, lastTool, vp, takenBack } = this
+    const { preview, lastPoint } = vp
+    const { run } = takenBack
     vp.gridMarker = null
     this.takeUp = () => {
       this.toolId = toolId
@@ -403,7 +419,7 @@ export class App implements AppHost {
       vp.tool = this.tool
       vp.preview = preview
       vp.lastPoint = lastPoint
-      if (vp.selection !== selection) vp.setSelection(selection)
+      takenBack.run = run
     }
   }
 
@@ -551,9 +567,9 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
-    this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.take() && this.session.undo()) this.tellStep('Undo', 'redoStack')
+    const isTaken = this.takenBack.take() || (this.goBack() && this.takenBack.take())
+    if (!isTaken && this.session.undo()) this.tellStep('Undo', 'redoStack')
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()

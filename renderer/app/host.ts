@@ -174,10 +174,10 @@ export interface AppHost {
 }
 
 /**
- * What a tool offers. All but `prompt` may be missing: `Tool` is the usual base, but a plain object with
+ * What a tool offers. All but the first two may be missing: `Tool` is the usual base, but a plain object with
  * some of these operations is a tool as well.
  */
-export type ToolContract = Pick<Tool, 'prompt'> & Partial<ToolOperations>
+export type ToolContract = Pick<Tool, 'prompt' | 'withSelected'> & Partial<ToolOperations>
 
 type ToolOperations = Pick<
   Tool,
@@ -196,7 +196,7 @@ type ToolOperations = Pick<
   | 'rightClick'
   | 'text'
   | 'takeBack'
-  | 'unpick'
+  | 'markedAt'
   | 'key'
   | 'draw'
 > & {

@@ -2,18 +2,27 @@ import type { Point } from '../../src/core/model/types.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 
-/** Adds what is clicked, or lies in a dragged box, to the selection, for commands that only look at it. */
+/**
+ * Adds what is clicked, or lies in a dragged box, to the selection, for commands that only look at it. What was
+ * selected before is selected again at their end.
+ */
 export class Gatherer {
   private readonly vp: Viewport
   private start: Point | null = null
+  private before: ReadonlySet<number> = new Set()
 
   constructor(vp: Viewport) {
     this.vp = vp
   }
 
-  /** Forgets a press that another command began. */
-  reset(): void {
+  begin(): void {
+    // Another command may have begun a press.
     this.start = null
+    this.before = this.vp.selection
+  }
+
+  end(): void {
+    if (this.vp.selection !== this.before) this.vp.setSelection(this.before)
   }
 
   down(ev: ToolEvent): void {

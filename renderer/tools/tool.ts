@@ -20,12 +20,14 @@ export interface ToolKey {
 }
 
 /**
- * After adding to the current layer. What was selected before has had its turn: the next click would add to it,
- * and Delete take it along. The user may look for what can't be seen.
+ * What a command does with the objects that are selected when it begins: it takes them for its own, or leaves them
+ * alone, as it only looks or sets something. All others drop them: nothing stays selected where something is drawn.
  */
+export type WithSelected = 'takes' | 'leaves' | 'drops'
+
+/** After adding to the current layer: the user may look for what can't be seen. */
 export function addedToLayer(host: AppHost): void {
   const { vp, state, fileDoc } = host
-  vp.setSelection([])
   const { layer } = state
   const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
   const window = vp.mspace?.sheetWindow
@@ -40,8 +42,9 @@ export class Tool {
   readonly vp: Viewport
   /** Goes on from what a dialog was told, which is lost when something else comes between. */
   readonly followsDialog: boolean = false
-  /** What is selected only shows which object the command is about. */
-  private isMarking = false
+  readonly withSelected: WithSelected = 'drops'
+  /** While objects are selected only to show what the command is about: the step that undo would have taken back before. */
+  markedAt: number | null = null
 
   constructor(host: AppHost) {
     this.h = host
@@ -76,15 +79,18 @@ export class Tool {
     this.vp.preview = null
     this.vp.rubber = null
     this.vp.lastPoint = null
-    // Nobody chose it for the next command, which would erase or move it at once.
-    if (this.isMarking) this.vp.setSelection([])
-    this.isMarking = false
+    if (this.markedAt !== null) this.unmark()
   }
 
-  /** Shows which object the command is about, unless a panel could change it by that while it is locked. */
-  protected mark({ id }: Entity): void {
-    this.isMarking = true
-    this.vp.selectWithinReach([id])
+  /** Shows which objects the command is about, but for locked ones: a panel could change them by that. */
+  protected mark(ids: readonly number[]): void {
+    this.markedAt = this.h.session.topStep
+    this.vp.selectWithinReach(ids)
+  }
+
+  protected unmark(): void {
+    this.markedAt = null
+    this.vp.setSelection([])
   }
 
   /** Leaves the command. */
@@ -120,9 +126,6 @@ export class Tool {
    * none. Undo asks for this first: it would take away what was drawn before.
    */
   takeBack?(): Point | null
-
-  /** Takes back the last choice of objects while the command still asks for them; false when there is none. */
-  unpick?(): boolean
 
   /** True when the tool took the key. */
   key(ev: ToolKey): boolean {

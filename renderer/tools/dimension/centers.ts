@@ -52,7 +52,6 @@ export class MarkTool extends PickTool {
   override activate(): void {
     super.activate()
     this.marks = []
-    this.vp.setSelection([])
   }
 
   override click(p: Point, ev?: ToolEvent): void {
@@ -107,17 +106,7 @@ export class CenterlineTool extends PickTool {
 
   override activate(): void {
     super.activate()
-    this.release()
-  }
-
-  override deactivate(): void {
-    super.deactivate()
-    if (this.firstId !== null) this.release()
-  }
-
-  private release(): void {
     this.firstId = null
-    this.vp.setSelection([])
   }
 
   override click(p: Point, ev?: ToolEvent): void {
@@ -127,7 +116,7 @@ export class CenterlineTool extends PickTool {
     if (line.type !== 'LINE') this.h.toast('CENTERLINE: select a line.')
     else if (!first) {
       this.firstId = line.id
-      this.mark(line)
+      this.mark([line.id])
     } else if (line !== first) this.drawBetween(first, line)
   }
 

@@ -42,6 +42,7 @@ class PointTool extends Tool {
 }
 
 abstract class PlaceTool extends PickTool {
+  override readonly withSelected = 'takes'
   protected abstract readonly name: string
   protected abstract readonly verb: string
   protected abstract readonly label: string
@@ -104,7 +105,7 @@ abstract class PlaceTool extends PickTool {
       return
     }
     this.choose({ id: entity.id, pick: p })
-    this.mark(entity)
+    this.mark([entity.id])
   }
 
   override text(typed: string): boolean {

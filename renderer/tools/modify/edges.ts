@@ -71,7 +71,7 @@ export class OffsetTool extends PickTool {
     const entity = this.vp.pickLine(p)
     if (!entity) return
     this.id = entity.id
-    this.mark(entity)
+    this.mark([entity.id])
   }
 
   private offset(id: number, distance: number, side: Point): void {
@@ -84,7 +84,7 @@ export class OffsetTool extends PickTool {
 
   private release(): void {
     this.id = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   override text(typed: string): boolean {

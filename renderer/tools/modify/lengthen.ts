@@ -81,7 +81,7 @@ export class LengthenTool extends PickTool {
   private release(): void {
     this.end = null
     this.vp.lastPoint = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   override text(typed: string): boolean {
@@ -127,7 +127,7 @@ export class LengthenTool extends PickTool {
     if (!this.isReady) this.h.toast(measured(entity), 4000)
     else if (this.mode === 'dynamic') {
       this.end = { id: entity.id, pick }
-      this.mark(entity)
+      this.mark([entity.id])
     } else applyOrRefuse(this.h, 'Lengthen', () => lengthen(entity, pick, this.options))
   }
 
