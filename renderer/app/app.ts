@@ -423,6 +423,10 @@ export class App implements AppHost {
     }
   }
 
+  get hasInterrupted(): boolean {
+    return this.takeUp !== null
+  }
+
   goBack(): boolean {
     const { takeUp } = this
     if (!takeUp) return false

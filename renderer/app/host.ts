@@ -67,6 +67,8 @@ export interface AppHost {
   setTool(id: string): void
   /** What the next Enter does while nothing else goes on, in place of starting the last tool again. */
   pendingEnter: (() => void) | null
+  /** A command waits for the end of PAN or ZOOM. */
+  readonly hasInterrupted: boolean
   /** From PAN or ZOOM back to the command that they interrupted, as it was left; false when there is none. */
   goBack(): boolean
   /** Goes back to a tool that something else interrupted: what is selected now is not its choice. */

@@ -13,7 +13,8 @@ const SAME_PX = 1e-9
 class PanTool extends Tool {
   override readonly withSelected = 'leaves'
   override get prompt(): string {
-    return 'PAN  drag to move the view (Esc or Enter: done)'
+    const back = this.h.hasInterrupted ? 'the command' : 'Select'
+    return `PAN  drag to move the view (Esc or Enter: back to ${back})`
   }
 
   override cancel(): void {
