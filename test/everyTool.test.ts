@@ -80,6 +80,8 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
     }
   }
 
+  const faults: string[] = []
+  let isChosenBefore = false
   const interruptions: Record<string, () => void> = {
     undo: () => press('z', true),
     Escape: () => press('Escape'),
@@ -88,14 +90,24 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
       press('Tab', true)
     },
     'a right click': () => click([700, 450], 2),
-    'another command': () => app.setTool('erase'),
+    'another command': () => {
+      const { toolId, doc } = app
+      const { length } = doc.entities
+      app.setTool('erase')
+      if (toolId === 'select' || isChosenBefore || doc.entities.length >= length) return
+      faults.push(`ERASE takes what ${id} was given`)
+    },
   }
 
-  const faults: string[] = []
+  const { view } = vp
   const walk = async (interrupt: () => void, isSelected: boolean) => {
+    isChosenBefore = isSelected
     const seen = new Set<string>()
     for (let steps = 0; steps <= places.length; steps++) {
       await closeDialogs()
+      app.setTool('select')
+      // ZOOM would leave nothing at these places.
+      vp.view = view
       vp.setSelection(isSelected ? [app.doc.entities[0]?.id ?? 0] : [])
       const { topStep } = app.session
       app.setTool(id)
@@ -104,16 +116,11 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
       const asked = `${app.toolId} ${app.tool?.prompt}`
       if (seen.has(asked)) return
       seen.add(asked)
-      const isDone = app.toolId === 'select'
-      if (isDone && app.session.topStep !== topStep && vp.selection.size) {
+      if (app.toolId === 'select' && app.session.topStep !== topStep && vp.selection.size) {
         faults.push(`${id} leaves something selected`)
       }
       move([520, 380])
-      const { length } = app.doc.entities
       interrupt()
-      if (app.toolId === 'select' && !isDone && !isSelected && app.doc.entities.length < length) {
-        faults.push(`ERASE takes what ${id} was given`)
-      }
       // Whatever came of it, the user can go on, and sees how.
       click([500, 350])
       move([540, 390])
@@ -141,6 +148,7 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
     const fault = remains()
     if (fault) faults.push(`${id}, ${name}: ${fault}`)
   }
+  vp.view = view
   await frame()
   return faults
 }
