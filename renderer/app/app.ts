@@ -390,9 +390,9 @@ export class App implements AppHost {
     this.goBack()
     if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
     else {
-      const { tool } = this
+      const { tool, vp } = this
       this.endTool()
-      if (!keepsSelected(tool, this.tools[id])) this.vp.setSelection([])
+      if (vp.selection.size && !keepsSelected(tool, this.tools[id])) vp.setSelection([])
     }
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))
