@@ -1,13 +1,17 @@
-import type { Point } from '../../src/core/model/types.ts'
-import type { ToolEvent } from '../viewport/types.ts'
+import { IDENTITY } from '../../src/core/geometry/matrix.ts'
+import type { Entity, Point } from '../../src/core/model/types.ts'
+import { TO_READ, type ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
+import { ghost } from './ghost.ts'
+import { stillThere } from './modifyTool.ts'
 
 /**
- * Adds what is clicked, or lies in a dragged box, to the selection, for commands that only look at it. What was
- * selected before is selected again at their end.
+ * Gathers what is clicked, or lies in a dragged box, with what is selected, for commands that only look at it.
+ * Panels change what is selected, so what is locked is outlined instead. What was selected before is so again at the end.
  */
 export class Gatherer {
   private readonly vp: Viewport
+  private readonly locked = new Set<number>()
   private start: Point | null = null
   private before: ReadonlySet<number> = new Set()
 
@@ -16,6 +20,7 @@ export class Gatherer {
   }
 
   begin(): void {
+    this.locked.clear()
     // Another command may have begun a press.
     this.start = null
     this.before = this.vp.selection
@@ -25,20 +30,28 @@ export class Gatherer {
     if (this.vp.selection !== this.before) this.vp.setSelection(this.before)
   }
 
+  get entities(): Entity[] {
+    return [...this.vp.selectedEntities(), ...stillThere(this.vp, [...this.locked])]
+  }
+
   down(ev: ToolEvent): void {
     this.start = ev.raw
   }
 
   up(ev: ToolEvent): void {
-    const { start, vp } = this
+    const { start, vp, locked } = this
     this.start = null
     if (!start) return
-    const picked = ev.dragged ? null : vp.pick(ev.raw)
     const found = ev.dragged
-      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))
-      : picked
-        ? [picked.id]
-        : []
-    if (found.length) vp.setSelection([...vp.selection, ...found])
+      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw), TO_READ)
+      : [vp.pick(ev.raw, TO_READ)?.id ?? 0].filter(Boolean)
+    if (!found.length) return
+    vp.selectWithinReach([...vp.selection, ...found])
+    for (const id of found) if (!vp.selection.has(id)) locked.add(id)
+    vp.requestRender()
+  }
+
+  draw(ctx: CanvasRenderingContext2D): void {
+    ghost(this.vp, this.locked, IDENTITY)(ctx)
   }
 }

@@ -46,7 +46,7 @@ class MatchPropTool extends Tool {
     const { vp, src } = this
     if (!src) {
       this.src = vp.pick(ev.raw, TO_READ)
-      if (this.src) this.mark([this.src.id])
+      if (this.src) this.mark(this.src)
       this.h.refreshPrompt()
       return
     }

@@ -19,6 +19,10 @@ export interface ToolKey {
   key: string
 }
 
+/** What to say while the current layer is frozen in the window that is worked in. */
+export const frozenHere = (layer: string): string =>
+  `The current layer ${layer} is frozen in this viewport; new objects on it won't show here.`
+
 /**
  * What a command does with the objects that are selected when it begins: it takes them for its own, or leaves them
  * alone, as it only looks or sets something. All others drop them: nothing stays selected where something is drawn.
@@ -31,10 +35,10 @@ export function addedToLayer(host: AppHost): void {
   const { layer } = state
   const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
   const window = vp.mspace?.sheetWindow
-  const where = !frozen && visible && window && vpFrozen(window, layer) ? ' in this viewport' : ''
-  if (!frozen && visible && !where) return
-  const how = frozen || where ? 'frozen' : 'off'
-  host.toast(`The current layer ${layer} is ${how}${where}; new objects on it won't show.`)
+  if (frozen || !visible) {
+    const state = frozen ? 'frozen' : 'off'
+    host.toast(`The current layer ${layer} is ${state}; new objects on it won't show.`)
+  } else if (window && vpFrozen(window, layer)) host.toast(frozenHere(layer))
 }
 
 export class Tool {
@@ -45,6 +49,8 @@ export class Tool {
   readonly withSelected: WithSelected = 'drops'
   /** While objects are selected only to show what the command is about: the step that undo would have taken back before. */
   markedAt: number | null = null
+  /** The lines of such an object where it can't be selected. */
+  private marked: Point[][] = []
 
   constructor(host: AppHost) {
     this.h = host
@@ -72,7 +78,11 @@ export class Tool {
   }
 
   activate(): void {
-    this.vp.preview = (ctx, view) => this.draw?.(ctx, view)
+    this.vp.preview = (ctx, view) => {
+      if (this.marked.length) previewStroke(ctx, this.vp)
+      for (const points of this.marked) this.poly(ctx, points)
+      this.draw?.(ctx, view)
+    }
   }
 
   deactivate(): void {
@@ -82,14 +92,20 @@ export class Tool {
     if (this.markedAt !== null) this.unmark()
   }
 
-  /** Shows which objects the command is about, but for locked ones: a panel could change them by that. */
-  protected mark(ids: readonly number[]): void {
+  /** Shows which object the command is about. Panels change what is selected, so what is locked isn't. */
+  protected mark(entity: Entity): void {
+    this.markAll([entity.id])
+    this.marked = this.vp.selection.has(entity.id) ? [] : previewOutline(this.vp, entity)
+  }
+
+  protected markAll(ids: readonly number[]): void {
     this.markedAt = this.h.session.topStep
     this.vp.selectWithinReach(ids)
   }
 
   protected unmark(): void {
     this.markedAt = null
+    this.marked = []
     this.vp.setSelection([])
   }
 

@@ -116,7 +116,7 @@ export class CenterlineTool extends PickTool {
     if (line.type !== 'LINE') this.h.toast('CENTERLINE: select a line.')
     else if (!first) {
       this.firstId = line.id
-      this.mark([line.id])
+      this.mark(line)
     } else if (line !== first) this.drawBetween(first, line)
   }
 

@@ -105,7 +105,7 @@ abstract class PlaceTool extends PickTool {
       return
     }
     this.choose({ id: entity.id, pick: p })
-    this.mark([entity.id])
+    this.mark(entity)
   }
 
   override text(typed: string): boolean {

@@ -30,7 +30,7 @@ abstract class OneObjectTool extends Tool {
     const picked = this.vp.pickLine(ev?.raw ?? p)
     if (!picked) return
     this.id = picked.id
-    this.mark([picked.id])
+    this.mark(picked)
     this.picked(p)
   }
 

@@ -177,7 +177,7 @@ abstract class CornerTool extends PickTool {
     if (this.isPolyline) this.cutPolyline(entity)
     else if (!this.first || !first) {
       this.first = { id: entity.id, pick }
-      this.mark([entity.id])
+      this.mark(entity)
     } else if (first.id === entity.id) {
       this.h.toast('Select a different object (use Polyline for polyline corners).')
     } else this.cut(first, this.first.pick, entity, pick)

@@ -127,7 +127,7 @@ export class LengthenTool extends PickTool {
     if (!this.isReady) this.h.toast(measured(entity), 4000)
     else if (this.mode === 'dynamic') {
       this.end = { id: entity.id, pick }
-      this.mark([entity.id])
+      this.mark(entity)
     } else applyOrRefuse(this.h, 'Lengthen', () => lengthen(entity, pick, this.options))
   }
 

@@ -108,7 +108,7 @@ export class StretchTool extends Tool {
       return
     }
     this.caught = { ids, window: vp.window(a, b) }
-    this.mark(ids)
+    this.markAll(ids)
   }
 
   private stretch({ by }: Held, dx: number, dy: number): void {
