@@ -69,7 +69,7 @@ class BreakTool extends OneObjectTool {
     this.id = null
     this.asksFirst = false
     this.vp.lastPoint = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   protected override picked(p: Point): void {
@@ -123,6 +123,7 @@ class BreakTool extends OneObjectTool {
 }
 
 class BreakAtPointTool extends OneObjectTool {
+  override readonly withSelected = 'takes'
   override get prompt(): string {
     return `BREAKATPOINT  ${this.entity ? 'specify break point' : 'select object'}`
   }

@@ -47,6 +47,7 @@ const EACH: ReadonlyMap<string, (e: Entity) => EditSet> = new Map(
 )
 
 export class PeditTool extends Tool {
+  override readonly withSelected = 'takes'
   private readonly sel = lineSelector(this.vp)
   private readonly vertices = new VertexEditor(this.h, (compute) => this.run(compute) !== null)
   private wanted: State = 'pick'
@@ -121,8 +122,6 @@ export class PeditTool extends Tool {
   override deactivate(): void {
     super.deactivate()
     this.sel.drop()
-    // What was edited isn't chosen for the next command.
-    if (this.ids.length) this.vp.setSelection([])
     const { session, stepIds } = this
     this.stepIds = []
     const top = session.undoStack.slice(-stepIds.length)
@@ -277,8 +276,8 @@ export class PeditTool extends Tool {
   }
 
   private startJoin(): void {
-    this.wanted = this.isMultiple ? 'fuzz' : 'join'
     if (!this.isMultiple) this.vp.setSelection([])
+    this.wanted = this.isMultiple ? 'fuzz' : 'join'
   }
 
   private joinSelected(): void {
