@@ -387,11 +387,11 @@ test('notes about the drawing are no edges', async () => {
       { x: 20, y: -5 },
       { x: 20, y: 5 },
     ]),
+    Object.assign(entities.makeCircle({ x: 20, y: 0 }, 3), {
+      xdata: { KELVANE_MARKUP: [[1000, 'uid=1']] },
+    }),
   ])
-  await hand.type('dal', '25,-5', '25,5', '30,0', 'mkr', '32,-8', '35,8')
-  await hand.page.keyboard.press('Escape')
-  await hand.press('Escape')
-  await hand.type('ex')
+  await hand.type('dal', '25,-5', '25,5', '30,0', 'ex')
   await hand.click([9, 0])
   expect((await hand.objects())[0]).toBe('LINE 0,0 40,0')
   await hand.press('Enter')
