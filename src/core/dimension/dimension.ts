@@ -48,7 +48,7 @@ function buildInto(
 ): DimensionEntity {
   if (!e.def) throw new Error('dimension has no definition to regenerate from')
   const own = withDimOverrides(style, e.dimOverrides)
-  const drawn = withTextHeight(doc, before, withLengthFactor(own, isOnSheet))
+  const drawn = withTextHeight(doc, before, style, withLengthFactor(own, isOnSheet))
   const build = buildDimension(e.def, drawn, (name) => blockNamed(doc, name))
   const block = existing ?? addBlock(doc, e.block)
   block.entities.length = 0
