@@ -4,10 +4,10 @@ import {
   dimVarsOf,
   setCurrentDimStyle,
 } from '../../../src/core/dimension/current.ts'
+import { fixedTextHeight } from '../../../src/core/dimension/drawnStyle.ts'
 import { textOf } from '../../../src/core/dimension/variables.ts'
 import { setDimStyle } from '../../../src/core/edit/editCommands.ts'
 import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
-import { textStyleOf } from '../../../src/core/model/document.ts'
 import {
   FORBIDDEN_CHARACTERS,
   hasForbiddenCharacter,
@@ -61,10 +61,10 @@ export async function dimStyleManager(h: AppHost): Promise<string> {
 
 /** Why the text height of a dimension style does nothing; null when it does. */
 function noteOnHeight(doc: Document, style: DimensionStyle): string | null {
-  const textStyle = textStyleOf(doc, textOf(style, 'DIMTXSTY'))
-  if (!textStyle?.height) return null
-  const { name, spelling = name, height } = textStyle
-  return `Text height has no effect: the text style "${spelling}" has its own, ${fmt(height)}.`
+  const height = fixedTextHeight(doc, style)
+  if (!height) return null
+  const name = textOf(style, 'DIMTXSTY') || 'Standard'
+  return `Text height has no effect: the text style "${name}" has its own, ${fmt(height)}.`
 }
 
 function styleList(names: readonly string[], current: string, chosen: string): HTMLSelectElement {
