@@ -4,6 +4,7 @@ import { inHeight } from '../../src/core/edit/matchProps.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
+import { symbolName } from '../../src/core/objects/entityNames.ts'
 import { degreesOf } from '../tools/labels.ts'
 
 type Fact = readonly [label: string, text: string]
@@ -44,8 +45,7 @@ export function describe(e: Entity, doc?: Document): Fact[] {
       const table: Fact[] = e.table ? [['Table', 'read-only (edit cell text in AutoCAD)']] : []
       return [
         ...table,
-        // Users know a dynamic block by its own name, not by that of its present shape.
-        ['Block', doc?.blocks.get(e.block)?.effectiveName ?? e.block],
+        ['Block', symbolName(e.block, doc?.blocks)],
         ['Position', place(e.p)],
         ['Scale', `${factNumber(e.sx)} × ${factNumber(e.sy)}`],
         ['Rotation', `${factNumber(e.rot)}°`],

@@ -12,7 +12,7 @@ import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import { type AttributeDefinitionEntity, attdefsOf, isAttributeDefinition } from './attributes.ts'
-import { attSyncTx, type KeptAttributes } from './attSync.ts'
+import { attSyncTx, type FormerBlock } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
 
@@ -113,25 +113,13 @@ type Attributes = ReadonlyMap<number, AttributeDefinitionEntity>
 const attributesIn = ({ entities }: Document): Attributes =>
   new Map(entities.filter(isAttributeDefinition).map((entity) => [entity.id, entity]))
 
-function keptAttributes(before: Attributes, now: Attributes, isMoved: boolean): KeptAttributes {
-  const tags = new Set(Array.from(now.values(), ({ attdef }) => attdef.tag))
-  const renamed = new Map<string, string>()
-  const placed = new Set<string>()
-  const replaced = new Set<string>()
-  const placing = ({ attdef, text: _, ...rest }: AttributeDefinitionEntity) =>
-    JSON.stringify([rest, attdef.flags])
-  for (const [id, entity] of now) {
-    const old = before.get(id)
-    if (!old) continue
-    const { tag } = entity.attdef
-    // An old tag that another attribute has now is that one's.
-    if (!tags.has(old.attdef.tag)) renamed.set(old.attdef.tag, tag)
-    if (isMoved || placing(old) !== placing(entity)) replaced.add(tag)
-    else placed.add(tag)
-  }
-  // Two attributes can have one tag.
-  for (const tag of replaced) placed.delete(tag)
-  return { renamed, placed }
+/** What the references of the block go by until they follow `block`, made of the working copy. */
+function formerBlock({ doc, attributes }: BlockEdit, { base }: Block, block: Block): FormerBlock {
+  const pairs = block.entities.flatMap((entity, i) => {
+    const was = attributes.get(doc.entities[i].id)
+    return was && isAttributeDefinition(entity) ? [[entity, was] as const] : []
+  })
+  return { base, attributes: new Map(pairs) }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
@@ -170,15 +158,12 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   }
   const block = editedBlock(edit, old)
   const placesAttributes = attributeSignature(old) !== attributeSignature(block)
-  const attributes = attributesIn(doc)
-  const isMoved = old.base.x !== block.base.x || old.base.y !== block.base.y
-  const kept = keptAttributes(edit.attributes, attributes, isMoved)
   const synced = s.transact(`BEDIT ${name}`, (tx) => {
     tx.block(name, block)
-    return placesAttributes ? attSyncTx(tx, s, name, kept) : 0
+    return placesAttributes ? attSyncTx(tx, s, name, formerBlock(edit, old, block)) : 0
   })
   edit.block = block
-  edit.attributes = attributes
+  edit.attributes = attributesIn(doc)
   // An undo may bring this state back, whatever the block shows when the editor is left.
   for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()
