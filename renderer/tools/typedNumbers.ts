@@ -27,8 +27,8 @@ export function lengthOf(host: AppHost, typed: string): number | null {
 }
 
 /**
- * The size that a tool asks for by its name, such as "CIRCLE: the radius", where a click would do as well; null when
- * the text is none above 0. One that a point may have been meant by is told.
+ * The size above 0 that is typed where a click would give it as well; null for another text. "6,5" may have been
+ * meant for a point, so the user is told what `name`, such as "CIRCLE: the radius", is now.
  */
 export function sizeAsked(host: AppHost, name: string, typed: string): number | null {
   const size = lengthOf(host, typed)
