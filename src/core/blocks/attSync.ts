@@ -142,12 +142,9 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
   const { layouts = [] } = root
   const lists = new Set([root.entities, ...layouts.map((layout) => layout.entities)])
   for (const list of lists) {
-    const shown = list === session.doc.entities
     for (const [place, entity] of list.entries()) {
       const changed = synced(entity)
-      if (!changed) continue
-      if (shown) tx.replace(changed)
-      else tx.set(list, place, changed)
+      if (changed) tx.replaceAt(list, place, changed)
     }
   }
 

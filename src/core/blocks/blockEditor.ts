@@ -3,7 +3,7 @@
  * a session of its own: tools and undo change only the copy, while layers, styles and other blocks stay the
  * drawing's, whose own steps record their changes. Saving writes the copy back as one step of the drawing.
  */
-import { retireBlockNames } from '../dimension/blockNames.ts'
+import { formerPictures, retireBlockNames } from '../dimension/blockNames.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
 import { CodedError } from '../model/errors.ts'
@@ -36,8 +36,6 @@ export interface BlockEdit {
   /** The blocks that stay when the editor is left, beside those that something shows. */
   readonly known: Set<string>
 }
-
-const DIMENSION_BLOCK = /^\*D\d+$/i
 
 /** These change other blocks, or the whole drawing under the copy. */
 const REFUSED: ReadonlySet<string> = new Set([
@@ -199,13 +197,7 @@ function attributeSignature(block: Block): string {
  */
 export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
   const root = rootOf(doc)
-  const left = [...root.blocks.keys()].filter((key) => DIMENSION_BLOCK.test(key) && !known.has(key))
-  if (!left.length) return []
-  const shown = new Set<string>()
-  for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
-    for (const entity of entities) shown.add(nameKey(blockShownBy(entity) ?? ''))
-  }
-  const removed = left.filter((name) => !shown.has(nameKey(name)))
+  const removed = formerPictures(root).flatMap(({ name }) => (known.has(name) ? [] : name))
   for (const name of removed) root.blocks.delete(name)
   retireBlockNames(root, removed)
   return removed

@@ -317,13 +317,10 @@ export function replaceInDocument(
       return copy
     }
     for (const { entities } of spacesOf(s.doc)) {
-      const shown = entities === s.doc.entities
       for (const [place, entity] of entities.entries()) {
         if (parts && !parts.has(entity.id)) continue
         const copy = changed(entity)
-        if (!copy) continue
-        if (shown) tx.replace(copy)
-        else tx.set(entities, place, copy)
+        if (copy) tx.replaceAt(entities, place, copy)
       }
     }
     return count
