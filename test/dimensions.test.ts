@@ -329,8 +329,12 @@ test('styles are made, changed and chosen in the manager', async () => {
   const foreign = { DIMSCALE: 0, DIMGAP: -0.625, DIMBLK: '_ArchTick' }
   await page.evaluate((foreign) => {
     for (const style of app.doc.dimStyles?.values() ?? []) Object.assign(style, foreign)
+    app.doc.textStyles.get('STANDARD')!.height = 3
   }, foreign)
   await press('Modify…')
+  expect(await page.$eval('#dlg .note', (note) => note.textContent)).toBe(
+    'Text height has no effect: the text style "Standard" has its own, 3.',
+  )
   expect(
     await page.$$eval('#dlg option', (options) =>
       options.map(({ textContent }) => textContent).filter((text) => /tick/i.test(text)),

@@ -409,6 +409,24 @@ test('TRIM and EXTEND work between all other objects, and say when there is noth
   expect(await tool()).toBe('select')
 })
 
+test('notes about the drawing are no edges', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeLine({ x: 40, y: -5 }, { x: 40, y: 5 }),
+    entities.makeLeader([
+      { x: 20, y: -5 },
+      { x: 20, y: 5 },
+    ]),
+    Object.assign(entities.makeCircle({ x: 20, y: 0 }, 3), {
+      xdata: { KELVANE_MARKUP: [[1000, 'uid=1']] },
+    }),
+  ])
+  await hand.type('dal', '25,-5', '25,5', '30,0', 'ex')
+  await hand.click([9, 0])
+  expect((await hand.objects())[0]).toBe('LINE 0,0 40,0')
+  await hand.press('Enter')
+})
+
 const corner = () => [
   entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }),
   entities.makeLine({ x: 0, y: 0 }, { x: 0, y: 20 }),

@@ -22,7 +22,7 @@ import type { ToolEvent } from '../../viewport/types.ts'
 import { lineSelector, stillThere } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import { lengthOf } from '../typedNumbers.ts'
-import { orRefuse } from './kit.ts'
+import { orRefuse, tellJoined } from './kit.ts'
 import { VertexEditor } from './peditVertices.ts'
 
 /** What the command waits for. */
@@ -302,7 +302,10 @@ export class PeditTool extends Tool {
       const found = compute()
       return found.joined ? found : { ...found, change: [] }
     })
-    if (set) this.h.toast(`${set.joined} segment(s) added to ${what}`, 2000)
+    if (set) {
+      const { joined, left } = set
+      tellJoined(this.h, `${joined} segment(s) added to ${what}`, joined && left)
+    }
     this.toOptions()
   }
 
