@@ -189,13 +189,15 @@ class Sorter {
         const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
         const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
         if (column >= 0 && line >= 0 && column < columns && line < rows) {
-          const level = order ? this.level(order.levelOfDot(column, line)) : ground
+          const number = order ? order.levelOfDot(column, line) : 0
+          const level = number ? this.level(number) : ground
           level.lookOf(page.styles[at]).paint.dots.add(line * columns + column)
         }
       } else {
         const item = table.itemAt(place)
         if (item) {
-          const level = order ? this.level(order.levelOf(row, boxes, 4 * at)) : ground
+          const number = order ? order.levelOf(row, boxes, 4 * at) : 0
+          const level = number ? this.level(number) : ground
           level.add(row, level.lookOf(page.styles[at]), item, isTiny)
         }
         if (table.made >= mostMade) return i + 1

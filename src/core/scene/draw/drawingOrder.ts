@@ -11,7 +11,7 @@ import { hides, type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.t
 const LEAST_CELL_PX = 4
 const CELLS_PER_ITEM = 4
 const SAMPLED = 1000
-const TICK = 1 << 16
+const TICK = 1 << 14
 
 /** What drawing a level goes through, by row kind. A pattern may turn out to be a tint, drawn before the fills. */
 const PHASES = 5
@@ -32,19 +32,35 @@ export function* drawingOrder(
 ): Steps<DrawingOrder | null> {
   // A compare drawing has all that changed last: it lies on what didn't, and must not hide it.
   const isCover = doc.isCompare ? (row: number) => row === Row.wipeout : hides
-  let order: DrawingOrder | null = null
-  for (let i = 0; i < places.length; i++) {
-    if (i % TICK === TICK - 1) yield
-    const { rows, boxes } = table.pages[places[i] >> PAGE_BITS]
-    const at = places[i] & PAGE_MASK
-    if (!isCover(rows[at])) continue
-    const width = (boxes[4 * at + 2] - boxes[4 * at]) * view.zoom
-    const height = (boxes[4 * at + 3] - boxes[4 * at + 1]) * view.zoom
-    if (width < 1 && height < 1) continue
-    order ??= new DrawingOrder(view, cellSide(table, view, places), isCover)
-    order.expect(boxes, 4 * at)
+  const covers: number[] = []
+  for (let from = 0; from < places.length; from += TICK) {
+    listCovers(table, view.zoom, isCover, places.subarray(from, from + TICK), covers)
+    yield
+  }
+  if (!covers.length) return null
+  const order = new DrawingOrder(view, cellSide(table, view, places), isCover)
+  for (const place of covers) {
+    order.expect(table.pages[place >> PAGE_BITS].boxes, 4 * (place & PAGE_MASK))
   }
   return order
+}
+
+/** What is too small to see hides nothing. A function of its own: called again and again, it soon runs compiled. */
+function listCovers(
+  { pages }: ItemTable,
+  zoom: number,
+  isCover: (row: number) => boolean,
+  places: Uint32Array,
+  covers: number[],
+): void {
+  for (let i = 0; i < places.length; i++) {
+    const { rows, boxes } = pages[places[i] >> PAGE_BITS]
+    const at = places[i] & PAGE_MASK
+    if (!isCover(rows[at])) continue
+    const width = (boxes[4 * at + 2] - boxes[4 * at]) * zoom
+    const height = (boxes[4 * at + 3] - boxes[4 * at + 1]) * zoom
+    if (width >= 1 || height >= 1) covers.push(places[i])
+  }
 }
 
 /** As small as leaves an item so many cells on average: a picture of large items would take long otherwise. */
