@@ -198,25 +198,32 @@ test('what is typed after the round has been set is a command, not more of the r
   expect(await hand.page.$eval('#mk-panel input', ({ value }) => value)).toBe('Rev.07')
 })
 
-test('who answers in the same round as another reviewer leaves the answer of that one as it is', async () => {
+test('who answers in the same round as another reviewer leaves the answer and the status of that one as they are', async () => {
   await hand.draw()
   await hand.type('mkt', '5,5')
   await commentFirst('Low')
   await hand.press('Escape')
+  const status = '.markup [data-control=status]'
+  await hand.page.select(status, 'In progress')
   for (const [author, text] of [
     ['GH', 'Raised'],
     ['IJ', 'Still low'],
+    ['KL', ''],
   ]) {
     await panel('Author…')
     await answer('Reviewer name', author)
+    if (!text) continue
     await hand.page.click('.markup [data-control=followup]')
     await answer('Follow-up on markup 1', text, 'Save')
+    expect(await hand.page.$eval(status, chosen)).toBe('In progress')
   }
+  await hand.page.select(status, 'Closed')
   await hand.page.click('.markup [data-control=followup]')
   const said = await hand.page.$$eval('.answers .one p', (all) => all.map((p) => p.textContent))
   expect(said).toEqual([
     expect.stringMatching(/Raised.* GH ·/),
-    expect.stringMatching(/Still low.* IJ ·/),
+    expect.stringMatching(/Still low.*In progress · IJ ·/),
+    expect.stringMatching(/Closed.* KL ·/),
   ])
   await hand.press('Escape')
 })

@@ -193,6 +193,7 @@ test('a symbol that was saved again is placed as it is now', async () => {
     await hand.type('0,0', '0')
     await hand.press('Escape')
   }
+  expect(await hand.toast()).toContain('Placed as "Ring (2)"')
   const radii = await page.evaluate(() =>
     [...app.doc.blocks.values()].map(({ entities: [e] }) => e.type === 'CIRCLE' && e.r),
   )

@@ -4,9 +4,10 @@
  */
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
-import { isDefined } from '../../src/core/dxf/write/changes.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { getLayer, rootOf } from '../../src/core/model/document.ts'
+import { nameKey } from '../../src/core/model/names.ts'
+import type { UndoStep } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { ViewHistory } from '../../src/core/view/viewHistory.ts'
@@ -222,12 +223,7 @@ export class App implements AppHost {
       this.refreshStatus()
     })
     vp.on('change', ({ kind }) => {
-      // What new objects are drawn with may have come with the step that is taken back.
-      if (kind !== 'do') {
-        const { fileDoc, state } = this
-        if (!getLayer(fileDoc, state.layer)) state.layer = '0'
-        if (!isDefined(fileDoc.linetypes, state.linetype)) state.linetype = 'BYLAYER'
-      }
+      if (kind !== 'do') this.dropLostDefaults()
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
       this.followInPanels()
@@ -244,6 +240,13 @@ export class App implements AppHost {
     vp.on('view', () => {
       this.viewHistory.observe(this.viewHistoryKey, vp.view, performance.now())
     })
+  }
+
+  /** What new objects are drawn with may have come with the step that was taken back. */
+  private dropLostDefaults(): void {
+    const { fileDoc, state } = this
+    if (!getLayer(fileDoc, state.layer)) state.layer = '0'
+    if (!fileDoc.linetypes.has(nameKey(state.linetype))) state.linetype = 'BYLAYER'
   }
 
   /** What panels say of very many changed objects can wait until these are shown, or a panel is used. */
@@ -553,7 +556,9 @@ export class App implements AppHost {
   undo(): void {
     this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.take() && this.session.undo()) this.tellStep('Undo', 'redoStack')
+    if (!this.takenBack.take() && this.session.undo()) {
+      this.tellStep('Undo', this.session.redoStack.at(-1)!)
+    }
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
@@ -562,15 +567,17 @@ export class App implements AppHost {
   redo(): void {
     this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.giveAgain() && this.session.redo()) this.tellStep('Redo', 'undoStack')
+    if (!this.takenBack.giveAgain() && this.session.redo()) {
+      this.tellStep('Redo', this.session.undoStack.at(-1)!)
+    }
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
   }
 
   /** What changed out of sight would otherwise look like nothing, and be taken back again and again. */
-  private tellStep(done: string, stack: 'undoStack' | 'redoStack'): void {
-    const place = changedElsewhere(this.session[stack].at(-1), this.vp.doc)
+  private tellStep(done: string, step: UndoStep): void {
+    const place = changedElsewhere(step, this.vp)
     toast(place ? `${done} on ${place}` : done, place ? 4000 : 1200)
   }
 

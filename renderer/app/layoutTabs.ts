@@ -5,14 +5,16 @@
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import { isPaperViewport } from '../../src/core/layouts/viewports.ts'
 import type { UndoStep } from '../../src/core/model/session.ts'
-import type { Document, Layout } from '../../src/core/model/types.ts'
+import type { Layout } from '../../src/core/model/types.ts'
 import { el, scrollByWheel, toast } from '../dialogs/kit.ts'
 import { tabMenu } from '../layouts/layoutActions.ts'
 import { exitMspace } from '../layouts/mspace.ts'
+import type { Viewport } from '../viewport/viewport.ts'
 import type { App } from './app.ts'
 import type { DocState } from './docState.ts'
 import { showPlace } from './place.ts'
 
+/** What a step did to the objects of its space, not to what the whole drawing shares. */
 const OBJECT_CHANGES: ReadonlySet<string> = new Set(['add', 'remove', 'replace', 'move', 'order'])
 
 /** A space as the header of a file names it. */
@@ -123,11 +125,14 @@ export function openSavedSpace(app: App): void {
   if (tilemode === 0 && activeLayout !== undefined) setSpace(app, activeLayout)
 }
 
-/** The name of the space whose objects a step changed, unless that is the one shown. */
-export function changedElsewhere(step: UndoStep | undefined, shown: Document): string | null {
-  const isOfObjects = step?.ops.some(({ k }) => OBJECT_CHANGES.has(k))
-  if (!step || !isOfObjects || step.doc.entities === shown.entities) return null
-  return step.doc.layout?.name ?? MODEL
+/** The name of the space whose objects a step changed, unless that can be seen. */
+export function changedElsewhere({ ops, doc }: UndoStep, { doc: shown, layout }: Viewport) {
+  // The sheet is in sight around a window that is worked in.
+  if (doc.entities === shown.entities || (doc.layout && doc.layout === layout)) return null
+  // A zoom, a pan or a scale of a window is a step of nothing but properties.
+  const isOfObjects =
+    ops.some(({ k }) => OBJECT_CHANGES.has(k)) || ops.every(({ k }) => k === 'props')
+  return isOfObjects ? (doc.layout?.name ?? MODEL) : null
 }
 
 /** The space a file of this drawing should open on. An open block editor counts as where it came from. */

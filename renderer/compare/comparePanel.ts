@@ -16,7 +16,7 @@ import {
   type Status,
   setCompareView,
 } from '../../src/core/compare/drawing/statusLayers.ts'
-import { defaultTolerance } from '../../src/core/compare/features.ts'
+import { type ChangedPair, defaultTolerance } from '../../src/core/compare/features.ts'
 import type { Cluster } from '../../src/core/compare/result.ts'
 import type { ChangeInfo } from '../../src/core/model/session.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
@@ -378,10 +378,13 @@ function clusterRow(cluster: Cluster, index: number): HTMLElement {
 
 function countLines(state: CompareState): HTMLElement[] {
   const { r, nameA, nameB, otherReferences } = state
+  const isHidden = ({ why }: ChangedPair) => why === 'layer hidden'
+  const hidden = r.changedGeometry.filter(isHidden)
   const counts = [
     ['added', 'Added', r.added],
     ['removed', 'Removed', r.removed],
-    ['changed', 'Changed (shape/position)', r.changedGeometry],
+    ['changed', 'Changed (shape/position)', r.changedGeometry.filter((pair) => !isHidden(pair))],
+    ...(hidden.length ? ([['changed', 'Hidden in one drawing', hidden]] as const) : []),
     ['props', 'Changed (properties only)', r.changedProps],
     ['same', 'Unchanged', r.same],
   ] as const

@@ -86,8 +86,8 @@ function mspace(app: App): void {
   if (!vp.layout) app.toast('MSPACE works on a layout tab.')
   else if (!vp.mspace) {
     const windows = layoutViewports(vp.scene)
-    const selected = currentWindow(app)?.id
-    const window = windows.find(({ id }) => id === selected) ?? windows[0]
+    const selected = currentWindow(app)
+    const window = selected && windows.includes(selected) ? selected : windows[0]
     if (window) enterMspace(app, window)
     else app.toast('This layout has no viewport to enter.')
   }

@@ -1,6 +1,12 @@
 /** The dialog in which a later review round answers a markup, and in which its answers are changed. */
-import { codeForStatus, saveFollowUps, statusForCode } from '../../src/core/markups/edits.ts'
-import { hasDrawnWords, listMarkups } from '../../src/core/markups/markups.ts'
+import {
+  type Answering,
+  codeForStatus,
+  ownAnswer,
+  saveFollowUps,
+  statusForCode,
+} from '../../src/core/markups/edits.ts'
+import { hasDrawnWords, listMarkups, type Markup } from '../../src/core/markups/markups.ts'
 import {
   type FollowUp,
   MARKUP_CODES,
@@ -26,7 +32,7 @@ export async function followUpDialog(app: AppHost, uid: string): Promise<void> {
   if (!markup) return
   const { no, rev, comment, followUps } = markup
   const round = markupPanel.round()
-  const form = new FollowUpForm(followUps, round, authorOf(app))
+  const form = new FollowUpForm(markup, { author: authorOf(app), rev: round })
   const body = el(
     'div',
     { class: 'follow-up' },
@@ -99,12 +105,13 @@ class FollowUpForm {
     this.code.value = codeForStatus(status, this.code.value)
   })
 
-  constructor(followUps: readonly FollowUp[], round: string, reviewer: string) {
+  constructor({ followUps, status }: Markup, by: Answering) {
     this.followUps = followUps
-    this.round = round
-    // What another one answered in this round stays theirs.
-    this.index = followUps.findIndex(({ rev, author }) => rev === round && author === reviewer)
-    this.load(this.index)
+    this.round = by.rev
+    this.index = ownAnswer(followUps, by)
+    // A note changes nothing about where the markup stands, unless that was closed.
+    const fresh = { text: '', code: '', status: status === 'In progress' ? status : 'Open' }
+    this.load(this.index, followUps[this.index] ?? fresh)
   }
 
   get elements(): Node[] {
@@ -126,8 +133,7 @@ class FollowUpForm {
     }
   }
 
-  private load(index: number): void {
-    const { text, code, status } = this.followUps[index] ?? { text: '', code: '', status: 'Open' }
+  private load(index: number, { text, code, status }: Answer): void {
     this.text.value = text
     this.code.value = code
     this.status.value = status
@@ -155,7 +161,7 @@ class FollowUpForm {
   private row({ rev, text, code, status, author, date }: FollowUp, index: number): HTMLElement {
     const name = rev || `#${index + 1}`
     const edit = () => {
-      this.load(index)
+      this.load(index, this.followUps[index])
       this.text.focus()
     }
     const remove = () => {

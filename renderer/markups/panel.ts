@@ -5,6 +5,7 @@
 import { longerSide, widened } from '../../src/core/geometry/boxes.ts'
 import { unionBox } from '../../src/core/geometry/matrix.ts'
 import {
+  type Answering,
   deleteMarkup,
   renumberMarkups,
   setMarkupCode,
@@ -23,7 +24,7 @@ import { el, promptDialog, select } from '../dialogs/kit.ts'
 import { belongsElsewhere } from './compared.ts'
 import { CODE_CHOICES, followUpDialog, STATUS_CHOICES } from './followUp.ts'
 import { exportCrs, exportCsv, noMarkupsHere } from './lists.ts'
-import { askAuthor, DEFAULT_AUTHOR } from './reviewer.ts'
+import { askAuthor, authorOf, DEFAULT_AUTHOR, ensureReviewer } from './reviewer.ts'
 import { RoundMemory } from './roundMemory.ts'
 import { tellIfHidden } from './visibility.ts'
 
@@ -186,9 +187,17 @@ export class MarkupPanel {
     const onRow = (run: () => unknown) => (event: Event) => {
       if (!(event.target as Element).closest('[data-control]')) run()
     }
-    const change = (edit: () => number) => {
+    const isAnswered = markup.followUps.length > 0
+    const change = async (edit: (by: Answering) => number) => {
       try {
-        if (!belongsElsewhere(app, uid) && edit()) return
+        if (!belongsElsewhere(app, uid)) {
+          if (isAnswered) await ensureReviewer(app)
+          const rev = this.round()
+          if (edit({ author: authorOf(app), rev })) {
+            if (isAnswered) this.useRound(app.active, rev)
+            return
+          }
+        }
       } catch (error) {
         if (!(error instanceof RangeError)) throw error
         app.toast(error.message)
@@ -231,13 +240,15 @@ export class MarkupPanel {
         { class: 'answer' },
         own(
           select(STATUS_CHOICES, status, (value) =>
-            change(() => setMarkupStatus(session, uid, value)),
+            change((by) => setMarkupStatus(session, uid, value, by)),
           ),
           'status',
           'Status (closing a markup without a code sets code A)',
         ),
         own(
-          select(CODE_CHOICES, code, (value) => change(() => setMarkupCode(session, uid, value))),
+          select(CODE_CHOICES, code, (value) =>
+            change((by) => setMarkupCode(session, uid, value, by)),
+          ),
           'code',
           'Review code (A / B / C)',
         ),

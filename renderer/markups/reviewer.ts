@@ -1,11 +1,14 @@
 /** Who reviews: the name that new markups and follow-ups carry, the same for all drawings. */
+import { MARKUP_AUTHOR_MAX } from '../../src/core/markups/metadata.ts'
 import type { AppHost } from '../app/host.ts'
 import { storeSetting } from '../app/settings.ts'
 import { promptDialog } from '../dialogs/kit.ts'
 
 export const DEFAULT_AUTHOR = 'Kelvane user'
 
-export const authorOf = (app: AppHost): string => app.markupPanel.markupAuthor
+/** As much of the name as drawings keep: it is compared with theirs. */
+export const authorOf = ({ markupPanel }: AppHost): string =>
+  [...markupPanel.markupAuthor].slice(0, MARKUP_AUTHOR_MAX).join('')
 
 function setMarkupAuthor(app: AppHost, name: string): void {
   app.markupPanel.markupAuthor = name

@@ -1,10 +1,15 @@
 /** What the Properties panel tells about one object, and which of its measures can be typed. */
-
 import { inHeight } from '../../src/core/edit/matchProps.ts'
+import {
+  type AngleBase,
+  angleFromWorld,
+  angleToWorld,
+  bearing,
+} from '../../src/core/geometry/coordinates.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
-import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
+import { DEG, dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
-import { degreesOf } from '../tools/labels.ts'
+import { symbolName } from '../../src/core/objects/entityNames.ts'
 
 type Fact = readonly [label: string, text: string]
 
@@ -27,7 +32,7 @@ export function describe(e: Entity, doc?: Document): Fact[] {
     case 'LINE':
       return [
         ['Length', factNumber(dist(e.p1, e.p2))],
-        ['Angle', `${factNumber(degreesOf(e.p1, e.p2))}°`],
+        ['Angle', `${factNumber(bearing(e.p1, e.p2, doc?.header))}°`],
       ]
     case 'CIRCLE':
       return [
@@ -44,8 +49,7 @@ export function describe(e: Entity, doc?: Document): Fact[] {
       const table: Fact[] = e.table ? [['Table', 'read-only (edit cell text in AutoCAD)']] : []
       return [
         ...table,
-        // Users know a dynamic block by its own name, not by that of its present shape.
-        ['Block', doc?.blocks.get(e.block)?.effectiveName ?? e.block],
+        ['Block', symbolName(e.block, doc?.blocks)],
         ['Position', place(e.p)],
         ['Scale', `${factNumber(e.sx)} × ${factNumber(e.sy)}`],
         ['Rotation', `${factNumber(e.rot)}°`],
@@ -109,8 +113,21 @@ function coordinates(name: string, p: Point, change: (moved: Point) => Partial<E
   ]
 }
 
-/** The measures of an object; those of a polyline are of one vertex. */
-export function measuresOf(e: Entity, vertex: number): Measure[] {
+/** A direction that an object keeps as a world angle, typed and shown as the drawing counts angles. */
+function direction<E extends Entity>(
+  label: string,
+  angle: number,
+  header: AngleBase,
+  change: (angle: number) => Partial<E>,
+): Measure {
+  // Nothing to count anew: the angle stays as it was written.
+  if (!header?.angbase && header?.angdir !== 1) return measure(label, angle, change)
+  const toWorld = (typed: number) => change(angleToWorld(typed, header) / DEG)
+  return measure(label, angleFromWorld(angle, header), toWorld)
+}
+
+/** The measures of an object; those of a polyline are of one vertex. `header` is that of its drawing. */
+export function measuresOf(e: Entity, vertex: number, header?: AngleBase): Measure[] {
   switch (e.type) {
     case 'LINE':
       return [
@@ -132,8 +149,8 @@ export function measuresOf(e: Entity, vertex: number): Measure[] {
       return [
         ...coordinates('Center', e.c, (c) => ({ c })),
         measure('Radius', e.r, (r) => ({ r }), aboveZero),
-        measure('Start angle', e.a0, (a0) => ({ a0 })),
-        measure('End angle', e.a1, (a1) => ({ a1 })),
+        direction('Start angle', e.a0, header, (a0) => ({ a0 })),
+        direction('End angle', e.a1, header, (a1) => ({ a1 })),
       ]
     case 'ELLIPSE':
       return [

@@ -158,7 +158,7 @@ function factLines(entity: Entity, doc: Document): PropertyLine[] {
 function geometryFields(app: AppHost, entity: Entity): PropertyLine[] {
   const { session } = app
   const { id } = entity
-  const fields = measuresOf(entity, vertexOf(entity)).map(
+  const fields = measuresOf(entity, vertexOf(entity), app.fileDoc.header).map(
     ({ label, value, change }): PropertyLine => ({
       kind: 'field',
       label,

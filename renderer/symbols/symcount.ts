@@ -4,6 +4,7 @@ import type { Document, Entity } from '../../src/core/model/types.ts'
 import { placeSchedule, scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
 import { isOnSchedule, SCHEDULE_LAYER } from '../../src/core/symbols/scheduleLayer.ts'
 import {
+  countHiddenSymbols,
   countSymbols,
   type SymbolCount,
   spaceEntities,
@@ -62,10 +63,13 @@ export async function symcountDialog(app: App): Promise<void> {
   const lines = el('tbody')
   const total = el('p')
   const recount = () => {
-    count = countSymbols(fileDoc, { entities: scope.entities, nested: nested.checked })
+    const { entities } = scope
+    count = countSymbols(fileDoc, { entities, nested: nested.checked })
+    const hidden = countHiddenSymbols(fileDoc, entities, nested.checked)
     lines.replaceChildren(...countLines(count))
     const cut = count.cut ? '. Blocks that contain themselves are counted only in part.' : ''
-    total.textContent = `Total: ${count.total} in ${counted(count.rows.length, 'symbol')}${cut}`
+    const unseen = hidden ? `, ${hidden} of them on hidden layers` : ''
+    total.textContent = `Total: ${count.total} in ${counted(count.rows.length, 'symbol')}${unseen}${cut}`
   }
   recount()
 

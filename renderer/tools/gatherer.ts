@@ -1,19 +1,31 @@
-import type { Point } from '../../src/core/model/types.ts'
-import type { ToolEvent } from '../viewport/types.ts'
+import { IDENTITY } from '../../src/core/geometry/matrix.ts'
+import type { Entity, Point } from '../../src/core/model/types.ts'
+import { TO_READ, type ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
+import { ghost } from './ghost.ts'
+import { stillThere } from './modifyTool.ts'
 
-/** Adds what is clicked, or lies in a dragged box, to the selection, for commands that only look at it. */
+/**
+ * Gathers what is clicked, or lies in a dragged box, with what is selected, for commands that only look at it.
+ * Panels change what is selected, so what is locked is outlined instead.
+ */
 export class Gatherer {
   private readonly vp: Viewport
+  private readonly locked = new Set<number>()
   private start: Point | null = null
 
   constructor(vp: Viewport) {
     this.vp = vp
   }
 
-  /** Forgets a press that another command began. */
+  /** Forgets what another run has gathered, and a press that another command began. */
   reset(): void {
+    this.locked.clear()
     this.start = null
+  }
+
+  get entities(): Entity[] {
+    return [...this.vp.selectedEntities(), ...stillThere(this.vp, [...this.locked])]
   }
 
   down(ev: ToolEvent): void {
@@ -21,15 +33,19 @@ export class Gatherer {
   }
 
   up(ev: ToolEvent): void {
-    const { start, vp } = this
+    const { start, vp, locked } = this
     this.start = null
     if (!start) return
-    const picked = ev.dragged ? null : vp.pick(ev.raw)
     const found = ev.dragged
-      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))
-      : picked
-        ? [picked.id]
-        : []
-    if (found.length) vp.setSelection([...vp.selection, ...found])
+      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw), TO_READ)
+      : [vp.pick(ev.raw, TO_READ)?.id ?? 0].filter(Boolean)
+    if (!found.length) return
+    vp.selectWithinReach([...vp.selection, ...found])
+    for (const id of found) if (!vp.selection.has(id)) locked.add(id)
+    vp.requestRender()
+  }
+
+  draw(ctx: CanvasRenderingContext2D): void {
+    ghost(this.vp, this.locked, IDENTITY)(ctx)
   }
 }

@@ -53,14 +53,18 @@ class ListTool extends Tool {
 
   override key(ev: ToolKey): boolean {
     if (ev.key !== 'Enter') return super.key(ev)
-    if (this.vp.selection.size) this.list()
+    if (this.gatherer.entities.length) this.list()
     else this.cancel()
     return true
   }
 
+  override draw(ctx: CanvasRenderingContext2D): void {
+    this.gatherer.draw(ctx)
+  }
+
   private list(): void {
     const { doc, fileDoc } = this.h
-    const entities = this.vp.selectedEntities()
+    const { entities } = this.gatherer
     if (!entities.length) {
       this.h.toast('LIST: select objects first.')
       return

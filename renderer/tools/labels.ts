@@ -10,7 +10,7 @@ export function fmt(value: number): string {
   return String(Number(size >= 1 ? value.toFixed(3) : value.toPrecision(4)))
 }
 
-/** The direction from `a` to `b` as a label shows it, in degrees from 0 up to 360. */
-export function degreesOf(a: Point, b: Point): number {
+/** How far `b` is turned about `a`, counter-clockwise from the right, in degrees from 0 up to 360. */
+export function turnOf(a: Point, b: Point): number {
   return inTurn(angleOf(a, b) / DEG)
 }

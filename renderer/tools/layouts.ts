@@ -13,7 +13,7 @@ import { counted } from '../dialogs/counted.ts'
 import { currentWindow, paperPoint } from '../layouts/mspace.ts'
 import { freezeInWindows } from '../layouts/vpFreeze.ts'
 import type { ToolEvent } from '../viewport/types.ts'
-import { PickTool, previewWindow, Tool, type ToolKey } from './tool.ts'
+import { frozenHere, PickTool, previewWindow, Tool, type ToolKey } from './tool.ts'
 import type { ToolFamily } from './toolFamily.ts'
 
 /** Corners nearer than this span nothing. */
@@ -204,8 +204,7 @@ class VplayerTool extends PickTool {
     const current = currentWindow(h)
     // One message: a second would take the place of the first.
     if (freeze && names.includes(layer) && current && windows.includes(current)) {
-      const warning = `The current layer ${layer} is frozen in this viewport; new objects on it won't show here.`
-      h.toast(`${done} ${warning}`, 4000)
+      h.toast(`${done} ${frozenHere(layer)}`, 4000)
     } else h.toast(done, 2500)
     this.cancel()
   }

@@ -92,9 +92,9 @@ export function hintPatternScale(
 }
 
 /** `size` is how large the symbol lies in the drawing. */
-export function hintSymbolScale(host: AppHost, { paper }: LibrarySymbol, size: number): void {
-  if (!paper || host.symbolsPanel.drawingScale !== 1) return
-  hint(
+export function hintSymbolScale(host: AppHost, { paper }: LibrarySymbol, size: number): boolean {
+  if (!paper || host.symbolsPanel.drawingScale !== 1) return false
+  return hint(
     host,
     toldOfSymbol,
     // In fewer pixels than this, a symbol is only a dot.

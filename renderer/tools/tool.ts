@@ -19,6 +19,10 @@ export interface ToolKey {
   key: string
 }
 
+/** What to say while the current layer is frozen in the window that is worked in. */
+export const frozenHere = (layer: string): string =>
+  `The current layer ${layer} is frozen in this viewport; new objects on it won't show here.`
+
 /**
  * After adding to the current layer. What was selected before has had its turn: the next click would add to it,
  * and Delete take it along. The user may look for what can't be seen.
@@ -29,10 +33,10 @@ export function addedToLayer(host: AppHost): void {
   const { layer } = state
   const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
   const window = vp.mspace?.sheetWindow
-  const where = !frozen && visible && window && vpFrozen(window, layer) ? ' in this viewport' : ''
-  if (!frozen && visible && !where) return
-  const how = frozen || where ? 'frozen' : 'off'
-  host.toast(`The current layer ${layer} is ${how}${where}; new objects on it won't show.`)
+  if (frozen || !visible) {
+    const state = frozen ? 'frozen' : 'off'
+    host.toast(`The current layer ${layer} is ${state}; new objects on it won't show.`)
+  } else if (window && vpFrozen(window, layer)) host.toast(frozenHere(layer))
 }
 
 export class Tool {
@@ -42,6 +46,8 @@ export class Tool {
   readonly followsDialog: boolean = false
   /** What is selected only shows which object the command is about. */
   private isMarking = false
+  /** The lines of that object, where it can't be selected. */
+  private marked: Point[][] = []
 
   constructor(host: AppHost) {
     this.h = host
@@ -69,7 +75,11 @@ export class Tool {
   }
 
   activate(): void {
-    this.vp.preview = (ctx, view) => this.draw?.(ctx, view)
+    this.vp.preview = (ctx, view) => {
+      if (this.marked.length) previewStroke(ctx, this.vp)
+      for (const points of this.marked) this.poly(ctx, points)
+      this.draw?.(ctx, view)
+    }
   }
 
   deactivate(): void {
@@ -77,14 +87,20 @@ export class Tool {
     this.vp.rubber = null
     this.vp.lastPoint = null
     // Nobody chose it for the next command, which would erase or move it at once.
-    if (this.isMarking) this.vp.setSelection([])
-    this.isMarking = false
+    if (this.isMarking) this.unmark()
   }
 
-  /** Shows which object the command is about, unless a panel could change it by that while it is locked. */
-  protected mark({ id }: Entity): void {
+  /** Shows which object the command is about. Panels change what is selected, so what is locked isn't. */
+  protected mark(entity: Entity): void {
     this.isMarking = true
-    this.vp.selectWithinReach([id])
+    this.vp.selectWithinReach([entity.id])
+    this.marked = this.vp.selection.has(entity.id) ? [] : previewOutline(this.vp, entity)
+  }
+
+  protected unmark(): void {
+    this.isMarking = false
+    this.marked = []
+    this.vp.setSelection([])
   }
 
   /** Leaves the command. */

@@ -102,7 +102,7 @@ class ZoomTool extends PickTool {
   }
 
   private zoomToObjects(): void {
-    const box = entitiesBox(this.vp.selectedEntities(), this.vp.index)
+    const box = entitiesBox(this.gatherer.entities, this.vp.index)
     if (box) this.finish(() => this.vp.zoomBox(box))
     else this.h.toast('ZOOM Object: select objects first.')
   }
@@ -148,6 +148,7 @@ class ZoomTool extends PickTool {
 
   override draw(ctx: CanvasRenderingContext2D): void {
     if (this.a) previewWindow(ctx, this.vp, this.a)
+    this.gatherer.draw(ctx)
   }
 }
 

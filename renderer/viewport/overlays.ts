@@ -183,7 +183,9 @@ function drawSnapMarker(vp: Viewport, snap: SnapResult): void {
   const { ctx } = vp
   const { tip, tipText } = overlayColours(vp.overlayDark)
   const isTracked = snap.kind === 'ext' || snap.kind === 'track' || snap.kind === 'trackint'
-  const label = isTracked ? trackLabel(snap) : (OSNAP_LABEL[snap.kind] ?? snap.kind)
+  const label = isTracked
+    ? trackLabel(snap, undefined, vp.doc.header)
+    : (OSNAP_LABEL[snap.kind] ?? snap.kind)
   const at = vp.toScreen(snap)
   const x = at.x + 12
   const y = at.y + 10

@@ -8,6 +8,7 @@ import {
   extensionEnds,
   toggleAcquired,
 } from '../../src/core/pick/tracking.ts'
+import { TO_READ } from './types.ts'
 import type { Viewport } from './viewport.ts'
 
 const ACQUIRE_MS = 500
@@ -62,7 +63,7 @@ export class Resting {
     const { kinds, otrack } = vp.settings
     let found: AcquiredPoint | null = null
     if (kinds.has('ext')) {
-      const entity = vp.pickLine(raw)
+      const entity = vp.pickLine(raw, TO_READ)
       const end = entity && extensionEnds(entity).find(({ at }) => isNear(at, raw, vp.tolWorld))
       if (end) found = { ...end, id: entity.id }
     }
@@ -76,7 +77,7 @@ export class Resting {
   onDirection(raw: Point): void {
     const { vp } = this
     const { snap, kinds } = vp.settings
-    const entity = snap && kinds.has('par') && vp.lastPoint ? vp.pickLine(raw) : null
+    const entity = snap && kinds.has('par') && vp.lastPoint ? vp.pickLine(raw, TO_READ) : null
     const dir = entity && directionAt(entity, raw)
     const key = dir ? `${entity.id} ${dir.x.toFixed(9)} ${dir.y.toFixed(9)}` : null
     this.direction.on(key, () => {

@@ -570,9 +570,13 @@ export class Viewport {
    * The ids in the screen rectangle between two points, in the order in which they are drawn: what is copied
    * or made a block of follows the order of the selection, and has to cover the same as before.
    */
-  box(a: Point, b: Point, crossing: boolean): number[] {
+  box(
+    a: Point,
+    b: Point,
+    crossing: boolean,
+    options: PickOptions = { skipLocked: true },
+  ): number[] {
     const { rot, ...box } = this.window(a, b)
-    const options = { skipLocked: true }
     const found = rot
       ? selectInTurnedBox(this.index, box, rot, crossing, options)
       : selectInBox(this.index, box, crossing, options)

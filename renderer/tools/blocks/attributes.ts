@@ -4,6 +4,7 @@ import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { AttributeText, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
+import { symbolName } from '../../../src/core/objects/entityNames.ts'
 import type { AppHost } from '../../app/host.ts'
 import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
@@ -28,7 +29,7 @@ async function editAttributes(h: AppHost, insert: Entity): Promise<boolean> {
     return { type, attdef: { tag: String(place), prompt: prompt || tag } }
   })
   const current = new Map(insert.attribs.map(({ text }, place) => [String(place), text]))
-  const title = `Edit attributes — ${insert.block}`
+  const title = `Edit attributes — ${symbolName(insert.block, h.doc.blocks)}`
   const texts = await h.answerHere(attribValuesDialog(title, asked, current))
   const now = texts && getEntity(h.doc, insert.id)
   if (!texts || !hasAttributes(now)) return true

@@ -21,16 +21,19 @@ import { drawThumb } from './thumbnail.ts'
 /** The preview shows no more lines than this. */
 const PREVIEW_OUTLINES = 2000
 
-interface Choices {
-  block: string
+interface Scale {
   sx: number
   sy: number
+}
+
+interface Choices extends Scale {
+  block: string
   /** Degrees. */
   rot: number
   uniform: boolean
   explode: boolean
-  /** The scales are those of the block, which nobody typed: they say nothing about other blocks. */
-  isUsual: boolean
+  /** What was last typed. The scale that a block was placed at before says nothing about others. */
+  typed: Scale
 }
 
 interface Preview {
@@ -50,7 +53,7 @@ export class InsertTool extends Tool {
     rot: 0,
     uniform: true,
     explode: false,
-    isUsual: false,
+    typed: { sx: 1, sy: 1 },
   }
   private step: 'dialog' | 'point' | 'attributes' = 'dialog'
   private preview: Preview | null = null
@@ -184,16 +187,16 @@ class InsertForm {
   private readonly uniform: HTMLInputElement
   private readonly explode: HTMLInputElement
   private readonly body: HTMLElement
-  private isUsual: boolean
+  private readonly last: Choices
+  private isTyped = false
 
   constructor({ h }: InsertTool, names: readonly string[], last: Choices) {
     const thumbnail = el('canvas', { width: 120, height: 120 })
     const ink = getComputedStyle(document.body).color || 'black'
-    this.isUsual = last.isUsual
-    let isTyped = false
+    this.last = last
     const show = () => {
       drawThumb(thumbnail, h.doc.blocks.get(this.list.value), h.doc, ink)
-      if (!isTyped) this.proposeScale(usualScale(h.doc, this.list.value))
+      if (!this.isTyped) this.proposeScale(usualScale(h.doc, this.list.value))
     }
     const chosen = names.includes(last.block) ? last.block : names[0]
     this.list = select(
@@ -216,8 +219,7 @@ class InsertForm {
     }
     for (const input of [this.sx, this.sy]) {
       input.addEventListener('input', () => {
-        isTyped = true
-        this.isUsual = false
+        this.isTyped = true
         follow()
       })
     }
@@ -244,11 +246,12 @@ class InsertForm {
   }
 
   private proposeScale(usual: number | null): void {
-    const scale = usual ?? (this.isUsual ? 1 : null)
-    if (scale === null || scale === Math.abs(num(this.sx.value) ?? 0)) return
-    this.sx.value = String(scale)
-    this.sy.value = String(scale)
-    this.isUsual = usual !== null
+    const { typed } = this.last
+    // Who mirrored the last one may go on doing so.
+    const isOther = usual !== null && usual !== Math.abs(typed.sx)
+    const { sx, sy } = isOther ? { sx: usual, sy: usual } : typed
+    this.sx.value = String(sx)
+    this.sy.value = String(sy)
   }
 
   async show(): Promise<boolean> {
@@ -263,7 +266,7 @@ class InsertForm {
     const sy = uniform ? sx : num(this.sy.value)
     const rot = num(this.rot.value)
     if (!sx || !sy || rot === null) return null
-    const { isUsual, explode } = this
-    return { block: this.list.value, sx, sy, rot, uniform, explode: explode.checked, isUsual }
+    const typed = this.isTyped ? { sx, sy } : this.last.typed
+    return { block: this.list.value, sx, sy, rot, uniform, explode: this.explode.checked, typed }
   }
 }

@@ -6,7 +6,8 @@ import {
 } from '../../../src/core/blocks/attributes.ts'
 import { longerSide } from '../../../src/core/geometry/boxes.ts'
 import { boxOfPoints, DEG } from '../../../src/core/geometry/matrix.ts'
-import type { Point } from '../../../src/core/model/types.ts'
+import { rootOf } from '../../../src/core/model/document.ts'
+import type { Document, Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
 import { symbolPolylines } from '../../../src/core/symbols/linework.ts'
 import type { LibrarySymbol } from '../../../src/core/symbols/symbol.ts'
@@ -27,6 +28,8 @@ export class SymbolInsertTool extends Tool {
   private at: Point | null = null
   private cursor: Point | null = null
   private isAsking = false
+  /** The blocks that got another name than their symbols, as far as the user knows. */
+  private readonly told = new WeakMap<Document, Set<string>>()
 
   /** The symbol that is placed from now on. */
   use(symbol: LibrarySymbol): void {
@@ -123,15 +126,28 @@ export class SymbolInsertTool extends Tool {
     }
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
-      insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
+      const placed = insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
       this.added()
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
-      if (box) hintSymbolScale(h, symbol, scale * longerSide(box))
+      const isTold = box !== null && hintSymbolScale(h, symbol, scale * longerSide(box))
+      if (placed.isRenamed && !isTold) this.tellName(symbol.name, placed.block)
     }
     this.at = null
     vp.lastPoint = null
     h.refreshPrompt()
     vp.requestRender()
+  }
+
+  /** Who changed the block may expect the changed one, and would find two symbols in the count. */
+  private tellName(name: string, block: string): void {
+    const drawing = rootOf(this.vp.doc)
+    const told = this.told.get(drawing) ?? new Set()
+    if (told.has(block)) return
+    this.told.set(drawing, told.add(block))
+    this.h.toast(
+      `Placed as "${block}": this drawing has a "${name}" of its own, which INSERT places.`,
+      9000,
+    )
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {

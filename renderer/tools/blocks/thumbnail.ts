@@ -17,7 +17,8 @@ export function drawThumb(
   ink: string,
 ): void {
   const ctx = canvas.getContext('2d')!
-  const outlines = block?.entities.flatMap((entity) => outlinesOf(entity, doc)) ?? []
+  const visible = block?.entities.filter(({ invisible }) => !invisible) ?? []
+  const outlines = visible.flatMap((entity) => outlinesOf(entity, doc))
   strokeFitted(ctx, outlines, canvas.width, canvas.height, ink, MARGIN)
 }
 

@@ -6,7 +6,7 @@ import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { rootOf } from '../../../src/core/model/document.ts'
 import type { Box, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
 import { counted } from '../../dialogs/counted.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import { type ToolKey, takeLastPoint, tellDropped } from '../tool.ts'
 
@@ -125,7 +125,7 @@ export class XclipTool extends ModifyTool {
     if (this.phase === 'select') return
     if (this.step === 'rect') this.addCorner(p)
     else if (this.step === 'poly') this.addPoint(p)
-    else if (this.step === 'pline') this.take(this.vp.pickLine(ev?.raw ?? p))
+    else if (this.step === 'pline') this.take(this.vp.pickLine(ev?.raw ?? p, TO_READ))
     else this.h.toast('XCLIP: no point is asked for yet; choose one of the options first.')
   }
 

@@ -10,7 +10,7 @@ import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import { makeXline } from '../../../src/core/model/entities.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { visibleWorldBox } from '../../../src/core/scene/displayView.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -116,7 +116,7 @@ class XlineTool extends InfiniteTool {
 
   /** The source is shown selected only while its parallel is asked for. */
   private release(): void {
-    if (this.source) this.vp.setSelection([])
+    if (this.source) this.unmark()
     this.source = null
   }
 
@@ -177,14 +177,14 @@ class XlineTool extends InfiniteTool {
   }
 
   private choose(at: Point): void {
-    const entity = this.vp.pickLine(at)
+    const entity = this.vp.pickLine(at, TO_READ)
     const line = lineOf(entity, at)
     if (!entity || !line) {
       this.h.toast('Select a line, construction line, ray or straight polyline segment.')
       return
     }
     this.source = line
-    this.vp.setSelection([entity.id])
+    this.mark(entity)
     this.step = 'side'
   }
 

@@ -1,9 +1,10 @@
 /** LINE, PLINE and RECTANGLE. */
+import { bearing } from '../../../src/core/geometry/coordinates.ts'
 import { makeLine, makePolyline, makeRect } from '../../../src/core/model/entities.ts'
 import type { ChangeInfo } from '../../../src/core/model/session.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
-import { degreesOf, fmt } from '../labels.ts'
+import { fmt } from '../labels.ts'
 import type { ToolFamily } from '../toolFamily.ts'
 import { PointsTool } from './pointsTool.ts'
 
@@ -113,7 +114,8 @@ class LineTool extends PointsTool {
     const from = this.points.at(-1)!
     this.line(ctx, from, cursor)
     const length = Math.hypot(cursor.x - from.x, cursor.y - from.y)
-    this.dyn(ctx, `${fmt(length)} < ${fmt(degreesOf(from, cursor))}°`, cursor)
+    const angle = bearing(from, cursor, this.vp.doc.header)
+    this.dyn(ctx, `${fmt(length)} < ${fmt(angle)}°`, cursor)
   }
 }
 

@@ -2,7 +2,7 @@
  * MEASUREGEOM and AREA: distances, radii, angles and areas. On a sheet, what lies inside one of its windows is
  * measured in the model, with its size on the sheet beside it.
  */
-import { angleFromWorld } from '../../../src/core/geometry/coordinates.ts'
+import { bearing } from '../../../src/core/geometry/coordinates.ts'
 import { ccwSweep, DEG, dist } from '../../../src/core/geometry/matrix.ts'
 import {
   AreaTotal,
@@ -351,11 +351,10 @@ class MeasureGeomTool implements ToolContract {
     const measured = (value: number) => this.len(v ? value : value * sheetUnit())
     const label = () => measured(length)
     this.mark({ a, b: { x: p.x, y: p.y }, label: label() })
-    const direction = (Math.atan2(delta.y, delta.x) * 180) / Math.PI
     const lines = () => [
       `Distance = ${dual(length, sheet, v, this.len)}`,
       `Delta X = ${measured(delta.x)}, Delta Y = ${measured(delta.y)}`,
-      `Angle in XY plane = ${degrees(angleFromWorld(direction, this.h.fileDoc.header))}`,
+      `Angle in XY plane = ${degrees(bearing(from, to, this.h.fileDoc.header))}`,
     ]
     this.result('Distance', lines, label)
   }

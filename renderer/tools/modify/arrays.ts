@@ -11,7 +11,7 @@ import { geometryError } from '../../../src/core/edit/engines/editSets.ts'
 import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import { DEG, rotation } from '../../../src/core/geometry/matrix.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import {
@@ -184,7 +184,7 @@ export class ArrayPathTool extends ArrayTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     if (this.phase === 'select' || this.isAsked) return
-    const path = this.vp.pickLine(ev?.raw ?? p)
+    const path = this.vp.pickLine(ev?.raw ?? p, TO_READ)
     if (!path) return
     if (this.ids.includes(path.id)) {
       this.h.toast('The path cannot be one of the arrayed objects.')

@@ -29,7 +29,7 @@ import type { AppHost } from '../../app/host.ts'
 import { grouped } from '../../dialogs/counted.ts'
 import { num } from '../../dialogs/numberField.ts'
 import { ghost } from '../ghost.ts'
-import { degreesOf, fmt } from '../labels.ts'
+import { fmt, turnOf } from '../labels.ts'
 import { ModifyTool } from '../modifyTool.ts'
 import { previewStroke, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
@@ -171,7 +171,7 @@ class RotateTool extends BasePointTool {
   protected sketch(ctx: CanvasRenderingContext2D, base: Point, cursor: Point): void {
     this.ghost(ctx, rotation(angleOf(base, cursor), base.x, base.y))
     this.line(ctx, base, cursor)
-    this.dyn(ctx, `${fmt(degreesOf(base, cursor))}°`, cursor)
+    this.dyn(ctx, `${fmt(turnOf(base, cursor))}°`, cursor)
   }
 }
 

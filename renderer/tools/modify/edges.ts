@@ -10,7 +10,7 @@ import { boxesTouch, widened } from '../../../src/core/geometry/boxes.ts'
 import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 import { lengthOf, pointHint } from '../typedNumbers.ts'
@@ -68,14 +68,15 @@ export class OffsetTool extends PickTool {
   }
 
   private choose(p: Point): void {
-    const entity = this.vp.pickLine(p)
+    const entity = this.vp.pickLine(p, TO_READ)
     if (!entity) return
     this.id = entity.id
     this.mark(entity)
   }
 
   private offset(id: number, distance: number, side: Point): void {
-    const [failed] = offsetCommand(this.h.session, id, distance, side).failed
+    const { session, state } = this.h
+    const [failed] = offsetCommand(session, id, distance, side, state.layer).failed
     if (failed) {
       this.h.toast(`Cannot offset this object (${reasonInWords(failed)}).`)
     }
@@ -84,7 +85,7 @@ export class OffsetTool extends PickTool {
 
   private release(): void {
     this.id = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   override text(typed: string): boolean {

@@ -1,43 +1,54 @@
 /** ATTSYNC: brings the attributes of every INSERT of a block in line with its definition. */
-import { DEG, normAngle } from '../geometry/matrix.ts'
+import { insertMatrix } from '../geometry/insertMatrix.ts'
+import { DEG, normAngle, translation } from '../geometry/matrix.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { AttributeText, Block, Entity, InsertEntity } from '../model/types.ts'
+import type { AttributeText, Block, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
 import { isOnSchedule } from '../symbols/scheduleLayer.ts'
-import { newAttributes, textFor } from './attributes.ts'
+import {
+  type AttributeDefinitionEntity,
+  attdefsOf,
+  hasAttribute,
+  newAttributes,
+  textFor,
+} from './attributes.ts'
 
-/** What an edit of the definition leaves as it is: somebody typed it, turned it upright or moved it aside. */
-export interface KeptAttributes {
-  /** New tags by their old ones. */
-  renamed: ReadonlyMap<string, string>
-  /** The new tags of those that the definition places as before. */
-  placed: ReadonlySet<string>
+/** A definition before it was edited. */
+export interface FormerBlock {
+  base: Point
+  /** What the attributes of the edited definition were in it; new ones are missing. */
+  attributes: ReadonlyMap<AttributeDefinitionEntity, AttributeDefinitionEntity>
 }
 
-/** A copy of the INSERT with the attributes of its definition, or null when it has them already. */
+/**
+ * A copy of the INSERT with the attributes of its definition, or null when it has them already. After an edit of the
+ * definition, those that it places as before stay as they are: somebody may have turned them upright or aside.
+ */
 export function syncAttribs(
   insert: InsertEntity,
   block: Block,
-  kept?: KeptAttributes,
+  former?: FormerBlock,
 ): InsertEntity | null {
   const current = insert.attribs ?? []
-  // A tag can occur twice: the second keeps the text of the second.
-  const held = new Map<string, AttributeText[]>()
-  for (const attribute of current) {
-    const written = attribute.attrib?.tag ?? ''
-    const tag = kept?.renamed.get(written) ?? written
-    const known = held.get(tag)
-    if (known) known.push(attribute)
-    else held.set(tag, [attribute])
-  }
-  const fresh = newAttributes(insert, block).map((attribute): AttributeText => {
-    const tag = attribute.attrib?.tag ?? ''
-    const old = held.get(tag)?.shift()
+  const definitions = attdefsOf(block).filter(hasAttribute)
+  const held = heldBy(current, definitions, former)
+  const moved = former && movedBy(insert, former, block)
+  const fresh = newAttributes(insert, block).map((attribute, i) => {
+    const definition = definitions[i]
+    const old = held.get(definition)
     if (!old) return attribute
-    if (kept?.placed.has(tag)) return { ...old, attrib: { flags: 0, ...old.attrib, tag } }
-    return { ...attribute, text: textFor(attribute.type, old) }
+    const was = former?.attributes.get(definition)
+    if (!moved || !was || !isPlacedAlike(was, definition)) {
+      return { ...attribute, text: textFor(attribute.type, old) }
+    }
+    const { tag } = definition.attdef
+    return {
+      ...(transformEntity(old, moved) as AttributeText),
+      attrib: { flags: 0, ...old.attrib, tag },
+    }
   })
   const agrees = (attribute: AttributeText, i: number) => sameAttribute(attribute, current[i])
   if (fresh.length === current.length && fresh.every(agrees)) return null
@@ -45,6 +56,42 @@ export function syncAttribs(
   if (fresh.length) changed.attribs = fresh
   else delete changed.attribs
   return changed
+}
+
+/** The attribute that an INSERT has for each definition, by the tag that the definition had. */
+function heldBy(
+  attributes: readonly AttributeText[],
+  definitions: readonly AttributeDefinitionEntity[],
+  former?: FormerBlock,
+): Map<AttributeDefinitionEntity, AttributeText> {
+  // A tag can occur twice: the second keeps the text of the second.
+  const byTag = new Map<string, AttributeText[]>()
+  for (const attribute of attributes) {
+    const tag = attribute.attrib?.tag ?? ''
+    byTag.set(tag, [...(byTag.get(tag) ?? []), attribute])
+  }
+  const held = new Map<AttributeDefinitionEntity, AttributeText>()
+  const was = (definition: AttributeDefinitionEntity) => former?.attributes.get(definition)
+  // A new definition may have the tag that another one had.
+  const known = definitions.filter(was)
+  for (const definition of [...known, ...definitions.filter((one) => !was(one))]) {
+    const attribute = byTag.get((was(definition) ?? definition).attdef.tag)?.shift()
+    if (attribute) held.set(definition, attribute)
+  }
+  return held
+}
+
+/** How the content of a block lies elsewhere in an INSERT since its base point was moved. */
+function movedBy(insert: InsertEntity, former: FormerBlock, block: Block): Matrix {
+  const [before, after] = [former, block].map((one) => insertMatrix(insert, one))
+  return translation(after[4] - before[4], after[5] - before[5])
+}
+
+/** Whether two states of a definition give the same attribute, whatever it is called and asks for. */
+function isPlacedAlike(a: AttributeDefinitionEntity, b: AttributeDefinitionEntity): boolean {
+  const placing = ({ id: _, text: __, attdef, ...rest }: AttributeDefinitionEntity) =>
+    JSON.stringify([rest, attdef.flags])
+  return placing(a) === placing(b)
 }
 
 function sameAttribute(a: AttributeText, b: AttributeText): boolean {
@@ -80,14 +127,14 @@ function sameAttribute(a: AttributeText, b: AttributeText): boolean {
 }
 
 /** As `attSync`, within a step that changes more. */
-export function attSyncTx(tx: Tx, session: Session, name: string, kept?: KeptAttributes): number {
+export function attSyncTx(tx: Tx, session: Session, name: string, former?: FormerBlock): number {
   const root = rootOf(session.doc)
   const block = root.blocks.get(name)
   if (!block) return 0
   let count = 0
   const synced = (entity: Entity): InsertEntity | null => {
     if (entity.type !== 'INSERT' || entity.block !== name || isOnSchedule(entity)) return null
-    const changed = syncAttribs(entity, block, kept)
+    const changed = syncAttribs(entity, block, former)
     if (changed) count++
     return changed
   }
@@ -95,12 +142,9 @@ export function attSyncTx(tx: Tx, session: Session, name: string, kept?: KeptAtt
   const { layouts = [] } = root
   const lists = new Set([root.entities, ...layouts.map((layout) => layout.entities)])
   for (const list of lists) {
-    const shown = list === session.doc.entities
     for (const [place, entity] of list.entries()) {
       const changed = synced(entity)
-      if (!changed) continue
-      if (shown) tx.replace(changed)
-      else tx.set(list, place, changed)
+      if (changed) tx.replaceAt(list, place, changed)
     }
   }
 

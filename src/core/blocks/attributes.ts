@@ -93,6 +93,10 @@ export function attdefsOf(block: Block | null | undefined): AttributeDefinitionE
   return block && !block.xref ? block.entities.filter(isAttributeDefinition) : []
 }
 
+/** Whether an INSERT has a text of its own for it. */
+export const hasAttribute = ({ attdef }: AttributeDefinitionEntity): boolean =>
+  !(attdef.flags & ATT_CONSTANT)
+
 /** How an entity of a definition shows inside an INSERT; null when it doesn't. */
 export function blockContentView(entity: Entity): Entity | null {
   if (!isAttributeDefinition(entity)) return entity
@@ -123,9 +127,8 @@ export function newAttributes(
 ): AttributeText[] {
   const matrix = insertMatrix(insert, block)
   const attributes: AttributeText[] = []
-  for (const definition of attdefsOf(block)) {
+  for (const definition of attdefsOf(block).filter(hasAttribute)) {
     const { attdef } = definition
-    if (attdef.flags & ATT_CONSTANT) continue
     // Heights that the text names are those of the block, too.
     const text = String(values?.get(attdef.tag) ?? attdef.default ?? '')
     const attribute = transformAttribute({ ...definition, text }, matrix)

@@ -106,7 +106,12 @@ describe('a working copy', () => {
     turned.attribs![0].rot = 90
     edit.session.transact('Draw', (tx) => tx.add(makeAttdef(origin, 1, 'DATE')))
     expect(saveBlockEdit(session, edit)).toEqual({ synced: 1 })
-    expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([{ rot: 90 }, { rot: 0 }])
+    setBlockBase(edit, { x: 3, y: 0 })
+    saveBlockEdit(session, edit)
+    expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([
+      { rot: 90, p: { x: 97 } },
+      { rot: 0, p: { x: 97 } },
+    ])
   })
 
   it('can not come to hold itself', () => {

@@ -3,7 +3,7 @@
  * a session of its own: tools and undo change only the copy, while layers, styles and other blocks stay the
  * drawing's, whose own steps record their changes. Saving writes the copy back as one step of the drawing.
  */
-import { retireBlockNames } from '../dimension/blockNames.ts'
+import { formerPictures, retireBlockNames } from '../dimension/blockNames.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
 import { CodedError } from '../model/errors.ts'
@@ -12,7 +12,7 @@ import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import { type AttributeDefinitionEntity, attdefsOf, isAttributeDefinition } from './attributes.ts'
-import { attSyncTx, type KeptAttributes } from './attSync.ts'
+import { attSyncTx, type FormerBlock } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
 
@@ -36,8 +36,6 @@ export interface BlockEdit {
   /** The blocks that stay when the editor is left, beside those that something shows. */
   readonly known: Set<string>
 }
-
-const DIMENSION_BLOCK = /^\*D\d+$/i
 
 /** These change other blocks, or the whole drawing under the copy. */
 const REFUSED: ReadonlySet<string> = new Set([
@@ -113,25 +111,13 @@ type Attributes = ReadonlyMap<number, AttributeDefinitionEntity>
 const attributesIn = ({ entities }: Document): Attributes =>
   new Map(entities.filter(isAttributeDefinition).map((entity) => [entity.id, entity]))
 
-function keptAttributes(before: Attributes, now: Attributes, isMoved: boolean): KeptAttributes {
-  const tags = new Set(Array.from(now.values(), ({ attdef }) => attdef.tag))
-  const renamed = new Map<string, string>()
-  const placed = new Set<string>()
-  const replaced = new Set<string>()
-  const placing = ({ attdef, text: _, ...rest }: AttributeDefinitionEntity) =>
-    JSON.stringify([rest, attdef.flags])
-  for (const [id, entity] of now) {
-    const old = before.get(id)
-    if (!old) continue
-    const { tag } = entity.attdef
-    // An old tag that another attribute has now is that one's.
-    if (!tags.has(old.attdef.tag)) renamed.set(old.attdef.tag, tag)
-    if (isMoved || placing(old) !== placing(entity)) replaced.add(tag)
-    else placed.add(tag)
-  }
-  // Two attributes can have one tag.
-  for (const tag of replaced) placed.delete(tag)
-  return { renamed, placed }
+/** What the references of the block go by until they follow `block`, made of the working copy. */
+function formerBlock({ doc, attributes }: BlockEdit, { base }: Block, block: Block): FormerBlock {
+  const pairs = block.entities.flatMap((entity, i) => {
+    const was = attributes.get(doc.entities[i].id)
+    return was && isAttributeDefinition(entity) ? [[entity, was] as const] : []
+  })
+  return { base, attributes: new Map(pairs) }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
@@ -170,15 +156,12 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   }
   const block = editedBlock(edit, old)
   const placesAttributes = attributeSignature(old) !== attributeSignature(block)
-  const attributes = attributesIn(doc)
-  const isMoved = old.base.x !== block.base.x || old.base.y !== block.base.y
-  const kept = keptAttributes(edit.attributes, attributes, isMoved)
   const synced = s.transact(`BEDIT ${name}`, (tx) => {
     tx.block(name, block)
-    return placesAttributes ? attSyncTx(tx, s, name, kept) : 0
+    return placesAttributes ? attSyncTx(tx, s, name, formerBlock(edit, old, block)) : 0
   })
   edit.block = block
-  edit.attributes = attributes
+  edit.attributes = attributesIn(doc)
   // An undo may bring this state back, whatever the block shows when the editor is left.
   for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()
@@ -214,13 +197,7 @@ function attributeSignature(block: Block): string {
  */
 export function discardBlockEdit({ doc, known }: BlockEdit): string[] {
   const root = rootOf(doc)
-  const left = [...root.blocks.keys()].filter((key) => DIMENSION_BLOCK.test(key) && !known.has(key))
-  if (!left.length) return []
-  const shown = new Set<string>()
-  for (const { entities } of [root, ...(root.layouts ?? []), ...root.blocks.values()]) {
-    for (const entity of entities) shown.add(nameKey(blockShownBy(entity) ?? ''))
-  }
-  const removed = left.filter((name) => !shown.has(nameKey(name)))
+  const removed = formerPictures(root).flatMap(({ name }) => (known.has(name) ? [] : name))
   for (const name of removed) root.blocks.delete(name)
   retireBlockNames(root, removed)
   return removed

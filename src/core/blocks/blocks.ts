@@ -5,6 +5,7 @@ import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import { symbolName } from '../objects/entityNames.ts'
 import { isOnSchedule } from '../symbols/scheduleLayer.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
@@ -59,14 +60,18 @@ export function placeableBlocks(doc: Document): string[] {
 }
 
 /**
- * The scale at which the block was last placed in the space shown; null when it wasn't, or stretched. A symbol of the
- * panel has its size on paper, or comes from other units: at 1 it would be far too small or too large.
+ * The scale at which the block was last placed in the space shown, but for stretched ones; null when it wasn't. A
+ * symbol of the panel has its size on paper, or comes from other units: at 1 it would be far too small or too large.
  */
-export function usualScale(doc: Document, name: string): number | null {
-  const last = doc.entities.findLast(
-    (e): e is InsertEntity => e.type === 'INSERT' && isSameName(e.block, name) && !isOnSchedule(e),
+export function usualScale({ entities, blocks }: Document, name: string): number | null {
+  const last = entities.findLast(
+    (e) =>
+      e.type === 'INSERT' &&
+      Math.abs(e.sx) === Math.abs(e.sy) &&
+      isSameName(symbolName(e.block, blocks), name) &&
+      !isOnSchedule(e),
   )
-  return last && Math.abs(last.sx) === Math.abs(last.sy) ? Math.abs(last.sx) : null
+  return last?.type === 'INSERT' ? Math.abs(last.sx) : null
 }
 
 /** The block of that name, whatever the case of its letters, as the drawing spells it. */

@@ -21,7 +21,8 @@ function rowOf(member: ClusterMember) {
       members: [member],
     },
   ]
-  return compareChangeRows(newDocument(), newDocument(), { clusters, clips: new Set() })[0]
+  const result = { clusters, clips: new Set<Entity>(), tol: 1e-3 }
+  return compareChangeRows(newDocument(), newDocument(), result)[0]
 }
 
 test.each<[string, Entity, Entity, Partial<ChangedPair>, string]>([

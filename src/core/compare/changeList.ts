@@ -1,7 +1,8 @@
 /** The changes of a compare as a table for a review sheet, numbered like the rectangles on the drawing. */
-import type { Box, Document, Entity, Point } from '../model/types.ts'
+import type { Document, Entity, Point } from '../model/types.ts'
 import { drawnBox } from '../scene/textItems.ts'
 import { csvText } from '../tables/csv.ts'
+import { type ChangedPair, feature, within } from './features.ts'
 import type { ClusterMember, CompareResult } from './result.ts'
 
 const CHANGE_LIST_HEADER = ['Group', 'Change', 'Layer', 'Object type', 'X', 'Y', 'Details'] as const
@@ -19,50 +20,40 @@ export type ChangeRow = [
 export function compareChangeRows(
   a: Document,
   b: Document,
-  { clusters, clips }: Pick<CompareResult, 'clusters' | 'clips'>,
+  { clusters, clips, tol }: Pick<CompareResult, 'clusters' | 'clips' | 'tol'>,
 ): ChangeRow[] {
   return clusters.flatMap(({ members }, i) =>
     members.flatMap((member): ChangeRow[] => {
       const shown = member.b ?? member.a
       if (!shown) return []
-      const before = member.a && drawnBox(member.a, a)
-      const after = member.b && drawnBox(member.b, b)
-      const box = member.b ? after : before
-      const centre = box && centreOf(box)
+      const box = drawnBox(shown, member.b ? b : a)
       const what = clips.has(shown) ? 'block clip' : ''
-      const details = member.pair
-        ? changeDetails(member, before, after, what)
-        : what || nameOf(shown)
+      // What has no end has no place that it was moved from.
+      const move = box && member.pair ? moveOf(member.pair, a, b, tol) : null
       return [
         [
           i + 1,
           member.k,
           shown.layer || '',
           shown.type,
-          centre ? rounded(centre.x) : '',
-          centre ? rounded(centre.y) : '',
-          details,
+          box ? rounded((box.minx + box.maxx) / 2) : '',
+          box ? rounded((box.miny + box.maxy) / 2) : '',
+          member.pair ? changeDetails(member.pair, move, what) : what || nameOf(shown),
         ],
       ]
     }),
   )
 }
 
-const centreOf = ({ minx, miny, maxx, maxy }: Box): Point => ({
-  x: (minx + maxx) / 2,
-  y: (miny + maxy) / 2,
-})
-
-const sizeOf = ({ minx, miny, maxx, maxy }: Box): Point => ({ x: maxx - minx, y: maxy - miny })
-
-const isText = (e: Entity) => e.type === 'TEXT' || e.type === 'MTEXT'
-
-/** How far an object was moved. The middle of one that grew, or has other words, lies elsewhere without that. */
-function moveOf(a: Entity, b: Entity, before: Box, after: Box): Point {
+/** How far an object was moved; not at all when it got another shape, which only lies elsewhere for it. */
+function moveOf({ a, b }: ChangedPair, docA: Document, docB: Document, tol: number): Point {
   const between = (p: Point, q: Point) => ({ x: rounded(q.x - p.x), y: rounded(q.y - p.y) })
-  if (isText(a) && isText(b)) return between(a.p, b.p)
-  const growth = between(sizeOf(before), sizeOf(after))
-  return growth.x || growth.y ? { x: 0, y: 0 } : between(centreOf(before), centreOf(after))
+  // Other words, or another block, stand where the former did.
+  const isReplaced = contentOf(a) !== contentOf(b)
+  if (isReplaced && 'p' in a && 'p' in b && a.p && b.p) return between(a.p, b.p)
+  const [f, g] = [feature(a, docA), feature(b, docB)]
+  const isMoved = f.s === g.s && within(f, g, tol, g.ax - f.ax, g.ay - f.ay)
+  return isMoved ? between({ x: f.ax, y: f.ay }, { x: g.ax, y: g.ay }) : { x: 0, y: 0 }
 }
 
 /** To 3 decimals, halves away from zero. */
@@ -73,6 +64,8 @@ function rounded(value: number): number {
 const textOf = (e: Entity) => (e.type === 'TEXT' || e.type === 'MTEXT' ? e.text : null)
 const blockOf = (e: Entity) => (e.type === 'INSERT' ? e.block : null)
 
+const contentOf = (e: Entity) => textOf(e) ?? blockOf(e)
+
 function nameOf(e: Entity): string {
   const text = textOf(e)
   if (text !== null) return `text "${text}"`
@@ -80,18 +73,17 @@ function nameOf(e: Entity): string {
   return block ? `block ${block}` : ''
 }
 
+/** `move` is missing for what has no place. */
 function changeDetails(
-  { a, b, pair }: ClusterMember,
-  before: Box | null,
-  after: Box | null,
+  { a, b, why, props }: ChangedPair,
+  move: Point | null,
   what: string,
 ): string {
-  if (!a || !b) return ''
   const parts = what ? [what] : []
-  const isOfProperties = pair?.why === 'props'
-  if (isOfProperties) parts.push(`properties: ${pair.props?.join(', ') ?? ''}`)
-  if (pair?.why === 'layer hidden') parts.push('layer hidden on one side')
-  if (pair?.why === 'moved with group') parts.push('moved with its group')
+  const isOfProperties = why === 'props'
+  if (isOfProperties) parts.push(`properties: ${props?.join(', ') ?? ''}`)
+  if (why === 'layer hidden') parts.push('layer hidden on one side')
+  if (why === 'moved with group') parts.push('moved with its group')
   const [textA, textB] = [textOf(a), textOf(b)]
   if (textA !== null && textB !== null && textA !== textB) {
     parts.push(`text "${textA}" → "${textB}"`)
@@ -101,11 +93,8 @@ function changeDetails(
     parts.push(`block ${blockA} → ${blockB}`)
   }
   if (isOfProperties) return parts.join('; ')
-  if (before && after) {
-    const { x, y } = moveOf(a, b, before, after)
-    if (x || y) parts.push(`moved ${x}, ${y}`)
-    else if (!parts.length) parts.push('shape changed')
-  }
+  if (move?.x || move?.y) parts.push(`moved ${move.x}, ${move.y}`)
+  else if (move && !parts.length) parts.push('shape changed')
   if (a.layer !== b.layer) parts.push(`layer ${a.layer} → ${b.layer}`)
   return parts.join('; ')
 }

@@ -143,6 +143,7 @@ export function* compareSteps(
     ignored: shown.ignored,
     leftOut,
     references: [...references],
+    tol,
     offset,
     realigned,
     topM: alignment.topM,

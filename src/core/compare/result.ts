@@ -68,6 +68,8 @@ export interface CompareResult extends Changes {
   leftOut: number
   /** The names of external references among the objects: each is one, whatever its file holds. */
   references: string[]
+  /** How far what is the same may lie apart. */
+  tol: number
   offset: Offset
   realigned: MovedGroup[]
   topM: ReadonlyMap<Entity, Matrix>

@@ -34,6 +34,21 @@ function numberIn(name: string): number | null {
 
 export const isDimensionBlock = (name: string): boolean => numberIn(name) !== null
 
+/**
+ * Blocks that showed a dimension before it was changed or erased: they are there for undo alone, and in no file.
+ * `shown` is the space that is worked in.
+ */
+export function formerPictures(shown: Document): Block[] {
+  const root = rootOf(shown)
+  const pictures = [...root.blocks.values()].filter(({ name }) => isDimensionBlock(name))
+  if (!pictures.length) return []
+  const inUse = new Set<string>()
+  for (const { entities } of [shown, root, ...(root.layouts ?? []), ...root.blocks.values()]) {
+    for (const entity of entities) if ('block' in entity) inUse.add(nameKey(entity.block))
+  }
+  return pictures.filter(({ name }) => !inUse.has(nameKey(name)))
+}
+
 /** The lowest name that no block of the drawing has or had while it was open. */
 export function anonBlockName(doc: Document): string {
   const names = givenIn(doc)

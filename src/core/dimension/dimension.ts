@@ -137,27 +137,6 @@ export function shiftDimension(doc: Document, e: DimensionEntity, m: Matrix): Di
   return copy
 }
 
-/**
- * `e`, which `before` became, with a picture that went to its layer, too. Many programs draw a dimension on its
- * own layer; what lies on layer 0 follows by itself.
- */
-export function withPictureOnLayer(
-  doc: Document,
-  before: DimensionEntity,
-  e: DimensionEntity,
-): DimensionEntity {
-  const { layer } = before
-  const picture = blockNamed(doc, before.block)
-  if (!picture || layer === '0' || layer === e.layer) return e
-  if (!picture.entities.some((piece) => piece.layer === layer)) return e
-  const pieces = picture.entities.map((piece) => ({
-    ...piece,
-    id: doc.nextId++,
-    layer: piece.layer === layer ? e.layer : piece.layer,
-  }))
-  return { ...e, block: addBlock(doc, anonBlockName(doc), picture.base, pieces).name }
-}
-
 /** Null when what a save would write for the dimension can't simply be moved. */
 function shiftedAsWritten(
   doc: Document,

@@ -2,7 +2,13 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { makeBlock } from '../blocks/blocks.ts'
 import { createDimension } from '../dimension/dimension.ts'
-import { deleteLayer, layerRenameError, renameLayer, setLayerProps } from '../layers/editing.ts'
+import {
+  addCurrentLayer,
+  deleteLayer,
+  layerRenameError,
+  renameLayer,
+  setLayerProps,
+} from '../layers/editing.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
 import { makeViewport } from '../layouts/viewports.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
@@ -181,6 +187,14 @@ describe('transforming', () => {
         expect.closeTo(200 - was.minx),
       ])
     }
+  })
+
+  it('tells that a locked VIEWPORT prints in another scale', () => {
+    addEntities(s, [makeViewport(origin, at(20, 10))])
+    expect(scaleEntities(s, [1], origin, 2).notes).toEqual([])
+    s.transact('Lock', (tx) => tx.replace({ ...(entity(1) as ViewportEntity), locked: true }))
+    expect(rotateEntities(s, [1], origin, 1).notes).toEqual([])
+    expect(scaleEntities(s, [1], origin, 0.5).notes?.join()).toContain('0.5 times as large')
   })
 
   it('moves a clipped VIEWPORT and its boundary together, whichever was chosen', () => {
@@ -418,6 +432,21 @@ describe('layers', () => {
     expect([drawn.layer, copy.layer]).toEqual(['B', 'B'])
     s.undo()
     expect([drawn.layer, doc.layers.has('A')]).toEqual(['A', true])
+  })
+
+  it('stay current when an older layer is taken back or gets its name back', () => {
+    const current = { layer: '0' }
+    addCurrentLayer(s, 'New', current)
+    s.undo()
+    expect(current.layer).toBe('0')
+    s.redo()
+    expect(current.layer).toBe('New')
+    renameLayer(s, 'New', 'Renamed', { current })
+    addLayer(doc, { name: 'Walls' })
+    current.layer = 'Walls'
+    s.undo()
+    s.undo()
+    expect(current.layer).toBe('Walls')
   })
 
   it('stay while anything is on them, an attribute too', () => {

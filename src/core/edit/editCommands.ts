@@ -4,12 +4,7 @@
  */
 import { isAttributeDefinition, tagFrom } from '../blocks/attributes.ts'
 import { isDimensionBlock } from '../dimension/blockNames.ts'
-import {
-  rebuildDimension,
-  shiftDimension,
-  transformInDrawing,
-  withPictureOnLayer,
-} from '../dimension/dimension.ts'
+import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
@@ -41,9 +36,11 @@ import type {
   ViewportEntity,
 } from '../model/types.ts'
 import { asPart } from '../model/unfinishedWork.ts'
+import { isLocked } from '../pick/spatialIndex.ts'
 import { extendEntity, isWithoutEnds } from './engines/extend.ts'
 import { offsetEntity } from './engines/offset/offset.ts'
 import { trimEntity } from './engines/trim.ts'
+import { withItsParts } from './layerChange.ts'
 import { type EditFailure, failure, withWords } from './refusals.ts'
 import type { EditOutcome } from './transformCommands.ts'
 
@@ -256,12 +253,20 @@ export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] 
   })
 }
 
-export function offsetCommand(s: Session, id: number, d: number, sidePt: Point): EditOutcome {
+/** The parallel goes to the layer of its source; where that is locked, to `current`. */
+export function offsetCommand(
+  s: Session,
+  id: number,
+  d: number,
+  sidePt: Point,
+  current?: string,
+): EditOutcome {
   const source = getEntity(s.doc, id)
   if (!source) return { done: 0, failed: [{ id, reason: 'NOT_FOUND' }], created: [] }
   try {
     const parallels = offsetEntity(source, d, sidePt)
-    for (const parallel of parallels) parallel.id = 0
+    const layer = current !== undefined && isLocked(s.doc, source) ? current : source.layer
+    for (const parallel of parallels) Object.assign(parallel, { id: 0, layer })
     return { done: 1, failed: [], created: addEntities(s, parallels, 'Offset') }
   } catch (error) {
     return { done: 0, failed: [failure(id, error)], created: [] }
@@ -366,7 +371,7 @@ function withProperties(doc: Document, entity: Entity, values: EntityProps): Ent
     }
     if ('lineweight' in values) delete copy.lineLineweight
   }
-  return copy.type === 'DIMENSION' ? withPictureOnLayer(doc, entity as DimensionEntity, copy) : copy
+  return withItsParts(doc, entity, copy)
 }
 
 /** An `alpha` given as undefined stands for ByLayer. Returns how many entities changed. */
@@ -411,52 +416,43 @@ export function setText(
   return true
 }
 
-/** The spaces of the drawing as the documents that draw them, the one shown first. */
+/** The drawing's spaces as documents, with the working copy of a block while that is edited. */
 function spacesAround(shown: Document): Document[] {
   const root = rootOf(shown)
-  const all = [root, ...(root.layouts ?? []).map((layout) => spaceDoc(root, layout))]
-  return [shown, ...all.filter(({ entities }) => entities !== shown.entities)]
+  const spaces = [root, ...(root.layouts ?? []).map((layout) => spaceDoc(root, layout))]
+  return spaces.some(({ entities }) => entities === shown.entities) ? spaces : [shown, ...spaces]
 }
 
 /**
- * Stores a dimension style and rebuilds the dimensions that use it, in whatever space: a sheet shows those of
- * the model. Answers what those that another program drew lose by that.
+ * Stores a dimension style and rebuilds the dimensions of every space that use it: a sheet shows those of the
+ * model. Answers what those that another program drew lose by that.
  */
 export function setDimStyle(s: Session, name: string, style: DimensionStyle): string[] {
   // Until now, each dimension brought its own.
   const getsScale = !hasScale(resolveDimStyle(s.doc, name)) && hasScale(style)
-  const spaces = spacesAround(s.doc).map((doc) => {
-    const users = [...doc.entities.entries()].filter(
-      (placed): placed is [number, DimensionEntity] =>
-        placed[1].type === 'DIMENSION' &&
-        !!placed[1].def &&
-        isSameName(placed[1].style ?? '', name),
-    )
-    const notes = dimRegenNotes(
-      doc,
-      users.map(([, e]) => e),
-    )
-    // The old pictures show their scale only beside the old style.
-    const scaled = users.map(
-      ([place, e]) => [place, getsScale ? withoutScale(e) : scaledLike(doc, e, e)] as const,
-    )
-    return { doc, notes, scaled }
-  })
+  const users: { doc: Document; place: number; scaled: DimensionEntity }[] = []
+  const notes = new Set<string>()
+  for (const doc of spacesAround(s.doc)) {
+    const found: Entity[] = []
+    for (const [place, e] of doc.entities.entries()) {
+      if (e.type !== 'DIMENSION' || !e.def || !isSameName(e.style ?? '', name)) continue
+      found.push(e)
+      // The old pictures show their scale only beside the old style.
+      users.push({ doc, place, scaled: getsScale ? withoutScale(e) : scaledLike(doc, e, e) })
+    }
+    for (const note of dimRegenNotes(doc, found)) notes.add(note)
+  }
   s.transact('Dimension Style', (tx) => {
     tx.dimStyle(name, { ...style, name })
-    for (const { doc, scaled } of spaces) {
-      for (const [place, entity] of scaled) {
-        try {
-          const rebuilt = rebuildDimension(doc, entity)
-          if (doc === s.doc) tx.replace(rebuilt)
-          else tx.set(doc.entities, place, rebuilt)
-        } catch {
-          // A definition that can't be built keeps the block it has, and the style is still stored.
-        }
+    for (const { doc, place, scaled } of users) {
+      try {
+        tx.replaceAt(doc.entities, place, rebuildDimension(doc, scaled))
+      } catch {
+        // A definition that can't be built keeps the block it has, and the style is still stored.
       }
     }
   })
-  return [...new Set(spaces.flatMap(({ notes }) => notes))]
+  return [...notes]
 }
 
 /** Labels the drawing's units; no geometry is scaled. False when nothing changes. */

@@ -12,6 +12,7 @@ import { copyEntity, rootOf } from '../model/document.ts'
 import type { Session } from '../model/session.ts'
 import { ShownContent } from '../model/shownContent.ts'
 import type { AttributeText, Document, Entity, InsertEntity } from '../model/types.ts'
+import { symbolName } from '../objects/entityNames.ts'
 import { isAttributeWithinReach, isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 
@@ -83,8 +84,8 @@ function* shownAttributes(insert: InsertEntity): Generator<[number, AttributeTex
   }
 }
 
-const attributeOf = (attribute: AttributeText, insert: InsertEntity): string =>
-  `attribute ${attribute.attrib?.tag ?? ''} of block ${insert.block}`
+const attributeOf = (attribute: AttributeText, { block }: InsertEntity, { blocks }: Document) =>
+  `attribute ${attribute.attrib?.tag ?? ''} of block ${symbolName(block, blocks)}`
 
 interface BlockHit {
   type: Entity['type']
@@ -119,7 +120,8 @@ class BlockSearch {
         if (hits.length > BLOCK_HIT_CAP) break
         // A dynamic block holds the texts of all its variants and shows one.
         const shown = entity.invisible ? null : blockContentView(entity)
-        if (shown) this.collect(hits, shown, ` in block ${name}`, depth)
+        if (shown)
+          this.collect(hits, shown, ` in block ${symbolName(name, this.doc.blocks)}`, depth)
       }
     }
     this.known.set(name, hits)
@@ -135,7 +137,7 @@ class BlockSearch {
     add(entity, suffix.trimStart(), [entity])
     if (entity.type !== 'INSERT') return
     for (const [, attribute] of shownAttributes(entity)) {
-      add(attribute, attributeOf(attribute, entity) + suffix, [entity, attribute])
+      add(attribute, attributeOf(attribute, entity, this.doc) + suffix, [entity, attribute])
     }
     for (const hit of this.hits(entity.block, depth + 1)) {
       if (hits.length > BLOCK_HIT_CAP) return
@@ -190,7 +192,7 @@ export function findInDocument(doc: Document, query: string, options?: FindOptio
             editable: true,
             space,
             place,
-            where: attributeOf(attribute, entity),
+            where: attributeOf(attribute, entity, root),
             attrib,
             isOutOfReach: !isAttributeWithinReach(content, entity, attribute),
           })
@@ -315,13 +317,10 @@ export function replaceInDocument(
       return copy
     }
     for (const { entities } of spacesOf(s.doc)) {
-      const shown = entities === s.doc.entities
       for (const [place, entity] of entities.entries()) {
         if (parts && !parts.has(entity.id)) continue
         const copy = changed(entity)
-        if (!copy) continue
-        if (shown) tx.replace(copy)
-        else tx.set(entities, place, copy)
+        if (copy) tx.replaceAt(entities, place, copy)
       }
     }
     return count

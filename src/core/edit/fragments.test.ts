@@ -88,6 +88,26 @@ test('a block that the drawing has stays that block', () => {
   expect([...session.doc.blocks.keys()]).toEqual(['KNOB', 'DOOR'])
 })
 
+test('blocks without a name of their own are there once, too', () => {
+  const source = house()
+  const shape = Object.assign(addBlock(source, '*U1'), { effectiveName: 'GATE' })
+  addEntity(source, makeLine(at(0), at(3)), shape.entities)
+  addEntity(source, makeInsert('*U1', at(0)))
+  createDimension(source, { kind: 'aligned', p1: at(0), p2: at(5), at: at(0, 3) })
+  source.blocks.get('DOOR')?.entities.push(source.entities.pop()!)
+  const fragment = copied(source)
+  const other = newDocument()
+  addEntity(other, makeLine(at(0), at(7)), addBlock(other, '*U1').entities)
+  for (const [doc, added] of [
+    [source, 0],
+    [other, 4],
+  ] as const) {
+    const before = doc.blocks.size
+    for (const _ of [1, 2]) pasteFragment(new Session(doc), fragment)
+    expect(doc.blocks.size - before).toBe(added)
+  }
+})
+
 test('a block comes as a copy where it would show itself', () => {
   const { doc } = new Session(house())
   const fragment = copied(doc)

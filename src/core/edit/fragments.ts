@@ -2,8 +2,6 @@
  * Copying between drawings: a fragment is a small drawing of its own that holds the copied entities and
  * every named thing they need. It travels as DXF text, so other programs can take it too.
  */
-import { blocksLeadingTo } from '../blocks/nesting.ts'
-import { arrowKey, DRAWN_ARROWS } from '../dimension/arrows.ts'
 import { anonBlockName, blockNamed } from '../dimension/blockNames.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
@@ -13,13 +11,13 @@ import { transformEntity } from '../geometry/transform.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { cloneEntity, deepCopy, MM_PER_UNIT, newDocument, rootOf } from '../model/document.ts'
 import { makeInsert } from '../model/entities.ts'
-import { isEqual } from '../model/isEqual.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { Block, Document, Entity, ExternalReference, Matrix, Point } from '../model/types.ts'
-import { blockShownBy, type NewNames, rename } from '../objects/entityNames.ts'
+import { type NewNames, rename } from '../objects/entityNames.ts'
 import { folderOf, joinRel, relativePath, samePath } from '../xref/paths.ts'
+import { KnownBlocks, type Translation } from './knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 import { type PastedDimension, pastedDimension } from './pastedDimensions.ts'
 
@@ -221,7 +219,7 @@ export function* pasteFragmentSteps(
   const matrix: Matrix = [scale, 0, 0, scale, to.x - scale * base.x, to.y - scale * base.y]
   const leftOut = new Map<string, number>()
   const moved = yield* movedSteps(fragment.entities, matrix, leftOut)
-  const known = yield* knownBlocksSteps(doc, fragment, drawing)
+  const known = yield* new KnownBlocks(fragment, doc, filesIn(doc, drawing)).findAll()
   const label = asBlock ? 'Paste as Block' : 'Paste'
   const { placed, result } = s.transact(label, (tx) => {
     const paste = new Paste(tx, fragment, known, drawing, leftOut)
@@ -259,89 +257,22 @@ export function* pasteFragmentSteps(
   return result
 }
 
-/**
- * What the blocks of the fragment are called in the drawing, as far as it has them with all that they show: a door
- * stays that door, and is counted as one, also when it took another name as it came. They are compared as they would
- * be copied.
- */
-function* knownBlocksSteps(
-  doc: Document,
-  fragment: Document,
-  drawing: string | null,
-): Steps<ReadonlyMap<string, string>> {
-  const known = new Map<string, string>()
-  const namesake = namesakes(doc, fragment)
-  const inserts = [...new Set([...namesake.values()].flat())].map((name, id) => ({
-    ...makeInsert(name, { x: 0, y: 0 }),
-    id,
-  }))
-  if (!inserts.length) return known
-  const shown = { ...rootOf(doc), entities: inserts }
-  const ids = inserts.map(({ id }) => id)
-  const text = yield* fragmentDxfSteps(shown, ids, null, fragment.units, drawing)
-  const copy = yield* readFragmentSteps(text)
-  if (!copy) return known
-  const here = new NameFinder(copy.blocks)
-  const there = new NameFinder(fragment.blocks)
-  // From the inside out: what shows another one is another one itself.
-  const open = new Set([...fragment.blocks.values()].reverse())
-  for (let before = Infinity; open.size < before; ) {
-    before = open.size
-    for (const block of open) {
-      const inner = block.entities.flatMap((e) => there.find(blockShownBy(e) ?? '')?.[1] ?? [])
-      if (inner.some((one) => open.has(one))) continue
-      open.delete(block)
-      if (!inner.every(({ name }) => known.has(nameKey(name)))) continue
-      const content = comparable(block, fragment, known)
-      const names = namesake.get(nameKey(block.name)) ?? [block.name]
-      const same = names.find((name) => {
-        const found = here.find(name)?.[1]
-        return found && isEqual(comparable(found, copy), content)
-      })
-      if (same !== undefined) known.set(nameKey(block.name), same)
-      yield
-    }
+/** A fragment names its files as the drawing `drawing` finds them. */
+function filesIn(doc: Document, drawing: string | null): Translation {
+  return {
+    isSameReference({ xref: copied }, { xref }) {
+      if (!copied || !xref) return false
+      const [there, here] = [copied, xref].map((reference) => pathFrom(drawing, reference))
+      return samePath(there, here) || copied.path === xref.resolved
+    },
+    isSamePicture: (copied, path) => pictureIn(doc, drawing, copied) === path,
   }
-  // Each dimension has its own picture.
-  for (const entity of fragment.entities) {
-    const picture = blockShownBy(entity)
-    if (picture?.startsWith('*')) known.delete(nameKey(picture))
-  }
-  return known
 }
 
-/** The blocks of the drawing that may be one of the fragment's: those of its name, and of those made from it. */
-function namesakes(doc: Document, { blocks }: Document): Map<string, string[]> {
-  // A block that is being edited can't show itself: what leads back to it comes as a copy.
-  const closed = doc.blockEdit ? blocksLeadingTo(doc, doc.blockEdit.name) : new Set()
-  const existing = new NameFinder(doc.blocks)
-  const found = new Map<string, string[]>()
-  for (const { name, xref } of blocks.values()) {
-    if (!xref && !name.startsWith('*')) found.set(nameKey(name), [])
-  }
-  for (const [name, { xref }] of doc.blocks) {
-    const key = nameKey(name)
-    if (xref || closed.has(key)) continue
-    found.get(key)?.unshift(name)
-    // Another name is only taken where a block has that one.
-    const stem = key.replace(/\$\d+$/, '')
-    if (stem !== key && existing.key(stem) !== null) found.get(stem)?.push(name)
-  }
-  return found
-}
-
-/** What a block shows, with the names that its parts have in the drawing. */
-function comparable(
-  { base, entities, xref }: Block,
-  { mlineStyles }: Document,
-  known: ReadonlyMap<string, string> = new Map(),
-): unknown {
-  const names: NewNames = {
-    layer: nameKey,
-    mlineStyle: (handle) => nameKey(mlineStyles?.get(handle)?.name ?? ''),
-    block: (name) => nameKey(known.get(nameKey(name)) ?? name),
-  }
-  return [base, xref?.path, entities.map((entity) => rename({ ...entity }, names))]
+/** The path of a picture as the drawing writes it already, if it shows the same file. */
+function pictureIn(doc: Document, drawing: string | null, path: string): string {
+  for (const [written, { file }] of rootOf(doc).images ?? []) if (file === path) return written
+  return relativePath(drawing, path)
 }
 
 /** One paste: what the drawing lacks is added, what it has under the same name stays as it is. */
@@ -387,16 +318,15 @@ class Paste {
     const { tx, fragment } = this
     const existing = new NameFinder(new Map(tx.doc.blocks))
     const rebuilt = blocksOfRebuilt(fragment)
-    const added = [...fragment.blocks].filter(([name, block]) => {
+    const added = [...fragment.blocks].filter(([name]) => {
       if (rebuilt.has(nameKey(name))) return false
-      const same = this.known.get(nameKey(name))
-      const known = existing.find(same ?? name)
-      const isSame =
-        known !== null &&
-        (same !== undefined || isArrow(name) || this.isSameReference(block, known[1]))
-      if (isSame) this.blockNames.set(name, known[0])
-      if (isSame && nameKey(known[0]) !== nameKey(name)) this.renamed.push([name, known[0]])
-      return !isSame
+      const known = this.known.get(nameKey(name))
+      if (known === undefined) return true
+      this.blockNames.set(name, known)
+      if (!name.startsWith('*') && nameKey(known) !== nameKey(name)) {
+        this.renamed.push([name, known])
+      }
+      return false
     })
     for (const [name] of added) {
       if (!existing.find(name)) continue
@@ -419,20 +349,8 @@ class Paste {
     }
   }
 
-  /** As the drawing writes it already, if it shows the same file. */
-  private readonly picturePath = (path: string): string => {
-    for (const [written, { file }] of rootOf(this.tx.doc).images ?? []) {
-      if (file === path) return written
-    }
-    return relativePath(this.drawing, path)
-  }
-
-  /** Whether a copied external reference is the one that the drawing has. */
-  private isSameReference({ xref: copied }: Block, { xref }: Block): boolean {
-    if (!copied || !xref) return false
-    const [there, here] = [copied, xref].map((reference) => pathFrom(this.drawing, reference))
-    return samePath(there, here) || copied.path === xref.resolved
-  }
+  private readonly picturePath = (path: string): string =>
+    pictureIn(this.tx.doc, this.drawing, path)
 
   /** A dimension block never takes a name that an undo could bring back. */
   private freeBlockName(name: string): string {
@@ -497,9 +415,6 @@ class Paste {
     return pasted
   }
 }
-
-/** Blocks that every program draws alike. */
-const isArrow = (name: string): boolean => name.startsWith('_') && DRAWN_ARROWS.has(arrowKey(name))
 
 type DefinedDimension = Entity & { type: 'DIMENSION' }
 

@@ -1,5 +1,5 @@
 /** Making objects look like another one: the properties they can share, in groups that can be left out. */
-import { rebuildDimension, withPictureOnLayer } from '../dimension/dimension.ts'
+import { rebuildDimension } from '../dimension/dimension.ts'
 import { hasScale, scaledLike } from '../dimension/drawnStyle.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
 import { resolveDimStyle } from '../model/dimensionStyles.ts'
@@ -16,6 +16,7 @@ import type {
   TextEntity,
 } from '../model/types.ts'
 import { scaledLengths } from '../text/plainText.ts'
+import { withItsParts } from './layerChange.ts'
 
 /** The groups in the order of their dialog. */
 export const MATCH_SETTINGS = [
@@ -144,12 +145,14 @@ export function matchPropsEdit(
       const before = getEntity(doc, id)
       if (!before) continue
       const after = matchProps(src, before, settings)
-      if (after.type !== 'DIMENSION' || before.type !== 'DIMENSION') {
-        tx.replace(after)
-        continue
-      }
-      if (!after.def || src.type !== 'DIMENSION' || after.style === before.style) {
-        tx.replace(withPictureOnLayer(doc, before, after))
+      const isRestyled =
+        after.type === 'DIMENSION' &&
+        after.def &&
+        before.type === 'DIMENSION' &&
+        src.type === 'DIMENSION' &&
+        after.style !== before.style
+      if (!isRestyled) {
+        tx.replace(withItsParts(doc, before, after))
         continue
       }
       restyled.push(before)

@@ -4,15 +4,14 @@ import { shownColor } from '../model/colors.ts'
 import { transparencyText } from '../model/document.ts'
 import { isSameName, nameKey, spelledName } from '../model/names.ts'
 import type {
-  Block,
   Color,
   Document,
   Entity,
-  InsertEntity,
   Linetype,
   PolylineEntity,
   TextStyle,
 } from '../model/types.ts'
+import { type Blocks, symbolName } from '../objects/entityNames.ts'
 
 const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
 
@@ -98,7 +97,7 @@ export function valueChoices(
       return ['ByLayer', 'ByBlock', ...ownNames(doc.linetypes)]
     case 'Name': {
       const names = new Set<string>()
-      for (const e of entities) if (e.type === 'INSERT') names.add(knownName(e, doc.blocks))
+      for (const e of entities) if (e.type === 'INSERT') names.add(symbolName(e.block, doc.blocks))
       return [...names].sort()
     }
     case 'Color':
@@ -111,12 +110,6 @@ export function valueChoices(
       return null
   }
 }
-
-type Blocks = ReadonlyMap<string, Block>
-
-/** A dynamic block is one symbol in all its shapes, each of which is a block without a name of its own. */
-const knownName = ({ block }: InsertEntity, blocks?: Blocks): string =>
-  blocks?.get(block)?.effectiveName ?? block
 
 /** Nothing of the drawing's own is drawn with what came with an external reference. */
 const ownNames = (table: ReadonlyMap<string, Linetype | TextStyle>): string[] =>
@@ -199,7 +192,7 @@ function propValue(e: Entity, prop: Property, blocks?: Blocks): PropertyValue {
     case 'Style':
       return 'style' in e ? e.style : undefined
     case 'Name':
-      return e.type === 'INSERT' ? knownName(e, blocks) : undefined
+      return e.type === 'INSERT' ? symbolName(e.block, blocks) : undefined
     case 'Radius':
       return e.type === 'CIRCLE' || e.type === 'ARC' ? e.r : undefined
     case 'Length':
@@ -317,7 +310,7 @@ export function selectSimilar(
   const likeness = (e: Entity): string => {
     const own =
       e.type === 'INSERT'
-        ? knownName(e, blocks)
+        ? symbolName(e.block, blocks)
         : e.type === 'TEXT' || e.type === 'MTEXT'
           ? nameKey(e.style ?? '')
           : ''

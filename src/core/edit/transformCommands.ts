@@ -9,6 +9,7 @@ import { bboxOf } from '../geometry/bounds.ts'
 import { finiteBox, longerSide } from '../geometry/boxes.ts'
 import {
   isTranslation,
+  matScale,
   mirrorLine,
   rotation,
   scaling,
@@ -109,7 +110,10 @@ export function transformEntities(
       put(source, entity)
       if (entity.type === 'VIEWPORT') viewports.push([entity, ring])
     }
-    if (!isTranslation(m)) outcome.notes = dimRegenNotes(doc, rebuilt)
+    if (!isTranslation(m)) {
+      const windows = viewports.map(([sheetWindow]) => sheetWindow)
+      outcome.notes = [...dimRegenNotes(doc, rebuilt), ...rescaledNotes(windows, m)]
+    }
     relinkClipCopies(copies)
     separateMarkups(doc, [copies.map(([, entity]) => entity)])
     for (const [sheetWindow, ring] of viewports) {
@@ -118,6 +122,13 @@ export function transformEntities(
     }
     return outcome
   })
+}
+
+/** A window shows what it did, in another size; a lock is there to keep that. */
+function rescaledNotes(windows: readonly ViewportEntity[], m: Matrix): string[] {
+  const factor = Number(matScale(m).toPrecision(4))
+  if (factor === 1 || !windows.some(({ locked }) => locked)) return []
+  return [`The model is now printed ${factor} times as large in locked viewports.`]
 }
 
 /** Puts what is ready into the drawing, and answers the ids of the others. */

@@ -101,7 +101,7 @@ export function parseCoordinate(
 }
 
 /** A typed angle in degrees as radians counter-clockwise from +X. */
-function angleToWorld(degrees: number, header?: AngleBase): number {
+export function angleToWorld(degrees: number, header?: AngleBase): number {
   return (header?.angbase ?? 0) + (header?.angdir === 1 ? -degrees : degrees) * DEG
 }
 
@@ -109,6 +109,12 @@ function angleToWorld(degrees: number, header?: AngleBase): number {
 export function angleFromWorld(degrees: number, header?: AngleBase): number {
   const fromBase = degrees - (header?.angbase ?? 0) / DEG
   const angle = (header?.angdir === 1 ? -fromBase : fromBase) % 360
-  // A remainder just below 0 plus 360 is 360.
-  return (angle < 0 ? angle + 360 : angle) % 360 || 0
+  const positive = angle < 0 ? angle + 360 : angle
+  // Rounding leaves north a hair short of a whole turn.
+  return 360 - positive < 1e-9 ? 0 : positive || 0
+}
+
+/** The direction from `a` to `b` in degrees, as it is typed in the drawing. */
+export function bearing(a: Point, b: Point, header?: AngleBase): number {
+  return angleFromWorld(Math.atan2(b.y - a.y, b.x - a.x) / DEG, header)
 }

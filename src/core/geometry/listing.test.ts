@@ -29,6 +29,13 @@ test('arcs run past the zero angle, and bulged polylines along their arcs', () =
   expect(listEntity({ ...half, closed: true }, doc)).toContain('length 6.2832')
 })
 
+test('an outline has its area, whether it is flagged closed or ends on its first corner', () => {
+  const corners = [at(0, 0), at(4, 0), at(4, 3)]
+  const outlines = [makePolyline(corners, true), makePolyline([...corners, corners[0]])]
+  for (const outline of outlines) expect(listEntity(outline, doc)).toContain('area 6\n')
+  expect(listEntity(makePolyline(corners), doc)).not.toContain('area')
+})
+
 test('a long polyline is cut short, and so is the list of a whole drawing', () => {
   const long = makePolyline(Array.from({ length: 60 }, (_, x) => at(x, 0)))
   expect(listEntity(long, doc).split('\n').at(-1)).toBe('    … 10 more vertices')

@@ -3,8 +3,16 @@ import { shownColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
 import { boxOrNull } from './bounds.ts'
+import { type AngleBase, angleFromWorld, bearing } from './coordinates.ts'
 import { DEG, inTurn, TAU } from './matrix.ts'
-import { entityMeasure, formatLength, formatNumber, loopMeasure, segmentLength } from './measure.ts'
+import {
+  closedLoop,
+  entityMeasure,
+  formatLength,
+  formatNumber,
+  loopMeasure,
+  segmentLength,
+} from './measure.ts'
 
 export interface NumberForm {
   /** Decimals. */
@@ -48,7 +56,7 @@ export function listEntity(
     `${e.type}   Layer: "${e.layer || '0'}"`,
     `Handle = ${(e.id || 0).toString(16).toUpperCase()}`,
     `Color = ${colourText(e.color)}   Linetype = ${e.linetype || 'BYLAYER'}`,
-    ...geometryLines(e, doc, new Wording(prec, units)),
+    ...geometryLines(e, doc, new Wording(prec, units, doc.header)),
   ]
   return lines.join('\n    ')
 }
@@ -65,10 +73,12 @@ function colourText(own: Color | undefined): string {
 class Wording {
   private readonly prec: number
   private readonly units: number
+  private readonly angles: AngleBase
 
-  constructor(prec: number, units: number) {
+  constructor(prec: number, units: number, angles: AngleBase) {
     this.prec = prec
     this.units = units
+    this.angles = angles
   }
 
   number(value: number): string {
@@ -87,10 +97,19 @@ class Wording {
     return `X = ${this.number(x)}  Y = ${this.number(y)}`
   }
 
-  /** Always with four decimals, whatever the drawing's lengths have. */
-  angle(degrees = 0): string {
+  /** How far an object is turned. Always with four decimals, whatever the drawing's lengths have. */
+  turn(degrees = 0): string {
     const rounded = Number(inTurn(degrees).toFixed(4)) % 360
     return `${formatNumber(rounded, 4)}°`
+  }
+
+  /** Where something points, as the drawing counts angles. */
+  direction(degrees: number): string {
+    return this.turn(angleFromWorld(degrees, this.angles))
+  }
+
+  bearing(from: Point, to: Point): string {
+    return this.turn(bearing(from, to, this.angles))
   }
 }
 
@@ -99,11 +118,10 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
     case 'LINE': {
       const dx = e.p2.x - e.p1.x
       const dy = e.p2.y - e.p1.y
-      const angle = say.angle(Math.atan2(dy, dx) / DEG)
       return [
         `from point, ${say.point(e.p1)}`,
         `to point,   ${say.point(e.p2)}`,
-        `Length = ${say.length(Math.hypot(dx, dy))},  Angle in XY plane = ${angle}`,
+        `Length = ${say.length(Math.hypot(dx, dy))},  Angle in XY plane = ${say.bearing(e.p1, e.p2)}`,
         `Delta X = ${say.number(dx)},  Delta Y = ${say.number(dy)}`,
       ]
     }
@@ -119,8 +137,8 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
       return [
         `center point, ${say.point(e.c)}`,
         `radius ${say.length(e.r)}`,
-        `start angle ${say.angle(e.a0)}`,
-        `end angle ${say.angle(e.a1)}`,
+        `start angle ${say.direction(e.a0)}`,
+        `end angle ${say.direction(e.a1)}`,
         `length ${say.length(sweep * DEG * e.r)}`,
       ]
     }
@@ -132,7 +150,7 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
         `${e.type === 'TEXT' ? 'start point' : 'location'}, ${say.point(e.p)}`,
         `height ${say.length(e.height)}`,
         `text "${e.text}"`,
-        `rotation angle ${say.angle(e.rot)}`,
+        `rotation angle ${say.turn(e.rot)}`,
       ]
     case 'INSERT':
       return [
@@ -140,7 +158,7 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
         `at point ${say.point(e.p)}`,
         `X scale factor ${say.number(e.sx ?? 1)}`,
         `Y scale factor ${say.number(e.sy ?? 1)}`,
-        `rotation angle ${say.angle(e.rot)}`,
+        `rotation angle ${say.turn(e.rot)}`,
       ]
     default: {
       const measure = entityMeasure(e)
@@ -166,7 +184,8 @@ function polylineLines(vertices: readonly Vertex[], closed: boolean, say: Wordin
     `${closed ? 'Closed' : 'Open'},  ${count} vertices`,
     `length ${say.length(count < 2 ? 0 : plineLength(vertices, closed))}`,
   ]
-  if (closed && count > 2) lines.push(`area ${say.area(loopMeasure(vertices).area)}`)
+  const loop = closedLoop(vertices, closed)
+  if (loop && loop.length > 2) lines.push(`area ${say.area(loopMeasure(loop).area)}`)
   for (const vertex of vertices.slice(0, MOST_VERTICES)) {
     const bulge = vertex.bulge ? `  bulge ${say.number(vertex.bulge)}` : ''
     lines.push(`at point ${say.point(vertex)}${bulge}`)

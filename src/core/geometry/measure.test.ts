@@ -97,6 +97,22 @@ test('closed entities have a measure', () => {
   expect(entityMeasure(makePolyline([center, center, center]))).toBeNull()
 })
 
+test('an outline that ends on its first corner is closed, flagged or not', () => {
+  const [a, b, c] = [
+    { x: 5e5, y: 5.4e6 },
+    { x: 5e5 + 30, y: 5.4e6 },
+    { x: 5e5 + 30, y: 5.4e6 + 40 },
+  ]
+  const measured = (...corners: Partial<Vertex>[]) =>
+    entityMeasure(makePolyline(corners as Vertex[]))
+  const triangle = { area: 600, perimeter: expect.closeTo(120) }
+  expect(measured(a, b, c, a)).toEqual(triangle)
+  expect(measured(a, b, c, { x: a.x + 1e-9, y: a.y })).toEqual(triangle)
+  expect(measured({ ...a, bulge: 1 }, { ...b, bulge: 1 }, a)?.area).toBeCloseTo(225 * Math.PI)
+  expect(measured(a, b, c, { x: a.x + 0.01, y: a.y })).toBeNull()
+  expect(measured(a, b, a)).toBeNull()
+})
+
 test.each([
   [2.5, 2, '2.5'],
   [12, 0, '12'],

@@ -112,6 +112,20 @@ export function loopMeasure(vertices: readonly BulgeVertex[]): Measure {
   return { area: Math.abs(signedLoopArea(vertices)), perimeter }
 }
 
+/** A gap this small beside the whole outline is none: the area doesn't depend on it. */
+const NO_GAP = 1e-6
+
+/** The loop of a closed outline. Many end on their first corner instead of being flagged closed. */
+export function closedLoop<Corner extends BulgeVertex>(
+  vertices: readonly Corner[],
+  isFlagged: boolean,
+): readonly Corner[] | null {
+  if (isFlagged) return vertices
+  if (vertices.length < 3) return null
+  const gap = dist(vertices[0], vertices[vertices.length - 1])
+  return gap <= NO_GAP * loopMeasure(vertices).perimeter ? vertices.slice(0, -1) : null
+}
+
 const ARC_PARTS = 16
 
 /** A loop as a polygon, fine enough to tell what lies inside what. */
@@ -246,6 +260,13 @@ function pointOff(
   )
 }
 
+function outlineMeasure(vertices: readonly BulgeVertex[], isFlagged: boolean): Measure | null {
+  const loop = closedLoop(vertices, isFlagged)
+  const measure = loop && loopMeasure(loop)
+  // A line there and back is no outline.
+  return isFlagged || measure?.area ? measure : null
+}
+
 /** The measure of a closed entity, or null. `points` is the outline of a SPLINE. */
 export function entityMeasure(
   e: Entity,
@@ -255,7 +276,7 @@ export function entityMeasure(
     case 'CIRCLE':
       return { area: Math.PI * e.r * e.r, perimeter: TAU * e.r }
     case 'LWPOLYLINE':
-      return e.closed ? loopMeasure(e.vertices) : null
+      return outlineMeasure(e.vertices, e.closed)
     case 'ELLIPSE': {
       const sweep = Math.abs((e.a1 ?? TAU) - (e.a0 ?? 0))
       if (Math.abs(sweep - TAU) > 1e-9) return null
@@ -268,7 +289,7 @@ export function entityMeasure(
     case 'HATCH':
       return hatchMeasure(e.loops.filter(fillingLoops(e)))
     case 'SPLINE':
-      return e.closed && points && points.length > 2 ? loopMeasure(points) : null
+      return points && points.length > 2 ? outlineMeasure(points, e.closed) : null
     case 'LINE':
     case 'XLINE':
     case 'RAY':

@@ -1,9 +1,9 @@
 /** Creating, changing, renaming and deleting layers, with everything that names them. */
-import { isDimensionBlock } from '../dimension/blockNames.ts'
+import { formerPictures } from '../dimension/blockNames.ts'
 import { rootOf } from '../model/document.ts'
 import { renameKept } from '../model/keptRecords.ts'
 import { relabelInStates } from '../model/layerStates.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
+import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
 import type { Document, Entity, Layer } from '../model/types.ts'
 import { partsOf } from '../objects/entityNames.ts'
@@ -17,7 +17,7 @@ export function setLayerProps(s: Session, name: string, props: Partial<Layer>): 
 export function addCurrentLayer(s: Session, name: string, current: { layer: string }): void {
   s.transact('Layer', (tx) => {
     tx.layer(name, { color: 7 })
-    tx.props(current, { layer: name })
+    tx.current(current, current.layer, name)
   })
 }
 
@@ -82,7 +82,7 @@ export function renameLayer(
     tx.layer(from, null)
     tx.layer(to, props)
     for (const list of entityLists(s.doc, root)) for (const entity of list) relabel(tx, entity)
-    if (current && names(current.layer)) tx.props(current, { layer: to })
+    if (current) tx.current(current, names(current.layer) ? current.layer : from, to)
     // What a save names as the current layer.
     const { header } = root
     if (header.currentLayer !== undefined && names(header.currentLayer)) {
@@ -110,15 +110,7 @@ export function deleteLayer(s: Session, name: string): boolean {
   if (name === '0' || !root.layers.has(name)) return false
   const lists = entityLists(s.doc, root)
   for (const block of root.blocks.values()) lists.add(block.entities)
-  // The picture of a dimension that was changed or erased stays for undo, and is in no file.
-  const shown = new Set<string>()
-  for (const list of lists) {
-    for (const entity of list) if ('block' in entity) shown.add(nameKey(entity.block))
-  }
-  for (const block of root.blocks.values()) {
-    if (isDimensionBlock(block.name) && !shown.has(nameKey(block.name)))
-      lists.delete(block.entities)
-  }
+  for (const { entities } of formerPictures(s.doc)) lists.delete(entities)
   const isOnLayer = (entity: Entity): boolean =>
     entity.layer === name || partsOf(entity).some(isOnLayer)
   for (const list of lists) if (list.some(isOnLayer)) return false

@@ -10,6 +10,7 @@ import {
   type MarkupGeometry,
   type MarkupOptions,
   makeMarkup,
+  markupLabel,
   RED,
   redrawnLabel,
 } from './markups.ts'
@@ -23,6 +24,7 @@ import {
   markupData,
   markupXData,
   normFollowUp,
+  todayUtc,
   xdataBytes,
 } from './metadata.ts'
 import { nextRevLabel, revLabels } from './rounds.ts'
@@ -75,14 +77,8 @@ export function withData<E extends Entity>(part: E, data: MarkupData): E {
 
 type Change = (data: MarkupData) => MarkupData | null
 
-/** Gives all parts of a markup a new record, and its text anew for `redraws`; answers how many changed. */
-function rewriteMarkup(
-  s: Session,
-  uid: string,
-  label: string,
-  change: Change,
-  { redraws = false } = {},
-): number {
+/** Gives all parts of a markup a new record, and its text what that says; answers how many changed. */
+function rewriteMarkup(s: Session, uid: string, label: string, change: Change): number {
   const parts = s.doc.entities.flatMap((part) => {
     const data = part.xdata && markupData(part)
     return data?.uid === uid ? [{ part, data }] : []
@@ -91,11 +87,13 @@ function rewriteMarkup(
   const words = text && drawnWords(text.part, text.data)
   const changed: Entity[] = []
   for (const { part, data: before } of parts) {
-    const data = change({ ...before, ...words })
+    const read = { ...before, ...words }
+    const data = change(read)
     if (!data) continue
     const copy = withData(part, data)
     checkRoom(copy.xdata)
-    if (redraws && data.role === 'text' && copy.type === 'MTEXT') {
+    const saysOther = markupLabel(data) !== markupLabel(read)
+    if (saysOther && data.role === 'text' && copy.type === 'MTEXT') {
       copy.text = redrawnLabel(copy, before, markupData(copy) ?? data)
     }
     if (JSON.stringify(copy) !== JSON.stringify(part)) changed.push(copy)
@@ -119,28 +117,51 @@ export function statusForCode(code: string, status: string): string {
   return code === 'A' ? 'Closed' : status || 'Open'
 }
 
-type Answer = Pick<MarkupData, 'status' | 'code'>
+/** Who answers, and in which round. */
+export type Answering = Pick<FollowUp, 'author' | 'rev'>
 
-/** Changes what the latest round says. */
-function answered(data: MarkupData, change: (answer: Answer) => Answer): MarkupData {
-  const last = data.followUps.at(-1)
+/** The place of the latest answer if it is theirs, to be changed by what they say now; else -1. */
+export function ownAnswer(followUps: readonly FollowUp[], { author, rev }: Answering): number {
+  const last = followUps.at(-1)
+  return last?.author === author && last.rev === rev ? followUps.length - 1 : -1
+}
+
+type Standing = Pick<MarkupData, 'status' | 'code'>
+
+/** The words of an answer that nobody typed any for. */
+const standingText = ({ status, code }: Standing) =>
+  code && status !== 'Closed' ? `${status}, code ${code}` : status
+
+/** Changes where a markup stands. What others answered stays as it is: that `by` says otherwise is a new answer. */
+function answered(data: MarkupData, change: (before: Standing) => Standing, by?: Answering) {
+  const { followUps } = data
+  const last = followUps.at(-1)
   if (!last) return { ...data, ...change(data) }
-  const followUps = [...data.followUps.slice(0, -1), { ...last, ...change(last) }]
-  return { ...data, followUps }
+  const standing = change(last)
+  const text = standingText(standing)
+  if (by && ownAnswer(followUps, by) < 0) {
+    return { ...data, followUps: [...followUps, { ...by, ...standing, text, date: todayUtc() }] }
+  }
+  const changed = {
+    ...last,
+    ...standing,
+    text: last.text === standingText(last) ? text : last.text,
+  }
+  return { ...data, followUps: [...followUps.slice(0, -1), changed] }
 }
 
-export function setMarkupStatus(s: Session, uid: string, status: string): number {
+/** Without `by`, the latest answer changes, whoever gave it. */
+export function setMarkupStatus(s: Session, uid: string, status: string, by?: Answering): number {
   if (!isStatus(status)) return 0
-  return rewriteMarkup(s, uid, 'Markup status', (data) =>
-    answered(data, ({ code }) => ({ status, code: codeForStatus(status, code) })),
-  )
+  const change = ({ code }: Standing) => ({ status, code: codeForStatus(status, code) })
+  return rewriteMarkup(s, uid, 'Markup status', (data) => answered(data, change, by))
 }
 
-export function setMarkupCode(s: Session, uid: string, wanted: string): number {
+/** Without `by`, the latest answer changes, whoever gave it. */
+export function setMarkupCode(s: Session, uid: string, wanted: string, by?: Answering): number {
   const code = knownCode(wanted)
-  return rewriteMarkup(s, uid, 'Markup code', (data) =>
-    answered(data, ({ status }) => ({ code, status: statusForCode(code, status) })),
-  )
+  const change = ({ status }: Standing) => ({ code, status: statusForCode(code, status) })
+  return rewriteMarkup(s, uid, 'Markup code', (data) => answered(data, change, by))
 }
 
 export function addFollowUp(s: Session, uid: string, followUp: Partial<FollowUp>): number {
@@ -212,7 +233,7 @@ function changeFollowUps(
     const { origStatus: status, origCode: code } = data
     return followUps.length ? { ...data, followUps } : { ...data, followUps, status, code }
   }
-  return rewriteMarkup(s, uid, label, rewrite, { redraws: true })
+  return rewriteMarkup(s, uid, label, rewrite)
 }
 
 /** Sets the round in which a markup was made; empty when unknown. */

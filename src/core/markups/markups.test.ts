@@ -131,6 +131,25 @@ test('the latest follow-up speaks for the markup, and without any the first roun
   expect(texts(s)).toEqual(['1: Check'])
 })
 
+test('a status or code chosen after the answer of another reviewer is an answer of its own', () => {
+  const s = reviewed({ comment: 'Low' })
+  const uid = uidOf(s)
+  const by = { author: 'IJ', rev: 'Rev.01' }
+  setMarkupStatus(s, uid, 'In progress', by)
+  expect(texts(s)).toEqual(['1: Low'])
+  addFollowUp(s, uid, { text: 'Raised', author: 'GH', rev: 'Rev.01' })
+  setMarkupCode(s, uid, 'C', by)
+  expect(texts(s)).toEqual(['1: Low\\P{\\C5;Rev.01: Raised}\\P{\\C5;Rev.01: Open, code C}'])
+  setMarkupStatus(s, uid, 'Closed', by)
+  expect(listMarkups(s.doc)[0]).toMatchObject({
+    status: 'Closed',
+    followUps: [
+      { author: 'GH', text: 'Raised', status: 'Open', code: '' },
+      { author: 'IJ', text: 'Closed', status: 'Closed', code: 'C' },
+    ],
+  })
+})
+
 test('a comment longer than a drawing can store is refused', () => {
   const long = 'ж'.repeat(2400)
   const s = reviewed({ comment: 'short' })

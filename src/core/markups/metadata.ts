@@ -12,7 +12,7 @@ export const MARKUP_STATUSES = ['Open', 'In progress', 'Closed'] as const
 export const MARKUP_CODES = ['A', 'B', 'C'] as const
 /** The most bytes of extended data that an entity can have in a drawing file. */
 export const MARKUP_XDATA_LIMIT = 16383
-const MARKUP_AUTHOR_MAX = 30
+export const MARKUP_AUTHOR_MAX = 30
 export const MARKUP_REV_MAX = 20
 /** The most characters in one piece of a long value. */
 const PIECE = 200

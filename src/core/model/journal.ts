@@ -54,6 +54,8 @@ export type Operation =
       quiet?: boolean
     }
   | { k: 'props'; obj: object; before: object; after: object }
+  /** The layer for new objects went along. It is chosen without a step, too, and what was chosen since stays. */
+  | { k: 'current'; obj: { layer: string }; before: string; after: string }
   | { k: 'order'; before: Entity[]; after: Entity[]; rebuild: true }
 
 /** Entities that all went the same way and changed in nothing else. */
@@ -159,6 +161,7 @@ function note(op: Operation, touched: Touched, isUndo: boolean): void {
       touched.structure ||= !op.quiet
       return
     case 'props':
+    case 'current':
       return
     case 'block':
     case 'dimstyle':
@@ -209,6 +212,9 @@ function settle(doc: Document, op: Operation, side: 'before' | 'after'): void {
       return
     case 'props':
       Object.assign(op.obj, op[side])
+      return
+    case 'current':
+      if (op.obj.layer === op[other]) op.obj.layer = op[side]
       return
     case 'order':
       overwrite(doc.entities, op[side])

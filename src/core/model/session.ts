@@ -289,6 +289,12 @@ export class Tx extends Touched {
     return true
   }
 
+  /** Puts the entity in place of the one there, in the list of any space. */
+  replaceAt(list: Entity[], place: number, after: Entity): void {
+    if (list === this.doc.entities) this.replace(after)
+    else this.set(list, place, after)
+  }
+
   /** Puts entities that went by `shift` in place of those at these indexes, which have their ids. */
   move(indexes: Int32Array, after: Entity[], shift: Point): void {
     const list = this.doc.entities
@@ -386,6 +392,16 @@ export class Tx extends Touched {
     const after = { ...values }
     Object.assign(obj, after)
     this.ops.push({ k: 'props', obj, before, after })
+  }
+
+  /** Has new objects go to the layer `after`, if they went to `before`; so does an undo the other way round. */
+  current(obj: { layer: string }, before: string, after: string): void {
+    if (this.tt) {
+      this.tt.current(obj, before, after)
+      return
+    }
+    if (obj.layer === before) obj.layer = after
+    this.ops.push({ k: 'current', obj, before, after })
   }
 
   /** The same entities in a new draw order. */

@@ -68,8 +68,7 @@ export function imageFromTags(
     else if (code === 70) fields.flags = integerOf(value, 0)
     else if (code === 71) clip.type = integerOf(value, 0) || 1
     else if (code === 280) clip.on = integerOf(value, 0) === 1
-    // 0 says nothing, and isn't written: a symbol would differ from its own block in a saved drawing.
-    else if (code === 290 && integerOf(value, 0)) clip.mode = integerOf(value, 0)
+    else if (code === 290) clip.mode = integerOf(value, 0)
     else if (code === 281) fields.brightness = integerOf(value, 50)
     else if (code === 282) fields.contrast = integerOf(value, 50)
     else if (code === 283) fields.fade = integerOf(value, 0)

@@ -2,6 +2,7 @@
  * Exact points where no object snap lies: on lines through acquired points, on the extension of lines and
  * arcs, and at polar or right angles from the last point. Angles are degrees counter-clockwise.
  */
+import { type AngleBase, angleFromWorld } from '../geometry/coordinates.ts'
 import { ccwSweep, DEG, dist, inTurn, normAngle, TAU } from '../geometry/matrix.ts'
 import { segArcIntersect } from '../geometry/primitives.ts'
 import { polar } from '../geometry/vectors.ts'
@@ -260,17 +261,19 @@ export function pruneAcquired(
   return left.length < list.length ? left : list
 }
 
-/** What the tooltip of a tracking or extension point says. */
+/** What the tooltip of a tracking or extension point says, its angles as the drawing counts them. */
 export function trackLabel(
   result: SnapResult,
   fmt: (value: number) => string = (value) => String(Number(value.toFixed(4))),
+  header?: AngleBase,
 ): string {
+  const angle = (degrees: number) => `${fmt(angleFromWorld(degrees, header))}°`
   if (result.lines) {
     const [a, b] = result.lines
-    return `Tracking: <${fmt(a.deg)}°, <${fmt(b.deg)}°`
+    return `Tracking: <${angle(a.deg)}, <${angle(b.deg)}`
   }
   const name = result.kind === 'ext' ? 'Extension' : 'Tracking'
-  return `${name}: ${fmt(result.dist ?? 0)} < ${fmt(result.angle ?? 0)}°`
+  return `${name}: ${fmt(result.dist ?? 0)} < ${angle(result.angle ?? 0)}`
 }
 
 /** `p` turned about `base` to the nearest polar angle, when that is at most `tolDeg` away. */

@@ -1,14 +1,13 @@
 /** Puts a symbol into a drawing: as a block, defined once, and one INSERT of it. */
 import { type AttributeValues, instantiate } from '../blocks/attributes.ts'
-import { blocksLeadingTo } from '../blocks/nesting.ts'
-import { fragmentDxf, readFragment } from '../edit/fragments.ts'
+import { KnownBlocks } from '../edit/knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
-import { cloneEntity, newDocument, rootOf } from '../model/document.ts'
-import { type HeadOptions, makeInsert } from '../model/entities.ts'
-import { isEqual } from '../model/isEqual.ts'
-import { nameKey } from '../model/names.ts'
+import { cloneEntity, newDocument } from '../model/document.ts'
+import type { HeadOptions } from '../model/entities.ts'
+import { isSameName, nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { Block, Entity, InsertEntity, Point } from '../model/types.ts'
+import { drain } from '../model/steps.ts'
+import type { Block, InsertEntity, Point } from '../model/types.ts'
 import { blockShownBy, type NewNames, rename } from '../objects/entityNames.ts'
 import type { LibrarySymbol } from './symbol.ts'
 
@@ -19,17 +18,26 @@ export interface InsertSymbolOptions extends HeadOptions {
   values?: AttributeValues
 }
 
+export interface InsertedSymbol {
+  insert: InsertEntity
+  block: string
+  /** The drawing has a different block of the symbol's name. */
+  isRenamed: boolean
+}
+
 /** Inserts the symbol with its base at `p`, as one undo step. */
 export function insertSymbol(
   s: Session,
   symbol: LibrarySymbol,
   p: Point,
   { rot = 0, scale = 1, values, ...properties }: InsertSymbolOptions = {},
-): { insert: InsertEntity; block: string } {
+): InsertedSymbol {
   return s.transact('Insert symbol', (tx) => {
-    const block = new SymbolBlocks(tx, symbol).define()
+    const { name, base, entities } = symbol
+    const block = new SymbolBlocks(tx, symbol).define({ name, base, entities })
     const options = { ...properties, sx: scale, sy: scale, rot, values }
-    return { insert: tx.add(instantiate(block, p, options)), block: block.name }
+    const isRenamed = !isSameName(block.name, safeName(symbol.name))
+    return { insert: tx.add(instantiate(block, p, options)), block: block.name, isRenamed }
   })
 }
 
@@ -43,10 +51,9 @@ function safeName(name: string): string {
 class SymbolBlocks {
   private readonly tx: Tx
   private readonly symbol: LibrarySymbol
-  /** The drawing's block names by their keys. */
-  private readonly taken: Map<string, string>
-  /** Blocks that show the one being edited: none of them can go into it. */
-  private readonly closed: ReadonlySet<string>
+  private readonly known: KnownBlocks
+  /** The keys of the drawing's block names. */
+  private readonly taken: Set<string>
   private readonly layerNames: ReadonlyMap<string, string>
   private readonly nested: ReadonlyMap<string, Block>
   /** By the key of the name in the symbol. */
@@ -65,18 +72,13 @@ class SymbolBlocks {
     const { doc } = tx
     this.tx = tx
     this.symbol = symbol
-    this.taken = new Map([...doc.blocks.keys()].map((name) => [nameKey(name), name]))
-    this.closed = doc.blockEdit ? blocksLeadingTo(doc, doc.blockEdit.name) : new Set()
+    const source = { ...(symbol.source ?? newDocument()), blocks: symbol.blocks }
+    this.known = new KnownBlocks(source, doc, { block: safeName })
+    this.taken = new Set([...doc.blocks.keys()].map(nameKey))
     this.nested = new Map(
       [...symbol.blocks].map(([name, block]) => [nameKey(name), { ...block, name }]),
     )
     this.layerNames = this.addTables()
-  }
-
-  define(): Block {
-    const { name, base, entities } = this.symbol
-    this.defineShownBy(entities)
-    return this.put(name, { name, base, entities })
   }
 
   /** Layers and styles come along, so that the symbol looks as it does in its file. */
@@ -90,56 +92,29 @@ class SymbolBlocks {
     return addMissingTables(this.tx, tables)
   }
 
-  /** Children first: each definition names those that it shows as they are called here. */
-  private defineShownBy(
-    entities: readonly Entity[],
+  /** The drawing's definition of a block of the symbol, or of the symbol itself, which is added when there is none. */
+  define(
+    { name: wanted, base, entities, ...rest }: Block,
     within: ReadonlySet<string> = new Set(),
-  ): void {
+  ): Block {
+    const block = { ...rest, name: safeName(wanted), base: { x: base.x || 0, y: base.y || 0 } }
+    const known = drain(this.known.find(wanted, { ...block, entities }))
+    if (known !== null) return { ...this.tx.doc.blocks.get(known)!, name: known }
+    // Children first: each definition names those that it shows as they are called here.
     for (const entity of entities) {
       const folded = nameKey(blockShownBy(entity) ?? '')
-      const block = this.nested.get(folded)
-      if (!block || this.chosen.has(folded) || within.has(folded)) continue
-      this.defineShownBy(block.entities, new Set(within).add(folded))
-      this.chosen.set(folded, this.put(block.name, block).name)
+      const inner = this.nested.get(folded)
+      if (!inner || this.chosen.has(folded) || within.has(folded)) continue
+      this.chosen.set(folded, this.define(inner, new Set(within).add(folded)).name)
     }
-  }
-
-  private put(wanted: string, { base, entities, ...rest }: Block): Block {
+    const stem = block.name
+    for (let number = 2; this.taken.has(nameKey(block.name)); number++) {
+      block.name = `${stem} (${number})`
+    }
     const copies = entities.map((entity) => rename(cloneEntity(entity), this.names))
-    const block = { ...rest, base: { x: base.x || 0, y: base.y || 0 }, entities: copies }
-    const safe = safeName(wanted)
-    const others: Block[] = []
-    let name = safe
-    for (let number = 2; this.taken.has(nameKey(name)); number++) {
-      const existing = this.taken.get(nameKey(name))!
-      const known = this.tx.doc.blocks.get(existing)
-      if (known && !known.xref && !this.closed.has(nameKey(name))) {
-        others.push({ ...known, name: existing })
-      }
-      name = `${safe} (${number})`
-    }
-    const known =
-      others.find((other) => isSame(other, block)) ??
-      others.find((other) => this.isSameSaved(other, block))
-    if (known) return known
-    const added = { ...block, name }
-    this.taken.set(nameKey(name), name)
-    this.tx.block(name, added)
+    const added: Block = { ...block, entities: copies }
+    this.taken.add(nameKey(added.name))
+    this.tx.block(added.name, added)
     return added
   }
-
-  /** What a save changed about the one that is there makes no other symbol of it. */
-  private isSameSaved(known: Block, block: Block): boolean {
-    if (known.entities.length !== block.entities.length) return false
-    const root = rootOf(this.tx.doc)
-    const names = [known.name, '$NEW']
-    const blocks = new Map(root.blocks).set('$NEW', { ...block, name: '$NEW' })
-    const entities = names.map((name, id) => ({ ...makeInsert(name, block.base), id }))
-    const saved = readFragment(fragmentDxf({ ...root, blocks, entities }, [0, 1]))
-    const [before, now] = names.map((name) => saved?.blocks.get(name))
-    return before !== undefined && now !== undefined && isSame(before, now)
-  }
 }
-
-const isSame = (one: Block, other: Block): boolean =>
-  isEqual([one.base, one.entities], [other.base, other.entities])

@@ -1,4 +1,6 @@
 /** Symbols out of drawing files, which may hold anything. */
+import { attdefsOf } from '../blocks/attributes.ts'
+import { blockNamed } from '../dimension/blockNames.ts'
 import { parseDxfSteps, readDxfSteps } from '../dxf/read/readDxf.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { unionBox } from '../geometry/matrix.ts'
@@ -51,12 +53,9 @@ export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbo
   })
   if (entities.length) {
     const name = cleanSymbolName(file)
-    const own = ownBlock(doc, entities, name)
-    return [
-      own
-        ? symbol(own.name, baseOf(own), own.entities)
-        : symbol(name, symbolBase(doc, entities), entities),
-    ]
+    const own = placedBlock(doc, entities, name)
+    if (own) return [symbol(own.name, own.base, own.entities)]
+    return [symbol(name, symbolBase(doc, entities), entities)]
   }
   return blocks
     .topLevel()
@@ -66,16 +65,23 @@ export function symbolsFromDoc(doc: Document, file = 'Symbol.dxf'): LibrarySymbo
 }
 
 /**
- * Who makes a block and saves it under its name, placed once, means that block: a symbol around it would be another one
- * of that name, whose attributes nobody could fill in.
+ * Who makes a block of a symbol and saves it has a drawing of one INSERT. That means the block: one around it would be
+ * another symbol of its name, and nobody could fill in its attributes.
  */
-function ownBlock(doc: Document, [only, ...others]: readonly Entity[], name: string): Block | null {
-  if (others.length || only.type !== 'INSERT' || only.clip || doc.header.insbase) return null
-  const { block, sx, sy, rot, cols, rows } = only
-  const isPlain = sx === 1 && sy === 1 && !rot && cols <= 1 && rows <= 1
-  const own = isPlain ? doc.blocks.get(block) : undefined
-  if (!own || own.xref || block.startsWith('*')) return null
-  return isSameName(cleanSymbolName(block), name) ? own : null
+function placedBlock(doc: Document, entities: readonly Entity[], name: string): Block | null {
+  const [only] = entities
+  if (entities.length > 1 || only.type !== 'INSERT' || only.block.startsWith('*')) return null
+  const { p, sx, sy, rot, cols, rows, clip, attribs = [] } = only
+  const own = blockNamed(doc, only.block)
+  if (!own || own.xref || clip || sx !== 1 || sy !== 1 || rot || cols > 1 || rows > 1) return null
+  const { insbase = p } = doc.header
+  const { x, y } = baseOf(own)
+  const block = { ...own, base: { x: x + insbase.x - p.x, y: y + insbase.y - p.y } }
+  if (isSameName(cleanSymbolName(own.name), name)) return block
+  // Under another name it stays what the file shows, unless there is something to fill in.
+  const defaults = new Map(attdefsOf(own).map(({ attdef }) => [attdef.tag, attdef.default]))
+  const isBlank = attribs.every(({ attrib, text }) => attrib && defaults.get(attrib.tag) === text)
+  return attribs.length > 0 && isBlank ? { ...block, name } : null
 }
 
 /** The symbols of a DXF file; at least one, or an error that says why there is none. */
@@ -104,8 +110,9 @@ export function* symbolsFromDxfSteps(
 
 const baseOf = ({ base }: Block): Point => ({ x: base?.x || 0, y: base?.y || 0 })
 
-function tablesOf({ layers, linetypes, textStyles, dimStyles }: Document): Document {
-  return { ...newDocument(), layers, linetypes, textStyles, dimStyles }
+function tablesOf(doc: Document): Document {
+  const { layers, linetypes, textStyles, dimStyles, mlineStyles } = doc
+  return { ...newDocument(), layers, linetypes, textStyles, dimStyles, mlineStyles }
 }
 
 /** The blocks of a drawing, each copied once however many symbols need it. */

@@ -4,7 +4,7 @@ import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Document, Entity } from '../model/types.ts'
 import { placeSchedule, scheduleTextHeight } from './schedule.ts'
-import { countSymbols, symcountCsv } from './symbolCount.ts'
+import { countHiddenSymbols, countSymbols, symcountCsv } from './symbolCount.ts'
 
 const o = { x: 0, y: 0 }
 const insert = (block: string, options = {}) => makeInsert(block, o, options)
@@ -46,6 +46,21 @@ test('what counts, and under which name', () => {
   expect(total).toBe(19)
   expect(symcountCsv(rows)).toContain('\r\nV10,13,A; B\r\n')
   expect(countSymbols(doc, { entities: [] })).toEqual({ rows: [], total: 0 })
+})
+
+test('tells how many of the symbols nobody sees', () => {
+  const inner = [insert('V'), makeLine(o, { x: 1, y: 0 }, { layer: 'WALLS' })]
+  const doc = drawing({ V: [], DOOR: inner }, [
+    insert('DOOR'),
+    insert('V', { layer: 'OFF', cols: 3 }),
+    // Its wall shows, as it lies on a layer of its own.
+    insert('DOOR', { layer: 'OFF' }),
+    insert('DOOR', { layer: 'FROZEN' }),
+  ])
+  addLayer(doc, { name: 'OFF', visible: false })
+  addLayer(doc, { name: 'FROZEN', frozen: true })
+  expect(countHiddenSymbols(doc, doc.entities)).toBe(4)
+  expect(countHiddenSymbols(doc, doc.entities, true)).toBe(5)
 })
 
 test('symbols inside symbols count as often as what holds them, cycles once along each way', () => {

@@ -5,6 +5,7 @@
 import { NameFinder } from '../edit/neededNames.ts'
 import { rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
+import { ShownContent } from '../model/shownContent.ts'
 import type { Block, Document, Entity, InsertEntity } from '../model/types.ts'
 import { csvText } from '../tables/csv.ts'
 import type { Worksheet } from '../tables/xlsx.ts'
@@ -68,6 +69,17 @@ export function countSymbols(doc: Document, options: CountOptions = {}): SymbolC
     .sort((a, b) => byName.compare(a.name, b.name))
   const total = rows.reduce((sum, row) => sum + row.count, 0)
   return { rows, total, ...(count.cut ? { cut: true } : {}) }
+}
+
+/** How many of them nobody sees, since their layers are off or frozen. */
+export function countHiddenSymbols(
+  doc: Document,
+  entities: readonly Entity[],
+  nested = false,
+): number {
+  const shown = new ShownContent(rootOf(doc))
+  const hidden = entities.filter((entity) => entity.type === 'INSERT' && !shown.shows(entity))
+  return hidden.length ? countSymbols(doc, { entities: hidden, nested }).total : 0
 }
 
 /** The model, or the layout of this name in any letter case; nothing when there is none. */

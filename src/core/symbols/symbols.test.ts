@@ -1,9 +1,17 @@
 import { expect, test } from 'vitest'
+import { instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { dxfOf } from '../dxf/shorthand.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
-import { makeCircle, makeInsert, makeLine, makePoint, makeText } from '../model/entities.ts'
+import {
+  entityHead,
+  makeCircle,
+  makeInsert,
+  makeLine,
+  makePoint,
+  makeText,
+} from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import type { Entity } from '../model/types.ts'
 import { builtinSymbols } from './builtin.ts'
@@ -69,16 +77,28 @@ test('the blocks of a library are symbols, but for those inside others', () => {
   ])
 })
 
-test('a block that was saved under its own name is that symbol', () => {
-  const file = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1))] }, makeInsert('DOUBLE_TAP', at(50)))
-  const session = new Session(newDocument())
-  const [tap] = symbolsFromDoc(file, 'Double_Tap.dxf')
-  expect(insertSymbol(session, tap, at(7))).toMatchObject({
-    block: 'DOUBLE_TAP',
-    insert: { p: at(7) },
-  })
-  expect([...session.doc.blocks]).toMatchObject([['DOUBLE_TAP', { base: at(0) }]])
-})
+test.each([
+  ['Double_Tap.dxf', '1', 'DOUBLE_TAP', ['2']],
+  ['Double_Tap.dxf', '7', 'DOUBLE_TAP', ['2']],
+  ['Mixer.dxf', '1', 'Mixer', ['2']],
+  // Filled in, it is shown as it was saved.
+  ['Mixer.dxf', '7', 'Mixer', undefined],
+])(
+  '%s, a drawing of one block with the number %s, is a symbol of its own',
+  (file, value, name, numbers) => {
+    const number = makeAttdef(at(0), 1, 'NO', { default: '1' })
+    const doc = drawing({ DOUBLE_TAP: [makeLine(at(0), at(1)), number] })
+    const placed = { values: new Map([['NO', value]]) }
+    doc.entities.push(instantiate(doc.blocks.get('DOUBLE_TAP')!, at(50), placed))
+    const [symbol] = symbolsFromDoc(doc, file)
+    const session = new Session(newDocument())
+    const { block, insert } = insertSymbol(session, symbol, at(7), {
+      values: new Map([['NO', '2']]),
+    })
+    expect([block, insert.attribs?.map(({ text }) => text)]).toEqual([name, numbers])
+    if (numbers) expect(session.doc.blocks.get(block)?.base).toEqual(at(0))
+  },
+)
 
 test('a symbol of texts and points only has no picture', () => {
   const [symbol] = symbolsFromDoc(drawing({}, makeText(at(0), 1, 'M'), makePoint(at(1))))
@@ -133,12 +153,18 @@ test('a symbol is known again in a saved drawing, whatever the save changed abou
   const mask = 'WIPEOUT 11=10 22=10 13=1 23=1 280=1 290=0 71=1 14=-0.5 24=-0.5 14=0.5 24=0.5'
   const text = 'MTEXT 1=A 11=0.9902680687415704 21=0.13917310096006544'
   const curve = 'SPLINE 70=8 71=1 12=1 22=0 40=0 40=0 40=1 40=1 10=0 20=0 10=1 20=0'
-  const file = dxfOf(`SECTION 2=ENTITIES ${mask} ${text} ${curve} ENDSEC EOF`)
+  const line = 'LINE 370=33 10=0 20=0 11=1 21=0'
+  const file = dxfOf(`SECTION 2=ENTITIES ${mask} ${text} ${curve} ${line} ENDSEC EOF`)
   const [symbol] = symbolsFromDxf(file, 'Socket.dxf')
   const doc = newDocument()
   insertSymbol(new Session(doc), symbol, at(0))
   const again = readDxf(new TextEncoder().encode(writeDxf(doc)))
-  expect(insertSymbol(new Session(again), symbol, at(0)).block).toBe('Socket')
+  const placed = () => insertSymbol(new Session(again), symbol, at(0))
+  expect(placed()).toMatchObject({ block: 'Socket', isRenamed: false })
+  for (const entity of again.blocks.get('Socket')!.entities) {
+    if (entity.type === 'MTEXT') entity.text = 'B'
+  }
+  expect(placed()).toMatchObject({ block: 'Socket (2)', isRenamed: true })
 })
 
 test('a symbol brings its layers and linetypes, and leaves those of the drawing alone', () => {
@@ -163,6 +189,24 @@ test('a symbol brings its layers and linetypes, and leaves those of the drawing 
   expect(doc.blocks.get(block)?.entities.map(({ layer }) => layer)).toEqual(['DUCT', 'WALL'])
   session.undo()
   expect([doc.layers.size, doc.blocks.size, doc.entities.length]).toEqual([2, 0, 0])
+})
+
+test('a multiline keeps its style in a symbol', () => {
+  const mline = {
+    styleH: '4F',
+    styleName: 'WALL',
+    scale: 1,
+    just: 0,
+    flags: 1,
+    start: at(0),
+    verts: [],
+  }
+  const file = drawing({}, { ...entityHead('MLINE'), ...mline })
+  file.mlineStyles = new Map([['4F', { name: 'WALL', flags: 0, elements: [], tags: [] }]])
+  const doc = newDocument()
+  const { block } = insertSymbol(new Session(doc), symbolsFromDoc(file)[0], at(0))
+  const [placed] = doc.blocks.get(block)?.entities ?? []
+  expect(placed.type === 'MLINE' && doc.mlineStyles?.get(placed.styleH)?.name).toBe('WALL')
 })
 
 test('a symbol never goes into its own block', () => {

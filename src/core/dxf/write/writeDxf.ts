@@ -3,6 +3,7 @@
  * header, classes and tables depend on what they turned out to need.
  */
 import { arrowEntities } from '../../dimension/arrows.ts'
+import { isDimensionBlock } from '../../dimension/blockNames.ts'
 import { docExtentsSteps } from '../../geometry/extents.ts'
 import { ARROW_VARIABLES, CLOSED_FILLED } from '../../model/dimensionStyles.ts'
 import { rootOf } from '../../model/document.ts'
@@ -180,7 +181,6 @@ function drawLayerHandles(writing: Writing): void {
 }
 
 const LOOKED_PER_STEP = 1 << 14
-const DIMENSION_BLOCK = /^\*D\d+$/i
 
 /**
  * The drawing's blocks, and one for each arrowhead that is drawn here but named in the file. What a dimension
@@ -220,7 +220,7 @@ function* gatherBlocks(writing: Writing): Steps<void> {
   for (const { entities } of doc.blocks.values()) yield* lookAt(entities)
   for (const { entities } of doc.layouts ?? []) yield* lookAt(entities)
   for (const block of blocks) {
-    if (shown.has(nameKey(block.name)) || !DIMENSION_BLOCK.test(block.name)) {
+    if (shown.has(nameKey(block.name)) || !isDimensionBlock(block.name)) {
       writing.addBlockRecord(block)
     }
   }
