@@ -184,14 +184,18 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   expect(redLines(await saved('part.pdf', () => button('Save')))).toEqual([[40]])
 
   // Another drawing has a window of its own, or none.
-  await page.evaluate(() => void app.newDrawing())
+  const first = await page.evaluate(() => {
+    const { active } = app
+    app.newDrawing()
+    return app.tabs.indexOf(active)
+  })
   await hand.type('pdf')
   await dialog('Window: not picked yet')
   expect(await page.$eval('#dlg', (form) => form.querySelectorAll('select')[2].value)).toBe(
     'extents',
   )
   await button('Cancel')
-  await page.evaluate(() => app.switchTo(app.tabs[0]))
+  await page.evaluate((tab) => app.switchTo(app.tabs[tab]), first)
   await hand.type('pdf')
   await dialog('Window: (-5, -5) to (25, 15)')
   await button('Cancel')
