@@ -68,14 +68,16 @@ export interface Frame {
   profile?: (phase: string, detail?: unknown) => void
 }
 
+const NO_PIXELS = new Uint32Array(0)
+
 /** Pixel numbers, counted row by row. */
 class Pixels {
-  list = new Uint32Array(64)
+  list = NO_PIXELS
   length = 0
 
   add(pixel: number): void {
     if (this.length === this.list.length) {
-      const longer = new Uint32Array(4 * this.length)
+      const longer = new Uint32Array(Math.max(64, 4 * this.length))
       longer.set(this.list)
       this.list = longer
     }
@@ -108,11 +110,13 @@ interface Look {
 
 /** Draws the items at these places of the scene. */
 export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
-  const sorter = new Sorter(frame, yield* drawingOrder(frame.doc, frame.table, frame.view, places))
+  const order = yield* drawingOrder(frame.doc, frame.table, frame.view, places)
+  const sorter = new Sorter(frame, order)
   for (let from = 0; from < places.length; ) {
     from += sorter.add(places.subarray(from, from + SORT_TICK))
     yield
   }
+  order?.end()
   for (const level of sorter.levels) yield* drawLevel(frame, level)
 }
 
@@ -198,7 +202,7 @@ class Sorter {
         if (item) {
           const number = order ? order.levelOf(row, boxes, 4 * at) : 0
           const level = number ? this.level(number) : ground
-          level.add(row, level.lookOf(page.styles[at]), item, isTiny)
+          level.add(row, page.styles[at], item, isTiny)
         }
         if (table.made >= mostMade) return i + 1
       }
@@ -246,18 +250,19 @@ class Level {
     return this.looks[style]
   }
 
-  add(row: number, look: Look, item: SceneItem, isTiny: boolean): void {
+  add(row: number, style: number, item: SceneItem, isTiny: boolean): void {
     switch (row) {
       case Row.path:
-        look.batch.paths.push(item as PathItem)
+        this.lookOf(style).batch.paths.push(item as PathItem)
         return
       case Row.strokeText:
-        this.addStrokeText(look, item as PathItem)
+        this.addStrokeText(this.lookOf(style), item as PathItem)
         return
       case Row.endless: {
         const { reach, view } = this.frame
-        const cut = infiniteItem(item as PathItem, reach, sum(look.batch.dash) / view.zoom)
-        if (cut) look.batch.paths.push(cut)
+        const { batch } = this.lookOf(style)
+        const cut = infiniteItem(item as PathItem, reach, sum(batch.dash) / view.zoom)
+        if (cut) batch.paths.push(cut)
         return
       }
       case Row.fill:
@@ -266,7 +271,7 @@ class Level {
       case Row.pattern: {
         const hatch = item as HatchItem
         const isDense = patternSpacing(hatch) * this.frame.view.zoom < TINT_SPACING_PX
-        if (isTiny || isDense) look.paint.tints.push(hatch)
+        if (isTiny || isDense) this.lookOf(style).paint.tints.push(hatch)
         else this.fills.push(hatch)
         return
       }
@@ -280,7 +285,7 @@ class Level {
         this.images.push(item as ImageItem)
         return
       case Row.text:
-        this.addText(look, item as TextItem)
+        this.addText(style, item as TextItem)
         return
       case Row.label: {
         const label = item as TextItem
@@ -296,13 +301,13 @@ class Level {
     else look.batch.paths.push(item)
   }
 
-  private addText(look: Look, item: TextItem): void {
+  private addText(style: number, item: TextItem): void {
     if (item.mt || item.h * this.frame.view.zoom >= READABLE_PX) {
       this.texts.push(item)
       return
     }
     const letters = item.lines.reduce((most, line) => Math.max(most, line.length), 0)
-    this.addBar(look, item.p, item.rot, letters * item.h * LETTER_WIDTH * item.wf)
+    this.addBar(this.lookOf(style), item.p, item.rot, letters * item.h * LETTER_WIDTH * item.wf)
   }
 
   private addBar({ paint }: Look, p: Point, rot: number, length: number): void {

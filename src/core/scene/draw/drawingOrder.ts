@@ -32,27 +32,30 @@ export function* drawingOrder(
 ): Steps<DrawingOrder | null> {
   // A compare drawing has all that changed last: it lies on what didn't, and must not hide it.
   const isCover = doc.isCompare ? (row: number) => row === Row.wipeout : hides
-  const covers: number[] = []
+  let order: DrawingOrder | null = null
   for (let from = 0; from < places.length; from += TICK) {
-    listCovers(table, view.zoom, isCover, places.subarray(from, from + TICK), covers)
+    for (const place of coversAmong(
+      table,
+      view.zoom,
+      isCover,
+      places.subarray(from, from + TICK),
+    )) {
+      order ??= new DrawingOrder(view, cellSide(table, view, places), isCover)
+      order.expect(table.pages[place >> PAGE_BITS].boxes, 4 * (place & PAGE_MASK))
+    }
     yield
-  }
-  if (!covers.length) return null
-  const order = new DrawingOrder(view, cellSide(table, view, places), isCover)
-  for (const place of covers) {
-    order.expect(table.pages[place >> PAGE_BITS].boxes, 4 * (place & PAGE_MASK))
   }
   return order
 }
 
 /** What is too small to see hides nothing. A function of its own: called again and again, it soon runs compiled. */
-function listCovers(
+function coversAmong(
   { pages }: ItemTable,
   zoom: number,
   isCover: (row: number) => boolean,
   places: Uint32Array,
-  covers: number[],
-): void {
+): number[] {
+  const covers: number[] = []
   for (let i = 0; i < places.length; i++) {
     const { rows, boxes } = pages[places[i] >> PAGE_BITS]
     const at = places[i] & PAGE_MASK
@@ -61,6 +64,7 @@ function listCovers(
     const height = (boxes[4 * at + 3] - boxes[4 * at + 1]) * zoom
     if (width >= 1 || height >= 1) covers.push(places[i])
   }
+  return covers
 }
 
 /** As small as leaves an item so many cells on average: a picture of large items would take long otherwise. */
@@ -79,6 +83,18 @@ function cellSide(table: ItemTable, view: DisplayView, places: Uint32Array): num
   return Math.max(LEAST_CELL_PX, Math.sqrt(area / count / CELLS_PER_ITEM))
 }
 
+/** What is kept of a cell, one after the other: a look at one brings the rest along. */
+const CELL = 4
+/** When something was last drawn there, counted in phases; below 0 where nothing will hide anything. */
+const DRAWN = 0
+/** The same of what hides others. */
+const HIDDEN = 2
+/** After either: on which parts of the cell. */
+const PARTS = 1
+
+/** Handed from drawing to drawing, never shared by two: new memory would cost as much as the work in it. */
+let spareCells: Int32Array | null = null
+
 export class DrawingOrder {
   private readonly isCover: (row: number) => boolean
   private readonly columns: number
@@ -89,15 +105,7 @@ export class DrawingOrder {
   /** The world point at the upper left corner. */
   private readonly left: number
   private readonly top: number
-
-  /** Whether anything that hides others comes to a cell. */
-  private readonly covered: Uint8Array
-  /** When something was last drawn in a cell, counted in phases, and on which of its parts. */
-  private readonly drawn: Int32Array
-  private readonly drawnParts: Uint16Array
-  /** The same of what hides others. */
-  private readonly hidden: Int32Array
-  private readonly hiddenParts: Uint16Array
+  private readonly cells: Int32Array
 
   constructor(view: DisplayView, side: number, isCover: (row: number) => boolean) {
     const { cx, cy, width, height, zoom } = view
@@ -108,57 +116,64 @@ export class DrawingOrder {
     this.zoom = zoom * this.scale
     this.left = cx - width / 2 / zoom
     this.top = cy + height / 2 / zoom
-    const cells = this.columns * this.rows
-    this.covered = new Uint8Array(cells)
-    this.drawn = new Int32Array(cells)
-    this.drawnParts = new Uint16Array(cells)
-    this.hidden = new Int32Array(cells)
-    this.hiddenParts = new Uint16Array(cells)
+    const size = CELL * this.columns * this.rows
+    this.cells = spareCells && spareCells.length >= size ? spareCells : new Int32Array(size)
+    spareCells = null
+    this.cells.fill(-1, 0, size)
+  }
+
+  /** Call it when every item has its level. */
+  end(): void {
+    spareCells = this.cells
   }
 
   /** Something with this box will hide others. */
   expect(boxes: Float64Array, at: number): void {
-    const { columns, rows, zoom, left, top, covered } = this
+    const { columns, rows, zoom, left, top, cells } = this
     const x0 = partOf((boxes[at] - left) * zoom, columns) >> 2
     const x1 = partOf((boxes[at + 2] - left) * zoom, columns) >> 2
     const y0 = partOf((top - boxes[at + 3]) * zoom, rows) >> 2
     const y1 = partOf((top - boxes[at + 1]) * zoom, rows) >> 2
-    for (let y = y0; y <= y1; y++) covered.fill(1, y * columns + x0, y * columns + x1 + 1)
+    for (let y = y0; y <= y1; y++) {
+      cells.fill(0, CELL * (y * columns + x0), CELL * (y * columns + x1 + 1))
+    }
   }
 
   /** The level of a dot, which hides nothing, at a pixel of the view. */
   levelOfDot(x: number, y: number): number {
+    const { cells } = this
     const column = (x * this.scale) | 0
     const row = (y * this.scale) | 0
-    const cell = (row >> 2) * this.columns + (column >> 2)
-    if (!this.covered[cell]) return 0
+    const cell = CELL * ((row >> 2) * this.columns + (column >> 2))
+    if (cells[cell + DRAWN] < 0) return 0
     const part = 1 << (4 * (row & 3) + (column & 3))
-    const level = this.hiddenParts[cell] & part ? levelAfter(this.hidden[cell], LAST_PHASE) : 0
+    const isOver = cells[cell + HIDDEN + PARTS] & part
+    const level = isOver ? levelAfter(cells[cell + HIDDEN], LAST_PHASE) : 0
     const now = level * PHASES + LAST_PHASE
-    this.drawnParts[cell] |= part
-    if (this.drawn[cell] < now) this.drawn[cell] = now
+    cells[cell + DRAWN + PARTS] |= part
+    if (cells[cell + DRAWN] < now) cells[cell + DRAWN] = now
     return level
   }
 
   /** The level of the next item. */
   levelOf(row: number, boxes: Float64Array, at: number): number {
-    const { columns, rows, zoom, left, top, covered, drawn, drawnParts, hidden, hiddenParts } = this
-    const isCover = this.isCover(row)
+    const { columns, rows, zoom, left, top, cells } = this
     const x0 = partOf((boxes[at] - left) * zoom, columns)
     const x1 = partOf((boxes[at + 2] - left) * zoom, columns)
     const y0 = partOf((top - boxes[at + 3]) * zoom, rows)
     const y1 = partOf((top - boxes[at + 1]) * zoom, rows)
-    const below = isCover ? drawn : hidden
-    const belowParts = isCover ? drawnParts : hiddenParts
+    const isCover = this.isCover(row)
+    const below = isCover ? DRAWN : HIDDEN
     let last = 0
     let isFree = true
     for (let y = y0 >> 2; y <= y1 >> 2; y++) {
-      for (let x = x0 >> 2; x <= x1 >> 2; x++) {
-        const cell = y * columns + x
-        if (!covered[cell]) continue
+      let cell = CELL * (y * columns + (x0 >> 2))
+      for (let x = x0 >> 2; x <= x1 >> 2; x++, cell += CELL) {
+        if (cells[cell + DRAWN] < 0) continue
         isFree = false
-        if (below[cell] <= last) continue
-        if (belowParts[cell] & (ROWS[span(y, y0, y1)] * span(x, x0, x1))) last = below[cell]
+        if (cells[cell + below] <= last) continue
+        const parts = ROWS[span(y, y0, y1)] * span(x, x0, x1)
+        if (cells[cell + below + PARTS] & parts) last = cells[cell + below]
       }
     }
     if (isFree) return 0
@@ -166,15 +181,15 @@ export class DrawingOrder {
     const now = level * PHASES + lastPhase[row]
     for (let y = y0 >> 2; y <= y1 >> 2; y++) {
       const across = ROWS[span(y, y0, y1)]
-      for (let x = x0 >> 2; x <= x1 >> 2; x++) {
-        const cell = y * columns + x
-        if (!covered[cell]) continue
+      let cell = CELL * (y * columns + (x0 >> 2))
+      for (let x = x0 >> 2; x <= x1 >> 2; x++, cell += CELL) {
+        if (cells[cell + DRAWN] < 0) continue
         const parts = across * span(x, x0, x1)
-        drawnParts[cell] |= parts
-        if (drawn[cell] < now) drawn[cell] = now
+        cells[cell + DRAWN + PARTS] |= parts
+        if (cells[cell + DRAWN] < now) cells[cell + DRAWN] = now
         if (!isCover) continue
-        hiddenParts[cell] |= parts
-        if (hidden[cell] < now) hidden[cell] = now
+        cells[cell + HIDDEN + PARTS] |= parts
+        if (cells[cell + HIDDEN] < now) cells[cell + HIDDEN] = now
       }
     }
     return level
