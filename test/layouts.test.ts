@@ -103,6 +103,17 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   await hand.undo()
   expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400'])
   expect(await hand.toast()).toBe('Undo on __proto__')
+  // What changed here, too, is seen.
+  await page.evaluate(() => {
+    const { entities, layouts = [] } = app.fileDoc
+    app.session.transact('Both', (tx) => {
+      for (const list of [entities, layouts[1].entities]) tx.replaceAt(list, 0, { ...list[0] })
+    })
+  })
+  await show(quillmere, '__proto__')
+  await hand.undo()
+  expect(await hand.toast()).toBe('Undo')
+  await show(quillmere, 'Model')
   await page.mouse.wheel({ deltaY: -300 })
   const seen = () => page.evaluate(() => ({ ...app.vp.view }))
   const model = await seen()
@@ -284,6 +295,29 @@ test('an undo may take away what is being worked through', async () => {
     null,
     '__proto__',
   ])
+})
+
+test('letters are as high as before in the model, and on sheets in the same unit', async () => {
+  const quillmere = await shared().renew()
+  const { page } = quillmere
+  await openPlan(quillmere)
+  await page.evaluate(() => {
+    app.fileDoc.layouts![0].plot.units = 0
+  })
+  const heightIn = async (place: string, next?: number) => {
+    await show(quillmere, place)
+    return page.evaluate((next) => {
+      const { textHeight } = app.defaults
+      if (next) app.defaults.textHeight = next
+      return textHeight
+    }, next)
+  }
+  expect(await heightIn('__proto__', 2.5)).toBeNull()
+  expect(await heightIn('Ground floor', 0.1)).toBeNull()
+  expect(await heightIn('Model', 125)).toBeNull()
+  expect(await heightIn('__proto__')).toBe(2.5)
+  expect(await heightIn('Ground floor')).toBe(0.1)
+  expect(await heightIn('Model')).toBe(125)
 })
 
 test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {

@@ -5,6 +5,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
+import { sheetUnits } from '../../src/core/layouts/viewports.ts'
 import { getLayer, rootOf } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type { UndoStep } from '../../src/core/model/session.ts'
@@ -87,25 +88,32 @@ const element = <Kind extends HTMLElement>(id: string) => document.getElementByI
  * Letters have their size on paper on a sheet, and many times that in the model, as its scale and units ask for:
  * each height is remembered.
  */
-function objectDefaults(app: App): ObjectDefaults {
-  const onSheets = {}
-  const heights = new WeakMap<object, number | null>()
-  const place = () => (app.vp.layout && !app.vp.mspace ? onSheets : rootOf(app.vp.doc))
+function objectDefaults(vp: Viewport): ObjectDefaults {
+  /** By the unit that the sheets count in. */
+  const onSheets = new Map<number, number | null>()
+  const inModels = new WeakMap<Document, number | null>()
   let last: number | null = null
+  const sheetUnit = () => (vp.layout && !vp.mspace ? sheetUnits(vp.layout.plot) : null)
   /** What was right for another drawing may fill the window here, or be too small to see. */
   const lastIfReadable = () => {
-    const { zoom, height } = app.vp.view
+    const { zoom, height } = vp.view
     const pixels = (last ?? 0) * zoom
     return pixels > 4 && pixels < height / 5 ? last : null
   }
   return {
     get textHeight() {
-      const own = heights.get(place())
-      return own === undefined && place() !== onSheets ? lastIfReadable() : (own ?? null)
+      const unit = sheetUnit()
+      if (unit !== null) return onSheets.get(unit) ?? null
+      return inModels.get(rootOf(vp.doc)) ?? lastIfReadable()
     },
     set textHeight(height) {
-      heights.set(place(), height)
-      if (place() !== onSheets) last = height
+      const unit = sheetUnit()
+      if (unit !== null) {
+        onSheets.set(unit, height)
+        return
+      }
+      inModels.set(rootOf(vp.doc), height)
+      last = height
     },
     hatchPattern: 'ANSI31',
     hatchScale: 1,
@@ -117,7 +125,6 @@ function objectDefaults(app: App): ObjectDefaults {
 const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
 
 export class App implements AppHost {
-  readonly defaults = objectDefaults(this)
   readonly commands = new Commands()
   readonly handOvers: AppHost['handOvers'] = new Set()
   readonly settlers: AppHost['settlers'] = new Set()
@@ -148,6 +155,7 @@ export class App implements AppHost {
   private closingAll: Promise<boolean> | null = null
 
   readonly vp = new Viewport(element<HTMLCanvasElement>('cv'))
+  readonly defaults = objectDefaults(this.vp)
   readonly documents = new Documents(this)
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
