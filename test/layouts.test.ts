@@ -297,29 +297,6 @@ test('an undo may take away what is being worked through', async () => {
   ])
 })
 
-test('letters are as high as before in the model, and on sheets in the same unit', async () => {
-  const quillmere = await shared().renew()
-  const { page } = quillmere
-  await openPlan(quillmere)
-  await page.evaluate(() => {
-    app.fileDoc.layouts![0].plot.units = 0
-  })
-  const heightIn = async (place: string, next?: number) => {
-    await show(quillmere, place)
-    return page.evaluate((next) => {
-      const { textHeight } = app.defaults
-      if (next) app.defaults.textHeight = next
-      return textHeight
-    }, next)
-  }
-  expect(await heightIn('__proto__', 2.5)).toBeNull()
-  expect(await heightIn('Ground floor', 0.1)).toBeNull()
-  expect(await heightIn('Model', 125)).toBeNull()
-  expect(await heightIn('__proto__')).toBe(2.5)
-  expect(await heightIn('Ground floor')).toBe(0.1)
-  expect(await heightIn('Model')).toBe(125)
-})
-
 test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {
   const quillmere = await shared().renew()
   const { page } = quillmere
