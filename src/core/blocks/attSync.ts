@@ -6,8 +6,8 @@ import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { AttributeText, Block, Entity, InsertEntity, Point } from '../model/types.ts'
-import { isOnSchedule } from '../symbols/scheduleLayer.ts'
+import type { AttributeText, Block, InsertEntity, Point } from '../model/types.ts'
+import { isSample } from '../symbols/samples.ts'
 import {
   type AttributeDefinitionEntity,
   attdefsOf,
@@ -169,8 +169,9 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
   const block = root.blocks.get(name)
   if (!block) return 0
   let count = 0
-  const synced = (entity: Entity): InsertEntity | null => {
-    if (entity.type !== 'INSERT' || entity.block !== name || isOnSchedule(entity)) return null
+  const synced = (...[entity, place, list]: Parameters<typeof isSample>): InsertEntity | null => {
+    if (entity.type !== 'INSERT' || entity.block !== name || isSample(entity, place, list))
+      return null
     const changed = syncAttribs(entity, block, former)
     if (changed) count++
     return changed
@@ -180,7 +181,7 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
   const lists = new Set([root.entities, ...layouts.map((layout) => layout.entities)])
   for (const list of lists) {
     for (const [place, entity] of list.entries()) {
-      const changed = synced(entity)
+      const changed = synced(entity, place, list)
       if (changed) tx.replaceAt(list, place, changed)
     }
   }
@@ -189,7 +190,7 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
     if (other === block || other.xref || other.xrefDep || lists.has(other.entities)) continue
     if (layouts.length && /^\*(paper|model)_space/i.test(key)) continue
     const before = count
-    const entities = other.entities.map((entity) => synced(entity) ?? entity)
+    const entities = other.entities.map((...each) => synced(...each) ?? each[0])
     if (count > before) tx.block(key, { ...other, entities })
   }
   return count
