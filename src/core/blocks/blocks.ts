@@ -3,9 +3,14 @@ import { shiftDimension } from '../dimension/dimension.ts'
 import { translation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
+import {
+  FORBIDDEN_CHARACTERS,
+  hasForbiddenCharacter,
+  isSameName,
+  nameKey,
+  symbolName,
+} from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
-import { symbolName } from '../objects/entityNames.ts'
 import { isSample } from '../symbols/samples.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
