@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { writeDxf } from '../src/core/dxf/write/writeDxf.ts'
+import { makeViewport } from '../src/core/layouts/viewports.ts'
 import { addEntity, newDocument } from '../src/core/model/document.ts'
 import { makeLine } from '../src/core/model/entities.ts'
 import { newLayout } from '../src/core/model/layouts.ts'
@@ -53,7 +54,9 @@ test('objects go to another drawing with what they need, by a base point, and in
   await keys('Control', 'v')
   await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
   await hand.type('3,3')
-  await expect.poll(message).toMatch(/; on layers that are off or frozen here: Walls$/)
+  await expect
+    .poll(message)
+    .toMatch(/; 1 can't be seen, as their layers are off or frozen here \(Walls\)$/)
 })
 
 test('Ctrl+A in a dialog or panel selects no text that Ctrl+C then takes for objects', async () => {
@@ -107,18 +110,31 @@ test('what is copied without a base point lands where the user clicks, in units 
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
 })
 
-test('with GSNAP on, a copy is held by a point of the grid and comes to lie on it', async () => {
-  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
+test('with GSNAP on, a copy comes to lie on the grid as its source does', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeCircle({ x: 10, y: 0 }, 2),
+  ])
+  const paste = async (x: number, y: number) => {
+    await hand.copied()
+    await keys('Control', 'v')
+    await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+    await hand.click([x, y])
+  }
   await keys('F9')
   onTestFinished(() => keys('F9'))
   await keys('Control', 'a')
   await keys('Control', 'Shift', 'C')
   await hand.click([0.8, 0.9])
-  await hand.copied()
-  await keys('Control', 'v')
-  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
-  await hand.click([19, 11])
-  await expect.poll(() => hand.objects()).toEqual(['LINE 0,0 10,0', 'LINE 20,10 30,10'])
+  await paste(19, 11)
+  const pasted = ['LINE 20,10 30,10', 'CIRCLE 30,10 r2']
+  await expect.poll(async () => (await hand.objects()).slice(2)).toEqual(pasted)
+  await hand.press('Escape')
+  // Nobody says by which point: a terminal has none of the grid among its corners.
+  await hand.click([12, 0])
+  await keys('Control', 'c')
+  await paste(41, 19)
+  await expect.poll(async () => (await hand.objects()).at(-1)).toBe('CIRCLE 40,20 r2')
 })
 
 test('a pasted text that gets another font here is told, and a line beside it needs no word', async () => {
@@ -171,7 +187,9 @@ test('between the model and a sheet of one drawing a unit stays a unit', async (
   const doc = newDocument()
   doc.units = 6
   addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }))
-  doc.layouts = [newLayout('Sheet', 1)]
+  const sheet = newLayout('Sheet', 1)
+  addEntity(doc, makeViewport({ x: 5, y: 5 }, { x: 20, y: 20 }), sheet.entities)
+  doc.layouts = [sheet]
   await hand.page.evaluate(async (text) => {
     const bytes = new TextEncoder().encode(text)
     await app.openFromFile({ path: null, name: 'metres.dxf', bytes })
@@ -186,6 +204,15 @@ test('between the model and a sheet of one drawing a unit stays a unit', async (
   await hand.type('30,40')
   await expect.poll(message).toBe('1 object(s) pasted')
   expect(await hand.objects()).toContain('LINE 30,40 50,40')
+
+  // The window isn't copied, and its corner isn't that of the copy.
+  await keys('Control', 'a')
+  await keys('Control', 'c')
+  expect(await hand.copied()).toMatch(/^1 object\(s\) copied\. Not copied: /)
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.type('60,70')
+  await expect.poll(() => hand.objects()).toContain('LINE 60,70 80,70')
 })
 
 test('a command interrupted for a point goes on without taking the selection for its own', async () => {

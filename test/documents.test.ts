@@ -339,7 +339,7 @@ test('a file opened by two names has one tab, and what another program wrote to 
   await writeFile(join(folder, 'plan.dxf'), foreign)
   await open(quillmere, 'plan.dxf')
   const told = () => page.$eval('#toast', (toast) => toast.textContent)
-  await expect.poll(told).toMatch('Another program has changed plan.dxf since it was opened here.')
+  await expect.poll(told).toMatch('Another program has changed plan.dxf since')
   for (let saves = 0; saves < 2; saves++) {
     await drawLine(page)
     await press(page, 'Control', 'S')
@@ -348,6 +348,22 @@ test('a file opened by two names has one tab, and what another program wrote to 
   const kept = (await readdir(folder)).filter((name) => name.includes('(previous '))
   expect(kept).toHaveLength(1)
   expect(await readFile(join(folder, kept[0]), 'utf8')).toBe(foreign)
+})
+
+test('no two tabs have one name: not new drawings, nor one whose file another was saved over', async () => {
+  const quillmere = await shared().renew()
+  const { page, dialogs, folder } = quillmere
+  await open(quillmere, 'plan.dxf')
+  await page.evaluate(async () => {
+    const first = app.newDrawing()
+    app.newDrawing()
+    await app.closeTab(first)
+    app.newDrawing()
+  })
+  expect(await tabs(page)).toEqual(['plan.dxf 1', 'Drawing2.dxf 0', '[Drawing3.dxf 0]'])
+  dialogs.answerNext(join(folder, 'plan.dxf'))
+  await page.evaluate(() => app.saveAs('dxf'))
+  expect(await tabs(page)).toEqual(['plan (copy).dxf 1 unsaved', 'Drawing2.dxf 0', '[plan.dxf 0]'])
 })
 
 test('a damaged drawing is saved beside its original, never over it', async () => {

@@ -169,6 +169,15 @@ test('what is chosen before the first letter holds for it, and the height for th
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(3)
 })
 
+test('the height that all of a text is given is that of the object, whatever its codes said', async () => {
+  const { page } = board
+  await openText('\\H2;One')
+  await page.click('[data-cmd=height]', { count: 3 })
+  await page.keyboard.type('3')
+  await board.click([60, 5])
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h3 One'])
+})
+
 test('formatting applies to what is selected, or to all', async () => {
   const { page } = board
   await openText('One\\PTwo')
@@ -306,11 +315,16 @@ test('a text being written in the block editor is asked about before a save', as
   expect(await page.evaluate(() => app.active.places.block)).toBeNull()
 })
 
-test.each<[string, () => unknown]>([
-  ['another drawing', () => app.newDrawing()],
-  ['the end of the window', () => dispatchEvent(new Event('beforeunload', { cancelable: true }))],
-  ['an undo from elsewhere', () => app.commands.run(app.commands.withKey('Ctrl+Z')!)],
-])('what was typed outlasts %s', async (name, happen) => {
+test.each<[string, boolean, () => unknown]>([
+  ['another drawing', false, () => app.newDrawing()],
+  // Which may be put off.
+  [
+    'the end of the window',
+    true,
+    () => dispatchEvent(new Event('beforeunload', { cancelable: true })),
+  ],
+  ['an undo from elsewhere', false, () => app.commands.run(app.commands.withKey('Ctrl+Z')!)],
+])('what was typed outlasts %s', async (name, goesOn, happen) => {
   const { page } = board
   await openText('One')
   await page.keyboard.type(' two')
@@ -321,7 +335,7 @@ test.each<[string, () => unknown]>([
     return steps.map(({ label }) => label)
   })
   expect(kept, name).toContain('Edit text')
-  expect(await isOpen(page)).toBe(false)
+  expect(await isOpen(page)).toBe(goesOn)
 })
 
 test('undo stays in the text when nothing was typed there yet', async () => {
@@ -460,6 +474,10 @@ test('Ctrl+S takes a text in and saves the drawing with it, and the typing goes 
   await expect.poll(() => readFile(path, 'utf8').catch(() => '')).toContain('\r\nOne two\r\n')
   await expect.poll(() => page.evaluate(() => app.session.dirty)).toBe(false)
   await page.keyboard.type(' three')
+  const isClosed = page.evaluate(() => app.closeTab())
+  await page.locator('#dlg[open] .buttons ::-p-text(Cancel)').click()
+  expect(await isClosed).toBe(false)
+  await page.keyboard.type(' four')
   await press('Control', 'Enter')
-  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One two three'])
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One two three four'])
 })

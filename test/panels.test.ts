@@ -113,6 +113,29 @@ test('measures are typed as numbers, and what makes no sense is taken back', asy
   await hand.press('Escape')
 })
 
+test('Enter takes in a line of text, and goes on to the next line of several', async () => {
+  await hand.draw(() => [
+    entities.makeText({ x: 0, y: 0 }, 2, 'One'),
+    entities.makeMText({ x: 0, y: 9 }, 2, '{\\H4;One}'),
+  ])
+  const choose = (i: number) =>
+    hand.page.evaluate((index) => app.vp.setSelection([app.doc.entities[index].id]), i)
+  await choose(0)
+  await enter('Text', 'Hall')
+  await hand.press('Enter', 'Enter')
+  expect(await hand.objects()).toContain('TEXT 0,0 h2 Hall')
+  await choose(1)
+  expect(await shown('Height')).toBe('4')
+  await enter('Height', '10')
+  await hand.press('Enter')
+  await enter('Text', 'Hall')
+  await hand.press('Enter')
+  await hand.page.keyboard.type('Bath')
+  await hand.page.keyboard.press('Tab')
+  expect(await hand.objects()).toEqual(['TEXT 0,0 h2 Hall', 'MTEXT 0,9 h5 Hall\\PBath'])
+  expect(await hand.steps()).toEqual(['Edit text', 'Properties', 'Edit text'])
+})
+
 test('a value typed for an object reaches it, and no other, when another drawing is shown', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
   await hand.page.evaluate(() => {

@@ -106,6 +106,24 @@ test('a file beside the drawing never stands for another one of its name', async
   await expect.poll(shown).toEqual(meant)
 })
 
+test('a reference is loaded when something places it, and not asked about before', async () => {
+  const { page } = shared()
+  const file = await save('old/erased.dxf', drawing())
+  const plan = drawing()
+  addBlock(plan, 'ERASED').xref = { path: '../old/erased.dxf', status: 'pending' }
+  await open(await save('new/site.dxf', plan))
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('site.dxf')
+  expect(await text()).toBe('')
+
+  await page.evaluate(() => app.setTool('insert'))
+  await answer('OK')
+  await page.keyboard.type('5,5\n')
+  await expect.poll(text).toContain(file)
+  await answer('Load')
+  const state = () => page.evaluate(() => app.fileDoc.blocks.get('ERASED')?.xref?.status)
+  await expect.poll(state).toBe('loaded')
+})
+
 test('files elsewhere are read once the user agrees, and what is missing is told', async () => {
   const { page } = shared()
   await save('library/detail.dxf', drawing())
@@ -180,7 +198,10 @@ test('a large picture among many small ones stays whole; files that many referen
   const { page } = shared()
   const repeated = (path: string, count: number) => {
     const doc = drawing()
-    for (let i = 0; i < count; i++) addBlock(doc, `${i}`).xref = { path, status: 'pending' }
+    for (let i = 0; i < count; i++) {
+      addBlock(doc, `${i}`).xref = { path, status: 'pending' }
+      addEntity(doc, makeInsert(`${i}`, at(0, 0)))
+    }
     return doc
   }
   await save('inner.dxf', drawing())

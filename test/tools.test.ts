@@ -228,6 +228,21 @@ test('ZOOM fits the rectangle seen in a turned view, and Previous goes back', as
   expect(await view()).toEqual(before)
 })
 
+test('each drawing keeps its own grid distance, and what suits a plan is no use in a new drawing', async () => {
+  const { page } = quillmere()
+  const spacing = () => page.evaluate(() => app.vp.gridSnapSpacing())
+  const begin = () => page.evaluate(() => app.newDrawing().id)
+  await begin()
+  await type('snap', '2.5', 'snap', 'off')
+  const plan = await begin()
+  expect(await spacing()).toBe(2.5)
+  await type('snap', '500', 'snap', 'off')
+  await begin()
+  expect(await spacing()).toBe(2.5)
+  await page.evaluate((id) => app.switchTo(app.tabs.find((tab) => tab.id === id)!), plan)
+  expect(await spacing()).toBe(500)
+})
+
 test('drafting settings are there again at the next start', async () => {
   const { page } = quillmere()
   await type('grid', '25', 'ds')

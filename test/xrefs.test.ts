@@ -272,8 +272,16 @@ test('a drawing saved into another folder tells which references it has left beh
   dialogs.answerNext(at('next/host.dxf'))
   await hand.page.evaluate(() => app.saveAs('dxf'))
   expect(await hand.toast()).toBe(
-    'Saved. Not found from the new folder: there.dxf. Copy them there too. From the new folder, the drawing refers to another file, which shows when it is opened again: left.dxf.',
+    'Saved. Not found from the new folder: there.dxf. Copy them there too. From its new place, the drawing refers to other files of the same name, which show when it is opened again: left.dxf.',
   )
+  await hand.type('xr')
+  await expect
+    .poll(remarks)
+    .toEqual([
+      expect.stringContaining('leads to another left.dxf, which Reload shows.'),
+      expect.stringContaining('there.dxf is still in the folder that this drawing was saved from'),
+    ])
+  await button('Close')
 })
 
 test('whether a reference is unloaded is a change, which undo takes back and the saved drawing keeps', async () => {
@@ -381,18 +389,38 @@ test('a drawing that leads back to its host is told, and so is what a reference 
   await rm(at('broken.dxf'))
 })
 
-test('a reference attached before the first save counts from the folder after the next', async () => {
+test('what was attached before the first save counts from the folder that the drawing then gets', async () => {
   const { folder, dialogs } = quillmere()
-  await mkdir(join(folder, 'plans'), { recursive: true })
-  await writeFile(join(folder, 'plans/first.dxf'), house(1))
+  const at = (name: string) => join(folder, name)
+  await mkdir(at('plans'), { recursive: true })
+  await writeFile(at('plans/first.dxf'), house(1))
   await hand.draw()
-  await attach(join(folder, 'plans/first.dxf'))
-  const path = join(folder, 'new.dxf')
-  dialogs.answerNext(path)
+  await attach(at('plans/first.dxf'))
+  const written = () => hand.page.evaluate(() => app.fileDoc.blocks.get('FIRST')?.xref?.path)
+  // Nothing can be written where a folder has the name of the backup.
+  await writeFile(at('full.dxf'), '')
+  await mkdir(at('full.dxf.bak'))
+  dialogs.answerNext(at('full.dxf'))
   await hand.type('save')
-  await expect.poll(() => hand.page.evaluate(() => app.file.path)).toBe(path)
-  await hand.type('l', '0,0', '5,5', '', 'save')
-  await expect.poll(() => readFile(path, 'utf8')).toContain('\n./plans/first.dxf')
+  await button('OK')
+  expect(await written()).toBe(at('plans/first.dxf'))
+
+  dialogs.answerNext(at('new.dxf'))
+  await hand.type('save')
+  await expect.poll(() => hand.page.evaluate(() => app.file.path)).toBe(at('new.dxf'))
+  expect(await written()).toBe('./plans/first.dxf')
+  expect(await readFile(at('new.dxf'), 'utf8')).toContain('\n./plans/first.dxf')
+})
+
+test('a file without units is said to have none when it is attached', async () => {
+  const doc = newDocument()
+  doc.units = 0
+  addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 9, y: 0 }))
+  const path = join(quillmere().folder, 'survey.dxf')
+  await writeFile(path, writeDxf(doc))
+  await hand.draw()
+  await attach(path)
+  expect(await hand.toast()).toContain('It has no units, and this drawing is in Millimetres')
 })
 
 test('a reference whose dashes are scaled otherwise is told', async () => {

@@ -58,6 +58,16 @@ const open = async (name: string) => {
 const save = (name: string, text: string, version: unknown) =>
   shell.request('writeFile', at(name), bytes(text), version) as Promise<SaveResult>
 
+test('a place chosen for content that comes later can be written, and read only after that', async () => {
+  await writeFile(at('old.dxf'), 'one')
+  dialogs.answerNext(at('old.dxf'))
+  expect(await shell.request('saveTarget', { filters })).toBe(at('old.dxf'))
+  await expect(shell.request('readFile', at('old.dxf'))).rejects.toThrow('not opened or chosen')
+  const { backup } = await save('old.dxf', 'two', null)
+  expect(await readFile(backup ?? '', 'utf8')).toBe('one')
+  expect(await shell.request('readFile', at('old.dxf'))).toEqual(Buffer.from('two'))
+})
+
 test('what another program wrote since a drawing was read is kept through every later save', async () => {
   await writeFile(at('plan.dxf'), 'one')
   await open('plan.dxf')
@@ -67,7 +77,9 @@ test('what another program wrote since a drawing was read is kept through every 
 
   const { backup, warning } = await save('plan.dxf', 'two', version)
   expect(await readFile(backup ?? '', 'utf8')).toBe('of another program')
-  expect(warning).toMatch(/another program changed plan\.dxf since it was read.*it is kept as plan/)
+  expect(warning).toMatch(
+    /^Another program changed plan\.dxf since it was read.*it is kept as plan/,
+  )
 
   // Again within the same second, and then no more.
   const written = await shell.request('fileVersion', at('plan.dxf'))

@@ -6,6 +6,7 @@ import { realDisk } from '../files/disk.ts'
 import { files } from '../files/drives.ts'
 import { saveDrawingFile } from '../files/safeSave.ts'
 import { createSeenVersions } from '../files/seenVersions.ts'
+import { versionOf } from '../files/versions.ts'
 import type { Services } from '../services.ts'
 import {
   asBytes,
@@ -18,14 +19,14 @@ import {
 import { openDialogDir, saveDialogDefault } from './dialogFolders.ts'
 import { LONGEST_PATH } from './grants.ts'
 import type { Handlers } from './handlers.ts'
-import { askSaveTarget } from './saveTarget.ts'
+import { askSaveTarget, type SaveTarget } from './saveTarget.ts'
 
 /** Bytes that take no noticeable time. */
 const READ_AT_ONCE = 4 * 1024 * 1024
 
 type FileHandlers = Pick<
   Handlers,
-  'openFiles' | 'readFile' | 'fileVersion' | 'openDropped' | 'saveFile' | 'writeFile'
+  'openFiles' | 'readFile' | 'fileVersion' | 'openDropped' | 'saveFile' | 'saveTarget' | 'writeFile'
 >
 
 export function fileHandlers({ shell, grants, documents, writes, dwg }: Services): FileHandlers {
@@ -33,6 +34,25 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
 
   const save = (path: string, content: Uint8Array, read: unknown) =>
     writes.add(saveDrawingFile(path, content, realDisk, seen.since(asVersion(read))))
+
+  /** Chosen for content that hasn't come yet: the window may write there, and read it only after that. */
+  const awaited = new Map<string, SaveTarget>()
+
+  async function askTarget(question: Record<string, unknown>): Promise<SaveTarget | null> {
+    const { defaultPath, filters, protect, loss } = question
+    if (
+      defaultPath !== undefined &&
+      defaultPath !== null &&
+      (typeof defaultPath !== 'string' || defaultPath.length > LONGEST_PATH)
+    )
+      throw new TypeError('invalid defaultPath')
+    return askSaveTarget(shell.dialogs, {
+      path: await saveDialogDefault(defaultPath ?? undefined, documents),
+      filters: asFilters(filters),
+      protect: protect == null ? null : grants.homePath(protect),
+      loss: typeof loss === 'string' ? loss : null,
+    })
+  }
 
   /**
    * Grants the chosen files and reads them, all but DWGs, which the window converts from their path.
@@ -69,7 +89,13 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
 
     readFile: (path) => seen.read(grants.grantedPath(path), readGranted),
 
-    fileVersion: (path) => seen.take(grants.grantedPath(path)),
+    async fileVersion(path, read) {
+      const file = grants.grantedPath(path)
+      const known = asVersion(read)
+      if (!known) return seen.take(file)
+      const found = await versionOf(file)
+      return found && (await seen.since(known).knows(found)) ? known : found
+    },
 
     /** The shell has put the real path in the place of the dropped file. */
     async openDropped(path) {
@@ -80,36 +106,38 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
     },
 
     async saveFile(options) {
-      const { bytes, defaultPath, filters, read, protect, loss } = plainObject(options)
+      const { bytes, read, ...question } = plainObject(options)
       const content = asBytes(bytes)
-      if (
-        defaultPath !== undefined &&
-        defaultPath !== null &&
-        (typeof defaultPath !== 'string' || defaultPath.length > LONGEST_PATH)
-      )
-        throw new TypeError('invalid defaultPath')
-      const chosen = await askSaveTarget(shell.dialogs, {
-        path: await saveDialogDefault(defaultPath ?? undefined, documents),
-        filters: asFilters(filters),
-        protect: protect == null ? null : grants.homePath(protect),
-        loss: typeof loss === 'string' ? loss : null,
-      })
+      const chosen = await askTarget(question)
       if (!chosen) return null
       const saved = await save(chosen.path, content, read)
       const warning = [chosen.warning, saved.warning].filter(Boolean).join(' ')
       return { ...saved, path: grants.grant(chosen.path), ...(warning && { warning }) }
     },
 
+    async saveTarget(question) {
+      const chosen = await askTarget(plainObject(question))
+      if (chosen) awaited.set(chosen.path, chosen)
+      return chosen?.path ?? null
+    },
+
     async writeFile(path, bytes, read) {
-      const target = grants.grantedPath(path)
+      const chosen = awaited.get(path as string)
+      const target = chosen?.path ?? grants.grantedPath(path)
       const content = asBytes(bytes)
       // Without its drive, a folder may still take files, which the drive then hides once it is back.
       // Not waited for: the save begins at once, so that the end of the program waits for it.
       const isGone = asVersion(read) !== null && isMissing(target)
       const saved = await save(target, content, read)
-      if (!(await isGone)) return saved
-      const warning = `${basename(target)} was no longer there, so it was saved as a new file. It may have been moved or deleted, or its drive may have been disconnected.`
-      return { ...saved, warning: [warning, saved.warning].filter(Boolean).join(' ') }
+      if (chosen) {
+        awaited.delete(target)
+        grants.grant(target)
+      }
+      const gone =
+        (await isGone) &&
+        `${basename(target)} was no longer there, so it was saved as a new file. It may have been moved or deleted, or its drive may have been disconnected.`
+      const warning = [chosen?.warning, gone, saved.warning].filter(Boolean).join(' ')
+      return { ...saved, ...(warning && { warning }) }
     },
   }
 }

@@ -109,7 +109,7 @@ const hostile: Record<string, Case[]> = {
   setTitle: notText.map((title) => [[title], 'title must be a string']),
   showItem: paths(),
   readFile: paths(),
-  fileVersion: paths(),
+  fileVersion: [...paths(), [[plan, { realPath: plan }], 'invalid file version']],
   writeFile: [
     ...paths(png),
     [[plan, 'text'], 'bytes must be a byte array'],
@@ -128,6 +128,11 @@ const hostile: Record<string, Case[]> = {
     [[{ bytes: tooLarge }], 'bytes too large'],
     [[{ bytes: png, defaultPath: long }], 'invalid defaultPath'],
   ],
+  saveTarget: [
+    [[[]], 'options must be an object'],
+    [[{ defaultPath: long }], 'invalid defaultPath'],
+    [[{ protect: secret }], notChosen],
+  ],
   openDropped: [...notText, 'plan.dxf', '/etc/passwd', project].map((path) => [[path], is(null)]),
   openExternal: [
     ...notText.map((address): Case => [[address], 'Invalid URL']),
@@ -145,7 +150,7 @@ const hostile: Record<string, Case[]> = {
   xrefRead: references('xref'),
   xrefVersion: references('xref'),
   imageRead: references('image'),
-  refExists: references('xref', false),
+  refFile: references('xref'),
   refsDecide: [
     ...paths(true, []),
     [[plan, 'yes', []], 'load must be a boolean'],

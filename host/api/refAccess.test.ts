@@ -4,8 +4,8 @@ import { createRefAccess } from './refAccess.ts'
 
 const plan = 'C:\\Proj\\plan.dxf'
 
-/** The rules on a Windows machine with these files; `looked` tells which ones were looked at. */
-function machine(files: string[], granted: string[] = []) {
+/** The rules for a drawing on a Windows machine with these files; `looked` tells which ones were looked at. */
+function machine(files: string[], granted: string[] = [], drawing = plan) {
   const looked: string[] = []
   const access = createRefAccess({
     pathLib: win32,
@@ -13,10 +13,10 @@ function machine(files: string[], granted: string[] = []) {
       looked.push(path)
       return files.includes(path)
     },
-    realPath: async (path) => path,
+    realPath: async (path) => path.replace('C:\\Proj\\link', 'D:\\other'),
     isGranted: (path) => granted.includes(path),
   })
-  const find = (reference: string) => access.find(plan, reference, (type) => type === '.dxf')
+  const find = (reference: string) => access.find(drawing, reference, (type) => type === '.dxf')
   return { looked, find, decide: access.decide }
 }
 
@@ -30,6 +30,10 @@ test.each([
     reference: 'D:\\other\\b.dxf',
     answer: { refused: ['D:\\other\\b.dxf'], declined: false },
   },
+  {
+    reference: 'link\\b.dxf',
+    answer: { refused: ['D:\\other\\b.dxf'], declined: false },
+  },
   { reference: '..\\gone\\plan.dxf', answer: null },
   { reference: '..\\b.txt', answer: null },
   { reference: '..\\refs\\c.dxf', answer: { refused: ['C:\\refs\\c.dxf'], declined: false } },
@@ -39,6 +43,7 @@ test.each([
     'c:\\PROJ\\sub\\a.dxf',
     'C:\\Proj\\b.dxf',
     'D:\\other\\b.dxf',
+    'C:\\Proj\\link\\b.dxf',
     'C:\\refs\\c.dxf',
     'C:\\open.dxf',
     plan,
@@ -53,6 +58,19 @@ test('a file on the network is not even looked at before the user agrees', async
   expect(looked).toEqual(['C:\\Proj\\c.dxf'])
   expect(decide(plan, true, [share.toUpperCase()])).toBe(true)
   expect(await find(share)).toEqual({ path: share })
+})
+
+test('a file is looked for on the server where the drawing lies, and on no other', async () => {
+  const [there, beside] = ['\\\\srv\\jobs\\arch\\b.dxf', '\\\\srv\\jobs\\el\\b.dxf']
+  const { looked, find } = machine([there, beside], [], '\\\\srv\\jobs\\el\\plan.dxf')
+  for (const reference of ['..\\arch\\b.dxf', there]) {
+    expect(await find(reference)).toMatchObject({ refused: [expect.stringMatching(/arch.b/)] })
+  }
+  looked.length = 0
+  for (const other of ['\\\\other\\jobs\\b.dxf', '\\\\?\\UNC\\other\\jobs\\b.dxf']) {
+    expect(await find(other)).toEqual({ path: beside })
+  }
+  expect(new Set(looked)).toEqual(new Set([beside]))
 })
 
 test('the user agrees only to what was shown, and a refusal stays', async () => {

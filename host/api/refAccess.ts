@@ -33,6 +33,12 @@ export function isUncOrDevicePath(path: string): boolean {
   return /^([\\/]{2}|[\\/]\?\?[\\/])/.test(path)
 }
 
+/** Whether looking for `path` contacts a server that the drawing `host` doesn't lie on itself. */
+function isOnOtherServer(path: string, host: string): boolean {
+  const serverOf = (each: string) => /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(each)?.[1].toLowerCase()
+  return isUncOrDevicePath(path) && (!serverOf(path) || serverOf(path) !== serverOf(host))
+}
+
 export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Options) {
   const consents = new Map<string, Consent>()
 
@@ -62,7 +68,10 @@ export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Option
     return inside(pathLib.join(folder, 'drawing'), real) ? null : real
   }
 
-  /** The first file for `reference` that may be read, else those the user has to agree to. */
+  /**
+   * The file for `reference` that may be read, else those the user has to agree to. The one that it names comes first:
+   * another of that name, beside the drawing, stands in only where none is known to be there.
+   */
   async function find(
     host: string,
     reference: string,
@@ -72,28 +81,23 @@ export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Option
     const isAllowed = (path: string) => isGranted(path) || consent.approved.has(key(path))
     const refused: string[] = []
 
-    const candidates = xrefCandidates(host, reference, pathLib)
-    for (const candidate of candidates) {
-      if (!accept(pathLib.extname(candidate).toLowerCase())) continue
-      // A missing reference that is named like its drawing is not that drawing.
-      if (candidate !== candidates[0] && key(candidate) === key(host)) continue
-      if (!isAllowed(candidate) && !inside(host, candidate)) {
-        // A relative path stays on the share where the drawing lies.
-        const isRemote =
-          isUncOrDevicePath(reference) ||
-          (isUncOrDevicePath(candidate) && pathLib.isAbsolute(reference))
-        const isThere =
-          !isRemote &&
-          (consent.declined ? consent.offered.has(key(candidate)) : await isFile(candidate))
-        if (isThere || isRemote || consent.declined) refused.push(candidate)
-        // This is the file that is meant, not one beside the drawing that has the same name.
-        if (isThere) break
+    const [named, ...others] = xrefCandidates(host, reference, pathLib)
+    // A drawing doesn't stand in for a missing one of its own name.
+    for (const path of [named, ...others.filter((other) => key(other) !== key(host))]) {
+      if (!accept(pathLib.extname(path).toLowerCase())) continue
+      const isOutside = !isAllowed(path) && !inside(host, path)
+      const isRemote = isOutside && [reference, path].some((each) => isOnOtherServer(each, host))
+      if (isRemote || (isOutside && consent.declined)) {
+        refused.push(path)
+        // It was there when the user was asked.
+        if (!isRemote && consent.offered.has(key(path))) break
         continue
       }
-      if (!(await isFile(candidate))) continue
-      const elsewhere = isAllowed(candidate) ? null : await escapesTo(host, candidate)
-      if (!elsewhere || isAllowed(elsewhere)) return { path: candidate }
+      if (!(await isFile(path))) continue
+      const elsewhere = isOutside ? path : isAllowed(path) ? null : await escapesTo(host, path)
+      if (!elsewhere || isAllowed(elsewhere)) return { path }
       refused.push(elsewhere)
+      break
     }
 
     if (!refused.length) return null

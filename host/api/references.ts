@@ -22,7 +22,7 @@ const isDrawing = (extension: string) => extension === '.dxf' || extension === '
 
 type ReferenceHandlers = Pick<
   Handlers,
-  'xrefRead' | 'xrefVersion' | 'imageRead' | 'refExists' | 'refsDecide'
+  'xrefRead' | 'xrefVersion' | 'imageRead' | 'refFile' | 'refsDecide'
 >
 
 export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers {
@@ -70,10 +70,11 @@ export function referenceHandlers({ grants, dwg }: Services): ReferenceHandlers 
       return { path, name: basename(path), mime, bytes: await readGranted(path) }
     },
 
-    async refExists(drawing, reference) {
+    async refFile(drawing, reference) {
       const host = grants.homePath(drawing)
       const isReference = (extension: string) => isDrawing(extension) || IMAGE_MIME.has(extension)
-      return (await access.find(host, asReference(reference, 'xref'), isReference)) !== null
+      const found = await access.find(host, asReference(reference, 'xref'), isReference)
+      return found && ('refused' in found ? found.refused[0] : found.path)
     },
 
     refsDecide(drawing, load, paths) {

@@ -13,7 +13,7 @@ interface Question {
   loss: string | null
 }
 
-interface Answer {
+export interface SaveTarget {
   path: string
   /** Said when the file has another name than the user gave it. */
   warning?: string
@@ -23,7 +23,7 @@ interface Answer {
 export async function askSaveTarget(
   dialogs: Dialogs,
   { path, filters, protect, loss }: Question,
-): Promise<Answer | null> {
+): Promise<SaveTarget | null> {
   for (let suggested = path; ; ) {
     const chosen = await dialogs.saveFile({ path: suggested, filters })
     if (!chosen) return null

@@ -46,7 +46,7 @@ export async function copyPrevious(
 }
 
 export const changedBefore = (target: string, copy: string) =>
-  `This replaced a version that you haven't seen: another program changed ${basename(target)} since it was read; it is kept as ${basename(copy)}.`
+  `Another program changed ${basename(target)} since it was read, and this save replaced that version; it is kept as ${basename(copy)}.`
 
 /**
  * Gives a kept version a dated name that no other has. A second name never takes the place of a file that

@@ -370,7 +370,7 @@ test.each([
   const own = await seen.take(at('plan.dxf'))
   await files.writeFile(at('plan.dxf'), 'TWO')
   const { warning } = await saveDrawingFile(at('plan.dxf'), text('3'), realDisk, seen.since(own))
-  expect(warning).toContain('another program changed')
+  expect(warning).toContain('Another program changed')
 })
 
 test('another program is told also by a drive that gives all new files the same time', async () => {
@@ -381,7 +381,7 @@ test('another program is told also by a drive that gives all new files the same 
   const known = await seen.take(at('plan.dxf'))
   await files.writeFile(at('plan.dxf'), 'ONE')
   const { warning } = await saveDrawingFile(at('plan.dxf'), text('2'), disk, seen.since(known))
-  expect(warning).toContain('another program changed')
+  expect(warning).toContain('Another program changed')
 })
 
 test('a save clears away what a crash left of this drawing long ago, and nothing else', async () => {

@@ -5,7 +5,7 @@
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
-import { getLayer, rootOf } from '../../src/core/model/document.ts'
+import { getLayer } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type { UndoStep } from '../../src/core/model/session.ts'
 import type { Document } from '../../src/core/model/types.ts'
@@ -44,7 +44,7 @@ import { plotCommands } from '../plot/commands.ts'
 import { followReferences, referenceCommands } from '../references/commands.ts'
 import { SymbolPalette } from '../symbols/palette.ts'
 import { SymbolsPanel, symbolsPanelCommands } from '../symbols/panel.ts'
-import { clipboardCommands } from '../tools/clipboard.ts'
+import { clipboardCommands, keepObjectsOutOfFields } from '../tools/clipboard.ts'
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { initMeasureResults } from '../tools/measure/results.ts'
 import { createTools } from '../tools/registry.ts'
@@ -65,9 +65,10 @@ import { Documents, type InstallOptions, type ShowOptions } from './documents.ts
 import { bindDoubleClick } from './doubleClick.ts'
 import { bindDrop } from './fileDrop.ts'
 import { HeldInput } from './heldInput.ts'
-import type { AppHost, ObjectDefaults, SettleReason, ToolContract } from './host.ts'
+import type { AppHost, SettleReason, ToolContract } from './host.ts'
 import { changedElsewhere, initSpaces } from './layoutTabs.ts'
 import { LongEdits, showBuilding } from './longEdits.ts'
+import { ObjectDefaults } from './objectDefaults.ts'
 import { converterLog } from './opening/converterLog.ts'
 import { type HandOver, hasChanges } from './place.ts'
 import { Queue } from './queue.ts'
@@ -83,47 +84,23 @@ import { unitsDialog } from './unitsDialog.ts'
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
 
-/**
- * Letters have their size on paper on a sheet, and many times that in the model, as its scale and units ask for:
- * each height is remembered.
- */
-function objectDefaults(app: App): ObjectDefaults {
-  const onSheets = {}
-  const heights = new WeakMap<object, number | null>()
-  const place = () => (app.vp.layout && !app.vp.mspace ? onSheets : rootOf(app.vp.doc))
-  let last: number | null = null
-  /** What was right for another drawing may fill the window here, or be too small to see. */
-  const lastIfReadable = () => {
-    const { zoom, height } = app.vp.view
-    const pixels = (last ?? 0) * zoom
-    return pixels > 4 && pixels < height / 5 ? last : null
-  }
-  return {
-    get textHeight() {
-      const own = heights.get(place())
-      return own === undefined && place() !== onSheets ? lastIfReadable() : (own ?? null)
-    },
-    set textHeight(height) {
-      heights.set(place(), height)
-      if (place() !== onSheets) last = height
-    },
-    hatchPattern: 'ANSI31',
-    hatchScale: 1,
-    hatchAngle: 0,
-  }
+/** Whether what is selected stays so for the next tool. What was chosen for one command is not for another. */
+function keepsSelected(before: ToolContract | null, next: ToolContract): boolean {
+  return (
+    next.withSelected === 'leaves' ||
+    (next.withSelected === 'takes' && before?.withSelected !== 'takes')
+  )
 }
 
 /** These only look around: the command under way waits for them. */
 const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
 
 export class App implements AppHost {
-  readonly defaults = objectDefaults(this)
   readonly commands = new Commands()
   readonly handOvers: AppHost['handOvers'] = new Set()
   readonly settlers: AppHost['settlers'] = new Set()
   readonly longEdits = new LongEdits(this)
   readonly starts = new CommandStarts()
-  private readonly takenBack = new TakenBack(this)
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -148,6 +125,8 @@ export class App implements AppHost {
   private closingAll: Promise<boolean> | null = null
 
   readonly vp = new Viewport(element<HTMLCanvasElement>('cv'))
+  readonly defaults = new ObjectDefaults(this.vp)
+  private readonly takenBack = new TakenBack(this)
   readonly documents = new Documents(this)
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
@@ -189,6 +168,7 @@ export class App implements AppHost {
     buildMenuBar(element('menubar'), appMenus(this))
     bindKeys(this, element('cmd'))
     keepUndoInField()
+    keepObjectsOutOfFields(element('cmd'))
     initMspace(this)
     initVpScale(this, element('units'))
     initMeasureResults(this)
@@ -223,6 +203,9 @@ export class App implements AppHost {
       this.refreshStatus()
     })
     vp.on('change', ({ kind }) => {
+      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along.
+      const isDrawing = this.tool?.withSelected === 'drops' && this.tool.markedAt === null
+      if (kind === 'do' && isDrawing && vp.selection.size) vp.setSelection([])
       if (kind !== 'do') this.dropLostDefaults()
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
@@ -381,7 +364,11 @@ export class App implements AppHost {
     const id = this.commands.isRefused(wanted) ? 'select' : wanted
     this.goBack()
     if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
-    else this.endTool()
+    else {
+      const { tool, vp } = this
+      this.endTool()
+      if (vp.selection.size && !keepsSelected(tool, this.tools[id])) vp.setSelection([])
+    }
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))
     if (id !== 'select') {
@@ -397,8 +384,9 @@ export class App implements AppHost {
   }
 
   private setAside(): void {
-    const { toolId, lastTool, vp } = this
-    const { preview, lastPoint, selection } = vp
+    const { toolId, lastTool, vp, takenBack } = this
+    const { preview, lastPoint } = vp
+    const { run } = takenBack
     vp.gridMarker = null
     this.takeUp = () => {
       this.toolId = toolId
@@ -406,8 +394,12 @@ export class App implements AppHost {
       vp.tool = this.tool
       vp.preview = preview
       vp.lastPoint = lastPoint
-      if (vp.selection !== selection) vp.setSelection(selection)
+      takenBack.run = run
     }
+  }
+
+  get hasInterrupted(): boolean {
+    return this.takeUp !== null
   }
 
   goBack(): boolean {
@@ -554,11 +546,9 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
-    this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.take() && this.session.undo()) {
-      this.tellStep('Undo', this.session.redoStack.at(-1)!)
-    }
+    const isTaken = this.takenBack.take() || (this.goBack() && this.takenBack.take())
+    if (!isTaken && this.session.undo()) this.tellStep('Undo', this.session.redoStack.at(-1)!)
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()

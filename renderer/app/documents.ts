@@ -4,6 +4,7 @@
  */
 import type { FileVersion, OpenedFile } from '../../src/api/contract.ts'
 import { newDocument } from '../../src/core/model/document.ts'
+import { setModelSpacing } from '../../src/core/model/snapAndGrid.ts'
 import type { Document } from '../../src/core/model/types.ts'
 import { api } from '../bridge.ts'
 import { counted } from '../dialogs/counted.ts'
@@ -42,11 +43,16 @@ export interface InstallOptions {
   recovery?: Recovery
 }
 
-/** Whether the file is no longer what the tab has read or saved. */
-async function isOutdated({ file: { path, read } }: DocState): Promise<boolean> {
-  if (!path || !read) return false
-  const now = await api.xrefVersion?.(path, path, read.version).catch(() => null)
-  return !!now && now !== read.version
+/** Whoever opens a drawing again may want to see what a colleague has done to it. */
+async function tellOutdated(tab: DocState): Promise<void> {
+  const { path, name, read } = tab.file
+  const now = await fileVersionOf(api, path, read)
+  if (!read || !now || now.version === read.version) return
+  const first = hasChanges(tab) ? 'save yours under another name, then ' : ''
+  toast(
+    `Another program has changed ${name} since it was opened or saved here. To see that, ${first}close it and open it again.`,
+    10000,
+  )
 }
 
 export class Documents {
@@ -62,14 +68,15 @@ export class Documents {
   newDrawing(): DocState {
     const doc = newDocument()
     doc.units = MILLIMETRES
+    setModelSpacing(doc, this.app.vp.settings.gridSpacing)
     return this.installDoc(doc, { path: null, name: this.newName(), format: 'dxf' })
   }
 
   private newName(): string {
     if (!this.tabs.length) return 'Untitled.dxf'
-    const names = new Set(this.tabs.map(({ file }) => file.name))
-    let number = [...names].filter((name) => /^Drawing\d+\.dxf$/.test(name)).length + 1
-    while (names.has(`Drawing${number}.dxf`)) number++
+    const names = this.tabs.map(({ file }) => file.name)
+    let number = names.filter((name) => /^Drawing\d+\.dxf$/.test(name)).length + 1
+    while (names.includes(`Drawing${number}.dxf`)) number++
     return `Drawing${number}.dxf`
   }
 
@@ -98,11 +105,7 @@ export class Documents {
     // The dialog may have been about saving and closing it.
     if (!this.tabs.includes(tab)) return this.show(file, recovery)
     if (tab !== this.active) this.switchTo(tab)
-    if (await isOutdated(tab)) {
-      const first = hasChanges(tab) ? ' Save yours under another name first.' : ''
-      const text = `Another program has changed ${tab.file.name} since it was opened here. To see that, close it and open it again.`
-      toast(text + first, 10000)
-    }
+    await tellOutdated(tab)
     return tab
   }
 

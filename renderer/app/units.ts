@@ -25,6 +25,10 @@ export const UNIT_NAMES: Readonly<Record<number, string>> = {
   6: 'm',
   7: 'km',
   13: 'microns',
+  21: 'US survey feet',
+  22: 'US survey inches',
+  23: 'US survey yards',
+  24: 'US survey miles',
 }
 
 const KEY_MAX = 240
@@ -44,13 +48,22 @@ export function shownUnits({ vp, active }: Pick<AppHost, 'vp' | 'active'>): numb
   return vp.layout && !vp.mspace ? sheetUnits(vp.layout.plot) : unitsOf(active)
 }
 
+async function storedAnswers(): Promise<UnitAnswers> {
+  answers ??= await readSetting('draw.unitAnswers')
+  return answers
+}
+
+/** What the user last said of a file without units; 0 when nobody has asked. */
+export async function recalledUnits(file: Partial<FileRecord>): Promise<number> {
+  return recallUnit(await storedAnswers(), unitKey(file))
+}
+
 /** The drawing's units, asked for when it has none; null when the user cancels. */
 export async function ensureUnits(drawing: Measured | null): Promise<number | null> {
   const known = unitsOf(drawing)
   if (known || !drawing) return known
-  answers ??= await readSetting('draw.unitAnswers')
   const key = drawingKey(drawing)
-  const remembered = recallUnit(answers, key)
+  const remembered = recallUnit(await storedAnswers(), key)
   const label = ASSUMED_UNITS.find(([code]) => code === remembered)?.[1]
 
   const buttons: DialogButton<number | null>[] = ASSUMED_UNITS.map(([code, name]) => ({
@@ -66,7 +79,7 @@ export async function ensureUnits(drawing: Measured | null): Promise<number | nu
   if (units === null) return null
   drawing.assumedUnits = units
   if (key) {
-    answers = rememberUnit(answers, key, units)
+    answers = rememberUnit(await storedAnswers(), key, units)
     storeSetting('draw.unitAnswers', answers)
   }
   return units

@@ -1,5 +1,4 @@
 /** What the Properties panel tells about one object, and which of its measures can be typed. */
-import { inHeight } from '../../src/core/edit/matchProps.ts'
 import {
   type AngleBase,
   angleFromWorld,
@@ -10,6 +9,7 @@ import { plineLength } from '../../src/core/geometry/listing.ts'
 import { DEG, dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
 import { symbolName } from '../../src/core/model/names.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
+import { inHeight, lettersHeight } from '../../src/core/text/lettersHeight.ts'
 
 type Fact = readonly [label: string, text: string]
 
@@ -113,6 +113,9 @@ function coordinates(name: string, p: Point, change: (moved: Point) => Partial<E
   ]
 }
 
+const rotation = ({ rot: now = 0 }: { rot?: number }): Measure =>
+  measure('Rotation', now, (rot) => ({ rot }))
+
 /** A direction that an object keeps as a world angle, typed and shown as the drawing counts angles. */
 function direction<E extends Entity>(
   label: string,
@@ -168,18 +171,14 @@ export function measuresOf(e: Entity, vertex: number, header?: AngleBase): Measu
         ...coordinates('Position', e.p, (p) => ({ p })),
         measure('Scale X', e.sx ?? 1, (sx) => ({ sx }), notZero),
         measure('Scale Y', e.sy ?? 1, (sy) => ({ sy }), notZero),
-        measure('Rotation', e.rot ?? 0, (rot) => ({ rot })),
+        rotation(e),
       ]
     case 'TEXT':
+      return [measure('Height', e.height, (height) => ({ height }), aboveZero), rotation(e)]
     case 'MTEXT':
       return [
-        measure(
-          'Height',
-          e.height,
-          (height) => (e.type === 'MTEXT' ? inHeight(e, height) : { height }),
-          aboveZero,
-        ),
-        measure('Rotation', e.rot ?? 0, (rot) => ({ rot })),
+        measure('Height', lettersHeight(e), (height) => inHeight(e, height), aboveZero),
+        rotation(e),
       ]
     case 'LWPOLYLINE': {
       const { vertices } = e

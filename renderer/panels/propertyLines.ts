@@ -28,7 +28,7 @@ export interface FieldLine {
   title?: string
   /** More than one makes it a box for several lines. */
   rows?: number
-  /** The value has no line breaks, however long it is: Enter ends it. */
+  /** Of a text that has no line breaks, though it may fill such a box: Enter ends it. */
   isOneLine?: boolean
   set(text: string): unknown
 }
@@ -173,8 +173,9 @@ function fieldView(first: FieldLine): LineView<FieldLine> {
     },
     onkeydown: (event: KeyboardEvent) => {
       if (event.key === 'Escape') forget()
-      if (event.key !== 'Enter' || !line.isOneLine) return
+      if (event.key !== 'Enter' || event.isComposing || !line.isOneLine) return
       event.preventDefault()
+      // The browser takes only a field that was left for changed.
       control.blur()
       control.focus()
     },

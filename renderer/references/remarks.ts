@@ -6,6 +6,7 @@ import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import { type DocState, homePath } from '../app/docState.ts'
 import { listed } from '../app/opening/openingNotes.ts'
 import { hasChanges } from '../app/place.ts'
+import { drawingFrom } from '../app/saving/lostReferences.ts'
 import { findTabByPath } from '../app/tabs.ts'
 import { api } from '../bridge.ts'
 
@@ -42,10 +43,15 @@ export function dashRemark(
 
 const rounded = (value: number): number => Number(value.toPrecision(6))
 
-export function remarksOn({ name, path, block }: XrefRow, drawing: string | null): string[] {
+export function remarksOn(
+  { name, path, block, inserts }: XrefRow,
+  drawing: string | null,
+): string[] {
   const file = lastName(path)
   switch (block.xref.status) {
     case 'pending':
+      // Nothing waits for it.
+      if (!inserts) return []
       return [
         drawing
           ? `${name}: ${file} is not loaded yet. Reload shows it.`
@@ -82,8 +88,8 @@ export function unsavedRemark(
   const tab = status === 'loaded' ? findTabByPath(tabs, resolved) : null
   if (!tab || !hasChanges(tab)) return ''
   const { name, format } = tab.file
-  const asDxf = format === 'dwg' ? ' If it becomes a DXF, choose that with Browse….' : ''
-  return `${name} is open with unsaved changes. Save it, and Reload shows them here.${asDxf}`
+  const unsaved = `${name} is open with unsaved changes. Save it, and Reload shows them here.`
+  return format === 'dwg' ? `${unsaved} If it is saved as a DXF, Browse… chooses that.` : unsaved
 }
 
 interface FileChange {
@@ -122,27 +128,32 @@ async function changeSince(
 export async function changeOf(row: XrefRow, drawing: string | null): Promise<string> {
   const { name, path, block } = row
   const change = await changeSince(row, drawing)
-  const isBehind = await isLeftBehind(block.xref, drawing)
-  if (!change) return isBehind ? `${name}: ${leftBehind(path)}` : ''
+  const behind = await leftBehind(block.xref, drawing)
+  if (!change) return behind && `${name}: ${behind}`
   const isInner = change.path !== path
   const which = `${name}: ${lastName(change.path)}${isInner ? ', which it refers to,' : ''}`
   if (change.isSilent) return `${which} can't be looked at, because its drive doesn't answer.`
   if (!change.isGone) {
-    const help = isBehind ? leftBehind(path) : 'Reload shows it as it is now.'
+    const help = behind || 'Reload shows it as it is now.'
     return `${which} has changed since it was loaded. ${help}`
   }
   const stays = `${which} is no longer at its path. What was loaded stays until this drawing is closed`
   return isInner ? `${stays}.` : `${stays}; Browse… points to its new place.`
 }
 
-/** Whether a drawing that was saved into another folder won't find its reference from there. */
-async function isLeftBehind({ status, path, drawing }: ExternalReference, now: string | null) {
-  if (status !== 'loaded' || !drawing || !now || folderOf(drawing) === folderOf(now)) return false
-  return (await api.refExists?.(now, path).catch(() => true)) === false
+/** What a drawing that was saved into another folder has left there; empty when it finds the same from its new one. */
+async function leftBehind(xref: ExternalReference, now: string | null): Promise<string> {
+  const { status, path, drawing } = xref
+  if (status !== 'loaded' || !drawing || !now || folderOf(drawing) === folderOf(now)) return ''
+  const found = await drawingFrom(api, now, xref)
+  const file = lastName(path)
+  if (found === 'other') {
+    return `${file} is still shown from the folder that this drawing was saved from. Its new folder leads to another ${file}, which Reload shows.`
+  }
+  return found === 'same'
+    ? ''
+    : `${file} is still in the folder that this drawing was saved from, and won't be found from the new one. Browse… points to where it is.`
 }
-
-const leftBehind = (path: string): string =>
-  `${lastName(path)} is still in the folder that this drawing was saved from, and won't be found from the new one. Browse… points to where it is.`
 
 /** A finished plot isn't kept back any longer for a drive that may have gone. */
 const LONGEST_LOOK_MS = 3000

@@ -10,7 +10,7 @@ import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { listed } from '../app/opening/openingNotes.ts'
 import { fileVersionOf } from '../app/saving/writing.ts'
-import { shownUnits } from '../app/units.ts'
+import { recalledUnits, shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { unitsName } from '../tools/clipboard.ts'
 import { Tool } from '../tools/tool.ts'
@@ -22,6 +22,8 @@ export interface PickedDrawing {
   /** As the new reference writes it. */
   path: string
   xdoc: Document
+  /** What its lengths count in, as far as anybody knows. */
+  units: number
   version?: string
 }
 
@@ -44,7 +46,8 @@ async function pickXref(
   try {
     const version = (await fileVersionOf(api, file.path))?.version
     const xdoc = await readChosen(file, cancel)
-    return { file, path: writtenPath(drawing, file), xdoc, version }
+    const units = xdoc.units || (await recalledUnits(file))
+    return { file, path: writtenPath(drawing, file), xdoc, units, version }
   } catch (error) {
     if (codeOf(error) !== 'CANCELLED') {
       app.toast(`XATTACH: ${file.name} could not be read (${(error as Error).message})`)
@@ -100,7 +103,7 @@ export class XAttachTool extends Tool {
       this.givenAhead = p
       return
     }
-    const { file, path, xdoc, version } = picked
+    const { file, path, xdoc, units, version } = picked
     const name = uniqueXrefName(h.doc, file.name)
     const { isPartial, undrawn, dashes, unsaved } = h.session.transact('Attach xref', (tx) => {
       const block = attachXref(tx, name, path, xdoc, file.path)
@@ -115,11 +118,7 @@ export class XAttachTool extends Tool {
     })
     const more = isPartial ? 'Reload it in External references to show what it refers to.' : ''
     const unseen = undrawn ? `Some of its objects can't be shown: ${listed(undrawn)}.` : ''
-    const size = sizeRemark(
-      xdoc.units,
-      shownUnits(h),
-      h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing',
-    )
+    const size = sizeRemark(units, shownUnits(h), h.vp.layout && !h.vp.mspace ? 'sheet' : 'drawing')
     const remarks = [unsaved, more, unseen, size, dashes].filter(Boolean).join(' ')
     h.toast(
       `XATTACH: ${name} attached${remarks && `. ${remarks}`}`,
@@ -131,6 +130,12 @@ export class XAttachTool extends Tool {
 
 /** A reference keeps its coordinates: in other units, it may be too small to be seen. */
 function sizeRemark(from: number, to: number, place: string): string {
+  if (!from !== !to) {
+    const [its, own] = from
+      ? [`is drawn in ${unitsName(from)}`, 'has no units']
+      : ['has no units', `is in ${unitsName(to)}`]
+    return `It ${its}, and this ${place} ${own}: if its size is wrong, SCALE it.`
+  }
   const scale = unitScale(from, to)
   if (scale === 1) return ''
   const factor = Number(scale.toPrecision(6))

@@ -62,7 +62,7 @@ export function xrefStatusLabel(row: XrefRow): string {
   const { block, status } = row
   if (isInPart(row)) return 'Incomplete'
   if (block.xref.status === 'unreadable') return 'Unreadable'
-  if (block.xref.status === 'pending') return 'Not loaded'
+  if (block.xref.status === 'pending' && status !== 'Unreferenced') return 'Not loaded'
   return block.xref.status === 'circular' ? 'Circular reference' : status
 }
 
@@ -81,10 +81,6 @@ export const reloadReference: XrefAction = async (drawing, name) => {
   const tracker = refusalTracker()
   const files = new XrefFiles(api, path)
   const read = tracker.wrap(files.find)
-  const pictures = {
-    imageRead: tracker.wrap((host: string, image: string) => api.imageRead(host, image)),
-    held: (image: string) => tracker.held(image),
-  }
   const load = async (keepsWhole: boolean) => {
     const status = await loadOneXref(doc, name, read, files.parse, {
       showsWhole: keepsWhole ? wholeNow(doc, name) : undefined,
@@ -92,7 +88,9 @@ export const reloadReference: XrefAction = async (drawing, name) => {
       depth: LEVELS,
       host: path,
     })
-    if (status === 'loaded') await loadDrawingImages(pictures, doc, path, { retry: true })
+    if (status === 'loaded') {
+      await loadDrawingImages({ imageRead: api.imageRead, tracker }, doc, path, { retry: true })
+    }
     return status
   }
   let status = await load(true)

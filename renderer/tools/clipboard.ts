@@ -16,7 +16,9 @@ import { NameFinder, Needs } from '../../src/core/edit/neededNames.ts'
 import { boxAround } from '../../src/core/geometry/bounds.ts'
 import { dimensionContent } from '../../src/core/geometry/dimensionContent.ts'
 import { INSUNITS } from '../../src/core/geometry/measure.ts'
+import { getLayer } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
+import { hidesOwn } from '../../src/core/model/shownContent.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type {
   Box,
@@ -27,6 +29,7 @@ import type {
   Point,
   TextStyle,
 } from '../../src/core/model/types.ts'
+import { snapToGrid } from '../../src/core/scene/draw/draftingGrid.ts'
 import { refusalTracker } from '../../src/core/xref/loading.ts'
 import { relativePath } from '../../src/core/xref/paths.ts'
 import type { Command } from '../app/commands/registry.ts'
@@ -34,9 +37,11 @@ import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { imagePaths, loadDrawingImages } from '../app/opening/images.ts'
 import { readDxfAsync } from '../app/opening/readerThread.ts'
+import { firstOf } from '../app/opening/references.ts'
 import { Queue } from '../app/queue.ts'
 import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
+import { toast } from '../dialogs/kit.ts'
 import { unlistedMarkups } from '../markups/visibility.ts'
 import { pickPoint } from './pickPoint.ts'
 
@@ -86,6 +91,18 @@ export function clipboardCommands(app: AppHost): readonly Command[] {
   ]
 }
 
+/** Copied objects travel as text, which no field and no note means. The command line takes them for what they are. */
+export function keepObjectsOutOfFields(commandBox: HTMLElement): void {
+  const refuse = (event: ClipboardEvent) => {
+    if (event.target === commandBox) return
+    if (drawingText(event.clipboardData?.getData('text/plain')) === null) return
+    event.preventDefault()
+    event.stopPropagation()
+    toast('The clipboard holds drawing objects, not text.')
+  }
+  document.addEventListener('paste', refuse, { capture: true })
+}
+
 /** Copies what is selected; with `base` the user first says which point it is held by. */
 function copyClip(app: AppHost, { base = false } = {}): void {
   const ids = [...app.vp.selection]
@@ -94,7 +111,13 @@ function copyClip(app: AppHost, { base = false } = {}): void {
     return
   }
   if (base) pickPoint(app, 'COPYBASE  Specify base point:', (p) => void copy(app, ids, p))
-  else void copy(app, ids, lowerLeftCorner(app.vp))
+  else void copy(app, ids, heldBy(app.vp))
+}
+
+/** The point that a copy is held by when nobody says so. With grid snap on, it lies on the grid as its source does. */
+function heldBy(vp: AppHost['vp']): Point | null {
+  const corner = lowerLeftCorner(vp)
+  return corner && vp.settings.gridSnap ? snapToGrid(corner, vp.gridSnapSpacing()) : corner
 }
 
 /** Of what is selected; endless lines have none but the point that they go through. */
@@ -121,12 +144,15 @@ function linesOf(e: DimensionEntity, doc: Document): Box | null {
   return boxAround(dimensionContent(e, doc).entities.filter(({ type }) => type !== 'POINT'))
 }
 
-/** Whoever copies all that can be selected means the rest as well. */
+/** How many objects locked layers hold back from whoever copies all that can be selected, and means the rest, too. */
 function heldBackByLocks(vp: AppHost['vp'], copied: ReadonlySet<number>): number {
-  const { index } = vp
-  const isLeft = (e: Entity) => !copied.has(e.id) && index.sees(e) && index.bboxOf(e)
-  const others = vp.doc.entities.filter(isLeft)
-  return others.some((entity) => vp.isSelectable(entity)) ? 0 : others.length
+  let count = 0
+  for (const entity of vp.doc.entities) {
+    if (copied.has(entity.id) || !vp.sees(entity) || !vp.index.bboxOf(entity)) continue
+    if (vp.isSelectable(entity)) return 0
+    count += 1
+  }
+  return count
 }
 
 async function copy(app: AppHost, ids: readonly number[], base: Point | null): Promise<void> {
@@ -249,7 +275,7 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   // New references of a drawing that has a folder are being loaded.
   const references = homePath(app.active) ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
-  notes.push(...hiddenNotes(fragment, app.fileDoc))
+  notes.push(...hiddenNotes(app, pasted))
   const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
   if (dashes) notes.push(dashes)
   notes.push(...fontNotes(fragment, app.fileDoc))
@@ -292,10 +318,8 @@ async function showPictures(app: AppHost, pasted: readonly Entity[]): Promise<vo
   for (const path of found) doc.images.set(path, shown.get(path)!)
   if (home && found.length < missing.length) {
     // Whether files outside its folder may be read is asked when the drawing is opened again.
-    const imageRead = refusalTracker().wrap((host: string, path: string) =>
-      api.imageRead(host, path),
-    )
-    await loadDrawingImages({ imageRead }, doc, home, { retry: true })
+    const reader = { imageRead: api.imageRead, tracker: refusalTracker() }
+    await loadDrawingImages(reader, doc, home, { retry: true })
   }
   if (app.fileDoc === doc) app.vp.refreshStructure()
 }
@@ -319,15 +343,16 @@ function pasteNotes(
   return notes
 }
 
-/** The user may look for what lies on a layer that is hidden here. */
-function hiddenNotes({ entities }: Document, { layers }: Document): string[] {
-  const own = new NameFinder(layers)
-  const names = new Set(entities.flatMap(({ layer }) => own.key(layer) ?? []))
-  const hidden = [...names].filter((name) => {
-    const { frozen, visible } = layers.get(name)!
-    return frozen || !visible
-  })
-  return hidden.length ? [`on layers that are off or frozen here: ${hidden.join(', ')}`] : []
+/** Whoever sees nothing come would paste again. */
+function hiddenNotes({ vp, doc }: AppHost, { block, entities }: PasteResult): string[] {
+  const pasted = (block !== null && doc.blocks.get(block)?.entities) || entities
+  const hidden = pasted.filter((entity) => !vp.sees(entity))
+  if (!hidden.length) return []
+  // What a block holds may be hidden although its own layer shows.
+  const onHidden = hidden.filter((e) => e.type !== 'INSERT' || hidesOwn(getLayer(doc, e.layer)))
+  const layers = [...new Set(onHidden.map(({ layer }) => layer))]
+  const names = layers.length ? ` (${firstOf(layers)})` : ''
+  return [`${hidden.length} can't be seen, as their layers are off or frozen here${names}`]
 }
 
 /** Dashes may be too long or too short to be seen at another scale; null when they look as they did. */

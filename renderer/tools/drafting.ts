@@ -14,6 +14,7 @@ function numberIn(entry: string): number | null {
 }
 
 class GridTool extends Tool {
+  override readonly withSelected = 'leaves'
   /** The option that waits for its value. */
   protected ask: Option | null = null
 
@@ -23,8 +24,7 @@ class GridTool extends Tool {
   }
 
   protected get spacing(): number {
-    const { gridPaperSpacing, gridSpacing } = this.vp.settings
-    return this.paper ? gridPaperSpacing : gridSpacing
+    return this.paper ? this.vp.settings.gridPaperSpacing : this.vp.gridSnapSpacing()
   }
 
   protected get onPaper(): string {

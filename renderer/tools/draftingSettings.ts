@@ -1,4 +1,5 @@
 /** The drafting switches: kept from one run to the next, and set in the Drafting Settings dialog. */
+import { setModelSpacing } from '../../src/core/model/snapAndGrid.ts'
 import {
   OSNAP_MODES,
   POLAR_STEPS,
@@ -8,6 +9,7 @@ import {
 } from '../../src/core/pick/snapModes.ts'
 import type { GridStyle } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { AppHost } from '../app/host.ts'
+import { isBlankTab } from '../app/tabs.ts'
 import { el, modal, orCancel, select } from '../dialogs/kit.ts'
 import { glyphPath, overlayColours } from '../viewport/overlays.ts'
 import { keepViewportSettings, loadViewportSettings } from '../viewport/storedSettings.ts'
@@ -22,7 +24,10 @@ export function initDrafting(app: AppHost): void {
     hint: 'DSETTINGS',
     run: () => draftingSettings(app),
   })
-  loadViewportSettings(app.vp.settings, () => {
+  const { settings } = app.vp
+  loadViewportSettings(settings, () => {
+    // The drawing that the window begins with was there before them.
+    for (const { doc } of app.tabs.filter(isBlankTab)) setModelSpacing(doc, settings.gridSpacing)
     app.refreshStatus()
     app.vp.requestRender()
   })
@@ -38,6 +43,9 @@ export interface GridPatch {
   paper?: boolean
 }
 
+/** New drawings show at least so many: in them, a unit is as large as a pixel at first. */
+const STEPS_IN_WINDOW = 10
+
 /** Applies and stores what the patch holds. */
 export function setGrid(app: AppHost, patch: GridPatch): void {
   const { settings } = app.vp
@@ -52,7 +60,11 @@ export function setGrid(app: AppHost, patch: GridPatch): void {
   }
   set('grid', on)
   if (paper) set('gridPaperSpacing', spacing)
-  else set('gridSpacing', spacing)
+  else if (spacing !== undefined) {
+    setModelSpacing(app.fileDoc, spacing)
+    // What is right for a plan may span all of a new drawing.
+    if (spacing * STEPS_IN_WINDOW <= app.vp.view.height) set('gridSpacing', spacing)
+  }
   set('gridSnap', snap)
   set('gridMajor', major)
   set('gridStyle', style)

@@ -3,6 +3,7 @@ import { type TransformedAhead, transformedAhead } from '../../src/core/edit/tra
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import type { Steps } from '../../src/core/model/steps.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
+import type { PickOptions } from '../../src/core/pick/pick.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { findEntities } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
@@ -19,14 +20,13 @@ export class Selector {
   readonly vp: Viewport
   /** A click on nothing clears the selection: only in the idle Select tool. */
   readonly clearOnEmpty: boolean
+  private readonly picking: PickOptions
   start: Point | null = null
-  /** What was selected before each pick, and what the last one has left. */
-  private before: Set<number>[] = []
-  private left: Set<number> | null = null
 
-  constructor(vp: Viewport, clearOnEmpty = false) {
+  constructor(vp: Viewport, clearOnEmpty = false, picking: PickOptions = {}) {
     this.vp = vp
     this.clearOnEmpty = clearOnEmpty
+    this.picking = picking
   }
 
   down(_p: Point, ev: ToolEvent): void {
@@ -52,7 +52,7 @@ export class Selector {
     if (!start) return false
     const found = ev.dragged
       ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))
-      : [vp.pick(ev.raw)?.id ?? 0].filter(Boolean)
+      : [vp.pick(ev.raw, this.picking)?.id ?? 0].filter(Boolean)
     if (!found.length) {
       if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
       return true
@@ -63,24 +63,14 @@ export class Selector {
       if (ev.shiftKey) selection.delete(id)
       else selection.add(id)
     }
-    if (vp.selection !== this.left) this.before = []
-    this.before.push(vp.selection)
-    this.select(selection)
+    vp.setSelection(selection)
     return true
   }
+}
 
-  private select(ids: Set<number>): void {
-    this.vp.setSelection(ids)
-    this.left = this.vp.selection
-  }
-
-  /** Undoes the last pick; false when something else has changed the selection since, or nothing was picked. */
-  unpick(): boolean {
-    const before = this.vp.selection === this.left && this.before.pop()
-    if (!before) return false
-    this.select(before)
-    return true
-  }
+/** For commands that need lines. */
+export function lineSelector(vp: Viewport): Selector {
+  return new Selector(vp, false, { onlyByLines: true })
 }
 
 /** The entities of these ids that an undo has left in the drawing shown, in the order of the ids. */
@@ -94,6 +84,7 @@ export function stillThere(vp: Viewport, ids: readonly number[]): Entity[] {
  * user choose ("select") and then runs ("go").
  */
 export abstract class ModifyTool extends Tool {
+  override readonly withSelected = 'takes'
   readonly sel = new Selector(this.vp)
   /** The objects the command acts on, in the order they were chosen. */
   ids: number[] = []
@@ -152,10 +143,6 @@ export abstract class ModifyTool extends Tool {
     return this.phase === 'select'
   }
 
-  override unpick(): boolean {
-    return this.phase === 'select' && this.sel.unpick()
-  }
-
   override activate(): void {
     super.activate()
     this.ids = [...this.vp.selection]
@@ -180,8 +167,8 @@ export abstract class ModifyTool extends Tool {
     if (ev.key === 'Escape') {
       if (this.phase === 'go' && this.reset) {
         this.reset()
-        this.isGoing = false
         this.vp.setSelection([])
+        this.isGoing = false
         this.h.refreshPrompt()
       } else this.cancel()
       return true

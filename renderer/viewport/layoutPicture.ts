@@ -87,10 +87,9 @@ export class LayoutPicture {
   }
 
   private gridKey(): string {
-    const { settings, mspace } = this.vp
-    const { grid, gridSpacing, gridPaperSpacing, gridMajor, gridStyle } = settings
+    const { grid, gridMajor, gridStyle } = this.vp.settings
     if (!grid) return ''
-    return JSON.stringify([mspace ? gridSpacing : gridPaperSpacing, gridMajor, gridStyle])
+    return JSON.stringify([this.vp.gridSnapSpacing(), gridMajor, gridStyle])
   }
 
   private modelScene(frozen: string[]): Scene {
@@ -103,18 +102,16 @@ export class LayoutPicture {
     const { vp, last } = this
     const { mspace, selection, settings } = vp
     const { gridMajor: major, gridStyle: style } = settings
-    const grid = (spacing: number) => (canvas: DrawingContext, view: DisplayView) => {
-      const lines: GridSettings = { spacing, major, style }
-      drawGrid(canvas, view, lines, false)
-    }
+    const lines: GridSettings = { spacing: vp.gridSnapSpacing(), major, style }
+    const grid = (canvas: DrawingContext, view: DisplayView) => drawGrid(canvas, view, lines, false)
     const options: LayoutOptions = {
       ...vp.sceneOpts(),
       highlightColor: HIGHLIGHT_ON_PAPER,
       highlight: mspace ? null : selection,
       modelHighlight: mspace ? selection : null,
       activeVp: mspace?.sheetWindow ?? null,
-      modelGrid: settings.grid && mspace ? grid(settings.gridSpacing) : null,
-      paperGrid: settings.grid && !mspace ? grid(vp.gridSnapSpacing()) : null,
+      modelGrid: settings.grid && mspace ? grid : null,
+      paperGrid: settings.grid && !mspace ? grid : null,
     }
     this.drawLower(key, paper, scene, options)
     last.bitmap.clear(key.pxWidth, key.pxHeight)

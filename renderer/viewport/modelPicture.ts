@@ -132,9 +132,9 @@ export class ModelPicture {
     ctx.fillStyle = this.vp.background
     ctx.fillRect(0, 0, canvas.width, canvas.height)
     if (!settings.grid) return
-    const { gridSpacing: spacing, gridMajor: major, gridStyle: style } = settings
+    const { gridMajor: major, gridStyle: style } = settings
     ctx.setTransform(dpr, 0, 0, dpr, 0, 0)
-    drawGrid(ctx, view, { spacing, major, style }, settings.dark)
+    drawGrid(ctx, view, { spacing: this.vp.gridSnapSpacing(), major, style }, settings.dark)
     ctx.setTransform(1, 0, 0, 1, 0, 0)
   }
 

@@ -9,6 +9,7 @@ import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
 import type { Moved } from '../../src/core/model/journal.ts'
 import { paperMmPerUnit, paperRects } from '../../src/core/model/layouts.ts'
 import type { ChangeInfo, Session } from '../../src/core/model/session.ts'
+import { modelSpacing } from '../../src/core/model/snapAndGrid.ts'
 import { drain, type Steps } from '../../src/core/model/steps.ts'
 import type {
   Box,
@@ -533,8 +534,12 @@ export class Viewport {
   }
 
   isSelectable(entity: Entity): boolean {
-    const { doc, shownIndex } = this
-    return shownIndex.sees(entity) && !isLocked(doc, entity)
+    return this.sees(entity) && !isLocked(this.doc, entity)
+  }
+
+  /** Whether no layer hides the entity here. */
+  sees(entity: Entity): boolean {
+    return this.shownIndex.sees(entity)
   }
 
   selectedEntities(): Entity[] {
@@ -550,7 +555,8 @@ export class Viewport {
    * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, and the number of a
    * dimension over what it measures: a click there would meet those instead.
    */
-  pickLine(p: Point, options: PickOptions = {}): Entity | null {
+  pickLine(p: Point, given: PickOptions = {}): Entity | null {
+    const options = { ...given, onlyByLines: true }
     const topmost = this.pick(p, options)
     const exclude = new Set<number>()
     let found = topmost
@@ -605,7 +611,7 @@ export class Viewport {
   /** In units of the space shown: what is set, not the coarser grid seen from afar. */
   gridSnapSpacing(): number {
     const { layout, mspace, settings } = this
-    if (!layout || mspace) return settings.gridSpacing
+    if (!layout || mspace) return modelSpacing(this.doc)
     return settings.gridPaperSpacing / paperMmPerUnit(layout.plot)
   }
 

@@ -39,16 +39,19 @@ export interface OpenOptions {
 /** What the window hands over to be kept. A Blob need not be in one piece, nor held by the page. */
 export type Content = Uint8Array | Blob
 
-export interface SaveOptions {
-  bytes: Content
+export interface SaveQuestion {
   /** A bare file name or a full path. */
   defaultPath?: string | null
   filters?: FileFilter[]
-  /** The file the drawing came from: should the user choose it, it is treated as by `writeFile`. */
-  read?: FileVersion | null
   /** A file that the user may not choose, or only after agreeing to what it would lose. */
   protect?: string | null
   loss?: string | null
+}
+
+export interface SaveOptions extends SaveQuestion {
+  bytes: Content
+  /** The file the drawing came from: should the user choose it, it is treated as by `writeFile`. */
+  read?: FileVersion | null
 }
 
 export interface SaveResult {
@@ -258,10 +261,15 @@ export interface Requests {
   readFile(path: string): Promise<Uint8Array>
   openDropped?(file: DroppedFile): Promise<OpenedFile | null>
   saveFile(options: SaveOptions): Promise<SaveResult | null>
+  /** Asks as `saveFile` does, when the place matters to the content: that then goes there by `writeFile`. */
+  saveTarget?(question: SaveQuestion): Promise<string | null>
   /** With `read`, a version that another program has written since is kept under a name of its own. */
   writeFile(path: string, bytes: Content, read?: FileVersion | null): Promise<SaveResult>
-  /** Which file a path leads to, in the version that was read last; null when there is none. */
-  fileVersion?(path: string): Promise<FileVersion | null>
+  /**
+   * Which file a path leads to, in the version that was read last; null when there is none. With `read`, that is the
+   * answer as long as no other program has changed the file since.
+   */
+  fileVersion?(path: string, read?: FileVersion | null): Promise<FileVersion | null>
   xrefRead(drawing: string, reference: string): Promise<RefFile<FoundDrawing>>
   /**
    * The version of the file that `xrefRead` would read now: `known` as long as that is the same file. Null when there
@@ -269,8 +277,8 @@ export interface Requests {
    */
   xrefVersion?(drawing: string, reference: string, known?: string): Promise<string | null>
   imageRead(drawing: string, reference: string): Promise<RefFile<FoundImage>>
-  /** Whether a drawing or picture is where that drawing looks for it, the user's consent aside. */
-  refExists?(drawing: string, reference: string): Promise<boolean>
+  /** The drawing or picture that this drawing refers to so, the user's consent aside; null when there is none. */
+  refFile?(drawing: string, reference: string): Promise<string | null>
   refsDecide(drawing: string, load: boolean, paths: string[]): Promise<boolean>
 
   /** The stored JSON value; undefined when the key has none. */

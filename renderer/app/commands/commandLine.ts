@@ -114,15 +114,11 @@ export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: Com
     app.vp.renewPointer()
     app.refreshPrompt()
   }
-  const pasted = (event: ClipboardEvent) => {
+  box.addEventListener('paste', (event) => {
     if (drawingText(event.clipboardData?.getData('text/plain')) === null) return
     event.preventDefault()
-    event.stopPropagation()
-    if (event.target === box) app.commands.run('pasteclip')
-    else toast('The clipboard holds drawing objects, not text.')
-  }
-  // Copied objects travel as text, which no field and no note means.
-  document.addEventListener('paste', pasted, { capture: true })
+    app.commands.run('pasteclip')
+  })
   box.addEventListener('keydown', (event) => {
     const { key } = event
     if (event.isComposing || event.ctrlKey || event.altKey || event.metaKey) return

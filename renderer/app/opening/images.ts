@@ -1,15 +1,16 @@
 /** The raster pictures that a drawing names: finds their files, unpacks them, and gives their pixels. */
-import type { FoundImage } from '../../../src/api/contract.ts'
+import type { FoundImage, RefFile } from '../../../src/api/contract.ts'
 import type { Document, LoadedImage, Point } from '../../../src/core/model/types.ts'
 import { pictureSize } from '../../../src/core/objects/pictureSize.ts'
+import type { RefusalTracker } from '../../../src/core/xref/loading.ts'
 
 /** For all pictures of a drawing together: a gigabyte once they are unpacked. */
 const MOST_PIXELS = 2 ** 28
 
 export interface ImageReader {
-  imageRead(drawing: string, path: string): Promise<FoundImage | null>
-  /** Whether the picture that was last asked for under this path is there, but not allowed yet. */
-  held?(path: string): boolean
+  imageRead(drawing: string, path: string): Promise<RefFile<FoundImage>>
+  /** Notes which pictures are there, but not allowed yet. */
+  tracker: RefusalTracker
 }
 
 export interface ImageLoading {
@@ -31,7 +32,7 @@ export function imagePaths(doc: Document): Map<string, string> {
 
 /** Fills the drawing's table of pictures and answers the paths that could not be loaded. */
 export async function loadDrawingImages(
-  { imageRead, held }: ImageReader,
+  { imageRead, tracker }: ImageReader,
   doc: Document,
   drawing: string | null,
   { retry = false, signal }: ImageLoading = {},
@@ -45,15 +46,16 @@ export async function loadDrawingImages(
   let pixels = MOST_PIXELS
   for (const { bitmap } of images.values()) pixels -= pixelsOf(bitmap as ImageBitmap | undefined)
   const found: FoundPicture[] = []
+  const read = tracker.wrap(imageRead)
   for (const path of wanted) {
     if (signal?.aborted) break
     const picture = await findPicture(async () => {
       if (!drawing) return null
-      const found = await imageRead(drawing, path)
+      const found = await read(drawing, path)
       const asWritten = written.get(path)
-      if (found || held?.(path) || !asWritten || asWritten === path) return found
+      if (found || tracker.held(path) || !asWritten || asWritten === path) return found
       // A reference may also count from the folder of the drawing that shows it.
-      return imageRead(drawing, asWritten)
+      return read(drawing, asWritten)
     })
     if (typeof picture === 'string') images.set(path, { status: picture })
     else found.push({ ...picture, path })

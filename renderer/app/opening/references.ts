@@ -6,7 +6,7 @@ import type { Api } from '../../../src/api/contract.ts'
 import type { Document, LackingReference } from '../../../src/core/model/types.ts'
 import { loadOneXref, refusalTracker, xrefReads } from '../../../src/core/xref/loading.ts'
 import { lastName } from '../../../src/core/xref/paths.ts'
-import { ownXrefs } from '../../../src/core/xref/records.ts'
+import { ownXrefs, wantedXrefs } from '../../../src/core/xref/records.ts'
 import { counted, el, modal } from '../../dialogs/kit.ts'
 import { doneTyping } from '../../dialogs/typing.ts'
 import { loadDrawingImages } from './images.ts'
@@ -61,10 +61,8 @@ export async function loadDrawingRefs(
   const files = new XrefFiles(api, drawing, options)
   const read = log.wrap(tracker.wrap(files.find))
   const imageReader = {
-    imageRead: tracker.wrap((host: string, path: string) =>
-      files.unlessSilent(path, api.imageRead(host, path)),
-    ),
-    held: (path: string) => tracker.held(path),
+    imageRead: (host: string, path: string) => files.unlessSilent(path, api.imageRead(host, path)),
+    tracker,
   }
 
   /** References that lack something only because it was held back, in them or further down. */
@@ -88,8 +86,7 @@ export async function loadDrawingRefs(
     return unloaded
   }
 
-  // Whoever has unloaded a reference doesn't want to see it.
-  await load(ownXrefs(doc).flatMap(({ name, xref }) => (xref.status === 'unloaded' ? [] : name)))
+  await load(wantedXrefs(doc).map(({ name }) => name))
   let images = await loadImages(false)
   const asked = new Set<string>()
   let isDeclined = false

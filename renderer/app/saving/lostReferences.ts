@@ -1,38 +1,89 @@
 /** A drawing saved into another folder looks for its references from there. */
 import type { Api } from '../../../src/api/contract.ts'
-import type { Document } from '../../../src/core/model/types.ts'
-import { folderOf, lastName, leadsElsewhere } from '../../../src/core/xref/paths.ts'
+import type { Document, ExternalReference, LoadedImage } from '../../../src/core/model/types.ts'
+import { folderOf, lastName, samePath } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { firstOf } from '../opening/references.ts'
 
-/** Says which of the references shown now the file at `to` won't find, or will find others for; else empty. */
+type ReferenceApi = Pick<Api, 'refFile' | 'xrefVersion' | 'imageRead'>
+
+/** What a drawing finds where another folder's has a file: the same, a file of other content, or nothing. */
+type Found = 'same' | 'other' | 'nothing'
+
+/** Says which of the files shown now the drawing at `to` won't find, or finds others for; else empty. */
 export async function lostReferences(
-  { refExists, xrefVersion }: Pick<Api, 'refExists' | 'xrefVersion'>,
+  api: ReferenceApi,
   doc: Document,
   from: string | null,
   to: string | null,
 ): Promise<string> {
-  if (!refExists || !to || (from && folderOf(from) === folderOf(to))) return ''
-  const xrefs = ownXrefs(doc).filter(({ xref }) => xref.status === 'loaded')
-  const images = [...(doc.images ?? [])].filter(([, { status }]) => status === 'loaded')
-  const paths = [...xrefs.map(({ xref }) => xref.path), ...images.map(([path]) => path)]
-  const lost: string[] = []
-  for (const path of paths) {
-    if (!(await refExists(to, path).catch(() => true))) lost.push(path)
+  if (!to || (from && folderOf(from) === folderOf(to))) return ''
+  const names: Record<Found, Set<string>> = {
+    same: new Set(),
+    other: new Set(),
+    nothing: new Set(),
   }
-  const others: string[] = []
-  for (const { path, resolved, version } of xrefs.map(({ xref }) => xref)) {
-    if (lost.includes(path) || !resolved || !leadsElsewhere(to, path, resolved)) continue
-    // A copy that was taken along is no other drawing.
-    const found = await xrefVersion?.(to, path, version).catch(() => null)
-    if (!found || found !== version) others.push(path)
+  for (const { xref } of ownXrefs(doc)) {
+    if (xref.status !== 'loaded') continue
+    names[await drawingFrom(api, to, xref)].add(lastName(xref.path))
   }
-  const named = (all: readonly string[]) => firstOf(all.map(lastName))
+  for (const [path, image] of doc.images ?? []) {
+    if (image.status !== 'loaded') continue
+    names[await pictureFrom(api, to, path, image, from)].add(lastName(path))
+  }
+  const lost = firstOf([...names.nothing])
+  const others = firstOf([...names.other])
   return [
-    lost.length && `Not found from the new folder: ${named(lost)}. Copy them there too.`,
-    others.length &&
-      `From the new folder, the drawing refers to another file, which shows when it is opened again: ${named(others)}.`,
+    lost && `Not found from the new folder: ${lost}. Copy them there too.`,
+    others &&
+      `From its new place, the drawing refers to other files of the same name, which show when it is opened again: ${others}.`,
   ]
     .filter(Boolean)
     .join(' ')
+}
+
+/** What a drawing at `to` finds for a reference that is loaded. */
+export function drawingFrom(
+  api: ReferenceApi,
+  to: string,
+  { path, resolved, version }: ExternalReference,
+): Promise<Found> {
+  const isCopy = async () => !!version && (await api.xrefVersion?.(to, path, version)) === version
+  return foundFrom(api, to, path, resolved, isCopy)
+}
+
+function pictureFrom(
+  api: ReferenceApi,
+  to: string,
+  path: string,
+  { file }: LoadedImage,
+  from: string | null,
+): Promise<Found> {
+  const bytesFor = async (drawing: string) => {
+    const found = await api.imageRead(drawing, path)
+    return found && 'bytes' in found ? found.bytes : null
+  }
+  const isCopy = async () => {
+    const [before, now] = [from && (await bytesFor(from)), await bytesFor(to)]
+    return !!before && before.length === now?.length && before.every((byte, i) => byte === now[i])
+  }
+  return foundFrom(api, to, path, file, isCopy)
+}
+
+async function foundFrom(
+  { refFile }: ReferenceApi,
+  to: string,
+  path: string,
+  shown: string | undefined,
+  isCopy: () => Promise<boolean>,
+): Promise<Found> {
+  try {
+    const file = refFile ? await refFile(to, path) : shown
+    if (!file) return 'nothing'
+    // What was copied along is nothing new.
+    return !shown || samePath(file, shown) || (await isCopy()) ? 'same' : 'other'
+  } catch {
+    // Nobody knows: its drive doesn't answer.
+    return 'same'
+  }
 }

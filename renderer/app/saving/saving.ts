@@ -3,9 +3,6 @@
  * with: the user may draw on, or look at another drawing, while a long conversion runs.
  */
 import { ctrlSaveRoute, DWG_SAVE_VERSIONS } from '../../../src/core/dwg/saveRules.ts'
-import type { Document } from '../../../src/core/model/types.ts'
-import { relativePath } from '../../../src/core/xref/paths.ts'
-import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
@@ -267,14 +264,13 @@ async function afterSave(
     tab.acceptedStep = undefined
     void app.autosave.discard(tab)
   } else tab.acceptedStep = step
-  if (path && !home) countFrom(path, tab.doc)
   app.updateTitle()
   app.help.event('file:saved')
   const lost = await lostReferences(api, tab.doc, home, path)
   if (lost) saved.warning = warning ? `${warning} ${lost}` : lost
 }
 
-/** Another drawing was saved over the file of a tab: that one has no file any more, and no claim to its name. */
+/** Another drawing was saved over the file of a tab: that one has neither the file nor its name any more. */
 function releasePath(app: App, saved: DocState, path: string, realPath?: string): void {
   const others = app.tabs.filter((tab) => tab !== saved)
   const tab = findTabByPath(others, path, realPath)
@@ -282,14 +278,6 @@ function releasePath(app: App, saved: DocState, path: string, realPath?: string)
   tab.file = { ...tab.file, path: null, read: null, name: copyName(tab.file.name) }
   tab.original = null
   tab.session.markSaved(-1)
-}
-
-/**
- * References attached before a drawing had a folder are written from now on as those attached later: they are
- * found again when that folder is moved.
- */
-function countFrom(path: string, doc: Document): void {
-  for (const { xref } of ownXrefs(doc)) xref.path = relativePath(path, xref.path)
 }
 
 /**

@@ -2,7 +2,13 @@
  * Saving a drawing: its DXF bytes, and a DWG through the host's converter, which is read back and compared
  * before it may replace a file.
  */
-import type { Api, Content, FileVersion, SaveResult } from '../../../src/api/contract.ts'
+import type {
+  Api,
+  Content,
+  FileVersion,
+  SaveQuestion,
+  SaveResult,
+} from '../../../src/api/contract.ts'
 import { isOdaDwgVersion } from '../../../src/core/dwg/saveRules.ts'
 import { changedLooks, compareDocuments } from '../../../src/core/dxf/readBack.ts'
 import {
@@ -16,6 +22,7 @@ import { rootOf } from '../../../src/core/model/document.ts'
 import { snapshotOf } from '../../../src/core/model/snapshot.ts'
 import { nextTask } from '../../../src/core/model/steps.ts'
 import type { Document, Entity, WriteReport } from '../../../src/core/model/types.ts'
+import { countFrom, hasFullPaths } from '../../../src/core/xref/fullPaths.ts'
 import { baseName, savePathIn } from '../fileNames.ts'
 import { converterOf, type DwgConverter } from '../opening/conversion.ts'
 import { readDxfAsync } from '../opening/readerThread.ts'
@@ -152,19 +159,46 @@ interface Destination {
   onTaken?(): void
 }
 
-type FilesApi = Pick<Api, 'writeFile' | 'saveFile' | 'fileVersion'>
+type FilesApi = Pick<Api, 'writeFile' | 'saveFile' | 'saveTarget' | 'fileVersion'>
 type Delivery = SaveResult & Pick<SavedFile, 'read'>
 type DwgApi = FilesApi & Pick<Api, 'isDesktop' | 'dwgAvailable' | 'dwgToDxf' | 'dxfToDwg'>
 
 /** Null when the user cancelled. */
-export async function saveDxf(
+export function saveDxf(
   api: FilesApi,
   doc: Document,
   destination: Destination,
 ): Promise<SavedFile | null> {
-  const { content, report } = await writtenDxf(doc, destination)
-  const saved = await deliver(api, content, destination, 'dxf')
-  return saved && { ...savedFile(saved, report), path: saved.path ?? null }
+  return savedFromPlace(api, doc, destination, 'dxf', async (placed) => {
+    const { content, report } = await writtenDxf(doc, placed)
+    const saved = await deliver(api, content, placed, 'dxf')
+    return saved && { ...savedFile(saved, report), path: saved.path ?? null }
+  })
+}
+
+/**
+ * Runs a save. What a drawing without a folder refers to is named in the file as seen from its first one, so that has
+ * to be known before.
+ */
+async function savedFromPlace<Place extends Destination, Saved>(
+  api: FilesApi,
+  doc: Document,
+  destination: Place,
+  format: 'dxf' | 'dwg',
+  save: (destination: Place) => Promise<Saved | null>,
+): Promise<Saved | null> {
+  const { path, fromPath } = destination
+  if (path || fromPath || !api.saveTarget || !hasFullPaths(doc)) return save(destination)
+  const target = await api.saveTarget(questionFor(destination, format))
+  if (!target) return null
+  const undo = countFrom(target, doc)
+  let saved: Saved | null = null
+  try {
+    saved = await save({ ...destination, path: target })
+    return saved
+  } finally {
+    if (!saved) undo()
+  }
 }
 
 export interface DwgDestination extends Destination {
@@ -179,15 +213,25 @@ export async function saveDwg(
   doc: Document,
   destination: DwgDestination,
 ): Promise<SavedDwg | null> {
-  const { version = 'r2000', confirmDifferences } = destination
   if (!api.isDesktop) throw new Error('Saving DWG needs the desktop app.')
-  const options = saveWriterOpts('dwg', version)
-  const written = await writtenDxf(doc, destination, options)
-  const { report } = written
   const { available, reason } = await api.dwgAvailable()
   if (!available) {
     throw new Error(`The DWG converter is not available: ${reason || 'unknown reason'}.`)
   }
+  return savedFromPlace(api, doc, destination, 'dwg', (placed) =>
+    convertedAndSaved(api, doc, placed),
+  )
+}
+
+async function convertedAndSaved(
+  api: DwgApi,
+  doc: Document,
+  destination: DwgDestination,
+): Promise<SavedDwg | null> {
+  const { version = 'r2000', confirmDifferences } = destination
+  const options = saveWriterOpts('dwg', version)
+  const written = await writtenDxf(doc, destination, options)
+  const { report } = written
   const { dwgBytes } = await api.dxfToDwg(written.content, version)
   const verification = await verify(api, dwgBytes, written, options)
   if (!verification.ok && confirmDifferences) {
@@ -215,28 +259,35 @@ function savedFile(
 async function deliver(
   api: FilesApi,
   bytes: Content,
-  { path, name, fromPath, read = null, protect = null, loss = null }: Destination,
+  destination: Destination,
   format: 'dxf' | 'dwg',
 ): Promise<Delivery | null> {
+  const { path, read = null } = destination
   const saved = path
     ? await api.writeFile(path, bytes, read)
-    : await api.saveFile({
-        bytes,
-        defaultPath: savePathIn(fromPath, `${baseName(name)}.${format}`),
-        filters: [{ name: `AutoCAD ${format.toUpperCase()}`, extensions: [format] }],
-        read,
-        protect,
-        loss,
-      })
+    : await api.saveFile({ bytes, read, ...questionFor(destination, format) })
   return saved && { ...saved, read: await fileVersionOf(api, saved.path) }
+}
+
+function questionFor(
+  { name, fromPath, protect = null, loss = null }: Destination,
+  format: 'dxf' | 'dwg',
+): SaveQuestion {
+  return {
+    defaultPath: savePathIn(fromPath, `${baseName(name)}.${format}`),
+    filters: [{ name: `AutoCAD ${format.toUpperCase()}`, extensions: [format] }],
+    protect,
+    loss,
+  }
 }
 
 /** Which file a path leads to, in the version that the window has; null without a host or a file. */
 export async function fileVersionOf(
   api: Pick<Api, 'fileVersion'>,
   path: string | null | undefined,
+  read?: FileVersion | null,
 ): Promise<FileVersion | null> {
-  return (path && (await api.fileVersion?.(path).catch(() => null))) || null
+  return (path && (await api.fileVersion?.(path, read).catch(() => null))) || null
 }
 
 async function verify(

@@ -1,6 +1,6 @@
 /** The list of hatch patterns in the tool panel: those built in, then those loaded from files. */
 import { loadedPatterns, PATTERN_NAMES } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
-import type { ObjectDefaults } from '../../app/host.ts'
+import type { ObjectDefaults } from '../../app/objectDefaults.ts'
 import { el } from '../../dialogs/kit.ts'
 
 const USUAL = 'ANSI31'

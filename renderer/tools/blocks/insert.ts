@@ -87,17 +87,14 @@ export class InsertTool extends Tool {
         return
       }
       const choices = form.read()
-      // What it shows stays in its own file: the drawing would lose the blocks among its pieces.
-      const isReference = choices?.explode && h.doc.blocks.get(choices.block)?.xref
-      if (choices && !isReference) {
+      if (!choices) h.toast('INSERT: scale must be a non-zero number and rotation a number.')
+      else if (choices.explode && h.doc.blocks.get(choices.block)?.xref) {
+        // The blocks among its pieces belong to its file: no save would keep them.
+        h.toast(`INSERT: ${choices.block} is an external reference, which cannot be exploded.`)
+      } else {
         this.choices = choices
         break
       }
-      h.toast(
-        isReference
-          ? `INSERT: ${choices.block} is an external reference, which cannot be exploded.`
-          : 'INSERT: scale must be a non-zero number and rotation a number.',
-      )
     }
     this.step = 'point'
     h.refreshPrompt()

@@ -52,7 +52,6 @@ export class MarkTool extends PickTool {
   override activate(): void {
     super.activate()
     this.marks = []
-    this.vp.setSelection([])
   }
 
   override click(p: Point, ev?: ToolEvent): void {
@@ -81,7 +80,9 @@ export class MarkTool extends PickTool {
     super.deactivate()
     const lines = this.lines.map(([a, b]) => makeLine(a, b, this.props()))
     this.marks = []
-    if (lines.length) addEntities(this.h.session, lines, this.label)
+    if (!lines.length) return
+    addEntities(this.h.session, lines, this.label)
+    this.added()
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
@@ -107,17 +108,7 @@ export class CenterlineTool extends PickTool {
 
   override activate(): void {
     super.activate()
-    this.release()
-  }
-
-  override deactivate(): void {
-    super.deactivate()
-    if (this.firstId !== null) this.release()
-  }
-
-  private release(): void {
     this.firstId = null
-    this.vp.setSelection([])
   }
 
   override click(p: Point, ev?: ToolEvent): void {
@@ -150,6 +141,7 @@ export class CenterlineTool extends PickTool {
       )
     }
     addEntities(this.h.session, [line], 'Centerline')
+    this.added()
     this.cancel()
   }
 

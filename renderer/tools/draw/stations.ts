@@ -42,6 +42,7 @@ class PointTool extends Tool {
 }
 
 abstract class PlaceTool extends PickTool {
+  override readonly withSelected = 'takes'
   protected abstract readonly name: string
   protected abstract readonly verb: string
   protected abstract readonly label: string
@@ -162,8 +163,10 @@ abstract class PlaceTool extends PickTool {
     if (!stations) return
     const scale = (block && usualScale(this.vp.doc, block.name)) ?? 1
     const placed = placeAt(stations, { props: this.props(), block, align, scale })
-    if (placed.length) addEntities(h.session, placed, this.label)
-    else h.toast(`${name}: the segment length is longer than the object; nothing placed.`)
+    if (placed.length) {
+      addEntities(h.session, placed, this.label)
+      this.added()
+    } else h.toast(`${name}: the segment length is longer than the object; nothing placed.`)
     this.end()
   }
 

@@ -5,6 +5,7 @@ import { makeHatch, makeMText, makeText } from '../../../src/core/model/entities
 import { codeOf } from '../../../src/core/model/errors.ts'
 import type { Point, PolylineLoop } from '../../../src/core/model/types.ts'
 import { paragraphsOf } from '../../../src/core/text/mtext.ts'
+import { linesOf } from '../../../src/core/text/plainText.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { findHatchBoundary } from '../hatchBoundary.ts'
@@ -40,7 +41,7 @@ class TextTool extends Tool {
     const { text, height } = answer
     h.defaults.textHeight = height
     this.add(
-      text.includes('\n')
+      linesOf(text).length > 1
         ? makeMText(p, height, paragraphsOf(text), this.props())
         : makeText(p, height, text, this.props()),
     )

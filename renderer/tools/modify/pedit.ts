@@ -19,10 +19,10 @@ import { boxAround } from '../../../src/core/geometry/bounds.ts'
 import type { Session } from '../../../src/core/model/session.ts'
 import type { Entity, Point, PolylineEntity } from '../../../src/core/model/types.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
-import { Selector, stillThere } from '../modifyTool.ts'
+import { lineSelector, stillThere } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import { lengthOf } from '../typedNumbers.ts'
-import { orRefuse } from './kit.ts'
+import { orRefuse, tellJoined } from './kit.ts'
 import { VertexEditor } from './peditVertices.ts'
 
 /** What the command waits for. */
@@ -47,7 +47,8 @@ const EACH: ReadonlyMap<string, (e: Entity) => EditSet> = new Map(
 )
 
 export class PeditTool extends Tool {
-  private readonly sel = new Selector(this.vp)
+  override readonly withSelected = 'takes'
+  private readonly sel = lineSelector(this.vp)
   private readonly vertices = new VertexEditor(this.h, (compute) => this.run(compute) !== null)
   private wanted: State = 'pick'
   private ids: number[] = []
@@ -121,8 +122,6 @@ export class PeditTool extends Tool {
   override deactivate(): void {
     super.deactivate()
     this.sel.drop()
-    // What was edited isn't chosen for the next command.
-    if (this.ids.length) this.vp.setSelection([])
     const { session, stepIds } = this
     this.stepIds = []
     const top = session.undoStack.slice(-stepIds.length)
@@ -277,8 +276,8 @@ export class PeditTool extends Tool {
   }
 
   private startJoin(): void {
-    this.wanted = this.isMultiple ? 'fuzz' : 'join'
     if (!this.isMultiple) this.vp.setSelection([])
+    this.wanted = this.isMultiple ? 'fuzz' : 'join'
   }
 
   private joinSelected(): void {
@@ -303,7 +302,10 @@ export class PeditTool extends Tool {
       const found = compute()
       return found.joined ? found : { ...found, change: [] }
     })
-    if (set) this.h.toast(`${set.joined} segment(s) added to ${what}`, 2000)
+    if (set) {
+      const { joined, left } = set
+      tellJoined(this.h, `${joined} segment(s) added to ${what}`, joined && left)
+    }
     this.toOptions()
   }
 

@@ -13,13 +13,13 @@ import type { Draft, Session } from '../../../src/core/model/session.ts'
 import type { DisplayView, MTextEntity, Point } from '../../../src/core/model/types.ts'
 import { worldToScreen } from '../../../src/core/scene/displayView.ts'
 import { faceOf } from '../../../src/core/scene/styles.ts'
+import { lettersHeight } from '../../../src/core/text/lettersHeight.ts'
 import { parseMText, serializeMText } from '../../../src/core/text/mtext.ts'
 import { type EditedText, insertLines, toggleMText } from '../../../src/core/text/mtextEditing.ts'
 import { BESIDE_LETTER } from '../../../src/core/text/mtextLayout.ts'
 import {
   isRawRun,
   isStackRun,
-  isTextRun,
   type MTextModel,
   type OwnLook,
   ownProps,
@@ -69,7 +69,8 @@ interface TextState {
   readonly attach: number
 }
 
-type Written = Pick<MTextEntity, 'text' | 'height'>
+/** What the editor changes of a text. */
+type Written = Pick<MTextEntity, 'text' | 'height' | 'attach' | 'p'>
 
 /** What was last typed, and the caret after it. */
 interface Typing {
@@ -82,9 +83,9 @@ let opened: MTextEditor | null = null
 
 export const isEditingMText = () => opened !== null
 
-/** Takes in what the open editor holds. After a save by its key, the typing goes on. */
+/** Takes in what the open editor holds. While the drawing is saved, the typing goes on. */
 export function commitMText(why?: HandOver): void {
-  if (why === 'save' && opened?.isSavedByKey) opened.takeIn()
+  if (why === 'save') opened?.takeIn()
   else opened?.commit()
 }
 
@@ -103,19 +104,21 @@ export function openMTextEditor(
 }
 
 export class MTextEditor {
-  readonly height: number
   attach: number
   private readonly app: AppHost
   /** The drawing it was opened in. */
   private readonly session: Session
-  private readonly ent: MTextEntity | null
+  /** The text as the drawing has it; null as long as it has none. */
+  private ent: MTextEntity | null
   private readonly newAt: NewText | null
   /** As it was on opening: the text doesn't follow the drawing. */
   private readonly view: DisplayView
   private readonly zoom: number
   private readonly turn: number
   readonly own: Required<OwnLook>
-  /** Of what has no neighbour to look like. */
+  /** Of the letters, when the editor opens. */
+  readonly height: number
+  /** Of text outside every run. Its height is that of the object. */
   private base: RunProps
   private look: TextLook
   private readonly box: HTMLElement
@@ -123,11 +126,8 @@ export class MTextEditor {
   private readonly outer: HTMLElement
   private readonly listening = new AbortController()
   private readonly sizes = new ResizeObserver(() => this.placeTools())
-  /** As it would be written if nothing were changed. */
-  private unchanged = ''
-  isSavedByKey = false
-  /** Whether a height that the whole text gets is that of the object. */
-  private setsHeight = true
+  /** As it was written when the drawing and the editor last held the same. */
+  private stored!: Written
   /** The page's own undo knows nothing of what was formatted, and goes on in other fields. */
   private readonly past: TextState[] = []
   private readonly future: TextState[] = []
@@ -147,7 +147,6 @@ export class MTextEditor {
     this.session = session
     this.ent = ent
     this.newAt = newAt
-    this.height = (ent ?? newAt)?.height || 1
     this.attach = ent?.attach || 1
     this.view = vp.view
     this.zoom = vp.view.zoom
@@ -155,7 +154,9 @@ export class MTextEditor {
     const style = textStyleOf(doc, ent?.style)
     // Shape fonts are never bold.
     const font = shxSubstitute(style?.fontFile || style?.font) ? 'Arial' : faceOf(style)
-    this.own = { height: this.height, widthFactor: style?.widthFactor || 1, font }
+    const height = (ent ?? newAt)?.height || 1
+    this.own = { height, widthFactor: style?.widthFactor || 1, font }
+    this.height = ent ? lettersHeight(ent) : height
     this.base = ownProps(this.own)
     this.look = this.lookOf(this.base)
     this.box = this.textBox()
@@ -185,9 +186,9 @@ export class MTextEditor {
       'aria-multiline': 'true',
       'aria-label': 'Text',
       onkeydown: (event: KeyboardEvent) => this.key(event),
-      // A field of the toolbar had the page's selection; the text's own would now be its start.
-      onfocus: ({ relatedTarget }: FocusEvent) => {
-        if (this.saved && this.tools.contains(relatedTarget as Node)) this.selectRange(this.saved)
+      // A field of the toolbar, or a dialog, had the page's selection: the text would have none, or its start.
+      onfocus: () => {
+        if (this.saved) this.selectRange(this.saved)
       },
       onbeforeinput: (event: InputEvent) => this.beforeInput(event),
       oninput: (event: InputEvent) => {
@@ -233,8 +234,7 @@ export class MTextEditor {
     const { vp } = this.app
     const text = this.ent?.text ?? ''
     this.render(parseMText(text, this.own))
-    this.setsHeight = this.wholeHeight() === this.own.height
-    this.unchanged = this.written().text
+    this.stored = this.written()
     this.session.draft = () => this.draft()
     document.body.append(outer)
     settleStretched(box)
@@ -246,7 +246,9 @@ export class MTextEditor {
     box.addEventListener('focusout', () => this.keepSelection(), { signal })
     const press = ({ target, button }: PointerEvent) => {
       const onlyPans = target === vp.canvas && button === MIDDLE
-      if (!onlyPans && !outer.contains(target as Node)) this.commit()
+      // A save that was begun from here may have questions.
+      const onlyAnswers = (target as Element).closest('dialog') !== null
+      if (!onlyPans && !onlyAnswers && !outer.contains(target as Node)) this.commit()
     }
     // At once: of a double click that opened the editor, the second press lies beside it.
     addEventListener('pointerdown', press, { capture: true, signal })
@@ -303,6 +305,7 @@ export class MTextEditor {
   // The text as page elements
 
   render(model: MTextModel): void {
+    this.setBase(model.base ?? this.base)
     const elements = model.paras.map(({ runs }) => runs.map(runElement))
     const paragraphs = model.paras.map(({ align }, i) => {
       const own = elements[i]
@@ -320,16 +323,17 @@ export class MTextEditor {
     return { paras, base: this.base }
   }
 
-  /** The height that all of the text has, or the object's own. */
-  private wholeHeight(): number {
-    const runs = this.model().paras.flatMap((paragraph) => paragraph.runs.filter(isTextRun))
-    const [first = this.base] = runs.map(({ props }) => props)
-    return runs.every(({ props }) => props.h === first.h) ? first.h : this.own.height
+  private setBase(base: RunProps): void {
+    if (sameProps(base, this.base)) return
+    this.base = base
+    this.look = this.lookOf(base)
+    this.look.dressBox(this.box)
   }
 
   private written(): Written {
-    const height = this.setsHeight ? this.wholeHeight() : this.own.height
-    return { text: serializeMText(this.model(), { ...this.own, height }), height }
+    const { own, attach, insertion: p } = this
+    const height = this.base.h
+    return { text: serializeMText(this.model(), { ...own, height }), height, attach, p }
   }
 
   /** What the page has made of a change is shown as it will be stored. */
@@ -478,7 +482,6 @@ export class MTextEditor {
     this.typing = null
     this.attach = state.attach
     this.tools.querySelector<HTMLSelectElement>('[data-cmd=attach]')!.value = String(state.attach)
-    this.setBase(state.base)
     this.render(state)
     this.place()
     this.selectCells(state.a, state.b)
@@ -499,20 +502,12 @@ export class MTextEditor {
     const [end, from = 0, to = 0] = at
     const edited = fn({ paras, base }, from, to)
     if (!edited) return null
-    if (edited.model.base) this.setBase(edited.model.base)
     this.render(edited.model)
     // What has changed the whole text at a caret must not leave it selected: the next letter would replace it.
     const isAll = from === to && edited.a !== edited.b
     const caret = Math.max(0, edited.b - (end - to))
     this.selectCells(isAll ? caret : edited.a, isAll ? caret : edited.b)
     return { paras, base, a: from, b: to, attach: this.attach }
-  }
-
-  private setBase(base: RunProps): void {
-    if (sameProps(base, this.base)) return
-    this.base = base
-    this.look = this.lookOf(base)
-    this.look.dressBox(this.box)
   }
 
   toggle(key: 'bold' | 'italic' | 'u' | 'o'): void {
@@ -531,8 +526,7 @@ export class MTextEditor {
   // Keys
 
   key(event: KeyboardEvent): void {
-    this.isSavedByKey = isSave(event)
-    if (this.isSavedByKey) return
+    if (isSave(event)) return
     event.stopPropagation()
     if (event.isComposing) return
     const { key } = event
@@ -570,62 +564,64 @@ export class MTextEditor {
 
   // The end
 
+  /** Puts the text into the drawing as it stands. */
   takeIn(): void {
-    const { a, b } = this.state()
-    const entity = this.commit()
-    if (entity) openMTextEditor(this.app, entity).selectCells(a, b)
-  }
-
-  /** Answers the text as it now is in the drawing, if it is there. */
-  commit(): MTextEntity | null {
-    if (opened !== this) return null
     // A number that is still being typed counts.
     const { activeElement } = document
     if (activeElement instanceof HTMLElement && this.tools.contains(activeElement)) {
       activeElement.blur()
+      activeElement.focus()
     }
-    const written = this.written()
+    const { session, ent } = this
+    if (ent) {
+      const changes = this.changes()
+      if (changes) setText(session, ent.id, changes)
+      this.ent = getEntity(session.doc, ent.id) as MTextEntity | null
+    } else this.ent = this.add()
+    this.stored = this.written()
+  }
+
+  commit(): void {
+    if (opened !== this) return
+    this.takeIn()
     this.close()
-    return this.ent ? this.change(this.ent, written) : this.add(written)
   }
 
-  private change(ent: MTextEntity, written: Written): MTextEntity | null {
-    const changes = this.changes(ent, written)
-    if (changes) setText(this.session, ent.id, changes)
-    return getEntity(this.session.doc, ent.id) as MTextEntity | null
-  }
-
-  private changes(ent: MTextEntity, { text, height }: Written) {
-    const changes: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach'>> = {}
-    if (text !== this.unchanged) changes.text = text
-    if (height !== this.own.height) changes.height = height
-    if (this.attach !== (ent.attach || 1)) changes.attach = this.attach
+  /** What the drawing doesn't have yet of a text that it has. */
+  private changes(): Partial<Written> | null {
+    const { stored } = this
+    const { text, height, attach, p } = this.written()
+    const changes: Partial<Written> = {}
+    // The codes of what was read may name the old height.
+    if (text !== stored.text || height !== stored.height) Object.assign(changes, { text, height })
+    if (attach !== stored.attach) Object.assign(changes, { attach, p })
     return Object.keys(changes).length ? changes : null
   }
 
-  private add(written: Written): MTextEntity | null {
-    const entity = this.made(written)
+  private add(): MTextEntity | null {
+    const entity = this.made()
     if (!entity) return null
-    this.app.defaults.textHeight = entity.height
-    const [added] = addEntities(this.session, [entity])
-    addedToLayer(this.app)
-    hintTextHeight(this.app, entity.height)
+    const { app, session } = this
+    app.defaults.textHeight = entity.height
+    const [added] = addEntities(session, [entity])
+    addedToLayer(app)
+    hintTextHeight(app, entity.height)
     return added
   }
 
-  private made({ text, height }: Written): MTextEntity | null {
-    const { app, attach, newAt } = this
+  /** A new text, if anything is written. */
+  private made(): MTextEntity | null {
+    const { app, newAt } = this
+    const { text, height, attach, p } = this.written()
     if (!newAt || !text.replaceAll('\\P', '').trim()) return null
-    const { width } = newAt
-    return makeMText(this.insertion, height, text, { ...app.newProps(), width, attach })
+    return makeMText(p, height, text, { ...app.newProps(), width: newAt.width, attach })
   }
 
   private draft(): Draft | null {
-    const { ent, attach } = this
-    const written = this.written()
-    const changes = ent && this.changes(ent, written)
-    const entity = ent ? changes && { ...ent, ...changes } : this.made(written)
-    return entity && { entity, state: `${attach} ${written.height} ${written.text}` }
+    const { ent } = this
+    const changes = ent && this.changes()
+    const entity = ent ? changes && { ...ent, ...changes } : this.made()
+    return entity && { entity, state: JSON.stringify(this.written()) }
   }
 
   close(): void {

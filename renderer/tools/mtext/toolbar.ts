@@ -1,5 +1,6 @@
 /** The strip of formatting controls above the text editor. */
 import type { Document } from '../../../src/core/model/types.ts'
+import { faceOf } from '../../../src/core/scene/styles.ts'
 import {
   formatMText,
   insertMText,
@@ -124,7 +125,7 @@ export function textToolbar(editor: MTextEditor, doc: Document): HTMLElement {
 
 /** Some that every system has or replaces, then those of the drawing's text styles. */
 function fontsOf(doc: Document): string[] {
-  const own = [...doc.textStyles.values()].map(({ font }) => (font ?? '').replace(/\.[ot]tf$/i, ''))
+  const own = [...doc.textStyles.values()].map((style) => faceOf(style).replace(/\.[ot]tf$/i, ''))
   return [...new Set([...FONTS, ...own])].filter(Boolean)
 }
 

@@ -28,7 +28,6 @@ import type {
   DimensionStyle,
   Document,
   Entity,
-  EntityType,
   InsertEntity,
   Matrix,
   MTextEntity,
@@ -37,6 +36,7 @@ import type {
 } from '../model/types.ts'
 import { asPart } from '../model/unfinishedWork.ts'
 import { isLocked } from '../pick/spatialIndex.ts'
+import { LONG } from '../scene/rebuilding.ts'
 import { extendEntity, isWithoutEnds } from './engines/extend.ts'
 import { offsetEntity } from './engines/offset/offset.ts'
 import { trimEntity } from './engines/trim.ts'
@@ -146,15 +146,10 @@ export function explodeEntities(
   const created = groups.flat()
   let thinned = 0
   s.transact('Explode', (tx) => {
-    const before = created.some(({ type }) => COVERING.has(type)) ? [...s.doc.entities] : null
-    thinned = tx.remove(exploded).filter(hasWidth).length
-    for (const piece of created) tx.add(piece)
-    separateMarkups(s.doc, groups)
-    if (!before) return
-    // What lay over a block isn't hidden by its pieces.
     const pieces = new Map([...exploded].map((id, place) => [id, groups[place]]))
-    const ordered = before.flatMap((entity) => pieces.get(entity.id) ?? entity)
-    if (ordered.some((entity, place) => entity !== s.doc.entities[place])) tx.order(ordered)
+    const rebuild = s.doc.entities.length >= LONG && created.some(({ type }) => COVERING.has(type))
+    thinned = tx.exchange(pieces, rebuild).filter(hasWidth).length
+    separateMarkups(s.doc, groups)
   })
   const pictures = created.filter((e) => e.type === 'INSERT' && isDimensionBlock(e.block)).length
   const notes = pictures
@@ -165,7 +160,7 @@ export function explodeEntities(
 }
 
 /** What hides others below it, or may hold such a thing. */
-const COVERING: ReadonlySet<EntityType> = new Set([
+const COVERING: ReadonlySet<Entity['type']> = new Set([
   'WIPEOUT',
   'HATCH',
   'SOLID',
@@ -393,7 +388,7 @@ export function setEntityProps(
 export function setText(
   s: Session,
   id: number,
-  patch: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach'>>,
+  patch: Partial<Pick<MTextEntity, 'text' | 'height' | 'attach' | 'p'>>,
 ): boolean {
   const entity = getEntity(s.doc, id)
   if (entity?.type !== 'TEXT' && entity?.type !== 'MTEXT') return false
@@ -408,6 +403,7 @@ export function setText(
     } else copy.text = text
   }
   if (patch.height !== undefined && patch.height > 0) copy.height = patch.height
+  if (patch.p) copy.p = patch.p
   const { attach } = patch
   if (copy.type === 'MTEXT' && Number.isInteger(attach) && attach! >= 1 && attach! <= 9) {
     copy.attach = attach!

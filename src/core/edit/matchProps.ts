@@ -15,7 +15,7 @@ import type {
   PolylineEntity,
   TextEntity,
 } from '../model/types.ts'
-import { scaledLengths } from '../text/plainText.ts'
+import { inHeight, lettersHeight } from '../text/lettersHeight.ts'
 import { withItsParts } from './layerChange.ts'
 
 /** The groups in the order of their dialog. */
@@ -62,8 +62,9 @@ export function matchProps(
       takeOrDrop<MLeaderEntity, 'lineLineweight'>(copy, parts, 'lineLineweight')
   }
   if (settings.text && isText(copy) && isText(src)) {
-    take<TextEntity | MTextEntity, 'style' | 'height'>(copy, src, ['style', 'height'])
-    if (copy.type === 'MTEXT') copy.text = inHeight(dst as MTextEntity, copy.height).text
+    take<TextEntity | MTextEntity, 'style'>(copy, src, ['style'])
+    const height = src.type === 'MTEXT' ? lettersHeight(src) : src.height
+    Object.assign(copy, copy.type === 'MTEXT' ? inHeight(copy, height) : { height })
     if (copy.type === 'TEXT' && src.type === 'TEXT') {
       take(copy, src, ['widthFactor'])
       // Upright text has none.
@@ -92,19 +93,14 @@ export function matchProps(
       'style',
       'arrowSize',
       'landingGap',
-      'textHeight',
       'arrow',
       'dogleg',
     ])
-    const { text, textHeight } = dst as MLeaderEntity
-    copy.text = inHeight({ text, height: textHeight }, copy.textHeight).text
+    const [own, wanted] = [copy, src].map(({ text, textHeight: height }) => ({ text, height }))
+    const { text, height: textHeight } = inHeight(own, lettersHeight(wanted))
+    Object.assign(copy, { text, textHeight })
   }
   return separate(copy, src)
-}
-
-/** Formatted text in another height: what is smaller or larger in it, such as a fraction, stays so. */
-export function inHeight({ text, height }: Pick<MTextEntity, 'text' | 'height'>, wanted: number) {
-  return { text: height > 0 ? scaledLengths(text, wanted / height) : text, height: wanted }
 }
 
 const isText = (e: Entity): e is TextEntity | MTextEntity => e.type === 'TEXT' || e.type === 'MTEXT'

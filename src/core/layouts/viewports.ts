@@ -13,6 +13,7 @@ import { plus } from '../geometry/vectors.ts'
 import { mmPerUnit } from '../model/document.ts'
 import { entityHead, makePolyline } from '../model/entities.ts'
 import { paperRects } from '../model/layouts.ts'
+import { readSnapAndGrid, USUAL_SNAP_AND_GRID } from '../model/snapAndGrid.ts'
 import type {
   Box,
   DisplayView,
@@ -95,6 +96,7 @@ export function readViewport(rec: Rec, layers: ReadonlyMap<string, string>): Vie
     on: rec.has(90) ? !(flags & VP_OFF) : status !== 0,
     locked: (flags & VP_LOCKED) !== 0,
     clipHandle: (flags & VP_CLIP && rec.str(340)) || null,
+    snapAndGrid: readSnapAndGrid((group, usual) => rec.num(group, usual)),
   })
 }
 
@@ -105,6 +107,8 @@ export function viewportTags(
   clipHandle: string | null = null,
 ): Pair[] {
   const { c, target = { x: 0, y: 0 }, twist = 0 } = sheetWindow
+  const { snapAndGrid = USUAL_SNAP_AND_GRID } = sheetWindow
+  const set = (group: number): Pair => [group, snapAndGrid.get(group) ?? 0]
   const view = applyVec(rotation(twist), {
     x: sheetWindow.viewCenter.x - target.x,
     y: sheetWindow.viewCenter.y - target.y,
@@ -126,12 +130,7 @@ export function viewportTags(
     [69, sheetWindow.paper ? 1 : sheetWindow.vpId > 1 ? sheetWindow.vpId : 2],
     [12, view.x],
     [22, view.y],
-    [13, 0],
-    [23, 0],
-    [14, 10],
-    [24, 10],
-    [15, 10],
-    [25, 10],
+    ...[13, 23, 14, 24, 15, 25].map(set),
     [16, 0],
     [26, 0],
     [36, 1],
@@ -142,7 +141,7 @@ export function viewportTags(
     [43, 0],
     [44, 0],
     [45, sheetWindow.viewHeight],
-    [50, 0],
+    set(50),
     [51, twist / DEG],
     [72, 1000],
     ...frozen,

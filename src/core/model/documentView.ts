@@ -17,6 +17,7 @@ const SHARED: Record<Exclude<keyof Document, 'entities' | 'modelDoc' | 'layout'>
   nextId: true,
   lastWriteReport: true,
   activeView: true,
+  snapAndGrid: true,
   dimStyles: true,
   mlineStyles: true,
   layerStates: true,

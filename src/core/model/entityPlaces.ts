@@ -17,7 +17,10 @@ const known = new WeakMap<readonly Entity[], Places>()
 /** A table costs about as much as this many passes over the list. */
 const PASSES_PER_TABLE = 8
 
-/** The place found by halving; -1 when there is none, or the list is out of order on the way to it. */
+/**
+ * The place found by halving. Where there is none, or the list is out of order on the way to it, -1 less the place
+ * where it should be.
+ */
 function placeByHalving(list: readonly Entity[], id: number): number {
   let from = 0
   let to = list.length - 1
@@ -28,6 +31,13 @@ function placeByHalving(list: readonly Entity[], id: number): number {
     if (found < id) from = middle + 1
     else to = middle - 1
   }
+  return -1 - from
+}
+
+/** Looks through the list from `start` on, and then through what stands before it. */
+function placeFrom(start: number, list: readonly Entity[], id: number): number {
+  for (let i = start; i < list.length; i++) if (list[i].id === id) return i
+  for (let i = 0; i < start; i++) if (list[i].id === id) return i
   return -1
 }
 
@@ -38,12 +48,14 @@ export function placeOf(list: readonly Entity[], id: number): number {
   let places = known.get(list)
   const hint = places?.byId.get(id)
   if (hint !== undefined && list[hint]?.id === id) return hint
-  const place = list.findIndex((entity) => entity.id === id)
+  // What took the place of others has newer ids: what stood behind those isn't far.
+  const start = -1 - inOrder
+  const place = placeFrom(start, list, id)
   if (!places) {
     places = { byId: new Map(), looked: 0 }
     known.set(list, places)
   }
-  places.looked += place < 0 ? list.length : place + 1
+  places.looked += place < start ? list.length : place - start + 1
   if (places.looked > PASSES_PER_TABLE * list.length) {
     places.byId.clear()
     for (let i = list.length - 1; i >= 0; i--) places.byId.set(list[i].id, i)

@@ -30,6 +30,7 @@ type Slots = Record<Key, unknown>
 
 export type Operation =
   | { k: 'add'; e: Entity }
+  | { k: 'insert'; items: Placed[]; rebuild: boolean }
   | { k: 'remove'; items: Placed[] }
   | { k: 'replace'; index: number; before: Entity; after: Entity }
   /** A large part of the drawing, changed in nothing but its place. */
@@ -139,8 +140,10 @@ function note(op: Operation, touched: Touched, isUndo: boolean): void {
     case 'add':
       touched.ids.add(op.e.id)
       return
+    case 'insert':
     case 'remove':
       for (const { e } of op.items) touched.ids.add(e.id)
+      touched.structure ||= op.k === 'insert' && op.rebuild
       return
     case 'replace':
       touched.ids.add(op.after.id)
@@ -183,8 +186,9 @@ function settle(doc: Document, op: Operation, side: 'before' | 'after'): void {
       if (isUndo) takeOut(doc.entities, op.e.id)
       else doc.entities.push(op.e)
       return
+    case 'insert':
     case 'remove':
-      if (isUndo) putBack(doc.entities, op.items)
+      if (isUndo === (op.k === 'remove')) putIn(doc.entities, op.items)
       else removeEntities(doc, new Set(op.items.map(({ e }) => e.id)))
       return
     case 'replace':
@@ -240,8 +244,8 @@ function takeOut(list: Entity[], id: number): void {
   }
 }
 
-/** Merges removed entities back from the end, each entity moving once. */
-function putBack(list: Entity[], items: readonly Placed[]): void {
+/** Merges entities into the list from its end, each entity moving once; `index` is where one comes to stand. */
+function putIn(list: Entity[], items: readonly Placed[]): void {
   let from = list.length - 1
   let item = items.length - 1
   for (const { e } of items) list.push(e)

@@ -48,6 +48,10 @@ describe('any run of edits in several spaces', () => {
   const edits: Record<string, Edit> = {
     add: (tx) => tx.add(line()),
     remove: (tx, _, n) => tx.remove(ids(tx.doc).filter((id) => (id + n) % 3 === 0)),
+    exchange: (tx, _, n) => {
+      const old = ids(tx.doc).filter((id) => (id + n) % 3 === 0)
+      tx.exchange(new Map(old.map((id) => [id, id % 2 ? [line(), line()] : []])))
+    },
     replace: (tx, _, n) => {
       const old = at(tx.doc, n)
       if (old) tx.replace({ ...makeCircle({ x: n, y: 0 }, 1), id: old.id })

@@ -275,6 +275,34 @@ export class Tx extends Touched {
     return removed
   }
 
+  /**
+   * Puts new entities where each of these was, so that what lay over it lies over them; returns what went. `rebuild`
+   * is for when a picture patched with them would show them above all others.
+   */
+  exchange(others: ReadonlyMap<number, readonly Entity[]>, rebuild = false): Entity[] {
+    const { doc } = this
+    const list = doc.entities
+    const first = list.findIndex(({ id }) => others.has(id))
+    if (first < 0) return []
+    for (const { layer } of [...others.values()].flat()) {
+      if (!getLayer(doc, layer)) this.layer(layer, {})
+    }
+    const removed: Placed[] = []
+    const added: Placed[] = []
+    list.splice(first).forEach((e, place) => {
+      const pieces = others.get(e.id)
+      if (!pieces) list.push(e)
+      else removed.push({ e, index: first + place })
+      for (const piece of pieces ?? [])
+        added.push({ e: addEntity(doc, piece), index: list.length - 1 })
+    })
+    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added, rebuild })
+    this.structure ||= rebuild
+    for (const { e } of [...removed, ...added]) this.ids.add(e.id)
+    for (const { e } of added) this.claim(e)
+    return removed.map(({ e }) => e)
+  }
+
   /** Puts the entity in place of the one with its id; false when there is none. */
   replace(after: Entity): boolean {
     const list = this.doc.entities

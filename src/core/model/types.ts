@@ -486,6 +486,8 @@ export interface ViewportEntity extends EntityHead {
   clipId?: number
   /** True on the layout's own view of its paper. */
   paper?: boolean
+  /** For other programs; as is usual when absent. */
+  snapAndGrid?: SnapAndGrid
 }
 
 /** An object without a reader of its own, shown from its saved graphics. */
@@ -825,6 +827,9 @@ export interface SavedModelView {
   twist: number
 }
 
+/** How these are set, by the groups that say so in a file. */
+export type SnapAndGrid = ReadonlyMap<number, number>
+
 /** What the last completed DXF write left out or changed; counts and names by what they are called in the drawing. */
 export interface WriteReport {
   version: string
@@ -861,6 +866,8 @@ export interface Document {
   nextId: number
   lastWriteReport: WriteReport | null
   activeView?: SavedModelView
+  /** How snap and grid of the model are set; as is usual when absent. */
+  snapAndGrid?: SnapAndGrid
   dimStyles?: Map<string, DimensionStyle>
   mlineStyles?: Map<string, MLineStyle>
   layerStates?: Map<string, LayerState>

@@ -1,12 +1,12 @@
 /**
  * What an INSERT shows near a point, without taking all of it apart: a block can hold ten of the next one twelve
- * times over. The content of each block is boxed once, in its own coordinates, and only what comes near is placed.
+ * times over. The content of each block is boxed once, in its own coordinates, and only what comes near is looked at.
  */
 import { BlockWalker, InsertCells } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
-import { boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
+import { around, boxesTouch, finiteBox, INF_BOX } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
-import { clipOn } from '../geometry/clip/clipPolygon.ts'
+import { clipOn, keepsPoint, worldClip } from '../geometry/clip/clipPolygon.ts'
 import { type ContentVisitor, visitContent } from '../geometry/drawnContent.ts'
 import {
   apply,
@@ -45,12 +45,47 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
   const { shown } = index
   const seen = shown.seen(e)
   if (textFramesOf({ ...seen, block: '' }, shown.doc).some((corners) => show.text(corners))) return
+  const boxes = boxesOf(shown)
+  const search = new Search(boxes, near, (entity, matrix) => {
+    return showPlaced(entity, matrix, boxes.doc, show)
+  })
+  search.enter(seen, IDENTITY, near)
+}
+
+/** Whether one of the entities in an INSERT `covers` a point of the drawing, given in the entity's own coordinates. */
+export function holdsAt(
+  { shown }: SpatialIndex,
+  e: InsertEntity,
+  p: Point,
+  covers: (entity: Entity, p: Point) => boolean,
+): boolean {
+  const near = around(p, 0)
+  let found = false
+  const search = new Search(boxesOf(shown), near, (entity, matrix) => {
+    const own = pointWithin(matrix, p)
+    found = own !== null && covers(entity, own)
+    return found
+  })
+  search.enter(shown.seen(e), IDENTITY, near)
+  return found
+}
+
+/** In the coordinates of what `matrix` places; null when it is squeezed to a line. */
+function pointWithin(matrix: Matrix, p: Point): Point | null {
+  try {
+    return apply(invert(matrix), p)
+  } catch {
+    return null
+  }
+}
+
+function boxesOf(shown: ShownContent): BlockBoxes {
   let boxes = known.get(shown)
   if (!boxes) {
     boxes = new BlockBoxes(shown.doc)
     known.set(shown, boxes)
   }
-  new Search(boxes, near, show).enter(seen, IDENTITY, near)
+  return boxes
 }
 
 const known = new WeakMap<ShownContent, BlockBoxes>()
@@ -157,14 +192,18 @@ const MAX_DEPTH = 64
 class Search {
   private readonly boxes: BlockBoxes
   private readonly near: Box
-  private readonly show: NearContent
+  /** A clip shows what is there or hides it; elsewhere, it has to be cut out. */
+  private readonly isPoint: boolean
+  /** Looks at an entity, placed by the matrix, and answers whether that is enough. */
+  private readonly look: (e: Entity, matrix: Matrix) => boolean
   private readonly path: Block[] = []
   private left = MOST_WORK
 
-  constructor(boxes: BlockBoxes, near: Box, show: NearContent) {
+  constructor(boxes: BlockBoxes, near: Box, look: Search['look']) {
     this.boxes = boxes
     this.near = near
-    this.show = show
+    this.isPoint = near.minx === near.maxx && near.miny === near.maxy
+    this.look = look
   }
 
   /** `near` in the coordinates of what holds the INSERT, which `outer` places. */
@@ -180,7 +219,8 @@ class Search {
       this.left -= 1
       const matrix = compose(outer, cells.matrix(cell))
       const nearCell = this.nearWithin(matrix)
-      if (boxesTouch(content.box, nearCell)) this.showCell(content, matrix, nearCell)
+      const isHidden = this.isPoint && !showsAt(insert, { x: nearCell.minx, y: nearCell.miny })
+      if (!isHidden && boxesTouch(content.box, nearCell)) this.showCell(content, matrix, nearCell)
     }
     path.pop()
   }
@@ -189,8 +229,9 @@ class Search {
     for (const i of boxes.near(near)) {
       if (this.left <= 0) return
       const entity = entities[i]
-      if (entity.type === 'INSERT' && !clipOn(entity)) this.enter(entity, matrix, near)
-      else if (this.isEnough(entity, matrix)) this.left = 0
+      const isOpen = entity.type === 'INSERT' && (this.isPoint || !clipOn(entity))
+      if (isOpen) this.enter(entity, matrix, near)
+      else if (this.look(entity, matrix)) this.left = 0
       else this.left -= SHOWING
     }
   }
@@ -204,21 +245,30 @@ class Search {
       return INF_BOX
     }
   }
+}
 
-  private isEnough(e: Entity, matrix: Matrix): boolean {
-    const { show } = this
-    const { doc } = this.boxes
-    let isEnough = false
-    const visitor: ContentVisitor = {
-      doc,
-      walker: new BlockWalker(),
-      cells: 'all',
-      visit(entity, placed) {
-        isEnough ||= placedOutline(entity, placed, visitor, CLOSELY).some((line) => show.line(line))
-      },
-    }
-    visitContent(e, matrix, visitor)
-    if (isEnough || !(WITH_TEXT.includes(e.type) || e.type === 'INSERT')) return isEnough
-    return textFramesOf(e, doc).some((frame) => show.text(frame.map((p) => apply(matrix, p))))
+/** Whether the clip of an INSERT, if it has one, shows a point of its block. */
+function showsAt({ clip }: InsertEntity, { x, y }: Point): boolean {
+  if (!clip || !clipOn({ clip })) return true
+  return keepsPoint(
+    worldClip(clip, (p) => p),
+    x,
+    y,
+  )
+}
+
+/** Answers true once `show` has seen enough. */
+function showPlaced(e: Entity, matrix: Matrix, doc: Document, show: NearContent): boolean {
+  let isEnough = false
+  const visitor: ContentVisitor = {
+    doc,
+    walker: new BlockWalker(),
+    cells: 'all',
+    visit(entity, placed) {
+      isEnough ||= placedOutline(entity, placed, visitor, CLOSELY).some((line) => show.line(line))
+    },
   }
+  visitContent(e, matrix, visitor)
+  if (isEnough || !(WITH_TEXT.includes(e.type) || e.type === 'INSERT')) return isEnough
+  return textFramesOf(e, doc).some((frame) => show.text(frame.map((p) => apply(matrix, p))))
 }

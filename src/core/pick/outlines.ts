@@ -3,16 +3,15 @@
  * costly to make are kept for as long as the index and the entity object live, so that a spline of
  * 50000 points or a large block is taken apart once and not on every pointer move.
  */
-import { BlockWalker } from '../geometry/blockWalker.ts'
-import { around, boxesTouch } from '../geometry/boxes.ts'
+import { boxesTouch } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
-import { type ContentVisitor, isComposite, visitContent } from '../geometry/drawnContent.ts'
-import { nearestOnPrimitive, pointInPoly } from '../geometry/intersect.ts'
-import { boxOfPoints, dist, IDENTITY } from '../geometry/matrix.ts'
+import { isComposite } from '../geometry/drawnContent.ts'
+import { nearestOnPrimitive } from '../geometry/intersect.ts'
+import { boxOfPoints, dist } from '../geometry/matrix.ts'
 import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
-import { placedOutline, tessellate } from '../geometry/tessellate.ts'
+import { tessellate } from '../geometry/tessellate.ts'
 import type { ShownContent } from '../model/shownContent.ts'
-import type { Box, Document, Entity, EntityType, InsertEntity, Point } from '../model/types.ts'
+import type { Box, Entity, EntityType, Point } from '../model/types.ts'
 import { longLinesOf, segmentEnds, segmentsNear } from './longLines.ts'
 import { holdsText, textFramesOf } from './shownTexts.ts'
 import type { SpatialIndex } from './spatialIndex.ts'
@@ -121,7 +120,6 @@ export class Kept<Value> {
 
 const outlines = new Kept<Outline>()
 const texts = new Kept<{ frames: Point[][]; boxes: Outline }>()
-const fills = new Kept<{ areas: Point[][][]; boxes: Outline }>()
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
   return outlines.get(
@@ -146,35 +144,6 @@ export function textsNear(index: SpatialIndex, e: Entity, box: Box): Point[][] {
     return { frames, boxes: new Outline(Float64Array.from(frames.flatMap(spanOf))) }
   })
   return boxes.near(box).map((i) => frames[i])
-}
-
-/** Whether `p` lies within what an INSERT fills. */
-export function isInFill(index: SpatialIndex, e: InsertEntity, p: Point): boolean {
-  const { areas, boxes } = fills.get(index, e, () => {
-    const areas = filledAreas(index.shown.seen(e), index.shown.doc)
-    const spans = areas.flatMap((rings) => spanOf(rings.flat()))
-    return { areas, boxes: new Outline(Float64Array.from(spans)) }
-  })
-  return boxes
-    .near(around(p, 0))
-    .some((i) => areas[i].filter((ring) => pointInPoly(p, ring)).length % 2 === 1)
-}
-
-/** The rings of each. */
-function filledAreas(e: Entity, doc: Document): Point[][][] {
-  const areas: Point[][][] = []
-  const visitor: ContentVisitor = {
-    doc,
-    walker: new BlockWalker(),
-    cells: 'all',
-    visit(entity, matrix) {
-      if (entity.type !== 'SOLID' && !(entity.type === 'HATCH' && entity.solid)) return
-      const rings = placedOutline(entity, matrix, visitor, CLOSELY)
-      if (rings.length) areas.push(rings)
-    },
-  }
-  visitContent(e, IDENTITY, visitor)
-  return areas
 }
 
 function spanOf(corners: readonly Point[]): number[] {

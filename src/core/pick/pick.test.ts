@@ -151,16 +151,44 @@ describe('a pick', () => {
     expect(pickEntity(fresh, at(50, 0), 0.1)).toBeNull()
   })
 
-  test('finds an INSERT by what it fills, but a line on it first', () => {
+  test('finds an INSERT by the colours that it shows, where no line is meant', () => {
     const ring = (from: number, to: number) => {
       return { pts: makeRect(at(from, from), at(to, to)).vertices, closed: true }
     }
-    const { doc } = indexOf(makeLine(at(0, 2), at(10, 2)))
-    addBlock(doc, 'FRAME', at(0, 0), [makeHatch([ring(0, 10), ring(4, 6)])])
+    const dot = {
+      ...makePolyline(
+        [
+          { ...at(7, 5), bulge: 1 },
+          { ...at(5, 5), bulge: 1 },
+        ],
+        true,
+      ),
+      width: 2,
+    }
+    const clip = { pts: [at(0, 0), at(3, 10)], inverted: false, showFrame: false }
+    const { doc } = indexOf(makeHatch([ring(0, 40)]))
+    addBlock(doc, 'FRAME', at(0, 0), [makeHatch([ring(0, 10), ring(3, 8)]), dot])
+    addBlock(doc, 'ROOM', at(0, 0), [makeInsert('FRAME', at(0, 0), { rot: 90 })])
+    const [floor] = doc.entities
     const frame = addEntity(doc, makeInsert('FRAME', at(0, 0)))
+    const room = addEntity(doc, makeInsert('ROOM', at(30, 10), { sx: 2, sy: 2 }))
+    const cut = addEntity(doc, { ...makeInsert('FRAME', at(50, 0), { cols: 2, colSp: 10 }), clip })
+    // It holds itself.
+    addEntity(doc, { ...makeInsert('ROOM', at(0, 0)), clip }, doc.blocks.get('ROOM')?.entities)
     const index = new SpatialIndex(doc)
-    const found = [at(2, 5), at(5, 5), at(5, 2.05)].map((p) => pickEntity(index, p, 0.1))
-    expect(found).toEqual([frame, null, doc.entities[0]])
+    const cases: [p: Point, Entity | null][] = [
+      [at(1, 5), frame],
+      [at(6, 5), frame],
+      [at(3.5, 7.5), floor],
+      [at(12, 12), room],
+      [at(51, 5), cut],
+      [at(61, 5), cut],
+      [at(59, 5), null],
+    ]
+    for (const [p, entity] of cases) expect(pickEntity(index, p, 0.1)).toBe(entity)
+    const onlyByLines = true
+    expect(pickEntity(index, at(51, 5), 0.1, { onlyByLines })).toBeNull()
+    expect(pickEntity(index, at(1, 5), 0.1, { onlyByLines })).toBe(floor)
   })
 
   test('finds a reference that is missing by the path that it shows', () => {

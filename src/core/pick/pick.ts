@@ -21,15 +21,17 @@ import type {
 } from '../model/types.ts'
 import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
-import { isLargeInsert, showNear } from './largeBlocks.ts'
+import { holdsAt, isLargeInsert, showNear } from './largeBlocks.ts'
 import { lineOf, longLinesOf, segmentEnds, segmentsNear, surrounds } from './longLines.ts'
-import { isInFill, nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
+import { nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
 export interface PickOptions {
   /** Ids that are never picked. */
   exclude?: ReadonlySet<number>
   skipLocked?: boolean
+  /** For work that needs lines: a click on the colour of a filled block doesn't mean the block. */
+  onlyByLines?: boolean
 }
 
 /**
@@ -43,8 +45,10 @@ export function pickEntity(
   index: SpatialIndex,
   p: Point,
   tol: number,
-  { exclude, skipLocked }: PickOptions = {},
+  { exclude, skipLocked, onlyByLines = false }: PickOptions = {},
 ): Entity | null {
+  const isLeftOut = (entity: Entity) =>
+    exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))
   const entries = index._query(around(p, tol))
   const equal = tol * EQUAL
   /** Among what is drawn over the entry `under`, if there is one. */
@@ -55,7 +59,7 @@ export function pickEntity(
       if (index.reachDistance(entry, p) > least + equal) continue
       if (under >= 0 && index.orderOf(entry) <= index.orderOf(under)) continue
       const entity = index.entityAt(entry)
-      if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) continue
+      if (isLeftOut(entity)) continue
       const distance = distanceNear(index, entity, p, tol)
       if (!(distance <= Math.min(reach, least + equal))) continue
       near.push([entry, distance])
@@ -69,28 +73,43 @@ export function pickEntity(
     return picked
   }
   const [picked, distance] = nearest(tol)
-  if (picked < 0) {
-    // Nothing else is meant by a click on the colour of a filled block.
-    const filled = entries.filter((entry) => {
-      const entity = index.entityAt(entry)
-      if (exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))) return false
-      return entity.type === 'INSERT' && !isLargeInsert(index, entity) && isInFill(index, entity, p)
-    })
-    const topmost = filled.sort((a, b) => index.orderOf(b) - index.orderOf(a)).at(0)
-    return topmost === undefined ? null : index.entityAt(topmost)
+  const entity = picked < 0 ? null : index.entityAt(picked)
+  if (entity) {
+    if (distance > 0 || !isFilled(entity)) return entity
+    // Within an area, a line on it would have to be hit exactly.
+    const reach = Math.min(tol, distanceToOutline(index, entity, p, around(p, tol)))
+    const [over] = nearest(reach, picked)
+    if (over >= 0) return index.entityAt(over)
   }
-  const entity = index.entityAt(picked)
-  if (distance > 0 || !isFilled(entity)) return entity
-  // Within an area, a line on it would have to be hit exactly.
-  const [over] = nearest(Math.min(tol, distanceToOutline(index, entity, p, around(p, tol))), picked)
-  return over < 0 ? entity : index.entityAt(over)
+  if (onlyByLines) return entity
+  // The colour there may be that of a block.
+  const above = entries
+    .filter((entry) => picked < 0 || index.orderOf(entry) > index.orderOf(picked))
+    .sort((a, b) => index.orderOf(b) - index.orderOf(a))
+    .map((entry) => index.entityAt(entry))
+  return above.find((each) => !isLeftOut(each) && colours(index, each, p)) ?? entity
+}
+
+/** Whether an INSERT fills the place at `p`. */
+function colours(index: SpatialIndex, e: Entity, p: Point): boolean {
+  return e.type === 'INSERT' && holdsAt(index, e, p, isInArea)
+}
+
+/** Whether an area fills the place at `p`, which a hole in it doesn't. */
+function isInArea(e: Entity, p: Point): boolean {
+  if (isWide(e)) return bandsDistance(e, p, around(p, 0)) === 0
+  if (!isFilled(e)) return false
+  const rings = tessellate(e, null, CLOSELY)
+  return rings.filter((ring) => pointInPoly(p, ring)).length % 2 === 1
 }
 
 function isFilled(e: Entity): boolean {
   return e.type === 'SOLID' || (e.type === 'HATCH' && e.solid) || isWide(e)
 }
 
-function isWide(e: Entity): e is PolylineEntity & { width: number } {
+type WidePolyline = PolylineEntity & { width: number }
+
+function isWide(e: Entity): e is WidePolyline {
   return e.type === 'LWPOLYLINE' && e.width !== undefined && e.width > 0
 }
 
@@ -128,14 +147,7 @@ function distanceToLine(points: readonly Point[], p: Point): number {
 }
 
 function outlineDistance(index: SpatialIndex, e: Entity, p: Point, near: Box): number {
-  if (isWide(e)) {
-    const { width } = e
-    const segments = segmentsNear(lineOf(e), widened(near, bandReach(width)))
-    return segments.reduce(
-      (least, i) => Math.min(least, bandDistance(e, i, width / 2, p)),
-      Infinity,
-    )
-  }
+  if (isWide(e)) return bandsDistance(e, p, near)
   const lines = longLinesOf(e)
   const isKept = isComposite(e) || e.type === 'SPLINE'
   if (!lines && !isKept) return distanceToEntity(e, p, index.doc)
@@ -149,7 +161,16 @@ function distanceToOutline(index: SpatialIndex, e: Entity, p: Point, near: Box):
   return nearest ? dist(nearest, p) : Infinity
 }
 
-/** To a segment of a wide polyline as it is drawn; 0 inside. */
+/** To a wide polyline as it is drawn; 0 inside. */
+function bandsDistance(e: WidePolyline, p: Point, near: Box): number {
+  const segments = segmentsNear(lineOf(e), widened(near, bandReach(e.width)))
+  return segments.reduce(
+    (least, i) => Math.min(least, bandDistance(e, i, e.width / 2, p)),
+    Infinity,
+  )
+}
+
+/** To one of its segments. */
 function bandDistance(e: PolylineEntity, segment: number, half: number, p: Point): number {
   const [a, b] = segmentEnds(lineOf(e), segment)
   if (a.x === b.x && a.y === b.y) return dist(a, p)

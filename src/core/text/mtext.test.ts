@@ -170,6 +170,18 @@ describe('editing', () => {
     expect(serializeMText(model, { font: 'Calibri' })).toBe('{\\fCalibri|b1|i0;a}b')
   })
 
+  test('in another height, a fraction stays as much smaller as the text chosen with it, which new text follows', () => {
+    const model = parseMText('a{\\H0.7;\\S3/4;}')
+    const written = (a: number, b: number) => {
+      const formatted = formatMText(model, a, b, { h: 5 }).model
+      return serializeMText(formatted, { height: formatted.base!.h })
+    }
+    expect(written(0, 0)).toBe('a{\\H3.5;\\S3/4;}')
+    expect(written(1, 2)).toBe('a{\\H5;\\S3/4;}')
+    const empty = formatMText(parseMText('\\P'), 0, 0, { h: 5 }).model
+    expect(insertMText(empty, 1, 1, 'x').model.paras[1].runs).toMatchObject([{ props: { h: 5 } }])
+  })
+
   test('typed text takes the properties before it, at the head of a paragraph the defaults', () => {
     const model = parseMText('{\\C1;a}\\P{\\C1;b}', { height: 2 })
     expect(serializeMText(insertMText(model, 1, 1, 'x').model, { height: 2 })).toBe(

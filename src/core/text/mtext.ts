@@ -16,7 +16,7 @@ import {
   sameProps,
   withoutTabs,
 } from './mtextModel.ts'
-import { mbcsChar, numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
+import { linesOf, mbcsChar, numberedCharacter, PERCENT_SIGNS } from './plainText.ts'
 
 /** Reads MTEXT content; `own` is how text looks before any code. Never fails. */
 export function parseMText(raw: string | null | undefined, own: OwnLook = {}): MTextModel {
@@ -431,10 +431,7 @@ class Output {
 
 /** What was typed as lines of mere text, as MTEXT holds it. */
 export function paragraphsOf(typed: string): string {
-  return typed
-    .split(/\r\n|\r|\n/)
-    .map(escapedText)
-    .join('\\P')
+  return linesOf(typed).map(escapedText).join('\\P')
 }
 
 /** A text with nothing in it that MTEXT would take for a code. */

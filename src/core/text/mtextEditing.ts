@@ -79,7 +79,7 @@ export function modelOf(cells: readonly Cell[], align: number | null): MTextMode
 }
 
 function rebuilt(cells: readonly Cell[], from: MTextModel): MTextModel {
-  return modelOf(cells, from.paras[0]?.align ?? null)
+  return { ...modelOf(cells, from.paras[0]?.align ?? null), base: from.base }
 }
 
 /** The range in order, an empty one standing for all cells. */
@@ -88,8 +88,8 @@ function rangeOrAll(a: number, b: number, cells: readonly Cell[]): [number, numb
 }
 
 /**
- * Sets properties of everything in the range, a fraction staying as much smaller as it is than the text beside it.
- * Before anything is written, they are for what will be: the answer then has them in its `base`.
+ * Sets properties of everything in the range; a fraction stays as much smaller as it is than the text chosen with it.
+ * What all of the text gets, it has from then on: the first letter of an empty one, too.
  */
 export function formatMText(
   model: MTextModel,
@@ -99,15 +99,19 @@ export function formatMText(
 ): EditedText {
   const cells = cellsOf(model)
   const [from, to] = rangeOrAll(a, b, cells)
-  const changed = cells.map((cell, i) => {
-    if (i < from || i >= to || !('props' in cell)) return cell
+  const [before, chosen, after] = [cells.slice(0, from), cells.slice(from, to), cells.slice(to)]
+  const isAll = !before.some(propsOf) && !after.some(propsOf)
+  const base = baseOf(model)
+  const changed = chosen.map((cell, i) => {
+    if (!('props' in cell)) return cell
     const props = { ...cell.props, ...patch }
-    if (patch.h && 'stack' in cell) props.h *= cell.props.h / besideStack(cells, i, model).h
+    if (patch.h && 'stack' in cell) {
+      props.h *= cell.props.h / (propsBeside(chosen, i) ?? (isAll ? base : cell.props)).h
+    }
     return { ...cell, props }
   })
-  const formatted = rebuilt(changed, model)
-  if (!cells.some(propsOf)) formatted.base = { ...baseOf(model), ...patch }
-  return { model: formatted, a: from, b: to }
+  const looks = { ...model, base: isAll ? { ...base, ...patch } : base }
+  return { model: rebuilt([...before, ...changed, ...after], looks), a: from, b: to }
 }
 
 /** Turns a property of the whole range on or off: the opposite of what its first character has. */
@@ -125,10 +129,9 @@ export function toggleMText(
 
 const baseOf = ({ base }: MTextModel): RunProps => base ?? DEFAULT_PROPS
 
-/** The look of the text beside a fraction. */
-function besideStack(cells: readonly Cell[], i: number, model: MTextModel): RunProps {
-  const beside = [cells[i - 1], cells[i + 1]].find((other) => other && isCharacter(other))
-  return propsOf(beside) ?? baseOf(model)
+/** The look of the text beside a fraction, if there is any. */
+function propsBeside(cells: readonly Cell[], i: number): RunProps | null {
+  return propsOf([cells[i - 1], cells[i + 1]].find((other) => other && isCharacter(other)))
 }
 
 /**
@@ -162,14 +165,13 @@ export function insertLines(model: MTextModel, a: number, b: number, text: strin
     .slice(start, Math.max(a, b))
     .flatMap((cell) => propsOf(cell) ?? [])
   const props = replaced.find(({ font }) => !hasSymbols(font)) ?? replaced[0]
-  const first = inserted.model.paras[0].align
-  let align = first
+  let { align } = inserted.model.paras[0]
   const cells = cellsOf(inserted.model).map((cell, i) => {
     if (isBreak(cell)) align = cell.align
     if (!isCharacter(cell) || i < start || i >= inserted.b) return cell
     return cell.character === '\n' ? { align } : { ...cell, props: props ?? cell.props }
   })
-  return { ...inserted, model: modelOf(cells, first) }
+  return { ...inserted, model: rebuilt(cells, inserted.model) }
 }
 
 /** The height of a new fraction's two texts, as a share of the text it stands in. */
@@ -203,7 +205,7 @@ export function unstackMText(model: MTextModel, a: number, b: number): EditedTex
   const changed = cells.flatMap((cell, i) => {
     if (i < from || i >= to || !('stack' in cell)) return [cell]
     const { a: upper, b: lower, type } = cell.stack
-    const { h, valign } = besideStack(cells, i, model)
+    const { h, valign } = propsBeside(cells, i) ?? baseOf(model)
     return cellsOfText(upper + type + lower, { ...cell.props, h, valign })
   })
   return { model: rebuilt(changed, model), a: from, b: to + changed.length - cells.length }

@@ -20,6 +20,9 @@ export function mbcsChar(n: number | string, hex: string): string | null {
   }
 }
 
+/** Says where a word may be split, which is never done here: it shows nothing. */
+export const SOFT_HYPHEN = '\u00ad'
+
 /** What "%%" and a letter stand for. */
 export const PERCENT_SIGNS: ReadonlyMap<string, string> = new Map([
   ['c', '\u00d8'],
@@ -63,11 +66,17 @@ export function editableText(type: string, raw: string | null | undefined): stri
   return text.replace(/\\[\s\S]/g, (code) => (code === '\\P' ? '\n' : code))
 }
 
+/**
+ * The lines of what was typed or pasted. Other programs have a sign of its own for a line that ends within a
+ * paragraph.
+ */
+export const linesOf = (typed: string): string[] => typed.split(/\r\n|[\n\v\f\r\x85\u2028\u2029]/)
+
 /** The raw text to store for what was typed into the Properties box. */
 export function storedText(type: string, value: string): string {
-  if (type === 'MTEXT') return value.replaceAll('\n', '\\P')
+  if (type === 'MTEXT') return linesOf(value).join('\\P')
   // A cell of a spreadsheet comes with a line break behind it.
-  return value.replace(/[\r\n]+$/, '').replace(/\r?\n/g, ' ')
+  return linesOf(value.replace(/[\r\n]+$/, '')).join(' ')
 }
 
 /** Characters as a reader counts them: a surrogate pair is one. */

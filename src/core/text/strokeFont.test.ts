@@ -47,7 +47,8 @@ test('a line is as wide as its characters and their tracking', () => {
   expect(strokeLayout('°', 21)?.width).toBe(10)
   expect(strokeLayout('°°', 21, 1.5)?.width).toBe(30)
   expect(strokeLayout('Ab 1', 2.5)?.width).toBeCloseTo(strokeAdvance('Ab 1')! * 2.5)
-  expect(strokeLayout('', 1)).toEqual({ strokes: [], width: 0 })
+  for (const text of ['', '\u00ad'])
+    expect(strokeLayout(text, 1)).toEqual({ strokes: [], width: 0 })
   expect(strokeLayout('é', 1)).toBeNull()
 })
 

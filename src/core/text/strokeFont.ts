@@ -5,6 +5,7 @@
 import { TAU } from '../geometry/matrix.ts'
 import { FUTURAL } from './hersheyFutural.ts'
 import { isTextRun, type MTextModel } from './mtextModel.ts'
+import { SOFT_HYPHEN } from './plainText.ts'
 
 /** Height of capitals in font units. */
 const CAP = 21
@@ -73,6 +74,7 @@ function simplex(): Map<number, Glyph> {
   })
   for (const code of [0xd8, 0xf8, 0x2205, 0x2300]) glyphs.set(code, diameter)
   for (const code of [0xa0, 0x09]) glyphs.set(code, space)
+  glyphs.set(SOFT_HYPHEN.charCodeAt(0), { l: 0, r: 0, strokes: [] })
   return glyphs
 }
 

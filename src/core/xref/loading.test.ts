@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
-import { makeLine } from '../model/entities.ts'
+import { makeInsert, makeLine } from '../model/entities.ts'
 import type { Document } from '../model/types.ts'
 import { loadOneXref, loadXrefs, wholeNow, xrefReads } from './loading.ts'
 import { joinRel, lastName, relativePath, samePath } from './paths.ts'
@@ -8,7 +8,10 @@ import { joinRel, lastName, relativePath, samePath } from './paths.ts'
 function referringTo(...paths: string[]): Document {
   const doc = newDocument()
   addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 1, y: 1 }))
-  for (const path of paths) addBlock(doc, path).xref = { path, status: 'pending' }
+  for (const path of paths) {
+    addBlock(doc, path).xref = { path, status: 'pending' }
+    addEntity(doc, makeInsert(path, { x: 0, y: 0 }))
+  }
   return doc
 }
 
@@ -22,6 +25,8 @@ test('references are followed three files deep, each from its own folder and nev
     }),
   )
   const doc = referringTo('b/b.dxf', 'gone.dxf', 'a.dxf')
+  // Its last INSERT was erased.
+  addBlock(doc, 'OLD').xref = { path: 'd.dxf', status: 'pending' }
   const log = xrefReads()
   const asked: string[] = []
   const read = log.wrap(async (path) => {
@@ -38,7 +43,7 @@ test('references are followed three files deep, each from its own folder and nev
   expect([...statuses.values()]).toEqual(['loaded', 'notfound', 'circular'])
   expect(asked).toEqual(['b/b.dxf', 'c.dxf', 'd.dxf', 'a.dxf', 'gone.dxf', 'a.dxf'])
   const held = (name: string) => doc.blocks.get(name)?.entities.length
-  expect(held('b/b.dxf|../c.dxf|d.dxf')).toBe(1)
+  expect(held('b/b.dxf|../c.dxf|d.dxf')).toBe(2)
   expect(held('b/b.dxf|../a.dxf')).toBe(0)
   expect(log.unloaded(() => false).missing).toEqual(['gone.dxf'])
 })

@@ -12,6 +12,7 @@ import {
   noteLacking,
   ownXrefs,
   unloadXref,
+  wantedXrefs,
 } from './records.ts'
 
 export interface FoundFile {
@@ -57,7 +58,7 @@ export function wholeNow(doc: Document, reference: string): XrefOptions['showsWh
     !lacking.some((lacks) => lacks.status === 'cut' && lacks.path === path)
 }
 
-/** Loads the drawing's own references, one after another, but for those that somebody unloaded there. */
+/** Loads the drawing's own references, as far as they are wanted, one after another. */
 export async function loadXrefs<Found extends FoundFile>(
   doc: Document,
   read: ReadFile<Found>,
@@ -65,8 +66,7 @@ export async function loadXrefs<Found extends FoundFile>(
   options?: XrefOptions,
 ): Promise<Map<string, LoadStatus>> {
   const statuses = new Map<string, LoadStatus>()
-  for (const { name, xref } of ownXrefs(doc)) {
-    if (xref.status === 'unloaded') continue
+  for (const { name } of wantedXrefs(doc)) {
     statuses.set(name, await loadOneXref(doc, name, read, parse, options))
   }
   return statuses
@@ -151,7 +151,7 @@ function findPicturesFrom(folder: string, source: Document): void {
 }
 
 /** Notes which files the host held back until the user agrees to them. */
-class RefusalTracker {
+export class RefusalTracker {
   /** Each once, in the order in which they were first refused. */
   readonly refused: string[] = []
   declined = false

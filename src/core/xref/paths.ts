@@ -3,7 +3,7 @@
  * "/", with a drive letter, or on a network.
  */
 
-const isAbsolute = (path: string): boolean => /^([A-Za-z]:)?[\\/]/.test(path)
+export const isAbsolute = (path: string): boolean => /^([A-Za-z]:)?[\\/]/.test(path)
 const isWindowsLike = (path: string): boolean => /^[A-Za-z]:|\\/.test(path)
 const separatorOf = (path: string): string => (isWindowsLike(path) ? '\\' : '/')
 
@@ -66,10 +66,4 @@ export function joinRel(folder: string, reference: string): string {
     else names.push(name)
   }
   return names.join(separator)
-}
-
-/** Whether a drawing at `host` finds another file than `file` where it writes `reference`. */
-export function leadsElsewhere(host: string, reference: string, file: string): boolean {
-  const plain = (path: string) => path.replaceAll('\\', '/').toLowerCase()
-  return plain(joinRel(folderOf(host), reference)) !== plain(file)
 }

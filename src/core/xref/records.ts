@@ -44,6 +44,17 @@ export function ownXrefs(doc: Document): XrefBlock[] {
   return [...doc.blocks.values()].filter(isXref).filter(({ xrefDep }) => xrefDep === undefined)
 }
 
+/**
+ * Those that are to be loaded: somebody placed them, and nobody unloaded them. Where the last INSERT was erased, the
+ * block remains in the drawing and its file is of no use.
+ */
+export function wantedXrefs(doc: Document): XrefBlock[] {
+  const own = ownXrefs(doc).filter(({ xref }) => xref.status !== 'unloaded')
+  if (!own.length) return own
+  const inserts = insertsByBlock(rootOf(doc))
+  return own.filter(({ name }) => inserts.has(name))
+}
+
 export function listXrefs(doc: Document): XrefRow[] {
   const inserts = insertsByBlock(rootOf(doc))
   return [...doc.blocks.values()].filter(isXref).map((block) => {
@@ -252,7 +263,7 @@ function undrawnIn({ skipped, entities, blocks }: Document): Map<string, number>
 
 /** The references of a drawing that lack their content against its will, and those that do further down. */
 export function lackingIn(source: Document): LackingReference[] {
-  return ownXrefs(source).flatMap(({ xref }) => {
+  return wantedXrefs(source).flatMap(({ xref }) => {
     const { path, status, lacking = [] } = xref
     if (status === 'loaded') return lacking
     return status === 'unloaded' ? [] : [{ path, status }]

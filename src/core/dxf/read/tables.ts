@@ -3,6 +3,7 @@ import { decodeColor, trueColor } from '../../model/colors.ts'
 import { dimStyleFromTags } from '../../model/dimensionStyles.ts'
 import { addTextStyle, makeLayer, printsByDefault } from '../../model/document.ts'
 import { freeNames, nameKey } from '../../model/names.ts'
+import { readSnapAndGrid } from '../../model/snapAndGrid.ts'
 import type { Color, Document, Layer, Linetype, RawPair, TextStyle } from '../../model/types.ts'
 import { withOwnSettings } from '../../xref/layerLooks.ts'
 import { decodeU } from '../escapes.ts'
@@ -99,6 +100,7 @@ export function readTables(
         hasActiveView = true
         const view = readActiveView(rec)
         if (view) doc.activeView = view
+        doc.snapAndGrid = readSnapAndGrid((group, usual) => rec.num(group, usual))
         break
       }
       case 'LAYER': {

@@ -4,6 +4,7 @@ import { decodeColor, indexBeside } from '../../model/colors.ts'
 import { currentDimStyle, defaultDimStyle, dimStyleTags } from '../../model/dimensionStyles.ts'
 import { makeLayer, printsByDefault } from '../../model/document.ts'
 import { nameKey, spelledName } from '../../model/names.ts'
+import { USUAL_SNAP_AND_GRID } from '../../model/snapAndGrid.ts'
 import type {
   Block,
   Box,
@@ -122,31 +123,31 @@ function viewportTable(writing: Writing, o: Out, extents: Box | null): void {
   const turnedWidth = Math.abs(cos) * width + Math.abs(sin) * height
   const turnedHeight = Math.abs(sin) * width + Math.abs(cos) * height
   const viewHeight = Math.max(turnedHeight, turnedWidth / ASPECT, 1e-6) * 1.1
+  const { snapAndGrid = USUAL_SNAP_AND_GRID } = doc
+  const set = (group: number) => snapAndGrid.get(group) ?? 0
   tableHead(o, 'VPORT', 1)
   record(writing, o, 'VPORT', '*Active')
   o.p(70, 0)
   o.pt(10, 0, 0, 0, false)
   o.pt(11, 1, 1, 0, false)
   o.pt(12, cos * x - sin * y, sin * x + cos * y, 0, false)
-  o.pt(13, 0, 0, 0, false)
-  o.pt(14, 10, 10, 0, false)
-  o.pt(15, 10, 10, 0, false)
+  for (const group of [13, 14, 15]) o.pt(group, set(group), set(group + 10), 0, false)
   o.pt(16, 0, 0, 1)
   o.pt(17, 0, 0)
   o.pairs([
     [42, 50],
     [43, 0],
     [44, 0],
-    [50, 0],
+    [50, set(50)],
     [51, twist / DEG],
     [71, 0],
     [72, 100],
     [73, 1],
     [74, 3],
-    [75, 0],
-    [76, 0],
-    [77, 0],
-    [78, 0],
+    [75, set(75)],
+    [76, set(76)],
+    [77, set(77)],
+    [78, set(78)],
     [40, viewHeight],
     [41, ASPECT],
   ])

@@ -25,6 +25,7 @@ import {
   makeXline,
 } from '../../model/entities.ts'
 import { newLayout, paperRects } from '../../model/layouts.ts'
+import { setModelSpacing } from '../../model/snapAndGrid.ts'
 import type {
   Document,
   Entity,
@@ -717,6 +718,37 @@ test('the header goes back as it was read, until the current style changes', () 
   ])
   ensureDimStyle(read).DIMAZIN = 2
   expect(header(writeDxf(read), '$DIMAZIN')).toBe('2')
+})
+
+test('snap and grid stay as they were read, but for a distance that is set', () => {
+  const doc = newDocument()
+  const asRead = [
+    [13, 1],
+    [23, 2],
+    [14, 0.5],
+    [24, 0.25],
+    [15, 0],
+    [25, 0],
+    [50, 45],
+    [75, 1],
+    [76, 1],
+    [77, 1],
+    [78, 2],
+  ] as const
+  doc.snapAndGrid = new Map(asRead)
+  // A window of a sheet has the rest among its flags.
+  const off = asRead.slice(7).map(([group]) => [group, 0] as const)
+  const sheet = newLayout('Sheet', 1)
+  const window = { ...makeViewport(at(0, 0), at(9, 9)), snapAndGrid: doc.snapAndGrid }
+  addEntity(doc, window, sheet.entities)
+  doc.layouts = [sheet]
+  const saved = () => parseDxf(writeDxf(doc)).snapAndGrid
+  expect(saved()).toEqual(doc.snapAndGrid)
+  const [read] = parseDxf(writeDxf(doc)).layouts?.[0].entities ?? []
+  expect(read).toMatchObject({ snapAndGrid: new Map([...asRead.slice(0, 7), ...off]) })
+  setModelSpacing(doc, 500)
+  const distances = [14, 24, 15, 25].map((group) => [group, 500] as const)
+  expect(saved()).toEqual(new Map([...asRead, ...distances]))
 })
 
 test('a very long polyline is written with pauses, each vertex in its place', () => {

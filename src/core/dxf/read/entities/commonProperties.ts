@@ -96,6 +96,15 @@ export function readXData(rec: Rec): Record<string, [number, string][]> | null {
   return kept.size ? Object.fromEntries(kept) : null
 }
 
+/** What the usual fonts are called whose files have other names. */
+const FAMILIES: ReadonlyMap<string, string> = new Map([
+  ['arialn', 'Arial Narrow'],
+  ['consola', 'Consolas'],
+  ['cour', 'Courier New'],
+  ['segoeui', 'Segoe UI'],
+  ['times', 'Times New Roman'],
+])
+
 /** The TrueType face that a STYLE record names in its extended data or by its font file. */
 export function ttfFace(tags: readonly RawPair[], fontFile = ''): Partial<TextStyle> {
   let application = ''
@@ -111,6 +120,7 @@ export function ttfFace(tags: readonly RawPair[], fontFile = ''): Partial<TextSt
   const file = fontFile.toLowerCase().replace(/\.ttf$/, '')
   const swiss = file.startsWith('swiss')
   if (!family && swiss) family = file.startsWith('swissc') ? 'Swis721 Cn BT' : 'Swis721 BT'
+  family ||= FAMILIES.get(file)
   if (family) {
     if (flags !== undefined) face.acadFace = { family, flags }
     face.family = displayFamily(family)

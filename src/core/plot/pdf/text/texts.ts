@@ -8,6 +8,7 @@ import { letterSpacing, ruleWidth, shownLayout } from '../../../scene/drawn/text
 import type { TextItem } from '../../../scene/sceneItems.ts'
 import { textAdvance } from '../../../text/metrics.ts'
 import { isStackRun, isTextRun, type MTextModel } from '../../../text/mtextModel.ts'
+import { SOFT_HYPHEN } from '../../../text/plainText.ts'
 import type { PlotStyleTable } from '../../plotStyleTable.ts'
 import { type ColorOptions, runRgb } from '../../plottedLook.ts'
 import { layoutText } from '../../textLines.ts'
@@ -133,8 +134,8 @@ export class PdfTexts {
     { level, spacing = 0 }: { level?: number; spacing?: number } = {},
   ): void {
     const { page, fonts } = this
-    // A soft hyphen says where a word may be split, and the window shows none.
-    const text = stored.replaceAll('\u00ad', '')
+    // Helvetica would write it like any other hyphen.
+    const text = stored.replaceAll(SOFT_HYPHEN, '')
     const font = helvetica(face)
     const size = height * HELVETICA_SIZE
     const shaped: ShapedText =
