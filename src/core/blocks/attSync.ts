@@ -124,11 +124,12 @@ function withChanges(
   { changes }: FormerAttribute,
 ): AttributeText {
   const { flags = 0 } = (changes.has('flags') ? fresh : attribute).attrib ?? {}
-  return Object.fromEntries([
-    ...Object.entries(attribute).filter(([field]) => !changes.has(field)),
-    ...Object.entries(fresh).filter(([field]) => changes.has(field)),
-    ['attrib', { tag: fresh.attrib?.tag ?? '', flags }],
-  ]) as AttributeText
+  const followed = { ...attribute, attrib: { tag: fresh.attrib?.tag ?? '', flags } }
+  for (const field of changes) {
+    if (field in fresh) Reflect.set(followed, field, Reflect.get(fresh, field))
+    else Reflect.deleteProperty(followed, field)
+  }
+  return followed
 }
 
 function sameAttribute(a: AttributeText, b: AttributeText): boolean {
