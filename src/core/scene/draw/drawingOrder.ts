@@ -151,13 +151,17 @@ export class DrawingOrder {
     const below = isCover ? drawn : hidden
     const belowParts = isCover ? drawnParts : hiddenParts
     let last = 0
+    let isFree = true
     for (let y = y0 >> 2; y <= y1 >> 2; y++) {
-      const across = ROWS[span(y, y0, y1)]
       for (let x = x0 >> 2; x <= x1 >> 2; x++) {
         const cell = y * columns + x
-        if (below[cell] > last && belowParts[cell] & (across * span(x, x0, x1))) last = below[cell]
+        if (!covered[cell]) continue
+        isFree = false
+        if (below[cell] <= last) continue
+        if (belowParts[cell] & (ROWS[span(y, y0, y1)] * span(x, x0, x1))) last = below[cell]
       }
     }
+    if (isFree) return 0
     const level = levelAfter(last, firstPhase[row])
     const now = level * PHASES + lastPhase[row]
     for (let y = y0 >> 2; y <= y1 >> 2; y++) {
