@@ -66,7 +66,10 @@ export function scaledHere(
   return model ? scaledLike(doc, e, model) : e
 }
 
-/** The last dimension in this style, which has no scale; else the last one in any such style, unless the file names a scale. */
+/**
+ * The last dimension in this style, which has no scale. A new style has none yet: unless the file names a scale, the
+ * last one in another style without a scale shows which is in use.
+ */
 function lastScaled(doc: Document, name: string): DimensionEntity | undefined {
   const lastIn = (isMeant: (style: string) => boolean) =>
     doc.entities.findLast(
