@@ -34,12 +34,8 @@ export function* drawingOrder(
   const isCover = doc.isCompare ? (row: number) => row === Row.wipeout : hides
   let order: DrawingOrder | null = null
   for (let from = 0; from < places.length; from += TICK) {
-    for (const place of coversAmong(
-      table,
-      view.zoom,
-      isCover,
-      places.subarray(from, from + TICK),
-    )) {
+    const next = places.subarray(from, from + TICK)
+    for (const place of coversAmong(table, view.zoom, isCover, next)) {
       order ??= new DrawingOrder(view, cellSide(table, view, places), isCover)
       order.expect(table.pages[place >> PAGE_BITS].boxes, 4 * (place & PAGE_MASK))
     }
