@@ -69,12 +69,13 @@ async function saveFailed(error: unknown): Promise<false> {
  * original would lose, should the user choose it there.
  */
 function destination(tab: DocState, isCopy = false, loss: string | null = null) {
-  const { file, recoveredFrom, incomplete, original, session } = tab
+  const { file, recoveredFrom, incomplete, original, isBegunHere, session } = tab
   const name = recoveredFrom?.name ?? file.name
   const kept = incomplete?.path ?? (isCopy ? file.path : null)
   return {
     name: kept && kept === file.path ? copyName(name) : name,
     fromPath: homePath(tab),
+    isBegunHere,
     read: file.read ?? recoveredFrom?.read,
     protect: kept ?? (loss && original?.path),
     loss: kept ? null : loss,
@@ -275,7 +276,9 @@ function releasePath(app: App, saved: DocState, path: string, realPath?: string)
   const others = app.tabs.filter((tab) => tab !== saved)
   const tab = findTabByPath(others, path, realPath)
   if (!tab) return
-  tab.file = { ...tab.file, path: null, read: null, name: copyName(tab.file.name) }
+  let name = copyName(tab.file.name)
+  while (others.some(({ file }) => file.name === name)) name = copyName(name)
+  tab.file = { ...tab.file, path: null, read: null, name }
   tab.original = null
   tab.session.markSaved(-1)
 }
