@@ -420,6 +420,14 @@ test('what was attached before the first save counts from the folder that the dr
   await hand.undo()
   await hand.type('save')
   await expect.poll(saved).toContain('\n./plans/first.dxf')
+
+  await mkdir(at('away'))
+  dialogs.answerNext(at('away/new.dxf'))
+  await hand.type('saveas')
+  await expect.poll(() => hand.toast()).toContain('Not found from the new folder: first.dxf.')
+  await hand.type('xr')
+  await expect.poll(remarks).toEqual([expect.stringContaining('is still in the folder that')])
+  await button('Close')
 })
 
 test('a file without units is said to have none when it is attached', async () => {

@@ -3,6 +3,7 @@
  * with: the user may draw on, or look at another drawing, while a long conversion runs.
  */
 import { ctrlSaveRoute, DWG_SAVE_VERSIONS } from '../../../src/core/dwg/saveRules.ts'
+import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
@@ -267,6 +268,8 @@ async function afterSave(
   } else tab.acceptedStep = step
   app.updateTitle()
   app.help.event('file:saved')
+  // What was attached while there was no folder is looked for from the first one.
+  for (const { xref } of ownXrefs(tab.doc)) xref.drawing ??= home ?? path
   const lost = await lostReferences(api, tab.doc, home, path)
   if (lost) saved.warning = warning ? `${warning} ${lost}` : lost
 }
