@@ -421,8 +421,8 @@ test('what was attached before the first save counts from the folder that the dr
   await hand.type('save')
   await expect.poll(saved).toContain('\n./plans/first.dxf')
 
-  await mkdir(at('away'))
-  dialogs.answerNext(at('away/new.dxf'))
+  await mkdir(at('elsewhere'))
+  dialogs.answerNext(at('elsewhere/new.dxf'))
   await hand.type('saveas')
   await expect.poll(() => hand.toast()).toContain('Not found from the new folder: first.dxf.')
   await hand.type('xr')
