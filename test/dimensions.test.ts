@@ -117,6 +117,22 @@ test('each kind of dimension measures what was picked, and is the same after a s
   expect(await dimensions()).toEqual(made)
 })
 
+test('a chain goes on from the dimension that is selected', async () => {
+  await hand.draw(plate)
+  await hand.type('dli', '0,0', '10,0', '5,-5', 'dli', '50,0', '60,0', '55,-5')
+  const select = (place: number) =>
+    hand.page.evaluate((i) => app.vp.setSelection([app.doc.entities.at(i)!.id]), place)
+  for (const command of ['dco', 'dba']) {
+    await select(-2)
+    await hand.type(command, '12,0', '')
+  }
+  // Nothing else is one, and no selection is left for the next command.
+  await select(0)
+  await hand.type('dba', '70,0', '')
+  expect(await dimensions()).toEqual([10, 10, 2, 38, 20].map((length) => `linear 0° ${length}`))
+  expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(0)
+})
+
 test('a chain goes on from the last dimension that is still there', async () => {
   await hand.draw(plate)
   await hand.type('dco')
@@ -313,8 +329,12 @@ test('styles are made, changed and chosen in the manager', async () => {
   const foreign = { DIMSCALE: 0, DIMGAP: -0.625, DIMBLK: '_ArchTick' }
   await page.evaluate((foreign) => {
     for (const style of app.doc.dimStyles?.values() ?? []) Object.assign(style, foreign)
+    app.doc.textStyles.get('STANDARD')!.height = 3
   }, foreign)
   await press('Modify…')
+  expect(await page.$eval('#dlg .note', (note) => note.textContent)).toBe(
+    'Text height has no effect: the text style "Standard" has its own, 3.',
+  )
   expect(
     await page.$$eval('#dlg option', (options) =>
       options.map(({ textContent }) => textContent).filter((text) => /tick/i.test(text)),

@@ -80,6 +80,8 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
     }
   }
 
+  const faults: string[] = []
+  let isChosenBefore = false
   const interruptions: Record<string, () => void> = {
     undo: () => press('z', true),
     Escape: () => press('Escape'),
@@ -88,19 +90,35 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
       press('Tab', true)
     },
     'a right click': () => click([700, 450], 2),
+    'another command': () => {
+      const { toolId, doc } = app
+      const { length } = doc.entities
+      app.setTool('erase')
+      if (toolId === 'select' || isChosenBefore || doc.entities.length >= length) return
+      faults.push(`ERASE takes what ${id} was given`)
+    },
   }
 
+  const { view } = vp
   const walk = async (interrupt: () => void, isSelected: boolean) => {
+    isChosenBefore = isSelected
     const seen = new Set<string>()
     for (let steps = 0; steps <= places.length; steps++) {
       await closeDialogs()
+      app.setTool('select')
+      // ZOOM would leave nothing at these places.
+      vp.view = view
       vp.setSelection(isSelected ? [app.doc.entities[0]?.id ?? 0] : [])
+      const { topStep } = app.session
       app.setTool(id)
       for (const place of places.slice(0, steps)) click(place)
       // What it asks for tells the steps apart.
       const asked = `${app.toolId} ${app.tool?.prompt}`
       if (seen.has(asked)) return
       seen.add(asked)
+      if (app.toolId === 'select' && app.session.topStep !== topStep && vp.selection.size) {
+        faults.push(`${id} leaves something selected`)
+      }
       move([520, 380])
       interrupt()
       // Whatever came of it, the user can go on, and sees how.
@@ -121,7 +139,6 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
     return isSame ? null : 'undo does not give the drawing back'
   }
 
-  const faults: string[] = []
   for (const [name, interrupt] of Object.entries(interruptions)) {
     await walk(interrupt, false)
     await walk(interrupt, true)
@@ -131,13 +148,14 @@ async function interrupted(id: string, places: typeof PLACES): Promise<string[]>
     const fault = remains()
     if (fault) faults.push(`${id}, ${name}: ${fault}`)
   }
+  vp.view = view
   await frame()
   return faults
 }
 
 const shared = sharedQuillmere()
 
-test('every tool survives undo, Escape, a tab switch and a right click at each of its steps', async () => {
+test('every tool survives undo, Escape, a tab switch and another command at each of its steps, and keeps what it was given to itself', async () => {
   const { page, addModule, checkErrors } = shared()
   await addModule('src/core/model/entities.ts', 'entities')
   await page.evaluate(draw, PLACES)

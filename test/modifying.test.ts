@@ -56,20 +56,48 @@ test('what is locked while a command waits for its points stays as it is', async
   expect(await hand.objects()).toEqual(['LINE 20,5 30,5', 'CIRCLE 5,5 r2'])
 })
 
-test.each([
-  ['the source of MATCHPROP', ['ma']],
-  ['what OFFSET copies', ['o', '5']],
-  ['the first line of FILLET', ['f']],
-  ['what DIVIDE divides', ['div']],
-  ['what BREAK cuts', ['br']],
-  ['what PEDIT edits', ['pe']],
-])('%s is not taken by the next command', async (_, entries) => {
+test('undo takes back what was chosen for a command, and nothing drawn before', async () => {
+  const { page } = hand
   await hand.draw(line)
-  await hand.type(...entries)
-  await hand.click([3, 0])
-  await hand.page.evaluate(() => app.setTool('erase'))
-  expect(await hand.prompt()).toBe('ERASE  select objects (0 selected, Enter = done)')
-  expect(await hand.objects()).toHaveLength(1)
+  await hand.type('c', '5,10', '2')
+  const drawn = await hand.objects()
+  const count = async () => /\d+ selected/.exec(await hand.prompt())?.[0]
+  const entries = { m: [], dr: ['all', '', 'a'], li: [], z: ['o'] }
+  for (const [command, options] of Object.entries(entries)) {
+    await hand.type(command, ...options)
+    const asked = await hand.prompt()
+    await hand.click([5, 0])
+    await hand.type('all')
+    expect(await page.evaluate(() => app.vp.selection.size)).toBe(2)
+    await hand.undo()
+    expect(await page.evaluate(() => app.vp.selection.size)).toBe(1)
+    await hand.redo()
+    expect(await page.evaluate(() => app.vp.selection.size)).toBe(2)
+    for (let steps = 0; steps < 3; steps++) await hand.undo()
+    expect([command, await hand.prompt(), await hand.objects()]).toEqual([command, asked, drawn])
+    expect(await hand.toast()).toContain('no choice is left to undo')
+    await hand.press('Escape', 'Escape')
+  }
+  expect(await count()).toBeUndefined()
+  // Or the one object that it is about, but first what was done with that.
+  for (const entries of [['f'], ['div'], ['br'], ['ma'], ['str']]) {
+    await hand.type(...entries)
+    const asked = await hand.prompt()
+    if (entries[0] === 'str') await hand.drag([6, 1], [4, -1])
+    else await hand.click([5, 0])
+    expect(await hand.prompt()).not.toBe(asked)
+    await hand.undo()
+    expect([await hand.prompt(), await hand.objects()]).toEqual([asked, drawn])
+    await hand.press('Escape')
+  }
+  await page.evaluate(() => Object.assign(app.state, { color: 1 }))
+  await hand.type('po', '0,5', '', 'ma')
+  await hand.click([0, 5], [5, 0])
+  await hand.undo()
+  expect(await hand.prompt()).toContain('select destination')
+  await hand.undo()
+  expect(await hand.prompt()).toContain('select source')
+  await page.evaluate(() => Object.assign(app.state, { color: 256 }))
   await hand.press('Escape')
 })
 
@@ -120,6 +148,7 @@ test('COPY measures every copy from the same base point', async () => {
   await hand.type('co', '0,0')
   await hand.press('Escape')
   expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
+  await hand.press('Escape')
 })
 
 test('copies cover each other as their sources do, in whatever order these were chosen', async () => {
@@ -185,6 +214,7 @@ test('MIRROR copies, or turns the objects over, and remembers which', async () =
   expect(await hand.prompt()).toContain('(D = delete source: yes)')
   await hand.type('0,5', '10,5', 'mi', 'd')
   expect(await hand.objects()).toEqual(['LINE 0,10 10,10', 'LINE 0,-10 10,-10'])
+  await hand.press('Escape')
 })
 
 test('EXPLODE takes polylines apart and counts what it cannot', async () => {
@@ -377,6 +407,24 @@ test('TRIM and EXTEND work between all other objects, and say when there is noth
   expect(await hand.steps()).toEqual(['Trim', 'Extend', 'Extend'])
   await hand.press('Enter')
   expect(await tool()).toBe('select')
+})
+
+test('notes about the drawing are no edges', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeLine({ x: 40, y: -5 }, { x: 40, y: 5 }),
+    entities.makeLeader([
+      { x: 20, y: -5 },
+      { x: 20, y: 5 },
+    ]),
+    Object.assign(entities.makeCircle({ x: 20, y: 0 }, 3), {
+      xdata: { KELVANE_MARKUP: [[1000, 'uid=1']] },
+    }),
+  ])
+  await hand.type('dal', '25,-5', '25,5', '30,0', 'ex')
+  await hand.click([9, 0])
+  expect((await hand.objects())[0]).toBe('LINE 0,0 40,0')
+  await hand.press('Enter')
 })
 
 const corner = () => [

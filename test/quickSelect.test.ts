@@ -64,7 +64,7 @@ test('similar objects are selected by what is picked before the next Enter', asy
   await hand.press('Escape')
   await hand.click([5, 20])
   await hand.press('Enter')
-  expect([await selected(), await hand.prompt()]).toEqual([['LINE'], 'LINE  first point'])
+  expect([await selected(), await hand.prompt()]).toEqual([[], 'LINE  first point'])
   await hand.press('Escape')
 })
 

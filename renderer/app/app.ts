@@ -84,6 +84,14 @@ import { unitsDialog } from './unitsDialog.ts'
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
 
+/** Whether what is selected stays so for the next tool. What was chosen for one command is not for another. */
+function keepsSelected(before: ToolContract | null, next: ToolContract): boolean {
+  return (
+    next.withSelected === 'leaves' ||
+    (next.withSelected === 'takes' && before?.withSelected !== 'takes')
+  )
+}
+
 /** These only look around: the command under way waits for them. */
 const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
 
@@ -93,7 +101,6 @@ export class App implements AppHost {
   readonly settlers: AppHost['settlers'] = new Set()
   readonly longEdits = new LongEdits(this)
   readonly starts = new CommandStarts()
-  private readonly takenBack = new TakenBack(this)
   readonly panels = new Set<(selectionOnly: boolean) => void>()
   readonly statusItems = new Set<() => void>()
   readonly history = new CommandHistory()
@@ -119,6 +126,7 @@ export class App implements AppHost {
 
   readonly vp = new Viewport(element<HTMLCanvasElement>('cv'))
   readonly defaults = new ObjectDefaults(this.vp)
+  private readonly takenBack = new TakenBack(this)
   readonly documents = new Documents(this)
   readonly tools: Record<string, ToolContract> = createTools(this)
   readonly sessionStore = initSession(this)
@@ -195,6 +203,9 @@ export class App implements AppHost {
       this.refreshStatus()
     })
     vp.on('change', ({ kind }) => {
+      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along.
+      const isDrawing = this.tool?.withSelected === 'drops' && this.tool.markedAt === null
+      if (kind === 'do' && isDrawing && vp.selection.size) vp.setSelection([])
       if (kind !== 'do') this.dropLostDefaults()
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
@@ -353,7 +364,11 @@ export class App implements AppHost {
     const id = this.commands.isRefused(wanted) ? 'select' : wanted
     this.goBack()
     if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
-    else this.endTool()
+    else {
+      const { tool, vp } = this
+      this.endTool()
+      if (vp.selection.size && !keepsSelected(tool, this.tools[id])) vp.setSelection([])
+    }
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))
     if (id !== 'select') {
@@ -369,8 +384,9 @@ export class App implements AppHost {
   }
 
   private setAside(): void {
-    const { toolId, lastTool, vp } = this
-    const { preview, lastPoint, selection } = vp
+    const { toolId, lastTool, vp, takenBack } = this
+    const { preview, lastPoint } = vp
+    const { run } = takenBack
     vp.gridMarker = null
     this.takeUp = () => {
       this.toolId = toolId
@@ -378,8 +394,12 @@ export class App implements AppHost {
       vp.tool = this.tool
       vp.preview = preview
       vp.lastPoint = lastPoint
-      if (vp.selection !== selection) vp.setSelection(selection)
+      takenBack.run = run
     }
+  }
+
+  get hasInterrupted(): boolean {
+    return this.takeUp !== null
   }
 
   goBack(): boolean {
@@ -526,11 +546,9 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
-    this.goBack()
     this.handOver('undo')
-    if (!this.takenBack.take() && this.session.undo()) {
-      this.tellStep('Undo', this.session.redoStack.at(-1)!)
-    }
+    const isTaken = this.takenBack.take() || (this.goBack() && this.takenBack.take())
+    if (!isTaken && this.session.undo()) this.tellStep('Undo', this.session.redoStack.at(-1)!)
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()

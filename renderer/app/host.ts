@@ -60,6 +60,8 @@ export interface AppHost {
   setTool(id: string): void
   /** What the next Enter does while nothing else goes on, in place of starting the last tool again. */
   pendingEnter: (() => void) | null
+  /** A command waits for the end of PAN or ZOOM. */
+  readonly hasInterrupted: boolean
   /** From PAN or ZOOM back to the command that they interrupted, as it was left; false when there is none. */
   goBack(): boolean
   /** Goes back to a tool that something else interrupted: what is selected now is not its choice. */
@@ -167,10 +169,10 @@ export interface AppHost {
 }
 
 /**
- * What a tool offers. All but `prompt` may be missing: `Tool` is the usual base, but a plain object with
+ * What a tool offers. All but the first two may be missing: `Tool` is the usual base, but a plain object with
  * some of these operations is a tool as well.
  */
-export type ToolContract = Pick<Tool, 'prompt'> & Partial<ToolOperations>
+export type ToolContract = Pick<Tool, 'prompt' | 'withSelected'> & Partial<ToolOperations>
 
 type ToolOperations = Pick<
   Tool,
@@ -189,7 +191,7 @@ type ToolOperations = Pick<
   | 'rightClick'
   | 'text'
   | 'takeBack'
-  | 'unpick'
+  | 'markedAt'
   | 'key'
   | 'draw'
 > & {

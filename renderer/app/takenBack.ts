@@ -1,38 +1,80 @@
 /**
- * The points that undo took back of what is being drawn: redo gives them to the tool again, as long as nothing
- * else happened to it. What was undone of the drawing meanwhile comes back in its turn.
+ * What undo takes back of a command under way, before it turns to the drawing: the last point, or the last choice of
+ * objects. Redo gives that to the command again, as long as nothing else happened to it. What was undone of the
+ * drawing meanwhile comes back in its turn.
  */
-import type { Point } from '../../src/core/model/types.ts'
 import type { AppHost } from './host.ts'
+
+interface Taken {
+  giveAgain(): void
+  undone: number
+}
 
 export class TakenBack {
   private readonly app: AppHost
-  private taken: { point: Point; undone: number }[] = []
+  /** Of the command under way. */
+  run = newRun()
+  private selected: ReadonlySet<number>
   /** How undo or redo left the tool. */
   private left: unknown[] = []
 
   constructor(app: AppHost) {
     this.app = app
+    this.selected = app.vp.selection
+    app.vp.on('selection', () => this.followSelection())
   }
 
-  /** False when the tool holds no point, and no pick, that it could give back. */
+  private followSelection(): void {
+    const { tool, vp } = this.app
+    const { selected } = this
+    this.selected = vp.selection
+    if (!tool?.choosesObjects) this.run.choices = []
+    else if (!isSameSet(selected, vp.selection)) this.run.choices.push(selected)
+  }
+
+  /** False when the drawing is to be undone instead. */
   take(): boolean {
     this.forgetOld()
-    const { tool, session } = this.app
-    if (tool?.unpick?.()) return true
+    const { tool, toolId, session } = this.app
     const point = tool?.takeBack?.()
-    if (point) this.taken.push({ point, undone: session.redoStack.length })
-    return Boolean(point)
+    if (point) this.taken(() => tool?.click?.(point))
+    else if (typeof tool?.markedAt === 'number') {
+      // What was done with the object comes first.
+      if (tool.markedAt !== session.topStep) return false
+      this.app.setTool(toolId as string)
+    } else if (tool?.choosesObjects) this.takeChoice()
+    else return false
+    return true
+  }
+
+  private takeChoice(): void {
+    const { vp, tool, toast } = this.app
+    const { choices } = this.run
+    const earlier = choices.slice(0, -1)
+    const before = choices.at(-1)
+    if (!before) {
+      const name = tool?.prompt.split(' ')[0]
+      toast(`${name}: no choice is left to undo. To undo changes of the drawing, press Esc first.`)
+      return
+    }
+    const chosen = vp.selection
+    vp.selectWithinReach(before)
+    this.run.choices = earlier
+    this.taken(() => vp.selectWithinReach(chosen))
+  }
+
+  private taken(giveAgain: () => void): void {
+    this.run.taken.push({ giveAgain, undone: this.app.session.redoStack.length })
   }
 
   /** False when the drawing is to be redone instead. */
   giveAgain(): boolean {
     this.forgetOld()
-    const { tool, session } = this.app
-    const newest = this.taken.at(-1)
-    if (!newest || session.redoStack.length > newest.undone) return false
-    this.taken.pop()
-    tool?.click?.(newest.point)
+    const { taken } = this.run
+    const newest = taken.at(-1)
+    if (!newest || this.app.session.redoStack.length > newest.undone) return false
+    taken.pop()
+    newest.giveAgain()
     return true
   }
 
@@ -43,16 +85,25 @@ export class TakenBack {
 
   /** Another command has begun, or the same one anew. */
   forget(): void {
-    this.taken = []
+    this.run = newRun()
   }
 
   private forgetOld(): void {
     const now = this.state()
-    if (now.some((part, i) => part !== this.left[i])) this.forget()
+    if (now.some((part, i) => part !== this.left[i])) this.run.taken = []
   }
 
   private state(): unknown[] {
     const { tool, vp } = this.app
     return [tool?.prompt, vp.lastPoint, vp.givenPoint, vp.selection]
   }
+}
+
+function newRun() {
+  /** With what was selected before each choice of the objects that the command asks for. */
+  return { taken: [] as Taken[], choices: [] as ReadonlySet<number>[] }
+}
+
+function isSameSet(a: ReadonlySet<number>, b: ReadonlySet<number>): boolean {
+  return a === b || (a.size === b.size && [...a].every((id) => b.has(id)))
 }

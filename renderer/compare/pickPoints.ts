@@ -60,6 +60,7 @@ function showModel(app: App, tab: DocState): void {
 }
 
 class ComparePickTool extends Tool {
+  override readonly withSelected = 'leaves'
   override readonly followsDialog = true
   private readonly app: App
   private job: Job | null = null

@@ -14,6 +14,7 @@ function numberIn(entry: string): number | null {
 }
 
 class GridTool extends Tool {
+  override readonly withSelected = 'leaves'
   /** The option that waits for its value. */
   protected ask: Option | null = null
 

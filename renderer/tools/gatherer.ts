@@ -7,21 +7,27 @@ import { stillThere } from './modifyTool.ts'
 
 /**
  * Gathers what is clicked, or lies in a dragged box, with what is selected, for commands that only look at it.
- * Panels change what is selected, so what is locked is outlined instead.
+ * Panels change what is selected, so what is locked is outlined instead. What was selected before is so again at the end.
  */
 export class Gatherer {
   private readonly vp: Viewport
   private readonly locked = new Set<number>()
   private start: Point | null = null
+  private before: ReadonlySet<number> = new Set()
 
   constructor(vp: Viewport) {
     this.vp = vp
   }
 
-  /** Forgets what another run has gathered, and a press that another command began. */
-  reset(): void {
+  begin(): void {
     this.locked.clear()
+    // Another command may have begun a press.
     this.start = null
+    this.before = this.vp.selection
+  }
+
+  end(): void {
+    if (this.vp.selection !== this.before) this.vp.setSelection(this.before)
   }
 
   get entities(): Entity[] {

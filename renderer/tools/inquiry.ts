@@ -11,6 +11,7 @@ import type { ToolFamily } from './toolFamily.ts'
 import { sizeOf } from './typedNumbers.ts'
 
 class IdTool extends Tool {
+  override readonly withSelected = 'leaves'
   override get prompt(): string {
     return 'ID  specify point'
   }
@@ -24,6 +25,7 @@ class IdTool extends Tool {
 }
 
 class ListTool extends Tool {
+  override readonly withSelected = 'leaves'
   private readonly gatherer = new Gatherer(this.vp)
 
   override get prompt(): string {
@@ -36,11 +38,16 @@ class ListTool extends Tool {
 
   override activate(): void {
     super.activate()
-    this.gatherer.reset()
+    this.gatherer.begin()
     if (!this.vp.selection.size) return
     queueMicrotask(() => {
       if (this.h.tool === this) this.list()
     })
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.gatherer.end()
   }
 
   override down(_p: Point, ev: ToolEvent): void {
@@ -78,6 +85,7 @@ class ListTool extends Tool {
 }
 
 class LtScaleTool extends Tool {
+  override readonly withSelected = 'leaves'
   override get prompt(): string {
     return `LTSCALE  new linetype scale factor <${linetypeScaleOf(this.h.fileDoc)}>`
   }

@@ -104,6 +104,7 @@ const SELECT = ['s', 'select', 'select viewports']
 const CURRENT = ['', 'c', 'current', 'current viewport']
 
 class VplayerTool extends PickTool {
+  override readonly withSelected = 'leaves'
   private step: 'option' | 'layers' | 'viewports' | 'select' = 'option'
   private mode: Mode = 'freeze'
   private names: string[] = []

@@ -32,7 +32,6 @@ class MatchPropTool extends Tool {
     super.activate()
     this.src = null
     this.sel.drop()
-    this.vp.setSelection([])
   }
 
   override down(p: Point, ev: ToolEvent): void {
@@ -53,7 +52,7 @@ class MatchPropTool extends Tool {
     }
     this.sel.up(p, ev)
     const chosen = [...vp.selection]
-    this.mark(src)
+    vp.selectWithinReach([src.id])
     // A clipped window of a layout and its boundary are only ever selected together.
     const others = chosen.filter((id) => !vp.selection.has(id))
     if (!others.length) return
@@ -84,7 +83,6 @@ class MatchPropTool extends Tool {
 
   override key({ key }: ToolKey): boolean {
     if (key !== 'Escape' && key !== 'Enter') return false
-    this.vp.setSelection([])
     this.cancel()
     return true
   }

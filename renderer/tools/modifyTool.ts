@@ -22,9 +22,6 @@ export class Selector {
   readonly clearOnEmpty: boolean
   private readonly picking: PickOptions
   start: Point | null = null
-  /** What was selected before each pick, and what the last one has left. */
-  private before: Set<number>[] = []
-  private left: Set<number> | null = null
 
   constructor(vp: Viewport, clearOnEmpty = false, picking: PickOptions = {}) {
     this.vp = vp
@@ -66,22 +63,7 @@ export class Selector {
       if (ev.shiftKey) selection.delete(id)
       else selection.add(id)
     }
-    if (vp.selection !== this.left) this.before = []
-    this.before.push(vp.selection)
-    this.select(selection)
-    return true
-  }
-
-  private select(ids: Set<number>): void {
-    this.vp.setSelection(ids)
-    this.left = this.vp.selection
-  }
-
-  /** Undoes the last pick; false when something else has changed the selection since, or nothing was picked. */
-  unpick(): boolean {
-    const before = this.vp.selection === this.left && this.before.pop()
-    if (!before) return false
-    this.select(before)
+    vp.setSelection(selection)
     return true
   }
 }
@@ -102,6 +84,7 @@ export function stillThere(vp: Viewport, ids: readonly number[]): Entity[] {
  * user choose ("select") and then runs ("go").
  */
 export abstract class ModifyTool extends Tool {
+  override readonly withSelected = 'takes'
   readonly sel = new Selector(this.vp)
   /** The objects the command acts on, in the order they were chosen. */
   ids: number[] = []
@@ -160,10 +143,6 @@ export abstract class ModifyTool extends Tool {
     return this.phase === 'select'
   }
 
-  override unpick(): boolean {
-    return this.phase === 'select' && this.sel.unpick()
-  }
-
   override activate(): void {
     super.activate()
     this.ids = [...this.vp.selection]
@@ -188,8 +167,8 @@ export abstract class ModifyTool extends Tool {
     if (ev.key === 'Escape') {
       if (this.phase === 'go' && this.reset) {
         this.reset()
-        this.isGoing = false
         this.vp.setSelection([])
+        this.isGoing = false
         this.h.refreshPrompt()
       } else this.cancel()
       return true

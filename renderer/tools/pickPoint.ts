@@ -87,6 +87,7 @@ function ask(
   }
   const pick: ToolContract = {
     prompt,
+    withSelected: 'leaves',
     tracks,
     seeksCorner: from !== undefined,
     followsDialog: true,

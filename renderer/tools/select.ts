@@ -40,6 +40,7 @@ const GRIP_ASK: Record<GripMode, string> = {
 const isSame = (a: GripPick, b: GripPick | null): boolean => a.id === b?.id && a.i === b.i
 
 class SelectTool extends Tool {
+  override readonly withSelected = 'leaves'
   readonly sel = new Selector(this.vp, true)
   hot: GripPick | null = null
   /** The press that made the grip hot isn't released yet: it may become a drag. */

@@ -24,12 +24,14 @@ export const frozenHere = (layer: string): string =>
   `The current layer ${layer} is frozen in this viewport; new objects on it won't show here.`
 
 /**
- * After adding to the current layer. What was selected before has had its turn: the next click would add to it,
- * and Delete take it along. The user may look for what can't be seen.
+ * What a command does with the objects that are selected when it begins: it takes them for its own, or leaves them
+ * alone, as it only looks or sets something. All others drop them: nothing stays selected where something is drawn.
  */
+export type WithSelected = 'takes' | 'leaves' | 'drops'
+
+/** After adding to the current layer: the user may look for what can't be seen. */
 export function addedToLayer(host: AppHost): void {
   const { vp, state, fileDoc } = host
-  vp.setSelection([])
   const { layer } = state
   const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
   const window = vp.mspace?.sheetWindow
@@ -44,9 +46,10 @@ export class Tool {
   readonly vp: Viewport
   /** Goes on from what a dialog was told, which is lost when something else comes between. */
   readonly followsDialog: boolean = false
-  /** What is selected only shows which object the command is about. */
-  private isMarking = false
-  /** The lines of that object, where it can't be selected. */
+  readonly withSelected: WithSelected = 'drops'
+  /** While objects are selected only to show what the command is about: the step that undo would have taken back before. */
+  markedAt: number | null = null
+  /** The lines of such an object where it can't be selected. */
   private marked: Point[][] = []
 
   constructor(host: AppHost) {
@@ -86,19 +89,22 @@ export class Tool {
     this.vp.preview = null
     this.vp.rubber = null
     this.vp.lastPoint = null
-    // Nobody chose it for the next command, which would erase or move it at once.
-    if (this.isMarking) this.unmark()
+    if (this.markedAt !== null) this.unmark()
   }
 
   /** Shows which object the command is about. Panels change what is selected, so what is locked isn't. */
   protected mark(entity: Entity): void {
-    this.isMarking = true
-    this.vp.selectWithinReach([entity.id])
+    this.markAll([entity.id])
     this.marked = this.vp.selection.has(entity.id) ? [] : previewOutline(this.vp, entity)
   }
 
+  protected markAll(ids: readonly number[]): void {
+    this.markedAt = this.h.session.topStep
+    this.vp.selectWithinReach(ids)
+  }
+
   protected unmark(): void {
-    this.isMarking = false
+    this.markedAt = null
     this.marked = []
     this.vp.setSelection([])
   }
@@ -136,9 +142,6 @@ export class Tool {
    * none. Undo asks for this first: it would take away what was drawn before.
    */
   takeBack?(): Point | null
-
-  /** Takes back the last choice of objects while the command still asks for them; false when there is none. */
-  unpick?(): boolean
 
   /** True when the tool took the key. */
   key(ev: ToolKey): boolean {

@@ -11,8 +11,10 @@ import type { ToolFamily } from './toolFamily.ts'
 const SAME_PX = 1e-9
 
 class PanTool extends Tool {
+  override readonly withSelected = 'leaves'
   override get prompt(): string {
-    return 'PAN  drag to move the view (Esc or Enter: done)'
+    const back = this.h.hasInterrupted ? 'the command' : 'Select'
+    return `PAN  drag to move the view (Esc or Enter: back to ${back})`
   }
 
   override cancel(): void {
@@ -37,6 +39,7 @@ class PanTool extends Tool {
 }
 
 class ZoomTool extends PickTool {
+  override readonly withSelected = 'leaves'
   private readonly gatherer = new Gatherer(this.vp)
   private mode: 'window' | 'object' | null = null
   /** The first corner of the window. */
@@ -65,7 +68,12 @@ class ZoomTool extends PickTool {
     super.activate()
     this.mode = null
     this.a = null
-    this.gatherer.reset()
+    this.gatherer.begin()
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.gatherer.end()
   }
 
   /** A step of its own on the way back through the views. */
@@ -153,6 +161,7 @@ class ZoomTool extends PickTool {
 }
 
 class ZoomFactorTool extends Tool {
+  override readonly withSelected = 'leaves'
   override get prompt(): string {
     const range = `${ZOOMFACTOR_MIN} to ${ZOOMFACTOR_MAX}`
     return `ZOOMFACTOR  mouse wheel zoom speed, ${range} <${this.vp.settings.zoomFactor}>`

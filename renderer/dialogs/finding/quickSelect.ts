@@ -11,6 +11,7 @@ import {
   valueChoices,
 } from '../../../src/core/edit/quickSelect.ts'
 import type { Document, Entity } from '../../../src/core/model/types.ts'
+import { isIdle } from '../../app/commands/commandLine.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el, labelled, modal, orCancel, toastAfter } from '../kit.ts'
 
@@ -38,16 +39,20 @@ export async function qselectDialog(app: AppHost): Promise<number[] | null> {
   return ids
 }
 
-/** Takes what is selected as the example; without a selection, what is selected by the next Enter. */
+/**
+ * Takes what is selected as the example; without a selection, what is selected by the next Enter. A command that is
+ * being given objects gets all that are like them; any other ends, as its clicks would do something else than select.
+ */
 export function selectSimilarCommand(app: AppHost): void {
+  const { tool } = app
+  const isGiven = tool?.choosesObjects && tool.markedAt === null && app.vp.selection.size > 0
+  if (!isIdle(app) && !isGiven) app.setTool('select')
   const run = () =>
     select(app, selectSimilar(app.vp.selectable(), app.vp.selection, app.doc.blocks))
   if (app.vp.selection.size) {
     run()
     return
   }
-  // The clicks of another command would do something else than select.
-  if (app.toolId !== 'select') app.setTool('select')
   toastAfter('SELECTSIMILAR: select objects, then press Enter.', 4000)
   app.pendingEnter = () => {
     app.pendingEnter = null

@@ -49,6 +49,7 @@ export function openAttributes(h: AppHost, event: MouseEvent): boolean {
 }
 
 export class AttEditTool extends PickTool {
+  override readonly withSelected = 'takes'
   override get prompt(): string {
     return 'EATTEDIT  select a block with attributes'
   }
@@ -66,12 +67,14 @@ export class AttEditTool extends PickTool {
   }
 
   private edit(insert: InsertEntity): void {
+    this.vp.setSelection([])
     this.cancel()
     void editAttributes(this.h, insert)
   }
 }
 
 export class AttSyncTool extends PickTool {
+  override readonly withSelected = 'takes'
   override get prompt(): string {
     return 'ATTSYNC  select a block, or type its name (? = list)'
   }
@@ -114,6 +117,7 @@ export class AttSyncTool extends PickTool {
     }
     const count = attSync(h.session, name)
     h.toast(`ATTSYNC ${name}: ${counted(count, 'block')} updated`, 2500)
+    this.vp.setSelection([])
     this.cancel()
   }
 }

@@ -52,7 +52,6 @@ export class MarkTool extends PickTool {
   override activate(): void {
     super.activate()
     this.marks = []
-    this.vp.setSelection([])
   }
 
   override click(p: Point, ev?: ToolEvent): void {
@@ -109,17 +108,7 @@ export class CenterlineTool extends PickTool {
 
   override activate(): void {
     super.activate()
-    this.release()
-  }
-
-  override deactivate(): void {
-    super.deactivate()
-    if (this.firstId !== null) this.release()
-  }
-
-  private release(): void {
     this.firstId = null
-    this.vp.setSelection([])
   }
 
   override click(p: Point, ev?: ToolEvent): void {

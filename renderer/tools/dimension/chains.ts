@@ -19,6 +19,7 @@ function baseOf(e: Entity | null): DimensionDefinition | null {
 }
 
 export class DimChainTool extends DimTool {
+  override readonly withSelected = 'takes'
   readonly name: string
   private readonly mode: 'continue' | 'baseline'
   /** The dimensions of this run, the newest last: an undo makes the one before it the base again. */
@@ -37,7 +38,7 @@ export class DimChainTool extends DimTool {
     const id = isChosen ? selected.id : this.vars.lastId
     this.chain = id === null ? [] : [id]
     // The next run goes on from the end of this one.
-    if (isChosen) this.vp.setSelection([])
+    this.vp.setSelection([])
   }
 
   protected override get former(): DimensionEntity | null {

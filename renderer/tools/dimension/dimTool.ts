@@ -3,7 +3,12 @@ import { arrowKey } from '../../../src/core/dimension/arrows.ts'
 import { buildDimension, type DimensionBuild } from '../../../src/core/dimension/build.ts'
 import { type DimensionVars, dimVarsOf } from '../../../src/core/dimension/current.ts'
 import { rebuildDimension } from '../../../src/core/dimension/dimension.ts'
-import { drawnStyle, hasScale, scaledLike } from '../../../src/core/dimension/drawnStyle.ts'
+import {
+  drawnStyle,
+  fixedTextHeight,
+  hasScale,
+  scaledLike,
+} from '../../../src/core/dimension/drawnStyle.ts'
 import { isInFeet, MILLIMETRES_IN_INCH } from '../../../src/core/dimension/text.ts'
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
@@ -49,7 +54,8 @@ export function scaledHere(
   if (hasScale(style)) return e
   if (!former && layout) {
     const seen = mspace?.sheetWindow ?? { height: 1, viewHeight: 1 }
-    const shown = paperSizeScale(seen, layout.plot, Number(style.DIMTXT))
+    const onPaper = fixedTextHeight(doc, style) || Number(style.DIMTXT)
+    const shown = paperSizeScale(seen, layout.plot, onPaper)
     // Views set by hand are a little off their scale.
     const scale = Number(shown.toPrecision(6))
     return { ...e, dimOverrides: { ...e.dimOverrides, DIMSCALE: scale } }
@@ -175,7 +181,8 @@ export abstract class DimTool extends Tool {
     this.vars.lastId = dimension.id
     const drawn = drawnStyle(doc, template, style)
     // One at a time; the other comes with the next dimension.
-    if (!hintDimensionScale(this.h, drawn)) hintTicks(this.h, def, drawn)
+    const isHinted = !fixedTextHeight(doc, drawn) && hintDimensionScale(this.h, drawn)
+    if (!isHinted) hintTicks(this.h, def, drawn)
     return dimension
   }
 

@@ -55,6 +55,7 @@ const NO_TRAILING_ZEROS = 8
 export async function editStyleDialog(
   title: string,
   st: DimensionStyle,
+  noteOnHeight: string | null = null,
 ): Promise<DimensionStyle | null> {
   const [before, after] = affixes(textOf(st, 'DIMPOST') ?? '')
   const zeros = numberOf(st, 'DIMZIN', 0)
@@ -83,6 +84,7 @@ export async function editStyleDialog(
     'div',
     { class: 'form' },
     numberRow('DIMTXT'),
+    noteOnHeight && el('p', { class: 'note', text: noteOnHeight }),
     numberRow('DIMGAP'),
     labelled('Text placement', placement),
     labelled('Arrowhead', arrow),

@@ -4,6 +4,8 @@ import {
   dimVarsOf,
   setCurrentDimStyle,
 } from '../../../src/core/dimension/current.ts'
+import { fixedTextHeight } from '../../../src/core/dimension/drawnStyle.ts'
+import { textOf } from '../../../src/core/dimension/variables.ts'
 import { setDimStyle } from '../../../src/core/edit/editCommands.ts'
 import { resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
 import {
@@ -11,8 +13,10 @@ import {
   hasForbiddenCharacter,
   isSameName,
 } from '../../../src/core/model/names.ts'
+import type { DimensionStyle, Document } from '../../../src/core/model/types.ts'
 import type { AppHost } from '../../app/host.ts'
 import { el, modal, promptDialog, toast } from '../../dialogs/kit.ts'
+import { fmt } from '../labels.ts'
 import { editStyleDialog } from './styleDialog.ts'
 
 const LEAST_ROWS = 4
@@ -46,13 +50,21 @@ export async function dimStyleManager(h: AppHost): Promise<string> {
     const name = action === 'new' ? await askNewName(base.name, names) : base.name
     if (!name) continue
     const title = action === 'new' ? 'New dimension style' : 'Modify dimension style'
-    const style = await editStyleDialog(`${title}: ${name}`, base)
+    const style = await editStyleDialog(`${title}: ${name}`, base, noteOnHeight(doc, base))
     if (!style) continue
     const notes = setDimStyle(session, name, style)
     if (notes.length) toast(notes.join(' '), 6000)
     chosen = name
   }
   return dimVarsOf(doc).style
+}
+
+/** Why the text height of a dimension style does nothing; null when it does. */
+function noteOnHeight(doc: Document, style: DimensionStyle): string | null {
+  const height = fixedTextHeight(doc, style)
+  if (!height) return null
+  const name = textOf(style, 'DIMTXSTY') || 'Standard'
+  return `Text height has no effect: the text style "${name}" has its own, ${fmt(height)}.`
 }
 
 function styleList(names: readonly string[], current: string, chosen: string): HTMLSelectElement {

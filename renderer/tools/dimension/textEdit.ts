@@ -55,6 +55,7 @@ export function openDimensionText(h: AppHost, event: MouseEvent): boolean {
 }
 
 export class DimTextEditTool extends PickTool {
+  override readonly withSelected = 'takes'
   override get prompt(): string {
     return 'TEXTEDIT  select a dimension'
   }
@@ -77,6 +78,7 @@ export class DimTextEditTool extends PickTool {
   }
 
   private edit(dimension: DimensionEntity): void {
+    this.vp.setSelection([])
     this.cancel()
     void editDimensionText(this.h, dimension)
   }

@@ -11,7 +11,7 @@ import type { Point } from '../../../src/core/model/types.ts'
 import { fmt } from '../labels.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
-import { lengthOf, numOf } from '../typedNumbers.ts'
+import { lengthOf, numOf, sizeAsked } from '../typedNumbers.ts'
 import { PointsTool } from './pointsTool.ts'
 import { RunTool } from './runTool.ts'
 
@@ -107,10 +107,8 @@ class PolygonTool extends Tool {
         this.step = 'radius'
         return true
       }
-      case 'radius': {
-        const radius = typed.includes(',') ? null : lengthOf(this.h, typed)
-        return radius !== null && this.takeRadius(radius)
-      }
+      case 'radius':
+        return this.takeRadius(typed)
       default:
         return false
     }
@@ -124,10 +122,15 @@ class PolygonTool extends Tool {
     return true
   }
 
-  private takeRadius(radius: number): true {
-    if (radius > 0) {
+  private takeRadius(typed: string): boolean {
+    const radius = sizeAsked(this.h, 'POLYGON: the radius', typed)
+    if (radius !== null) {
       this.finish(polygonFromRadius(this.from!, this.sides, this.inscribed, radius))
-    } else this.h.toast('The radius must be positive.')
+      return true
+    }
+    // "-5,0" can only be a point.
+    if (typed.includes(',') || lengthOf(this.h, typed) === null) return false
+    this.h.toast('The radius must be positive.')
     return true
   }
 

@@ -42,6 +42,7 @@ class PointTool extends Tool {
 }
 
 abstract class PlaceTool extends PickTool {
+  override readonly withSelected = 'takes'
   protected abstract readonly name: string
   protected abstract readonly verb: string
   protected abstract readonly label: string

@@ -77,6 +77,7 @@ class RunningTotal extends AreaTotal {
 }
 
 class MeasureGeomTool implements ToolContract {
+  readonly withSelected = 'leaves'
   readonly command: 'MEASUREGEOM' | 'AREA'
   mode: Mode = 'distance'
   sub: SubMode = 'pick'

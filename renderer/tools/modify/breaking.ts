@@ -10,7 +10,7 @@ import type { ToolEvent } from '../../viewport/types.ts'
 import { lineSelector, ModifyTool } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import type { ToolFamily } from '../toolFamily.ts'
-import { applyOrRefuse, drawSet, quiet } from './kit.ts'
+import { applyOrRefuse, drawSet, quiet, tellJoined } from './kit.ts'
 
 /** The one object that the command is about. */
 abstract class OneObjectTool extends Tool {
@@ -69,7 +69,7 @@ class BreakTool extends OneObjectTool {
     this.id = null
     this.asksFirst = false
     this.vp.lastPoint = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   protected override picked(p: Point): void {
@@ -123,6 +123,7 @@ class BreakTool extends OneObjectTool {
 }
 
 class BreakAtPointTool extends OneObjectTool {
+  override readonly withSelected = 'takes'
   override get prompt(): string {
     return `BREAKATPOINT  ${this.entity ? 'specify break point' : 'select object'}`
   }
@@ -149,8 +150,12 @@ class JoinTool extends ModifyTool {
   }
 
   protected begin(): void {
-    const set = applyOrRefuse(this.h, 'Join', () => join(this.chosen()))
-    if (set) this.h.toast(`${set.remove.length + 1} objects joined into 1`, 2000)
+    const chosen = this.chosen()
+    const set = applyOrRefuse(this.h, 'Join', () => join(chosen))
+    if (set) {
+      const joined = set.remove.length + 1
+      tellJoined(this.h, `${joined} objects joined into 1`, chosen.length - joined)
+    }
     this.done()
   }
 }

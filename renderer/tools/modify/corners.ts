@@ -107,7 +107,7 @@ abstract class CornerTool extends PickTool {
   private startOver(): void {
     this.first = null
     this.isPolyline = false
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   override text(typed: string): boolean {

@@ -48,6 +48,10 @@ class DrawOrderTool extends ModifyTool {
     return this.mode !== null && this.phase === 'go'
   }
 
+  override get choosesObjects(): boolean {
+    return this.asksReferences || super.choosesObjects
+  }
+
   override down(p: Point, ev: ToolEvent): void {
     if (this.asksReferences) this.sel.down(p, ev)
     else super.down(p, ev)
@@ -69,8 +73,8 @@ class DrawOrderTool extends ModifyTool {
     if (!mode) return false
     if (mode === 'front' || mode === 'back') this.order(mode)
     else {
-      this.mode = mode
       this.vp.setSelection([])
+      this.mode = mode
     }
     return true
   }

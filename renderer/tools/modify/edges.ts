@@ -9,6 +9,7 @@ import { reasonInWords, wordsOf } from '../../../src/core/edit/refusals.ts'
 import { boxesTouch, widened } from '../../../src/core/geometry/boxes.ts'
 import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
+import { markupData } from '../../../src/core/markups/metadata.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
 import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
@@ -119,8 +120,10 @@ export class OffsetTool extends PickTool {
   }
 }
 
-/** Their lines are about the drawing, no part of what is drawn. */
 const NOTES: ReadonlySet<Entity['type']> = new Set(['DIMENSION', 'LEADER', 'MLEADER'])
+
+/** Whether the lines of an object are about the drawing, and no part of what is drawn. */
+const isNote = (e: Entity): boolean => NOTES.has(e.type) || (!!e.xdata && markupData(e) !== null)
 
 /** Every other object that can be seen is an edge, but for notes, so none has to be chosen. */
 abstract class EdgeTool extends PickTool {
@@ -141,9 +144,7 @@ abstract class EdgeTool extends PickTool {
     const { index, doc, tolWorld } = this.vp
     const edges: number[] = []
     for (const entity of doc.entities) {
-      // Only review markups have extended data.
-      if (entity.xdata || NOTES.has(entity.type)) continue
-      const box = index.sees(entity) && index.bboxOf(entity)
+      const box = !isNote(entity) && index.sees(entity) && index.bboxOf(entity)
       if (box && mayMeet(widened(box, tolWorld))) edges.push(entity.id)
     }
     return edges

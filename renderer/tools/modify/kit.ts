@@ -42,6 +42,12 @@ export function applyOrRefuse<Set extends EditSet>(
   })
 }
 
+/** Says what was joined, and how many of the objects chosen for it are still there by themselves. */
+export function tellJoined(h: AppHost, joined: string, left: number): void {
+  if (left) h.toast(`${joined}; ${left} left over`)
+  else h.toast(joined, 2000)
+}
+
 /** For previews: whatever goes wrong there shows nothing. */
 export function quiet<Result>(compute: () => Result): Result | null {
   try {

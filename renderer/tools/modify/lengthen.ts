@@ -81,7 +81,7 @@ export class LengthenTool extends PickTool {
   private release(): void {
     this.end = null
     this.vp.lastPoint = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   override text(typed: string): boolean {

@@ -22,7 +22,7 @@ import type { ToolEvent } from '../../viewport/types.ts'
 import { lineSelector, stillThere } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import { lengthOf } from '../typedNumbers.ts'
-import { orRefuse } from './kit.ts'
+import { orRefuse, tellJoined } from './kit.ts'
 import { VertexEditor } from './peditVertices.ts'
 
 /** What the command waits for. */
@@ -47,6 +47,7 @@ const EACH: ReadonlyMap<string, (e: Entity) => EditSet> = new Map(
 )
 
 export class PeditTool extends Tool {
+  override readonly withSelected = 'takes'
   private readonly sel = lineSelector(this.vp)
   private readonly vertices = new VertexEditor(this.h, (compute) => this.run(compute) !== null)
   private wanted: State = 'pick'
@@ -121,8 +122,6 @@ export class PeditTool extends Tool {
   override deactivate(): void {
     super.deactivate()
     this.sel.drop()
-    // What was edited isn't chosen for the next command.
-    if (this.ids.length) this.vp.setSelection([])
     const { session, stepIds } = this
     this.stepIds = []
     const top = session.undoStack.slice(-stepIds.length)
@@ -277,8 +276,8 @@ export class PeditTool extends Tool {
   }
 
   private startJoin(): void {
-    this.wanted = this.isMultiple ? 'fuzz' : 'join'
     if (!this.isMultiple) this.vp.setSelection([])
+    this.wanted = this.isMultiple ? 'fuzz' : 'join'
   }
 
   private joinSelected(): void {
@@ -303,7 +302,10 @@ export class PeditTool extends Tool {
       const found = compute()
       return found.joined ? found : { ...found, change: [] }
     })
-    if (set) this.h.toast(`${set.joined} segment(s) added to ${what}`, 2000)
+    if (set) {
+      const { joined, left } = set
+      tellJoined(this.h, `${joined} segment(s) added to ${what}`, joined && left)
+    }
     this.toOptions()
   }
 

@@ -47,7 +47,7 @@ export class StretchTool extends Tool {
     this.known = null
     this.vp.lastPoint = null
     this.vp.rubber = null
-    this.vp.setSelection([])
+    this.unmark()
   }
 
   /** Found once for all frames; null before there is a window, and when an undo has taken all its objects away. */
@@ -108,14 +108,14 @@ export class StretchTool extends Tool {
       return
     }
     this.caught = { ids, window: vp.window(a, b) }
-    vp.setSelection(ids)
+    this.markAll(ids)
   }
 
   private stretch({ by }: Held, dx: number, dy: number): void {
     const entities = stillThere(this.vp, this.caught?.ids ?? [])
     const set = applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
     if (set) this.tellLosses(entities, set)
-    this.end()
+    this.cancel()
   }
 
   /** What stayed as it was, and dimensions that look another way for being built here. */
@@ -133,15 +133,11 @@ export class StretchTool extends Tool {
     }
     if (notes.length) this.h.toast(notes.join(' '), 6000)
   }
-  private end(): void {
-    this.vp.setSelection([])
-    this.cancel()
-  }
 
   override key({ key }: ToolKey): boolean {
     if (key !== 'Enter' && key !== 'Escape') return false
     if (key === 'Escape' && (this.held || this.corner)) this.startOver()
-    else this.end()
+    else this.cancel()
     return true
   }
 

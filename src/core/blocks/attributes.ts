@@ -4,7 +4,7 @@
  */
 import type { Rec } from '../dxf/records.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
-import { transformAttribute } from '../geometry/transform.ts'
+import { transformEntity } from '../geometry/transform.ts'
 import { copyEntity } from '../model/document.ts'
 import { makeInsert, makeText } from '../model/entities.ts'
 import { nameKey } from '../model/names.ts'
@@ -131,7 +131,7 @@ export function newAttributes(
     const { attdef } = definition
     // Heights that the text names are those of the block, too.
     const text = String(values?.get(attdef.tag) ?? attdef.default ?? '')
-    const attribute = transformAttribute({ ...definition, text }, matrix)
+    const attribute = transformEntity({ ...definition, text }, matrix) as AttributeText
     delete attribute.attdef
     attribute.id = 0
     attribute.attrib = { tag: attdef.tag, flags: attdef.flags & (ATT_INVISIBLE | ATT_PRESET) }

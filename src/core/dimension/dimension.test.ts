@@ -2,7 +2,7 @@ import * as fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
 import { mirrorLine, rotation, translation } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
-import { defaultDimStyle } from '../model/dimensionStyles.ts'
+import { defaultDimStyle, ensureDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, addTextStyle, newDocument } from '../model/document.ts'
 import { makeLine, makeMText } from '../model/entities.ts'
 import { newLayout } from '../model/layouts.ts'
@@ -328,6 +328,15 @@ describe('a dimension in a drawing', () => {
     addTextStyle(doc, { name: 'Standard', height: 300 })
     expect(said(doc, createDimension(doc, across))?.height).toBe(300)
     expect(said(doc, rebuildDimension(doc, older))?.height).toBe(2.5)
+    // In the drawing, whatever the scale; on paper where each dimension has its own.
+    const style = ensureDimStyle(doc)
+    style.DIMSCALE = 50
+    expect(said(doc, createDimension(doc, across))?.height).toBe(300)
+    style.DIMSCALE = 0
+    const own = { ...createDimension(doc, across), dimOverrides: { DIMSCALE: 2 } }
+    const scaled = rebuildDimension(doc, own)
+    expect(said(doc, scaled)?.height).toBe(600)
+    expect(said(doc, rebuildDimension(doc, { ...scaled, dimOverrides: {} }))?.height).toBe(600)
   })
 
   test('is built with its own overrides', () => {

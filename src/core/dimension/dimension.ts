@@ -4,7 +4,6 @@
  */
 import { explode } from '../geometry/explode.ts'
 import { apply, applyVec, DEG, inTurn, isTranslation, linearAngle } from '../geometry/matrix.ts'
-import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { ensureDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity } from '../model/document.ts'
@@ -49,7 +48,7 @@ function buildInto(
 ): DimensionEntity {
   if (!e.def) throw new Error('dimension has no definition to regenerate from')
   const own = withDimOverrides(style, e.dimOverrides)
-  const drawn = withTextHeight(doc, before, withLengthFactor(own, isOnSheet))
+  const drawn = withTextHeight(doc, before, style, withLengthFactor(own, isOnSheet))
   const build = buildDimension(e.def, drawn, (name) => blockNamed(doc, name))
   const block = existing ?? addBlock(doc, e.block)
   block.entities.length = 0
@@ -111,12 +110,8 @@ export function transformDimension(doc: Document, e: DimensionEntity, m: Matrix)
   return rebuildDimension(doc, e, e.def && movedDefinition(e.def, m))
 }
 
-/**
- * As `transformEntity`, but a dimension that can be built anew stays one, and text stays where a mirror puts it:
- * beside the lines that it belongs to.
- */
+/** As `transformEntity`, but a dimension that can be built anew stays one. */
 export function transformInDrawing(doc: Document, e: Entity, m: Matrix): Entity {
-  if (isMirroredText(e, m)) return mirroredText(e, transformEntity(e, m) as typeof e, m)
   if (e.type !== 'DIMENSION' || !e.def) return transformEntity(e, m)
   const keepsPicture = isTranslation(m) || turnsWithPicture(doc, e, m)
   return keepsPicture ? shiftDimension(doc, e, m) : transformDimension(doc, e, m)

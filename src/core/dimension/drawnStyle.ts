@@ -25,27 +25,35 @@ export function drawnStyle(
   style: DimensionStyle = resolveDimStyle(doc, e.style),
 ): DimensionStyle {
   const own = withDimOverrides(style, ownVariables(doc, e, style))
-  return withTextHeight(doc, e, withLengthFactor(own, isSheet(doc)))
+  return withTextHeight(doc, e, style, withLengthFactor(own, isSheet(doc)))
 }
 
+/** The height that the text style of a dimension style has for itself, or 0. */
+export const fixedTextHeight = (doc: Document, style: DimensionStyle): number =>
+  textStyleOf(doc, textOf(style, 'DIMTXSTY'))?.height ?? 0
+
 /**
- * A text style with a height of its own gives it to dimensions, whatever their style says. Only those that were
- * drawn before it had one still show theirs, and keep it.
+ * `own`, which is `style` as the dimension sees it, with the height that its text style has for itself: that counts
+ * before the one of the dimension style, and is as large in the drawing, whatever the scale; only where the style
+ * has no scale is it that on paper. A dimension that was drawn or brought along in its own height keeps that.
  */
 export function withTextHeight(
   doc: Document,
-  { block }: Pick<Shown, 'block'>,
+  e: Shown,
   style: DimensionStyle,
+  own: DimensionStyle,
 ): DimensionStyle {
-  const height = textStyleOf(doc, textOf(style, 'DIMTXSTY'))?.height ?? 0
-  if (!(height > 0)) return style
-  const scale = dimensionScale(style)
-  const picture = blockNamed(doc, block)
-  const [text] = picture ? textsIn(doc, picture) : []
-  const own = numberOf(style, 'DIMTXT', 0) * scale
-  const isOlder = !!text && Math.abs(text.height - own) < 1e-6 * own
-  return isOlder ? style : { ...style, DIMTXT: height / scale }
+  const height = fixedTextHeight(doc, own)
+  if (!height) return own
+  if (!hasScale(style)) return { ...own, DIMTXT: height }
+  const scale = dimensionScale(own)
+  const shown = shownTextHeight(doc, e)
+  const ownHeight = numberOf(own, 'DIMTXT', 0) * scale
+  const keepsOwn = shown ? Math.abs(shown - ownHeight) < 1e-6 * ownHeight : hasOwnHeight(e)
+  return keepsOwn ? own : { ...own, DIMTXT: height / scale }
 }
+
+const hasOwnHeight = ({ dimOverrides }: Shown): boolean => dimOverrides?.DIMTXT !== undefined
 
 /** How long the arrowheads of a dimension or leader are, and the hook line of a leader. */
 export function arrowLength(
@@ -97,10 +105,14 @@ export function scaledLike(
   return { ...scaled, dimOverrides: { ...scaled.dimOverrides, DIMSCALE: scale } }
 }
 
-function scaleOfText(doc: Document, { block }: Shown, style: DimensionStyle): number {
-  const height = numberOf(style, 'DIMTXT', 0)
-  if (!(height > 0)) return 0
+function scaleOfText(doc: Document, e: Shown, style: DimensionStyle): number {
+  const height = fixedTextHeight(doc, style) || numberOf(style, 'DIMTXT', 0)
+  return height > 0 ? shownTextHeight(doc, e) / height : 0
+}
+
+/** The height of the text in the picture of a dimension; 0 when it has none. */
+function shownTextHeight(doc: Document, { block }: Shown): number {
   const picture = blockNamed(doc, block)
   const [text] = picture ? textsIn(doc, picture) : []
-  return text ? text.height / height : 0
+  return text?.height ?? 0
 }

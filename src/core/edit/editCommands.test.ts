@@ -34,7 +34,6 @@ import type {
   ProxyEntity,
   ViewportEntity,
 } from '../model/types.ts'
-import { drawnBox } from '../scene/textItems.ts'
 import {
   addEntities,
   applyEditSet,
@@ -175,18 +174,6 @@ describe('transforming', () => {
     s.undo()
     const { notes } = rotateEntities(s, [read.id], origin, 1)
     expect(notes).toEqual(["Dimension regenerated with Kelvane's text placement."])
-  })
-
-  it('leaves the name of a mirrored room inside the room', () => {
-    const names = [makeText(at(3), 5, 'BATH'), makeMText(at(3, 9), 5, 'BATH', { width: 40 })]
-    addEntities<Entity>(s, names)
-    for (const copy of mirrorEntities(s, ids(), at(100), at(100, 1)).created) {
-      const [was, is] = [entity(copy.id - names.length)!, copy].map((e) => drawnBox(e, doc)!)
-      expect([is.minx, is.maxx]).toEqual([
-        expect.closeTo(200 - was.maxx),
-        expect.closeTo(200 - was.minx),
-      ])
-    }
   })
 
   it('tells that a locked VIEWPORT prints in another scale', () => {

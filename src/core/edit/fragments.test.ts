@@ -296,6 +296,7 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
     source.dimStyles = new Map([
       ['Plan', { ...defaultDimStyle('Plan'), ...variables, name: 'Plan' }],
     ])
+    addTextStyle(source, { name: 'TALL', height: 6 })
     const ends = { p1: at(0), p2: at(120), at: at(0, 30) }
     createDimension(source, { kind: 'aligned', ...ends, text }, 'Plan')
     const { doc } = new Session(newDocument())
@@ -319,6 +320,7 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
     ['its own factor keeps the number', { DIMLFAC: 2 }, undefined, '240'],
     ['a unit after the number stays true', { DIMPOST: '<> in' }, undefined, '120 in'],
     ['a fixed text stays', {}, 'as built', 'as built'],
+    ['a text style has its own height', { DIMTXSTY: 'TALL', DIMTXT: 9 }, undefined, '3048'],
   ])('%s, at the same size', (_what, variables, text, expected) => {
     expect(pasted({ DIMTXT: 2, DIMSCALE: 3, ...variables }, text)).toEqual([expected, 2 * 3 * 25.4])
   })

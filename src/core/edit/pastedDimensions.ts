@@ -3,7 +3,7 @@
  * still looks as it did; in other units, only a plain number is measured anew.
  */
 import { shiftDimension, transformDimension } from '../dimension/dimension.ts'
-import { drawnStyle } from '../dimension/drawnStyle.ts'
+import { drawnStyle, fixedTextHeight } from '../dimension/drawnStyle.ts'
 import { numberOf, textOf } from '../dimension/variables.ts'
 import { explode } from '../geometry/explode.ts'
 import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
@@ -49,9 +49,13 @@ export function pastedDimension(
       ? withDimOverrides(named, e.dimOverrides)
       : inOtherUnits(style, scale, isAngle(e.def))
   const dimOverrides = { ...e.dimOverrides, ...differences(wanted, resolveDimStyle(doc, e.style)) }
+  // The height that a text style has for itself is in the old units.
+  if (scale !== 1 && fixedTextHeight(doc, wanted))
+    dimOverrides.DIMTXT = numberOf(wanted, 'DIMTXT', 0)
   const copy = Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
   if (isTranslation(m)) return { dimension: shiftDimension(doc, copy, m), isRedrawn: false }
-  const dimension = transformDimension(doc, copy, m)
+  // Beside a picture in the old units, the heights in the new ones would mean nothing.
+  const dimension = transformDimension(doc, { ...copy, block: '' }, m)
   const picture = explode(e, doc)
   const block = doc.blocks.get(dimension.block)
   if (!block || !picture.length || !saysTheSame(e.def, style)) return { dimension, isRedrawn: true }

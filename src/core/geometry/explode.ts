@@ -17,7 +17,6 @@ import type {
 import { BlockWalker, InsertCells, MAX_PIECES } from './blockWalker.ts'
 import { dimensionContent } from './dimensionContent.ts'
 import { bulgeToArc, DEG, dist, EPS, normAngle, STRAIGHT_BULGE, translation } from './matrix.ts'
-import { isMirroredText, mirroredText } from './mirroredText.ts'
 import { mlineParts } from './parts/mlines.ts'
 import { transformEntity } from './transform.ts'
 
@@ -136,10 +135,7 @@ function* placeBlock(
   pieces: Entity[],
 ): Steps<void> {
   const place = (entity: Entity): void => {
-    const placed = transformEntity(entity, matrix)
-    const piece = isMirroredText(entity, matrix)
-      ? mirroredText(entity, placed as typeof entity, matrix)
-      : placed
+    const piece = transformEntity(entity, matrix)
     piece.parent = source
     pieces.push(piece)
   }

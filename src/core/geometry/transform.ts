@@ -57,7 +57,7 @@ import {
   scaling,
   TAU,
 } from './matrix.ts'
-import { isMirroredText, mirroredText } from './mirroredText.ts'
+import { mirroredAttachment, mirroredText } from './mirroredText.ts'
 import { transformMLeader } from './parts/mleaders.ts'
 import { transformMline } from './parts/mlines.ts'
 import { transformImage } from './parts/rasters.ts'
@@ -351,7 +351,7 @@ function transformPolyline(e: PolylineEntity, m: Matrix): PolylineEntity {
   return changed(e, fields)
 }
 
-/** Insertion point, height and rotation. Mirrored text is moved, not mirrored: it stays readable. */
+/** Insertion point, height and rotation. Mirrored text is turned, not mirrored: it stays readable. */
 function placedText(
   e: TextEntity | MTextEntity,
   m: Matrix,
@@ -376,14 +376,17 @@ function transformText(e: TextEntity, m: Matrix): TextEntity {
       fields.rot -= Math.sign(fields.rot) * 180
     }
   }
-  return changed(e, fields)
+  const placed = changed(e, fields)
+  return det(m) < 0 ? mirroredText(e, placed, m) : placed
 }
 
 function transformMText(e: MTextEntity, m: Matrix): MTextEntity {
   const scale = matScale(m)
   const { attdef } = e
+  const placed = placedText(e, m)
   return changed(e, {
-    ...placedText(e, m),
+    ...placed,
+    ...(det(m) < 0 ? { attach: mirroredAttachment(e, placed, m) } : {}),
     ...(e.width ? { width: e.width * scale } : {}),
     text: scaledLengths(e.text, scale),
     ...(attdef ? { attdef: { ...attdef, default: scaledLengths(attdef.default, scale) } } : {}),
@@ -490,18 +493,12 @@ function decompose(m: Matrix): { rot: number; sx: number; sy: number } {
   return { rot: Math.atan2(b, a), sx, sy: sx <= EPS ? 0 : det(m) / sx }
 }
 
-/** An attribute stays where it is in its block, like the texts beside it. */
-export function transformAttribute(e: AttributeText, m: Matrix): AttributeText {
-  const placed = transformEntity(e, m) as AttributeText
-  return isMirroredText(e, m) ? mirroredText(e, placed, m) : placed
-}
-
 function transformInsert(e: InsertEntity, m: Matrix): InsertEntity {
   const fields: Partial<InsertEntity> = { p: apply(m, e.p) }
   // A move leaves scales and rotation as they are, to the last digit.
   const isMove = m[0] === 1 && m[1] === 0 && m[2] === 0 && m[3] === 1
   if (!isMove) Object.assign(fields, turnedPlacement(e, m))
-  if (e.attribs) fields.attribs = e.attribs.map((attribute) => transformAttribute(attribute, m))
+  if (e.attribs) fields.attribs = e.attribs.map((text) => transformEntity(text, m) as AttributeText)
   return changed(e, fields)
 }
 

@@ -58,6 +58,17 @@ test.each<[string, RawPair[], Record<string, unknown>]>([
     ],
     { DIMBLK1: '', DIMBLK2: '' },
   ],
+  [
+    'a scale that each dimension has for itself',
+    [
+      [40, '1'],
+      [1001, 'AcadAnnotative'],
+      [1000, 'AnnotativeData'],
+      [1070, '1'],
+      [1070, '1'],
+    ],
+    { DIMSCALE: 0 },
+  ],
   ['a record handle is no arrow', [[5, 'D07']], { DIMBLK: '' }],
   ['closed filled is the default', [[342, 'A1']], { DIMBLK: '' }],
 ])('a style record: %s', (_, tags, expected) => {

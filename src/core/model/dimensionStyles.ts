@@ -189,6 +189,13 @@ function readVariable(kind: 'n' | 'i' | 'c' | 's', text: string): number | strin
   return index < 0 ? null : index
 }
 
+/** Whether each dimension of a style has a scale of its own, whatever the record says of one. */
+function isAnnotative(tags: readonly RawPair[]): boolean {
+  const start = tags.findIndex(([code, value]) => code === 1001 && value === 'AcadAnnotative')
+  const [, isOn] = start < 0 ? [] : tags.slice(start).filter(([code]) => code === 1070)
+  return isOn !== undefined && Number(isOn[1]) !== 0
+}
+
 /** Reads a DIMSTYLE record. */
 export function dimStyleFromTags(
   tags: readonly RawPair[],
@@ -196,6 +203,7 @@ export function dimStyleFromTags(
 ): DimensionStyle {
   const first = new Map<number, string>()
   for (const [code, value] of tags) if (!first.has(code)) first.set(code, value)
+  if (isAnnotative(tags)) first.set(40, '0')
   const name = first.get(2) ?? 'Standard'
   // A record of this class leaves out what is as in the imperial style, whatever its own name.
   const style: DimensionStyle = { ...defaultDimStyle(first.get(100) ? 'Standard' : name), name }

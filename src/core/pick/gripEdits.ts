@@ -3,10 +3,11 @@
  * object is worked out once, from the object as it was.
  */
 import { DEG, dist, LEAST_RATIO, mid } from '../geometry/matrix.ts'
-import { minus, plus } from '../geometry/vectors.ts'
+import { along, minus, plus, unit } from '../geometry/vectors.ts'
 import { copyEntity } from '../model/document.ts'
 import type {
   ArcEntity,
+  DimensionDefinition,
   DimensionEntity,
   EllipseEntity,
   Entity,
@@ -175,6 +176,7 @@ function pulled(e: EllipseEntity, to: Targets): EllipseEntity | null {
 function redefined(e: DimensionEntity, to: Targets): DimensionEntity | null {
   const { def } = e
   if (!def) return null
+  if (def.kind === 'radius' || def.kind === 'diameter') return turnedRadius(e, def, to)
   const points = definitionPoints(def)
   const textTarget = to.get(points.length)
   // The text goes with the dimension line, and the line with the text.
@@ -187,6 +189,25 @@ function redefined(e: DimensionEntity, to: Targets): DimensionEntity | null {
   for (const [i, point] of points.entries()) {
     const p = to.get(i)
     if (p) Object.assign(point, { x: p.x, y: p.y })
+  }
+  return e
+}
+
+/** It measures its circle wherever the line points, and goes where the centre goes. */
+function turnedRadius(
+  e: DimensionEntity,
+  def: DimensionDefinition & { kind: 'radius' | 'diameter' },
+  to: Targets,
+): DimensionEntity | null {
+  const { center, p } = def
+  const [newCenter, target] = [to.get(0), to.get(1)]
+  if (newCenter) {
+    def.p = plus(p, minus(newCenter, center))
+    def.center = newCenter
+  } else if (target) {
+    const towards = unit(minus(target, center))
+    if (!towards) return null
+    def.p = along(center, towards, dist(center, p))
   }
   return e
 }

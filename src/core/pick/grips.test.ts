@@ -154,6 +154,17 @@ test('a dimension is measured anew, and undo shows the old one', () => {
   expect(s.doc.blocks.get(block)!.entities).toHaveLength(before)
 })
 
+test('a radius turns about its centre and goes with it, and measures what it did', () => {
+  const { doc } = drawing()
+  for (const kind of ['radius', 'diameter'] as const) {
+    const e = createDimension(doc, { kind, center: at(1, 1), p: at(6, 1) })
+    expect(places(applyGrip(e, 1, at(1, 40)))).toMatch(/^1,1 1,6/)
+    expect(places(applyGrip(e, 0, at(2, 3)))).toMatch(/^2,3 7,3/)
+    expect(places(stretched(e, [0, 1], at(1, 0)))).toMatch(/^2,1 7,1/)
+    expect(applyGrip(e, 1, at(1, 1))).toBeNull()
+  }
+})
+
 test('a dimension offers no grip that can not be moved', () => {
   const { doc } = drawing()
   const [center, p] = [at(0, 0), at(5, 0)]

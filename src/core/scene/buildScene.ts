@@ -9,7 +9,7 @@ import { clipOn, type WorldClip, worldClip } from '../geometry/clip/clipPolygon.
 import { leaderPoints } from '../geometry/curvePoints.ts'
 import { dimensionContent } from '../geometry/dimensionContent.ts'
 import { apply, compose, IDENTITY, isSimilarity, translation } from '../geometry/matrix.ts'
-import { isMirroredText, mirroredText } from '../geometry/mirroredText.ts'
+import { isMirroredText } from '../geometry/mirroredText.ts'
 import { IN_PLACE, Placement, pen } from '../geometry/outlines/pen.ts'
 import { mlineParts } from '../geometry/parts/mlines.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
@@ -172,8 +172,7 @@ export class Builder implements ItemSink {
     }
     let transformed: Entity
     try {
-      const placed = transformEntity(entity, matrix)
-      transformed = mirrored ? mirroredText(entity, placed as typeof entity, matrix) : placed
+      transformed = transformEntity(entity, matrix)
     } catch {
       return
     }

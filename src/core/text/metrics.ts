@@ -49,11 +49,11 @@ export const LINE_PITCH = 5 / 3
 export const CENTER = 1
 const RIGHT = 2
 const ALIGNED = 3
-const MIDDLE = 4
+export const MIDDLE = 4
 const FIT = 5
 
-const BACKWARD = 2
-const UPSIDE_DOWN = 4
+export const BACKWARD = 2
+export const UPSIDE_DOWN = 4
 
 /** The height of Arial's capitals at size 1. */
 export const ARIAL_CAPITALS = 0.716

@@ -4,7 +4,8 @@ import type { Entity, Point } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import { breakAt, breakAtPoint, breakBetween } from './breaking.ts'
 import { join } from './joining.ts'
-import { shown, shownSet } from './shown.ts'
+import { toPolyline } from './polylineVertices.ts'
+import { shownSet } from './shown.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
 const numbered = <E extends Entity>(e: E, id: number): E => ({ ...e, id })
@@ -94,6 +95,19 @@ test.each<[string, Entity[], string[]]>([
     ['1: closed 9,5 0,0 9,0', '2 removed', '3 removed'],
   ],
   [
+    'an outline, leaving a side that is there twice and what lies beyond a corner',
+    [line(0, 0, 9, 0), line(9, 0, 0, 0, 2), line(4, 0, 9, 0, 3), line(9, 0, 9, 5, 4)].concat(
+      line(9, 5, 0, 0, 5),
+      line(9, 5, 20, 5, 6),
+    ),
+    ['1: closed 0,0 9,0 9,5', '4 removed', '5 removed'],
+  ],
+  [
+    'a round outline, leaving an arc that is there twice',
+    [arc(0, 180), arc(0, 180, 2), line(-5, 0, 5, 0, 3)],
+    ['1: closed 5,0~1 -5,0', '3 removed'],
+  ],
+  [
     'an arc against its direction, leaving what is far away',
     [line(0, -5, -9, -5), line(50, 50, 60, 50, 2), arc(270, 90, 3)],
     ['1: open 0,5~-1 0,-5 -9,-5', '3 removed'],
@@ -118,8 +132,7 @@ test('an arrowhead stays one, whichever way it is joined', () => {
 })
 
 test('a whole turn drawn as an arc stays round in a polyline', () => {
-  const [joined] = join([arc(0, 360), line(5, 0, 9, 0, 2)]).change
-  expect(shown(joined)).toBe('1: open 5,0~1 -5,0~1 5,0 9,0')
+  expect(shownSet(toPolyline(arc(0, 360)))).toEqual(['1: open 5,0~1 -5,0~1 5,0'])
 })
 
 test('thousands of pieces in any order join at once', () => {
@@ -145,6 +158,10 @@ test.each<[string, () => unknown]>([
   ['Cannot break a closed object at a single point.', () => breakAtPoint(square, p(5, 0))],
   ['select at least two objects to join', () => join([circle])],
   ['the objects do not connect end to end', () => join([line(0, 0, 1, 0), line(5, 5, 9, 7)])],
+  [
+    'the first object is a closed outline',
+    () => join([makePolyline([p(0, 0), p(9, 0), p(9, 9), p(0, 0)]), line(0, 0, 9, 9, 2)]),
+  ],
   ['join of CIRCLE', () => join([line(0, 0, 1, 0), circle])],
   ['join of LWPOLYLINE (closed)', () => join([line(0, 0, 1, 0), square])],
 ])('refuses: %s', (message, make) => {

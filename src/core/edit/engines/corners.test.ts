@@ -163,6 +163,9 @@ test('every corner of a polyline that has the room is changed', () => {
   expect(rounded.vertices.slice(0, 2).map(at)).toEqual(['0,1', '1,0'])
   expect(rounded.vertices[0].bulge).toBeCloseTo(Math.tan(Math.PI / 8))
 
+  const twice = makePolyline([p(0, 0), p(10, 0), p(10, 0), p(10, 10), p(0, 10), p(0, 0)], true)
+  expect(filletPolyline(twice, 1).count).toBe(4)
+
   const open = makePolyline([p(0, 0), p(10, 0), p(10, 1), p(20, 1)])
   expect(filletPolyline(open, 1).count).toBe(1)
   expect(chamferPolyline(open, { d1: 0 }).count).toBe(2)

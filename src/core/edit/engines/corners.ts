@@ -10,6 +10,7 @@ import {
   mid,
   normAngle,
   onSweep,
+  roundOff,
   STRAIGHT_BULGE,
   TAU,
 } from '../../geometry/matrix.ts'
@@ -367,6 +368,16 @@ function cornerAt({ vertices, closed }: PolylineEntity, i: number): Corner | nul
   return { V, u1, u2, L1, L2, turn: cross(minus(V, before), minus(after, V)) }
 }
 
+/** A corner whose vertex is there twice, as in many drawings, is a corner like the others. */
+function withoutEmptySides(e: PolylineEntity): PolylineEntity {
+  const { vertices, closed } = e
+  const isSide = (vertex: Vertex, i: number): boolean => {
+    const next = vertices[i + 1] ?? (closed ? vertices[0] : null)
+    return !next || dist(vertex, next) > NO_LENGTH + roundOff(vertex)
+  }
+  return vertices.every(isSide) ? e : { ...e, vertices: vertices.filter(isSide) }
+}
+
 /** Cuts the corner at one vertex, or all of them; a corner whose segments are too short is left alone. */
 function polyCorners(
   e: Entity,
@@ -375,13 +386,13 @@ function polyCorners(
 ): CornerSet {
   if (e.type !== 'LWPOLYLINE')
     throw unsupportedError(`polyline corner on ${e.type}`, 'only possible with polylines')
-  const { vertices } = e
-  const count = vertices.length
+  const polyline = index === null ? withoutEmptySides(e) : e
+  const count = polyline.vertices.length
   /** What earlier corners took of the segment after each vertex. */
   const used = new Array<number>(count).fill(0)
   const cuts = new Map<number, { A: Point; B: Point; bulge: number }>()
-  for (const i of index === null ? vertices.keys() : [index]) {
-    const corner = cornerAt(e, i)
+  for (const i of index === null ? polyline.vertices.keys() : [index]) {
+    const corner = cornerAt(polyline, i)
     if (!corner) continue
     const { V, u1, u2, L1, L2 } = corner
     const { t1, t2, bulge } = cut(corner)
@@ -398,7 +409,7 @@ function polyCorners(
   }
   const set: EditDraft & { count: number } = { ...emptySet(), count: cuts.size }
   if (!cuts.size) return set
-  const changed = clone(e)
+  const changed = clone(polyline)
   changed.vertices = changed.vertices.flatMap((vertex, i) => {
     const made = cuts.get(i)
     if (!made) return [vertex]

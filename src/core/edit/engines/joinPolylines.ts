@@ -11,8 +11,8 @@ export interface JoinToOptions {
   fuzz?: number
 }
 
-/** `joined` objects became part of a polyline. */
-export type JoinedSet = EditSet & { joined: number }
+/** `joined` objects became part of a polyline, `left` of them none. */
+export type JoinedSet = EditSet & { joined: number; left: number }
 
 const tolerance = ({ fuzz = 0 }: JoinToOptions) => Math.max(fuzz, NO_LENGTH)
 
@@ -26,15 +26,19 @@ export function joinToPolyline(
   options: JoinToOptions = {},
 ): JoinedSet {
   const polyline = asPolyline(pl)
-  if (polyline.closed) throw geometryError('cannot join to a closed polyline')
-  const others = entities.filter((e) => !!e && e.id !== pl.id && isJoinable(e)) as Entity[]
+  const chosen = entities.filter((e): e is Entity => !!e && e.id !== pl.id)
+  const others = chosen.filter(isJoinable)
   const pieces = new LoosePieces(others.map(vertsOf), tolerance(options))
-  const { vertices, joined } = pieces.joinTo(vertsOf(polyline))
+  const { vertices, joined, isClosed } = pieces.joinTo(vertsOf(polyline))
+  if (polyline.closed || (isClosed && !joined.length)) {
+    throw geometryError('cannot join to a closed polyline')
+  }
   return {
     ...emptySet(),
     change: [{ ...clone(polyline), vertices }],
     remove: joined.map((piece) => others[piece].id),
     joined: joined.length,
+    left: chosen.length - joined.length,
   }
 }
 
@@ -48,12 +52,14 @@ export function joinMany(entities: readonly Entity[], options: JoinToOptions = {
   const pieces = new LoosePieces(polylines.map(vertsOf), tolerance(options))
   const change: PolylineEntity[] = []
   const remove: number[] = []
+  let left = 0
   polylines.forEach((polyline, i) => {
     if (pieces.isTaken(i)) return
     pieces.take(i)
     const { vertices, joined } = pieces.joinTo(vertsOf(polyline))
     change.push({ ...clone(polyline), vertices })
+    if (!joined.length) left++
     for (const piece of joined) remove.push(polylines[piece].id)
   })
-  return { change, remove, add: [], joined: remove.length }
+  return { change, remove, add: [], joined: remove.length, left }
 }

@@ -114,13 +114,14 @@ function joinArcs(
   return like(first, 'ARC', { c: { ...c }, r, ...angles })
 }
 
+/** A polyline may end where it begins without being marked as closed. */
+const CLOSED = 'the first object is a closed outline'
+
 function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
   const [start, ...pieces] = entities.map(chainVertices)
   const [first, ...others] = entities
-  const { vertices, joined } = new LoosePieces(pieces, tolerance).joinTo(start)
-  if (!joined.length) throw geometryError('the objects do not connect end to end')
-  const closed =
-    vertices.length > 2 && dist(vertices[0], vertices[vertices.length - 1]) <= tolerance
+  const { vertices, joined, isClosed: closed } = new LoosePieces(pieces, tolerance).joinTo(start)
+  if (!joined.length) throw geometryError(closed ? CLOSED : 'the objects do not connect end to end')
   if (closed) vertices.pop()
   const result: PolylineEntity =
     first.type === 'LWPOLYLINE'

@@ -165,6 +165,13 @@ describe('joining polylines', () => {
     expect(joinToPolyline(start, pieces).joined).toBe(2)
   })
 
+  test('a chain that is closed takes no more, and has each corner once', () => {
+    const sides = [line(10, 0, 10, 9, 2), line(10, 9, 0, 0.1, 3), line(10, 9, 10, 0, 4)]
+    const { change, left } = joinToPolyline(start, sides, { fuzz: 0.2 })
+    expect(left).toBe(1)
+    expect(shownSet(setClosed(change[0], true))).toEqual(['1: closed 0,0 10,0 10,9'])
+  })
+
   test('an arc meets a line far from the origin', () => {
     const c = p(512345.678, 5423456.789)
     const arc = numbered(makeArc(c, 3.7, 33, 147), 1)

@@ -1,5 +1,5 @@
 /** The simple edits of PEDIT: closing, widths, and the vertices one by one. */
-import { dist } from '../../geometry/matrix.ts'
+import { dist, roundOff } from '../../geometry/matrix.ts'
 import type { Entity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import { clone, emptySet, geometryError, NO_LENGTH, unsupportedError } from './editSets.ts'
@@ -28,10 +28,11 @@ export function setClosed(e: Entity, closed: boolean): EditSet {
   if (closed && copy.vertices.length < 2) {
     throw geometryError('a polyline needs two vertices to close')
   }
-  // Where it runs back to its start already, a side of no length would keep FILLET from that corner.
-  const [first] = copy.vertices
-  const last = copy.vertices[copy.vertices.length - 1]
-  if (closed && copy.vertices.length > 3 && dist(first, last) <= NO_LENGTH) copy.vertices.pop()
+  const { vertices } = copy
+  const last = vertices[vertices.length - 1]
+  // It may end where it begins already; a side without length would only spoil that corner.
+  const isDoubled = vertices.length > 2 && dist(vertices[0], last) <= NO_LENGTH + roundOff(last)
+  if (closed && isDoubled) vertices.pop()
   return changed({ ...copy, closed })
 }
 
