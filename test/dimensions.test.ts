@@ -182,6 +182,13 @@ test('a style without a scale leaves it to the chain, to what is there, or to th
     })
   }
   expect(await newHeight()).toBe(5)
+  await hand.page.evaluate(() => {
+    const { dimStyles, entities, header } = app.doc
+    const { style } = entities[0] as DimensionEntity
+    dimStyles!.set('COPY', { ...dimStyles!.get(style!)!, name: 'COPY' })
+    header.currentDimStyle = 'COPY'
+  })
+  expect(await newHeight(), 'in a new style').toBe(5)
   await showNewLayout()
   // What the file names for the model is not for its sheets.
   await hand.page.evaluate(() => {

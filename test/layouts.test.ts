@@ -103,6 +103,17 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   await hand.undo()
   expect(await hand.objects()).toEqual(['CIRCLE 1000,1000 r400'])
   expect(await hand.toast()).toBe('Undo on __proto__')
+  // What changed here, too, is seen.
+  await page.evaluate(() => {
+    const { entities, layouts = [] } = app.fileDoc
+    app.session.transact('Both', (tx) => {
+      for (const list of [entities, layouts[1].entities]) tx.replaceAt(list, 0, { ...list[0] })
+    })
+  })
+  await show(quillmere, '__proto__')
+  await hand.undo()
+  expect(await hand.toast()).toBe('Undo')
+  await show(quillmere, 'Model')
   await page.mouse.wheel({ deltaY: -300 })
   const seen = () => page.evaluate(() => ({ ...app.vp.view }))
   const model = await seen()

@@ -79,12 +79,14 @@ test('a locked plan is measured, dimensioned and matched like any other', async 
       { layer: 'PLAN' },
     ),
     entities.makeCircle({ x: 40, y: 10 }, 5, { layer: 'PLAN' }),
+    entities.makeLine({ x: 60, y: 0 }, { x: 60, y: 70 }, { layer: 'PLAN' }),
   ])
   await hand.page.evaluate(() =>
     app.session.transact('Lock', (tx) => tx.layer('PLAN', { locked: true })),
   )
   await hand.type('aa', 'o')
-  await hand.click([20, 35])
+  // A line runs along the outline there, and the pointer is a little outside.
+  await hand.click([60.2, 35])
   expect(await results()).toContain('Area = 1200 mm²')
   await hand.press('Escape')
   await hand.type('dra')

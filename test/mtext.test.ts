@@ -174,7 +174,7 @@ test('the height that all of a text is given is that of the object, whatever its
   await openText('\\H2;One')
   await page.click('[data-cmd=height]', { count: 3 })
   await page.keyboard.type('3')
-  await board.click([60, 5])
+  await press('Control', 'Enter')
   expect(await board.objects()).toEqual(['MTEXT 0,20 h3 One'])
 })
 

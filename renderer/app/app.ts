@@ -4,6 +4,7 @@
  */
 import type { OpenedFile } from '../../src/api/contract.ts'
 import { CommandHistory } from '../../src/core/commandLine/history.ts'
+import { dropLostDimStyle } from '../../src/core/dimension/current.ts'
 import { eraseEntities } from '../../src/core/edit/editCommands.ts'
 import { getLayer } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
@@ -230,6 +231,7 @@ export class App implements AppHost {
     const { fileDoc, state } = this
     if (!getLayer(fileDoc, state.layer)) state.layer = '0'
     if (!fileDoc.linetypes.has(nameKey(state.linetype))) state.linetype = 'BYLAYER'
+    dropLostDimStyle(fileDoc)
   }
 
   /** What panels say of very many changed objects can wait until these are shown, or a panel is used. */

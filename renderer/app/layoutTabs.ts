@@ -129,6 +129,8 @@ export function openSavedSpace(app: App): void {
 export function changedElsewhere({ ops, doc }: UndoStep, { doc: shown, layout }: Viewport) {
   // The sheet is in sight around a window that is worked in.
   if (doc.entities === shown.entities || (doc.layout && doc.layout === layout)) return null
+  // A step may change several spaces, as that of a dimension style does.
+  if (ops.some((op) => op.k === 'set' && op.obj === shown.entities)) return null
   // A zoom, a pan or a scale of a window is a step of nothing but properties.
   const isOfObjects =
     ops.some(({ k }) => OBJECT_CHANGES.has(k)) || ops.every(({ k }) => k === 'props')

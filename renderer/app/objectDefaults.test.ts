@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDocument } from '../../src/core/model/document.ts'
 import { newLayout } from '../../src/core/model/layouts.ts'
+import type { Document, Layout } from '../../src/core/model/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { ObjectDefaults } from './objectDefaults.ts'
 
@@ -29,4 +30,21 @@ test('a height of letters holds for its drawing, for others where it can be read
 
   Object.assign(vp, { doc: plan, layout: null })
   expect(defaults.textHeight).toBe(125)
+})
+
+test('a scale of patterns holds for its drawing, for others in the same unit, and for all sheets', () => {
+  const inUnit = (units: number) => ({ ...newDocument(), units })
+  const [plan, detail, site] = [inUnit(4), inUnit(4), inUnit(6)]
+  const vp = { doc: plan, layout: null, mspace: null } as unknown as Viewport
+  const defaults = new ObjectDefaults(vp)
+  const scaleIn = (doc: Document, layout: Layout | null = null) => {
+    Object.assign(vp, { doc, layout })
+    return defaults.hatchScale
+  }
+  defaults.hatchScale = 50
+  expect([scaleIn(detail), scaleIn(site), scaleIn(plan, newLayout('Sheet', 1))]).toEqual([50, 1, 1])
+  defaults.hatchScale = 2
+  expect(scaleIn(detail)).toBe(50)
+  defaults.hatchScale = 5
+  expect([scaleIn(plan), scaleIn(site, newLayout('Sheet', 1))]).toEqual([50, 2])
 })

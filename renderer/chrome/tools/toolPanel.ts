@@ -73,16 +73,22 @@ export class ToolPanel {
   }
 
   private makeHatchGroup(): HTMLElement {
-    const { defaults } = this.app
+    const { defaults, panels } = this.app
+    let shown = 0
+    const show = () => {
+      shown = defaults.hatchScale
+      scale.value = String(shown)
+    }
     const take = () => {
       const typed = numberIn(scale)
-      if (typed > 0) defaults.hatchScale = typed
-      else scale.value = String(defaults.hatchScale)
+      if (typed > 0) shown = defaults.hatchScale = typed
+      else show()
     }
-    const scale = numberField(
-      { value: defaults.hatchScale, title: 'Hatch scale', onchange: take },
-      ABOVE_0,
-    )
+    const scale = numberField({ title: 'Hatch scale', onchange: take }, ABOVE_0)
+    // Each drawing has its own, and so have sheets; what is being typed stays.
+    panels.add((selectionOnly) => {
+      if (!selectionOnly && shown !== defaults.hatchScale) show()
+    })
     const header = el('span', { class: 'head', text: 'Hatch' })
     const group = toolGroup('draw', 'Hatch', header, [this.patternSel, scale])
     group.classList.add('hatch')

@@ -42,7 +42,7 @@ type LastOfStyle = Map<string, DimensionEntity | undefined>
 /**
  * A new dimension with a scale of its own where its style has none: that of the dimension it goes on from, the
  * one that gives it its size on paper where it is drawn on a sheet or through a window, or that of the last one
- * in this style.
+ * there.
  */
 export function scaledHere(
   { doc, layout, mspace }: Viewport,
@@ -61,13 +61,23 @@ export function scaledHere(
     return { ...e, dimOverrides: { ...e.dimOverrides, DIMSCALE: scale } }
   }
   const name = e.style ?? ''
-  if (!former && !known.has(name)) {
-    const isLike = (other: Entity): other is DimensionEntity =>
-      other.type === 'DIMENSION' && isSameName(other.style ?? '', name)
-    known.set(name, doc.entities.findLast(isLike))
-  }
+  if (!former && !known.has(name)) known.set(name, lastScaled(doc, name))
   const model = former ?? known.get(name)
   return model ? scaledLike(doc, e, model) : e
+}
+
+/**
+ * The last dimension in this style, which has no scale. A new style has none yet: unless the file names a scale, the
+ * last one in another style without a scale shows which is in use.
+ */
+function lastScaled(doc: Document, name: string): DimensionEntity | undefined {
+  const lastIn = (isMeant: (style: string) => boolean) =>
+    doc.entities.findLast(
+      (e): e is DimensionEntity => e.type === 'DIMENSION' && isMeant(e.style ?? ''),
+    )
+  const last = lastIn((style) => isSameName(style, name))
+  if (last || rootOf(doc).header.dimScale) return last
+  return lastIn((style) => !hasScale(resolveDimStyle(doc, style)))
 }
 
 /**

@@ -45,6 +45,9 @@ import {
   showResults,
 } from './results.ts'
 
+/** Where more lie over each other, no outline is meant. */
+const MOST_OVER_OUTLINE = 10
+
 type Mode = 'distance' | 'radius' | 'angle' | 'area'
 type SubMode = 'pick' | 'vertex' | 'points' | 'object'
 type Format = (value: number) => string
@@ -422,15 +425,25 @@ class MeasureGeomTool implements ToolContract {
   }
 
   pickArea(raw: Point): void {
-    const { vp, h } = this
-    const entity = vp.pick(raw, TO_READ)
-    const found = (entity && this.measured(entity)) ?? this.measuredAround(raw)
+    const found = this.measuredAt(raw) ?? this.measuredAround(raw)
     if (found) this.addArea(found.measure, found.shape)
     else if (found === null) {
-      h.toast(
+      this.h.toast(
         'Select a closed polyline, circle, ellipse, hatch or closed spline, or click inside a closed shape.',
       )
     }
+  }
+
+  /** The closed object at a point, also where other lines were drawn along its outline. */
+  private measuredAt(raw: Point) {
+    const exclude = new Set<number>()
+    while (exclude.size < MOST_OVER_OUTLINE) {
+      const entity = this.vp.pick(raw, { ...TO_READ, exclude })
+      const found = entity && this.measured(entity)
+      if (!entity || found) return found
+      exclude.add(entity.id)
+    }
+    return null
   }
 
   private measured(entity: Entity): { measure: Measure; shape: Shape } | null {

@@ -77,7 +77,15 @@ export class OffsetTool extends PickTool {
 
   private offset(id: number, distance: number, side: Point): void {
     const { session, state } = this.h
-    const [failed] = offsetCommand(session, id, distance, side, state.layer).failed
+    const { failed: failures, created = [] } = offsetCommand(
+      session,
+      id,
+      distance,
+      side,
+      state.layer,
+    )
+    if (created.some(({ layer }) => layer === state.layer)) this.added()
+    const [failed] = failures
     if (failed) {
       this.h.toast(`Cannot offset this object (${reasonInWords(failed)}).`)
     }

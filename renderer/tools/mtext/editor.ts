@@ -29,6 +29,7 @@ import {
   withoutTabs,
 } from '../../../src/core/text/mtextModel.ts'
 import { domPointAt, MARKS, readEditor, type TreePoint } from '../../../src/core/text/mtextTree.ts'
+import { linesOf } from '../../../src/core/text/plainText.ts'
 import { shxSubstitute } from '../../../src/core/text/strokeFont.ts'
 import type { AppHost } from '../../app/host.ts'
 import type { HandOver } from '../../app/place.ts'
@@ -155,7 +156,8 @@ export class MTextEditor {
     // Shape fonts are never bold.
     const font = shxSubstitute(style?.fontFile || style?.font) ? 'Arial' : faceOf(style)
     const height = (ent ?? newAt)?.height || 1
-    this.own = { height, widthFactor: style?.widthFactor || 1, font }
+    const { bold = false, italic = false } = style ?? {}
+    this.own = { height, widthFactor: style?.widthFactor || 1, bold, italic, font }
     this.height = ent ? lettersHeight(ent) : height
     this.base = ownProps(this.own)
     this.look = this.lookOf(this.base)
@@ -382,9 +384,9 @@ export class MTextEditor {
     this.rewrite((model, a, b) => insertLines(model, a, b, text), range)
   }
 
-  /** From outside comes only text. Some programs end a line within a paragraph by a sign of its own. */
+  /** From outside comes only text. */
   private insertPlain(data: DataTransfer | null): void {
-    const text = data?.getData('text/plain').replace(/\r\n?|[\v\u2028]/g, '\n')
+    const text = linesOf(data?.getData('text/plain') ?? '').join('\n')
     if (text) this.act((model, a, b) => insertLines(model, a, b, text))
   }
 
@@ -555,6 +557,7 @@ export class MTextEditor {
     const field = event.target as HTMLInputElement
     const isBeingTyped = field.value !== this.fieldValue
     if (event.key === 'Escape') this.close()
+    else if (isShortcut(event) && event.key === 'Enter') this.commit()
     // To the page, the same number for other text is no change.
     else if (event.key === 'Enter' && field.type === 'text' && !isBeingTyped) {
       field.dispatchEvent(new Event('change', { bubbles: true }))

@@ -81,7 +81,7 @@ export class TextLook {
       align: null,
       runs: runs.map((run) => (isRawRun(run) ? run : { ...run, props: { ...run.props } })),
     }))
-    markStrokeRuns({ paras: copy }, this.style, this.style?.fontFile || this.style?.font)
+    markStrokeRuns({ paras: copy }, this.style?.fontFile || this.style?.font)
     return copy.map(({ runs }) => runs.map((run) => (isRawRun(run) ? this.base : run.props)))
   }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Spaces } from '../layouts/spaces.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { newDocument } from '../model/document.ts'
-import { dimStyleNames, dimVarsOf, setCurrentDimStyle } from './current.ts'
+import { dimStyleNames, dimVarsOf, dropLostDimStyle, setCurrentDimStyle } from './current.ts'
 
 test('the spaces of a drawing share its current style, each with a last dimension of its own', () => {
   const doc = newDocument()
@@ -16,4 +16,11 @@ test('the spaces of a drawing share its current style, each with a last dimensio
 
   doc.dimStyles = new Map([['STANDARD', defaultDimStyle('STANDARD')]])
   expect(dimStyleNames(paper)).toEqual(['STANDARD', 'ISO-25', 'Site'])
+
+  // "Site" went with the step that had brought it.
+  dropLostDimStyle(paper)
+  expect(dimVarsOf(doc).style).toBe('ISO-25')
+  setCurrentDimStyle(paper, 'Standard')
+  dropLostDimStyle(paper)
+  expect(dimVarsOf(doc).style).toBe('Standard')
 })

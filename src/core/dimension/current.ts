@@ -1,7 +1,7 @@
 /** The style that new dimensions take, and the last dimension placed in each space. */
 import { currentDimStyle } from '../model/dimensionStyles.ts'
 import { rootOf } from '../model/document.ts'
-import { nameKey } from '../model/names.ts'
+import { isSameName, nameKey } from '../model/names.ts'
 import type { Document } from '../model/types.ts'
 
 export interface DimensionVars {
@@ -45,4 +45,15 @@ export function dimStyleNames(doc: Document): string[] {
 /** No undo step, and no change that would have to be saved. */
 export function setCurrentDimStyle(doc: Document, name: string): void {
   dimVarsOf(doc).style = name
+}
+
+/**
+ * After a step was taken back that may have brought the current style: new dimensions would have its name, and not
+ * its looks. "Standard" looks the same whether the drawing defines it or not.
+ */
+export function dropLostDimStyle(doc: Document): void {
+  const { dimStyles, header } = rootOf(doc)
+  const current = currentDimStyle(rootOf(doc))
+  const known = [...(dimStyles?.keys() ?? []), 'Standard']
+  if (!known.some((name) => isSameName(name, current))) delete header.currentDimStyle
 }

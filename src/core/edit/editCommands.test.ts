@@ -31,6 +31,7 @@ import type {
   Document,
   Entity,
   EntityOf,
+  InsertEntity,
   ProxyEntity,
   ViewportEntity,
 } from '../model/types.ts'
@@ -324,18 +325,23 @@ it('creates the layer an entity is moved to, in the same step', () => {
   expect([entity(1)?.alpha, doc.layers.has('New')]).toEqual([100, false])
 })
 
-it('takes the picture of a dimension along to another layer, where it was drawn on that of the dimension', () => {
-  const e = createDimension(doc, { kind: 'aligned', p1: origin, p2: at(9), at: at(5, 3) }, 'A', {
-    layer: 'Old',
-  })
-  const layers = () => {
-    const { block } = entity(e.id) as DimensionEntity
-    return new Set(doc.blocks.get(block)?.entities.map(({ layer }) => layer))
-  }
-  for (const piece of doc.blocks.get(e.block)!.entities) piece.layer = 'Old'
-  setEntityProps(s, [e.id], { layer: 'New' })
+it('takes the picture of a dimension or table along to another layer, where it was drawn on that of the object', () => {
+  const layer = 'Old'
+  const definition = { kind: 'aligned', p1: origin, p2: at(9), at: at(5, 3) } as const
+  const dimension = createDimension(doc, definition, 'A', { layer })
+  for (const piece of doc.blocks.get(dimension.block)!.entities) piece.layer = layer
+  addBlock(doc, '*T1', origin, [makeLine(origin, at(9), { layer })])
+  addEntities(s, [{ ...makeInsert('*T1', origin, { layer }), table: { raw: [] } }])
+  const layers = () =>
+    new Set(
+      doc.entities.flatMap((e) => {
+        const { block } = e as DimensionEntity | InsertEntity
+        return doc.blocks.get(block)!.entities.map((piece) => piece.layer)
+      }),
+    )
+  setEntityProps(s, ids(), { layer: 'New' })
   expect(layers()).toEqual(new Set(['New']))
-  matchPropsEdit(s, makeLine(origin, at(1), { layer: 'Newer' }), [e.id])
+  matchPropsEdit(s, makeLine(origin, at(1), { layer: 'Newer' }), ids())
   expect(layers()).toEqual(new Set(['Newer']))
   s.undo()
   s.undo()

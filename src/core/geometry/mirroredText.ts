@@ -29,10 +29,15 @@ export function mirroredAttachment(
   placed: Pick<MTextEntity, 'rot'>,
   m: Matrix,
 ): number {
-  const place = (e.attach || 1) - 1
-  const column = place % 3
-  const row = (place - column) / 3
-  return 1 + (isReversed(e, placed, m) ? row * 3 + 2 - column : (2 - row) * 3 + column)
+  return otherAttachment(e.attach || 1, !isReversed(e, placed, m))
+}
+
+/** Columns change places, or the rows do. */
+export function otherAttachment(attach: number, byRows: boolean): number {
+  if (attach < 1 || attach > 9) return attach
+  const column = (attach - 1) % 3
+  const row = (attach - 1 - column) / 3
+  return byRows ? attach + 6 - 6 * row : attach + 2 - 2 * column
 }
 
 /** `placed` is the text as moved and turned by the mirror. */

@@ -153,7 +153,7 @@ test.each([
 })
 
 test('texts are data: nothing in them or in the name of their font ends up as markup', async () => {
-  const doc = drawing(makeText(at(1, 2), 3.58, '<A & B>\u0001', { rot: 90, style: 'ODD' }))
+  const doc = drawing(makeText(at(1, 2), 3.58, '<A & \u00adB>\u0001', { rot: 90, style: 'ODD' }))
   const odd = { name: 'ODD', font: `x"'><script>.ttf`, bold: true, italic: true }
   doc.textStyles.set('ODD', odd as never)
   const [text] = await elements(doc)

@@ -3,6 +3,7 @@ import { DEG, TAU } from '../geometry/matrix.ts'
 import { arcPoint, type PathOps } from '../geometry/outlines/pathOps.ts'
 import type { Rgb } from '../model/colors.ts'
 import type { Point } from '../model/types.ts'
+import { SOFT_HYPHEN } from '../text/plainText.ts'
 import { decimal } from './decimals.ts'
 import { walkOps } from './walkOps.ts'
 
@@ -19,10 +20,14 @@ const ESCAPES: Record<string, string> = {
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
 const NOT_IN_XML = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu
 
-/** Text and attribute values; characters that XML has no place for are left out. */
+/**
+ * Text and attribute values. Characters that XML has no place for are left out, and soft hyphens, which some
+ * programs would show.
+ */
 export function xmlEscape(value: unknown): string {
   return String(value)
     .replace(NOT_IN_XML, '')
+    .replaceAll(SOFT_HYPHEN, '')
     .replace(/[&<>"']/g, (character) => ESCAPES[character])
 }
 

@@ -249,10 +249,11 @@ class PlacedMText {
     const font = textStyle?.fontFile || textStyle?.font
     const height = e.height || 1
     const widthFactor = textStyle?.widthFactor || 1
-    this.model = scaled(parseMText(e.text, { height, widthFactor }), place.scale)
+    const own = { height, widthFactor, ...faceFlags(textStyle) }
+    this.model = scaled(parseMText(e.text, own), place.scale)
     gdtModel(this.model, isGdtFont(font))
     this.shown = shownText(this.model)
-    this.hasStrokes = markStrokeRuns(this.model, textStyle, font)
+    this.hasStrokes = markStrokeRuns(this.model, font)
     this.p = place.point(e.p)
     this.h = height * place.scale
     this.rot = (e.rot || 0) * DEG + place.angle
@@ -441,21 +442,13 @@ function scaled(model: MTextModel, scale: number): MTextModel {
   return model
 }
 
-/** Gives runs the face of the style, and marks those that the stroke font draws. */
-export function markStrokeRuns(
-  model: MTextModel,
-  textStyle: TextStyle | undefined,
-  styleFont: string | undefined,
-): boolean {
+/** Marks the runs that the stroke font draws. */
+export function markStrokeRuns(model: MTextModel, styleFont: string | undefined): boolean {
   let isAnyMarked = false
   for (const { runs } of model.paras) {
     for (const run of runs) {
       if (isRawRun(run)) continue
       const { props } = run
-      if (!props.font) {
-        props.bold ||= Boolean(textStyle?.bold)
-        props.italic ||= Boolean(textStyle?.italic)
-      }
       if (!shxSubstitute(props.font || styleFont)) continue
       const text = isStackRun(run) ? `${run.stack.a}${run.stack.b}/` : run.text
       if (strokeAdvance(text) === null) continue

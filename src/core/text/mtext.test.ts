@@ -168,6 +168,11 @@ describe('editing', () => {
     ])
     const { model } = toggleMText(parseMText('ab'), 0, 1, 'bold')
     expect(serializeMText(model, { font: 'Calibri' })).toBe('{\\fCalibri|b1|i0;a}b')
+    const own = { font: 'Calibri', bold: true }
+    const titles = (key: 'bold' | 'italic') =>
+      serializeMText(toggleMText(parseMText('ab', own), 0, 1, key).model, own)
+    expect(titles('bold')).toBe('{\\fCalibri|b0|i0;a}b')
+    expect(titles('italic')).toBe('{\\fCalibri|b1|i1;a}b')
   })
 
   test('in another height, a fraction stays as much smaller as the text chosen with it, which new text follows', () => {

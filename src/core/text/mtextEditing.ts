@@ -147,7 +147,10 @@ export function insertMText(model: MTextModel, a: number, b: number, text: strin
   const neighbour = before >= 0 ? cells[before] : cells[from]
   const isTab = neighbour && isCharacter(neighbour) && neighbour.character === '\t'
   let look = propsOf(neighbour) ?? baseOf(model)
-  if (isTab && hasSymbols(look.font)) look = propsOf(cells[to]) ?? { ...look, font: null }
+  if (isTab && hasSymbols(look.font)) {
+    const { font, bold, italic } = baseOf(model)
+    look = propsOf(cells[to]) ?? { ...look, font, bold, italic }
+  }
   const typed = cellsOfText(text, look)
   const changed = [...cells.slice(0, from), ...typed, ...cells.slice(to)]
   const end = from + text.length

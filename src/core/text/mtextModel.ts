@@ -87,15 +87,18 @@ export const DEFAULT_PROPS: Readonly<RunProps> = Object.freeze({
 export interface OwnLook {
   height?: number
   widthFactor?: number
+  bold?: boolean
+  italic?: boolean
   /** To be named with what only the code of a font can say, such as bold. */
   font?: string
 }
 
-export const ownProps = ({ height = 1, widthFactor = 1 }: OwnLook): RunProps => ({
-  ...DEFAULT_PROPS,
-  h: height,
-  wf: widthFactor,
-})
+export const ownProps = ({
+  height = 1,
+  widthFactor = 1,
+  bold = false,
+  italic = false,
+}: OwnLook): RunProps => ({ ...DEFAULT_PROPS, h: height, wf: widthFactor, bold, italic })
 
 /** A tab is drawn as wide as four blanks. */
 export const withoutTabs = (text: string): string => text.replaceAll('\t', '    ')

@@ -1,5 +1,6 @@
 /** Single-line and multiline text. Text codes stay in the text; only escaped characters are decoded. */
 import { inTurn } from '../../../geometry/matrix.ts'
+import { otherAttachment } from '../../../geometry/mirroredText.ts'
 import { nameKey } from '../../../model/names.ts'
 import type { MTextEntity, Point, TextEntity } from '../../../model/types.ts'
 import { decodeContent } from '../../escapes.ts'
@@ -90,7 +91,7 @@ export function buildMText(whole: Rec, o: CommonProperties, context: ReadContext
     // Seen from behind, the letters are mirrored: over the same place they are turned to be read again.
     const isUpright = direction.x > 1e-9 || (direction.x > -1e-9 && direction.y > 0)
     if (!isUpright) direction = { x: -direction.x, y: -direction.y }
-    attach = mirroredAttachment(attach, isUpright)
+    attach = otherAttachment(attach, isUpright)
   }
   const spacing = rec.num(44, 1)
   const text: MTextEntity = {
@@ -131,14 +132,6 @@ export function buildAttributeLines(
   const [, width] = lines.allNum(40)
   if (width !== undefined) text.width = width
   return text
-}
-
-/** Columns change places, or the rows do. */
-function mirroredAttachment(attach: number, byRows: boolean): number {
-  if (attach < 1 || attach > 9) return attach
-  const column = (attach - 1) % 3
-  const row = (attach - 1 - column) / 3
-  return byRows ? attach + 6 - 6 * row : attach + 2 - 2 * column
 }
 
 /**
