@@ -208,7 +208,7 @@ test('after a choice from a list with the pointer, typing is a command again', a
   await keyboard.press('ArrowDown')
   await hand.type('line')
   expect(await hand.prompt()).toMatch(/^LINE/)
-  expect(await shown('Colour')).toBe('2')
+  expect(await hand.page.evaluate(() => app.doc.entities.map(({ color }) => color))).toEqual([2])
   await hand.press('Escape')
 })
 

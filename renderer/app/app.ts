@@ -202,10 +202,14 @@ export class App implements AppHost {
       this.followInPanels(true)
       this.refreshStatus()
     })
-    vp.on('change', ({ kind }) => {
-      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along.
+    vp.on('change', ({ kind, ids }) => {
+      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along. A panel
+      // may go on changing it.
       const isDrawing = this.tool?.withSelected === 'drops' && this.tool.markedAt === null
-      if (kind === 'do' && isDrawing && vp.selection.size) vp.setSelection([])
+      const { selection } = vp
+      if (kind === 'do' && isDrawing && selection.size && ids.some((id) => !selection.has(id))) {
+        vp.setSelection([])
+      }
       if (kind !== 'do') this.dropLostDefaults()
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
