@@ -550,9 +550,12 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
-    this.handOver('undo')
+    this.handOver('take back')
     const isTaken = this.takenBack.take() || (this.goBack() && this.takenBack.take())
-    if (!isTaken && this.session.undo()) this.tellStep('Undo', this.session.redoStack.at(-1)!)
+    if (!isTaken) {
+      this.handOver('undo')
+      if (this.session.undo()) this.tellStep('Undo', this.session.redoStack.at(-1)!)
+    }
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
@@ -560,9 +563,10 @@ export class App implements AppHost {
 
   redo(): void {
     this.goBack()
-    this.handOver('undo')
-    if (!this.takenBack.giveAgain() && this.session.redo()) {
-      this.tellStep('Redo', this.session.undoStack.at(-1)!)
+    this.handOver('take back')
+    if (!this.takenBack.giveAgain()) {
+      this.handOver('undo')
+      if (this.session.redo()) this.tellStep('Redo', this.session.undoStack.at(-1)!)
     }
     this.takenBack.settle()
     this.vp.renewPointer()
