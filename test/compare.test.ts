@@ -109,6 +109,8 @@ test('a markup seen on the result is answered in its drawing, where the answer i
   await hand.page.select('.markup [data-control=status]', 'Closed')
   expect(await hand.toast()).toContain('belongs to seen2.dxf')
   expect(await hand.page.$eval('.markup select', ({ value }) => value)).toBe('Open')
+  await hand.page.click('#mk-panel ::-p-aria([name="Renumber…"])')
+  expect(await hand.page.$('#dlg[open]')).toBeNull()
 })
 
 test('drawings of the same name are told apart by their folders', async () => {

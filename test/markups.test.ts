@@ -148,6 +148,7 @@ test('markups come from an open drawing as it is, not as it was saved', async ()
   await hand.page.waitForSelector('#dlg[open] ::-p-text(1 markup found)')
   await press('#dlg[open]', 'Import')
   await expect.poll(listed).toHaveLength(1)
+  expect(await hand.page.$eval('#mk-panel input', ({ value }) => value)).toBe('Rev.01')
   await hand.page.evaluate(() => app.tabs[0].session.markSaved())
 })
 

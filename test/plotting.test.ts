@@ -22,7 +22,7 @@ function drawing(): string {
   addEntity(doc, makeLine({ x: 0, y: 0 }, { x: 100, y: 0 }, { layer: 'Walls' }))
   addEntity(doc, makeText({ x: 0, y: 10 }, 5, 'Stair Лестница'))
   const sheet = newLayout('Sheet', 1)
-  doc.layouts = [sheet]
+  doc.layouts = [sheet, newLayout('Never used', 2)]
   for (const [i, n] of [1, 2, 5].entries()) {
     const left = 10 + 130 * i
     const window = makeViewport({ x: left, y: 60 }, { x: left + 120, y: 160 }, null, i + 2)
@@ -112,6 +112,12 @@ test('a sheet is plotted, printed and published at true scale, and the model exp
   })
   const unitless = await saved('unitless.svg', run('exportsvg'))
   expect(Number(/stroke-width="([\d.]+)"/.exec(unitless.toString())?.[1])).toBeLessThan(0.1)
+  // Until the user says what a unit is.
+  await page.evaluate(() => {
+    app.active.assumedUnits = 6
+    app.refreshStatus()
+  })
+  expect((await saved('metres.svg', run('exportsvg'))).toString()).toMatch(/width="104000mm"/)
   const png = await saved('plan.png', run('exportpng'))
   expect([png.toString('latin1', 1, 4), png.readUInt32BE(16)]).toEqual(['PNG', 3000])
 })
@@ -176,6 +182,23 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   await dialog('Window: (-5')
   await page.locator(scale).fill('0.5')
   expect(redLines(await saved('part.pdf', () => button('Save')))).toEqual([[40]])
+
+  // Another drawing has a window of its own, or none.
+  const first = await page.evaluate(() => {
+    const { active } = app
+    app.newDrawing()
+    return app.tabs.indexOf(active)
+  })
+  await hand.type('pdf')
+  await dialog('Window: not picked yet')
+  expect(await page.$eval('#dlg', (form) => form.querySelectorAll('select')[2].value)).toBe(
+    'extents',
+  )
+  await button('Cancel')
+  await page.evaluate((tab) => app.switchTo(app.tabs[tab]), first)
+  await hand.type('pdf')
+  await dialog('Window: (-5, -5) to (25, 15)')
+  await button('Cancel')
 
   // As a new start finds it: all but the window is remembered.
   await page.evaluate(async () => {

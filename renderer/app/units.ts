@@ -25,6 +25,10 @@ export const UNIT_NAMES: Readonly<Record<number, string>> = {
   6: 'm',
   7: 'km',
   13: 'microns',
+  21: 'US survey feet',
+  22: 'US survey inches',
+  23: 'US survey yards',
+  24: 'US survey miles',
 }
 
 const KEY_MAX = 240

@@ -109,7 +109,7 @@ class FollowUpForm {
     this.followUps = followUps
     this.round = by.rev
     this.index = ownAnswer(followUps, by)
-    // A note changes nothing about where the markup stands, unless that was closed.
+    // A mere note leaves the status as it is, unless the markup was closed. A code is of the answer that gives it.
     const fresh = { text: '', code: '', status: status === 'In progress' ? status : 'Open' }
     this.load(this.index, followUps[this.index] ?? fresh)
   }

@@ -16,7 +16,9 @@ import type { Document } from '../../src/core/model/types.ts'
 import { homePath } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { hasChanges } from '../app/place.ts'
+import { fileVersionOf } from '../app/saving/writing.ts'
 import { findTabByPath } from '../app/tabs.ts'
+import { api } from '../bridge.ts'
 import { counted, el, message, modal, orCancel, progressToast, select } from '../dialogs/kit.ts'
 import { chooseDrawing, readChosen } from '../references/picking.ts'
 import { markedSpaces } from './lists.ts'
@@ -41,7 +43,8 @@ export async function importFromFile(app: AppHost): Promise<void> {
     if (!file) return
     // One that is open in another tab comes with what was said since it was saved.
     const others = app.tabs.filter((other) => other !== tab && hasChanges(other))
-    const open = findTabByPath(others, file.path)
+    const version = await fileVersionOf(api, file.path)
+    const open = findTabByPath(others, file.path, version?.realPath)
     const source = open ? snapshotOf(open.doc).doc : await read(app, file)
     if (!source) return
     const count = allMarkups(source).length

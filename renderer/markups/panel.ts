@@ -292,10 +292,12 @@ export class MarkupPanel {
   private async renumber(): Promise<void> {
     const { app } = this
     const { session, doc } = app
-    if (!listMarkups(doc).length) {
+    const markups = listMarkups(doc)
+    if (!markups.length) {
       app.toast(noMarkupsHere(app))
       return
     }
+    if (markups.some(({ uid }) => belongsElsewhere(app, uid))) return
     const question = 'Renumber all markups in order, starting at'
     const start = await this.askNumber(question, this.markupStartNo ?? 1)
     if (start === null) return

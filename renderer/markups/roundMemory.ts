@@ -70,8 +70,11 @@ export class RoundMemory {
   use(tab: DocState, label: string): void {
     if (!label) return
     const rounds = useRound(this.known(tab), drawingKey(tab), label)
-    if (!this.tabRounds.has(tab)) this.tabRounds.set(tab, label)
+    const isFirst = !this.tabRounds.has(tab)
+    if (isFirst) this.tabRounds.set(tab, label)
     if (rounds !== this.rounds) this.store(rounds)
+    // A drawing without a file has nothing to store, and yet another round to show.
+    else if (isFirst) this.changed()
   }
 
   /** The round goes with the drawing, whatever the file it was saved to had. */

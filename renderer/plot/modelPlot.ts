@@ -39,7 +39,7 @@ const NOTE =
 
 type Choice = 'plot' | 'pick' | null
 
-/** The window last picked on each drawing: on another one, the same corners show something else, or nothing. */
+/** The part last picked on each drawing: on another one, the same corners show something else, or nothing. */
 const windows = new WeakMap<DocState, Box>()
 
 export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
@@ -47,8 +47,7 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
   const place = tab.places.shown
   if (place.layout) return plotLayoutDialog(app, mode)
   const record = await plotSettings()
-  record.window = windows.get(tab) ?? null
-  if (!record.window && record.what === 'window') record.what = 'extents'
+  if (record.what === 'window' && !windows.has(tab)) record.what = 'extents'
   await loadedStyleTables()
   // Whoever went on to another drawing while picking a window isn't stopped there.
   while (app.active.places.shown === place) {
@@ -66,7 +65,7 @@ export async function plotDialog(app: App, mode: PlotMode): Promise<void> {
     const fault = form.fault()
     if (fault) {
       await message(...fault)
-    } else if (choice === 'pick' || (record.what === 'window' && !record.window)) {
+    } else if (choice === 'pick' || (record.what === 'window' && !windows.has(tab))) {
       await pickWindow(app, tab, record)
     } else {
       storePlotSettings(record)
@@ -88,10 +87,10 @@ async function pickWindow(app: App, tab: DocState, record: PlotSettings): Promis
   const picked = await pickBox(app, prompts, true)
   if (!picked) return
   windows.set(tab, picked)
-  Object.assign(record, { window: picked, what: 'window' })
+  record.what = 'window'
 }
 
-function windowText({ window }: PlotSettings): string {
+function windowText(window: Box | undefined): string {
   if (!window) return 'Window: not picked yet'
   const [minx, miny, maxx, maxy] = [window.minx, window.miny, window.maxx, window.maxy].map(
     shortNumber,
@@ -157,7 +156,7 @@ function modelForm(app: App, record: PlotSettings) {
       custom.row,
       el('label', null, 'Orientation ', orientation),
       el('label', null, 'What to print ', what),
-      el('p', { text: windowText(record) }),
+      el('p', { text: windowText(windows.get(app.active)) }),
       el('label', null, 'Named view ', views),
       fit.row,
       el('label', null, 'Scale (paper : drawing)  1 : ', scale),
@@ -232,7 +231,7 @@ async function plotModel(
   const regions = {
     extents: () => null,
     view: () => shownModelBox(app, tab),
-    window: () => record.window ?? null,
+    window: () => windows.get(tab) ?? null,
     named: () => namedBox(app, record),
   }
   const { pageSize, orientation, keepGreys, lineweights, transparency, centre } = record

@@ -7,7 +7,9 @@ import type { Layout } from '../../src/core/model/types.ts'
 import { OWN_PAPER } from '../../src/core/plot/papers.ts'
 import { exportPdfPages } from '../../src/core/plot/pdf/exportPdf.ts'
 import type { PdfOptions, PdfSheet } from '../../src/core/plot/pdf/options.ts'
+import type { LayoutPageOptions } from '../../src/core/plot/pdf/placement.ts'
 import {
+  layoutPlotStart,
   type PlotChoices,
   type PlotSettings,
   sheetPlotStyle,
@@ -97,15 +99,18 @@ function publishForm(app: App, record: PlotSettings) {
   const table = styleTableField(isCompare ? '' : record.styleTable, { mono: pair })
   const look = lookRows(record)
 
+  /** As the layout's own plot begins. */
+  const pageOf = ({ plot }: Layout): LayoutPageOptions => ({
+    area: plottedArea(plot),
+    fit: paper.value === OWN_PAPER ? layoutPlotStart(plot, record).fit : fit.box.checked,
+  })
   const sheetOf = ({ tab, layout, label }: SheetRow): PdfSheet => {
     const own = layout && styleTableFor(layout.plot.styleSheet)
-    // On its own paper, a sheet comes out as its page setup says.
-    const setUp = paper.value === OWN_PAPER ? layout?.plot : null
     return {
       doc: tab.doc,
       layout,
       label,
-      page: setUp && { area: plottedArea(setUp), fit: setUp.stdScale === 0 },
+      page: layout && pageOf(layout),
       region: layout || area.value !== 'view' ? null : shownModelBox(app, tab),
       plotStyle: sheetPlotStyle(tab.doc, own ?? table.table()),
     }

@@ -372,11 +372,11 @@ test.each<[string, Document, Document, CompareOptions, string[]]>([
     ['+0', '-0', '~1', 'p0', '=0'],
   ],
   [
-    'hidden in one, missing in the other',
+    'hidden in one, missing in the other, where another object begins at its end',
     drawing(makeLine(at(0, 0), at(9, 0), { layer: 'OFF' }), makeLine(at(0, 0), at(9, 9))),
-    drawing(makeLine(at(0, 0), at(9, 9))),
+    drawing(makeLine(at(0, 0), at(9, 9)), makeLine(at(9, 0), at(9, 5))),
     {},
-    ['+0', '-0', '~0', 'p0', '=1'],
+    ['+1', '-0', '~0', 'p0', '=1'],
   ],
   [
     'ignored by layer',

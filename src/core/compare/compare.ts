@@ -12,6 +12,7 @@ import { isSanePlace, rotationOf } from './alignment/signatures.ts'
 import { clusterResultSteps, defaultClusterGap } from './clusters.ts'
 import {
   type ChangedPair,
+  changedPair,
   type Feature,
   feature,
   KnownTexts,
@@ -88,11 +89,17 @@ export function* compareSteps(
   yield* phase(equalSteps(fa, fb, EXACT_SHARE * tol, twins), 0.78, 0.81)
   yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.825)
   yield* phase(storedOtherwiseSteps([a, piecesA, fa], [b, piecesB, fb], tol, twins), 0.825, 0.831)
-  const leftA = fa.filter(({ isTaken }) => !isTaken)
-  const leftB = fb.filter(({ isTaken }) => !isTaken)
+  const hidden = yield* hiddenTwinsSteps(fa, fb, tol)
+  /** What is left of a drawing. What only that has, and hides, nobody sees. */
+  const left = (features: readonly Feature[]) =>
+    features.filter(({ e, hid, isTaken }) => {
+      if (hid && !isTaken) shown.partial.add(topOf.get(e) ?? e)
+      return !hid && !isTaken
+    })
+  const [leftA, leftB] = [left(fa), left(fb)]
   yield
   const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
-  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.831, 0.95)
+  const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.84, 0.95)
 
   const groupA = new Map<Entity, number>()
   for (const { e, group } of piecesA) if (group >= 0) groupA.set(e, group)
@@ -124,13 +131,9 @@ export function* compareSteps(
     groupA.set(elsewhere, piecesA[i].group)
   }
 
-  const changed = partners.concat(movedPairs)
-  /** Those without a partner. One that its own drawing hides, neither shows. */
+  const changed = [...partners, ...hidden, ...movedPairs]
   const without = (features: readonly Feature[]) =>
-    features.flatMap(({ e, hid, isTaken }) => {
-      if (!isTaken && hid) shown.partial.add(topOf.get(e) ?? e)
-      return isTaken || hid ? [] : [e]
-    })
+    features.filter(({ isTaken }) => !isTaken).map(({ e }) => e)
   const gap = options.clusterGap ?? defaultClusterGap(b.units || a.units)
   const result: CompareResult = {
     added: without(leftB),
@@ -235,7 +238,7 @@ function* equalSteps(
   later: readonly Feature[],
   tol: number,
   twins: (Feature | null)[],
-  isEqual = within,
+  isEqual: typeof within = (f, g) => f.props === g.props && within(f, g, tol),
 ): Steps<void> {
   const grid = new CompareGrid<Feature>(2 * tol, later.length)
   for (const [i, g] of later.entries()) {
@@ -247,7 +250,7 @@ function* equalSteps(
     if (f.isTaken) continue
     grid.near(f.s, f.ax, f.ay, (g) => {
       looked += 1
-      if (f.props !== g.props || !isEqual(f, g, tol)) return undefined
+      if (!isEqual(f, g, tol)) return undefined
       twins[i] = g
       f.isTaken = true
       g.isTaken = true
@@ -258,6 +261,18 @@ function* equalSteps(
     looked = 0
     yield 0.3 + (0.7 * i) / earlier.length
   }
+}
+
+/** Pairs what one drawing shows with the same in the other, which hides it. */
+function* hiddenTwinsSteps(
+  earlier: readonly Feature[],
+  later: readonly Feature[],
+  tol: number,
+): Steps<ChangedPair[]> {
+  const twins: (Feature | null)[] = earlier.map(() => null)
+  const isEqual: typeof within = (f, g) => f.hid !== g.hid && within(f, g, tol)
+  yield* phase(equalSteps(earlier, later, tol, twins, isEqual), 0.831, 0.84)
+  return twins.flatMap((twin, i) => (twin ? [changedPair(earlier[i], twin, tol)] : []))
 }
 
 /** Finds twins among what one file stores in another form than the other does. */
@@ -283,7 +298,7 @@ function* storedOtherwiseSteps(
     const others = new Map([...plain, ...full].map((other) => [other.form, other]))
     const isEqual: typeof within = (f, g) => {
       const [a, b] = [others.get(f), others.get(g)]
-      return !!a && !!b && mayMeet(a, b, tol) && agree(f, g, tol)
+      return !!a && !!b && f.props === g.props && mayMeet(a, b, tol) && agree(f, g, tol)
     }
     if (plain.length && full.length)
       yield* equalSteps(forms(plain), forms(full), tol, found, isEqual)

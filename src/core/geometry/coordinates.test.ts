@@ -53,8 +53,9 @@ test.each([
   ['1/2', null],
   ['1/0"', null],
 ])('%s in inches and in feet', (text, inches) => {
-  expect(parseCoordinate(text, last, null, null, 1)).toEqual(inches && { distance: inches })
-  expect(parseCoordinate(text, last, null, null, 2)).toEqual(inches && { distance: inches / 12 })
+  const typedIn = (units: number) => parseCoordinate(text, last, null, null, units)
+  for (const code of [1, 22]) expect(typedIn(code)).toEqual(inches && { distance: inches })
+  for (const code of [2, 21]) expect(typedIn(code)).toEqual(inches && { distance: inches / 12 })
 })
 
 test('angles follow the drawing: clockwise from north', () => {

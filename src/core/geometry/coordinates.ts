@@ -13,8 +13,9 @@ export type AngleBase = Pick<Header, 'angbase' | 'angdir'> | null | undefined
 export type TypedCoordinate =
   { x: number; y: number; distance?: number } | { x?: undefined; y?: undefined; distance: number }
 
-const INCHES = 1
-const FEET = 2
+/** $INSUNITS codes: those of today, and of US surveys. */
+const INCHES = [1, 22]
+const FEET = [2, 21]
 
 const NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
 const UNSIGNED = String.raw`(?:\d+(?:\.\d*)?|\.\d+)`
@@ -32,7 +33,8 @@ function parseNumber(token: string): number | null {
 /** A length in drawing units. */
 function parseLength(token: string, units: number): number | null {
   const plain = parseNumber(token)
-  if (plain !== null || (units !== INCHES && units !== FEET)) return plain
+  const isInFeet = FEET.includes(units)
+  if (plain !== null || !(isInFeet || INCHES.includes(units))) return plain
   const match = FEET_AND_INCHES.exec(token.trim())
   if (!match) return null
   const [, sign, feet, inches, top, bottom, loneTop, loneBottom] = match
@@ -41,7 +43,7 @@ function parseLength(token: string, units: number): number | null {
   if (top !== undefined) value += Number(top) / Number(bottom)
   if (loneTop !== undefined) value += Number(loneTop) / Number(loneBottom)
   if (!Number.isFinite(value)) return null
-  if (units === FEET) value /= 12
+  if (isInFeet) value /= 12
   return sign === '-' ? -value : value
 }
 

@@ -32,6 +32,10 @@ export const INSUNITS: readonly (readonly [code: number, name: string, label: st
   [18, 'Astronomical units', 'AU'],
   [19, 'Light years', 'ly'],
   [20, 'Parsecs', 'pc'],
+  [21, 'US survey feet', 'ft'],
+  [22, 'US survey inches', 'in'],
+  [23, 'US survey yards', 'yd'],
+  [24, 'US survey miles', 'mi'],
 ]
 
 export function unitLabel(insunits: number): string {

@@ -220,6 +220,20 @@ test('what is written under or into earlier answers in the drawing is listed, an
   expect(texts(s)[0]).toContain('Done, see A03}\\P{\\C5;Rev.03: Agreed}')
 })
 
+test('an answer whose line was erased in the drawing does not take the words of the next one', () => {
+  const s = reviewed({ comment: 'Low' })
+  addFollowUp(s, uidOf(s), { text: 'Raised', author: 'GH', rev: 'Rev.01' })
+  addFollowUp(s, uidOf(s), { text: 'Still low', author: 'IJ', rev: 'Rev.01' })
+  const text = s.doc.entities[2] as MTextEntity
+  const erased = text.text.replace('\\P{\\C5;Rev.01: Raised}', '')
+  s.transact('Edit text', (tx) => tx.replace({ ...text, text: erased }))
+  const answers = listMarkups(s.doc)[0].followUps.map((answer) => [answer.author, answer.text])
+  expect(answers).toEqual([
+    ['GH', 'Raised'],
+    ['IJ', 'Still low'],
+  ])
+})
+
 test('a copy is a markup of its own, wherever it goes', () => {
   const s = reviewed({ comment: 'a' }, { comment: 'b' })
   const [{ ids }] = listMarkups(s.doc)

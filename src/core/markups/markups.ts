@@ -9,6 +9,7 @@ import type { Box, Document, Entity, MTextEntity, Point } from '../model/types.t
 import { drawnBox } from '../scene/textItems.ts'
 import { mtextPlain, paragraphsOf } from '../text/mtext.ts'
 import {
+  type FollowUp,
   type MarkupData,
   type MarkupKind,
   type MarkupRole,
@@ -180,11 +181,15 @@ function drawnLines(
 
   // An answer goes from the line that begins with its round to that of the next.
   const shown = (text: string) => mtextPlain(paragraphsOf(text))
+  const isAt = (at: number, { rev, text }: FollowUp) =>
+    drawn.startsWith(`\n${rev && `${shown(rev)}: `}${shown(text)}`, at)
   let searched = 0
-  const found = followUps.flatMap((answer) => {
+  const found = followUps.flatMap((answer, i) => {
     const round = answer.rev && `${shown(answer.rev)}:`
     const at = drawn.indexOf(`\n${round || shown(answer.text)}`, searched)
     if (at < 0) return []
+    // Its line was erased, and this is what the next one said in the same round.
+    if (!isAt(at, answer) && followUps.slice(i + 1).some((later) => isAt(at, later))) return []
     searched = at + 1
     return [{ answer, at, from: searched + round.length }]
   })

@@ -30,7 +30,9 @@ test('a drawing stays in the round in which it was first used, until another is 
   const markups = [{ rev: 'Rev.00', followUps: [{ rev: 'Rev.01' }] }]
   expect(defaultRound([])).toBe('Rev.00')
   expect(defaultRound(markups)).toBe('Rev.02')
-  const passed = ['Rev.00', 'R1', 'Rev.02', 'Tender'].filter((round) => isPassed(round, markups))
+  const passed = ['Rev.00', 'R1', 'Rev.02', 'Rev.A', 'Tender'].filter((round) =>
+    isPassed(round, markups),
+  )
   expect(passed).toEqual(['Rev.00'])
   let list = useRound([], 'p:a', 'Rev.02')
   list = useRound(list, 'p:a', 'Rev.03')

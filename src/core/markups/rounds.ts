@@ -75,9 +75,13 @@ export function defaultRound(markups: readonly Reviewed[]): string {
   return labels.length ? nextRevLabel(labels) : FIRST_ROUND
 }
 
-/** Whether somebody said something in a later round than this one. */
+/** Whether somebody said something in a later round. After numbers, letters may have been typed to begin anew. */
 export function isPassed(round: string, markups: readonly Reviewed[]): boolean {
-  return !!latestRevLabel([round]) && latestRevLabel([round, ...revLabels(markups)]) !== round
+  const passed = parseRev(round)
+  return revLabels(markups).some((label) => {
+    const rev = parseRev(label)
+    return !!rev && rev.digits === passed?.digits && rev.value > passed.value
+  })
 }
 
 /** What a stored value holds of remembered rounds. */

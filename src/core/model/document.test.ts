@@ -88,4 +88,8 @@ it('keeps every whole percentage through its opacity byte', () => {
 
 it('counts a drawing without known units as millimetres', () => {
   expect([0, 1, 99].map(mmPerUnit)).toEqual([1, 25.4, 1])
+  // A US survey mile is 6336/3937 km.
+  expect([21, 22, 23, 24].map((code) => mmPerUnit(code) * 3937)).toEqual(
+    [1_200_000, 100_000, 3_600_000, 6_336_000_000].map((length) => expect.closeTo(length, 4)),
+  )
 })

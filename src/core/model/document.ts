@@ -6,6 +6,9 @@ import type { Block, Document, Entity, Layer, Linetype, Point, TextStyle } from 
 export const BYLAYER = 256
 export const BYBLOCK = 0
 
+/** A little longer than the foot of today: 2 parts in a million, which is a metre in a state's coordinates. */
+const US_SURVEY_FOOT = 1_200_000 / 3937
+
 const DRAWING_UNITS: readonly (readonly [code: number, millimetres: number])[] = [
   [1, 25.4],
   [2, 304.8],
@@ -27,6 +30,10 @@ const DRAWING_UNITS: readonly (readonly [code: number, millimetres: number])[] =
   [18, 1.495978707e14],
   [19, 9.4607304725808e18],
   [20, 3.0856776e19],
+  [21, US_SURVEY_FOOT],
+  [22, US_SURVEY_FOOT / 12],
+  [23, 3 * US_SURVEY_FOOT],
+  [24, 5280 * US_SURVEY_FOOT],
 ]
 
 /** $INSUNITS code to the millimetres in one drawing unit. */

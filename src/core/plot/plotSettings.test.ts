@@ -18,7 +18,7 @@ test('each stored choice that can be used is, and no other', () => {
     keepGreys: true,
   }
   const stored = { ...sound, what: 'window', orientation: 'Landscape', monochrome: 'true', x: 1 }
-  expect(plotSettingsFrom(stored)).toEqual({ ...PLOT_DEFAULTS, ...sound, window: null })
+  expect(plotSettingsFrom(stored)).toEqual({ ...PLOT_DEFAULTS, ...sound })
   for (const broken of [
     null,
     'text',
@@ -27,9 +27,9 @@ test('each stored choice that can be used is, and no other', () => {
     { n: Number.NaN, styleTable: 'a/b.ctb' },
     { styleTable: 'named.stb' },
   ]) {
-    expect(plotSettingsFrom(broken)).toEqual({ ...PLOT_DEFAULTS, window: null })
+    expect(plotSettingsFrom(broken)).toEqual(PLOT_DEFAULTS)
   }
-  const used = { ...PLOT_DEFAULTS, window: null, namedView: 'Hall' }
+  const used = { ...PLOT_DEFAULTS, namedView: 'Hall' }
   expect(plotSettingsToStore(used)).toEqual(PLOT_DEFAULTS)
 })
 

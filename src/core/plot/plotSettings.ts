@@ -1,5 +1,5 @@
 /** What the Plot, Print and Publish dialogs remember from one time to the next. */
-import type { Box, Document, PageSetup } from '../model/types.ts'
+import type { Document, PageSetup } from '../model/types.ts'
 import { LAYOUT_PAPERS, OWN_PAPER, PAGE_SIZES, validCustomMm } from './papers.ts'
 import type { PlotStyleTable } from './plotStyleTable.ts'
 import { validStyleTableName } from './styleTables/kept.ts'
@@ -32,8 +32,6 @@ export interface PlotChoices {
 }
 
 export interface PlotSettings extends PlotChoices {
-  /** The part of the drawing picked in this run. */
-  window?: Box | null
   /** The view of the model chosen in this run. */
   namedView?: string | null
 }
@@ -78,7 +76,7 @@ const ACCEPTS: Partial<Record<keyof PlotChoices, (value: unknown) => boolean>> =
 
 /** A full record from whatever was stored: each field that can't be used has its default. */
 export function plotSettingsFrom(stored: unknown): PlotSettings {
-  const settings: PlotSettings = { ...PLOT_DEFAULTS, window: null }
+  const settings: PlotSettings = { ...PLOT_DEFAULTS }
   if (typeof stored !== 'object' || !stored) return settings
   const given = stored as Record<string, unknown>
   for (const key of KEYS) {

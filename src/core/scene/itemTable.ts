@@ -59,8 +59,6 @@ class Page {
   /** minx, miny, maxx, maxy; endless where an item has no box. */
   readonly boxes = new Float64Array(4 * PAGE_SIZE)
   readonly styles = new Uint32Array(PAGE_SIZE)
-  /** How many areas that hide something lie below an item, one above the other. */
-  readonly levels = new Uint32Array(PAGE_SIZE)
 }
 
 /**

@@ -3,7 +3,7 @@
  * Built once, in steps, and then patched with the entities of each edit, at a cost that depends on
  * those entities and not on the drawing around them.
  */
-import { boxInside, isSomewhere } from '../geometry/boxes.ts'
+import { boxInside, INF_BOX, isSomewhere } from '../geometry/boxes.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { IDENTITY, unionBox } from '../geometry/matrix.ts'
 import type { Moved } from '../model/journal.ts'
@@ -32,11 +32,7 @@ export class Scene {
   grid: SceneGrid | null = null
   /** True when an array or nested blocks were larger than can be shown, and only a part was built. */
   cut = false
-  /** How many items hide what lies below them. */
-  covers = 0
   finder = new EntityFinder()
-  /** The version for which the table's levels are right, and the highest of them. */
-  levels = { version: -1, highest: 0 }
   /** In drawing order; erased items leave a gap. */
   table: ItemTable
 
@@ -149,13 +145,8 @@ export class Scene {
     if (table.length > first) this.firstOf.set(id, first)
     for (let at = first; at < table.length; at++) {
       const item = table.enter(at)
-      if (item) this.tally(item)
+      if (item?.ui) this.placeholders++
     }
-  }
-
-  private tally(item: SceneItem): void {
-    if (hides(this.table.rowAt(item.pos))) this.covers++
-    if (item.ui) this.placeholders++
   }
 
   /** Called once, when everything is built. */
@@ -170,7 +161,6 @@ export class Scene {
     this.firstOf = fresh.firstOf
     this.finder = fresh.finder
     this.grid = fresh.grid
-    this.covers = fresh.covers
     this.placeholders = fresh.placeholders
     this.cut = fresh.cut
     this.gaps = 0
@@ -230,6 +220,24 @@ export class Scene {
     return isLast
   }
 
+  /**
+   * Whether entities whose items went to the end may now lie above an area that covered them, or cover themselves
+   * what lay above them.
+   */
+  mayHideWrongly(ids: ReadonlySet<number>): boolean {
+    const { table, left } = this
+    const items = Array.from(ids, (id) => this.byId.get(id) ?? []).flat()
+    const haveArea = items.some(({ pos }) => hides(table.rowAt(pos)))
+    if (haveArea && ids.size > 1) return true
+    const box = items.reduce<Box | null>((all, { bbox }) => unionBox(all, bbox ?? INF_BOX), null)
+    if (!box) return false
+    const before = Math.min(...Array.from(ids, (id) => left.get(id)?.first ?? -1))
+    return drain(this.placesIn(box)).some(
+      (place) =>
+        place > before && (haveArea || hides(table.rowAt(place))) && !ids.has(table.idAt(place)!),
+    )
+  }
+
   /** Moves the items of very many entities; answers the ids of those that have to be built again. */
   move({ entities, dx, dy }: Moved): number[] {
     const { table, firstOf } = this
@@ -279,7 +287,6 @@ export class Scene {
   /** Looks at no item: most were never made. */
   private forget(place: number): void {
     const { table, extents } = this
-    if (hides(table.rowAt(place))) this.covers--
     if (table.isPlaceholder(place)) this.placeholders--
     if (this.extentsAreStale || !extents || table.rowAt(place) === Row.endless) return
     this.extentsAreStale = table.reachesEdge(place, extents)
@@ -287,7 +294,7 @@ export class Scene {
 
   private include(item: SceneItem): void {
     this.grid?.insert(item.pos)
-    this.tally(item)
+    if (item.ui) this.placeholders++
     if (this.extentsAreStale || !item.bbox || !isSomewhere(item.bbox)) return
     if (item.ui) {
       if (!this.extents) this.extentsAreStale = true
@@ -435,11 +442,6 @@ export function entityLookup(scene: Entities): (id: number) => Entity | null {
   return (id) => scene.finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
 }
 
-/** Hides what is drawn before it. */
-function isArea({ kind }: SceneItem): boolean {
-  return kind === 'fill' || kind === 'hatch' || kind === 'image' || kind === 'wipeout'
-}
-
 /** Whether these entities are the last of the document that show anything. */
 function areLast({ doc: { entities }, byId }: Scene, ids: ReadonlySet<number>): boolean {
   let left = ids.size
@@ -453,8 +455,8 @@ function areLast({ doc: { entities }, byId }: Scene, ids: ReadonlySet<number>): 
 
 /**
  * Renews the items of the entities with these ids; those of all when they are most of a large drawing. What
- * only moved keeps its items' places and looks. An area that would cover what the document has above it has
- * all built again.
+ * only moved keeps its items' places and looks. What would be hidden, or hide others, otherwise than in the
+ * document has all built again.
  */
 export function updateScene(
   scene: Scene,
@@ -471,16 +473,13 @@ export function updateScene(
   const found = findEntities(scene, wanted)
   scene.leaveGrid(wanted)
   const last = new Set<number>()
-  let covers = scene.covers > 0
   for (const id of wanted) {
     const entity = found.get(id)
     builder.items = []
     if (entity) builder.emit(entity, IDENTITY, null, id)
-    if (!scene.replace(id, builder.items)) continue
-    last.add(id)
-    covers ||= builder.items.some(isArea)
+    if (scene.replace(id, builder.items)) last.add(id)
   }
-  if (covers && scene.doc.entities.length < LONG && !areLast(scene, last)) {
+  if (scene.doc.entities.length < LONG && !areLast(scene, last) && scene.mayHideWrongly(last)) {
     scene.takeOver(buildScene(scene.doc))
     return scene
   }

@@ -19,12 +19,14 @@ import type {
   ResolvedStyle,
   SceneItem,
   TextItem,
+  WipeoutItem,
 } from '../sceneItems.ts'
 import { drawMText, drawText, READABLE_PX } from './canvasText.ts'
 import type { PathTracer } from './deepZoom.ts'
 import { drawPatternHatch, patternSpacing } from './drawHatch.ts'
 import { drawImageItem } from './drawImage.ts'
 import type { DrawingContext } from './drawingContext.ts'
+import { type DrawingOrder, drawingOrder } from './drawingOrder.ts'
 import { colourOn, dashFor, strokeWidth } from './strokeLook.ts'
 
 /** Units of work between two pauses. */
@@ -53,6 +55,8 @@ export interface Frame {
   tracer: PathTracer
   /** What endless lines are cut to: a little more than can be seen. */
   reach: Box
+  /** What wipeouts are filled with. */
+  background: string
   isDark: boolean
   transparency: boolean
   /** 0 when lineweights aren't shown. */
@@ -104,12 +108,17 @@ interface Look {
 
 /** Draws the items at these places of the scene. */
 export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
-  const sorted = new SortedItems(frame)
+  const sorter = new Sorter(frame, yield* drawingOrder(frame.doc, frame.table, frame.view, places))
   for (let from = 0; from < places.length; ) {
-    from += sorted.add(places.subarray(from, from + SORT_TICK))
+    from += sorter.add(places.subarray(from, from + SORT_TICK))
     yield
   }
+  for (const level of sorter.levels) yield* drawLevel(frame, level)
+}
+
+function* drawLevel(frame: Frame, sorted: Level): Steps<void> {
   frame.profile?.('bucket', sorted.sizes())
+  yield* drawWipeouts(frame, sorted.wipeouts)
   yield* drawImages(frame, sorted.images)
   frame.profile?.('images')
   yield* drawTints(frame, sorted.paints)
@@ -132,7 +141,75 @@ export function* drawItems(frame: Frame, places: Uint32Array): Steps<void> {
 const canBeDot = new Uint8Array(16)
 for (const row of [Row.path, Row.strokeText, Row.fill, Row.text]) canBeDot[row] = 1
 
-class SortedItems {
+/** Sorts items into the levels on which they are drawn. */
+class Sorter {
+  readonly levels: Level[] = []
+  private readonly frame: Frame
+  private readonly order: DrawingOrder | null
+  private readonly columns: number
+  private readonly rows: number
+
+  constructor(frame: Frame, order: DrawingOrder | null) {
+    this.frame = frame
+    this.order = order
+    this.columns = Math.ceil(frame.view.width)
+    this.rows = Math.ceil(frame.view.height)
+  }
+
+  private level(number: number): Level {
+    this.levels[number] ??= new Level(this.frame)
+    return this.levels[number]
+  }
+
+  /**
+   * Most of a large drawing is too small to see: that part is sorted here, without a look at any item.
+   * Answers how many were sorted: fewer when many had to be made first.
+   */
+  add(places: Uint32Array): number {
+    const { table, view } = this.frame
+    const mostMade = table.made + MAKE_TICK
+    const { pages } = table
+    const { columns, rows, order } = this
+    const { zoom, cx, cy } = view
+    const middleX = view.width / 2
+    const middleY = view.height / 2
+    const ground = this.level(0)
+    for (let i = 0; i < places.length; i++) {
+      const place = places[i]
+      const page = pages[place >> PAGE_BITS]
+      const at = place & PAGE_MASK
+      const row = page.rows[at]
+      const { boxes } = page
+      const minx = boxes[4 * at]
+      const miny = boxes[4 * at + 1]
+      const width = boxes[4 * at + 2] - minx
+      const height = boxes[4 * at + 3] - miny
+      const isTiny = width * zoom < 1 && height * zoom < 1
+      if (isTiny && canBeDot[row]) {
+        const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
+        const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
+        if (column >= 0 && line >= 0 && column < columns && line < rows) {
+          const number = order ? order.levelOfDot(column, line) : 0
+          const level = number ? this.level(number) : ground
+          level.lookOf(page.styles[at]).paint.dots.add(line * columns + column)
+        }
+      } else {
+        const item = table.itemAt(place)
+        if (item) {
+          const number = order ? order.levelOf(row, boxes, 4 * at) : 0
+          const level = number ? this.level(number) : ground
+          level.add(row, level.lookOf(page.styles[at]), item, isTiny)
+        }
+        if (table.made >= mostMade) return i + 1
+      }
+    }
+    return places.length
+  }
+}
+
+/** Items that may be drawn in any order, sorted into what is drawn alike. */
+class Level {
+  readonly wipeouts: WipeoutItem[] = []
   readonly images: ImageItem[] = []
   readonly fills: (FillItem | HatchItem)[] = []
   readonly marks: PointItem[] = []
@@ -141,8 +218,6 @@ class SortedItems {
   readonly batches: Batch[] = []
 
   private readonly frame: Frame
-  private readonly columns: number
-  private readonly rows: number
   /** By the number of a style in the scene's table. */
   private readonly looks: (Look | undefined)[] = []
   private readonly paintOf = new Map<string, Paint>()
@@ -150,8 +225,6 @@ class SortedItems {
 
   constructor(frame: Frame) {
     this.frame = frame
-    this.columns = Math.ceil(frame.view.width)
-    this.rows = Math.ceil(frame.view.height)
   }
 
   sizes(): Record<string, number> {
@@ -168,46 +241,12 @@ class SortedItems {
     }
   }
 
-  /**
-   * Most of a large drawing is too small to see: that part is sorted here, without a look at any item.
-   * Answers how many were sorted: fewer when many had to be made first.
-   */
-  add(places: Uint32Array): number {
-    const { table, view } = this.frame
-    const mostMade = table.made + MAKE_TICK
-    const { pages } = table
-    const { columns, rows, looks } = this
-    const { zoom, cx, cy } = view
-    const middleX = view.width / 2
-    const middleY = view.height / 2
-    for (let i = 0; i < places.length; i++) {
-      const place = places[i]
-      const page = pages[place >> PAGE_BITS]
-      const at = place & PAGE_MASK
-      const row = page.rows[at]
-      const look = looks[page.styles[at]] ?? this.lookAt(page.styles[at])
-      const { boxes } = page
-      const minx = boxes[4 * at]
-      const miny = boxes[4 * at + 1]
-      const width = boxes[4 * at + 2] - minx
-      const height = boxes[4 * at + 3] - miny
-      const isTiny = width * zoom < 1 && height * zoom < 1
-      if (isTiny && canBeDot[row]) {
-        const column = Math.floor((minx + width / 2 - cx) * zoom + middleX)
-        const line = Math.floor(middleY - (miny + height / 2 - cy) * zoom)
-        if (column >= 0 && line >= 0 && column < columns && line < rows) {
-          look.paint.dots.add(line * columns + column)
-        }
-      } else {
-        const item = table.itemAt(place)
-        if (item) this.addItem(row, look, item, isTiny)
-        if (table.made >= mostMade) return i + 1
-      }
-    }
-    return places.length
+  lookOf(style: number): Look {
+    this.looks[style] ??= this.makeLook(this.frame.table.styles[style])
+    return this.looks[style]
   }
 
-  private addItem(row: number, look: Look, item: SceneItem, isTiny: boolean): void {
+  add(row: number, look: Look, item: SceneItem, isTiny: boolean): void {
     switch (row) {
       case Row.path:
         look.batch.paths.push(item as PathItem)
@@ -233,6 +272,9 @@ class SortedItems {
       }
       case Row.point:
         this.marks.push(item as PointItem)
+        return
+      case Row.wipeout:
+        this.wipeouts.push(item as WipeoutItem)
         return
       case Row.image:
         this.images.push(item as ImageItem)
@@ -269,12 +311,6 @@ class SortedItems {
     paint.bars.push(tracer.sx(p.x), tracer.sy(p.y), Math.cos(rot) * pixels, -Math.sin(rot) * pixels)
   }
 
-  private lookAt(number: number): Look {
-    const look = this.makeLook(this.frame.table.styles[number])
-    this.looks[number] = look
-    return look
-  }
-
   /** Styles differ in more than what can be seen: what looks alike shares a paint and a batch. */
   private makeLook(style: ResolvedStyle): Look {
     const { frame } = this
@@ -302,6 +338,22 @@ class SortedItems {
 
 function opacityOf(frame: Frame, style: ResolvedStyle): number {
   return frame.transparency ? (style.alpha ?? 1) : 1
+}
+
+/** One by one: two masks in one path can cancel out where they overlap. */
+function* drawWipeouts(
+  { canvas, tracer, background }: Frame,
+  wipeouts: readonly WipeoutItem[],
+): Steps<void> {
+  canvas.globalAlpha = 1
+  canvas.fillStyle = background
+  let work = 0
+  for (const { ops } of wipeouts) {
+    canvas.beginPath()
+    tracer.fillPath(ops)
+    canvas.fill('evenodd')
+    if (++work % FILL_TICK === 0) yield
+  }
 }
 
 function* drawImages(frame: Frame, images: readonly ImageItem[]): Steps<void> {

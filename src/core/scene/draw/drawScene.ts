@@ -5,10 +5,7 @@
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Box, DisplayView } from '../../model/types.ts'
 import { turnedFrame } from '../displayView.ts'
-import { type ItemTable, PAGE_BITS, PAGE_MASK, Row } from '../itemTable.ts'
 import type { Scene } from '../scene.ts'
-import type { WipeoutItem } from '../sceneItems.ts'
-import { coverLevels } from './coverLevels.ts'
 import { PathTracer } from './deepZoom.ts'
 import { drawItems, type Frame } from './drawItems.ts'
 import type { CanvasTransform, DrawingContext } from './drawingContext.ts'
@@ -68,14 +65,13 @@ export function* drawSceneSteps(
   canvas.lineJoin = 'round'
   canvas.lineCap = 'round'
 
-  const { table } = scene
-  const highest = yield* coverLevels(scene)
   const places = yield* scene.placesIn(viewBox(upright, 0))
   profile?.('query', places.length)
   const frame: Frame = {
     canvas,
     doc: scene.doc,
-    table,
+    table: scene.table,
+    background,
     view: upright,
     tracer: new PathTracer(canvas, upright),
     reach: viewBox(upright, INFINITE_PAD_PX),
@@ -87,19 +83,7 @@ export function* drawSceneSteps(
     faintness: options.patternFallbackAlpha ?? 0.25,
     profile,
   }
-  if (!scene.covers) {
-    yield* drawItems(frame, places)
-  } else {
-    for (const level of byLevel(table, places, highest)) {
-      if (!level.length) continue
-      for (const place of level) {
-        if (table.rowAt(place) !== Row.wipeout) continue
-        const wipeout = table.itemAt(place) as WipeoutItem | null
-        if (wipeout) mask(frame, wipeout.ops, background)
-      }
-      yield* drawItems(frame, level)
-    }
-  }
+  yield* drawItems(frame, places)
   if (options.highlight instanceof Set && options.highlight.size) {
     const colour = options.highlightColor ?? '#4dd2ff'
     yield* drawHighlight(frame, scene, places, options.highlight, colour)
@@ -110,28 +94,4 @@ function viewBox({ cx, cy, width, height, zoom }: DisplayView, pad: number): Box
   const hw = (width / 2 + pad) / zoom
   const hh = (height / 2 + pad) / zoom
   return { minx: cx - hw, miny: cy - hh, maxx: cx + hw, maxy: cy + hh }
-}
-
-/** The same places, level by level. */
-function byLevel(table: ItemTable, places: Uint32Array, highest: number): Uint32Array[] {
-  const levelOf = (place: number): number =>
-    Math.min(highest, table.pages[place >> PAGE_BITS].levels[place & PAGE_MASK])
-  const sizes = new Uint32Array(highest + 1)
-  for (const place of places) sizes[levelOf(place)]++
-  const levels = Array.from(sizes, (size) => new Uint32Array(size))
-  const ends = new Uint32Array(highest + 1)
-  for (const place of places) {
-    const level = levelOf(place)
-    levels[level][ends[level]++] = place
-  }
-  return levels
-}
-
-/** One by one: two masks in one path can cancel out where they overlap. */
-function mask({ canvas, tracer }: Frame, ops: number[], background: string): void {
-  canvas.globalAlpha = 1
-  canvas.fillStyle = background
-  canvas.beginPath()
-  tracer.fillPath(ops)
-  canvas.fill('evenodd')
 }
