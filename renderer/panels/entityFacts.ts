@@ -7,8 +7,8 @@ import {
 } from '../../src/core/geometry/coordinates.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
 import { DEG, dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
+import { symbolName } from '../../src/core/model/names.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
-import { symbolName } from '../../src/core/objects/entityNames.ts'
 import { inHeight, lettersHeight } from '../../src/core/text/lettersHeight.ts'
 
 type Fact = readonly [label: string, text: string]

@@ -1,8 +1,8 @@
 /** SYMCOUNT: how often each symbol stands in the selection or a space, exported or placed as a schedule. */
 import { MODEL } from '../../src/core/layouts/spaces.ts'
 import type { Document, Entity } from '../../src/core/model/types.ts'
+import { isSample, SCHEDULE_LAYER } from '../../src/core/symbols/samples.ts'
 import { placeSchedule, scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
-import { isOnSchedule, SCHEDULE_LAYER } from '../../src/core/symbols/scheduleLayer.ts'
 import {
   countHiddenSymbols,
   countSymbols,
@@ -31,13 +31,14 @@ interface CountScope {
 /** What is counted: the selection, or else the space the user is in, both without the schedules placed there. */
 function countScope(app: App): CountScope {
   const { vp, active } = app
-  const chosen = vp.selectedEntities().filter((entity) => !isOnSchedule(entity))
+  const withoutSamples = (list: readonly Entity[]) => list.filter((...each) => !isSample(...each))
+  const chosen = withoutSamples(vp.doc.entities).filter(({ id }) => vp.selection.has(id))
   if (chosen.length) return { entities: chosen, label: counted(chosen.length, 'selected object') }
   const { tilemode, activeLayout = MODEL } = shownSpace(active)
   const space = tilemode === 1 || vp.mspace ? MODEL : activeLayout
   return {
     space,
-    entities: spaceEntities(active.doc, space).filter((entity) => !isOnSchedule(entity)),
+    entities: withoutSamples(spaceEntities(active.doc, space)),
     label: space.toLowerCase() === 'model' ? 'Model space' : `Layout ${space}`,
   }
 }

@@ -3,8 +3,8 @@ import { attdefsOf, withAttribTexts } from '../../../src/core/blocks/attributes.
 import { attSync } from '../../../src/core/blocks/attSync.ts'
 import { blocksWithAttdefs, findBlockName } from '../../../src/core/blocks/blocks.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
+import { symbolName } from '../../../src/core/model/names.ts'
 import type { AttributeText, Entity, InsertEntity, Point } from '../../../src/core/model/types.ts'
-import { symbolName } from '../../../src/core/objects/entityNames.ts'
 import type { AppHost } from '../../app/host.ts'
 import { counted } from '../../dialogs/counted.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
@@ -111,12 +111,14 @@ export class AttSyncTool extends PickTool {
 
   private sync(name: string): void {
     const { h } = this
-    if (!attdefsOf(h.fileDoc.blocks.get(name)).length) {
-      h.toast(`ATTSYNC: block "${name}" has no attributes.`)
+    const { blocks } = h.fileDoc
+    const called = symbolName(name, blocks)
+    if (!attdefsOf(blocks.get(name)).length) {
+      h.toast(`ATTSYNC: block "${called}" has no attributes.`)
       return
     }
     const count = attSync(h.session, name)
-    h.toast(`ATTSYNC ${name}: ${counted(count, 'block')} updated`, 2500)
+    h.toast(`ATTSYNC ${called}: ${counted(count, 'block')} updated`, 2500)
     this.vp.setSelection([])
     this.cancel()
   }

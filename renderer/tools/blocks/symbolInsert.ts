@@ -4,9 +4,12 @@ import {
   ATT_PRESET,
   isAttributeDefinition,
 } from '../../../src/core/blocks/attributes.ts'
+import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
+import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { longerSide } from '../../../src/core/geometry/boxes.ts'
 import { boxOfPoints, DEG } from '../../../src/core/geometry/matrix.ts'
 import { rootOf } from '../../../src/core/model/document.ts'
+import { isSameName } from '../../../src/core/model/names.ts'
 import type { Document, Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
 import { symbolPolylines } from '../../../src/core/symbols/linework.ts'
@@ -28,7 +31,7 @@ export class SymbolInsertTool extends Tool {
   private at: Point | null = null
   private cursor: Point | null = null
   private isAsking = false
-  /** The blocks that got another name than their symbols, as far as the user knows. */
+  /** What the user knows of blocks that got another name than their symbols. */
   private readonly told = new WeakMap<Document, Set<string>>()
 
   /** The symbol that is placed from now on. */
@@ -140,14 +143,17 @@ export class SymbolInsertTool extends Tool {
 
   /** Who changed the block may expect the changed one, and would find two symbols in the count. */
   private tellName(name: string, block: string): void {
-    const drawing = rootOf(this.vp.doc)
+    const { doc } = this.vp
+    const isPlaceable = placeableBlocks(doc).some((own) => isSameName(own, name))
+    const reason = isPlaceable
+      ? `this drawing has a "${name}" of its own, which INSERT places.`
+      : selfReference(doc.blockEdit?.name ?? name)
+    const text = `Placed as "${block}": ${reason}`
+    const drawing = rootOf(doc)
     const told = this.told.get(drawing) ?? new Set()
-    if (told.has(block)) return
-    this.told.set(drawing, told.add(block))
-    this.h.toast(
-      `Placed as "${block}": this drawing has a "${name}" of its own, which INSERT places.`,
-      9000,
-    )
+    if (told.has(text)) return
+    this.told.set(drawing, told.add(text))
+    this.h.toast(text, 9000)
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {

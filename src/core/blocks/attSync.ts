@@ -1,13 +1,13 @@
 /** ATTSYNC: brings the attributes of every INSERT of a block in line with its definition. */
 import { insertMatrix } from '../geometry/insertMatrix.ts'
-import { DEG, normAngle, translation } from '../geometry/matrix.ts'
+import { apply, DEG, normAngle, translation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { AttributeText, Block, Entity, InsertEntity, Matrix, Point } from '../model/types.ts'
-import { isOnSchedule } from '../symbols/scheduleLayer.ts'
+import type { AttributeText, Block, InsertEntity, Point } from '../model/types.ts'
+import { isSample } from '../symbols/samples.ts'
 import {
   type AttributeDefinitionEntity,
   attdefsOf,
@@ -19,13 +19,38 @@ import {
 /** A definition before it was edited. */
 export interface FormerBlock {
   base: Point
+  /** Its attributes, in their order. */
+  definitions: readonly AttributeDefinitionEntity[]
   /** What the attributes of the edited definition were in it; new ones are missing. */
-  attributes: ReadonlyMap<AttributeDefinitionEntity, AttributeDefinitionEntity>
+  attributes: ReadonlyMap<AttributeDefinitionEntity, FormerAttribute>
 }
+
+interface FormerAttribute {
+  was: AttributeDefinitionEntity
+  /** The fields that say something else now, but for its place. */
+  changes: ReadonlySet<string>
+}
+
+const looksOf = ({ id: _, p: __, text: ___, attdef, ...looks }: AttributeDefinitionEntity) =>
+  new Map<string, unknown>([...Object.entries(looks), ['flags', attdef.flags]])
+
+export function formerAttribute(
+  was: AttributeDefinitionEntity,
+  definition: AttributeDefinitionEntity,
+): FormerAttribute {
+  const [before, after] = [looksOf(was), looksOf(definition)]
+  const fields = [...new Set([...before.keys(), ...after.keys()])]
+  const isChanged = (field: string) =>
+    JSON.stringify(before.get(field)) !== JSON.stringify(after.get(field))
+  return { was, changes: new Set(fields.filter(isChanged)) }
+}
+
+/** How a text lies around its place: such fields say something only together. */
+const TURN = ['type', 'rot', 'hAlign', 'vAlign', 'genFlags', 'p2', 'attach', 'width']
 
 /**
  * A copy of the INSERT with the attributes of its definition, or null when it has them already. After an edit of the
- * definition, those that it places as before stay as they are: somebody may have turned them upright or aside.
+ * definition they only follow what changed about it: somebody may have turned them upright or aside.
  */
 export function syncAttribs(
   insert: InsertEntity,
@@ -35,20 +60,18 @@ export function syncAttribs(
   const current = insert.attribs ?? []
   const definitions = attdefsOf(block).filter(hasAttribute)
   const held = heldBy(current, definitions, former)
-  const moved = former && movedBy(insert, former, block)
+  const [before, after] = [former ?? block, block].map((one) => insertMatrix(insert, one))
   const fresh = newAttributes(insert, block).map((attribute, i) => {
     const definition = definitions[i]
     const old = held.get(definition)
     if (!old) return attribute
-    const was = former?.attributes.get(definition)
-    if (!moved || !was || !isPlacedAlike(was, definition)) {
+    const edited = former?.attributes.get(definition)
+    if (!edited || TURN.some((field) => edited.changes.has(field))) {
       return { ...attribute, text: textFor(attribute.type, old) }
     }
-    const { tag } = definition.attdef
-    return {
-      ...(transformEntity(old, moved) as AttributeText),
-      attrib: { flags: 0, ...old.attrib, tag },
-    }
+    const [from, to] = [apply(before, edited.was.p), apply(after, definition.p)]
+    const moved = transformEntity(old, translation(to.x - from.x, to.y - from.y)) as AttributeText
+    return withChanges(moved, attribute, edited)
   })
   const agrees = (attribute: AttributeText, i: number) => sameAttribute(attribute, current[i])
   if (fresh.length === current.length && fresh.every(agrees)) return null
@@ -58,40 +81,55 @@ export function syncAttribs(
   return changed
 }
 
-/** The attribute that an INSERT has for each definition, by the tag that the definition had. */
+type HeldAttributes = ReadonlyMap<AttributeDefinitionEntity, AttributeText>
+
+/** The attribute that an INSERT has for each definition, whatever that was called before. */
 function heldBy(
   attributes: readonly AttributeText[],
   definitions: readonly AttributeDefinitionEntity[],
   former?: FormerBlock,
-): Map<AttributeDefinitionEntity, AttributeText> {
-  // A tag can occur twice: the second keeps the text of the second.
-  const byTag = new Map<string, AttributeText[]>()
-  for (const attribute of attributes) {
-    const tag = attribute.attrib?.tag ?? ''
-    byTag.set(tag, [...(byTag.get(tag) ?? []), attribute])
-  }
+): HeldAttributes {
+  if (!former) return pairedByTag(attributes, definitions)
+  const heldBefore = pairedByTag(attributes, former.definitions.filter(hasAttribute))
   const held = new Map<AttributeDefinitionEntity, AttributeText>()
-  const was = (definition: AttributeDefinitionEntity) => former?.attributes.get(definition)
-  // A new definition may have the tag that another one had.
-  const known = definitions.filter(was)
-  for (const definition of [...known, ...definitions.filter((one) => !was(one))]) {
-    const attribute = byTag.get((was(definition) ?? definition).attdef.tag)?.shift()
+  for (const [definition, { was }] of former.attributes) {
+    const attribute = heldBefore.get(was)
     if (attribute) held.set(definition, attribute)
   }
-  return held
+  // One that was drawn anew takes over from the one that is gone.
+  const taken = new Set(held.values())
+  const left = attributes.filter((attribute) => !taken.has(attribute))
+  const others = definitions.filter((definition) => !held.has(definition))
+  return new Map([...held, ...pairedByTag(left, others)])
 }
 
-/** How the content of a block lies elsewhere in an INSERT since its base point was moved. */
-function movedBy(insert: InsertEntity, former: FormerBlock, block: Block): Matrix {
-  const [before, after] = [former, block].map((one) => insertMatrix(insert, one))
-  return translation(after[4] - before[4], after[5] - before[5])
+/** A tag can occur twice: the second definition has the second attribute. */
+function pairedByTag(
+  attributes: readonly AttributeText[],
+  definitions: readonly AttributeDefinitionEntity[],
+): HeldAttributes {
+  const left = [...attributes]
+  const pairs = new Map<AttributeDefinitionEntity, AttributeText>()
+  for (const definition of definitions) {
+    const place = left.findIndex(({ attrib }) => attrib?.tag === definition.attdef.tag)
+    if (place >= 0) pairs.set(definition, left.splice(place, 1)[0])
+  }
+  return pairs
 }
 
-/** Whether two states of a definition give the same attribute, whatever it is called and asks for. */
-function isPlacedAlike(a: AttributeDefinitionEntity, b: AttributeDefinitionEntity): boolean {
-  const placing = ({ id: _, text: __, attdef, ...rest }: AttributeDefinitionEntity) =>
-    JSON.stringify([rest, attdef.flags])
-  return placing(a) === placing(b)
+/** The attribute with what its definition says otherwise now; `fresh` is as that would make it. */
+function withChanges(
+  attribute: AttributeText,
+  fresh: AttributeText,
+  { changes }: FormerAttribute,
+): AttributeText {
+  const { flags = 0 } = (changes.has('flags') ? fresh : attribute).attrib ?? {}
+  const followed = { ...attribute, attrib: { tag: fresh.attrib?.tag ?? '', flags } }
+  for (const field of changes) {
+    if (field in fresh) Reflect.set(followed, field, Reflect.get(fresh, field))
+    else Reflect.deleteProperty(followed, field)
+  }
+  return followed
 }
 
 function sameAttribute(a: AttributeText, b: AttributeText): boolean {
@@ -132,8 +170,9 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
   const block = root.blocks.get(name)
   if (!block) return 0
   let count = 0
-  const synced = (entity: Entity): InsertEntity | null => {
-    if (entity.type !== 'INSERT' || entity.block !== name || isOnSchedule(entity)) return null
+  const synced = (...[entity, place, list]: Parameters<typeof isSample>): InsertEntity | null => {
+    if (entity.type !== 'INSERT' || entity.block !== name || isSample(entity, place, list))
+      return null
     const changed = syncAttribs(entity, block, former)
     if (changed) count++
     return changed
@@ -143,7 +182,7 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
   const lists = new Set([root.entities, ...layouts.map((layout) => layout.entities)])
   for (const list of lists) {
     for (const [place, entity] of list.entries()) {
-      const changed = synced(entity)
+      const changed = synced(entity, place, list)
       if (changed) tx.replaceAt(list, place, changed)
     }
   }
@@ -152,7 +191,7 @@ export function attSyncTx(tx: Tx, session: Session, name: string, former?: Forme
     if (other === block || other.xref || other.xrefDep || lists.has(other.entities)) continue
     if (layouts.length && /^\*(paper|model)_space/i.test(key)) continue
     const before = count
-    const entities = other.entities.map((entity) => synced(entity) ?? entity)
+    const entities = other.entities.map((...each) => synced(...each) ?? each[0])
     if (count > before) tx.block(key, { ...other, entities })
   }
   return count

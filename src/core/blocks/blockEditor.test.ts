@@ -3,7 +3,7 @@ import { setText } from '../edit/editCommands.ts'
 import { addBlock, addEntity, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import type { InsertEntity } from '../model/types.ts'
+import type { InsertEntity, TextEntity } from '../model/types.ts'
 import { instantiate, makeAttdef, withAttribValues } from './attributes.ts'
 import {
   blockEditError,
@@ -100,18 +100,38 @@ describe('a working copy', () => {
     }
   })
 
-  it('leaves the texts of references as somebody turned them when it gets another attribute', () => {
+  it('leaves the texts of references as somebody turned them, but for what is changed about them', () => {
     const { doc, session, edit } = editing()
-    const [turned] = doc.entities as InsertEntity[]
-    turned.attribs![0].rot = 90
+    const attributes = () => (doc.entities[0] as InsertEntity).attribs
+    attributes()![0].rot = 90
     edit.session.transact('Draw', (tx) => tx.add(makeAttdef(origin, 1, 'DATE')))
     expect(saveBlockEdit(session, edit)).toEqual({ synced: 1 })
     setBlockBase(edit, { x: 3, y: 0 })
     saveBlockEdit(session, edit)
-    expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([
+    expect(attributes()).toMatchObject([
       { rot: 90, p: { x: 97 } },
       { rot: 0, p: { x: 97 } },
     ])
+    const number = edit.doc.entities[1] as TextEntity
+    edit.session.transact('Edit', (tx) =>
+      tx.replace({ ...number, p: { x: 0, y: 5 }, height: 2, color: 1 }),
+    )
+    saveBlockEdit(session, edit)
+    expect(attributes()![0]).toMatchObject({ rot: 90, p: { x: 97, y: 5 }, height: 2, color: 1 })
+    edit.session.transact('Turn', (tx) => tx.replace({ ...number, rot: 45 }))
+    saveBlockEdit(session, edit)
+    expect(attributes()![0]).toMatchObject({ rot: 45, p: { x: 97, y: 0 }, height: 1, color: 256 })
+  })
+
+  it('leaves each of two attributes of one tag its own text when the other one goes', () => {
+    const { doc, session, edit } = editing()
+    edit.session.transact('Draw', (tx) => tx.add(makeAttdef({ x: 0, y: 5 }, 1, 'NO')))
+    saveBlockEdit(session, edit)
+    const [door] = doc.entities as InsertEntity[]
+    door.attribs = door.attribs!.map((attribute, i) => ({ ...attribute, text: `${i}` }))
+    edit.session.transact('Erase', (tx) => tx.remove([2]))
+    saveBlockEdit(session, edit)
+    expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([{ text: '1', p: { y: 5 } }])
   })
 
   it('can not come to hold itself', () => {

@@ -12,7 +12,7 @@ import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
 import { type AttributeDefinitionEntity, attdefsOf, isAttributeDefinition } from './attributes.ts'
-import { attSyncTx, type FormerBlock } from './attSync.ts'
+import { attSyncTx, type FormerBlock, formerAttribute } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
 
@@ -115,9 +115,11 @@ const attributesIn = ({ entities }: Document): Attributes =>
 function formerBlock({ doc, attributes }: BlockEdit, { base }: Block, block: Block): FormerBlock {
   const pairs = block.entities.flatMap((entity, i) => {
     const was = attributes.get(doc.entities[i].id)
-    return was && isAttributeDefinition(entity) ? [[entity, was] as const] : []
+    return was && isAttributeDefinition(entity)
+      ? [[entity, formerAttribute(was, entity)] as const]
+      : []
   })
-  return { base, attributes: new Map(pairs) }
+  return { base, definitions: [...attributes.values()], attributes: new Map(pairs) }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */

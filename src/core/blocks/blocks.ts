@@ -3,10 +3,15 @@ import { shiftDimension } from '../dimension/dimension.ts'
 import { translation } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { CodedError } from '../model/errors.ts'
-import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName, nameKey } from '../model/names.ts'
+import {
+  FORBIDDEN_CHARACTERS,
+  hasForbiddenCharacter,
+  isSameName,
+  nameKey,
+  symbolName,
+} from '../model/names.ts'
 import type { Block, Document, Entity, InsertEntity, Point } from '../model/types.ts'
-import { symbolName } from '../objects/entityNames.ts'
-import { isOnSchedule } from '../symbols/scheduleLayer.ts'
+import { isSample } from '../symbols/samples.ts'
 import { attdefsOf, instantiate } from './attributes.ts'
 import { blocksLeadingTo } from './nesting.ts'
 
@@ -65,11 +70,11 @@ export function placeableBlocks(doc: Document): string[] {
  */
 export function usualScale({ entities, blocks }: Document, name: string): number | null {
   const last = entities.findLast(
-    (e) =>
+    (e, place) =>
       e.type === 'INSERT' &&
       Math.abs(e.sx) === Math.abs(e.sy) &&
       isSameName(symbolName(e.block, blocks), name) &&
-      !isOnSchedule(e),
+      !isSample(e, place, entities),
   )
   return last?.type === 'INSERT' ? Math.abs(last.sx) : null
 }

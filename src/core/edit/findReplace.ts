@@ -9,10 +9,10 @@ import {
   tagFrom,
 } from '../blocks/attributes.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
+import { symbolName } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import { ShownContent } from '../model/shownContent.ts'
 import type { AttributeText, Document, Entity, InsertEntity } from '../model/types.ts'
-import { symbolName } from '../objects/entityNames.ts'
 import { isAttributeWithinReach, isWithinReach } from '../pick/spatialIndex.ts'
 import { displayText, type FindOptions, type Match, matcher, replaceInRaw } from './textTokens.ts'
 

@@ -2,7 +2,7 @@
  * Copying between drawings: a fragment is a small drawing of its own that holds the copied entities and
  * every named thing they need. It travels as DXF text, so other programs can take it too.
  */
-import { anonBlockName, blockNamed } from '../dimension/blockNames.ts'
+import { anonBlockName, blockNamed, isDimensionBlock } from '../dimension/blockNames.ts'
 import { dimRegenNotes } from '../dimension/picture.ts'
 import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
@@ -194,6 +194,14 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
   return `${stem}${number}`
 }
 
+/** The same for a block of the drawing. That of a dimension never takes a name that an undo could bring back. */
+export function freeBlockName(doc: Document, name: string, taken: ReadonlySet<string>): string {
+  if (!isDimensionBlock(name)) return freeName(name, taken)
+  let free = anonBlockName(doc)
+  while (taken.has(nameKey(free))) free = anonBlockName(doc)
+  return free
+}
+
 /** Adds the fragment to the space shown, as one undo step. */
 export function pasteFragment(
   s: Session,
@@ -330,7 +338,7 @@ class Paste {
     })
     for (const [name] of added) {
       if (!existing.find(name)) continue
-      const free = this.freeBlockName(name)
+      const free = freeBlockName(tx.doc, name, this.taken)
       this.taken.add(nameKey(free))
       this.blockNames.set(name, free)
       if (!name.startsWith('*')) this.renamed.push([name, free])
@@ -351,14 +359,6 @@ class Paste {
 
   private readonly picturePath = (path: string): string =>
     pictureIn(this.tx.doc, this.drawing, path)
-
-  /** A dimension block never takes a name that an undo could bring back. */
-  private freeBlockName(name: string): string {
-    if (!/^\*D\d+$/i.test(name)) return freeName(name, this.taken)
-    let free = anonBlockName(this.tx.doc)
-    while (this.taken.has(nameKey(free))) free = anonBlockName(this.tx.doc)
-    return free
-  }
 
   /** Entities in the drawing's coordinates under the drawing's names, not yet in it. */
   place(moved: readonly Entity[], matrix: Matrix): Entity[] {

@@ -2,7 +2,7 @@
 import { loopMeasure } from '../geometry/measure.ts'
 import { shownColor } from '../model/colors.ts'
 import { transparencyText } from '../model/document.ts'
-import { isSameName, nameKey, spelledName } from '../model/names.ts'
+import { type Blocks, isSameName, nameKey, spelledName, symbolName } from '../model/names.ts'
 import type {
   Color,
   Document,
@@ -11,7 +11,6 @@ import type {
   PolylineEntity,
   TextStyle,
 } from '../model/types.ts'
-import { type Blocks, symbolName } from '../objects/entityNames.ts'
 
 const COMMON_PROPS = ['Color', 'Layer', 'Linetype', 'Lineweight', 'Transparency'] as const
 

@@ -1,6 +1,7 @@
 /** What ID and LIST say about points and objects, in the drawing's own units and precision. */
 import { shownColor } from '../model/colors.ts'
 import { BYBLOCK, BYLAYER } from '../model/document.ts'
+import { symbolName } from '../model/names.ts'
 import type { Color, Document, Entity, Point, Vertex } from '../model/types.ts'
 import { boxOrNull } from './bounds.ts'
 import { type AngleBase, angleFromWorld, bearing } from './coordinates.ts'
@@ -154,7 +155,7 @@ function geometryLines(e: Entity, doc: Document, say: Wording): string[] {
       ]
     case 'INSERT':
       return [
-        `block name "${e.block}"`,
+        `block name "${symbolName(e.block, doc.blocks)}"`,
         `at point ${say.point(e.p)}`,
         `X scale factor ${say.number(e.sx ?? 1)}`,
         `Y scale factor ${say.number(e.sy ?? 1)}`,

@@ -1,4 +1,5 @@
 /** Names of layers, blocks, styles, views and the like: what they may not contain, and which are the same. */
+import type { Block } from './types.ts'
 
 /** The characters as messages list them. */
 export const FORBIDDEN_CHARACTERS = '< > / \\ " : ; ? * | , = `'
@@ -66,3 +67,9 @@ export function freeNames(taken: Iterable<string>): (wanted: string) => string {
     return free
   }
 }
+
+export type Blocks = ReadonlyMap<string, Block>
+
+/** What users call a block: a dynamic one is one symbol in all its shapes, which are blocks without such a name. */
+export const symbolName = (block: string, blocks?: Blocks): string =>
+  blocks?.get(block)?.effectiveName ?? block

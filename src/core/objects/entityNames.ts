@@ -3,7 +3,7 @@
  * use, takes entities to another drawing or renames what they refer to asks here.
  */
 import { ARROW_VARIABLES } from '../model/dimensionStyles.ts'
-import type { Block, Entity, EntityOf, Linetype } from '../model/types.ts'
+import type { Entity, EntityOf, Linetype } from '../model/types.ts'
 import { withLayerNames } from './proxyNames.ts'
 
 /** Multiline styles are named by their handles. */
@@ -42,12 +42,6 @@ export function partsOf(e: Entity): readonly Entity[] {
 export function blockShownBy(e: Entity): string | undefined {
   return 'block' in e ? e.block : undefined
 }
-
-export type Blocks = ReadonlyMap<string, Block>
-
-/** What users call a block: a dynamic one is one symbol in all its shapes, which are blocks without such a name. */
-export const symbolName = (block: string, blocks?: Blocks): string =>
-  blocks?.get(block)?.effectiveName ?? block
 
 const NAMING_VARIABLES: readonly (readonly [NamedTable, readonly string[]])[] = [
   ['textStyles', ['DIMTXSTY']],

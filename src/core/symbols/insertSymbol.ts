@@ -1,5 +1,6 @@
 /** Puts a symbol into a drawing: as a block, defined once, and one INSERT of it. */
 import { type AttributeValues, instantiate } from '../blocks/attributes.ts'
+import { freeBlockName } from '../edit/fragments.ts'
 import { KnownBlocks } from '../edit/knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
 import { cloneEntity, newDocument } from '../model/document.ts'
@@ -33,10 +34,11 @@ export function insertSymbol(
   { rot = 0, scale = 1, values, ...properties }: InsertSymbolOptions = {},
 ): InsertedSymbol {
   return s.transact('Insert symbol', (tx) => {
-    const { name, base, entities } = symbol
+    const { base, entities } = symbol
+    const name = safeName(symbol.name)
     const block = new SymbolBlocks(tx, symbol).define({ name, base, entities })
     const options = { ...properties, sx: scale, sy: scale, rot, values }
-    const isRenamed = !isSameName(block.name, safeName(symbol.name))
+    const isRenamed = !isSameName(block.name, name)
     return { insert: tx.add(instantiate(block, p, options)), block: block.name, isRenamed }
   })
 }
@@ -107,6 +109,8 @@ class SymbolBlocks {
       if (!inner || this.chosen.has(folded) || within.has(folded)) continue
       this.chosen.set(folded, this.define(inner, new Set(within).add(folded)).name)
     }
+    // Nobody named it, such as the picture of a dimension: it stays out of the lists of blocks.
+    if (wanted.startsWith('*')) block.name = freeBlockName(this.tx.doc, wanted, this.taken)
     const stem = block.name
     for (let number = 2; this.taken.has(nameKey(block.name)); number++) {
       block.name = `${stem} (${number})`

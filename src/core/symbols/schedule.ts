@@ -10,7 +10,7 @@ import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
 import type { Document, Entity, InsertEntity, Point } from '../model/types.ts'
 import { textFrame } from '../text/metrics.ts'
-import { SCHEDULE_LAYER } from './scheduleLayer.ts'
+import { DESCRIPTION_WIDTH, SCHEDULE_LAYER } from './samples.ts'
 import type { CountRow } from './symbolCount.ts'
 
 const TITLE = 'SYMBOL SCHEDULE'
@@ -33,7 +33,7 @@ interface Column {
 
 const COLUMNS: readonly Column[] = [
   { title: 'Symbol', least: 1.6 * ROW_HEIGHT, value: () => null },
-  { title: 'Description', least: 12, value: ({ name }) => name },
+  { title: 'Description', least: DESCRIPTION_WIDTH, value: ({ name }) => name },
   { title: 'Qty', least: 5, value: ({ count }) => count },
 ]
 /** The column of the pictures. */

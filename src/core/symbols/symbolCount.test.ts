@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { transformEntity } from '../geometry/transform.ts'
 import { addBlock, addEntity, addLayer, newDocument } from '../model/document.ts'
 import { makeInsert, makeLine } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import type { Document, Entity } from '../model/types.ts'
+import type { Document, Entity, InsertEntity } from '../model/types.ts'
+import { isSample } from './samples.ts'
 import { placeSchedule, scheduleTextHeight } from './schedule.ts'
 import { countHiddenSymbols, countSymbols, symcountCsv } from './symbolCount.ts'
 
@@ -112,6 +114,14 @@ test('a schedule is a table with a picture in each symbol cell, and one step', (
   expect(pictures).toMatchObject([
     { sx: expect.closeTo(0.192), p: { y: expect.closeTo(440 - 5 * 0.192) } },
   ])
+  // On another layer, turned and enlarged, they are samples still; one that was copied from there isn't.
+  const turned = placed.map((e) => ({
+    ...transformEntity(e, [0, 2, -2, 0, 7, 0]),
+    layer: 'Legend',
+  }))
+  const [sample] = turned.filter(({ type }) => type === 'INSERT') as InsertEntity[]
+  const copy = { ...sample, p: { x: 0, y: 0 } }
+  expect([...turned, copy].filter(isSample)).toEqual([sample])
   session.undo()
   expect(doc.entities).toHaveLength(2)
 })

@@ -149,6 +149,18 @@ test('a symbol is defined once, beside another block of its name, also after the
   expect([...again.blocks.keys()]).toEqual(known)
 })
 
+test('what nobody named in a symbol has no name among the blocks of the drawing', () => {
+  const file = drawing(
+    { '*U7': [makeCircle(at(0), 1)] },
+    makeInsert('*U7', at(0)),
+    makePoint(at(9)),
+  )
+  const [symbol] = symbolsFromDoc(file, 'Desk.dxf')
+  const doc = drawing({ '*U1': [] })
+  for (const x of [1, 2]) insertSymbol(new Session(doc), symbol, at(x))
+  expect([...doc.blocks.keys()]).toEqual(['*U1', '*U2', 'Desk'])
+})
+
 test('a symbol is known again in a saved drawing, whatever the save changed about it', () => {
   const mask = 'WIPEOUT 11=10 22=10 13=1 23=1 280=1 290=0 71=1 14=-0.5 24=-0.5 14=0.5 24=0.5'
   const text = 'MTEXT 1=A 11=0.9902680687415704 21=0.13917310096006544'
