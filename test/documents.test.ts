@@ -364,6 +364,12 @@ test('no two tabs have one name: not new drawings, nor one whose file another wa
   dialogs.answerNext(join(folder, 'plan.dxf'))
   await page.evaluate(() => app.saveAs('dxf'))
   expect(await tabs(page)).toEqual(['plan (copy).dxf 1 unsaved', 'Drawing2.dxf 0', '[plan.dxf 0]'])
+  dialogs.answerNext(join(folder, 'plan.dxf'))
+  await page.evaluate(() => {
+    app.switchTo(app.tabs[1])
+    return app.saveAs('dxf')
+  })
+  expect((await tabs(page)).slice(1)).toEqual(['[plan.dxf 0]', 'plan (copy) (copy).dxf 0 unsaved'])
 })
 
 test('a damaged drawing is saved beside its original, never over it', async () => {

@@ -463,4 +463,17 @@ test('what was selected before a drawing command is not deleted with what it dre
   await hand.click([15, 10])
   await hand.page.keyboard.press('Delete')
   expect(await hand.objects()).toEqual(['CIRCLE 0,0 r4'])
+  // Nor what a search has found meanwhile, though a panel may go on changing it.
+  const change = (color: number) =>
+    hand.page.evaluate((wanted) => {
+      app.session.transact('Properties', (tx) => {
+        for (const entity of app.vp.selectedEntities()) tx.replace({ ...entity, color: wanted })
+      })
+      return app.vp.selection.size
+    }, color)
+  await hand.type('po', 'all')
+  expect([await change(1), await change(2)]).toEqual([1, 1])
+  await hand.type('9,9')
+  expect(await change(3)).toBe(0)
+  await hand.press('Escape')
 })

@@ -147,6 +147,20 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   expect(await seen()).toEqual(model)
 })
 
+test('undo in a window takes back the last point, and not how that was zoomed since', async () => {
+  const quillmere = await shared().renew()
+  const hand = new Drafter(() => quillmere)
+  await openPlan(quillmere)
+  await hand.type('ms', 'm', 'all', '', '0,0', 'z', '2x')
+  const zoom = () => quillmere.page.evaluate(() => app.vp.view.zoom)
+  const before = await zoom()
+  await hand.undo()
+  expect([await hand.prompt(), await zoom()]).toEqual(['MOVE  base point', before])
+  await hand.press('Escape', 'Escape')
+  await hand.undo()
+  expect(await zoom()).toBeLessThan(before)
+})
+
 test('a sheet with three windows, each with its scale and frozen layers, is worked in through one', async () => {
   const quillmere = await shared().renew()
   const { page, folder, dialogs } = quillmere

@@ -80,7 +80,7 @@ test('undo takes back what was chosen for a command, and nothing drawn before', 
   }
   expect(await count()).toBeUndefined()
   // Or the one object that it is about, but first what was done with that.
-  for (const entries of [['f'], ['div'], ['br'], ['ma'], ['str']]) {
+  for (const entries of [['f'], ['div'], ['br'], ['ma'], ['str'], ['pe'], ['xl', 'o', '2']]) {
     await hand.type(...entries)
     const asked = await hand.prompt()
     if (entries[0] === 'str') await hand.drag([6, 1], [4, -1])
@@ -98,6 +98,36 @@ test('undo takes back what was chosen for a command, and nothing drawn before', 
   await hand.undo()
   expect(await hand.prompt()).toContain('select source')
   await page.evaluate(() => Object.assign(app.state, { color: 256 }))
+  await hand.press('Escape')
+})
+
+test('undo leads back from the base point to the objects, after what a panel did with them', async () => {
+  await hand.draw(line)
+  await hand.type('c', '0,10', '2', 'co')
+  await hand.click([5, 0], [2, 10])
+  await hand.press('Enter')
+  await hand.page.evaluate(() =>
+    app.session.transact('Properties', (tx) => {
+      for (const entity of app.vp.selectedEntities()) tx.replace({ ...entity, color: 1 })
+    }),
+  )
+  await hand.type('0,0', '0,20')
+  const prompts: string[] = []
+  for (let steps = 0; steps < 5; steps++) {
+    await hand.undo()
+    prompts.push(await hand.prompt())
+  }
+  expect(prompts).toEqual([
+    'COPY  second point (or @dx,dy)',
+    'COPY  base point',
+    'COPY  base point',
+    'COPY  select objects (1 selected, Enter = done)',
+    'COPY  select objects (0 selected, Enter = done)',
+  ])
+  expect(await hand.steps()).toEqual(['Draw'])
+  expect(await hand.page.evaluate(() => app.doc.entities.map(({ color }) => color))).toEqual([
+    256, 256,
+  ])
   await hand.press('Escape')
 })
 

@@ -49,8 +49,7 @@ test('DIVIDE and MEASUREPOINTS place points and blocks, and say what they refuse
 
 test('what an undo takes away is asked for again', async () => {
   await hand.draw()
-  await hand.type('l', '0,0', '10,0', '', 'pe')
-  await hand.click([5, 0])
+  await hand.type('l', '0,0', '10,0', '', 'all', 'pe')
   await hand.undo()
   expect(await hand.prompt()).toBe('PEDIT  select polyline or [Multiple]')
   await hand.press('Escape')

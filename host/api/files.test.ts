@@ -66,6 +66,13 @@ test('a place chosen for content that comes later can be written, and read only 
   const { backup } = await save('old.dxf', 'two', null)
   expect(await readFile(backup ?? '', 'utf8')).toBe('one')
   expect(await shell.request('readFile', at('old.dxf'))).toEqual(Buffer.from('two'))
+
+  // A save that failed leaves nothing behind that another could use.
+  await mkdir(at('new.dxf'))
+  dialogs.answerNext(at('new.dxf'))
+  await shell.request('saveTarget', { filters })
+  await expect(save('new.dxf', 'one', null)).rejects.toThrow('could not be saved')
+  await expect(save('new.dxf', 'one', null)).rejects.toThrow('not opened or chosen')
 })
 
 test('what another program wrote since a drawing was read is kept through every later save', async () => {

@@ -35,7 +35,7 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
   const save = (path: string, content: Uint8Array, read: unknown) =>
     writes.add(saveDrawingFile(path, content, realDisk, seen.since(asVersion(read))))
 
-  /** Chosen for content that hasn't come yet: the window may write there, and read it only after that. */
+  /** Chosen for content that hasn't come yet: the window may write there once, and read it only after that. */
   const awaited = new Map<string, SaveTarget>()
 
   async function askTarget(question: Record<string, unknown>): Promise<SaveTarget | null> {
@@ -123,16 +123,14 @@ export function fileHandlers({ shell, grants, documents, writes, dwg }: Services
 
     async writeFile(path, bytes, read) {
       const chosen = awaited.get(path as string)
+      awaited.delete(path as string)
       const target = chosen?.path ?? grants.grantedPath(path)
       const content = asBytes(bytes)
       // Without its drive, a folder may still take files, which the drive then hides once it is back.
       // Not waited for: the save begins at once, so that the end of the program waits for it.
-      const isGone = asVersion(read) !== null && isMissing(target)
+      const isGone = !chosen && asVersion(read) !== null && isMissing(target)
       const saved = await save(target, content, read)
-      if (chosen) {
-        awaited.delete(target)
-        grants.grant(target)
-      }
+      if (chosen) grants.grant(target)
       const gone =
         (await isGone) &&
         `${basename(target)} was no longer there, so it was saved as a new file. It may have been moved or deleted, or its drive may have been disconnected.`

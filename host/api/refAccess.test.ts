@@ -13,7 +13,8 @@ function machine(files: string[], granted: string[] = [], drawing = plan) {
       looked.push(path)
       return files.includes(path)
     },
-    realPath: async (path) => path.replace('C:\\Proj\\link', 'D:\\other'),
+    realPath: async (path) =>
+      path.replace('C:\\Proj\\link', 'D:\\other').replace(/^P:/, '\\\\srv\\jobs'),
     isGranted: (path) => granted.includes(path),
   })
   const find = (reference: string) => access.find(drawing, reference, (type) => type === '.dxf')
@@ -60,18 +61,24 @@ test('a file on the network is not even looked at before the user agrees', async
   expect(await find(share)).toEqual({ path: share })
 })
 
-test('a file is looked for on the server where the drawing lies, and on no other', async () => {
-  const [there, beside] = ['\\\\srv\\jobs\\arch\\b.dxf', '\\\\srv\\jobs\\el\\b.dxf']
-  const { looked, find } = machine([there, beside], [], '\\\\srv\\jobs\\el\\plan.dxf')
-  for (const reference of ['..\\arch\\b.dxf', there]) {
-    expect(await find(reference)).toMatchObject({ refused: [expect.stringMatching(/arch.b/)] })
-  }
-  looked.length = 0
-  for (const other of ['\\\\other\\jobs\\b.dxf', '\\\\?\\UNC\\other\\jobs\\b.dxf']) {
-    expect(await find(other)).toEqual({ path: beside })
-  }
-  expect(new Set(looked)).toEqual(new Set([beside]))
-})
+test.each(['\\\\srv\\jobs', 'P:'])(
+  'files are looked for on the server where the drawing lies, here as %s, and on no other',
+  async (jobs) => {
+    const share = '\\\\srv\\jobs'
+    const files = [share, 'P:'].flatMap((root) => [`${root}\\arch\\b.dxf`, `${root}\\el\\b.dxf`])
+    const { looked, find } = machine(files, [], `${jobs}\\el\\plan.dxf`)
+    for (const reference of ['..\\arch\\b.dxf', `${share}\\arch\\b.dxf`]) {
+      expect(await find(reference)).toMatchObject({ refused: [expect.stringMatching(/arch.b/)] })
+    }
+    const beside = { path: `${jobs}\\el\\b.dxf` }
+    expect(await find(`${share}\\el\\b.dxf`)).toEqual(beside)
+    looked.length = 0
+    for (const other of ['\\\\other\\jobs\\b.dxf', '\\\\?\\UNC\\other\\jobs\\b.dxf']) {
+      expect(await find(other)).toEqual(beside)
+    }
+    expect(new Set(looked)).toEqual(new Set([beside.path]))
+  },
+)
 
 test('the user agrees only to what was shown, and a refusal stays', async () => {
   const file = 'C:\\refs\\c.dxf'

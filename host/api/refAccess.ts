@@ -33,11 +33,7 @@ export function isUncOrDevicePath(path: string): boolean {
   return /^([\\/]{2}|[\\/]\?\?[\\/])/.test(path)
 }
 
-/** Whether looking for `path` contacts a server that the drawing `host` doesn't lie on itself. */
-function isOnOtherServer(path: string, host: string): boolean {
-  const serverOf = (each: string) => /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(each)?.[1].toLowerCase()
-  return isUncOrDevicePath(path) && (!serverOf(path) || serverOf(path) !== serverOf(host))
-}
+const serverOf = (path: string) => /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(path)?.[1].toLowerCase()
 
 export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Options) {
   const consents = new Map<string, Consent>()
@@ -61,11 +57,28 @@ export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Option
     return way !== '' && way.split(pathLib.sep)[0] !== '..' && !pathLib.isAbsolute(way)
   }
 
+  /** Whether looking for `path` contacts a server that the drawing doesn't lie on itself, maybe by a drive's letter. */
+  async function isOnOtherServer(path: string, host: string): Promise<boolean> {
+    if (!isUncOrDevicePath(path)) return false
+    const server = serverOf(path)
+    if (!server || server === serverOf(host)) return !server
+    const folder = await realPath(pathLib.dirname(host)).catch(() => host)
+    return server !== serverOf(folder)
+  }
+
   /** Where a link in the drawing's folder leads when that is elsewhere; null when it stays inside. */
   async function escapesTo(host: string, path: string): Promise<string | null> {
     const folder = await realPath(pathLib.dirname(host))
     const real = await realPath(path)
     return inside(pathLib.join(folder, 'drawing'), real) ? null : real
+  }
+
+  /** Whether they are one file by two names: through a link, or the letter of a drive. */
+  async function isSameFile(one: string, other: string): Promise<boolean> {
+    const [first, second] = await Promise.all(
+      [one, other].map((path) => realPath(path).catch(() => path)),
+    )
+    return key(first) === key(second)
   }
 
   /**
@@ -83,10 +96,13 @@ export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Option
 
     const [named, ...others] = xrefCandidates(host, reference, pathLib)
     // A drawing doesn't stand in for a missing one of its own name.
-    for (const path of [named, ...others.filter((other) => key(other) !== key(host))]) {
+    const beside = others.filter((other) => key(other) !== key(host))
+    for (const path of [named, ...beside]) {
       if (!accept(pathLib.extname(path).toLowerCase())) continue
       const isOutside = !isAllowed(path) && !inside(host, path)
-      const isRemote = isOutside && [reference, path].some((each) => isOnOtherServer(each, host))
+      const isRemote =
+        isOutside &&
+        ((await isOnOtherServer(reference, host)) || (await isOnOtherServer(path, host)))
       if (isRemote || (isOutside && consent.declined)) {
         refused.push(path)
         // It was there when the user was asked.
@@ -94,6 +110,7 @@ export function createRefAccess({ pathLib, isFile, realPath, isGranted }: Option
         continue
       }
       if (!(await isFile(path))) continue
+      if (isOutside && beside.length && (await isSameFile(path, beside[0]))) continue
       const elsewhere = isOutside ? path : isAllowed(path) ? null : await escapesTo(host, path)
       if (!elsewhere || isAllowed(elsewhere)) return { path }
       refused.push(elsewhere)

@@ -203,10 +203,14 @@ export class App implements AppHost {
       this.followInPanels(true)
       this.refreshStatus()
     })
-    vp.on('change', ({ kind }) => {
-      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along.
+    vp.on('change', ({ kind, ids }) => {
+      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along. A panel
+      // may go on changing it.
       const isDrawing = this.tool?.withSelected === 'drops' && this.tool.markedAt === null
-      if (kind === 'do' && isDrawing && vp.selection.size) vp.setSelection([])
+      const { selection } = vp
+      if (kind === 'do' && isDrawing && selection.size && ids.some((id) => !selection.has(id))) {
+        vp.setSelection([])
+      }
       if (kind !== 'do') this.dropLostDefaults()
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
@@ -548,9 +552,12 @@ export class App implements AppHost {
   // Editing
 
   undo(): void {
-    this.handOver('undo')
+    this.handOver('take back')
     const isTaken = this.takenBack.take() || (this.goBack() && this.takenBack.take())
-    if (!isTaken && this.session.undo()) this.tellStep('Undo', this.session.redoStack.at(-1)!)
+    if (!isTaken) {
+      this.handOver('undo')
+      if (this.session.undo()) this.tellStep('Undo', this.session.redoStack.at(-1)!)
+    }
     this.takenBack.settle()
     this.vp.renewPointer()
     this.refreshPrompt()
@@ -558,9 +565,10 @@ export class App implements AppHost {
 
   redo(): void {
     this.goBack()
-    this.handOver('undo')
-    if (!this.takenBack.giveAgain() && this.session.redo()) {
-      this.tellStep('Redo', this.session.undoStack.at(-1)!)
+    this.handOver('take back')
+    if (!this.takenBack.giveAgain()) {
+      this.handOver('undo')
+      if (this.session.redo()) this.tellStep('Redo', this.session.undoStack.at(-1)!)
     }
     this.takenBack.settle()
     this.vp.renewPointer()

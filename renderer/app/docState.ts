@@ -37,6 +37,8 @@ export interface DocState {
   /** Where the user is in it, and how everything was last seen. */
   readonly places: Places
 
+  /** No file has named what it refers to: full paths are there only because it had no folder. */
+  isBegunHere: boolean
   /** Null when the drawing wasn't read from a DWG. */
   conversion?: ConversionRecord | null
   /** The file ended early; saving must not replace it with the part that was read. */
@@ -100,6 +102,7 @@ export function createDocState(doc: Document, file: FileRecord): DocState {
     doc,
     session,
     file: { ...file },
+    isBegunHere: file.path === null,
     original: file.path === null ? null : { path: file.path },
     state: { layer: layer?.name ?? '0', color: BYLAYER, linetype: 'BYLAYER', lineweight: -1 },
     places: new Places(doc, session),

@@ -173,6 +173,7 @@ export class Documents {
     if (recovery) {
       const { autosaveId, recoveredFrom, round = '' } = recovery
       Object.assign(tab, { autosaveId, recoveredFrom, original: richerOriginal(recoveredFrom) })
+      tab.isBegunHere = !recoveredFrom.path
       // Nothing on disk holds this drawing, however much of it is undone.
       tab.session.markSaved(-1)
       this.app.markupPanel.useRound(tab, round)

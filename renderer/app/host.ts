@@ -179,6 +179,7 @@ type ToolOperations = Pick<
   | 'tracks'
   | 'seeksCorner'
   | 'choosesObjects'
+  | 'chooseAgain'
   | 'followsDialog'
   | 'activate'
   | 'deactivate'

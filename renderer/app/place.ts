@@ -52,8 +52,8 @@ export interface BlockPlace extends Place {
   readonly from: Place
 }
 
-/** Why work that is no undo step yet must become one now. */
-export type HandOver = 'leave' | 'undo' | 'save'
+/** Why work that is no undo step yet must become one now; 'take back' is about the command under way alone. */
+export type HandOver = 'leave' | 'take back' | 'undo' | 'save'
 
 /** The places of one drawing, and at which of them its tab stands. */
 export class Places {

@@ -25,11 +25,14 @@ export class TakenBack {
   }
 
   private followSelection(): void {
-    const { tool, vp } = this.app
-    const { selected } = this
+    const { tool, vp, session } = this.app
+    const { selected, run } = this
     this.selected = vp.selection
-    if (!tool?.choosesObjects) this.run.choices = []
-    else if (!isSameSet(selected, vp.selection)) this.run.choices.push(selected)
+    const isChoosing = tool?.choosesObjects === true
+    if (!(isChoosing || run.choices.length) || isSameSet(selected, vp.selection)) return
+    if (isChoosing) run.choices.push(selected)
+    else run.choices = []
+    run.chosenAt = session.topStep
   }
 
   /** False when the drawing is to be undone instead. */
@@ -42,9 +45,17 @@ export class TakenBack {
       // What was done with the object comes first.
       if (tool.markedAt !== session.topStep) return false
       this.app.setTool(toolId as string)
-    } else if (tool?.choosesObjects) this.takeChoice()
+    } else if (session.topStep > this.run.chosenAt) {
+      // What the command or a panel did since the last choice comes first, too.
+      return false
+    } else if (tool?.choosesObjects || this.choosesAgain()) this.takeChoice()
     else return false
     return true
+  }
+
+  /** What was selected before the command stays its own. */
+  private choosesAgain(): boolean {
+    return this.run.choices.length > 0 && this.app.tool?.chooseAgain?.() === true
   }
 
   private takeChoice(): void {
@@ -85,7 +96,7 @@ export class TakenBack {
 
   /** Another command has begun, or the same one anew. */
   forget(): void {
-    this.run = newRun()
+    this.run = newRun(this.app.session.topStep)
   }
 
   private forgetOld(): void {
@@ -99,9 +110,14 @@ export class TakenBack {
   }
 }
 
-function newRun() {
-  /** With what was selected before each choice of the objects that the command asks for. */
-  return { taken: [] as Taken[], choices: [] as ReadonlySet<number>[] }
+function newRun(topStep = 0) {
+  return {
+    taken: [] as Taken[],
+    /** What was selected before each choice of the objects that the command asks for. */
+    choices: [] as ReadonlySet<number>[],
+    /** The undo step on top at the last choice, or when the command began. */
+    chosenAt: topStep,
+  }
 }
 
 function isSameSet(a: ReadonlySet<number>, b: ReadonlySet<number>): boolean {

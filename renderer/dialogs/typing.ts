@@ -5,6 +5,8 @@
 
 /** Whoever has touched no key for so long looks at the window. */
 const PAUSE_MS = 1500
+/** Enter repeats a command that has just ended, by a hand that doesn't look up. */
+const REPEAT_MS = 400
 const LOOK_AGAIN_MS = 50
 
 /** What is begun in the window. */
@@ -18,13 +20,14 @@ interface Begun {
 let begun: Begun = { goesOn: () => false, belongsHere: () => false }
 let typedAt = Number.NEGATIVE_INFINITY
 
-const isTyping = () => performance.now() - typedAt < PAUSE_MS && begun.goesOn()
+const isWithin = (time: number) => performance.now() - typedAt < time
+const isTyping = () => isWithin(PAUSE_MS) && begun.goesOn()
 
 /** Whether another drawing must not take the front now. */
 export const isWriting = (): boolean => isTyping() || begun.belongsHere()
 
 /** Settles once what is begun is finished, or the hand has left the keys. */
-export const doneTyping = (): Promise<void> => endOf(isTyping)
+export const doneTyping = (): Promise<void> => endOf(() => isTyping() || isWithin(REPEAT_MS))
 
 /** Settles once another drawing may take the front. */
 export const doneWriting = (): Promise<void> => endOf(isWriting)

@@ -15,7 +15,10 @@ import { canEnter, ModelWindow } from './modelWindow.ts'
 export function initMspace(app: App): void {
   const { vp } = app
   app.commands.add(...mspaceCommands(app))
-  app.handOvers.add(() => commitViewportView(app))
+  // Who looks around in the midst of a command takes back its last point, not the zoom.
+  app.handOvers.add((why) => {
+    if (why !== 'take back') commitViewportView(app)
+  })
   vp.on('view', () => app.active.places.shown.mspace?.followView())
   vp.canvas.addEventListener('contextmenu', (event) => {
     if (isIdle(app)) viewportMenu(app, event)

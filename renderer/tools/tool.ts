@@ -143,6 +143,9 @@ export class Tool {
    */
   takeBack?(): Point | null
 
+  /** Goes back from a question about the chosen objects to choosing them; they stay selected. False where it can't. */
+  chooseAgain?(): boolean
+
   /** True when the tool took the key. */
   key(ev: ToolKey): boolean {
     if (ev.key !== 'Escape') return false

@@ -3,6 +3,7 @@ import type { Api } from '../../../src/api/contract.ts'
 import type { Document, ExternalReference, LoadedImage } from '../../../src/core/model/types.ts'
 import { folderOf, lastName, samePath } from '../../../src/core/xref/paths.ts'
 import { ownXrefs } from '../../../src/core/xref/records.ts'
+import { imagePaths } from '../opening/images.ts'
 import { firstOf } from '../opening/references.ts'
 
 type ReferenceApi = Pick<Api, 'refFile' | 'xrefVersion' | 'imageRead'>
@@ -27,8 +28,9 @@ export async function lostReferences(
     if (xref.status !== 'loaded') continue
     names[await drawingFrom(api, to, xref)].add(lastName(xref.path))
   }
-  for (const [path, image] of doc.images ?? []) {
-    if (image.status !== 'loaded') continue
+  for (const path of imagePaths(doc).keys()) {
+    const image = doc.images?.get(path)
+    if (image?.status !== 'loaded') continue
     names[await pictureFrom(api, to, path, image, from)].add(lastName(path))
   }
   const lost = firstOf([...names.nothing])

@@ -3,6 +3,7 @@
  * with: the user may draw on, or look at another drawing, while a long conversion runs.
  */
 import { ctrlSaveRoute, DWG_SAVE_VERSIONS } from '../../../src/core/dwg/saveRules.ts'
+import { ownXrefs } from '../../../src/core/xref/records.ts'
 import { api } from '../../bridge.ts'
 import { el, message, toast } from '../../dialogs/kit.ts'
 import type { App } from '../app.ts'
@@ -69,12 +70,13 @@ async function saveFailed(error: unknown): Promise<false> {
  * original would lose, should the user choose it there.
  */
 function destination(tab: DocState, isCopy = false, loss: string | null = null) {
-  const { file, recoveredFrom, incomplete, original, session } = tab
+  const { file, recoveredFrom, incomplete, original, isBegunHere, session } = tab
   const name = recoveredFrom?.name ?? file.name
   const kept = incomplete?.path ?? (isCopy ? file.path : null)
   return {
     name: kept && kept === file.path ? copyName(name) : name,
     fromPath: homePath(tab),
+    isBegunHere,
     read: file.read ?? recoveredFrom?.read,
     protect: kept ?? (loss && original?.path),
     loss: kept ? null : loss,
@@ -266,6 +268,8 @@ async function afterSave(
   } else tab.acceptedStep = step
   app.updateTitle()
   app.help.event('file:saved')
+  // What was attached while there was no folder is looked for from the first one.
+  for (const { xref } of ownXrefs(tab.doc)) xref.drawing ??= home ?? path
   const lost = await lostReferences(api, tab.doc, home, path)
   if (lost) saved.warning = warning ? `${warning} ${lost}` : lost
 }
@@ -275,7 +279,9 @@ function releasePath(app: App, saved: DocState, path: string, realPath?: string)
   const others = app.tabs.filter((tab) => tab !== saved)
   const tab = findTabByPath(others, path, realPath)
   if (!tab) return
-  tab.file = { ...tab.file, path: null, read: null, name: copyName(tab.file.name) }
+  let name = copyName(tab.file.name)
+  while (others.some(({ file }) => file.name === name)) name = copyName(name)
+  tab.file = { ...tab.file, path: null, read: null, name }
   tab.original = null
   tab.session.markSaved(-1)
 }

@@ -150,6 +150,7 @@ interface Destination {
   /** What the Save dialog suggests, and the file beside which it starts. */
   name: string
   fromPath?: string | null
+  isBegunHere?: boolean
   /** The file that the drawing was read from. */
   read?: FileVersion | null
   /** A file that the user may not choose, or only after agreeing to what it would lose. */
@@ -177,8 +178,8 @@ export function saveDxf(
 }
 
 /**
- * Runs a save. What a drawing without a folder refers to is named in the file as seen from its first one, so that has
- * to be known before.
+ * Runs a save. What a drawing named by full paths while it had no folder is named in the file as seen from there, so
+ * the place has to be known before. Later saves look again: an undo may have brought such a path back.
  */
 async function savedFromPlace<Place extends Destination, Saved>(
   api: FilesApi,
@@ -187,9 +188,9 @@ async function savedFromPlace<Place extends Destination, Saved>(
   format: 'dxf' | 'dwg',
   save: (destination: Place) => Promise<Saved | null>,
 ): Promise<Saved | null> {
-  const { path, fromPath } = destination
-  if (path || fromPath || !api.saveTarget || !hasFullPaths(doc)) return save(destination)
-  const target = await api.saveTarget(questionFor(destination, format))
+  const { path, isBegunHere } = destination
+  if (!isBegunHere || !api.saveTarget || !hasFullPaths(doc)) return save(destination)
+  const target = path ?? (await api.saveTarget(questionFor(destination, format)))
   if (!target) return null
   const undo = countFrom(target, doc)
   let saved: Saved | null = null

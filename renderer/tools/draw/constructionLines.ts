@@ -81,7 +81,7 @@ class XlineTool extends InfiniteTool {
   private angleStart: Point | null = null
   /** The fixed direction of Hor, Ver and Ang. */
   private dir: Point | null = null
-  private source: StraightLine | null = null
+  private source: (StraightLine & { pick: Point }) | null = null
 
   override get prompt(): string {
     const { angle, distance } = this
@@ -163,7 +163,12 @@ class XlineTool extends InfiniteTool {
   }
 
   override takeBack(): Point | null {
-    const { from, angleStart } = this
+    const { from, angleStart, source } = this
+    if (source) {
+      this.release()
+      this.step = 'source'
+      return source.pick
+    }
     if (!from || this.hasPlaced) return null
     if (angleStart) {
       this.angleStart = null
@@ -183,7 +188,7 @@ class XlineTool extends InfiniteTool {
       this.h.toast('Select a line, construction line, ray or straight polyline segment.')
       return
     }
-    this.source = line
+    this.source = { ...line, pick: at }
     this.mark(entity)
     this.step = 'side'
   }

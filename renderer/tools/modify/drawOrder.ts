@@ -97,6 +97,7 @@ class DrawOrderTool extends ModifyTool {
 
 /** Acts as soon as it is started, and is over. */
 class OnceTool extends Tool {
+  override readonly withSelected = 'leaves'
   private readonly name: string
   private readonly act: (session: Session) => string | null
 

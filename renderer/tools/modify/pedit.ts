@@ -138,6 +138,18 @@ export class PeditTool extends Tool {
     if (clear) this.vp.setSelection([])
   }
 
+  private pickMany(): void {
+    this.isMultiple = true
+    this.wanted = 'multi'
+  }
+
+  override chooseAgain(): boolean {
+    const { isMultiple } = this
+    this.pickAnew(false)
+    if (isMultiple) this.pickMany()
+    return true
+  }
+
   private end(): void {
     this.vp.setSelection([])
     this.cancel()
@@ -192,8 +204,8 @@ export class PeditTool extends Tool {
 
   override down(p: Point, ev: ToolEvent): void {
     if (!this.choosesObjects) return
-    // What was being edited is gone, and still marked as selected.
-    if (this.state !== this.wanted) this.pickAnew()
+    // What was being edited is gone, or not to be edited after all, and still marked as selected.
+    if (this.state === 'pick') this.pickAnew()
     this.sel.down(p, ev)
   }
 
@@ -224,8 +236,7 @@ export class PeditTool extends Tool {
       case 'pick':
         if (word !== 'm' && word !== 'multiple') return false
         this.pickAnew()
-        this.isMultiple = true
-        this.wanted = 'multi'
+        this.pickMany()
         return true
       case 'convert':
       case 'mconvert':

@@ -175,8 +175,14 @@ describe('a pick', () => {
     const cut = addEntity(doc, { ...makeInsert('FRAME', at(50, 0), { cols: 2, colSp: 10 }), clip })
     // It holds itself.
     addEntity(doc, { ...makeInsert('ROOM', at(0, 0)), clip }, doc.blocks.get('ROOM')?.entities)
+    const [hidden, seen] = [at(71, 2), at(71, 9)].map((p) => makeLine(p, at(79, p.y)))
+    addEntity(doc, hidden)
+    const covering = addEntity(doc, makeInsert('FRAME', at(70, 0)))
+    addEntity(doc, seen)
     const index = new SpatialIndex(doc)
     const cases: [p: Point, Entity | null][] = [
+      [at(75, 2), covering],
+      [at(75, 9.05), seen],
       [at(1, 5), frame],
       [at(6, 5), frame],
       [at(3.5, 7.5), floor],

@@ -73,18 +73,19 @@ export function pickEntity(
     return picked
   }
   const [picked, distance] = nearest(tol)
-  const entity = picked < 0 ? null : index.entityAt(picked)
-  if (entity) {
-    if (distance > 0 || !isFilled(entity)) return entity
+  let topmost = picked
+  const area = distance === 0 ? index.entityAt(picked) : null
+  if (area && isFilled(area)) {
     // Within an area, a line on it would have to be hit exactly.
-    const reach = Math.min(tol, distanceToOutline(index, entity, p, around(p, tol)))
+    const reach = Math.min(tol, distanceToOutline(index, area, p, around(p, tol)))
     const [over] = nearest(reach, picked)
-    if (over >= 0) return index.entityAt(over)
+    if (over >= 0) topmost = over
   }
+  const entity = topmost < 0 ? null : index.entityAt(topmost)
   if (onlyByLines) return entity
-  // The colour there may be that of a block.
+  // The colour there may be that of a block, which hides what it lies over.
   const above = entries
-    .filter((entry) => picked < 0 || index.orderOf(entry) > index.orderOf(picked))
+    .filter((entry) => topmost < 0 || index.orderOf(entry) > index.orderOf(topmost))
     .sort((a, b) => index.orderOf(b) - index.orderOf(a))
     .map((entry) => index.entityAt(entry))
   return above.find((each) => !isLeftOut(each) && colours(index, each, p)) ?? entity
