@@ -6,7 +6,7 @@ import {
   bearing,
 } from '../../src/core/geometry/coordinates.ts'
 import { plineLength } from '../../src/core/geometry/listing.ts'
-import { DEG, dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
+import { dist, LEAST_RATIO } from '../../src/core/geometry/matrix.ts'
 import { symbolName } from '../../src/core/model/names.ts'
 import type { Document, EllipseEntity, Entity, Point } from '../../src/core/model/types.ts'
 import { inHeight, lettersHeight } from '../../src/core/text/lettersHeight.ts'
@@ -125,7 +125,7 @@ function direction<E extends Entity>(
 ): Measure {
   // Nothing to count anew: the angle stays as it was written.
   if (!header?.angbase && header?.angdir !== 1) return measure(label, angle, change)
-  const toWorld = (typed: number) => change(angleToWorld(typed, header) / DEG)
+  const toWorld = (typed: number) => change(angleToWorld(typed, header))
   return measure(label, angleFromWorld(angle, header), toWorld)
 }
 

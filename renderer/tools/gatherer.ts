@@ -3,7 +3,7 @@ import type { Entity, Point } from '../../src/core/model/types.ts'
 import { TO_READ, type ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { ghost } from './ghost.ts'
-import { stillThere } from './modifyTool.ts'
+import { idsAt, stillThere } from './modifyTool.ts'
 
 /**
  * Gathers what is clicked, or lies in a dragged box, with what is selected, for commands that only look at it.
@@ -42,9 +42,7 @@ export class Gatherer {
     const { start, vp, locked } = this
     this.start = null
     if (!start) return
-    const found = ev.dragged
-      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw), TO_READ)
-      : [vp.pick(ev.raw, TO_READ)?.id ?? 0].filter(Boolean)
+    const found = idsAt(vp, start, ev, TO_READ)
     if (!found.length) return
     vp.selectWithinReach([...vp.selection, ...found])
     for (const id of found) if (!vp.selection.has(id)) locked.add(id)

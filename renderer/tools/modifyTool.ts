@@ -1,6 +1,7 @@
 /** Choosing objects by click and window, and the base of the commands that act on chosen objects. */
 import { type TransformedAhead, transformedAhead } from '../../src/core/edit/transformCommands.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
+import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
 import type { Steps } from '../../src/core/model/steps.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import type { PickOptions } from '../../src/core/pick/pick.ts'
@@ -14,6 +15,18 @@ import { Tool, type ToolKey } from './tool.ts'
 
 /** So many points of a polyline take as long to change as a line. */
 const POINTS_PER_LINE = 3
+
+/** The ids of what a click means, or a box dragged from `start`. */
+export function idsAt(
+  vp: Viewport,
+  start: Point,
+  { raw, dragged }: ToolEvent,
+  options: PickOptions,
+): number[] {
+  if (dragged) return vp.box(start, raw, vp.crossingDrag(start, raw), options)
+  const picked = vp.pick(raw, options)
+  return picked ? [picked.id] : []
+}
 
 /** Picks and window-selects for the tool that forwards its pointer events. */
 export class Selector {
@@ -50,9 +63,7 @@ export class Selector {
     const { start, vp } = this
     this.drop()
     if (!start) return false
-    const found = ev.dragged
-      ? vp.box(start, ev.raw, vp.crossingDrag(start, ev.raw))
-      : [vp.pick(ev.raw, this.picking)?.id ?? 0].filter(Boolean)
+    const found = idsAt(vp, start, ev, this.picking)
     if (!found.length) {
       if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
       return true
@@ -131,8 +142,7 @@ export abstract class ModifyTool extends Tool {
 
   /** The same as they cover each other, for whoever makes others of them that have to do so, too. */
   protected chosenInDrawOrder(): Entity[] {
-    const chosen = new Set(this.chosen())
-    return this.vp.doc.entities.filter((entity) => chosen.has(entity))
+    return stillThere(this.vp, inDrawOrder(this.vp.doc.entities, this.ids))
   }
 
   protected get selPrompt(): string {

@@ -576,12 +576,8 @@ export class Viewport {
    * The ids in the screen rectangle between two points, in the order in which they are drawn: what is copied
    * or made a block of follows the order of the selection, and has to cover the same as before.
    */
-  box(
-    a: Point,
-    b: Point,
-    crossing: boolean,
-    options: PickOptions = { skipLocked: true },
-  ): number[] {
+  box(a: Point, b: Point, crossing: boolean, given: PickOptions = {}): number[] {
+    const options = { skipLocked: true, ...given }
     const { rot, ...box } = this.window(a, b)
     const found = rot
       ? selectInTurnedBox(this.index, box, rot, crossing, options)

@@ -3,8 +3,9 @@
  * would lose is no matter for whoever wants to look at it: the save tells that.
  */
 import { unshownCounts } from '../../../src/core/dxf/losses.ts'
-import { unwritable, writtenLists } from '../../../src/core/dxf/write/unwritable.ts'
+import { unwritable } from '../../../src/core/dxf/write/unwritable.ts'
 import { unknownPatterns } from '../../../src/core/geometry/hatch/hatchPatterns.ts'
+import { ownLists } from '../../../src/core/model/document.ts'
 import type { Steps } from '../../../src/core/model/steps.ts'
 import type {
   Document,
@@ -125,7 +126,7 @@ function* partlyShown(doc: Document): Steps<PartlyShown> {
     undrawn: new Map(),
     missing: new Map(doc.skipped),
   }
-  for (const entities of writtenLists(doc)) {
+  for (const entities of ownLists(doc)) {
     for (let i = 0; i < entities.length; i++) {
       if (i % ENTITIES_PER_STEP === 0) yield
       note(entities[i], doc, found)

@@ -77,15 +77,9 @@ export class OffsetTool extends PickTool {
 
   private offset(id: number, distance: number, side: Point): void {
     const { session, state } = this.h
-    const { failed: failures, created = [] } = offsetCommand(
-      session,
-      id,
-      distance,
-      side,
-      state.layer,
-    )
-    if (created.some(({ layer }) => layer === state.layer)) this.added()
-    const [failed] = failures
+    const outcome = offsetCommand(session, id, distance, side, state.layer)
+    if (outcome.created?.some(({ layer }) => layer === state.layer)) this.added()
+    const [failed] = outcome.failed
     if (failed) {
       this.h.toast(`Cannot offset this object (${reasonInWords(failed)}).`)
     }

@@ -97,8 +97,12 @@ export function attdefsOf(block: Block | null | undefined): AttributeDefinitionE
 export const hasAttribute = ({ attdef }: AttributeDefinitionEntity): boolean =>
   !(attdef.flags & ATT_CONSTANT)
 
-/** How an entity of a definition shows inside an INSERT; null when it doesn't. */
+/**
+ * How an entity of a definition shows inside an INSERT; null when it doesn't. A dynamic block holds all that it can
+ * show, most of it invisible.
+ */
 export function blockContentView(entity: Entity): Entity | null {
+  if (entity.invisible) return null
   if (!isAttributeDefinition(entity)) return entity
   const { flags, default: value } = entity.attdef
   if (!(flags & ATT_CONSTANT) || flags & ATT_INVISIBLE) return null

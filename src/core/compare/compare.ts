@@ -90,13 +90,10 @@ export function* compareSteps(
   yield* phase(equalSteps(fa, fb, tol, twins), 0.81, 0.825)
   yield* phase(storedOtherwiseSteps([a, piecesA, fa], [b, piecesB, fb], tol, twins), 0.825, 0.831)
   const hidden = yield* hiddenTwinsSteps(fa, fb, tol)
-  /** What is left of a drawing. What only that has, and hides, nobody sees. */
-  const left = (features: readonly Feature[]) =>
-    features.filter(({ e, hid, isTaken }) => {
-      if (hid && !isTaken) shown.partial.add(topOf.get(e) ?? e)
-      return !hid && !isTaken
-    })
-  const [leftA, leftB] = [left(fa), left(fb)]
+  // What only one drawing has, and hides, nobody sees.
+  const unseen = [...fa, ...fb].filter(({ hid, isTaken }) => hid && !isTaken)
+  for (const { e } of unseen) shown.partial.add(topOf.get(e) ?? e)
+  const [leftA, leftB] = [fa, fb].map((all) => all.filter(({ hid, isTaken }) => !hid && !isTaken))
   yield
   const moveRadius = Math.max(options.moveRadius ?? MOVE_SHARE * anchorExtent(fa, fb), tol)
   const partners = yield* phase(partnersSteps(leftA, leftB, tol, moveRadius), 0.84, 0.95)

@@ -5,7 +5,7 @@
 import { explode } from '../geometry/explode.ts'
 import { apply, applyVec, DEG, inTurn, isTranslation, linearAngle } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
-import { ensureDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { ensureDimStyle, resolveDimStyle } from '../model/dimensionStyles.ts'
 import { addBlock, addEntity } from '../model/document.ts'
 import { type HeadOptions, makeDimension } from '../model/entities.ts'
 import type {
@@ -21,7 +21,7 @@ import type {
 import { anonBlockName, blockNamed } from './blockNames.ts'
 import { buildDimension } from './build.ts'
 import { movedTags } from './codec.ts'
-import { isSheet, ownVariables, withLengthFactor, withTextHeight } from './drawnStyle.ts'
+import { drawnWith, ownVariables } from './drawnStyle.ts'
 import { notePicture, turnsWithPicture } from './picture.ts'
 
 function styleOf(doc: Document, e: DimensionEntity): DimensionStyle {
@@ -33,22 +33,19 @@ export function applyBuild(
   doc: Document,
   e: DimensionEntity,
   style: DimensionStyle,
-  isOnSheet = isSheet(doc),
+  isOnSheet?: boolean,
 ): DimensionEntity {
-  return buildInto(doc, e, style, blockNamed(doc, e.block), isOnSheet)
+  const drawn = drawnWith(doc, e, style, e.dimOverrides, isOnSheet)
+  return buildInto(doc, e, drawn, blockNamed(doc, e.block))
 }
 
 function buildInto(
   doc: Document,
   e: DimensionEntity,
-  style: DimensionStyle,
+  drawn: DimensionStyle,
   existing: Block | null,
-  isOnSheet = isSheet(doc),
-  before = e,
 ): DimensionEntity {
   if (!e.def) throw new Error('dimension has no definition to regenerate from')
-  const own = withDimOverrides(style, e.dimOverrides)
-  const drawn = withTextHeight(doc, before, style, withLengthFactor(own, isOnSheet))
   const build = buildDimension(e.def, drawn, (name) => blockNamed(doc, name))
   const block = existing ?? addBlock(doc, e.block)
   block.entities.length = 0
@@ -75,7 +72,7 @@ export function createDimension(
   const e = makeDimension(anonBlockName(doc), { ...props, text: def.text ?? '' })
   e.def = def
   e.style = style.name
-  return addEntity(doc, buildInto(doc, e, style, null))
+  return addEntity(doc, buildInto(doc, e, drawnWith(doc, e, style, e.dimOverrides), null))
 }
 
 /** Builds `e` again into the block it names; `e` is changed in place. */
@@ -102,7 +99,7 @@ export function rebuildDimension(
   const copy: DimensionEntity = { ...own, def, block: anonBlockName(doc), text: def?.text ?? '' }
   const overrides = ownVariables(doc, e, style)
   if (overrides) copy.dimOverrides = overrides
-  return buildInto(doc, copy, style, null, isSheet(doc), e)
+  return buildInto(doc, copy, drawnWith(doc, e, style, copy.dimOverrides), null)
 }
 
 /** A copy of `e`, its measured points moved by the matrix. Text and arrows keep their sizes. */

@@ -24,8 +24,19 @@ export function drawnStyle(
   e: Shown,
   style: DimensionStyle = resolveDimStyle(doc, e.style),
 ): DimensionStyle {
-  const own = withDimOverrides(style, ownVariables(doc, e, style))
-  return withTextHeight(doc, e, style, withLengthFactor(own, isSheet(doc)))
+  return drawnWith(doc, e, style, ownVariables(doc, e, style))
+}
+
+/** The style as the dimension is drawn in it, with these variables for itself. */
+export function drawnWith(
+  doc: Document,
+  e: Shown,
+  style: DimensionStyle,
+  variables: DimensionOverrides | undefined,
+  isOnSheet = isSheet(doc),
+): DimensionStyle {
+  const own = withLengthFactor(withDimOverrides(style, variables), isOnSheet)
+  return withTextHeight(doc, e, style, own)
 }
 
 /** The height that the text style of a dimension style has for itself, or 0. */
@@ -37,7 +48,7 @@ export const fixedTextHeight = (doc: Document, style: DimensionStyle): number =>
  * before the one of the dimension style, and is as large in the drawing, whatever the scale; only where the style
  * has no scale is it that on paper. A dimension that was drawn or brought along in its own height keeps that.
  */
-export function withTextHeight(
+function withTextHeight(
   doc: Document,
   e: Shown,
   style: DimensionStyle,

@@ -118,8 +118,7 @@ class BlockSearch {
       for (const entity of block.entities) {
         // One more than can be listed is enough to say that some were left out.
         if (hits.length > BLOCK_HIT_CAP) break
-        // A dynamic block holds the texts of all its variants and shows one.
-        const shown = entity.invisible ? null : blockContentView(entity)
+        const shown = blockContentView(entity)
         if (shown)
           this.collect(hits, shown, ` in block ${symbolName(name, this.doc.blocks)}`, depth)
       }

@@ -82,7 +82,7 @@ export function parseCoordinate(
     const distance = parseLength(polar[0], units)
     const degrees = parseNumber(polar[1])
     if (distance === null || degrees === null) return null
-    const angle = angleToWorld(degrees, header)
+    const angle = angleToWorld(degrees, header) * DEG
     return { x: from.x + distance * Math.cos(angle), y: from.y + distance * Math.sin(angle) }
   }
   if (relative || polar.length > 2) return null
@@ -100,9 +100,9 @@ export function parseCoordinate(
   }
 }
 
-/** A typed angle in degrees as radians counter-clockwise from +X. */
+/** A typed angle as one counter-clockwise from +X, both in degrees. */
 export function angleToWorld(degrees: number, header?: AngleBase): number {
-  return (header?.angbase ?? 0) + (header?.angdir === 1 ? -degrees : degrees) * DEG
+  return (header?.angbase ?? 0) / DEG + (header?.angdir === 1 ? -degrees : degrees)
 }
 
 /** A world angle in degrees as the drawing counts it, from 0 up to 360. */

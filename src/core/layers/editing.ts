@@ -1,6 +1,6 @@
 /** Creating, changing, renaming and deleting layers, with everything that names them. */
 import { formerPictures } from '../dimension/blockNames.ts'
-import { rootOf } from '../model/document.ts'
+import { ownLists, rootOf } from '../model/document.ts'
 import { renameKept } from '../model/keptRecords.ts'
 import { relabelInStates } from '../model/layerStates.ts'
 import { FORBIDDEN_CHARACTERS, hasForbiddenCharacter, isSameName } from '../model/names.ts'
@@ -96,12 +96,7 @@ export function renameLayer(
 
 /** Every list of entities that the drawing owns, and the one being edited; each once. */
 function entityLists(shown: Document, root: Document): Set<Entity[]> {
-  const lists = new Set([shown.entities, root.entities])
-  for (const layout of root.layouts ?? []) lists.add(layout.entities)
-  for (const block of root.blocks.values()) {
-    if (!block.xref && !block.xrefDep) lists.add(block.entities)
-  }
-  return lists
+  return new Set([shown.entities, ...ownLists(root)])
 }
 
 /** Deletes a layer that nothing is on; false when it can't go. */

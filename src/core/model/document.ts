@@ -70,6 +70,12 @@ export function rootOf(doc: Document): Document {
   return doc.modelDoc ?? doc
 }
 
+/** The lists of entities that the drawing itself holds, without what its references show. */
+export function ownLists(doc: Document): Entity[][] {
+  const blocks = [...doc.blocks.values()].filter(({ xref, xrefDep }) => !xref && !xrefDep)
+  return [doc, ...blocks, ...(doc.layouts ?? [])].map(({ entities }) => entities)
+}
+
 /** Whether a layer prints unless it says otherwise. Other programs never print Defpoints, whatever it says. */
 export function printsByDefault(layer: string): boolean {
   return nameKey(layer) !== 'DEFPOINTS'

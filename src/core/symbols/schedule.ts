@@ -131,9 +131,7 @@ function pictures(doc: Document) {
   return (row: CountRow, box: PictureBox, layer: string): InsertEntity | null => {
     const [name, block] = blocks.find(row.block || row.name) ?? []
     if (!name || !block || barred?.has(nameKey(name))) return null
-    // A dynamic block holds all that it can show, most of it hidden.
-    const visible = block.entities.filter(({ invisible }) => !invisible)
-    const shown = visible.flatMap((entity) => blockContentView(entity) ?? [])
+    const shown = block.entities.flatMap((entity) => blockContentView(entity) ?? [])
     const extent = boxAround(shown, doc)
     if (!extent) return null
     const width = extent.maxx - extent.minx

@@ -2,6 +2,7 @@
  * A drawing without a folder can only name what it refers to by full paths. Once it has one they count from there,
  * as any other's: they lead to the same files when the folder is moved or copied with them.
  */
+import { ownLists } from '../model/document.ts'
 import type { Document, ImageEntity } from '../model/types.ts'
 import { isAbsolute, relativePath } from './paths.ts'
 import { ownXrefs } from './records.ts'
@@ -36,7 +37,5 @@ export function countFrom(file: string, doc: Document): () => void {
 }
 
 function ownPictures(doc: Document): ImageEntity[] {
-  const blocks = [...doc.blocks.values()].filter(({ xref, xrefDep }) => !xref && !xrefDep)
-  const holders = [doc, ...blocks, ...(doc.layouts ?? [])]
-  return holders.flatMap(({ entities }) => entities.filter((e) => e.type === 'IMAGE'))
+  return ownLists(doc).flatMap((entities) => entities.filter((e) => e.type === 'IMAGE'))
 }

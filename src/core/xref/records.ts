@@ -3,8 +3,8 @@
  * that drawing's model, and the layers, styles and blocks that came with it are named "<reference>|<name>". None
  * of that is saved but how the drawing shows the layers, and loading it is no change of the drawing.
  */
-import { ATT_INVISIBLE, blockContentView, isAttributeDefinition } from '../blocks/attributes.ts'
-import { addBlock, addLayer, newDocument, rootOf } from '../model/document.ts'
+import { ATT_INVISIBLE, hasAttribute, isAttributeDefinition } from '../blocks/attributes.ts'
+import { addBlock, addLayer, newDocument, ownLists, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Tx } from '../model/session.ts'
 import { drain, type Steps } from '../model/steps.ts'
@@ -138,8 +138,7 @@ interface InUse {
 /** The layers that the drawing's own objects lie on, and the linetypes of these layers. */
 function layersInUse(doc: Document): InUse {
   const used = new Set<string>()
-  const blocks = [...doc.blocks.values()].filter((block) => !isXref(block) && !block.xrefDep)
-  for (const { entities } of [doc, ...blocks, ...(doc.layouts ?? [])]) {
+  for (const entities of ownLists(doc)) {
     for (const entity of entities) {
       used.add(entity.layer)
       for (const { layer } of partsOf(entity)) used.add(layer)
@@ -249,7 +248,7 @@ export function missingFrom(source: Document, { path }: { path: string }): Lacki
 function undrawnIn({ skipped, entities, blocks }: Document): Map<string, number> {
   const undrawn = new Map(skipped)
   const attributes = entities.filter(
-    (e) => isAttributeDefinition(e) && !(e.attdef.flags & ATT_INVISIBLE) && !blockContentView(e),
+    (e) => isAttributeDefinition(e) && !(e.attdef.flags & ATT_INVISIBLE) && hasAttribute(e),
   )
   if (attributes.length) undrawn.set('ATTDEF', attributes.length)
   for (const holder of [{ entities }, ...blocks.values()]) {

@@ -1,4 +1,5 @@
 /** What a save leaves out, told by one rule to the writer, which counts it, and to the question asked before a save. */
+import { ownLists } from '../../model/document.ts'
 import { drain, type Steps } from '../../model/steps.ts'
 import type { Document, Entity } from '../../model/types.ts'
 import { lossCounts } from '../losses.ts'
@@ -69,7 +70,7 @@ export function* keptTieSteps(doc: Document, options: WriteOptions): Steps<TieCh
   const isKept = (entity: Entity) =>
     !isMLeaderGeometry(options) && unwritable(entity, doc, options) === null
   const spaces = [doc, ...(doc.layouts ?? [])].map(({ entities }) => entities)
-  const blocks = writtenLists(doc).filter((list) => !spaces.includes(list))
+  const blocks = ownLists(doc).filter((list) => !spaces.includes(list))
   return yield* tieCheckSteps(doc.ties ?? [], [spaces, ...blocks.map((list) => [list])], isKept)
 }
 
@@ -130,13 +131,7 @@ class Unkept {
 /** Everything a save with these options would leave out or change, counted by name. */
 export function unkeptObjects(doc: Document, options: WriteOptions = {}): Map<string, number> {
   const unkept = new Unkept(doc, options)
-  for (const entities of writtenLists(doc)) for (const entity of entities) unkept.add(entity)
+  for (const entities of ownLists(doc)) for (const entity of entities) unkept.add(entity)
   const { lost } = drain(keptTieSteps(doc, options))
   return new Map([...unkept.counts, ...unreadCounts(doc, lost)])
-}
-
-/** The lists of entities that a save goes through. */
-export function writtenLists(doc: Document): Entity[][] {
-  const blocks = [...doc.blocks.values()].filter(({ xref, xrefDep }) => !xref && !xrefDep)
-  return [doc, ...blocks, ...(doc.layouts ?? [])].map(({ entities }) => entities)
 }
