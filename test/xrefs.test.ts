@@ -414,12 +414,16 @@ test('what was attached before the first save counts from the folder that the dr
   await hand.type('save')
   const saved = () => readFile(at('new.dxf'), 'utf8').catch(() => '')
   await expect.poll(saved).toContain('\n./plans/second.dxf')
-  await expect.poll(() => hand.page.evaluate(() => app.file.path)).toBe(at('new.dxf'))
+  // A save asked for while one is still ending would be refused.
+  const ended = () => expect.poll(() => hand.page.evaluate(() => app.active?.saving)).toBeNull()
+  await ended()
+  expect(await hand.page.evaluate(() => app.file.path)).toBe(at('new.dxf'))
   expect(await written()).toBe('./plans/second.dxf')
   // What an undo brings back was named before the drawing had a folder.
   await hand.undo()
   await hand.type('save')
   await expect.poll(saved).toContain('\n./plans/first.dxf')
+  await ended()
 
   await mkdir(at('elsewhere'))
   dialogs.answerNext(at('elsewhere/new.dxf'))
