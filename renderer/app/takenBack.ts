@@ -27,6 +27,8 @@ export class TakenBack {
   private followSelection(): void {
     const { tool, vp, session } = this.app
     const { selected, run } = this
+    // An edit has taken some of it away. Asking the command about very many objects would hold the window.
+    if (selected === vp.selection) return
     this.selected = vp.selection
     const isChoosing = tool?.choosesObjects === true
     if (!(isChoosing || run.choices.length) || isSameSet(selected, vp.selection)) return

@@ -147,8 +147,8 @@ export function explodeEntities(
   let thinned = 0
   s.transact('Explode', (tx) => {
     const pieces = new Map([...exploded].map((id, place) => [id, groups[place]]))
-    const rebuild = s.doc.entities.length >= LONG && created.some(({ type }) => COVERING.has(type))
-    thinned = tx.exchange(pieces, rebuild).filter(hasWidth).length
+    const covers = s.doc.entities.length >= LONG && created.some(({ type }) => COVERING.has(type))
+    thinned = tx.exchange(pieces, covers).filter(hasWidth).length
     separateMarkups(s.doc, groups)
   })
   const pictures = created.filter((e) => e.type === 'INSERT' && isDimensionBlock(e.block)).length

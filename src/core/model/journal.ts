@@ -30,7 +30,7 @@ type Slots = Record<Key, unknown>
 
 export type Operation =
   | { k: 'add'; e: Entity }
-  | { k: 'insert'; items: Placed[]; rebuild: boolean }
+  | { k: 'insert'; items: Placed[]; between: boolean }
   | { k: 'remove'; items: Placed[] }
   | { k: 'replace'; index: number; before: Entity; after: Entity }
   /** A large part of the drawing, changed in nothing but its place. */
@@ -98,6 +98,8 @@ export class TouchedIds {
 export class Touched {
   readonly ids = new TouchedIds()
   moved: Moved | null = null
+  /** New entities lie between others: a picture patched with them would show them above all. */
+  between = false
   structure = false
 
   /** Two moves may hold the same entities: after both, building again is simplest. */
@@ -143,7 +145,7 @@ function note(op: Operation, touched: Touched, isUndo: boolean): void {
     case 'insert':
     case 'remove':
       for (const { e } of op.items) touched.ids.add(e.id)
-      touched.structure ||= op.k === 'insert' && op.rebuild
+      touched.between ||= op.k === 'insert' && op.between
       return
     case 'replace':
       touched.ids.add(op.after.id)

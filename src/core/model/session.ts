@@ -51,6 +51,8 @@ export interface ChangeInfo {
   ids: number[]
   /** Very many entities that changed in nothing but their place; they are not among `ids`. */
   moved: Moved | null
+  /** True when a picture patched with those entities would show them above others that hide them. */
+  between: boolean
   /** True when patching those entities isn't enough. */
   structure: boolean
   kind: 'do' | 'undo' | 'redo'
@@ -163,7 +165,8 @@ export class Session {
     }
     if (tx.ops.length || changedShared) {
       const structure = tx.structure || changedShared
-      this.onChange?.({ ids: tx.ids.list, moved: tx.moved, structure, kind: 'do', label, doc })
+      const { ids, moved, between } = tx
+      this.onChange?.({ ids: ids.list, moved, between, structure, kind: 'do', label, doc })
     }
     return result
   }
@@ -192,8 +195,8 @@ export class Session {
 
   private announce(step: UndoStep, kind: 'undo' | 'redo', touched: Touched): void {
     const { label, doc = this.doc } = step
-    const { ids, moved, structure } = touched
-    this.onChange?.({ ids: ids.list, moved, structure, kind, label, doc })
+    const { ids, moved, between, structure } = touched
+    this.onChange?.({ ids: ids.list, moved, between, structure, kind, label, doc })
   }
 
   /**
@@ -276,16 +279,16 @@ export class Tx extends Touched {
   }
 
   /**
-   * Puts new entities where each of these was, so that what lay over it lies over them; returns what went. `rebuild`
-   * is for when a picture patched with them would show them above all others.
+   * Puts new entities where each of these was, so that what lay over it lies over them; returns what went. `between`
+   * is for when a picture patched with them would show them above others that hide them.
    */
-  exchange(others: ReadonlyMap<number, readonly Entity[]>, rebuild = false): Entity[] {
+  exchange(others: ReadonlyMap<number, readonly Entity[]>, between = false): Entity[] {
     const { doc } = this
     const list = doc.entities
     const first = list.findIndex(({ id }) => others.has(id))
     if (first < 0) return []
-    for (const { layer } of [...others.values()].flat()) {
-      if (!getLayer(doc, layer)) this.layer(layer, {})
+    for (const pieces of others.values()) {
+      for (const { layer } of pieces) if (!getLayer(doc, layer)) this.layer(layer, {})
     }
     const removed: Placed[] = []
     const added: Placed[] = []
@@ -296,10 +299,13 @@ export class Tx extends Touched {
       for (const piece of pieces ?? [])
         added.push({ e: addEntity(doc, piece), index: list.length - 1 })
     })
-    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added, rebuild })
-    this.structure ||= rebuild
-    for (const { e } of [...removed, ...added]) this.ids.add(e.id)
-    for (const { e } of added) this.claim(e)
+    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added, between })
+    this.between ||= between
+    for (const { e } of removed) this.ids.add(e.id)
+    for (const { e } of added) {
+      this.ids.add(e.id)
+      this.claim(e)
+    }
     return removed.map(({ e }) => e)
   }
 
