@@ -35,7 +35,9 @@ const save = async (keys = 's') => {
   await hand.page.keyboard.down('Control')
   await hand.page.keyboard.press(keys as 's')
   await hand.page.keyboard.up('Control')
-  await expect.poll(() => hand.page.evaluate(() => app.session.dirty)).toBe(false)
+  // An empty drawing has nothing unsaved from the start, and no key is taken until its place is chosen.
+  const isSaved = () => app.file.path !== null && !app.session.dirty && !app.active?.saving
+  await expect.poll(() => hand.page.evaluate(isSaved)).toBe(true)
 }
 
 test('a drawing goes through two review rounds with two reviewers, and its list is exported', async () => {
