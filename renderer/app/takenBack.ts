@@ -123,5 +123,5 @@ function newRun(topStep = 0) {
 }
 
 function isSameSet(a: ReadonlySet<number>, b: ReadonlySet<number>): boolean {
-  return a === b || (a.size === b.size && [...a].every((id) => b.has(id)))
+  return a.size === b.size && [...a].every((id) => b.has(id))
 }

@@ -36,8 +36,8 @@ export function addedToLayer(host: AppHost): void {
   const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
   const window = vp.mspace?.sheetWindow
   if (frozen || !visible) {
-    const state = frozen ? 'frozen' : 'off'
-    host.toast(`The current layer ${layer} is ${state}; new objects on it won't show.`)
+    const why = frozen ? 'frozen' : 'off'
+    host.toast(`The current layer ${layer} is ${why}; new objects on it won't show.`)
   } else if (window && vpFrozen(window, layer)) host.toast(frozenHere(layer))
 }
 
