@@ -279,14 +279,14 @@ export class Viewport {
   }
 
   private follow(change: ChangeInfo): void {
-    const { ids, moved, between, structure, doc } = change
+    const { ids, moved, structure, doc } = change
     if (structure && !keepsOthers(this.session, change)) {
       // Layers and blocks are shared: a step made in another space shows here too.
       this.rebuild(changesOnlyLayers(this.session, change))
     } else if (this.building) {
       this.building.restart()
     } else if (doc === this.doc) {
-      this.patch(ids, moved, between)
+      this.patch(ids, moved)
     }
     const lost = structure ? this.withdrawnSelection() : this.lostSelection(ids)
     for (const id of lost) this.selection.delete(id)
@@ -295,9 +295,9 @@ export class Viewport {
     if (lost.length) this.emit('selection', this.selection)
   }
 
-  private patch(ids: readonly number[], moved: Moved | null, between: boolean): void {
+  private patch(ids: readonly number[], moved: Moved | null): void {
     const { scene, index } = this
-    if (between || isLongPatch(ids.length, scene.finder.length, this.doc.entities.length)) {
+    if (isLongPatch(ids.length, scene.finder.length, this.doc.entities.length)) {
       this.build(true, scene)
       return
     }

@@ -36,7 +36,6 @@ import type {
 } from '../model/types.ts'
 import { asPart } from '../model/unfinishedWork.ts'
 import { isLocked } from '../pick/spatialIndex.ts'
-import { LONG } from '../scene/rebuilding.ts'
 import { extendEntity, isWithoutEnds } from './engines/extend.ts'
 import { offsetEntity } from './engines/offset/offset.ts'
 import { trimEntity } from './engines/trim.ts'
@@ -147,8 +146,7 @@ export function explodeEntities(
   let thinned = 0
   s.transact('Explode', (tx) => {
     const pieces = new Map([...exploded].map((id, place) => [id, groups[place]]))
-    const covers = s.doc.entities.length >= LONG && created.some(({ type }) => COVERING.has(type))
-    thinned = tx.exchange(pieces, covers).filter(hasWidth).length
+    thinned = tx.exchange(pieces).filter(hasWidth).length
     separateMarkups(s.doc, groups)
   })
   const pictures = created.filter((e) => e.type === 'INSERT' && isDimensionBlock(e.block)).length
@@ -158,16 +156,6 @@ export function explodeEntities(
   if (thinned) notes.push(`${thinned} polyline(s) lost their width: lines and arcs have none.`)
   return { done: created.length, failed, created, notes }
 }
-
-/** What hides others below it, or may hold such a thing. */
-const COVERING: ReadonlySet<Entity['type']> = new Set([
-  'WIPEOUT',
-  'HATCH',
-  'SOLID',
-  'IMAGE',
-  'OLE2FRAME',
-  'INSERT',
-])
 
 const hasWidth = (e: Entity): boolean =>
   e.type === 'LWPOLYLINE' && (!!e.width || e.vertices.some(({ sw, ew }) => sw || ew))

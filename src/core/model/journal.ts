@@ -30,8 +30,7 @@ type Slots = Record<Key, unknown>
 
 export type Operation =
   | { k: 'add'; e: Entity }
-  | { k: 'insert'; items: Placed[]; between: boolean }
-  | { k: 'remove'; items: Placed[] }
+  | { k: 'insert' | 'remove'; items: Placed[] }
   | { k: 'replace'; index: number; before: Entity; after: Entity }
   /** A large part of the drawing, changed in nothing but its place. */
   | { k: 'move'; indexes: Int32Array; before: Entity[]; after: Entity[]; shift: Point }
@@ -98,8 +97,6 @@ export class TouchedIds {
 export class Touched {
   readonly ids = new TouchedIds()
   moved: Moved | null = null
-  /** New entities lie between others: a picture patched with them would show them above all. */
-  between = false
   structure = false
 
   /** Two moves may hold the same entities: after both, building again is simplest. */
@@ -145,7 +142,6 @@ function note(op: Operation, touched: Touched, isUndo: boolean): void {
     case 'insert':
     case 'remove':
       for (const { e } of op.items) touched.ids.add(e.id)
-      touched.between ||= op.k === 'insert' && op.between
       return
     case 'replace':
       touched.ids.add(op.after.id)

@@ -51,8 +51,6 @@ export interface ChangeInfo {
   ids: number[]
   /** Very many entities that changed in nothing but their place; they are not among `ids`. */
   moved: Moved | null
-  /** True when a picture patched with those entities would show them above others that hide them. */
-  between: boolean
   /** True when patching those entities isn't enough. */
   structure: boolean
   kind: 'do' | 'undo' | 'redo'
@@ -165,8 +163,8 @@ export class Session {
     }
     if (tx.ops.length || changedShared) {
       const structure = tx.structure || changedShared
-      const { ids, moved, between } = tx
-      this.onChange?.({ ids: ids.list, moved, between, structure, kind: 'do', label, doc })
+      const { ids, moved } = tx
+      this.onChange?.({ ids: ids.list, moved, structure, kind: 'do', label, doc })
     }
     return result
   }
@@ -195,8 +193,8 @@ export class Session {
 
   private announce(step: UndoStep, kind: 'undo' | 'redo', touched: Touched): void {
     const { label, doc = this.doc } = step
-    const { ids, moved, between, structure } = touched
-    this.onChange?.({ ids: ids.list, moved, between, structure, kind, label, doc })
+    const { ids, moved, structure } = touched
+    this.onChange?.({ ids: ids.list, moved, structure, kind, label, doc })
   }
 
   /**
@@ -278,11 +276,8 @@ export class Tx extends Touched {
     return removed
   }
 
-  /**
-   * Puts new entities where each of these was, so that what lay over it lies over them; returns what went. `between`
-   * is for when a picture patched with them would show them above others that hide them.
-   */
-  exchange(others: ReadonlyMap<number, readonly Entity[]>, between = false): Entity[] {
+  /** Puts new entities where each of these was, so that what lay over it lies over them; returns what went. */
+  exchange(others: ReadonlyMap<number, readonly Entity[]>): Entity[] {
     const { doc } = this
     const list = doc.entities
     const first = list.findIndex(({ id }) => others.has(id))
@@ -299,8 +294,7 @@ export class Tx extends Touched {
       for (const piece of pieces ?? [])
         added.push({ e: addEntity(doc, piece), index: list.length - 1 })
     })
-    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added, between })
-    this.between ||= between
+    this.ops.push({ k: 'remove', items: removed }, { k: 'insert', items: added })
     for (const { e } of removed) this.ids.add(e.id)
     for (const { e } of added) {
       this.ids.add(e.id)

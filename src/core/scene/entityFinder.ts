@@ -27,6 +27,11 @@ export class EntityFinder {
     return entity?.id === id ? entity : null
   }
 
+  /** Where the entity with this id was last seen: exactly, if it has just been found. */
+  placeOf(id: number): number {
+    return this.places.get(id) ?? -1
+  }
+
   /** The entities that are in the list, by their ids. */
   find(list: EntityList, ids: Iterable<number>): Map<number, Entity> {
     const found = new Map<number, Entity>()

@@ -117,7 +117,11 @@ export class ItemTable {
   /** Null where an item was erased, or was too small to outlast the rounding after a move. */
   itemAt(place: number): SceneItem | null {
     const entry = this.entries[place]
-    if (!entry || isMade(entry)) return entry
+    if (!entry) return entry
+    if (isMade(entry)) {
+      entry.pos = place
+      return entry
+    }
     if (entry instanceof Leaf)
       return this.keep(place, this.maker.itemOf(entry, this.styleAt(place)))
     let first = place
@@ -278,30 +282,41 @@ export class ItemTable {
     this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK] = Row.none
   }
 
-  /** Moves the items together, over the places of those erased. */
-  closeUp(): void {
+  /** Keeps the items at the first `length` of these places, in their order. `order` has room for all places. */
+  arrange(order: Uint32Array, length: number): void {
     const { entries, pages } = this
-    let end = 0
-    for (let place = 0; place < entries.length; place++) {
-      const entry = entries[place]
-      if (!entry) continue
-      if (end < place) {
-        const from = pages[place >> PAGE_BITS]
-        const to = pages[end >> PAGE_BITS]
-        const at = place & PAGE_MASK
-        const free = end & PAGE_MASK
-        to.rows[free] = from.rows[at]
-        to.styles[free] = from.styles[at]
-        for (let side = 0; side < 4; side++) to.boxes[4 * free + side] = from.boxes[4 * at + side]
-        from.rows[at] = Row.none
-        entries[end] = entry
-        if (isMade(entry)) entry.pos = end
+    const spare = entries.length
+    const isKept = new Uint8Array(spare)
+    for (let to = 0; to < length; to++) isKept[order[to]] = 1
+    for (let from = 0, to = length; from < spare; from++) if (!isKept[from]) order[to++] = from
+    // In place, round in circles: for new pages to a million items the browser would clear up all its memory.
+    for (let first = 0; first < spare; first++) {
+      if (order[first] === first) continue
+      this.copy(first, spare)
+      let to = first
+      for (let from = order[to]; from !== first; from = order[to]) {
+        this.copy(from, to)
+        order[to] = to
+        to = from
       }
-      end++
+      this.copy(spare, to)
+      order[to] = to
     }
-    entries.length = end
-    pages.length = Math.ceil(end / PAGE_SIZE)
+    entries.length = length
+    pages.length = Math.ceil(length / PAGE_SIZE)
+    pages.at(-1)?.rows.fill(Row.none, ((length - 1) & PAGE_MASK) + 1)
     this.every = null
+  }
+
+  private copy(from: number, to: number): void {
+    this.entries[to] = this.entries[from]
+    const source = this.pages[from >> PAGE_BITS]
+    const page = this.pageOf(to)
+    const place = from & PAGE_MASK
+    const at = to & PAGE_MASK
+    page.rows[at] = source.rows[place]
+    page.styles[at] = source.styles[place]
+    for (let side = 0; side < 4; side++) page.boxes[4 * at + side] = source.boxes[4 * place + side]
   }
 
   /**

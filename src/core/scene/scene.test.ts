@@ -1,4 +1,6 @@
+import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { boxesTouch } from '../geometry/boxes.ts'
 import { pointInPoly } from '../geometry/intersect.ts'
 import { DEG } from '../geometry/matrix.ts'
 import { OP_Z } from '../geometry/outlines/pathOps.ts'
@@ -18,6 +20,7 @@ import {
   makeText,
   makeXline,
 } from '../model/entities.ts'
+import { Session } from '../model/session.ts'
 import { drain } from '../model/steps.ts'
 import type { Entity, HatchLoop, Point } from '../model/types.ts'
 import { walkOps } from '../plot/walkOps.ts'
@@ -109,6 +112,49 @@ test('an area never ends up above what the document has above it', () => {
   doc.entities.splice(1, 0, room)
   updateScene(later, [2])
   expect(idsOf(later).slice(0, 3)).toEqual([1, 2, 3])
+})
+
+test('whatever is edited, undone and redone, nothing hides another otherwise than in the document', () => {
+  const move = fc.record({
+    kind: fc.constantFrom('exchange', 'replace', 'remove', 'draw', 'build', 'undo', 'redo'),
+    n: fc.nat(20),
+    made: fc.array(fc.record({ x: fc.nat(9), isArea: fc.boolean() }), { maxLength: 3 }),
+  })
+  const room = (x: number) => makeSolid([at(x, 0), at(x + 2, 0), at(x, 2), at(x + 2, 2)])
+  const make = ({ x, isArea }: { x: number; isArea: boolean }) =>
+    isArea ? room(x) : makeLine(at(x, 1), at(x + 1, 1))
+  fc.assert(
+    fc.property(fc.array(move, { maxLength: 30 }), (moves) => {
+      const doc = docOf(...[0, 1, 2, 3, 4, 5].map((x) => make({ x, isArea: x % 2 > 0 })))
+      addBlock(doc, 'PAIR', at(0, 0), [room(0), makeLine(at(0, 1), at(1, 1))])
+      const session = new Session(doc)
+      let scene = buildScene(doc)
+      session.onChange = ({ ids }) => updateScene(scene, ids)
+      for (const { kind, n, made } of moves) {
+        const id = doc.entities[n % (doc.entities.length || 1)]?.id
+        if (kind === 'build') scene = buildScene(doc)
+        else if (kind === 'undo') session.undo()
+        else if (kind === 'redo') session.redo()
+        else
+          session.transact(kind, (tx) => {
+            if (kind === 'remove') tx.remove([id])
+            else if (kind === 'exchange') tx.exchange(new Map([[id, made.map(make)]]))
+            else if (kind === 'replace') tx.replace({ ...makeInsert('PAIR', at(n % 9, 0)), id })
+            else for (const one of made) tx.add(make(one))
+          })
+        const place = new Map(doc.entities.map((entity, i) => [entity.id, i]))
+        const { items } = scene
+        expect(items.length).toBe(buildScene(doc).items.length)
+        items.forEach((lower, i) => {
+          for (const upper of items.slice(i)) {
+            const isHidden = lower.kind === 'fill' || upper.kind === 'fill'
+            if (isHidden && boxesTouch(lower.bbox!, upper.bbox!))
+              expect(place.get(lower.id)).toBeLessThanOrEqual(place.get(upper.id)!)
+          }
+        })
+      }
+    }),
+  )
 })
 
 test('a patched scene is found and measured like a new one', () => {

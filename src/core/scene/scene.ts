@@ -13,7 +13,7 @@ import { Builder } from './buildScene.ts'
 import { EntityFinder } from './entityFinder.ts'
 import { IdIndex } from './idIndex.ts'
 import { hides, type ItemList, ItemTable, Row } from './itemTable.ts'
-import { isCheaperAnew, LONG } from './rebuilding.ts'
+import { isCheaperAnew } from './rebuilding.ts'
 import { SceneGrid } from './sceneGrid.ts'
 import type { SceneItem } from './sceneItems.ts'
 
@@ -22,6 +22,8 @@ const GRID_AHEAD = 20000
 const GRID_TICK = 2000
 /** Gaps are closed once there are more of them than items, and at least so many. */
 const MOST_GAPS = 20000
+/** To look at more items takes longer than to put all in order. */
+const MOST_LOOKED = 50_000
 /** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
 const GRID_SHARE = 0.05
 
@@ -32,6 +34,8 @@ export class Scene {
   grid: SceneGrid | null = null
   /** True when an array or nested blocks were larger than can be shown, and only a part was built. */
   cut = false
+  /** False while items lie at the end that belong below others, which makes no difference where they are. */
+  isInOrder = true
   finder = new EntityFinder()
   /** In drawing order; erased items leave a gap. */
   table: ItemTable
@@ -163,6 +167,7 @@ export class Scene {
     this.grid = fresh.grid
     this.placeholders = fresh.placeholders
     this.cut = fresh.cut
+    this.isInOrder = true
     this.gaps = 0
     this.left.clear()
     this.listed = null
@@ -221,20 +226,32 @@ export class Scene {
   }
 
   /**
-   * Whether entities whose items went to the end may now lie above an area that covered them, or cover themselves
-   * what lay above them.
+   * Whether an item of these entities hides another, or is hidden, otherwise than in the document. True also when that
+   * would take long to see.
    */
   mayHideWrongly(ids: ReadonlySet<number>): boolean {
-    const { table, left } = this
-    const items = Array.from(ids, (id) => this.byId.get(id) ?? []).flat()
-    const haveArea = items.some(({ pos }) => hides(table.rowAt(pos)))
-    if (haveArea && ids.size > 1) return true
-    const box = items.reduce<Box | null>((all, { bbox }) => unionBox(all, bbox ?? INF_BOX), null)
-    if (!box) return false
-    const before = Math.min(...Array.from(ids, (id) => left.get(id)?.first ?? -1))
-    return drain(this.placesIn(box)).some(
-      (place) =>
-        place > before && (haveArea || hides(table.rowAt(place))) && !ids.has(table.idAt(place)!),
+    const { table, finder } = this
+    const grid = sceneGrid(this)
+    const most = grid.looked + MOST_LOOKED
+    const pairs: { id: number; other: number; isAbove: boolean }[] = []
+    for (const id of ids) {
+      for (const { pos, bbox } of this.byId.get(id) ?? []) {
+        const isArea = hides(table.rowAt(pos))
+        const places = drain(grid.querySteps(bbox ?? INF_BOX))
+        if (grid.looked > most) return true
+        for (const place of places) {
+          const other = table.idAt(place)!
+          if (other !== id && (isArea || hides(table.rowAt(place))))
+            pairs.push({ id, other, isAbove: pos > place })
+        }
+      }
+    }
+    findEntities(
+      this,
+      pairs.map(({ other }) => other),
+    )
+    return pairs.some(
+      ({ id, other, isAbove }) => finder.placeOf(id) > finder.placeOf(other) !== isAbove,
     )
   }
 
@@ -270,17 +287,25 @@ export class Scene {
 
   /** Erasing and restoring much of a drawing again and again must not let the list grow without end. */
   closeGaps(): void {
-    if (this.gaps <= Math.max(MOST_GAPS, this.count)) return
-    const { table, firstOf } = this
-    table.closeUp()
+    if (this.gaps > Math.max(MOST_GAPS, this.count)) this.arrange()
+  }
+
+  /** Brings the items into the order in which the document has their entities: far quicker than to build all again. */
+  arrange(): void {
+    const { doc, table, firstOf } = this
+    const order = new Uint32Array(table.length)
+    let end = 0
+    for (const { id } of doc.entities) {
+      const first = firstOf.get(id)
+      if (first === undefined) continue
+      firstOf.set(id, end)
+      for (let at = first; table.idAt(at) === id; at++) order[end++] = at
+    }
+    table.arrange(order, end)
+    this.isInOrder = true
     this.gaps = 0
     this.left.clear()
     this.listed = null
-    firstOf.clear()
-    for (let at = 0; at < table.length; at++) {
-      const id = table.idAt(at)!
-      if (id !== table.idAt(at - 1)) firstOf.set(id, at)
-    }
     if (this.grid) drain(layGrid(this))
   }
 
@@ -456,7 +481,7 @@ function areLast({ doc: { entities }, byId }: Scene, ids: ReadonlySet<number>): 
 /**
  * Renews the items of the entities with these ids; those of all when they are most of a large drawing. What
  * only moved keeps its items' places and looks. What would be hidden, or hide others, otherwise than in the
- * document has all built again.
+ * document has all put in order.
  */
 export function updateScene(
   scene: Scene,
@@ -479,10 +504,8 @@ export function updateScene(
     if (entity) builder.emit(entity, IDENTITY, null, id)
     if (scene.replace(id, builder.items)) last.add(id)
   }
-  if (scene.doc.entities.length < LONG && !areLast(scene, last) && scene.mayHideWrongly(last)) {
-    scene.takeOver(buildScene(scene.doc))
-    return scene
-  }
+  scene.isInOrder &&= areLast(scene, last)
+  if (!scene.isInOrder && (moved || scene.mayHideWrongly(wanted))) scene.arrange()
   scene.closeGaps()
   scene.fitGrid()
   scene.cut ||= builder.cut

@@ -30,6 +30,8 @@ export class SceneGrid {
   readonly oversize = new Set<number>()
   /** How many places there were when it was made. */
   readonly laidFor: number
+  /** How many items all searches so far had to look at: tells long work when to stop. */
+  looked = 0
 
   private readonly firstLink: Int32Array
   private linkPlace: Int32Array
@@ -149,42 +151,44 @@ export class SceneGrid {
     }
   }
 
-  /** The places of items whose box touches the box, and of those too large or endless to have cells; in no order. */
+  /** The places of items whose box touches the box, in no order. */
   *querySteps(box: Box): Steps<number[]> {
-    const result = [...this.oversize]
-    const { minx, miny, maxx, maxy } = box
-    const { found, linkPlace, nextLink } = this
-    const { pages } = this.table
+    const result: number[] = []
+    const { found, linkPlace, nextLink, oversize } = this
+    for (const place of oversize) if (this.touches(place, box)) result.push(place)
+    this.looked += oversize.size
     const stamp = ++this.stamp
-    const x1 = this.column(maxx)
-    const y1 = this.row(maxy)
-    let visited = 0
-    for (let y = this.row(miny); y <= y1; y++) {
-      for (let x = this.column(minx); x <= x1; x++) {
-        if (visited >= QUERY_TICK) {
-          visited = 0
+    const x1 = this.column(box.maxx)
+    const y1 = this.row(box.maxy)
+    let pause = this.looked + QUERY_TICK
+    for (let y = this.row(box.miny); y <= y1; y++) {
+      for (let x = this.column(box.minx); x <= x1; x++) {
+        if (this.looked >= pause) {
+          pause = this.looked + QUERY_TICK
           yield
         }
         let link = this.firstLink[y * this.cols + x]
         for (; link !== NONE; link = nextLink[link]) {
           const place = linkPlace[link]
-          visited++
+          this.looked++
           if (found[place] === stamp) continue
           found[place] = stamp
-          const { boxes } = pages[place >> PAGE_BITS]
-          const side = 4 * (place & PAGE_MASK)
-          if (
-            boxes[side] <= maxx &&
-            boxes[side + 2] >= minx &&
-            boxes[side + 1] <= maxy &&
-            boxes[side + 3] >= miny
-          ) {
-            result.push(place)
-          }
+          if (this.touches(place, box)) result.push(place)
         }
       }
     }
     return result
+  }
+
+  private touches(place: number, { minx, miny, maxx, maxy }: Box): boolean {
+    const { boxes } = this.table.pages[place >> PAGE_BITS]
+    const side = 4 * (place & PAGE_MASK)
+    return (
+      boxes[side] <= maxx &&
+      boxes[side + 2] >= minx &&
+      boxes[side + 1] <= maxy &&
+      boxes[side + 3] >= miny
+    )
   }
 }
 
