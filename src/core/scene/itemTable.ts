@@ -282,13 +282,21 @@ export class ItemTable {
     this.pages[place >> PAGE_BITS].rows[place & PAGE_MASK] = Row.none
   }
 
-  /** Keeps the items at the first `length` of these places, in their order. `order` has room for all places. */
-  arrange(order: Uint32Array, length: number): void {
+  /**
+   * Keeps the items at the first `length` of these places, in their order; `order` has room for all. Answers where each
+   * item went.
+   */
+  arrange(order: Uint32Array, length: number): Uint32Array {
     const { entries, pages } = this
     const spare = entries.length
-    const isKept = new Uint8Array(spare)
-    for (let to = 0; to < length; to++) isKept[order[to]] = 1
-    for (let from = 0, to = length; from < spare; from++) if (!isKept[from]) order[to++] = from
+    const places = new Uint32Array(spare).fill(spare)
+    for (let to = 0; to < length; to++) places[order[to]] = to
+    for (let from = 0, to = length; from < spare; from++) {
+      if (places[from] < spare) continue
+      order[to++] = from
+      // Whoever still looks for it is led to the first item, and sees that this lies elsewhere.
+      places[from] = 0
+    }
     // In place, round in circles: for new pages to a million items the browser would clear up all its memory.
     for (let first = 0; first < spare; first++) {
       if (order[first] === first) continue
@@ -306,6 +314,7 @@ export class ItemTable {
     pages.length = Math.ceil(length / PAGE_SIZE)
     pages.at(-1)?.rows.fill(Row.none, ((length - 1) & PAGE_MASK) + 1)
     this.every = null
+    return places
   }
 
   private copy(from: number, to: number): void {

@@ -145,6 +145,9 @@ test('whatever is edited, undone and redone, nothing hides another otherwise tha
         const place = new Map(doc.entities.map((entity, i) => [entity.id, i]))
         const { items } = scene
         expect(items.length).toBe(buildScene(doc).items.length)
+        const box = { minx: 3, miny: 0, maxx: 4, maxy: 1 }
+        const inBox = items.filter(({ bbox }) => boxesTouch(bbox!, box))
+        expect(visibleItems(scene, 3, 0, 4, 1)).toEqual(inBox)
         items.forEach((lower, i) => {
           for (const upper of items.slice(i)) {
             const isHidden = lower.kind === 'fill' || upper.kind === 'fill'

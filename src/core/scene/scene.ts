@@ -301,12 +301,11 @@ export class Scene {
       firstOf.set(id, end)
       for (let at = first; table.idAt(at) === id; at++) order[end++] = at
     }
-    table.arrange(order, end)
+    this.grid?.renumber(table.arrange(order, end))
     this.isInOrder = true
     this.gaps = 0
     this.left.clear()
     this.listed = null
-    if (this.grid) drain(layGrid(this))
   }
 
   /** Looks at no item: most were never made. */

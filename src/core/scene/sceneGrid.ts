@@ -133,6 +133,15 @@ export class SceneGrid {
     for (const cell of cells) this.clear(cell, stamp)
   }
 
+  /** Follows the items, which lie where they did, to other places of the table. */
+  renumber(places: Uint32Array): void {
+    const { linkPlace, oversize } = this
+    for (let link = 0; link < this.links; link++) linkPlace[link] = places[linkPlace[link]]
+    const large = Array.from(oversize, (place) => places[place])
+    oversize.clear()
+    for (const place of large) oversize.add(place)
+  }
+
   /** Takes out of a cell what has this stamp. */
   private clear(cell: number, stamp: number): void {
     const { found, linkPlace, nextLink } = this
