@@ -187,7 +187,7 @@ function settle(doc: Document, op: Operation, side: 'before' | 'after'): void {
     case 'insert':
     case 'remove':
       if (isUndo === (op.k === 'remove')) putIn(doc.entities, op.items)
-      else removeEntities(doc, new Set(op.items.map(({ e }) => e.id)))
+      else takeAllOut(doc, op.items)
       return
     case 'replace':
       exchange(doc.entities, op.index, op[other].id, op[side])
@@ -240,6 +240,21 @@ function takeOut(list: Entity[], id: number): void {
     const place = placeOf(list, id)
     if (place >= 0) list.splice(place, 1)
   }
+}
+
+/** Nearly always they stand where they were noted, and none has to be looked for. */
+function takeAllOut(doc: Document, items: readonly Placed[]): void {
+  const list = doc.entities
+  if (items.some(({ e, index }) => list[index]?.id !== e.id)) {
+    removeEntities(doc, new Set(items.map(({ e }) => e.id)))
+    return
+  }
+  let to = items[0]?.index ?? list.length
+  for (let from = to, item = 0; from < list.length; from++) {
+    if (items[item]?.index === from) item++
+    else list[to++] = list[from]
+  }
+  list.length = to
 }
 
 /** Merges entities into the list from its end, each entity moving once; `index` is where one comes to stand. */
