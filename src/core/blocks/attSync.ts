@@ -100,8 +100,10 @@ function heldSince(
   block: Block,
 ): Record<'held' | 'had', HeldAttributes> {
   const [from, to] = [former, block].map((one) => apply(insertMatrix(insert, one), { x: 0, y: 0 }))
-  const withBase = translation(to.x - from.x, to.y - from.y)
-  const moved = (attribute: AttributeText) => transformEntity(attribute, withBase) as AttributeText
+  const [dx, dy] = [to.x - from.x, to.y - from.y]
+  // All of it goes along with the base point.
+  const moved = (attribute: AttributeText) =>
+    dx || dy ? (transformEntity(attribute, translation(dx, dy)) as AttributeText) : attribute
   const attributes = (insert.attribs ?? []).map(moved)
   const last = pairedByTag(attributes, former.definitions)
   const had = new Map(last)
