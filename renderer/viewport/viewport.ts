@@ -551,19 +551,9 @@ export class Viewport {
     return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
   }
 
-  /**
-   * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, and the number of a
-   * dimension over what it measures: a click there would meet those instead.
-   */
-  pickLine(p: Point, given: PickOptions = {}): Entity | null {
-    const options = { ...given, onlyByLines: true }
-    const topmost = this.pick(p, options)
-    const exclude = new Set<number>()
-    let found = topmost
-    while (found?.type === 'HATCH' || found?.type === 'DIMENSION') {
-      found = this.pick(p, { ...options, exclude: exclude.add(found.id) })
-    }
-    return found ?? topmost
+  /** For work that needs lines. */
+  pickLine(p: Point, options: PickOptions = {}): Entity | null {
+    return this.pick(p, { ...options, onlyByLines: true })
   }
 
   /** What is under a position in the window. */
