@@ -60,9 +60,10 @@ export function pickEntity(
 ): Entity | null {
   const isLeftOut = (entity: Entity) =>
     !!exclude?.has(entity.id) || (!!skipLocked && isLocked(index.doc, entity))
-  const isOver = (entity: Entity) => OVER_LINES.has(entity.type) || isLeftOut(entity)
-  const line = onlyByLines ? pickAmong(index, p, tol, isOver, true) : null
-  return line ?? pickAmong(index, p, tol, isLeftOut, onlyByLines)
+  if (!onlyByLines) return pickAmong(index, p, tol, isLeftOut, false)
+  const pickFrom = (areOver: boolean) =>
+    pickAmong(index, p, tol, (e) => OVER_LINES.has(e.type) !== areOver || isLeftOut(e), true)
+  return pickFrom(false) ?? pickFrom(true)
 }
 
 function pickAmong(
