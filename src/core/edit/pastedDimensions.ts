@@ -1,6 +1,6 @@
 /**
- * Dimensions that come from another drawing. What their style says otherwise there comes along, so that each
- * still looks as it did; in other units, only a plain number is measured anew.
+ * Dimensions and leaders that come from another drawing. What their style says otherwise there comes along, so that
+ * each still looks as it did; in other units, only a plain number is measured anew.
  */
 import { shiftDimension, transformDimension } from '../dimension/dimension.ts'
 import { drawnStyle, fixedTextHeight } from '../dimension/drawnStyle.ts'
@@ -10,20 +10,53 @@ import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
 import { DIMVARS_OVERRIDE, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { addEntity } from '../model/document.ts'
-import { isSameName } from '../model/names.ts'
+import { isSameName, nameKey } from '../model/names.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
   DimensionOverrides,
   DimensionStyle,
   Document,
+  Entity,
+  LeaderEntity,
   Matrix,
 } from '../model/types.ts'
+import { Needs } from './neededNames.ts'
 
 const DECIMAL = 2
 const MOST_DECIMALS = 8
 /** Off in a style that has no such variable. */
 const SWITCHES = ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMSE1', 'DIMSE2', 'DIMSAH', 'DIMTSZ']
+
+/**
+ * `source` with its styles for a drawing in which lengths are `scale` times as large, so that new dimensions look
+ * there like those that come along. Blocks stay in the old units, and so does a style that one of them needs.
+ */
+export function withStylesScaled(source: Document, scale: number): Document {
+  if (scale === 1) return source
+  const inBlocks = dimStylesOf(source, [...source.blocks.values()])
+  const besideThem = dimStylesOf(source, [source])
+  const dimStyles = new Map(source.dimStyles)
+  const keptHeights = new Set<string>()
+  for (const [name, style] of dimStyles) {
+    const key = nameKey(name)
+    if (inBlocks.has(key)) keptHeights.add(nameKey(textOf(style, 'DIMTXSTY') ?? ''))
+    else if (besideThem.has(key)) dimStyles.set(name, inOtherUnits(style, scale))
+  }
+  const textStyles = new Map(source.textStyles)
+  for (const [name, style] of textStyles) {
+    if (keptHeights.has(nameKey(name))) continue
+    textStyles.set(name, { ...style, height: style.height * scale })
+  }
+  return { ...source, dimStyles, textStyles }
+}
+
+/** The keys of the dimension styles that these name themselves, not by the blocks that they show. */
+function dimStylesOf(doc: Document, holders: readonly { entities: Entity[] }[]): Set<string> {
+  const needs = new Needs({ ...doc, blocks: new Map() })
+  for (const { entities } of holders) needs.visit(entities)
+  return new Set([...needs.dimStyles].map(nameKey))
+}
 
 export interface PastedDimension {
   dimension: DimensionEntity
@@ -42,13 +75,13 @@ export function pastedDimension(
   m: Matrix,
 ): PastedDimension {
   const scale = matScale(m)
-  const named = resolveDimStyle(source, e.style)
-  const style = drawnStyle(doc, e, named)
+  // Its picture is here already.
+  const style = drawnStyle({ ...source, blocks: doc.blocks, layout: doc.layout }, e)
   const wanted =
     scale === 1
-      ? withDimOverrides(named, e.dimOverrides)
+      ? withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
       : inOtherUnits(style, scale, isAngle(e.def))
-  const dimOverrides = { ...e.dimOverrides, ...differences(wanted, resolveDimStyle(doc, e.style)) }
+  const dimOverrides = ownVariables(doc, e, wanted)
   // The height that a text style has for itself is in the old units.
   if (scale !== 1 && fixedTextHeight(doc, wanted))
     dimOverrides.DIMTXT = numberOf(wanted, 'DIMTXT', 0)
@@ -63,6 +96,18 @@ export function pastedDimension(
   for (const piece of picture) addEntity(doc, transformEntity(piece, m), block.entities)
   if (e.p) dimension.p = apply(m, e.p)
   return { dimension, isRedrawn: false }
+}
+
+/** A leader that is in its new place already, where lengths are `scale` times as large. */
+export function pastedLeader(
+  doc: Document,
+  source: Document,
+  e: LeaderEntity,
+  scale: number,
+): LeaderEntity {
+  const style = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
+  const dimOverrides = ownVariables(doc, e, scale === 1 ? style : inOtherUnits(style, scale))
+  return Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
 }
 
 const isAngle = (def: DimensionDefinition | undefined): boolean =>
@@ -85,18 +130,31 @@ function isPlain(style: DimensionStyle): boolean {
   )
 }
 
-function inOtherUnits(style: DimensionStyle, scale: number, isAngle: boolean): DimensionStyle {
+function inOtherUnits(style: DimensionStyle, scale: number, isAngle = false): DimensionStyle {
   const wanted: DimensionStyle = { ...style, DIMSCALE: numberOf(style, 'DIMSCALE', 1) * scale }
   if (isAngle) return wanted
   if (isPlain(style)) {
-    // A metre takes three decimals more than the millimetres had.
-    const more = Math.max(0, Math.ceil(-Math.log10(scale) - 1e-9))
-    wanted.DIMDEC = Math.min(MOST_DECIMALS, numberOf(style, 'DIMDEC', 0) + more)
+    // A metre takes three decimals more than the millimetres had, which take three less again.
+    const more = Math.ceil(-Math.log10(scale) - 1e-9)
+    const decimals = numberOf(style, 'DIMDEC', 0) + more
+    wanted.DIMDEC = Math.min(MOST_DECIMALS, Math.max(0, decimals))
   } else wanted.DIMLFAC = (numberOf(style, 'DIMLFAC', 1) || 1) / scale
   return wanted
 }
 
-/** What the dimension must say for itself where its style says something else. */
+/** What it must say for itself in `doc` to look as `wanted`: also what it said before, as that is here. */
+function ownVariables(
+  doc: Document,
+  { style, dimOverrides = {} }: DimensionEntity | LeaderEntity,
+  wanted: DimensionStyle,
+): DimensionOverrides {
+  const own = { ...dimOverrides }
+  for (const [variable, value] of Object.entries(own)) {
+    if (typeof value !== 'object') own[variable] = wanted[variable] ?? value
+  }
+  return { ...own, ...differences(wanted, resolveDimStyle(doc, style)) }
+}
+
 function differences(wanted: DimensionStyle, style: DimensionStyle): DimensionOverrides {
   const own: DimensionOverrides = {}
   for (const variable of DIMVARS_OVERRIDE.keys()) {
