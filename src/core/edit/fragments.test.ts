@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { openBlockEdit } from '../blocks/blockEditor.ts'
 import { createDimension, rebuildDimension } from '../dimension/dimension.ts'
+import { arrowLength } from '../dimension/drawnStyle.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import {
   addBlock,
@@ -11,10 +12,17 @@ import {
   newDocument,
 } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
-import { entityHead, makeInsert, makeLine, makePolyline } from '../model/entities.ts'
+import { entityHead, makeInsert, makeLeader, makeLine, makePolyline } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import { drain } from '../model/steps.ts'
-import type { DimensionEntity, DimensionStyle, Document, Entity, Point } from '../model/types.ts'
+import type {
+  DimensionEntity,
+  DimensionStyle,
+  Document,
+  Entity,
+  LeaderEntity,
+  Point,
+} from '../model/types.ts'
 import { imageFromTags } from '../objects/image.ts'
 import { makeMLeader } from '../objects/mleader.ts'
 import {
@@ -324,6 +332,47 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
   ])('%s, at the same size', (_what, variables, text, expected) => {
     expect(pasted({ DIMTXT: 2, DIMSCALE: 3, ...variables }, text)).toEqual([expected, 2 * 3 * 25.4])
   })
+})
+
+test('in other units, new dimensions look like those that came along, and all comes back as it was', () => {
+  const plan = newDocument()
+  plan.units = 4
+  plan.dimStyles = new Map(
+    ['Plan', 'Detail'].map((name) => [name, { ...defaultDimStyle(name), DIMSCALE: 100 }]),
+  )
+  const ends = { p1: at(0), p2: at(12500), at: at(0, 900) }
+  createDimension(plan, { kind: 'aligned', ...ends }, 'Plan')
+  addEntity(plan, { ...makeLeader([at(0), at(2000)]), style: 'Plan' })
+  // A block stays in its own units.
+  addEntity(
+    plan,
+    { ...makeLeader([at(0), at(2000)]), style: 'Detail' },
+    addBlock(plan, 'D').entities,
+  )
+  addEntity(plan, makeInsert('D', at(0)))
+
+  const look = (doc: Document, [dimension, leader]: Entity[]) => {
+    const { block, dimText } = rebuildDimension(doc, dimension as DimensionEntity)
+    const texts = doc.blocks.get(block)!.entities.filter((e) => e.type === 'MTEXT')
+    return [dimText, texts[0].height, arrowLength(doc, leader as LeaderEntity)]
+  }
+  const site = new Session(newDocument())
+  site.doc.units = 6
+  const copies = [1, 2].map(() => pasteFragment(site, copied(plan)).entities)
+  const added = createDimension(
+    site.doc,
+    { kind: 'aligned', p1: at(0), p2: at(3), at: at(1) },
+    'Plan',
+  )
+  for (const [dimension, leader] of [...copies, [added, copies[0][1]]]) {
+    const number = dimension === added ? '3' : '12,5'
+    expect(look(site.doc, [dimension, leader])).toEqual([number, 0.25, 0.25])
+  }
+  expect(site.doc.dimStyles?.get('Detail')?.DIMSCALE).toBe(100)
+  const styles = structuredClone(plan.dimStyles)
+  const back = pasteFragment(new Session(plan), copied(site.doc)).entities
+  expect(look(plan, back)).toEqual(['12500', 250, 250])
+  expect(plan.dimStyles?.get('Plan')).toEqual(styles.get('Plan'))
 })
 
 test.each(['NOTES', 'STANDARD'])('texts keep the look that they have by the style %s', (name) => {

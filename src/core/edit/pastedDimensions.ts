@@ -41,7 +41,7 @@ export function withStylesScaled(source: Document, scale: number): Document {
   for (const [name, style] of dimStyles) {
     const key = nameKey(name)
     if (inBlocks.has(key)) keptHeights.add(nameKey(textOf(style, 'DIMTXSTY') ?? ''))
-    else if (besideThem.has(key)) dimStyles.set(name, inOtherUnits(style, scale))
+    else if (besideThem.has(key)) dimStyles.set(name, readable(inOtherUnits(style, scale)))
   }
   const textStyles = new Map(source.textStyles)
   for (const [name, style] of textStyles) {
@@ -49,6 +49,14 @@ export function withStylesScaled(source: Document, scale: number): Document {
     textStyles.set(name, { ...style, height: style.height * scale })
   }
   return { ...source, dimStyles, textStyles }
+}
+
+/** People see the numbers of a style, and change them. */
+function readable(style: DimensionStyle): DimensionStyle {
+  const [DIMSCALE, DIMLFAC] = [style.DIMSCALE, style.DIMLFAC].map((factor) =>
+    Number(Number(factor).toPrecision(12)),
+  )
+  return { ...style, DIMSCALE, DIMLFAC }
 }
 
 /** The keys of the dimension styles that these name themselves, not by the blocks that they show. */
@@ -81,8 +89,15 @@ export function pastedDimension(
     scale === 1
       ? withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
       : inOtherUnits(style, scale, isAngle(e.def))
-  const dimOverrides = ownVariables(doc, e, wanted)
-  // The height that a text style has for itself is in the old units.
+  const here = resolveDimStyle(doc, e.style)
+  const number = (e.measurement ?? Number.NaN) * scale
+  const rounded = ({ DIMDEC }: DimensionStyle) => Number(number.toFixed(Number(DIMDEC)))
+  // Where the decimals of its neighbours say as much, it has these.
+  if (wanted.DIMDEC !== style.DIMDEC && rounded(here) === rounded(wanted)) {
+    wanted.DIMDEC = here.DIMDEC
+  }
+  const dimOverrides = ownVariables(e, wanted, here)
+  // Its text style may have another height for itself here.
   if (scale !== 1 && fixedTextHeight(doc, wanted))
     dimOverrides.DIMTXT = numberOf(wanted, 'DIMTXT', 0)
   const copy = Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
@@ -105,8 +120,12 @@ export function pastedLeader(
   e: LeaderEntity,
   scale: number,
 ): LeaderEntity {
-  const style = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
-  const dimOverrides = ownVariables(doc, e, scale === 1 ? style : inOtherUnits(style, scale))
+  let wanted = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
+  if (scale !== 1) {
+    const DIMSCALE = numberOf(wanted, 'DIMSCALE', 1) || (source.header.dimScale ?? 1)
+    wanted = inOtherUnits({ ...wanted, DIMSCALE }, scale)
+  }
+  const dimOverrides = ownVariables(e, wanted, resolveDimStyle(doc, e.style))
   return Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
 }
 
@@ -142,21 +161,16 @@ function inOtherUnits(style: DimensionStyle, scale: number, isAngle = false): Di
   return wanted
 }
 
-/** What it must say for itself in `doc` to look as `wanted`: also what it said before, as that is here. */
+/** What it must say for itself to look as `wanted`: all that it did, and where its style says something else. */
 function ownVariables(
-  doc: Document,
-  { style, dimOverrides = {} }: DimensionEntity | LeaderEntity,
+  { dimOverrides }: DimensionEntity | LeaderEntity,
   wanted: DimensionStyle,
+  style: DimensionStyle,
 ): DimensionOverrides {
   const own = { ...dimOverrides }
   for (const [variable, value] of Object.entries(own)) {
     if (typeof value !== 'object') own[variable] = wanted[variable] ?? value
   }
-  return { ...own, ...differences(wanted, resolveDimStyle(doc, style)) }
-}
-
-function differences(wanted: DimensionStyle, style: DimensionStyle): DimensionOverrides {
-  const own: DimensionOverrides = {}
   for (const variable of DIMVARS_OVERRIDE.keys()) {
     const value = wanted[variable] ?? (SWITCHES.includes(variable) ? 0 : undefined)
     if (value === undefined || isSame(value, style[variable] ?? 0)) continue
