@@ -20,10 +20,10 @@ import { folderOf, joinRel, relativePath, samePath } from '../xref/paths.ts'
 import { KnownBlocks, type Translation } from './knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 import {
+  keepLook,
   type PastedDimension,
   pastedDimension,
-  pastedLeader,
-  withStylesScaled,
+  withUsedStyles,
 } from './pastedDimensions.ts'
 
 export interface PasteOptions {
@@ -326,7 +326,7 @@ class Paste {
     this.scale = scale
     const { blocks } = tx.doc
     this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map(nameKey))
-    this.layerNames = addMissingTables(tx, withStylesScaled(fragment, scale))
+    this.layerNames = addMissingTables(tx, withUsedStyles(fragment, scale))
     this.addBlocks()
   }
 
@@ -357,6 +357,7 @@ class Paste {
       for (const entity of copy.entities) {
         rename(entity, this.names)
         moveFile(entity, this.picturePath)
+        keepLook(tx.doc, fragment, entity)
       }
       tx.block(name, copy)
       if (!copy.xref) continue
@@ -378,10 +379,10 @@ class Paste {
         const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
         rename(entity, this.names)
         moveFile(entity, this.picturePath)
-        if (entity.type === 'LEADER') {
-          return [pastedLeader(this.tx.doc, this.fragment, entity, this.scale)]
+        if (!isRebuilt(entity)) {
+          keepLook(this.tx.doc, this.fragment, entity, this.scale)
+          return [entity]
         }
-        if (!isRebuilt(entity)) return [entity]
         try {
           const source = { ...entity, block: this.adopt(picture) }
           pictures.push(source.block)

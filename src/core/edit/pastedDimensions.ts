@@ -29,23 +29,20 @@ const MOST_DECIMALS = 8
 const SWITCHES = ['DIMTOL', 'DIMLIM', 'DIMALT', 'DIMSE1', 'DIMSE2', 'DIMSAH', 'DIMTSZ']
 
 /**
- * `source` with its styles for a drawing in which lengths are `scale` times as large, so that new dimensions look
- * there like those that come along. Blocks stay in the old units, and so does a style that one of them needs.
+ * `source` with only those dimension styles that it uses, for a drawing in which lengths are `scale` times as large:
+ * new dimensions look there like those that come along. A file names others, too, which would only seem to be known.
  */
-export function withStylesScaled(source: Document, scale: number): Document {
-  if (scale === 1) return source
-  const inBlocks = dimStylesOf(source, [...source.blocks.values()])
-  const besideThem = dimStylesOf(source, [source])
-  const dimStyles = new Map(source.dimStyles)
-  const keptHeights = new Set<string>()
-  for (const [name, style] of dimStyles) {
-    const key = nameKey(name)
-    if (inBlocks.has(key)) keptHeights.add(nameKey(textOf(style, 'DIMTXSTY') ?? ''))
-    else if (besideThem.has(key)) dimStyles.set(name, readable(inOtherUnits(style, scale)))
+export function withUsedStyles(source: Document, scale: number): Document {
+  const needs = new Needs(source)
+  needs.visit(source.entities)
+  const used = new Set([...needs.dimStyles].map(nameKey))
+  const dimStyles = new Map<string, DimensionStyle>()
+  for (const [name, style] of source.dimStyles ?? []) {
+    if (!used.has(nameKey(name))) continue
+    dimStyles.set(name, scale === 1 ? style : readable(inOtherUnits(style, scale)))
   }
   const textStyles = new Map(source.textStyles)
   for (const [name, style] of textStyles) {
-    if (keptHeights.has(nameKey(name))) continue
     textStyles.set(name, { ...style, height: style.height * scale })
   }
   return { ...source, dimStyles, textStyles }
@@ -57,13 +54,6 @@ function readable(style: DimensionStyle): DimensionStyle {
     Number(Number(factor).toPrecision(12)),
   )
   return { ...style, DIMSCALE, DIMLFAC }
-}
-
-/** The keys of the dimension styles that these name themselves, not by the blocks that they show. */
-function dimStylesOf(doc: Document, holders: readonly { entities: Entity[] }[]): Set<string> {
-  const needs = new Needs({ ...doc, blocks: new Map() })
-  for (const { entities } of holders) needs.visit(entities)
-  return new Set([...needs.dimStyles].map(nameKey))
 }
 
 export interface PastedDimension {
@@ -113,20 +103,19 @@ export function pastedDimension(
   return { dimension, isRedrawn: false }
 }
 
-/** A leader that is in its new place already, where lengths are `scale` times as large. */
-export function pastedLeader(
-  doc: Document,
-  source: Document,
-  e: LeaderEntity,
-  scale: number,
-): LeaderEntity {
+/**
+ * Lets a leader look as it did in `source`, in place, where lengths are `scale` times as large; and so a dimension in a
+ * block, which has its picture and needs the rest only when that is drawn anew.
+ */
+export function keepLook(doc: Document, source: Document, e: Entity, scale = 1): void {
+  if (e.type !== 'LEADER' && e.type !== 'DIMENSION') return
   let wanted = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
   if (scale !== 1) {
     const DIMSCALE = numberOf(wanted, 'DIMSCALE', 1) || (source.header.dimScale ?? 1)
     wanted = inOtherUnits({ ...wanted, DIMSCALE }, scale)
   }
   const dimOverrides = ownVariables(e, wanted, resolveDimStyle(doc, e.style))
-  return Object.keys(dimOverrides).length ? { ...e, dimOverrides } : e
+  if (Object.keys(dimOverrides).length) e.dimOverrides = dimOverrides
 }
 
 const isAngle = (def: DimensionDefinition | undefined): boolean =>
