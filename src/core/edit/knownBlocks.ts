@@ -149,10 +149,8 @@ export class KnownBlocks {
     const doubtful: [Entity, Entity][] = []
     for (const position of ones.keys()) {
       if (position % BATCH === 0) yield
-      const [one, other] = [
-        asShown(ones[position], this.there),
-        asShown(others[position], this.here),
-      ]
+      const one = asShown(ones[position], this.there)
+      const other = asShown(others[position], this.here)
       if (one.type !== other.type || !this.showSame(one, other, inner)) return null
       if (isEqual(one, other)) continue
       if (!isEqual(placeOf(one), placeOf(other))) return null

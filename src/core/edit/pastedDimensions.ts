@@ -81,7 +81,10 @@ export function pastedDimension(
       : inOtherUnits(style, scale, isAngle(e.def))
   const here = resolveDimStyle(doc, e.style)
   const number = (e.measurement ?? Number.NaN) * scale
-  const rounded = ({ DIMDEC }: DimensionStyle) => Number(number.toFixed(Number(DIMDEC)))
+  const rounded = ({ DIMDEC }: DimensionStyle) => {
+    const parts = 10 ** Number(DIMDEC)
+    return Math.round(number * parts) / parts
+  }
   // Where the decimals of its neighbours say as much, it has these.
   if (wanted.DIMDEC !== style.DIMDEC && rounded(here) === rounded(wanted)) {
     wanted.DIMDEC = here.DIMDEC
@@ -142,7 +145,7 @@ function inOtherUnits(style: DimensionStyle, scale: number, isAngle = false): Di
   const wanted: DimensionStyle = { ...style, DIMSCALE: numberOf(style, 'DIMSCALE', 1) * scale }
   if (isAngle) return wanted
   if (isPlain(style)) {
-    // A metre takes three decimals more than the millimetres had, which take three less again.
+    // A metre takes three decimals more than the millimetres had, and these take three less.
     const more = Math.ceil(-Math.log10(scale) - 1e-9)
     const decimals = numberOf(style, 'DIMDEC', 0) + more
     wanted.DIMDEC = Math.min(MOST_DECIMALS, Math.max(0, decimals))
