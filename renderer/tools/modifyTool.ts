@@ -63,7 +63,8 @@ export class Selector {
     const { start, vp } = this
     this.drop()
     if (!start) return false
-    const found = idsAt(vp, start, ev, this.picking)
+    // A window may have chosen more than lines.
+    const found = idsAt(vp, start, ev, ev.shiftKey ? {} : this.picking)
     if (!found.length) {
       if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
       return true
