@@ -155,6 +155,17 @@ test('a chain goes on from the last dimension that is still there', async () => 
     ),
   )
   expect(heights).toEqual([-5, -8.75, -12.5])
+
+  await hand.type('dli', '40,0', '50,0', '45,-5')
+  await hand.undo()
+  await hand.type('dco')
+  await hand.click([8, -5])
+  await hand.type('13,0', '18,0')
+  for (let steps = 0; steps < 3; steps++) await hand.undo()
+  expect(await hand.prompt()).toBe('DIMCONTINUE  select continued dimension')
+  for (let steps = 0; steps < 2; steps++) await hand.redo()
+  await hand.type('20,0', '')
+  expect((await dimensions()).slice(3)).toEqual(['linear 0° 3', 'linear 0° 7'])
 })
 
 test('a style without a scale leaves it to the chain, to what is there, or to the window', async () => {
