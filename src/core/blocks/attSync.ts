@@ -6,7 +6,7 @@ import { sameColor } from '../model/colors.ts'
 import { copyEntity, rootOf } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
-import type { AttributeText, Block, InsertEntity } from '../model/types.ts'
+import type { AttributeText, Block, InsertEntity, Point } from '../model/types.ts'
 import { isSample } from '../symbols/samples.ts'
 import {
   type AttributeDefinitionEntity,
@@ -18,11 +18,13 @@ import {
 
 /** A definition before it was edited. */
 export interface FormerBlock {
-  block: Block
+  base: Point
+  /** Those that INSERTs had a text for, in their order. */
+  definitions: readonly AttributeDefinitionEntity[]
   /** What the attributes of the edited definition were in it; new ones are missing. */
   attributes: ReadonlyMap<AttributeDefinitionEntity, FormerAttribute>
   /** The INSERTs as they were then, by what earlier saves of the edit made of them. */
-  inserts: WeakMap<InsertEntity, InsertEntity>
+  inserts: Map<InsertEntity, InsertEntity>
 }
 
 interface FormerAttribute {
@@ -60,7 +62,7 @@ export function syncAttribs(
   const source = former?.inserts.get(insert) ?? insert
   const definitions = attdefsOf(block).filter(hasAttribute)
   const held = heldBy(source.attribs ?? [], definitions, former)
-  const [before, after] = [former?.block ?? block, block].map((one) => insertMatrix(insert, one))
+  const [before, after] = [former ?? block, block].map((one) => insertMatrix(insert, one))
   const fresh = newAttributes(insert, block).map((attribute, i) => {
     const definition = definitions[i]
     const old = held.get(definition)
@@ -92,7 +94,7 @@ function heldBy(
   former?: FormerBlock,
 ): HeldAttributes {
   if (!former) return pairedByTag(attributes, definitions)
-  const heldBefore = pairedByTag(attributes, attdefsOf(former.block).filter(hasAttribute))
+  const heldBefore = pairedByTag(attributes, former.definitions)
   const held = new Map<AttributeDefinitionEntity, AttributeText>()
   for (const [definition, { was }] of former.attributes) {
     const attribute = heldBefore.get(was)

@@ -11,7 +11,7 @@ import { isSameName, nameKey } from '../model/names.ts'
 import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
-import { attdefsOf, isAttributeDefinition } from './attributes.ts'
+import { attdefsOf, hasAttribute, isAttributeDefinition } from './attributes.ts'
 import { attSyncTx, type FormerBlock, formerAttribute } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
@@ -102,7 +102,7 @@ export function openBlockEdit(doc: Document, name: string, s: Session | null = n
   })
   const session = new Session(copy, { tableSession: s, local: [state] })
   const known = new Set(root.blocks.keys())
-  return { name, block, doc: copy, session, state, opened: block, inserts: new WeakMap(), known }
+  return { name, block, doc: copy, session, state, opened: block, inserts: new Map(), known }
 }
 
 /** What an entity of the working copy was when the block was opened. */
@@ -117,7 +117,8 @@ function formerBlock(edit: BlockEdit, block: Block): FormerBlock {
       ? [[entity, formerAttribute(was, entity)] as const]
       : []
   })
-  return { block: edit.opened, attributes: new Map(pairs), inserts: edit.inserts }
+  const definitions = attdefsOf(edit.opened).filter(hasAttribute)
+  return { base: edit.opened.base, definitions, attributes: new Map(pairs), inserts: edit.inserts }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
