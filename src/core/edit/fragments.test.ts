@@ -374,7 +374,7 @@ test('between inches and millimetres dimensions get no more decimals with each w
 test('in other units, new dimensions look like those that came along, and all comes back as it was', () => {
   const plan = newDocument()
   plan.units = 4
-  plan.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMSCALE: 100 }]])
+  plan.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMSCALE: 100, DIMADEC: -1 }]])
   const leader = { ...makeLeader([at(0), at(2000)]), style: 'Plan' }
   createDimension(plan, { kind: 'aligned', p1: at(0), p2: at(12500), at: at(0, 900) }, 'Plan')
   addEntity(plan, { ...leader })
@@ -400,6 +400,9 @@ test('in other units, new dimensions look like those that came along, and all co
   const ends = { p1: at(0), p2: at(3), at: at(1) }
   const added = createDimension(site.doc, { kind: 'aligned', ...ends }, 'Plan')
   expect(look(site.doc, [added, copies[0][1]])).toEqual(['3', 0.25, 0.25])
+  const corner = { vertex: at(0), p1: at(3), p2: at(0, 3), at: at(2, 2) }
+  const angle = createDimension(site.doc, { kind: 'angular3', ...corner }, 'Plan')
+  expect(angle.dimText).toBe('90,00°')
   const known = ({ blocks, dimStyles }: Document) =>
     structuredClone([[...blocks.keys()].filter((name) => !isDimensionBlock(name)), dimStyles])
   expect(known(site.doc)[0]).toEqual(['NOTE', '*U1'])

@@ -47,16 +47,14 @@ export function withUsedStyles(source: Document, scale: number): Document {
     if (!used.has(nameKey(name))) continue
     dimStyles.set(name, scale === 1 ? style : readable(inOtherUnits(style, scale)))
   }
-  // Where the dimension style has no scale, its text is as high on paper as the text style says.
-  const onPaper = new Set(
-    [...dimStyles.values()].map((style) =>
-      hasScale(style) ? '' : nameKey(textOf(style, 'DIMTXSTY') ?? ''),
-    ),
-  )
+  // Where a dimension style has no scale, its texts are as high on paper as their style says.
+  const onPaper = [...dimStyles.values()]
+    .filter((style) => !hasScale(style))
+    .map((style) => nameKey(textOf(style, 'DIMTXSTY') ?? ''))
   const textStyles = new Map(source.textStyles)
   for (const [name, style] of textStyles) {
-    if (!onPaper.has(nameKey(name)))
-      textStyles.set(name, { ...style, height: style.height * scale })
+    if (onPaper.includes(nameKey(name))) continue
+    textStyles.set(name, { ...style, height: style.height * scale })
   }
   return { ...source, dimStyles, textStyles }
 }
@@ -102,9 +100,7 @@ export function pastedDimension(
     scale === 1
       ? withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
       : inOtherUnits(style, scale, isAnew)
-  const { DIMDEC, DIMLFAC } = style
-  if (isAngle(e.def)) Object.assign(wanted, { DIMDEC, DIMLFAC })
-  else if (isAnew) wanted.DIMDEC = decimalsBeside(here, style, scale, e.measurement)
+  if (isAnew) wanted.DIMDEC = decimalsBeside(here, style, scale, e.measurement)
   const dimOverrides = ownVariables(e, wanted, here)
   // Its text style may have another height for itself here.
   if (scale !== 1 && fixedTextHeight(doc, wanted))
@@ -161,8 +157,11 @@ function inOtherUnits(
   isAnew = isPlain(style),
 ): DimensionStyle {
   const DIMSCALE = numberOf(style, 'DIMSCALE', 1) * scale
-  if (isAnew) return { ...style, DIMSCALE, DIMDEC: decimalsIn(style, scale) }
-  return { ...style, DIMSCALE, DIMLFAC: (numberOf(style, 'DIMLFAC', 1) || 1) / scale }
+  if (!isAnew) return { ...style, DIMSCALE, DIMLFAC: (numberOf(style, 'DIMLFAC', 1) || 1) / scale }
+  const ofAngles = numberOf(style, 'DIMADEC', -1)
+  // Angles may have the decimals of lengths, and keep them.
+  const DIMADEC = ofAngles < 0 ? numberOf(style, 'DIMDEC', 0) : ofAngles
+  return { ...style, DIMSCALE, DIMADEC, DIMDEC: decimalsIn(style, scale) }
 }
 
 /** A metre takes three decimals more than the millimetres had, and these take three less. */
