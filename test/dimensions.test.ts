@@ -237,6 +237,24 @@ test('on a sheet, feet and inches are those of the paper, and a bare number coun
   expect(await dimensions()).toEqual(['linear 0° 100', 'linear 0° 3 15/16"', 'linear 0° 4"'])
 })
 
+test('undo takes back the second line of an angle alone, and redo gives it again, at any zoom', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }),
+    entities.makeLine({ x: 0, y: 0 }, { x: 0, y: 15 }),
+  ])
+  await hand.type('dan')
+  await hand.click([15, 0.3], [0.3, 2])
+  await hand.page.evaluate(() => {
+    const { vp } = app
+    vp.view = { ...vp.view, zoom: 80 }
+  })
+  await hand.undo()
+  expect(await hand.prompt()).toBe('DIMANGULAR  select second line')
+  await hand.redo()
+  await hand.type('5,5')
+  expect(await dimensions()).toEqual(['angular 90°'])
+})
+
 test('what was picked is asked for again when that or the object is undone', async () => {
   await hand.draw()
   for (const [tool, question] of [
