@@ -34,7 +34,7 @@ export interface PickOptions {
   onlyByLines?: boolean
 }
 
-/** Fills and notes lie over the lines that they belong to. */
+/** Fills, notes and points lie over the lines that they belong to. */
 const OVER_LINES: ReadonlySet<Entity['type']> = new Set([
   'HATCH',
   'SOLID',
@@ -43,6 +43,7 @@ const OVER_LINES: ReadonlySet<Entity['type']> = new Set([
   'DIMENSION',
   'LEADER',
   'MLEADER',
+  'POINT',
 ])
 
 /**
@@ -155,15 +156,24 @@ function distanceNear(
     if (e.type === 'MTEXT') return frameDistance(mtextCorners(e, index.doc), p)
     const near = around(p, tol)
     if (onlyByLines && isFill(e)) return distanceToOutline(index, e, p, near)
-    if (isLargeInsert(index, e)) return distanceToContent(index, e, p, tol)
-    const texts = textsNear(index, e, near).map((frame) => frameDistance(frame, p))
+    // The texts of a block are notes, too.
+    const withTexts = !onlyByLines || e.type !== 'INSERT'
+    if (isLargeInsert(index, e)) return distanceToContent(index, e, p, tol, withTexts)
+    const frames = withTexts ? textsNear(index, e, near) : []
+    const texts = frames.map((frame) => frameDistance(frame, p))
     return Math.min(outlineDistance(index, e, p, near), ...texts)
   } catch {
     return Infinity
   }
 }
 
-function distanceToContent(index: SpatialIndex, e: InsertEntity, p: Point, tol: number): number {
+function distanceToContent(
+  index: SpatialIndex,
+  e: InsertEntity,
+  p: Point,
+  tol: number,
+  withTexts: boolean,
+): number {
   let least = Infinity
   const isHit = (distance: number) => {
     least = Math.min(least, distance)
@@ -171,7 +181,7 @@ function distanceToContent(index: SpatialIndex, e: InsertEntity, p: Point, tol: 
   }
   showNear(index, e, around(p, tol), {
     line: (points) => isHit(distanceToLine(points, p)),
-    text: (corners) => isHit(frameDistance(corners, p)),
+    text: (corners) => withTexts && isHit(frameDistance(corners, p)),
   })
   return least
 }
