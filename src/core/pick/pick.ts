@@ -34,16 +34,16 @@ export interface PickOptions {
   onlyByLines?: boolean
 }
 
-/** Fills, notes and points lie over the lines that they belong to. */
-const OVER_LINES: ReadonlySet<Entity['type']> = new Set([
-  'HATCH',
-  'SOLID',
-  'TEXT',
-  'MTEXT',
-  'DIMENSION',
-  'LEADER',
-  'MLEADER',
-  'POINT',
+/** What work on lines can take: all else may lie over it, and would only be refused. */
+const LINES: ReadonlySet<Entity['type']> = new Set([
+  'LINE',
+  'XLINE',
+  'RAY',
+  'CIRCLE',
+  'ARC',
+  'ELLIPSE',
+  'LWPOLYLINE',
+  'SPLINE',
 ])
 
 /**
@@ -62,9 +62,9 @@ export function pickEntity(
   const isLeftOut = (entity: Entity) =>
     !!exclude?.has(entity.id) || (!!skipLocked && isLocked(index.doc, entity))
   if (!onlyByLines) return pickAmong(index, p, tol, isLeftOut, false)
-  const pickFrom = (areOver: boolean) =>
-    pickAmong(index, p, tol, (e) => OVER_LINES.has(e.type) !== areOver || isLeftOut(e), true)
-  return pickFrom(false) ?? pickFrom(true)
+  const pickFrom = (areLines: boolean) =>
+    pickAmong(index, p, tol, (e) => LINES.has(e.type) !== areLines || isLeftOut(e), true)
+  return pickFrom(true) ?? pickFrom(false)
 }
 
 function pickAmong(
@@ -156,24 +156,15 @@ function distanceNear(
     if (e.type === 'MTEXT') return frameDistance(mtextCorners(e, index.doc), p)
     const near = around(p, tol)
     if (onlyByLines && isFill(e)) return distanceToOutline(index, e, p, near)
-    // The texts of a block are notes, too.
-    const withTexts = !onlyByLines || e.type !== 'INSERT'
-    if (isLargeInsert(index, e)) return distanceToContent(index, e, p, tol, withTexts)
-    const frames = withTexts ? textsNear(index, e, near) : []
-    const texts = frames.map((frame) => frameDistance(frame, p))
+    if (isLargeInsert(index, e)) return distanceToContent(index, e, p, tol)
+    const texts = textsNear(index, e, near).map((frame) => frameDistance(frame, p))
     return Math.min(outlineDistance(index, e, p, near), ...texts)
   } catch {
     return Infinity
   }
 }
 
-function distanceToContent(
-  index: SpatialIndex,
-  e: InsertEntity,
-  p: Point,
-  tol: number,
-  withTexts: boolean,
-): number {
+function distanceToContent(index: SpatialIndex, e: InsertEntity, p: Point, tol: number): number {
   let least = Infinity
   const isHit = (distance: number) => {
     least = Math.min(least, distance)
@@ -181,7 +172,7 @@ function distanceToContent(
   }
   showNear(index, e, around(p, tol), {
     line: (points) => isHit(distanceToLine(points, p)),
-    text: (corners) => withTexts && isHit(frameDistance(corners, p)),
+    text: (corners) => isHit(frameDistance(corners, p)),
   })
   return least
 }
