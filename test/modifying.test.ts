@@ -80,7 +80,8 @@ test('undo takes back what was chosen for a command, and nothing drawn before', 
   }
   expect(await count()).toBeUndefined()
   // Or the one object that it is about, but first what was done with that.
-  for (const entries of [['f'], ['div'], ['br'], ['ma'], ['str'], ['pe'], ['xl', 'o', '2']]) {
+  const about = ['f', 'div', 'br', 'ma', 'str', 'pe', 'xl o 2', 'dan', 'dli ', 'mea n']
+  for (const entries of about.map((typed) => typed.split(' '))) {
     await hand.type(...entries)
     const asked = await hand.prompt()
     if (entries[0] === 'str') await hand.drag([6, 1], [4, -1])
