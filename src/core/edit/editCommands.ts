@@ -7,6 +7,7 @@ import { isDimensionBlock } from '../dimension/blockNames.ts'
 import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
+import { numberOf } from '../dimension/variables.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
@@ -15,7 +16,7 @@ import { spaceDoc } from '../layouts/spaces.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { markupData } from '../markups/metadata.ts'
-import { resolveDimStyle } from '../model/dimensionStyles.ts'
+import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
@@ -30,6 +31,7 @@ import type {
   Document,
   Entity,
   InsertEntity,
+  LeaderEntity,
   Matrix,
   MTextEntity,
   Point,
@@ -199,14 +201,22 @@ function* explodedSteps(entity: Entity, doc: Document, pictures: string[]): Step
     }
   }
   const pieces: Entity[] = []
+  const scale = entity.type === 'INSERT' ? matScale(insertMatrix(entity)) : 1
   for (const piece of yield* explodeSteps(entity, doc)) {
     if (piece.invisible) continue
+    if (piece.type === 'LEADER' && Math.abs(scale - 1) > 1e-9) scaleArrow(doc, piece, scale)
     const dimension = piece.type === 'INSERT' && dimensions.get(piece.block)
     const whole = dimension && takenOut(doc, dimension, insertMatrix(piece))
     if (whole && whole.type === 'DIMENSION') pictures.push(whole.block)
     if (pieces.push(ownPiece(whole || piece, entity)) % PIECES_PER_STEP === 0) yield
   }
   return pieces
+}
+
+/** The style gives an arrowhead its size, in whatever scale the block was shown. */
+function scaleArrow(doc: Document, leader: LeaderEntity, scale: number): void {
+  const style = withDimOverrides(resolveDimStyle(doc, leader.style), leader.dimOverrides)
+  leader.dimOverrides = { ...leader.dimOverrides, DIMASZ: numberOf(style, 'DIMASZ', 0) * scale }
 }
 
 /**
