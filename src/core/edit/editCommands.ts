@@ -15,6 +15,7 @@ import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
+import { markupData } from '../markups/metadata.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
@@ -420,8 +421,11 @@ export function setText(
     copy.attach = attach!
   }
   const isEmptied = patch.text !== undefined && isZeroOrEmpty(copy)
+  const markup = isEmptied && markupData(copy)
+  // Only its comment is gone: it stays in the lists, and in the drawing as its number.
+  if (markup) copy.text = String(markup.no)
   s.transact('Edit text', (tx) => {
-    if (isEmptied) tx.remove([id])
+    if (isEmptied && !markup) tx.remove([id])
     else tx.replace(copy)
   })
   return true
