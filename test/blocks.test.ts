@@ -297,6 +297,30 @@ test('XCLIP keeps the boundary in the coordinates of each block', async () => {
   expect(await hand.toast()).toBe('XCLIP: no clipping boundary on the selected blocks.')
 })
 
+test('undo leads XCLIP back to its blocks and BLOCK to its dialog, and undoes nothing drawn', async () => {
+  await door()
+  await hand.type('xc')
+  await hand.click([5, 0])
+  await hand.type('', '', 'p', '0,0')
+  const prompts: string[] = []
+  for (let steps = 0; steps < 2; steps++) {
+    await hand.undo()
+    prompts.push(await hand.prompt())
+  }
+  expect(prompts).toEqual([
+    'XCLIP  Specify first point:',
+    'XCLIP  select objects (0 selected, Enter = done)',
+  ])
+  await hand.press('Escape')
+  await hand.click([5, 0])
+  await hand.type('b')
+  await answer('Pick point', { Name: 'WALL' })
+  await hand.undo()
+  await answer('OK')
+  expect(await hand.toast()).toBe('Block "WALL" defined (1 objects)')
+  expect(await hand.steps()).toEqual(['Block', 'Block'])
+})
+
 test('a named view of the model is not shown on a block, nor turns the drawing from there', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 0, y: 0 }, 5)])
   await hand.page.evaluate(() => {

@@ -108,6 +108,11 @@ test('what is copied without a base point lands where the user clicks, in units 
     .poll(message)
     .toMatch(/scaled ×25.4 from Inches to Millimetres; linetype scale here is 1: LTSCALE 25.4 /)
   expect((await hand.objects())[0]).toBe('LINE 258,7 4,134')
+  // What stays so is told once.
+  await keys('Control', 'v')
+  await expect.poll(() => hand.prompt()).toMatch(/^PASTECLIP/)
+  await hand.click([4, 9])
+  await expect.poll(message).toMatch(/scaled ×25.4 from Inches to Millimetres$/)
 })
 
 test('with GSNAP on, a copy comes to lie on the grid as its source does', async () => {

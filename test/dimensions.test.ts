@@ -226,7 +226,7 @@ test('on a sheet, feet and inches are those of the paper, and a bare number coun
   expect(await dimensions()).toEqual(['linear 0° 100', 'linear 0° 3 15/16"', 'linear 0° 4"'])
 })
 
-test('what was picked and then undone is asked for again', async () => {
+test('what was picked is asked for again when that or the object is undone', async () => {
   await hand.draw()
   for (const [tool, question] of [
     ['dra', 'DIMRADIUS  select arc or circle'],
@@ -237,8 +237,13 @@ test('what was picked and then undone is asked for again', async () => {
     if ((await hand.prompt()) !== question) await hand.press('Escape')
     await hand.type(tool)
     await hand.click([5, 0])
-    expect(await hand.prompt()).not.toBe(question)
+    const next = await hand.prompt()
+    expect(next).not.toBe(question)
     await hand.undo()
+    expect([await hand.prompt(), await hand.objects()]).toEqual([question, ['CIRCLE 0,0 r5']])
+    await hand.redo()
+    expect(await hand.prompt()).toBe(next)
+    await hand.page.evaluate(() => app.session.undo())
     expect(await hand.prompt()).toBe(question)
     await hand.press('Escape')
     expect(await hand.objects()).toEqual([])

@@ -131,6 +131,27 @@ test('"@" counts from the last point given, whichever command that was for', asy
   expect(await hand.objects()).toContain('CIRCLE 35,15 r2.5')
 })
 
+test('a point has no scale to fit: it comes to the middle, and what lies around it in reach', async () => {
+  await hand.draw()
+  await hand.type('po', '30,20')
+  await hand.press('Escape')
+  const view = () =>
+    hand.page.evaluate(() => {
+      const { cx, cy, zoom } = app.vp.view
+      return [cx, cy, Number(zoom.toFixed(6))]
+    })
+  await hand.type('z', '0.01x')
+  expect((await view())[2]).toBe(0.1)
+  await hand.type('z', 'e')
+  expect(await view()).toEqual([30, 20, 1])
+  await hand.type('l', '0,0', '50000,9000', '', 'z', 'e')
+  await hand.page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
+  await hand.type('z', 'o')
+  expect(await view()).toEqual([30, 20, 1])
+  await hand.type('z', '20x', 'z', 'o')
+  expect(await view()).toEqual([30, 20, 20])
+})
+
 test('a comma is a decimal one where only a size is asked, and parts a point elsewhere', async () => {
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 40, y: 0 })])
   await hand.type('do', '1,5', '2,5', '20,20', '', 'xl', 'a', '22,5', '0,5', '')

@@ -80,7 +80,8 @@ test('undo takes back what was chosen for a command, and nothing drawn before', 
   }
   expect(await count()).toBeUndefined()
   // Or the one object that it is about, but first what was done with that.
-  for (const entries of [['f'], ['div'], ['br'], ['ma'], ['str'], ['pe'], ['xl', 'o', '2']]) {
+  const about = ['f', 'div', 'br', 'ma', 'str', 'pe', 'xl o 2', 'dan', 'dli ', 'mea n']
+  for (const entries of about.map((typed) => typed.split(' '))) {
     await hand.type(...entries)
     const asked = await hand.prompt()
     if (entries[0] === 'str') await hand.drag([6, 1], [4, -1])
@@ -418,6 +419,30 @@ test('a hatch over the lines that bound it keeps no command from them', async ()
     'HATCH',
     'CLOSED -2,-2 22,-2 22,12 -2,12',
   ])
+})
+
+test('a colour is no line, and hides none from the commands that need lines', async () => {
+  await hand.draw(() => {
+    const { vertices } = entities.makeRect({ x: 0, y: 0 }, { x: 20, y: 10 })
+    const fill = entities.makeHatch([{ pts: vertices, closed: true }])
+    return [entities.makePolyline(vertices, true), fill]
+  })
+  await hand.type('pe')
+  await hand.click([0, 5])
+  expect(await hand.prompt()).toMatch('PEDIT  enter an option [Open/')
+  await hand.press('Enter')
+  await hand.type('f')
+  await hand.click([10, 5])
+  expect(await hand.prompt()).toMatch('select first object')
+  await hand.press('Escape')
+  // What a window chose is taken out again by its colour, though.
+  await hand.type('j')
+  await hand.drag([-1, -1], [21, 11])
+  await hand.page.keyboard.down('Shift')
+  await hand.click([10, 5])
+  await hand.page.keyboard.up('Shift')
+  expect(await hand.prompt()).toBe('JOIN  select objects (1 selected, Enter = done)')
+  await hand.press('Escape')
 })
 
 test('TRIM and EXTEND work between all other objects, and say when there is nothing to do', async () => {

@@ -481,3 +481,25 @@ test('Ctrl+S takes a text in and saves the drawing with it, and the typing goes 
   await press('Control', 'Enter')
   expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One two three four'])
 })
+
+test('a text that is emptied goes in one step, and comes back with what is typed after a save', async () => {
+  const { page } = board
+  const empty = async () => {
+    await openText('One')
+    await press('Control', 'a')
+    await press('Delete')
+  }
+  await empty()
+  await press('Control', 'Enter')
+  expect([await board.objects(), await board.steps()]).toEqual([[], ['Edit text']])
+  await board.undo()
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 One'])
+
+  await empty()
+  await page.evaluate(() => app.handOver('save'))
+  expect(await board.objects()).toEqual([])
+  await page.keyboard.type('Two')
+  await press('Control', 'Enter')
+  expect(await board.objects()).toEqual(['MTEXT 0,20 h2 Two'])
+  expect(await page.evaluate(() => app.doc.entities[0])).toMatchObject({ width: 30 })
+})

@@ -166,6 +166,8 @@ test('a picked window is plotted at a scale with a loaded pen table; what is ref
   await hand.type('pdf')
   await dialog('Plot to PDF')
   await button('Pick window…')
+  await hand.click([0, 0])
+  await hand.undo()
   await hand.click([-5, -5], [-5, 9], [25, 15])
   await dialog('Window: (-5, -5) to (25, 15)')
 

@@ -106,6 +106,17 @@ test('a file beside the drawing never stands for another one of its name', async
   await expect.poll(shown).toEqual(meant)
 })
 
+test('a file that stands in for one on another server is named as such', async () => {
+  const { page } = shared()
+  await save('sent/site.dxf', drawing())
+  await open(await save('sent/wires.dxf', drawing('\\\\archive\\jobs\\site.dxf')))
+  await expect.poll(() => page.evaluate(() => app.file.name)).toBe('wires.dxf')
+  expect(await text()).toBe('')
+  await page.keyboard.type('xref\n')
+  await expect.poll(text).toContain('Its path leads to \\\\archive\\jobs;')
+  await answer('Close')
+})
+
 test('a reference is loaded when something places it, and not asked about before', async () => {
   const { page } = shared()
   const file = await save('old/erased.dxf', drawing())

@@ -18,6 +18,7 @@ import {
 } from '../../src/core/compare/drawing/statusLayers.ts'
 import { type ChangedPair, defaultTolerance } from '../../src/core/compare/features.ts'
 import type { Cluster } from '../../src/core/compare/result.ts'
+import { givesScale } from '../../src/core/geometry/boxes.ts'
 import type { ChangeInfo } from '../../src/core/model/session.ts'
 import { runSliced } from '../../src/core/model/steps.ts'
 import type { Box, Document } from '../../src/core/model/types.ts'
@@ -246,7 +247,9 @@ export class ComparePanel {
     if (!cluster) return
     this.current = index
     while (this.listed <= index) this.more()
-    if (cluster.mark) this.zoomBeside(cluster.mark)
+    const { box, mark } = cluster
+    // Around a point, the rectangle is too small to be seen.
+    if (mark) this.zoomBeside(givesScale(box) ? mark : box)
     this.showPosition()
   }
 

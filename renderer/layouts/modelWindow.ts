@@ -8,6 +8,7 @@ import {
   type ViewportView,
   viewportView,
 } from '../../src/core/edit/editCommands.ts'
+import { givesScale } from '../../src/core/geometry/boxes.ts'
 import { vpFrozen } from '../../src/core/layouts/frozenLayers.ts'
 import {
   modelViewThrough,
@@ -116,7 +117,7 @@ export class ModelWindow implements ModelSpace {
     if (sheetWindow.locked) return false
     const { cx, cy, zoom } = fitView(box, sheetWindow.width, sheetWindow.height, margin)
     sheetWindow.viewCenter = { x: cx, y: cy }
-    sheetWindow.viewHeight = sheetWindow.height / zoom
+    if (givesScale(box)) sheetWindow.viewHeight = sheetWindow.height / zoom
     this.notePending()
     this.show()
     return true

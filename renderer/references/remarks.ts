@@ -1,7 +1,7 @@
 /** What is wrong with a drawing's references, in plain words and with what helps. */
 import { codeOf } from '../../src/core/model/errors.ts'
 import type { Document, ExternalReference, LackingReference } from '../../src/core/model/types.ts'
-import { folderOf, lastName } from '../../src/core/xref/paths.ts'
+import { folderOf, lastName, samePath } from '../../src/core/xref/paths.ts'
 import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import { type DocState, homePath } from '../app/docState.ts'
 import { listed } from '../app/opening/openingNotes.ts'
@@ -90,6 +90,15 @@ export function unsavedRemark(
   const { name, format } = tab.file
   const unsaved = `${name} is open with unsaved changes. Save it, and Reload shows them here.`
   return format === 'dwg' ? `${unsaved} If it is saved as a DXF, Browse… chooses that.` : unsaved
+}
+
+/** No server is asked for a file while one of its name lies beside the drawing, which may be another. */
+export function standInRemark({ path, block }: XrefRow, drawing: string | null): string {
+  const { status, resolved } = block.xref
+  if (status !== 'loaded' || !resolved || !drawing || !/^[\\/]{2}/.test(path)) return ''
+  const home = folderOf(drawing)
+  if (!samePath(folderOf(resolved), home) || samePath(folderOf(path), home)) return ''
+  return `${lastName(path)} is shown from the folder of this drawing. Its path leads to ${folderOf(path)}; if that one is meant, Browse… chooses it.`
 }
 
 interface FileChange {

@@ -3,7 +3,7 @@ import { listXrefs, type XrefRow } from '../../src/core/xref/records.ts'
 import type { App } from '../app/app.ts'
 import { type DocState, homePath } from '../app/docState.ts'
 import { el, modal, tableHead, toast } from '../dialogs/kit.ts'
-import { changeOf, dashRemark, remarksOn, unsavedRemark } from './remarks.ts'
+import { changeOf, dashRemark, remarksOn, standInRemark, unsavedRemark } from './remarks.ts'
 import {
   browseReference,
   type ReferencingDrawing,
@@ -76,7 +76,7 @@ class XrefPanel {
     const { xref } = row.block
     const dashes = xref.status === 'loaded' && dashRemark(xref, doc, row.scales)
     const unsaved = unsavedRemark(row, this.app.tabs)
-    const others = [dashes, unsaved].filter((text) => !!text)
+    const others = [standInRemark(row, path), dashes, unsaved].filter((text) => !!text)
     return [...remarksOn(row, path), ...others.map((text) => `${row.name}: ${text}`)]
   }
 

@@ -276,9 +276,9 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   const references = homePath(app.active) ? [] : pasted.references
   const notes = pasteNotes({ ...pasted, references }, fragment.units, options.units ?? 0)
   notes.push(...hiddenNotes(app, pasted))
-  const dashes = dashNote(fragment, pasted.scale, app.fileDoc)
-  if (dashes) notes.push(dashes)
-  notes.push(...fontNotes(fragment, app.fileDoc))
+  const { fileDoc } = app
+  const looks = [...dashNotes(fragment, pasted.scale, fileDoc), ...fontNotes(fragment, fileDoc)]
+  notes.push(...looks.filter((note) => isNew(note, fileDoc)))
   if (options.asBlock) notes.push(...unlistedMarkups(fragment.entities))
   const done = `${pasted.entities.length} object(s) pasted`
   const losses = [...pasted.notes]
@@ -355,13 +355,23 @@ function hiddenNotes({ vp, doc }: AppHost, { block, entities }: PasteResult): st
   return [`${hidden.length} can't be seen, as their layers are off or frozen here${names}`]
 }
 
-/** Dashes may be too long or too short to be seen at another scale; null when they look as they did. */
-function dashNote(fragment: Document, scale: number, { header }: Document): string | null {
-  if (![...fragment.linetypes.values()].some(({ pattern }) => pattern.length > 0)) return null
+const told = new WeakMap<Document, Set<string>>()
+
+/** How the same drawings differ is told with the first paste only. */
+function isNew(note: string, doc: Document): boolean {
+  const known = told.get(doc) ?? new Set()
+  if (known.has(note)) return false
+  told.set(doc, known.add(note))
+  return true
+}
+
+/** Dashes may be too long or too short to be seen at another scale. */
+function dashNotes(fragment: Document, scale: number, { header }: Document): string[] {
+  if (![...fragment.linetypes.values()].some(({ pattern }) => pattern.length > 0)) return []
   const own = header.ltscale || 1
   const wanted = Number(((fragment.header.ltscale || 1) * scale).toPrecision(6))
-  if (Math.abs(wanted - own) <= 1e-5 * own) return null
-  return `linetype scale here is ${own}: LTSCALE ${wanted} shows the dashes as they were`
+  if (Math.abs(wanted - own) <= 1e-5 * own) return []
+  return [`linetype scale here is ${own}: LTSCALE ${wanted} shows the dashes as they were`]
 }
 
 /** Texts that look different here, since the drawing has their style with another font. */

@@ -61,7 +61,11 @@ export function setGrid(app: AppHost, patch: GridPatch): void {
   set('grid', on)
   if (paper) set('gridPaperSpacing', spacing)
   else if (spacing !== undefined) {
-    setModelSpacing(app.fileDoc, spacing)
+    // All else that is set here belongs to the program. A new drawing without objects has nothing to lose.
+    if (setModelSpacing(app.fileDoc, spacing) && !isBlankTab(app.active)) {
+      app.active.session.viewTouched = true
+      app.updateTitle()
+    }
     // What is right for a plan may span all of a new drawing.
     if (spacing * STEPS_IN_WINDOW <= app.vp.view.height) set('gridSpacing', spacing)
   }

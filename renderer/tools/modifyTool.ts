@@ -63,7 +63,8 @@ export class Selector {
     const { start, vp } = this
     this.drop()
     if (!start) return false
-    const found = idsAt(vp, start, ev, this.picking)
+    // A window may have chosen more than lines.
+    const found = idsAt(vp, start, ev, ev.shiftKey ? {} : this.picking)
     if (!found.length) {
       if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
       return true
@@ -121,7 +122,7 @@ export abstract class ModifyTool extends Tool {
 
   /** The objects are known. May finish the command at once with `done`. */
   protected abstract begin(): void
-  /** Clears what the running command holds; with it, Escape and undo go back to choosing objects. */
+  /** Clears what the running command holds; with it, Escape goes back to choosing objects, as undo always does. */
   protected reset?(): void
 
   /** An undo or a layer that takes all the chosen objects away leads back to choosing. */
@@ -175,7 +176,7 @@ export abstract class ModifyTool extends Tool {
 
   override key(ev: ToolKey): boolean {
     if (ev.key === 'Escape') {
-      if (this.chooseAgain()) this.vp.setSelection([])
+      if (this.reset && this.chooseAgain()) this.vp.setSelection([])
       else this.cancel()
       return true
     }
@@ -185,8 +186,8 @@ export abstract class ModifyTool extends Tool {
   }
 
   override chooseAgain(): boolean {
-    if (this.phase !== 'go' || !this.reset) return false
-    this.reset()
+    if (this.phase !== 'go') return false
+    this.reset?.()
     this.isGoing = false
     return true
   }

@@ -5,7 +5,8 @@
 import { boxBetween } from '../../src/core/geometry/boxes.ts'
 import type { Box, Point } from '../../src/core/model/types.ts'
 import type { AppHost, ToolContract } from '../app/host.ts'
-import type { Painter } from '../viewport/types.ts'
+import type { Viewport } from '../viewport/viewport.ts'
+import { previewStroke, strokePoints, takeLastPoint } from './tool.ts'
 
 const PICK = 'pickpoint'
 
@@ -16,7 +17,7 @@ export function pickPoint(
   picked: (p: Point) => void,
   ended?: () => void,
 ): void {
-  ask(app, { prompt, picked, ended, tracks: true })
+  ask(app, { prompts: [prompt], picked: ([p]) => picked(p), ended, tracks: true })
 }
 
 /** Corners nearer than this span nothing. */
@@ -32,69 +33,76 @@ export function pickBox(
   insists = false,
 ): Promise<Box | null> {
   return new Promise((resolve) => {
-    const ended = () => resolve(null)
-    const second = (a: Point) => {
-      const spans = (b: Point) => Math.abs(a.x - b.x) > SAME && Math.abs(a.y - b.y) > SAME
-      const draw: Painter = (ctx, _view, vp) => {
-        const b = vp.cursor
-        // Its edges lie along the axes of the drawing, however the view is turned.
-        const corners = [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }].map((p) => vp.toScreen(p))
-        ctx.strokeStyle = vp.inkColor
-        ctx.setLineDash([4, 3])
-        ctx.beginPath()
-        for (const { x, y } of corners) ctx.lineTo(x, y)
-        ctx.closePath()
-        ctx.stroke()
-      }
-      const picked = (b: Point) => resolve(spans(b) ? boxBetween(a, b) : null)
-      const accepts = insists ? spans : undefined
-      ask(app, { prompt: prompts[1], picked, ended, accepts, draw, from: a })
-    }
-    ask(app, { prompt: prompts[0], picked: second, ended })
+    const spans = ([a, b]: readonly Point[]) =>
+      Math.abs(a.x - b.x) > SAME && Math.abs(a.y - b.y) > SAME
+    ask(app, {
+      prompts,
+      picked: (corners) => resolve(spans(corners) ? boxBetween(corners[0], corners[1]) : null),
+      ended: () => resolve(null),
+      accepts: insists ? spans : undefined,
+    })
   })
 }
 
+/** Its edges lie along the axes of the drawing, however the view is turned. */
+function drawBox(ctx: CanvasRenderingContext2D, vp: Viewport, a: Point, b: Point): void {
+  previewStroke(ctx, vp)
+  strokePoints(ctx, vp, [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }], true)
+}
+
 interface Question {
-  prompt: string
-  picked(p: Point): void
-  /** Told when no point comes. */
+  /** For each point. */
+  prompts: readonly string[]
+  picked(points: readonly Point[]): void
+  /** Told when they don't come. */
   ended?(): void
-  /** Other points are passed over. */
-  accepts?(p: Point): boolean
-  draw?: Painter
+  /** A last point that makes others of them is passed over. */
+  accepts?(points: readonly Point[]): boolean
   /** As with a tool that draws, grid snap applies. */
   tracks?: boolean
-  /** The first corner, when the point sought is the opposite one. */
-  from?: Point
 }
 
 function ask(
   app: AppHost,
-  { prompt, picked, ended, accepts = () => true, draw, tracks, from }: Question,
+  { prompts, picked, ended, accepts = () => true, tracks }: Question,
 ): void {
   if (app.toolId === PICK) app.tool?.cancel?.()
   const tool = app.toolId ?? 'select'
-  const { lastTool } = app
+  const { lastTool, vp } = app
+  const points: Point[] = []
   let isOver = false
 
-  const end = (p: Point | null) => {
-    if (isOver || (p && !accepts(p))) return
+  const end = (isAnswered: boolean) => {
+    if (isOver) return
     isOver = true
     app.resumeTool(tool)
     app.lastTool = lastTool
-    if (p) picked({ x: p.x, y: p.y })
+    if (isAnswered) picked(points)
     else ended?.()
   }
+  const take = ({ x, y }: Point) => {
+    const all = [...points, { x, y }]
+    const isLast = all.length === prompts.length
+    if (isLast && !accepts(all)) return
+    points.push({ x, y })
+    vp.lastPoint = { x, y }
+    if (isLast) end(true)
+  }
   const pick: ToolContract = {
-    prompt,
+    get prompt() {
+      return prompts[points.length]
+    },
     withSelected: 'leaves',
     tracks,
-    seeksCorner: from !== undefined,
+    get seeksCorner() {
+      return points.length > 0
+    },
     followsDialog: true,
     activate() {
       if (!isOver) {
-        if (draw) app.vp.preview = draw
-        if (from) app.vp.lastPoint = from
+        vp.preview = (ctx) => {
+          if (points.length) drawBox(ctx, vp, points[0], vp.cursor)
+        }
         return
       }
       // Another drawing or space came to the front: the question was about the one before.
@@ -102,22 +110,23 @@ function ask(
       app.lastTool = lastTool
     },
     deactivate() {
-      app.vp.lastPoint = null
+      vp.lastPoint = null
       if (isOver) return
       isOver = true
       app.lastTool = lastTool
       ended?.()
     },
-    cancel: () => end(null),
-    click: (p) => end(p),
+    cancel: () => end(false),
+    click: take,
     up(p, { dragged }) {
       if (dragged) return
-      app.vp.givenPoint = p
-      end(p)
+      vp.givenPoint = p
+      take(p)
     },
-    rightClick: () => end(null),
+    takeBack: () => takeLastPoint(vp, points),
+    rightClick: () => end(false),
     key({ key }) {
-      if (key === 'Escape') end(null)
+      if (key === 'Escape') end(false)
       return key === 'Escape' || key === 'Enter'
     },
   }

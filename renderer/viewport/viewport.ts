@@ -2,7 +2,7 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-import { boxBetween, boxInside, longerSide } from '../../src/core/geometry/boxes.ts'
+import { boxBetween, boxInside, givesScale, longerSide } from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
@@ -70,6 +70,8 @@ import type { Painter, ViewportSettings } from './types.ts'
 const SNAP_PX = 12
 export const PICK_PX = 6
 export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
+/** Pixels to a unit where there is nothing to fit. */
+const NEW_ZOOM = 1
 /** Left free on every side of what is fitted. */
 const FIT_MARGIN = 0.04
 /** More changed entities than this are looked for by going through all. */
@@ -127,7 +129,7 @@ export interface ModelSpace {
 export class Viewport {
   readonly canvas: HTMLCanvasElement
   readonly ctx: CanvasRenderingContext2D
-  view: DisplayView = { cx: 0, cy: 0, zoom: 1, width: 800, height: 600 }
+  view: DisplayView = { cx: 0, cy: 0, zoom: NEW_ZOOM, width: 800, height: 600 }
   dpr = devicePixelRatio || 1
 
   // What is shown. There is nothing here before the first `setSession`.
@@ -440,14 +442,19 @@ export class Viewport {
       return
     }
     const box = this.layout ? paperRects(this.layout).sheet : this.scene.bbox
-    const { width, height } = this.view
-    this.show(fitView(box, width, height, FIT_MARGIN, this.modelRot))
+    this.fit(box, FIT_MARGIN, NEW_ZOOM)
   }
 
   zoomBox(box: Box, margin = FIT_MARGIN): void {
     if (this.mspace?.zoomBox(box, margin)) return
+    this.fit(box, margin, Math.max(this.view.zoom, NEW_ZOOM))
+  }
+
+  /** What gives no scale, such as a point, comes to the middle with the zoom `otherwise`. */
+  private fit(box: Box | null, margin: number, otherwise: number): void {
     const { width, height } = this.view
-    this.show(fitView(box, width, height, margin, this.modelRot))
+    const view = fitView(box, width, height, margin, this.modelRot)
+    this.show(box && givesScale(box) ? view : { ...view, zoom: otherwise })
   }
 
   /** Fits the screen rectangle between two corners. */
@@ -551,19 +558,9 @@ export class Viewport {
     return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
   }
 
-  /**
-   * As `pick`, for work that needs lines. A hatch lies over the lines it was made within, and the number of a
-   * dimension over what it measures: a click there would meet those instead.
-   */
-  pickLine(p: Point, given: PickOptions = {}): Entity | null {
-    const options = { ...given, onlyByLines: true }
-    const topmost = this.pick(p, options)
-    const exclude = new Set<number>()
-    let found = topmost
-    while (found?.type === 'HATCH' || found?.type === 'DIMENSION') {
-      found = this.pick(p, { ...options, exclude: exclude.add(found.id) })
-    }
-    return found ?? topmost
+  /** For work that needs lines. */
+  pickLine(p: Point, options: PickOptions = {}): Entity | null {
+    return this.pick(p, { ...options, onlyByLines: true })
   }
 
   /** What is under a position in the window. */

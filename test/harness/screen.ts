@@ -1,5 +1,6 @@
 /** A screen that nobody sees, with what belongs to a real window: focus, a window manager, a mouse and keys. */
 import { execFile, spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
@@ -10,12 +11,14 @@ export const hasPrograms = (...names: string[]) => names.every((name) => findOnP
 
 /** For this test only; it opens its windows there. */
 export async function startScreen(size = '1600x1000'): Promise<void> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`], {
+  // Left to choose, it may take the number of a screen that is just ending, which then removes its socket.
+  const display = `:${randomInt(100, 50_000)}`
+  const server = spawn('Xvfb', [display, '-displayfd', '3', '-screen', '0', `${size}x24`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   onTestFinished(() => void server.kill())
-  const [number] = await once(server.stdio[3] as Readable, 'data')
-  vi.stubEnv('DISPLAY', `:${String(number).trim()}`)
+  await once(server.stdio[3] as Readable, 'data')
+  vi.stubEnv('DISPLAY', display)
   onTestFinished(() => void vi.unstubAllEnvs())
 }
 

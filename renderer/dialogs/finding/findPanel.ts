@@ -298,7 +298,7 @@ function searchedIn(doc: Document): Document {
 }
 
 function withSurroundings(box: Readonly<Box>): Box {
-  return widened(box, 1.5 * Math.max(longerSide(box), 1e-6))
+  return widened(box, 1.5 * longerSide(box))
 }
 
 function resultRow(result: FindResult, index: number, current: number): HTMLElement {

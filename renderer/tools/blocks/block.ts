@@ -134,6 +134,13 @@ export class BlockTool extends ModifyTool {
     return this.step !== 'dialog' && super.key(ev)
   }
 
+  /** Back to the dialog, which holds all that was given so far. */
+  override takeBack(): Point | null {
+    if (this.step !== 'base') return null
+    void this.ask()
+    return this.base
+  }
+
   protected override finishSelect(): void {
     this.ids = [...this.vp.selection]
     void this.ask()

@@ -109,10 +109,10 @@ export class DimAngularTool extends DimTool {
 
   override takeBack(): Point | null {
     const { source, picked, vp } = this
-    if (source?.kind !== 'vertex') return null
+    if (source?.kind !== 'vertex') return super.takeBack()
     const { vertex, p1, p2 } = source
     // A circle that was picked gave the vertex and the first end.
-    if (!vertex || (picked.length && !p2)) return null
+    if (!vertex || (picked.length && !p2)) return super.takeBack()
     if (p2) this.source = { kind: 'vertex', vertex, p1 }
     else this.source = p1 ? { kind: 'vertex', vertex } : { kind: 'vertex' }
     vp.lastPoint = p1 && !picked.length ? vertex : null

@@ -28,7 +28,7 @@ export class MarkTool extends PickTool {
   private readonly name: string
   private readonly label: string
   private readonly isExtended: boolean
-  private marks: { curve: Entity; lines: LineSegment[] }[] = []
+  private marks: { curve: Entity; at: Point; lines: LineSegment[] }[] = []
 
   constructor(host: AppHost, name: string, label: string, isExtended = false) {
     super(host)
@@ -56,7 +56,8 @@ export class MarkTool extends PickTool {
 
   override click(p: Point, ev?: ToolEvent): void {
     const { name, vp } = this
-    const curve = vp.pickLine(ev?.raw ?? p, TO_READ)
+    const at = ev?.raw ?? p
+    const curve = vp.pickLine(at, TO_READ)
     if (!curve) return
     const size = markSize(vp)
     if (curve.type !== 'CIRCLE' && curve.type !== 'ARC') {
@@ -65,8 +66,12 @@ export class MarkTool extends PickTool {
       this.h.toast(`${name}: DIMCEN is 0 in the current dimension style; no center mark.`)
     } else {
       const lines = dimCenterSegs(curve, this.isExtended ? -Math.abs(size) : size)
-      this.marks.push({ curve, lines })
+      this.marks.push({ curve, at, lines })
     }
+  }
+
+  override takeBack(): Point | null {
+    return this.marks.pop()?.at ?? null
   }
 
   override key({ key }: ToolKey): boolean {

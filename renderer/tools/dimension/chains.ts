@@ -64,8 +64,10 @@ export class DimChainTool extends DimTool {
       return
     }
     const entity = this.vp.pick(raw, TO_READ)
-    if (entity && baseOf(entity)) this.chain = [entity.id]
-    else this.h.toast('Select a linear, aligned or angular dimension.')
+    if (entity && baseOf(entity)) {
+      this.chain = [entity.id]
+      this.picked = [entity]
+    } else this.h.toast('Select a linear, aligned or angular dimension.')
   }
 
   private next(p: Point): DimensionDefinition | null {

@@ -98,7 +98,7 @@ export class DimJoggedTool extends DimCurveTool {
     const { at, nearer } = this
     if (at) this.at = null
     else this.nearer = null
-    return at ?? nearer
+    return at ?? nearer ?? super.takeBack()
   }
 
   /** With the cursor as the next point. */

@@ -122,6 +122,11 @@ export abstract class DimTool extends Tool {
   abstract readonly name: string
   /** What the points given so far were read from. */
   protected picked: Entity[] = []
+  /** The points that picked these, and the undo step on top at the last one. */
+  private picks: Point[] = []
+  private pickedAt = 0
+  /** Where the pointer was at such a point, which may be given again. */
+  private readonly pointers = new WeakMap<Point, Point>()
   private readonly lastOfStyle: LastOfStyle = new Map()
 
   /** The prompt after the command's name. */
@@ -144,7 +149,23 @@ export abstract class DimTool extends Tool {
 
   override click(p: Point, ev?: ToolEvent): void {
     this.checkPicked()
-    this.take(p, ev?.raw ?? p)
+    const { length } = this.picked
+    const raw = ev?.raw ?? this.pointers.get(p) ?? p
+    this.take(p, raw)
+    if (this.picked.length <= length) return
+    this.picks.push(p)
+    this.pickedAt = this.h.session.topStep
+    this.pointers.set(p, raw)
+  }
+
+  /** Asks again for the object that was picked last. */
+  override takeBack(): Point | null {
+    const { picks, pickedAt, h } = this
+    const last = picks.at(-1)
+    if (!last || h.session.topStep !== pickedAt) return null
+    this.reset()
+    for (const p of picks.slice(0, -1)) this.click(p)
+    return last
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
@@ -154,6 +175,7 @@ export abstract class DimTool extends Tool {
 
   private reset(): void {
     this.picked = []
+    this.picks = []
     this.lastOfStyle.clear()
     this.vp.lastPoint = null
     this.startOver()

@@ -73,7 +73,11 @@ export class DimLinearTool extends DimTool {
   override takeBack(): Point | null {
     const { p1, p2, picked, vp } = this
     // The ends of a line that was picked are no points given.
-    if (picked.length) return null
+    if (picked.length) {
+      const taken = super.takeBack()
+      this.isSelecting = true
+      return taken
+    }
     this.isAskingAngle = false
     if (p2) this.p2 = null
     else this.p1 = null

@@ -233,7 +233,9 @@ class MeasureGeomTool implements ToolContract {
   }
 
   takeBack(): Point | null {
-    const taken = takeLastPoint(this.vp, this.pts)
+    const { picked } = this
+    this.picked = null
+    const taken = picked?.at ?? takeLastPoint(this.vp, this.pts)
     if (taken) this.vp.requestRender()
     return taken
   }

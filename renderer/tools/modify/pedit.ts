@@ -194,8 +194,9 @@ export class PeditTool extends Tool {
   }
 
   private toOptions(): void {
-    this.wanted = 'opts'
+    // As long as objects are chosen, leaving some out is a choice, which undo takes back.
     this.vp.setSelection(this.edited().map(({ id }) => id))
+    this.wanted = 'opts'
   }
 
   override get choosesObjects(): boolean {
@@ -308,6 +309,8 @@ export class PeditTool extends Tool {
   }
 
   private join(compute: () => JoinedSet, what: string): void {
+    // What the edit leaves selected is no choice: undo takes back the edit.
+    this.wanted = 'opts'
     // Where nothing connects there is nothing to undo.
     const set = this.run(() => {
       const found = compute()

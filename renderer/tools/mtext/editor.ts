@@ -109,7 +109,7 @@ export class MTextEditor {
   private readonly app: AppHost
   /** The drawing it was opened in. */
   private readonly session: Session
-  /** The text as the drawing has it; null as long as it has none. */
+  /** The text as the drawing has it, or had it until it was emptied; null for a new one. */
   private ent: MTextEntity | null
   private readonly newAt: NewText | null
   /** As it was on opening: the text doesn't follow the drawing. */
@@ -575,12 +575,12 @@ export class MTextEditor {
       activeElement.blur()
       activeElement.focus()
     }
-    const { session, ent } = this
+    const ent = this.inDrawing()
     if (ent) {
       const changes = this.changes()
-      if (changes) setText(session, ent.id, changes)
-      this.ent = getEntity(session.doc, ent.id) as MTextEntity | null
-    } else this.ent = this.add()
+      if (changes) setText(this.session, ent.id, changes)
+      this.ent = this.inDrawing() ?? ent
+    } else this.ent = this.add() ?? this.ent
     this.stored = this.written()
   }
 
@@ -588,6 +588,12 @@ export class MTextEditor {
     if (opened !== this) return
     this.takeIn()
     this.close()
+  }
+
+  /** Null for a text that is new, or was emptied when the drawing was saved. */
+  private inDrawing(): MTextEntity | null {
+    const { session, ent } = this
+    return ent && (getEntity(session.doc, ent.id) as MTextEntity | null)
   }
 
   /** What the drawing doesn't have yet of a text that it has. */
@@ -612,16 +618,17 @@ export class MTextEditor {
     return added
   }
 
-  /** A new text, if anything is written. */
+  /** A text to add, if anything is written. */
   private made(): MTextEntity | null {
-    const { app, newAt } = this
+    const { app, ent, newAt } = this
     const { text, height, attach, p } = this.written()
-    if (!newAt || !text.replaceAll('\\P', '').trim()) return null
-    return makeMText(p, height, text, { ...app.newProps(), width: newAt.width, attach })
+    if (!text.replaceAll('\\P', '').trim()) return null
+    if (ent) return { ...ent, text, height, attach, p }
+    return makeMText(p, height, text, { ...app.newProps(), width: newAt?.width, attach })
   }
 
   private draft(): Draft | null {
-    const { ent } = this
+    const ent = this.inDrawing()
     const changes = ent && this.changes()
     const entity = ent ? changes && { ...ent, ...changes } : this.made()
     return entity && { entity, state: JSON.stringify(this.written()) }

@@ -134,6 +134,36 @@ describe('a working copy', () => {
     expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([{ text: '1', p: { y: 5 } }])
   })
 
+  it('gives references back what they had for an attribute that comes back after a save', () => {
+    const { doc, session, edit } = editing()
+    const [door] = doc.entities as InsertEntity[]
+    const turned = { ...door.attribs![0], text: 'D7', rot: 90, p: { x: 101, y: 2 } }
+    door.attribs = [turned]
+    const attributes = () => (doc.entities[0] as InsertEntity).attribs
+    const number = edit.doc.entities[1] as TextEntity
+    edit.session.transact('Turn', (tx) => tx.replace({ ...number, rot: 45 }))
+    saveBlockEdit(session, edit)
+    setBlockBase(edit, { x: 3, y: 0 })
+    edit.session.transact('Erase', (tx) => tx.remove([number.id]))
+    saveBlockEdit(session, edit)
+    expect(attributes()).toBeUndefined()
+    edit.session.undo()
+    saveBlockEdit(session, edit)
+    expect(attributes()).toMatchObject([{ text: 'D7', rot: 45, p: { x: 97, y: 0 } }])
+    while (edit.session.undo());
+    saveBlockEdit(session, edit)
+    expect(attributes()).toEqual([turned])
+
+    // Cut and pasted, it is another one, and a second one of that tag is new.
+    edit.session.transact('Cut', (tx) => tx.remove([number.id]))
+    saveBlockEdit(session, edit)
+    for (const texts of [['D7'], ['D7', '']]) {
+      edit.session.transact('Paste', (tx) => tx.add(makeAttdef(origin, 1, 'NO')))
+      saveBlockEdit(session, edit)
+      expect(attributes()?.map(({ text }) => text)).toEqual(texts)
+    }
+  })
+
   it('can not come to hold itself', () => {
     const { doc, door, session, edit } = editing()
     addBlock(doc, 'Hall', origin, [makeInsert('door', origin)])

@@ -11,8 +11,13 @@ import { isSameName, nameKey } from '../model/names.ts'
 import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
-import { type AttributeDefinitionEntity, attdefsOf, isAttributeDefinition } from './attributes.ts'
-import { attSyncTx, type FormerBlock, formerAttribute } from './attSync.ts'
+import {
+  type AttributeDefinitionEntity,
+  attdefsOf,
+  hasAttribute,
+  isAttributeDefinition,
+} from './attributes.ts'
+import { attSyncTx, type FormerBlock, formerAttribute, type HadAttributes } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
 
@@ -31,8 +36,11 @@ export interface BlockEdit {
   readonly state: BlockEditState
   /** The ids that the block's entities had, by their places: the copy counts its own from 1. */
   readonly ids: readonly number[]
-  /** Its attributes as last saved, by their ids in the copy. */
+  /** Its attributes as last saved, by their ids in the copy, and behind them those that are gone. */
   attributes: Attributes
+  /** Every state of them that references have followed, and what these had for it. */
+  readonly followed: Set<Entity>
+  readonly had: HadAttributes
   /** The blocks that stay when the editor is left, beside those that something shows. */
   readonly known: Set<string>
 }
@@ -103,23 +111,45 @@ export function openBlockEdit(doc: Document, name: string, s: Session | null = n
   const session = new Session(copy, { tableSession: s, local: [state] })
   const ids = block.entities.map(({ id }) => id)
   const known = new Set(root.blocks.keys())
-  return { name, block, doc: copy, session, state, ids, known, attributes: attributesIn(copy) }
+  const attributes = attributesIn(copy)
+  const followed = new Set<Entity>(attributes.values())
+  const had: HadAttributes = new WeakMap()
+  return { name, block, doc: copy, session, state, ids, attributes, followed, had, known }
 }
 
 type Attributes = ReadonlyMap<number, AttributeDefinitionEntity>
 
-const attributesIn = ({ entities }: Document): Attributes =>
-  new Map(entities.filter(isAttributeDefinition).map((entity) => [entity.id, entity]))
+/** Those that references have a text for. */
+const attributesIn = ({ entities }: Document): Attributes => {
+  const definitions = entities.filter(isAttributeDefinition).filter(hasAttribute)
+  return new Map(definitions.map((entity) => [entity.id, entity]))
+}
 
 /** What the references of the block go by until they follow `block`, made of the working copy. */
-function formerBlock({ doc, attributes }: BlockEdit, { base }: Block, block: Block): FormerBlock {
+function formerBlock(edit: BlockEdit, { base }: Block, block: Block): FormerBlock {
+  const { doc, attributes, followed, had } = edit
   const pairs = block.entities.flatMap((entity, i) => {
-    const was = attributes.get(doc.entities[i].id)
-    return was && isAttributeDefinition(entity)
-      ? [[entity, formerAttribute(was, entity)] as const]
-      : []
+    const edited = doc.entities[i]
+    if (!isAttributeDefinition(entity) || !isAttributeDefinition(edited)) return []
+    // An undo may have brought back an earlier state than the last.
+    const was = followed.has(edited) ? edited : attributes.get(edited.id)
+    return was ? [[entity, formerAttribute(was, entity)] as const] : []
   })
-  return { base, definitions: [...attributes.values()], attributes: new Map(pairs) }
+  const present = attributesIn(doc)
+  const gone = [...attributes].flatMap(([id, definition]) => (present.has(id) ? [] : definition))
+  return { base, definitions: [...attributes.values()], attributes: new Map(pairs), gone, had }
+}
+
+/** To be called once the references have followed the working copy. */
+function noteFollowed(edit: BlockEdit): void {
+  const present = attributesIn(edit.doc)
+  const tags = new Set(Array.from(present.values(), ({ attdef }) => attdef.tag))
+  // One that was drawn anew has taken over from the one that is gone.
+  const gone = [...edit.attributes].filter(
+    ([id, { attdef }]) => !present.has(id) && !tags.has(attdef.tag),
+  )
+  edit.attributes = new Map([...present, ...gone])
+  for (const definition of present.values()) edit.followed.add(definition)
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
@@ -163,7 +193,7 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
     return placesAttributes ? attSyncTx(tx, s, name, formerBlock(edit, old, block)) : 0
   })
   edit.block = block
-  edit.attributes = attributesIn(doc)
+  noteFollowed(edit)
   // An undo may bring this state back, whatever the block shows when the editor is left.
   for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()

@@ -362,6 +362,14 @@ it('keeps a text as it was where a value makes no sense', () => {
   expect(setText(s, 3, { text: 'x' })).toBe(false)
 })
 
+it('takes a text that is emptied out of the drawing', () => {
+  const [text] = addEntities(s, [makeText(origin, 1, 'a'), makeMText(origin, 1, 'b')])
+  setText(s, text.id, { text: ' ' })
+  expect(s.doc.entities).toMatchObject([{ text: 'b' }])
+  s.undo()
+  expect(s.doc.entities).toMatchObject([{ text: 'a' }, { text: 'b' }])
+})
+
 describe('layers', () => {
   it.each([
     ['none', 'A', 'No such layer.'],

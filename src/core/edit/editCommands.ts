@@ -41,6 +41,7 @@ import { extendEntity, isWithoutEnds } from './engines/extend.ts'
 import { offsetEntity } from './engines/offset/offset.ts'
 import { trimEntity } from './engines/trim.ts'
 import { withItsParts } from './layerChange.ts'
+import { isZeroOrEmpty } from './purge.ts'
 import { type EditFailure, failure, withWords } from './refusals.ts'
 import type { EditOutcome } from './transformCommands.ts'
 
@@ -384,7 +385,7 @@ export function setEntityProps(
   })
 }
 
-/** Changes a TEXT or MTEXT; false for any other entity. */
+/** Changes a TEXT or MTEXT; false for any other entity. One that is emptied goes: nobody could see or choose it. */
 export function setText(
   s: Session,
   id: number,
@@ -408,7 +409,11 @@ export function setText(
   if (copy.type === 'MTEXT' && Number.isInteger(attach) && attach! >= 1 && attach! <= 9) {
     copy.attach = attach!
   }
-  s.transact('Edit text', (tx) => tx.replace(copy))
+  const isEmptied = patch.text !== undefined && isZeroOrEmpty(copy)
+  s.transact('Edit text', (tx) => {
+    if (isEmptied) tx.remove([id])
+    else tx.replace(copy)
+  })
   return true
 }
 

@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { openBlockEdit } from '../blocks/blockEditor.ts'
+import { isDimensionBlock } from '../dimension/blockNames.ts'
 import { createDimension, rebuildDimension } from '../dimension/dimension.ts'
+import { arrowLength } from '../dimension/drawnStyle.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import {
   addBlock,
@@ -11,10 +13,18 @@ import {
   newDocument,
 } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
-import { entityHead, makeInsert, makeLine, makePolyline } from '../model/entities.ts'
+import { entityHead, makeInsert, makeLeader, makeLine, makePolyline } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import { drain } from '../model/steps.ts'
-import type { DimensionEntity, DimensionStyle, Document, Entity, Point } from '../model/types.ts'
+import type {
+  DimensionEntity,
+  DimensionStyle,
+  Document,
+  Entity,
+  InsertEntity,
+  LeaderEntity,
+  Point,
+} from '../model/types.ts'
 import { imageFromTags } from '../objects/image.ts'
 import { makeMLeader } from '../objects/mleader.ts'
 import {
@@ -324,6 +334,45 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
   ])('%s, at the same size', (_what, variables, text, expected) => {
     expect(pasted({ DIMTXT: 2, DIMSCALE: 3, ...variables }, text)).toEqual([expected, 2 * 3 * 25.4])
   })
+})
+
+test('in other units, new dimensions look like those that came along, and all comes back as it was', () => {
+  const plan = newDocument()
+  plan.units = 4
+  plan.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMSCALE: 100 }]])
+  const leader = { ...makeLeader([at(0), at(2000)]), style: 'Plan' }
+  createDimension(plan, { kind: 'aligned', p1: at(0), p2: at(12500), at: at(0, 900) }, 'Plan')
+  addEntity(plan, { ...leader })
+  for (const name of ['NOTE', '*U1']) {
+    addEntity(plan, { ...leader }, addBlock(plan, name).entities)
+    addEntity(plan, makeInsert(name, at(0)))
+  }
+  /** The sizes of the text of the dimension and of all arrowheads, and what it says. */
+  const look = (doc: Document, [dimension, beside, ...inserts]: Entity[]) => {
+    const { block, dimText } = rebuildDimension(doc, dimension as DimensionEntity)
+    const texts = doc.blocks.get(block)!.entities.filter((e) => e.type === 'MTEXT')
+    const arrows = inserts.map((e) => {
+      const { block, sx } = e as InsertEntity
+      return arrowLength(doc, doc.blocks.get(block)!.entities[0] as LeaderEntity) * sx
+    })
+    const sizes = [texts[0].height, arrowLength(doc, beside as LeaderEntity), ...arrows]
+    return [dimText, ...sizes.map((size) => Number(size.toFixed(9)))]
+  }
+  const site = new Session(newDocument())
+  site.doc.units = 6
+  const copies = [1, 2].map(() => pasteFragment(site, copied(plan)).entities)
+  for (const copy of copies) expect(look(site.doc, copy)).toEqual(['12,5', 0.25, 0.25, 0.25, 0.25])
+  const ends = { p1: at(0), p2: at(3), at: at(1) }
+  const added = createDimension(site.doc, { kind: 'aligned', ...ends }, 'Plan')
+  expect(look(site.doc, [added, copies[0][1]])).toEqual(['3', 0.25, 0.25])
+  const known = ({ blocks, dimStyles }: Document) =>
+    structuredClone([[...blocks.keys()].filter((name) => !isDimensionBlock(name)), dimStyles])
+  expect(known(site.doc)[0]).toEqual(['NOTE', '*U1'])
+
+  const before = known(plan)
+  const back = pasteFragment(new Session(plan), copied(site.doc)).entities
+  expect(look(plan, back.slice(0, 4))).toEqual(['12500', 250, 250, 250, 250])
+  expect(known(plan)).toEqual(before)
 })
 
 test.each(['NOTES', 'STANDARD'])('texts keep the look that they have by the style %s', (name) => {

@@ -19,7 +19,12 @@ import { type NewNames, rename } from '../objects/entityNames.ts'
 import { folderOf, joinRel, relativePath, samePath } from '../xref/paths.ts'
 import { KnownBlocks, type Translation } from './knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
-import { type PastedDimension, pastedDimension } from './pastedDimensions.ts'
+import {
+  keepLook,
+  type PastedDimension,
+  pastedDimension,
+  withUsedStyles,
+} from './pastedDimensions.ts'
 
 export interface PasteOptions {
   /** Where the fragment's base point goes. */
@@ -230,7 +235,7 @@ export function* pasteFragmentSteps(
   const known = yield* new KnownBlocks(fragment, doc, filesIn(doc, drawing)).findAll()
   const label = asBlock ? 'Paste as Block' : 'Paste'
   const { placed, result } = s.transact(label, (tx) => {
-    const paste = new Paste(tx, fragment, known, drawing, leftOut)
+    const paste = new Paste(tx, fragment, known, drawing, leftOut, scale)
     const placed = paste.place(moved, matrix)
     const { renamed, references, notes } = paste
     const result: PasteResult = {
@@ -295,6 +300,7 @@ class Paste {
   private readonly known: ReadonlyMap<string, string>
   private readonly drawing: string | null
   private readonly leftOut: Map<string, number>
+  private readonly scale: number
   private readonly layerNames: ReadonlyMap<string, string>
   private readonly blockNames = new Map<string, string>()
   /** What the names of the fragment are in the drawing. */
@@ -310,15 +316,17 @@ class Paste {
     known: ReadonlyMap<string, string>,
     drawing: string | null,
     leftOut: Map<string, number>,
+    scale: number,
   ) {
     this.tx = tx
     this.fragment = fragment
     this.known = known
     this.drawing = drawing
     this.leftOut = leftOut
+    this.scale = scale
     const { blocks } = tx.doc
     this.taken = new Set([...blocks.keys(), ...fragment.blocks.keys()].map(nameKey))
-    this.layerNames = addMissingTables(tx, fragment)
+    this.layerNames = addMissingTables(tx, withUsedStyles(fragment, scale))
     this.addBlocks()
   }
 
@@ -349,6 +357,7 @@ class Paste {
       for (const entity of copy.entities) {
         rename(entity, this.names)
         moveFile(entity, this.picturePath)
+        keepLook(tx.doc, fragment, entity)
       }
       tx.block(name, copy)
       if (!copy.xref) continue
@@ -370,7 +379,10 @@ class Paste {
         const picture = isRebuilt(entity) ? blockNamed(this.fragment, entity.block) : null
         rename(entity, this.names)
         moveFile(entity, this.picturePath)
-        if (!isRebuilt(entity)) return [entity]
+        if (!isRebuilt(entity)) {
+          keepLook(this.tx.doc, this.fragment, entity, this.scale)
+          return [entity]
+        }
         try {
           const source = { ...entity, block: this.adopt(picture) }
           pictures.push(source.block)

@@ -9,6 +9,7 @@ import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { isDefined } from '../dxf/write/changes.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
+import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { newDocument } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Steps } from '../model/steps.ts'
@@ -101,7 +102,10 @@ export class KnownBlocks {
     if (isDimensionBlock(name)) return
     if (own !== null) yield own
     for (const other of this.anonymous.get(kindOf(block)) ?? []) {
-      if (isEqual(this.here.blocks.get(other)?.entities, block.entities)) yield other
+      const { entities } = this.here.blocks.get(other)!
+      const isAlike = (e: Entity, place: number) =>
+        isEqual(asShown(e, this.here), asShown(block.entities[place], this.there))
+      if (entities.every(isAlike)) yield other
     }
   }
 
@@ -143,9 +147,10 @@ export class KnownBlocks {
     const { effectiveName = '' } = there
     if (nameKey(here.effectiveName ?? effectiveName) !== nameKey(effectiveName)) return null
     const doubtful: [Entity, Entity][] = []
-    for (const [position, one] of ones.entries()) {
+    for (const position of ones.keys()) {
       if (position % BATCH === 0) yield
-      const other = others[position]
+      const one = asShown(ones[position], this.there)
+      const other = asShown(others[position], this.here)
       if (one.type !== other.type || !this.showSame(one, other, inner)) return null
       if (isEqual(one, other)) continue
       if (!isEqual(placeOf(one), placeOf(other))) return null
@@ -232,6 +237,18 @@ function isKept(entity: Entity, doc: Document, blocks: NameFinder<Block>): boole
   if (entity.type === 'VIEWPORT') return false
   const shown = blockShownBy(entity)
   return shown === undefined ? unwritable(entity, doc) === null : blocks.key(shown) !== null
+}
+
+/**
+ * A leader with the arrowhead that it shows, be that by its style or by itself. A dimension shows its picture, which
+ * is compared with it.
+ */
+function asShown(e: Entity, doc: Document): Entity {
+  if (e.type === 'DIMENSION') return { ...e, dimOverrides: undefined }
+  if (e.type !== 'LEADER') return e
+  const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
+  const { DIMSCALE, DIMASZ, DIMLDRBLK = '' } = style
+  return { ...e, dimOverrides: { DIMSCALE, DIMASZ, DIMLDRBLK } }
 }
 
 /** What no save changes: most blocks that differ are told apart by it, which is far quicker. */

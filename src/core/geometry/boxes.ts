@@ -45,6 +45,11 @@ export function longerSide({ minx, miny, maxx, maxy }: Box): number {
   return Math.max(maxx - minx, maxy - miny)
 }
 
+/** Whether there is something to fit into a view: a point, or what is no larger, gives no scale. */
+export function givesScale(box: Box): boolean {
+  return longerSide(box) > 1e-6
+}
+
 export function boxDist(b: Box, p: Point): number {
   const dx = Math.max(b.minx - p.x, 0, p.x - b.maxx)
   const dy = Math.max(b.miny - p.y, 0, p.y - b.maxy)

@@ -107,6 +107,8 @@ it('fits a box, and prints at the scale of its units', () => {
     5.25,
     { x: 500, y: 150 },
   ])
+  const ofPoint = makeViewport(b, a, { minx: 7, miny: 7, maxx: 7, maxy: 7 })
+  expect([viewportScale(ofPoint), ofPoint.viewCenter]).toEqual([1.05, { x: 7, y: 7 }])
   const view = { height: 100, viewHeight: 500 }
   expect(viewportPrintScale(view, { units: 1 }, 4)).toBe(5)
   expect(viewportPrintScale(view, { units: 1 }, 6)).toBe(5000)

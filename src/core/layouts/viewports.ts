@@ -5,6 +5,7 @@
 import { decodeU } from '../dxf/escapes.ts'
 import type { Rec } from '../dxf/records.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
+import { givesScale } from '../geometry/boxes.ts'
 import { CLOSELY } from '../geometry/chords.ts'
 import { insidePoly } from '../geometry/clip/clipPolygon.ts'
 import { applyVec, DEG, rotation } from '../geometry/matrix.ts'
@@ -230,7 +231,8 @@ export function modelViewports(entities: readonly Entity[]): ViewportEntity[] {
 export function makeViewport(a: Point, b: Point, fit: Box | null = null, vpId = 2): ViewportEntity {
   const width = Math.abs(b.x - a.x)
   const height = Math.abs(b.y - a.y)
-  const [fitWidth, fitHeight] = fit ? [fit.maxx - fit.minx, fit.maxy - fit.miny] : [width, height]
+  const [fitWidth, fitHeight] =
+    fit && givesScale(fit) ? [fit.maxx - fit.minx, fit.maxy - fit.miny] : [width, height]
   return Object.assign(entityHead('VIEWPORT'), {
     c: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 },
     width,

@@ -36,7 +36,11 @@ export function modelSpacing({ snapAndGrid = USUAL_SNAP_AND_GRID }: Document): n
   return spacing > 0 ? spacing : USUAL_SNAP_AND_GRID.get(DISTANCES[0])!
 }
 
-export function setModelSpacing(doc: Document, spacing: number): void {
+/** False when that is no change. */
+export function setModelSpacing(doc: Document, spacing: number): boolean {
+  const { snapAndGrid = USUAL_SNAP_AND_GRID } = doc
+  if (DISTANCES.every((group) => snapAndGrid.get(group) === spacing)) return false
   const distances = DISTANCES.map((group) => [group, spacing] as const)
-  doc.snapAndGrid = new Map([...(doc.snapAndGrid ?? USUAL_SNAP_AND_GRID), ...distances])
+  doc.snapAndGrid = new Map([...snapAndGrid, ...distances])
+  return true
 }

@@ -87,7 +87,7 @@ export function namesIn(e: Entity, tell: TellName): void {
       tell('blocks', e.block)
       return
     case 'LEADER':
-      tell('dimStyles', e.style)
+      tell('dimStyles', e.style ?? 'Standard')
       namesInVariables(e.dimOverrides, tell)
       return
     case 'DIMENSION':

@@ -192,9 +192,25 @@ describe('a pick', () => {
       [at(59, 5), null],
     ]
     for (const [p, entity] of cases) expect(pickEntity(index, p, 0.1)).toBe(entity)
-    const onlyByLines = true
-    expect(pickEntity(index, at(51, 5), 0.1, { onlyByLines })).toBeNull()
-    expect(pickEntity(index, at(1, 5), 0.1, { onlyByLines })).toBe(floor)
+  })
+
+  test('finds lines under what lies over them, and no colours, for work that needs lines', () => {
+    const { vertices } = makeRect(at(0, 0), at(40, 40))
+    const { doc } = indexOf(makePolyline(vertices, true), makeLine(at(0, 5), at(40, 5)))
+    const [wall, pipe] = doc.entities
+    const fill = makeHatch([{ pts: vertices, closed: true }])
+    addBlock(doc, 'ROOM', at(0, 0), [fill])
+    addEntity(doc, fill)
+    addEntity(doc, { ...fill, type: 'SOLID', pts: [0, 1, 3, 2].map((i) => vertices[i]) } as Entity)
+    addEntity(doc, makeInsert('ROOM', at(0.5, 0.5)))
+    const [over, alone] = [at(4, 4), at(4, 20)].map((p) => addEntity(doc, makeText(p, 2, 'DN 50')))
+    const index = new SpatialIndex(doc)
+    const found = (x: number, y: number) => pickEntity(index, at(x, y), 0.3, { onlyByLines: true })
+    expect(pickEntity(index, at(5, 5.2), 0.3)).toBe(over)
+    expect(found(5, 5.2)).toBe(pipe)
+    expect(found(0, 30)).toBe(wall)
+    expect(found(5, 21)).toBe(alone)
+    expect(found(30, 20)).toBeNull()
   })
 
   test('finds a reference that is missing by the path that it shows', () => {

@@ -30,9 +30,20 @@ export interface PickOptions {
   /** Ids that are never picked. */
   exclude?: ReadonlySet<number>
   skipLocked?: boolean
-  /** For work that needs lines: a click on the colour of a filled block doesn't mean the block. */
+  /** For work that needs lines: a click on a colour means nothing, one on what lies over a line means the line. */
   onlyByLines?: boolean
 }
+
+/** Fills and notes lie over the lines that they belong to. */
+const OVER_LINES: ReadonlySet<Entity['type']> = new Set([
+  'HATCH',
+  'SOLID',
+  'TEXT',
+  'MTEXT',
+  'DIMENSION',
+  'LEADER',
+  'MLEADER',
+])
 
 /**
  * Distances that differ by less than this part of the tolerance count as equal: nobody sees the difference.
@@ -48,7 +59,20 @@ export function pickEntity(
   { exclude, skipLocked, onlyByLines = false }: PickOptions = {},
 ): Entity | null {
   const isLeftOut = (entity: Entity) =>
-    exclude?.has(entity.id) || (skipLocked && isLocked(index.doc, entity))
+    !!exclude?.has(entity.id) || (!!skipLocked && isLocked(index.doc, entity))
+  if (!onlyByLines) return pickAmong(index, p, tol, isLeftOut, false)
+  const pickFrom = (areOver: boolean) =>
+    pickAmong(index, p, tol, (e) => OVER_LINES.has(e.type) !== areOver || isLeftOut(e), true)
+  return pickFrom(false) ?? pickFrom(true)
+}
+
+function pickAmong(
+  index: SpatialIndex,
+  p: Point,
+  tol: number,
+  isLeftOut: (entity: Entity) => boolean,
+  onlyByLines: boolean,
+): Entity | null {
   const entries = index._query(around(p, tol))
   const equal = tol * EQUAL
   /** Among what is drawn over the entry `under`, if there is one. */
@@ -60,7 +84,7 @@ export function pickEntity(
       if (under >= 0 && index.orderOf(entry) <= index.orderOf(under)) continue
       const entity = index.entityAt(entry)
       if (isLeftOut(entity)) continue
-      const distance = distanceNear(index, entity, p, tol)
+      const distance = distanceNear(index, entity, p, tol, onlyByLines)
       if (!(distance <= Math.min(reach, least + equal))) continue
       near.push([entry, distance])
       least = Math.min(least, distance)
@@ -105,7 +129,12 @@ function isInArea(e: Entity, p: Point): boolean {
 }
 
 function isFilled(e: Entity): boolean {
-  return e.type === 'SOLID' || (e.type === 'HATCH' && e.solid) || isWide(e)
+  return isFill(e) || isWide(e)
+}
+
+/** Whether it is a colour and no line. */
+function isFill(e: Entity): boolean {
+  return e.type === 'SOLID' || (e.type === 'HATCH' && e.solid)
 }
 
 type WidePolyline = PolylineEntity & { width: number }
@@ -115,10 +144,17 @@ function isWide(e: Entity): e is WidePolyline {
 }
 
 /** The distance to an entity, as long as it is no more than `tol`; else that or anything larger. */
-function distanceNear(index: SpatialIndex, e: Entity, p: Point, tol: number): number {
+function distanceNear(
+  index: SpatialIndex,
+  e: Entity,
+  p: Point,
+  tol: number,
+  onlyByLines: boolean,
+): number {
   try {
     if (e.type === 'MTEXT') return frameDistance(mtextCorners(e, index.doc), p)
     const near = around(p, tol)
+    if (onlyByLines && isFill(e)) return distanceToOutline(index, e, p, near)
     if (isLargeInsert(index, e)) return distanceToContent(index, e, p, tol)
     const texts = textsNear(index, e, near).map((frame) => frameDistance(frame, p))
     return Math.min(outlineDistance(index, e, p, near), ...texts)

@@ -2,7 +2,7 @@
  * The display view and every way between world points (drawing units, Y up) and screen points
  * (pixels from the top left, Y down). A view is a value: nothing here changes one.
  */
-import { hasFiniteSize, longerSide } from '../geometry/boxes.ts'
+import { givesScale, hasFiniteSize, longerSide } from '../geometry/boxes.ts'
 import type { Box, DisplayView, Point } from '../model/types.ts'
 import type { DrawingContext } from './draw/drawingContext.ts'
 
@@ -112,8 +112,8 @@ export function visibleWorldBox(view: DisplayView): Box {
  * precision still places points within a small part of a pixel.
  */
 export function zoomLimits(box: Box | null, width: number, height: number): ZoomLimits {
-  if (!hasFiniteSize(box)) return { ...ANY_ZOOM }
-  const size = Math.max(longerSide(box), 1e-6)
+  if (!hasFiniteSize(box) || !givesScale(box)) return { ...ANY_ZOOM }
+  const size = longerSide(box)
   const magnitude = Math.max(
     Math.abs(box.minx),
     Math.abs(box.maxx),

@@ -1,9 +1,10 @@
 /** Puts a symbol into a drawing: as a block, defined once, and one INSERT of it. */
 import { type AttributeValues, instantiate } from '../blocks/attributes.ts'
-import { freeBlockName } from '../edit/fragments.ts'
+import { freeBlockName, unitScale } from '../edit/fragments.ts'
 import { KnownBlocks } from '../edit/knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, Needs } from '../edit/neededNames.ts'
-import { cloneEntity, newDocument } from '../model/document.ts'
+import { keepLook, withUsedStyles } from '../edit/pastedDimensions.ts'
+import { cloneEntity, newDocument, rootOf } from '../model/document.ts'
 import type { HeadOptions } from '../model/entities.ts'
 import { isSameName, nameKey } from '../model/names.ts'
 import type { Session, Tx } from '../model/session.ts'
@@ -91,7 +92,8 @@ class SymbolBlocks {
     needs.visit(entities)
     const tables = newDocument()
     needs.copyTables(tables)
-    return addMissingTables(this.tx, tables)
+    const scale = unitScale(this.symbol.units, rootOf(this.tx.doc).units ?? 0)
+    return addMissingTables(this.tx, withUsedStyles({ ...tables, blocks, entities }, scale))
   }
 
   /** The drawing's definition of a block of the symbol, or of the symbol itself, which is added when there is none. */
@@ -115,7 +117,9 @@ class SymbolBlocks {
     for (let number = 2; this.taken.has(nameKey(block.name)); number++) {
       block.name = `${stem} (${number})`
     }
+    const { source } = this.symbol
     const copies = entities.map((entity) => rename(cloneEntity(entity), this.names))
+    if (source) for (const copy of copies) keepLook(this.tx.doc, source, copy)
     const added: Block = { ...block, entities: copies }
     this.taken.add(nameKey(added.name))
     this.tx.block(added.name, added)

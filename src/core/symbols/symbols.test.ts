@@ -1,19 +1,22 @@
 import { expect, test } from 'vitest'
 import { instantiate, makeAttdef } from '../blocks/attributes.ts'
+import { arrowLength } from '../dimension/drawnStyle.ts'
 import { readDxf } from '../dxf/read/readDxf.ts'
 import { dxfOf } from '../dxf/shorthand.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
+import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import { addLinetype, makeLayer, newDocument } from '../model/document.ts'
 import {
   entityHead,
   makeCircle,
   makeInsert,
+  makeLeader,
   makeLine,
   makePoint,
   makeText,
 } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
-import type { Entity } from '../model/types.ts'
+import type { Entity, LeaderEntity } from '../model/types.ts'
 import { builtinSymbols } from './builtin.ts'
 import { insertSymbol } from './insertSymbol.ts'
 import { drawSymbolThumb, symbolPolylines } from './linework.ts'
@@ -201,6 +204,25 @@ test('a symbol brings its layers and linetypes, and leaves those of the drawing 
   expect(doc.blocks.get(block)?.entities.map(({ layer }) => layer)).toEqual(['DUCT', 'WALL'])
   session.undo()
   expect([doc.layers.size, doc.blocks.size, doc.entities.length]).toEqual([2, 0, 0])
+})
+
+test('a leader keeps its arrowhead in a symbol, and its style suits the drawing', () => {
+  const file = drawing({}, makeLeader([at(0), at(900)]), {
+    ...makeLeader([at(0), at(900)]),
+    style: 'Plan',
+  })
+  file.units = 4
+  const styleOf = (name: string, DIMSCALE: number) => ({ ...defaultDimStyle(name), DIMSCALE })
+  file.dimStyles = new Map(['Standard', 'Plan'].map((name) => [name, styleOf(name, 100)]))
+  const [symbol] = symbolsFromDoc(file, 'Note.dxf')
+  const doc = newDocument()
+  doc.units = 6
+  doc.dimStyles = new Map([['Standard', styleOf('Standard', 7)]])
+  for (const x of [1, 2]) insertSymbol(new Session(doc), symbol, at(x), { scale: 0.001 })
+  expect([...doc.blocks.keys()]).toEqual(['Note'])
+  const arrows = doc.blocks.get('Note')!.entities.map((e) => arrowLength(doc, e as LeaderEntity))
+  expect(arrows).toEqual([18, 250])
+  expect([...doc.dimStyles].map(([, { DIMSCALE }]) => DIMSCALE)).toEqual([7, 0.1])
 })
 
 test('a multiline keeps its style in a symbol', () => {

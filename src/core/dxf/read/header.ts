@@ -1,5 +1,6 @@
 /** The HEADER section: a variable's name, then its value in the very next pairs. */
 import { DIMVARS_OVERRIDE } from '../../model/dimensionStyles.ts'
+import { USUAL_SNAP_AND_GRID } from '../../model/snapAndGrid.ts'
 import type { Document, Header, Point, RawPair } from '../../model/types.ts'
 import { decodeU } from '../escapes.ts'
 import type { PairRange } from '../records.ts'
@@ -18,6 +19,18 @@ const KEPT = new Set(
     .split(/\s+/)
     .map((name) => `$${name}`),
 )
+
+/** Before drawings had a record of their view, this is where they said how snap and grid are set; by its groups. */
+const SNAP_AND_GRID: ReadonlyMap<string, number> = new Map([
+  ['$SNAPBASE', 13],
+  ['$SNAPUNIT', 14],
+  ['$GRIDUNIT', 15],
+  ['$SNAPANG', 50],
+  ['$SNAPMODE', 75],
+  ['$GRIDMODE', 76],
+  ['$SNAPSTYLE', 77],
+  ['$SNAPISOPAIR', 78],
+])
 
 export function readHeaderSection(tk: TokenStream, { from, to }: PairRange, doc: Document): void {
   for (let i = from; i + 1 < to; i++) {
@@ -98,6 +111,7 @@ function readVariable(tk: TokenStream, i: number, name: string, doc: Document): 
       break
     default:
       if (KEPT.has(name)) keepSetting(tk, i, name, header)
+      else if (SNAP_AND_GRID.has(name)) noteSnapAndGrid(tk, i, SNAP_AND_GRID.get(name)!, doc)
   }
 }
 
@@ -115,6 +129,14 @@ function keepSetting(tk: TokenStream, i: number, name: string, header: Header): 
   if (pairs.some(([, value]) => !value || !Number.isFinite(Number(value)))) return
   header.settings ??= new Map()
   header.settings.set(name, pairs)
+}
+
+function noteSnapAndGrid(tk: TokenStream, i: number, group: number, doc: Document): void {
+  const { x, y } = readPoint(tk, i) ?? { x: tk.num(i), y: undefined }
+  if (!Number.isFinite(x)) return
+  const set = new Map([...(doc.snapAndGrid ?? USUAL_SNAP_AND_GRID), [group, x]])
+  if (y !== undefined) set.set(group + 10, y)
+  doc.snapAndGrid = set
 }
 
 /** The last occurrence of a variable counts, also when its value is none to keep. */

@@ -27,6 +27,21 @@ test('header variables, with nonsense left out', () => {
   })
 })
 
+test('snap and grid of an old drawing are in its header, unless the record of its view has them', () => {
+  const header = section(
+    'HEADER',
+    `9=$SNAPMODE 70=1 9=$SNAPUNIT 10=2.5 20=5 9=$SNAPBASE 10=1 20=2 9=$SNAPANG 50=30 9=$SNAPSTYLE 70=1
+     9=$SNAPISOPAIR 70=2 9=$GRIDMODE 70=1 9=$GRIDUNIT 10=0 20=x`,
+  )
+  const view = section('TABLES', 'TABLE 2=VPORT VPORT 2=*ACTIVE 40=9 14=7 24=7 ENDTAB')
+  const spacing = (doc: Document) => [14, 24, 15, 25].map((group) => doc.snapAndGrid?.get(group))
+  const old = read(`${header} EOF`)
+  expect(spacing(old)).toEqual([2.5, 5, 0, 10])
+  const others = [13, 23, 50, 75, 76, 77, 78].map((group) => old.snapAndGrid?.get(group))
+  expect(others).toEqual([1, 2, 30, 1, 1, 1, 2])
+  expect(spacing(read(`${header} ${view} EOF`))).toEqual([7, 7, 10, 10])
+})
+
 test('layers, styles and linetypes', () => {
   const doc = read(
     `${section(
