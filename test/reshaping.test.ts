@@ -133,12 +133,6 @@ test('LENGTHEN measures, changes one object after the other, and keeps its mode'
   await hand.type('dy')
   await hand.click([11, 0], [6, 3])
   expect((await hand.objects())[0]).toBe('LINE -2,0 6,0')
-
-  // Drawn in metres, a line of the next one would end far out of sight.
-  await hand.type('de', '500', '')
-  await hand.draw(lineAndCircle)
-  await hand.type('len')
-  expect(await hand.prompt()).toContain('select an object to measure')
   await hand.type('')
 })
 

@@ -4,7 +4,6 @@ import { ccwSweep, DEG, dist } from '../../../src/core/geometry/matrix.ts'
 import { getEntity } from '../../../src/core/model/document.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { num } from '../../dialogs/numberField.ts'
-import { DrawingLength } from '../../viewport/drawingLength.ts'
 import type { ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
 import { PickTool, type ToolKey } from '../tool.ts'
@@ -33,7 +32,6 @@ export class LengthenTool extends PickTool {
   private value: number | null = null
   /** The value is degrees of an arc's angle. */
   private angle = false
-  private readonly lengths = { delta: new DrawingLength(), total: new DrawingLength() }
 
   private isAsking = false
   /** The end that waits for its new place. */
@@ -72,14 +70,7 @@ export class LengthenTool extends PickTool {
 
   override activate(): void {
     super.activate()
-    if (this.lengthsOfMode) this.value = this.lengthsOfMode.of(this.vp)
     this.startOver()
-  }
-
-  /** Null while the value is no length. */
-  private get lengthsOfMode(): DrawingLength | null {
-    const { mode, angle, lengths } = this
-    return (mode === 'delta' || mode === 'total') && !angle ? lengths[mode] : null
   }
 
   private startOver(): void {
@@ -97,7 +88,7 @@ export class LengthenTool extends PickTool {
     const option = typed.trim().toLowerCase()
     if (this.isAsking) {
       if (option === 'a' && this.mode !== 'percent') this.angle = true
-      else this.answer(this.lengthsOfMode ? lengthOf(this.h, typed) : num(typed))
+      else this.answer(this.asksLength ? lengthOf(this.h, typed) : num(typed))
       return true
     }
     const mode = this.pending ? undefined : MODES.get(option)
@@ -109,13 +100,16 @@ export class LengthenTool extends PickTool {
     return true
   }
 
+  private get asksLength(): boolean {
+    return this.mode !== 'percent' && !this.angle
+  }
+
   private answer(value: number | null): void {
     if (value === null || (this.mode !== 'delta' && value <= 0)) {
       this.h.toast('Enter a valid number.')
       return
     }
     this.value = value
-    this.lengthsOfMode?.choose(this.vp, value)
     this.isAsking = false
   }
 
