@@ -289,13 +289,6 @@ test('OFFSET measures its distance, keeps it, and says what it cannot', async ()
     'LINE 0,2 10,2',
   ])
   expect(await hand.steps()).toEqual(['Offset', 'Offset'])
-
-  // Drawn in metres, the next one would get its parallel far out of sight.
-  await hand.type('240')
-  await hand.draw()
-  await hand.type('o')
-  expect(await hand.prompt()).toBe('OFFSET  distance (type a number, or click two points)')
-  await hand.press('Escape')
 })
 
 test('whatever asks for a length takes feet and inches in a drawing in inches, and no angle or count does', async () => {

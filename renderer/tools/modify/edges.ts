@@ -11,14 +11,13 @@ import { dist, SAME_PLACE } from '../../../src/core/geometry/matrix.ts'
 import { clipInfinite } from '../../../src/core/geometry/tessellate.ts'
 import { markupData } from '../../../src/core/markups/metadata.ts'
 import type { Box, Entity, Point } from '../../../src/core/model/types.ts'
-import { DrawingLength } from '../../viewport/drawingLength.ts'
 import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { fmt } from '../labels.ts'
 import { PickTool, previewStroke, type ToolKey } from '../tool.ts'
 import { lengthOf, pointHint } from '../typedNumbers.ts'
 
 export class OffsetTool extends PickTool {
-  private readonly distances = new DrawingLength()
+  /** Kept from one run to the next. */
   private distance: number | null = null
   /** The object that waits for its side. */
   private id: number | null = null
@@ -34,7 +33,6 @@ export class OffsetTool extends PickTool {
 
   override activate(): void {
     super.activate()
-    this.distance = this.distances.of(this.vp)
     this.id = null
     this.from = null
   }
@@ -66,7 +64,6 @@ export class OffsetTool extends PickTool {
 
   private setDistance(distance: number): void {
     this.distance = distance
-    this.distances.choose(this.vp, distance)
     this.from = null
     this.vp.lastPoint = null
   }
