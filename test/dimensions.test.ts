@@ -155,6 +155,17 @@ test('a chain goes on from the last dimension that is still there', async () => 
     ),
   )
   expect(heights).toEqual([-5, -8.75, -12.5])
+
+  await hand.type('dli', '40,0', '50,0', '45,-5')
+  await hand.undo()
+  await hand.type('dco')
+  await hand.click([8, -5])
+  await hand.type('13,0', '18,0')
+  for (let steps = 0; steps < 3; steps++) await hand.undo()
+  expect(await hand.prompt()).toBe('DIMCONTINUE  select continued dimension')
+  for (let steps = 0; steps < 2; steps++) await hand.redo()
+  await hand.type('20,0', '')
+  expect((await dimensions()).slice(3)).toEqual(['linear 0° 3', 'linear 0° 7'])
 })
 
 test('a style without a scale leaves it to the chain, to what is there, or to the window', async () => {
@@ -224,6 +235,24 @@ test('on a sheet, feet and inches are those of the paper, and a bare number coun
   })
   await hand.type('dli', '0,0', '4,0', '2,2')
   expect(await dimensions()).toEqual(['linear 0° 100', 'linear 0° 3 15/16"', 'linear 0° 4"'])
+})
+
+test('undo takes back the second line of an angle alone, and redo gives it again, at any zoom', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 20, y: 0 }),
+    entities.makeLine({ x: 0, y: 0 }, { x: 0, y: 15 }),
+  ])
+  await hand.type('dan')
+  await hand.click([15, 0.3], [0.3, 2])
+  await hand.page.evaluate(() => {
+    const { vp } = app
+    vp.view = { ...vp.view, zoom: 80 }
+  })
+  await hand.undo()
+  expect(await hand.prompt()).toBe('DIMANGULAR  select second line')
+  await hand.redo()
+  await hand.type('5,5')
+  expect(await dimensions()).toEqual(['angular 90°'])
 })
 
 test('what was picked is asked for again when that or the object is undone', async () => {

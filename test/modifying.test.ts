@@ -428,13 +428,15 @@ test('a colour is no line, and hides none from the commands that need lines', as
   await hand.click([10, 5])
   expect(await hand.prompt()).toMatch('select first object')
   await hand.press('Escape')
-  // What a window chose is taken out again by its colour, though.
+  // What a window chose is taken out again by its colour, though, and the line below it where it was clicked.
   await hand.type('j')
   await hand.drag([-1, -1], [21, 11])
   await hand.page.keyboard.down('Shift')
   await hand.click([10, 5])
-  await hand.page.keyboard.up('Shift')
   expect(await hand.prompt()).toBe('JOIN  select objects (1 selected, Enter = done)')
+  await hand.click([10, 0])
+  await hand.page.keyboard.up('Shift')
+  expect(await hand.prompt()).toBe('JOIN  select objects (0 selected, Enter = done)')
   await hand.press('Escape')
 })
 

@@ -61,22 +61,19 @@ test('layers are made, switched and renamed with the keyboard alone', async () =
   expect(await hand.page.evaluate(() => app.state.layer)).toBe('Walls')
 })
 
-test('a layer that was renamed while others were isolated is restored, also when that is taken back', async () => {
-  await hand.draw(() =>
-    ['Walls', 'Doors', 'Pipes'].map((layer) =>
-      entities.makeLine({ x: 0, y: 0 }, { x: 9, y: 0 }, { layer }),
-    ),
-  )
-  await hand.page.evaluate(() => app.vp.setSelection([app.doc.entities[0].id]))
-  await hand.type('layiso')
-  for (const name of ['Doors', 'Pipes']) {
-    await hand.page.focus(`#layers [data-layer="${name}"]`)
-    await hand.page.keyboard.press('F2')
-    await hand.type(`Old ${name}`)
-  }
+test('a layer hidden by LAYISO comes back, also after its new name is taken back', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 9, y: 0 })])
+  await hand.page.click('#layers [title="New layer"]')
+  await hand.type('Walls')
+  await hand.click([5, 0])
+  await hand.type('LAYISO')
+  await hand.page.focus('#layers [data-layer="Walls"]')
+  await hand.page.keyboard.press('F2')
+  await hand.type('Outer walls')
+  expect(await layers()).toEqual(['0', 'Outer walls off'])
   await hand.undo()
-  await hand.type('layuniso')
-  expect((await layers()).sort()).toEqual(['0', 'Old Doors', 'Pipes', 'Walls'])
+  await hand.type('LAYUNISO')
+  expect(await layers()).toEqual(['0', 'Walls'])
 })
 
 test('new objects are not drawn in a linetype that was taken back', async () => {

@@ -204,6 +204,19 @@ test('PEDIT shows each option at once, takes back its last, and leaves one step'
   expect(await hand.objects()).toHaveLength(3)
 })
 
+test('undo leads back from a join to picking the polyline, and undoes nothing drawn', async () => {
+  await hand.draw(bend)
+  await hand.type('pe')
+  const asked = await hand.prompt()
+  await hand.click([5, 0])
+  await hand.type('j')
+  await hand.click([5, 10])
+  await hand.press('Enter')
+  for (let steps = 0; steps < 2; steps++) await hand.undo()
+  expect([await hand.prompt(), (await hand.objects()).length]).toEqual([asked, 3])
+  await hand.press('Escape')
+})
+
 test('PEDIT edits several objects, lines as well once they are polylines', async () => {
   await hand.draw(bend)
   await hand.type('all', 'pe')

@@ -63,8 +63,9 @@ export class Selector {
     const { start, vp } = this
     this.drop()
     if (!start) return false
+    let found = idsAt(vp, start, ev, this.picking)
     // A window may have chosen more than lines.
-    const found = idsAt(vp, start, ev, ev.shiftKey ? {} : this.picking)
+    if (ev.shiftKey && !found.some((id) => vp.selection.has(id))) found = idsAt(vp, start, ev, {})
     if (!found.length) {
       if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
       return true

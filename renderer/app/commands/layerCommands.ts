@@ -14,7 +14,7 @@ import type { Command } from './registry.ts'
 /** Which layers of a drawing were on before its last LAYISO. */
 const isoSaved = new WeakMap<Document, Map<string, boolean>>()
 
-/** LAYUNISO finds a renamed layer under its new name, and under the old one after an undo. */
+/** LAYUNISO finds a renamed layer under its new name, and under the old one when that is undone. */
 export function renameSavedLayer(doc: Document, from: string, to: string): void {
   const saved = isoSaved.get(doc)
   const wasOn = saved?.get(from)

@@ -109,7 +109,14 @@ export class DimAngularTool extends DimTool {
 
   override takeBack(): Point | null {
     const { source, picked, vp } = this
-    if (source?.kind !== 'vertex') return super.takeBack()
+    if (source?.kind !== 'vertex') {
+      const taken = super.takeBack()
+      if (taken && source?.kind === 'lines' && source.second) {
+        this.source = { kind: 'lines', first: source.first }
+        this.picked = [source.first]
+      }
+      return taken
+    }
     const { vertex, p1, p2 } = source
     // A circle that was picked gave the vertex and the first end.
     if (!vertex || (picked.length && !p2)) return super.takeBack()

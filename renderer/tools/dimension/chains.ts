@@ -22,6 +22,8 @@ export class DimChainTool extends DimTool {
   override readonly withSelected = 'takes'
   readonly name: string
   private readonly mode: 'continue' | 'baseline'
+  /** What this run goes on from. */
+  private start: number | null = null
   /** The dimensions of this run, the newest last: an undo makes the one before it the base again. */
   private chain: number[] = []
 
@@ -31,20 +33,24 @@ export class DimChainTool extends DimTool {
     this.name = `DIM${mode.toUpperCase()}`
   }
 
+  override activate(): void {
+    this.chain = []
+    super.activate()
+  }
+
   /** Goes on from the dimension that is selected, else from the last one. */
   protected startOver(): void {
     const [selected, ...others] = this.vp.selectedEntities()
     const isChosen = !!selected && !others.length && !!baseOf(selected)
-    const id = isChosen ? selected.id : this.vars.lastId
-    this.chain = id === null ? [] : [id]
+    this.start = isChosen ? selected.id : this.vars.lastId
     // The next run goes on from the end of this one.
     this.vp.setSelection([])
   }
 
   protected override get former(): DimensionEntity | null {
-    const { doc } = this.vp
-    const last = this.chain.findLast((id) => getEntity(doc, id))
-    const entity = last === undefined ? null : getEntity(doc, last)
+    const { chain, start, vp } = this
+    const last = chain.findLast((id) => getEntity(vp.doc, id)) ?? start
+    const entity = last === null ? null : getEntity(vp.doc, last)
     return entity?.type === 'DIMENSION' ? entity : null
   }
 
@@ -65,7 +71,7 @@ export class DimChainTool extends DimTool {
     }
     const entity = this.vp.pick(raw, TO_READ)
     if (entity && baseOf(entity)) {
-      this.chain = [entity.id]
+      this.start = entity.id
       this.picked = [entity]
     } else this.h.toast('Select a linear, aligned or angular dimension.')
   }

@@ -11,6 +11,7 @@ import {
 } from '../../../src/core/dimension/drawnStyle.ts'
 import { isInFeet, MILLIMETRES_IN_INCH } from '../../../src/core/dimension/text.ts'
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
+import { nearestPoint } from '../../../src/core/geometry/intersect.ts'
 import { tessellate } from '../../../src/core/geometry/tessellate.ts'
 import { layoutMmPerUnit, paperSizeScale } from '../../../src/core/layouts/viewports.ts'
 import { ensureDimStyle, resolveDimStyle } from '../../../src/core/model/dimensionStyles.ts'
@@ -125,7 +126,7 @@ export abstract class DimTool extends Tool {
   /** The points that picked these, and the undo step on top at the last one. */
   private picks: Point[] = []
   private pickedAt = 0
-  /** Where the pointer was at such a point, which may be given again. */
+  /** Where such a point finds its object when it is given again. */
   private readonly pointers = new WeakMap<Point, Point>()
   private readonly lastOfStyle: LastOfStyle = new Map()
 
@@ -155,7 +156,8 @@ export abstract class DimTool extends Tool {
     if (this.picked.length <= length) return
     this.picks.push(p)
     this.pickedAt = this.h.session.topStep
-    this.pointers.set(p, raw)
+    // On the object itself, which is found there at any zoom.
+    this.pointers.set(p, nearestPoint(this.picked[length], raw) ?? raw)
   }
 
   /** Asks again for the object that was picked last. */
@@ -164,7 +166,7 @@ export abstract class DimTool extends Tool {
     const last = picks.at(-1)
     if (!last || h.session.topStep !== pickedAt) return null
     this.reset()
-    for (const p of picks.slice(0, -1)) this.click(p)
+    this.picks = picks.slice(0, -1)
     return last
   }
 

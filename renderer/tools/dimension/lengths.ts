@@ -71,11 +71,12 @@ export class DimLinearTool extends DimTool {
   }
 
   override takeBack(): Point | null {
-    const { p1, p2, picked, vp } = this
+    const { p1, p2, picked, angle, vp } = this
     // The ends of a line that was picked are no points given.
     if (picked.length) {
       const taken = super.takeBack()
       this.isSelecting = true
+      this.angle = angle
       return taken
     }
     this.isAskingAngle = false
@@ -177,7 +178,7 @@ export class DimOrdinateTool extends DimTool {
 
   override takeBack(): Point | null {
     const { feature } = this
-    this.startOver()
+    this.feature = null
     this.vp.lastPoint = null
     return feature
   }

@@ -309,8 +309,8 @@ export class PeditTool extends Tool {
   }
 
   private join(compute: () => JoinedSet, what: string): void {
-    // What the edit leaves selected is no choice: undo takes back the edit.
-    this.wanted = 'opts'
+    // Before the edit, which undo takes back first.
+    this.toOptions()
     // Where nothing connects there is nothing to undo.
     const set = this.run(() => {
       const found = compute()
@@ -320,7 +320,6 @@ export class PeditTool extends Tool {
       const { joined, left } = set
       tellJoined(this.h, `${joined} segment(s) added to ${what}`, joined && left)
     }
-    this.toOptions()
   }
 
   /** Applies what an option works out; null when it is refused. */

@@ -19,17 +19,13 @@ import {
 /** A definition before it was edited. */
 export interface FormerBlock {
   base: Point
-  /** Its attributes, in their order. */
+  /** Those that INSERTs had a text for, in their order. */
   definitions: readonly AttributeDefinitionEntity[]
-  /** What the attributes of the edited definition were when INSERTs last followed them; new ones are missing. */
+  /** What the attributes of the edited definition were in it; new ones are missing. */
   attributes: ReadonlyMap<AttributeDefinitionEntity, FormerAttribute>
-  /** Those that the edited definition lacks, also when they went earlier. */
-  gone: readonly AttributeDefinitionEntity[]
-  had: HadAttributes
+  /** The INSERTs as they were then, by what earlier saves of the edit made of them. */
+  inserts: Map<InsertEntity, InsertEntity>
 }
-
-/** What INSERTs had for every state of a definition that they followed: an undo may bring it back. */
-export type HadAttributes = WeakMap<InsertEntity, HeldAttributes>
 
 interface FormerAttribute {
   was: AttributeDefinitionEntity
@@ -63,12 +59,10 @@ export function syncAttribs(
   block: Block,
   former?: FormerBlock,
 ): InsertEntity | null {
-  const current = insert.attribs ?? []
+  const source = former?.inserts.get(insert) ?? insert
   const definitions = attdefsOf(block).filter(hasAttribute)
-  const { held, had } = former
-    ? heldSince(former, insert, block)
-    : { held: pairedByTag(current, definitions) }
-  const matrix = insertMatrix(insert, block)
+  const held = heldBy(source.attribs ?? [], definitions, former)
+  const [before, after] = [former ?? block, block].map((one) => insertMatrix(insert, one))
   const fresh = newAttributes(insert, block).map((attribute, i) => {
     const definition = definitions[i]
     const old = held.get(definition)
@@ -77,53 +71,40 @@ export function syncAttribs(
     if (!edited || TURN.some((field) => edited.changes.has(field))) {
       return { ...attribute, text: textFor(attribute.type, old) }
     }
-    const [from, to] = [edited.was, definition].map(({ p }) => apply(matrix, p))
+    const [from, to] = [apply(before, edited.was.p), apply(after, definition.p)]
     const moved = transformEntity(old, translation(to.x - from.x, to.y - from.y)) as AttributeText
     return withChanges(moved, attribute, edited)
   })
+  const current = insert.attribs ?? []
   const agrees = (attribute: AttributeText, i: number) => sameAttribute(attribute, current[i])
-  const isSynced = fresh.length === current.length && fresh.every(agrees)
-  const synced = isSynced ? insert : copyEntity(insert)
-  if (had) former?.had.set(synced, had)
-  if (isSynced) return null
-  if (fresh.length) synced.attribs = fresh
-  else delete synced.attribs
-  return synced
+  if (fresh.length === current.length && fresh.every(agrees)) return null
+  const changed = copyEntity(insert)
+  former?.inserts.set(changed, source)
+  if (fresh.length) changed.attribs = fresh
+  else delete changed.attribs
+  return changed
 }
 
 type HeldAttributes = ReadonlyMap<AttributeDefinitionEntity, AttributeText>
 
-/** The attribute that an INSERT has for each definition, whatever that was called before, and all that it had. */
-function heldSince(
-  former: FormerBlock,
-  insert: InsertEntity,
-  block: Block,
-): Record<'held' | 'had', HeldAttributes> {
-  const [from, to] = [former, block].map((one) => apply(insertMatrix(insert, one), { x: 0, y: 0 }))
-  const [dx, dy] = [to.x - from.x, to.y - from.y]
-  // All of it goes along with the base point.
-  const moved = (attribute: AttributeText) =>
-    dx || dy ? (transformEntity(attribute, translation(dx, dy)) as AttributeText) : attribute
-  const attributes = (insert.attribs ?? []).map(moved)
-  const last = pairedByTag(attributes, former.definitions)
-  const had = new Map(last)
-  for (const [definition, attribute] of former.had.get(insert) ?? []) {
-    if (!last.has(definition)) had.set(definition, moved(attribute))
-  }
-
+/** The attribute that an INSERT has for each definition, whatever that was called before. */
+function heldBy(
+  attributes: readonly AttributeText[],
+  definitions: readonly AttributeDefinitionEntity[],
+  former?: FormerBlock,
+): HeldAttributes {
+  if (!former) return pairedByTag(attributes, definitions)
+  const heldBefore = pairedByTag(attributes, former.definitions)
   const held = new Map<AttributeDefinitionEntity, AttributeText>()
   for (const [definition, { was }] of former.attributes) {
-    const attribute = had.get(was)
+    const attribute = heldBefore.get(was)
     if (attribute) held.set(definition, attribute)
   }
   // One that was drawn anew takes over from the one that is gone.
-  const known = new Set(last.values())
-  const left = [
-    ...former.gone.flatMap((definition) => had.get(definition) ?? []),
-    ...attributes.filter((attribute) => !known.has(attribute)),
-  ]
-  const others = attdefsOf(block).filter((each) => hasAttribute(each) && !held.has(each))
-  return { held: new Map([...held, ...pairedByTag(left, others)]), had }
+  const taken = new Set(held.values())
+  const left = attributes.filter((attribute) => !taken.has(attribute))
+  const others = definitions.filter((definition) => !held.has(definition))
+  return new Map([...held, ...pairedByTag(left, others)])
 }
 
 /** A tag can occur twice: the second definition has the second attribute. */

@@ -129,8 +129,9 @@ describe('a working copy', () => {
     saveBlockEdit(session, edit)
     const [door] = doc.entities as InsertEntity[]
     door.attribs = door.attribs!.map((attribute, i) => ({ ...attribute, text: `${i}` }))
-    edit.session.transact('Erase', (tx) => tx.remove([2]))
-    saveBlockEdit(session, edit)
+    const later = openBlockEdit(doc, 'DOOR', session)
+    later.session.transact('Erase', (tx) => tx.remove([2]))
+    saveBlockEdit(session, later)
     expect((doc.entities[0] as InsertEntity).attribs).toMatchObject([{ text: '1', p: { y: 5 } }])
   })
 

@@ -11,13 +11,8 @@ import { isSameName, nameKey } from '../model/names.ts'
 import { Session } from '../model/session.ts'
 import type { Block, Document, Entity, Point } from '../model/types.ts'
 import { blockShownBy } from '../objects/entityNames.ts'
-import {
-  type AttributeDefinitionEntity,
-  attdefsOf,
-  hasAttribute,
-  isAttributeDefinition,
-} from './attributes.ts'
-import { attSyncTx, type FormerBlock, formerAttribute, type HadAttributes } from './attSync.ts'
+import { attdefsOf, hasAttribute, isAttributeDefinition } from './attributes.ts'
+import { attSyncTx, type FormerBlock, formerAttribute } from './attSync.ts'
 import { insertableBlocks } from './blocks.ts'
 import { reachesBlock, selfReference } from './nesting.ts'
 
@@ -34,13 +29,10 @@ export interface BlockEdit {
   readonly doc: Document
   readonly session: Session
   readonly state: BlockEditState
-  /** The ids that the block's entities had, by their places: the copy counts its own from 1. */
-  readonly ids: readonly number[]
-  /** Its attributes as last saved, by their ids in the copy, and behind them those that are gone. */
-  attributes: Attributes
-  /** Every state of them that references have followed, and what these had for it. */
-  readonly followed: Set<Entity>
-  readonly had: HadAttributes
+  /** The definition as it was opened, the entities of which the copy counts from 1. */
+  readonly opened: Block
+  /** The references as they were then. Every save starts from them: an undo may bring back what an earlier one took. */
+  readonly inserts: FormerBlock['inserts']
   /** The blocks that stay when the editor is left, beside those that something shows. */
   readonly known: Set<string>
 }
@@ -109,47 +101,24 @@ export function openBlockEdit(doc: Document, name: string, s: Session | null = n
     viewTwist: 0,
   })
   const session = new Session(copy, { tableSession: s, local: [state] })
-  const ids = block.entities.map(({ id }) => id)
   const known = new Set(root.blocks.keys())
-  const attributes = attributesIn(copy)
-  const followed = new Set<Entity>(attributes.values())
-  const had: HadAttributes = new WeakMap()
-  return { name, block, doc: copy, session, state, ids, attributes, followed, had, known }
+  return { name, block, doc: copy, session, state, opened: block, inserts: new Map(), known }
 }
 
-type Attributes = ReadonlyMap<number, AttributeDefinitionEntity>
+/** What an entity of the working copy was when the block was opened. */
+const formerEntity = ({ opened }: BlockEdit, { id }: Entity): Entity | undefined =>
+  opened.entities[id - 1]
 
-/** Those that references have a text for. */
-const attributesIn = ({ entities }: Document): Attributes => {
-  const definitions = entities.filter(isAttributeDefinition).filter(hasAttribute)
-  return new Map(definitions.map((entity) => [entity.id, entity]))
-}
-
-/** What the references of the block go by until they follow `block`, made of the working copy. */
-function formerBlock(edit: BlockEdit, { base }: Block, block: Block): FormerBlock {
-  const { doc, attributes, followed, had } = edit
+/** What the references of the block go by when they follow `block`, made of the working copy. */
+function formerBlock(edit: BlockEdit, block: Block): FormerBlock {
   const pairs = block.entities.flatMap((entity, i) => {
-    const edited = doc.entities[i]
-    if (!isAttributeDefinition(entity) || !isAttributeDefinition(edited)) return []
-    // An undo may have brought back an earlier state than the last.
-    const was = followed.has(edited) ? edited : attributes.get(edited.id)
-    return was ? [[entity, formerAttribute(was, entity)] as const] : []
+    const was = formerEntity(edit, edit.doc.entities[i])
+    return was && isAttributeDefinition(was) && isAttributeDefinition(entity)
+      ? [[entity, formerAttribute(was, entity)] as const]
+      : []
   })
-  const present = attributesIn(doc)
-  const gone = [...attributes].flatMap(([id, definition]) => (present.has(id) ? [] : definition))
-  return { base, definitions: [...attributes.values()], attributes: new Map(pairs), gone, had }
-}
-
-/** To be called once the references have followed the working copy. */
-function noteFollowed(edit: BlockEdit): void {
-  const present = attributesIn(edit.doc)
-  const tags = new Set(Array.from(present.values(), ({ attdef }) => attdef.tag))
-  // One that was drawn anew has taken over from the one that is gone.
-  const gone = [...edit.attributes].filter(
-    ([id, { attdef }]) => !present.has(id) && !tags.has(attdef.tag),
-  )
-  edit.attributes = new Map([...present, ...gone])
-  for (const definition of present.values()) edit.followed.add(definition)
+  const definitions = attdefsOf(edit.opened).filter(hasAttribute)
+  return { base: edit.opened.base, definitions, attributes: new Map(pairs), inserts: edit.inserts }
 }
 
 /** Moves the base point; every reference of the block is drawn shifted once it is saved. */
@@ -162,7 +131,7 @@ export function blockEditDirty({ session }: BlockEdit): boolean {
 }
 
 /** What was in the block before keeps its id, by which records kept for other programs refer to it. */
-const idInBlock = ({ ids }: BlockEdit, { id }: Entity): number => ids[id - 1] ?? 0
+const idInBlock = (edit: BlockEdit, entity: Entity): number => formerEntity(edit, entity)?.id ?? 0
 
 /** The definition as the working copy has it now. */
 function editedBlock(edit: BlockEdit, stored: Block = edit.block): Block {
@@ -190,10 +159,9 @@ export function saveBlockEdit(s: Session, edit: BlockEdit): { synced: number } {
   const placesAttributes = attributeSignature(old) !== attributeSignature(block)
   const synced = s.transact(`BEDIT ${name}`, (tx) => {
     tx.block(name, block)
-    return placesAttributes ? attSyncTx(tx, s, name, formerBlock(edit, old, block)) : 0
+    return placesAttributes ? attSyncTx(tx, s, name, formerBlock(edit, block)) : 0
   })
   edit.block = block
-  noteFollowed(edit)
   // An undo may bring this state back, whatever the block shows when the editor is left.
   for (const shown of block.entities.flatMap((e) => blockShownBy(e) ?? [])) known.add(shown)
   session.markSaved()

@@ -3,6 +3,7 @@ import { BlockWalker } from '../geometry/blockWalker.ts'
 import { boxOrNull } from '../geometry/bounds.ts'
 import { finiteBox } from '../geometry/boxes.ts'
 import { DEG, ellipsePoint, inTurn, TAU, unionBox } from '../geometry/matrix.ts'
+import { imageCorners } from '../geometry/parts/rasters.ts'
 import type { Box, Document, Entity, Point, Vertex } from '../model/types.ts'
 
 /** How far along an endless line, or an axis of a reference, its direction is checked. */
@@ -56,6 +57,10 @@ export function checkPoints(e: Entity, doc: Document, out: number[]): void {
       out.push(e.p.x + top * co - height * si, e.p.y + top * si + height * co)
       return
     }
+    case 'IMAGE':
+    case 'WIPEOUT':
+      for (const { x, y } of imageCorners(e)) out.push(x, y)
+      return
     case 'INSERT': {
       const size = blockSize(doc, e.block)
       const co = Math.cos((e.rot || 0) * DEG)

@@ -188,6 +188,12 @@ const dynamic = (width: number) => {
   addBlock(made, '*U1', at(0, 0), [{ ...makePolyline([at(0, 0), at(100, 0)], false), width }])
   return made
 }
+const photo = (u: Point, v: Point) =>
+  drawing({
+    ...makePoint(at(0, 0)),
+    ...{ type: 'IMAGE', u, v, size: at(200, 100), clip: { on: false, type: 1, pts: [] } },
+    ...{ flags: 3, brightness: 50, contrast: 50, fade: 0, def: null, path: 'site.png' },
+  })
 const picture = drawing(makeInsert('*T01', at(0, 0)))
 addBlock(picture, '*T01', at(0, 0), [
   makeLine(at(0, 80), at(100, 80)),
@@ -258,6 +264,12 @@ test.each<[string, Document, Document, Document]>([
   ],
   ['a wide line in a dynamic block', dynamic(2), dynamic(2), dynamic(9)],
   ['a table as a picture', picture, table('Door'), table('Gate')],
+  [
+    'rounding in the pixels of an image',
+    photo(at(0.2, 0), at(0, 0.2)),
+    photo(at(0.2, 1e-9), at(-1e-9, 0.2)),
+    photo(at(0.2, 0.05), at(-0.05, 0.2)),
+  ],
   ['where a text starts in its cell', picture, table('Door'), table('Door', 150)],
 ])('%s is no change, another content is', (_, a, b, changed) => {
   const differs = (later: Document) => {

@@ -62,6 +62,8 @@ const OWN_KEYS: Partial<Record<Entity['type'], ReadonlySet<string>>> = {
   MTEXT: new Set(['rot', 'widthFactor', 'oblique']),
   HATCH: new Set(['patternType', 'crossed']),
   INSERT: new Set(['sx', 'sy', 'rot']),
+  IMAGE: new Set(['u', 'v']),
+  WIPEOUT: new Set(['u', 'v']),
   // The name of its style says the same in every file.
   MLINE: new Set(['styleH']),
   DIMENSION: new Set(['block', 'raw', 'textRot']),

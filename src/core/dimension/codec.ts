@@ -5,6 +5,7 @@
 import { decodeContent, literalContentU } from '../dxf/escapes.ts'
 import {
   apply,
+  DEG,
   dist,
   inTurn,
   isTranslation,
@@ -12,6 +13,7 @@ import {
   mid,
   normAngle,
 } from '../geometry/matrix.ts'
+import { direction, dot, minus } from '../geometry/vectors.ts'
 import type {
   DimensionDefinition,
   DimensionEntity,
@@ -124,13 +126,16 @@ export function dimDefFromTags(tags: readonly Pair[]): DimensionDefinition | nul
       return { kind: 'angular3', vertex: p15, p1: p13, p2: p14, at: p10, text }
     case 6: {
       const turn = inTurn(-all.number(51))
+      const xType = (type & X_DATUM) !== 0
+      const measured = dot(minus(p13, p10), direction((turn + (xType ? 0 : 90)) * DEG))
       return {
         kind: 'ordinate',
         feature: p13,
         end: p14,
         origin: p10,
-        xType: (type & X_DATUM) !== 0,
+        xType,
         ...(turn ? { direction: turn } : {}),
+        ...(measured < 0 && all.number(42) > 0 ? { isUnsigned: true } : {}),
         text,
       }
     }

@@ -118,6 +118,18 @@ test.each([
 })
 
 test.each([
+  ['without its sign', 30, '30'],
+  ['with its sign', -30, '-30'],
+])('an ordinate that was read %s is built so', (_how, measurement, text) => {
+  const def = dimDefFromTags([
+    [70, '6'],
+    [42, String(measurement)],
+    [23, '-30'],
+  ])!
+  expect(buildDimension(def, iso)).toMatchObject({ text, measurement })
+})
+
+test.each([
   ['as other programs write it', 13, 14, 15],
   ['as earlier versions of this program wrote it', 14, 15, 13],
 ])('a jogged radius %s', (_who, override, jog, chord) => {

@@ -147,7 +147,8 @@ export function drawOrdinate(sketch: Sketch, def: Definition<'ordinate'>): Measu
   const yAxis = leftOf(xAxis)
   // The leader runs across the axis that is measured along.
   const [measured, leader] = xType ? [xAxis, yAxis] : [yAxis, xAxis]
-  const value = dot(minus(feature, origin), measured)
+  const signed = dot(minus(feature, origin), measured)
+  const value = def.isUnsigned ? Math.abs(signed) : signed
   const { measurement, text: ownText } = measuredLength(sketch, value, def)
   const text = onOneSide(ownText)
 

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { instantiate, makeAttdef } from '../blocks/attributes.ts'
 import { makeBlock } from '../blocks/blocks.ts'
 import { createDimension } from '../dimension/dimension.ts'
+import { arrowLength } from '../dimension/drawnStyle.ts'
 import {
   addCurrentLayer,
   deleteLayer,
@@ -17,6 +18,7 @@ import {
   entityHead,
   makeCircle,
   makeInsert,
+  makeLeader,
   makeLine,
   makeMText,
   makePolyline,
@@ -32,6 +34,7 @@ import type {
   Entity,
   EntityOf,
   InsertEntity,
+  LeaderEntity,
   ProxyEntity,
   ViewportEntity,
 } from '../model/types.ts'
@@ -261,6 +264,15 @@ describe('exploding', () => {
       // In twice the size it would say 20.
       { type: 'INSERT', sx: 2 },
     ])
+  })
+
+  it('leaves the arrowhead of a leader as large as it was shown', () => {
+    const leader = makeLeader([origin, at(9)])
+    addBlock(doc, 'Note', origin, [leader])
+    const insert = makeInsert('Note', origin, { sx: 0.01, sy: 0.01, rot: 30 })
+    addEntities(s, [insert])
+    const [piece] = explodeEntities(s, [1]).created as LeaderEntity[]
+    expect(arrowLength(doc, piece)).toBeCloseTo(arrowLength(doc, leader) / 100, 9)
   })
 
   it('leaves nothing of dimensions in the drawing when it is given up on the way', () => {

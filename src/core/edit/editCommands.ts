@@ -7,6 +7,7 @@ import { isDimensionBlock } from '../dimension/blockNames.ts'
 import { rebuildDimension, shiftDimension, transformInDrawing } from '../dimension/dimension.ts'
 import { hasScale, scaledLike, withoutScale } from '../dimension/drawnStyle.ts'
 import { dimRegenNote, dimRegenNotes, turnsWithPicture } from '../dimension/picture.ts'
+import { numberOf } from '../dimension/variables.ts'
 import { InsertCells, MAX_PIECES } from '../geometry/blockWalker.ts'
 import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
@@ -14,7 +15,8 @@ import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
 import { relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
-import { resolveDimStyle } from '../model/dimensionStyles.ts'
+import { markupData } from '../markups/metadata.ts'
+import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
@@ -29,6 +31,7 @@ import type {
   Document,
   Entity,
   InsertEntity,
+  LeaderEntity,
   Matrix,
   MTextEntity,
   Point,
@@ -186,14 +189,22 @@ function* explodedSteps(entity: Entity, doc: Document, pictures: string[]): Step
     }
   }
   const pieces: Entity[] = []
+  const scale = entity.type === 'INSERT' ? matScale(insertMatrix(entity)) : 1
   for (const piece of yield* explodeSteps(entity, doc)) {
     if (piece.invisible) continue
+    if (piece.type === 'LEADER' && Math.abs(scale - 1) > 1e-9) scaleArrow(doc, piece, scale)
     const dimension = piece.type === 'INSERT' && dimensions.get(piece.block)
     const whole = dimension && takenOut(doc, dimension, insertMatrix(piece))
     if (whole && whole.type === 'DIMENSION') pictures.push(whole.block)
     if (pieces.push(ownPiece(whole || piece, entity)) % PIECES_PER_STEP === 0) yield
   }
   return pieces
+}
+
+/** The style gives an arrowhead its size, in whatever scale the block was shown. */
+function scaleArrow(doc: Document, leader: LeaderEntity, scale: number): void {
+  const style = withDimOverrides(resolveDimStyle(doc, leader.style), leader.dimOverrides)
+  leader.dimOverrides = { ...leader.dimOverrides, DIMASZ: numberOf(style, 'DIMASZ', 0) * scale }
 }
 
 /**
@@ -398,8 +409,11 @@ export function setText(
     copy.attach = attach!
   }
   const isEmptied = patch.text !== undefined && isZeroOrEmpty(copy)
+  const markup = isEmptied && markupData(copy)
+  // Only its comment is gone: it stays in the lists, and in the drawing as its number.
+  if (markup) copy.text = String(markup.no)
   s.transact('Edit text', (tx) => {
-    if (isEmptied) tx.remove([id])
+    if (isEmptied && !markup) tx.remove([id])
     else tx.replace(copy)
   })
   return true

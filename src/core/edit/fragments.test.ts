@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { openBlockEdit } from '../blocks/blockEditor.ts'
 import { isDimensionBlock } from '../dimension/blockNames.ts'
-import { createDimension, rebuildDimension } from '../dimension/dimension.ts'
+import { createDimension, rebuildDimension, regenerateDimension } from '../dimension/dimension.ts'
 import { arrowLength } from '../dimension/drawnStyle.ts'
 import { defaultDimStyle } from '../model/dimensionStyles.ts'
 import {
@@ -14,6 +14,7 @@ import {
 } from '../model/document.ts'
 import { documentView } from '../model/documentView.ts'
 import { entityHead, makeInsert, makeLeader, makeLine, makePolyline } from '../model/entities.ts'
+import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import { drain } from '../model/steps.ts'
 import type {
@@ -28,6 +29,7 @@ import type {
 import { imageFromTags } from '../objects/image.ts'
 import { makeMLeader } from '../objects/mleader.ts'
 import {
+  buildFragment,
   fragmentDxf,
   fragmentDxfSteps,
   pasteFragment,
@@ -336,10 +338,43 @@ describe('a dimension of 120 inches, pasted into millimetres', () => {
   })
 })
 
+test.each<[string, Partial<DimensionStyle>, object, string, number]>([
+  ['a length factor for sheets', { DIMTXT: 2 }, { DIMLFAC: -5 }, '130', 0.002],
+  ['a height on paper', { DIMSCALE: 0, DIMTXSTY: 'PAPER' }, { DIMSCALE: 50 }, '0.026', 0.1],
+])('a dimension with %s stays as it was on its sheet, and when it is built anew', (...row) => {
+  const [, variables, dimOverrides, text, height] = row
+  const source = newDocument()
+  source.units = 4
+  const style = { ...defaultDimStyle('Detail'), DIMDSEP: 46, ...variables }
+  source.dimStyles = new Map([['Detail', style]])
+  addTextStyle(source, { name: 'PAPER', height: 2 })
+  const sheet = documentView(source, { entities: [], layout: newLayout('Sheet', 1) })
+  const ends = { p1: at(0), p2: at(26), at: at(0, 9) }
+  const drawn = createDimension(sheet, { kind: 'aligned', ...ends }, 'Detail')
+  regenerateDimension(sheet, Object.assign(drawn, { dimOverrides }))
+  const doc = newDocument()
+  doc.units = 6
+  const [pasted] = pasteFragment(new Session(doc), copied(sheet)).entities as DimensionEntity[]
+  for (const { block } of [pasted, rebuildDimension(doc, pasted)]) {
+    expect(doc.blocks.get(block)?.entities.at(-1)).toMatchObject({ type: 'MTEXT', text, height })
+  }
+})
+
+test('between inches and millimetres dimensions get no more decimals with each way', () => {
+  const [inches, metric] = [1, 4].map((units) => Object.assign(newDocument(), { units }))
+  createDimension(inches, { kind: 'aligned', p1: at(0), p2: at(1504.6789), at: at(0, 9) })
+  const said = [metric, inches, metric, inches].map((doc, way) => {
+    const source = way % 2 ? metric : inches
+    const fragment = buildFragment(source, [source.entities.at(-1)!.id])
+    return (pasteFragment(new Session(doc), fragment).entities[0] as DimensionEntity).dimText
+  })
+  expect(said).toEqual(['38218,8', '1504,68', '38218,8', '1504,68'])
+})
+
 test('in other units, new dimensions look like those that came along, and all comes back as it was', () => {
   const plan = newDocument()
   plan.units = 4
-  plan.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMSCALE: 100 }]])
+  plan.dimStyles = new Map([['Plan', { ...defaultDimStyle('Plan'), DIMSCALE: 100, DIMADEC: -1 }]])
   const leader = { ...makeLeader([at(0), at(2000)]), style: 'Plan' }
   createDimension(plan, { kind: 'aligned', p1: at(0), p2: at(12500), at: at(0, 900) }, 'Plan')
   addEntity(plan, { ...leader })
@@ -365,6 +400,9 @@ test('in other units, new dimensions look like those that came along, and all co
   const ends = { p1: at(0), p2: at(3), at: at(1) }
   const added = createDimension(site.doc, { kind: 'aligned', ...ends }, 'Plan')
   expect(look(site.doc, [added, copies[0][1]])).toEqual(['3', 0.25, 0.25])
+  const corner = { vertex: at(0), p1: at(3), p2: at(0, 3), at: at(2, 2) }
+  const angle = createDimension(site.doc, { kind: 'angular3', ...corner }, 'Plan')
+  expect(angle.dimText).toBe('90,00°')
   const known = ({ blocks, dimStyles }: Document) =>
     structuredClone([[...blocks.keys()].filter((name) => !isDimensionBlock(name)), dimStyles])
   expect(known(site.doc)[0]).toEqual(['NOTE', '*U1'])

@@ -20,6 +20,7 @@ import { folderOf, joinRel, relativePath, samePath } from '../xref/paths.ts'
 import { KnownBlocks, type Translation } from './knownBlocks.ts'
 import { addMissingTables, adoptMlineStyle, NameFinder, Needs } from './neededNames.ts'
 import {
+  keepLengthFactor,
   keepLook,
   type PastedDimension,
   pastedDimension,
@@ -90,7 +91,9 @@ function* buildFragmentSteps(
   const wanted = new Set(ids)
   const selected = doc.entities.filter(({ id }) => wanted.has(id))
   for (const [position, entity] of selected.entries()) {
-    fragment.entities.push(cloneEntity(entity, fragment))
+    const copy = cloneEntity(entity, fragment)
+    fragment.entities.push(copy)
+    if (copy.type === 'DIMENSION') keepLengthFactor(doc, copy)
     if (position % BATCH === 0) yield
   }
 

@@ -3,7 +3,13 @@
  * each still looks as it did; in other units, only a plain number is measured anew.
  */
 import { shiftDimension, transformDimension } from '../dimension/dimension.ts'
-import { drawnStyle, fixedTextHeight } from '../dimension/drawnStyle.ts'
+import {
+  drawnStyle,
+  fixedTextHeight,
+  hasScale,
+  isSheet,
+  withLengthFactor,
+} from '../dimension/drawnStyle.ts'
 import { numberOf, textOf } from '../dimension/variables.ts'
 import { explode } from '../geometry/explode.ts'
 import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
@@ -41,8 +47,13 @@ export function withUsedStyles(source: Document, scale: number): Document {
     if (!used.has(nameKey(name))) continue
     dimStyles.set(name, scale === 1 ? style : readable(inOtherUnits(style, scale)))
   }
+  // Where a dimension style has no scale, its texts are as high on paper as their style says.
+  const onPaper = [...dimStyles.values()]
+    .filter((style) => !hasScale(style))
+    .map((style) => nameKey(textOf(style, 'DIMTXSTY') ?? ''))
   const textStyles = new Map(source.textStyles)
   for (const [name, style] of textStyles) {
+    if (onPaper.includes(nameKey(name))) continue
     textStyles.set(name, { ...style, height: style.height * scale })
   }
   return { ...source, dimStyles, textStyles }
@@ -50,10 +61,17 @@ export function withUsedStyles(source: Document, scale: number): Document {
 
 /** People see the numbers of a style, and change them. */
 function readable(style: DimensionStyle): DimensionStyle {
-  const [DIMSCALE, DIMLFAC] = [style.DIMSCALE, style.DIMLFAC].map((factor) =>
-    Number(Number(factor).toPrecision(12)),
+  const [DIMSCALE, DIMLFAC] = ['DIMSCALE', 'DIMLFAC'].map((variable) =>
+    Number(numberOf(style, variable, 1).toPrecision(12)),
   )
   return { ...style, DIMSCALE, DIMLFAC }
+}
+
+/** What counts in one way on sheets and in another in the model counts for a copy, in place, as it does in `doc`. */
+export function keepLengthFactor(doc: Document, copy: DimensionEntity): void {
+  const style = withDimOverrides(resolveDimStyle(doc, copy.style), copy.dimOverrides)
+  const { DIMLFAC } = withLengthFactor(style, isSheet(doc))
+  if (DIMLFAC !== style.DIMLFAC) copy.dimOverrides = { ...copy.dimOverrides, DIMLFAC }
 }
 
 export interface PastedDimension {
@@ -74,21 +92,15 @@ export function pastedDimension(
 ): PastedDimension {
   const scale = matScale(m)
   // Its picture is here already.
-  const style = drawnStyle({ ...source, blocks: doc.blocks, layout: doc.layout }, e)
+  const style = drawnStyle({ ...source, blocks: doc.blocks }, e)
+  const here = resolveDimStyle(doc, e.style)
+  // A style "mm" of a drawing in inches says of a length what that of a drawing in millimetres did.
+  const isAnew = scale !== 1 && isPlain(style) && !isSame(1 / scale, here.DIMLFAC)
   const wanted =
     scale === 1
       ? withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
-      : inOtherUnits(style, scale, isAngle(e.def))
-  const here = resolveDimStyle(doc, e.style)
-  const number = (e.measurement ?? Number.NaN) * scale
-  const rounded = ({ DIMDEC }: DimensionStyle) => {
-    const parts = 10 ** Number(DIMDEC)
-    return Math.round(number * parts) / parts
-  }
-  // Where the decimals of its neighbours say as much, it has these.
-  if (wanted.DIMDEC !== style.DIMDEC && rounded(here) === rounded(wanted)) {
-    wanted.DIMDEC = here.DIMDEC
-  }
+      : inOtherUnits(style, scale, isAnew)
+  if (isAnew) wanted.DIMDEC = decimalsBeside(here, style, scale, e.measurement)
   const dimOverrides = ownVariables(e, wanted, here)
   // Its text style may have another height for itself here.
   if (scale !== 1 && fixedTextHeight(doc, wanted))
@@ -99,7 +111,8 @@ export function pastedDimension(
   const dimension = transformDimension(doc, { ...copy, block: '' }, m)
   const picture = explode(e, doc)
   const block = doc.blocks.get(dimension.block)
-  if (!block || !picture.length || !saysTheSame(e.def, style)) return { dimension, isRedrawn: true }
+  if (!block || !picture.length || !saysTheSame(e.def, isAnew))
+    return { dimension, isRedrawn: true }
   block.entities.length = 0
   for (const piece of picture) addEntity(doc, transformEntity(piece, m), block.entities)
   if (e.p) dimension.p = apply(m, e.p)
@@ -124,12 +137,9 @@ export function keepLook(doc: Document, source: Document, e: Entity, scale = 1):
 const isAngle = (def: DimensionDefinition | undefined): boolean =>
   def?.kind === 'angular' || def?.kind === 'angular3'
 
-/** Whether the text stays right in other units: an angle, a fixed text, or a number that isn't plain. */
-function saysTheSame(def: DimensionDefinition | undefined, style: DimensionStyle): boolean {
-  if (isAngle(def)) return true
-  if (def?.text && !def.text.includes('<>')) return true
-  return !isPlain(style)
-}
+/** Whether the text stays right in other units: an angle, a fixed text, or a number that isn't measured anew. */
+const saysTheSame = (def: DimensionDefinition | undefined, isAnew: boolean): boolean =>
+  !isAnew || isAngle(def) || (!!def?.text && !def.text.includes('<>'))
 
 /** Whether the style shows the bare number of drawing units. */
 function isPlain(style: DimensionStyle): boolean {
@@ -141,16 +151,40 @@ function isPlain(style: DimensionStyle): boolean {
   )
 }
 
-function inOtherUnits(style: DimensionStyle, scale: number, isAngle = false): DimensionStyle {
-  const wanted: DimensionStyle = { ...style, DIMSCALE: numberOf(style, 'DIMSCALE', 1) * scale }
-  if (isAngle) return wanted
-  if (isPlain(style)) {
-    // A metre takes three decimals more than the millimetres had, and these take three less.
-    const more = Math.ceil(-Math.log10(scale) - 1e-9)
-    const decimals = numberOf(style, 'DIMDEC', 0) + more
-    wanted.DIMDEC = Math.min(MOST_DECIMALS, Math.max(0, decimals))
-  } else wanted.DIMLFAC = (numberOf(style, 'DIMLFAC', 1) || 1) / scale
-  return wanted
+function inOtherUnits(
+  style: DimensionStyle,
+  scale: number,
+  isAnew = isPlain(style),
+): DimensionStyle {
+  const DIMSCALE = numberOf(style, 'DIMSCALE', 1) * scale
+  if (!isAnew) return { ...style, DIMSCALE, DIMLFAC: (numberOf(style, 'DIMLFAC', 1) || 1) / scale }
+  const ofAngles = numberOf(style, 'DIMADEC', -1)
+  // Angles may have the decimals of lengths, and keep them.
+  const DIMADEC = ofAngles < 0 ? numberOf(style, 'DIMDEC', 0) : ofAngles
+  return { ...style, DIMSCALE, DIMADEC, DIMDEC: decimalsIn(style, scale) }
+}
+
+/** A metre takes three decimals more than the millimetres had, and these take three less. */
+function decimalsIn(style: DimensionStyle, scale: number, toWhole = Math.ceil): number {
+  const decimals = numberOf(style, 'DIMDEC', 0) + toWhole(-Math.log10(scale) - 1e-9)
+  return Math.min(MOST_DECIMALS, Math.max(0, decimals))
+}
+
+/**
+ * The decimals of a length that had those of `style`, beside others in the style `here`: as many as these have, where
+ * that is enough. Between feet and metres no number fits quite, and each way there and back would add one.
+ */
+function decimalsBeside(
+  here: DimensionStyle,
+  style: DimensionStyle,
+  scale: number,
+  length = Number.NaN,
+): number {
+  const usual = numberOf(here, 'DIMDEC', 0)
+  const most = decimalsIn(style, scale)
+  const rounded = (decimals: number) => Math.round(length * scale * 10 ** decimals) / 10 ** decimals
+  if (rounded(usual) === rounded(most)) return Math.min(most, usual)
+  return Math.min(most, Math.max(usual, decimalsIn(style, scale, Math.round)))
 }
 
 /** What it must say for itself to look as `wanted`: all that it did, and where its style says something else. */

@@ -35,6 +35,8 @@ const square = (closed: boolean) =>
     ],
     closed,
   )
+/** Closed in all but its flag. */
+const parcel = makePolyline([origin, { x: 5, y: 0 }, { x: 5, y: 4 }, { x: 0, y: 4 }, origin], false)
 
 describe('comparing', () => {
   it.each([
@@ -59,6 +61,7 @@ describe('comparing', () => {
     [square(true), 'Length', '=', String(30 + 5 * Math.PI), true],
     [square(false), 'Length', '=', String(20 + 5 * Math.PI), true],
     [square(false), 'Area', '<>', '1', false],
+    [parcel, 'Area', '=', '20', true],
     [square(false), 'Closed', '=', 'no', true],
     [line({ layer: 'wall_1' }), 'Layer', '*', 'W?LL*', true],
     [line(), 'Radius', '<>', '1', false],

@@ -1,5 +1,5 @@
 /** QSELECT and SELECTSIMILAR: selecting entities by what they are like. */
-import { loopMeasure } from '../geometry/measure.ts'
+import { entityMeasure, loopMeasure } from '../geometry/measure.ts'
 import { shownColor } from '../model/colors.ts'
 import { transparencyText } from '../model/document.ts'
 import { type Blocks, isSameName, nameKey, spelledName, symbolName } from '../model/names.ts'
@@ -198,8 +198,7 @@ function propValue(e: Entity, prop: Property, blocks?: Blocks): PropertyValue {
       if (e.type === 'LINE') return Math.hypot(e.p2.x - e.p1.x, e.p2.y - e.p1.y)
       return e.type === 'LWPOLYLINE' ? polylineLength(e) : undefined
     case 'Area':
-      if (e.type === 'CIRCLE') return Math.PI * e.r * e.r
-      return e.type === 'LWPOLYLINE' && e.closed ? loopMeasure(e.vertices).area : undefined
+      return e.type === 'CIRCLE' || e.type === 'LWPOLYLINE' ? entityMeasure(e)?.area : undefined
     case 'Closed':
       if (e.type !== 'LWPOLYLINE') return undefined
       return e.closed ? 'Yes' : 'No'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseDxf } from '../dxf/read/readDxf.ts'
 import { writeDxf } from '../dxf/write/writeDxf.ts'
-import { explodeEntities } from '../edit/editCommands.ts'
+import { explodeEntities, setText } from '../edit/editCommands.ts'
 import { buildFragment, pasteFragment } from '../edit/fragments.ts'
 import { moveEntities } from '../edit/transformCommands.ts'
 import { copyLayout } from '../layouts/commands.ts'
@@ -232,6 +232,14 @@ test('an answer whose line was erased in the drawing does not take the words of 
     ['GH', 'Raised'],
     ['IJ', 'Still low'],
   ])
+})
+
+test('a markup whose text is emptied is left with its number and the answers, and no comment', () => {
+  const s = reviewed({ comment: 'Low' })
+  addFollowUp(s, uidOf(s), { text: 'Raised', rev: 'Rev.01' })
+  setText(s, s.doc.entities[2].id, { text: '' })
+  expect(texts(s)).toEqual(['1'])
+  expect(listMarkups(s.doc)).toMatchObject([{ comment: '', followUps: [{ text: 'Raised' }] }])
 })
 
 test('a copy is a markup of its own, wherever it goes', () => {

@@ -312,6 +312,8 @@ export type DimensionDefinition = { text?: string } & (
       origin?: Point
       /** Where the datum's own X axis points, in degrees; absent along X. */
       direction?: number
+      /** Many programs show how far the feature is from the datum, on either side. */
+      isUnsigned?: boolean
     }
 )
 

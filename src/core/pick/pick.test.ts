@@ -10,6 +10,7 @@ import {
   makeInsert,
   makeLine,
   makeMText,
+  makePoint,
   makePolyline,
   makeRect,
   makeText,
@@ -204,10 +205,13 @@ describe('a pick', () => {
     addEntity(doc, { ...fill, type: 'SOLID', pts: [0, 1, 3, 2].map((i) => vertices[i]) } as Entity)
     addEntity(doc, makeInsert('ROOM', at(0.5, 0.5)))
     const [over, alone] = [at(4, 4), at(4, 20)].map((p) => addEntity(doc, makeText(p, 2, 'DN 50')))
+    addBlock(doc, 'TAG', at(0, 0), [makeText(at(0, 0), 2, 'DN 50')])
+    addEntity(doc, makeInsert('TAG', at(20, 4)))
+    addEntity(doc, makePoint(at(30, 5)))
     const index = new SpatialIndex(doc)
     const found = (x: number, y: number) => pickEntity(index, at(x, y), 0.3, { onlyByLines: true })
     expect(pickEntity(index, at(5, 5.2), 0.3)).toBe(over)
-    expect(found(5, 5.2)).toBe(pipe)
+    for (const x of [5, 22, 30]) expect(found(x, 5.2)).toBe(pipe)
     expect(found(0, 30)).toBe(wall)
     expect(found(5, 21)).toBe(alone)
     expect(found(30, 20)).toBeNull()

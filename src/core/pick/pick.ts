@@ -34,15 +34,16 @@ export interface PickOptions {
   onlyByLines?: boolean
 }
 
-/** Fills and notes lie over the lines that they belong to. */
-const OVER_LINES: ReadonlySet<Entity['type']> = new Set([
-  'HATCH',
-  'SOLID',
-  'TEXT',
-  'MTEXT',
-  'DIMENSION',
-  'LEADER',
-  'MLEADER',
+/** What work on lines can take: all else may lie over it, and would only be refused. */
+const LINES: ReadonlySet<Entity['type']> = new Set([
+  'LINE',
+  'XLINE',
+  'RAY',
+  'CIRCLE',
+  'ARC',
+  'ELLIPSE',
+  'LWPOLYLINE',
+  'SPLINE',
 ])
 
 /**
@@ -61,9 +62,9 @@ export function pickEntity(
   const isLeftOut = (entity: Entity) =>
     !!exclude?.has(entity.id) || (!!skipLocked && isLocked(index.doc, entity))
   if (!onlyByLines) return pickAmong(index, p, tol, isLeftOut, false)
-  const pickFrom = (areOver: boolean) =>
-    pickAmong(index, p, tol, (e) => OVER_LINES.has(e.type) !== areOver || isLeftOut(e), true)
-  return pickFrom(false) ?? pickFrom(true)
+  const pickFrom = (areLines: boolean) =>
+    pickAmong(index, p, tol, (e) => LINES.has(e.type) !== areLines || isLeftOut(e), true)
+  return pickFrom(true) ?? pickFrom(false)
 }
 
 function pickAmong(
