@@ -480,7 +480,7 @@ test('a recovered copy replaces a file that may hold more only after a question'
   expect(await readFile(plan, 'utf8')).toBe(survey)
 })
 
-test('a copy of changes that were undone goes before the window does', async () => {
+test('a copy of changes that were undone goes, and the window with it', async () => {
   const { page } = await shared().renew()
   const isHeld = () =>
     page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })))
@@ -489,7 +489,8 @@ test('a copy of changes that were undone goes before the window does', async () 
   await press(page, 'Control', 'Z')
   expect(await tabs(page)).toEqual(['[Untitled.dxf 0]'])
   expect(await isHeld()).toBe(true)
-  await page.evaluate(() => app.autosave.discard(app.active))
+  expect(await page.evaluate(() => app.autosave.now())).toBe(0)
+  expect(await page.evaluate(() => api.autosaveList?.())).toEqual([])
   expect(await isHeld()).toBe(false)
 })
 

@@ -308,8 +308,7 @@ export class ComparePanel {
     const extent = doc.compareExtent ?? 0
     if (session.canUndo || session.canRedo) {
       const marks = markEntities(clusters, extent, defaultTolerance(doc.units))
-      session.doc = doc
-      session.transact(REGROUP, (tx) => {
+      session.transactIn(doc, REGROUP, (tx) => {
         tx.remove(doc.entities.filter(isMark).map(({ id }) => id))
         for (const mark of marks) tx.add(mark)
       })

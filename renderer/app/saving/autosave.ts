@@ -87,7 +87,7 @@ class Autosave {
     if (save) storeSetting(AUTOSAVE_KEY, this.interval)
   }
 
-  /** Writes the copies that are due, one after another, and gives how many were written. */
+  /** Writes the copies that are due, one after another, removes those of no use, and gives how many were written. */
   async now(givenUp?: AbortSignal): Promise<number> {
     if (!this.enabled || this.stopped) return 0
     const busy = { has: (tab: DocState) => this.writes.has(tab) || this.removals.has(tab) }
@@ -95,6 +95,10 @@ class Autosave {
     for (const tab of dueTabs(this.app.tabs, busy)) {
       if (this.stopped || givenUp?.aborted) break
       if (!busy.has(tab) && (await this.write(tab, givenUp))) written++
+    }
+    // After a crash, the copy of what was taken back would be offered as the last state.
+    for (const tab of [...this.app.tabs]) {
+      if (tab.autosavedSig && unsavedState(tab) === null) await this.discard(tab)
     }
     return written
   }
