@@ -59,6 +59,21 @@ test('objects go to another drawing with what they need, by a base point, and in
     .toMatch(/; 1 can't be seen, as their layers are off or frozen here \(Walls\)$/)
 })
 
+test('what is erased before all of it was copied can still be pasted, with its layer', async () => {
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    const line = entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }, { layer: 'Walls' })
+    app.session.transact('Draw', (tx) => tx.add(line))
+    app.selectAll()
+    void app.commands.run('copyclip')
+    app.session.undo()
+  })
+  expect(await hand.copied()).toBe('1 object(s) copied')
+  await hand.type('pasteorig')
+  await expect.poll(() => hand.objects()).toEqual(['LINE 0,0 10,0'])
+  expect(await hand.page.evaluate(() => app.doc.layers.has('Walls'))).toBe(true)
+})
+
 test('Ctrl+A in a dialog or panel selects no text that Ctrl+C then takes for objects', async () => {
   await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 })])
   const selectedText = () => hand.page.evaluate(() => String(getSelection()))

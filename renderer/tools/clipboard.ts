@@ -19,6 +19,7 @@ import { INSUNITS } from '../../src/core/geometry/measure.ts'
 import { getLayer } from '../../src/core/model/document.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import { hidesOwn } from '../../src/core/model/shownContent.ts'
+import { spaceSnapshotOf } from '../../src/core/model/snapshot.ts'
 import { drain, runSliced, type Steps } from '../../src/core/model/steps.ts'
 import type {
   Box,
@@ -169,8 +170,10 @@ async function copy(app: AppHost, ids: readonly number[], base: Point | null): P
   if (locked) notCopied.push(`${locked} on locked layers`)
   const missing = notCopied.length ? `. Not copied: ${notCopied.join(', ')}` : ''
   const count = [...keptOut.values()].reduce((left, number) => left - number, ids.length)
+  // Who copies to cut erases before all of it is written, or before its turn has come.
+  const copied = spaceSnapshotOf(doc)
   const text = await copies.run(async () => {
-    clip = await runSliced(fragmentDxfSteps(doc, ids, base, units, drawing))
+    clip = await runSliced(fragmentDxfSteps(copied, ids, base, units, drawing))
     clipSource = new WeakRef(source)
     clipLocal = true
     return clip

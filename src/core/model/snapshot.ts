@@ -6,6 +6,7 @@
  * a snapshot over a while asks `isIntact` at the end.
  */
 import { rootOf } from './document.ts'
+import { documentView } from './documentView.ts'
 import type { Document, Layer, Layout } from './types.ts'
 
 export interface Snapshot {
@@ -36,6 +37,13 @@ export function snapshotOf(shown: Document): Snapshot {
   if (layouts) doc.layouts = layouts.map(copiedLayout)
   const layers = [...live.layers.values()]
   return { doc, isIntact: () => hasAll(live.layers, layers) }
+}
+
+/** The space shown, as a view of such a snapshot. */
+export function spaceSnapshotOf(shown: Document): Document {
+  const { doc } = snapshotOf(shown)
+  const { entities, layout, blockEdit } = shown
+  return shown.modelDoc ? documentView(doc, { entities: [...entities], layout, blockEdit }) : doc
 }
 
 /** Renaming a layer, and taking that back, each leave a new record. */
