@@ -93,6 +93,18 @@ test('two revisions are compared, gone through, listed and told apart by propert
   dialogs.answerNext(list)
   await hand.page.click('#cmp-csv')
   await expect.poll(() => readFile(list, 'utf8').catch(() => '')).toContain('properties: color')
+
+  // Regrouped on a sheet, which goes on being drawn on.
+  await hand.page.click('#spacebar button:last-child', { button: 'right' })
+  await hand.page.click('.pop-up ::-p-text(New layout)')
+  await hand.page.waitForSelector('dialog[open]')
+  await hand.page.keyboard.press('Enter')
+  await hand.page.waitForFunction(() => app.vp.layout)
+  await hand.page.click('#cmp-listprops')
+  await hand.page.waitForFunction(() => !app.active.compare?.clusterProps)
+  await hand.type('l', '0,0', '5,5', '')
+  expect(await hand.objects()).toEqual(['LINE 0,0 5,5'])
+
   await hand.page.evaluate(() => app.cycleTab(1))
   expect(await hand.page.$eval('#compare-panel', (panel) => (panel as HTMLElement).hidden)).toBe(
     true,
