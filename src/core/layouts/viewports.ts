@@ -355,6 +355,11 @@ export function viewportClipRing(
   return ring && ring.length >= 3 ? ring : null
 }
 
+/** The ids of what clips VIEWPORTs: whoever makes something else of it would uncover the rest of the model. */
+export function clipBoundaryIds(entities: readonly Entity[]): ReadonlySet<number> {
+  return new Set(viewportsOf(entities).flatMap(({ clipId }) => clipId ?? []))
+}
+
 /** The ids with those of clip boundaries and their VIEWPORTs, which are always edited together. */
 export function withClipPartners(entities: readonly Entity[], ids: Iterable<number>): Set<number> {
   const widened = new Set(ids)
