@@ -13,7 +13,7 @@ import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
-import { clipBoundaryIds, relinkClipCopies } from '../layouts/viewports.ts'
+import { clipBoundaryIds, followBoundaries, relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { markupData } from '../markups/metadata.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
@@ -239,6 +239,7 @@ export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] 
     for (const [picture, make] of set.dimensions ?? []) made.set(picture, make(s.doc))
     const whole = (entity: Entity): Entity => made.get(entity) ?? entity
     for (const entity of set.change) tx.replace(whole(entity))
+    followBoundaries(tx)
     if (set.remove.length) tx.remove(set.remove)
     const added = set.add.map((entity) => tx.add(Object.assign(whole(entity), { id: 0 })))
     for (const pairs of set.copies ?? []) relinkClipCopies(pairs)
