@@ -116,7 +116,7 @@ test('an area never ends up above what the document has above it', () => {
 
 test('whatever is edited, undone and redone, nothing hides another otherwise than in the document', () => {
   const move = fc.record({
-    kind: fc.constantFrom('exchange', 'replace', 'remove', 'draw', 'build', 'undo', 'redo'),
+    kind: fc.constantFrom('exchange', 'replace', 'move', 'remove', 'draw', 'build', 'undo', 'redo'),
     n: fc.nat(20),
     made: fc.array(fc.record({ x: fc.nat(9), isArea: fc.boolean() }), { maxLength: 3 }),
   })
@@ -126,10 +126,11 @@ test('whatever is edited, undone and redone, nothing hides another otherwise tha
   fc.assert(
     fc.property(fc.array(move, { maxLength: 30 }), (moves) => {
       const doc = docOf(...[0, 1, 2, 3, 4, 5].map((x) => make({ x, isArea: x % 2 > 0 })))
-      addBlock(doc, 'PAIR', at(0, 0), [room(0), makeLine(at(0, 1), at(1, 1))])
+      for (const content of [[], [room(0)], [room(0), makeLine(at(0, 1), at(1, 1))]])
+        addBlock(doc, `OF ${content.length}`, at(0, 0), content)
       const session = new Session(doc)
       let scene = buildScene(doc)
-      session.onChange = ({ ids }) => updateScene(scene, ids)
+      session.onChange = ({ ids, moved }) => updateScene(scene, ids, moved)
       for (const { kind, n, made } of moves) {
         const id = doc.entities[n % (doc.entities.length || 1)]?.id
         if (kind === 'build') scene = buildScene(doc)
@@ -138,9 +139,16 @@ test('whatever is edited, undone and redone, nothing hides another otherwise tha
         else
           session.transact(kind, (tx) => {
             if (kind === 'remove') tx.remove([id])
-            else if (kind === 'exchange') tx.exchange(new Map([[id, made.map(make)]]))
-            else if (kind === 'replace') tx.replace({ ...makeInsert('PAIR', at(n % 9, 0)), id })
-            else for (const one of made) tx.add(make(one))
+            if (kind === 'exchange') tx.exchange(new Map([[id, made.map(make)]]))
+            if (kind === 'move' && id)
+              tx.move(
+                Int32Array.of(doc.entities.length - 1),
+                [{ ...doc.entities.at(-1)! }],
+                at(0, 0),
+              )
+            if (kind === 'replace' || kind === 'move')
+              tx.replace({ ...makeInsert(`OF ${made.length % 3}`, at(n % 9, 0)), id })
+            if (kind === 'draw') for (const one of made) tx.add(make(one))
           })
         const place = new Map(doc.entities.map((entity, i) => [entity.id, i]))
         const { items } = scene

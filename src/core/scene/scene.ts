@@ -22,8 +22,8 @@ const GRID_AHEAD = 20000
 const GRID_TICK = 2000
 /** Gaps are closed once there are more of them than items, and at least so many. */
 const MOST_GAPS = 20000
-/** To look at more items takes longer than to put all in order. */
-const MOST_LOOKED = 50_000
+/** To put so many items in order takes no longer than to look whether that is needed. */
+const FEW = 50_000
 /** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
 const GRID_SHARE = 0.05
 
@@ -34,7 +34,7 @@ export class Scene {
   grid: SceneGrid | null = null
   /** True when an array or nested blocks were larger than can be shown, and only a part was built. */
   cut = false
-  /** False while items lie above others that belong over them, which makes no difference where they are. */
+  /** False while items of a large drawing lie above others that belong over them, but hide nothing there. */
   isInOrder = true
   finder = new EntityFinder()
   /** In drawing order; erased items leave a gap. */
@@ -248,7 +248,7 @@ export class Scene {
   mayHideWrongly(ids: ReadonlySet<number>): boolean {
     const { table, finder } = this
     const grid = sceneGrid(this)
-    const most = grid.looked + MOST_LOOKED
+    const most = grid.looked + FEW
     const pairs: { id: number; other: number; isAbove: boolean }[] = []
     for (const id of ids) {
       for (const { pos, bbox } of this.byId.get(id) ?? []) {
@@ -485,8 +485,8 @@ export function entityLookup(scene: Entities): (id: number) => Entity | null {
 
 /**
  * Renews the items of the entities with these ids; those of all when they are most of a large drawing. What
- * only moved keeps its items' places and looks. What would be hidden, or hide others, otherwise than in the
- * document has all put in order.
+ * only moved keeps its items' places and looks. All are put in order, in a large drawing only when something
+ * would be hidden, or hide others, otherwise than in the document.
  */
 export function updateScene(
   scene: Scene,
@@ -509,7 +509,8 @@ export function updateScene(
     scene.replace(id, builder.items)
   }
   scene.isInOrder &&= scene.areInOrder(wanted)
-  if (!scene.isInOrder && (moved || scene.mayHideWrongly(wanted))) scene.arrange()
+  if (!scene.isInOrder && (moved || scene.count < FEW || scene.mayHideWrongly(wanted)))
+    scene.arrange()
   scene.closeGaps()
   scene.fitGrid()
   scene.cut ||= builder.cut
