@@ -226,7 +226,7 @@ export class Scene {
   areInOrder(ids: Iterable<number>): boolean {
     const { doc, finder, firstOf } = this
     const firstFrom = (start: number, way: 1 | -1): number | undefined => {
-      for (let place = start; place in doc.entities; place += way) {
+      for (let place = start; doc.entities[place]; place += way) {
         const first = firstOf.get(doc.entities[place].id)
         if (first !== undefined) return first
       }
