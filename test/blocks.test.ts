@@ -67,7 +67,7 @@ test('BLOCK tells of an object that can not go into a block, and goes on asking'
   expect(await hand.steps()).toEqual([])
 })
 
-test('INSERT places a symbol as large as it was placed before', async () => {
+test('INSERT places a symbol as large as it was placed before, or as was typed since', async () => {
   await hand.draw(() => [entities.makeInsert('Lamp', { x: 0, y: 20 }, { sx: 50, sy: 50 })])
   await hand.page.evaluate(() => {
     const base = { x: 0, y: 0 }
@@ -86,6 +86,14 @@ test('INSERT places a symbol as large as it was placed before', async () => {
   await answer('OK')
   await hand.click([10, 0])
   expect((await inserts())[2]).toMatchObject({ sx: 1 })
+  // Given up before it was placed: what was typed is still there.
+  await hand.type('i')
+  await answer('OK', { 'Scale X': '3' })
+  await hand.press('Escape')
+  await hand.type('i')
+  await answer('OK')
+  await hand.click([15, 0])
+  expect((await inserts())[3]).toMatchObject({ sx: 3 })
 })
 
 test('attributes are asked for, and edited one by one even when two have the same tag', async () => {
