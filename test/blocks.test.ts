@@ -73,7 +73,8 @@ test('INSERT places a symbol as large as it was placed before, or as was typed s
     const base = { x: 0, y: 0 }
     app.session.transact('Before', (tx) => {
       for (const name of ['Lamp', 'Post']) {
-        tx.block(name, { name, base, entities: [entities.makeLine(base, { x: 1, y: 0 })] })
+        const line = entities.makeLine(base, { x: 1, y: 0 }, { layer: name })
+        tx.block(name, { name, base, entities: [line] })
       }
     })
   })
@@ -92,8 +93,12 @@ test('INSERT places a symbol as large as it was placed before, or as was typed s
   await hand.press('Escape')
   await hand.type('i')
   await answer('OK')
+  await hand.page.evaluate(() =>
+    app.session.transact('Layer', (tx) => tx.layer('Post', { visible: false })),
+  )
   await hand.click([15, 0])
   expect((await inserts())[3]).toMatchObject({ sx: 3 })
+  expect(await hand.toast()).toBe("What was placed won't show: all of it is on hidden layers.")
 })
 
 test('attributes are asked for, and edited one by one even when two have the same tag', async () => {

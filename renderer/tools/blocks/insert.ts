@@ -140,10 +140,7 @@ export class InsertTool extends Tool {
     const placed = explode ? orRefuse(h, 'INSERT', () => explodedPieces(insert, h.doc)) : [insert]
     if (!placed) return
     addEntities(h.session, placed, 'Insert')
-    if (!placed.some((entity) => this.vp.sees(entity))) {
-      h.toast(`All that "${block.name}" holds is on hidden layers; it won't show.`)
-    }
-    this.added()
+    this.added(placed)
     this.cancel()
   }
 
