@@ -56,7 +56,7 @@ function selectorOf(id: string): string | undefined {
   return PANELS.get(id) ?? found
 }
 
-/** For a tool without its button, what opens its group; for a menu's entry, the menu. */
+/** For a tool without its button, what opens its group; for a menu's entry, the menu; and what opens a panel. */
 function fallback(app: App, id: string, element: Element | null): Element | null | undefined {
   const key = id.startsWith('tool:') && groupOf(app.toolPanel.toolLayout, id.slice('tool:'.length))
   const group =
@@ -68,7 +68,14 @@ function fallback(app: App, id: string, element: Element | null): Element | null
     ]
     return openers.find((opener) => opener.getClientRects().length) ?? group
   }
-  return element?.closest('#menubar .menu')?.firstElementChild
+  const panel = element?.closest<HTMLElement>('.panel, #side')
+  if (!panel) return element?.closest('#menubar .menu')?.firstElementChild
+  const openers = [
+    panel.querySelector(':scope > header'),
+    document.querySelector(`#side [data-section="${panel.dataset.sec}"]`),
+  ]
+  const isShown = (opener: Element | null) => !!opener?.getClientRects().length
+  return openers.find(isShown) ?? document.querySelector('#menubar [data-menu="View"]')
 }
 
 const DIALOG = 'dialog:'
