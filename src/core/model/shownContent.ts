@@ -96,6 +96,9 @@ export class ShownContent {
   }
 
   private isFilled(name: string): boolean {
+    // Asked of every INSERT.
+    const known = this.filled.get(name)
+    if (known !== undefined) return known
     const reached = new Set([name])
     let isFilled = false
     // The set grows while it is gone through.
