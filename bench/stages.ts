@@ -239,9 +239,9 @@ interface Edited {
 /** Everything changed in one step, and that taken back: each until the picture shows it. */
 export async function editAll(name: Edit): Promise<{ edit: Edited; undo: Edited }> {
   const { session, doc } = app
-  const ids = doc.entities.map(({ id }) => id)
   const [layer] = [...doc.layers.keys()].slice(-1)
-  app.vp.selection = new Set(name === 'layer' ? [] : ids)
+  if (name === 'layer') app.vp.setSelection([])
+  else app.selectAll()
   const edit = await untilShown(() => {
     if (name === 'layer') session.transact('Layer', (tx) => tx.layer(layer, { visible: false }))
     else if (name === 'colour') applyProps(app, { color: 3 })

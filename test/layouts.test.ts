@@ -147,6 +147,16 @@ test('a sheet shows the model, is drawn on like any space, and is what the file 
   expect(await seen()).toEqual(model)
 })
 
+test('a block made of all that is on a sheet leaves its windows, and what clips them', async () => {
+  const quillmere = await shared().renew()
+  const hand = new Drafter(() => quillmere)
+  await openPlan(quillmere)
+  await hand.type('all', 'ro', '0,0', '10', 'all', 'block', 'B')
+  const boundary = expect.stringMatching('CLOSED')
+  expect(await hand.objects()).toEqual(['VIEWPORT', 'VIEWPORT', boundary, 'INSERT'])
+  expect(await hand.toast()).toBe('Block "B" defined (1 objects)')
+})
+
 test('undo in a window takes back the last point, and not how that was zoomed since', async () => {
   const quillmere = await shared().renew()
   const hand = new Drafter(() => quillmere)

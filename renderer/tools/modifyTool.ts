@@ -144,7 +144,8 @@ export abstract class ModifyTool extends Tool {
 
   /** The same as they cover each other, for whoever makes others of them that have to do so, too. */
   protected chosenInDrawOrder(): Entity[] {
-    return stillThere(this.vp, inDrawOrder(this.vp.doc.entities, this.ids))
+    const ids = this.chosen().map(({ id }) => id)
+    return stillThere(this.vp, inDrawOrder(this.vp.doc.entities, ids))
   }
 
   protected get selPrompt(): string {

@@ -306,7 +306,7 @@ export class Viewport {
       return
     }
     this.frames.change(scene, moved ? null : ids, () => updateScene(scene, ids, moved))
-    index.update(ids, moved)
+    index.update(ids, moved, scene.finder)
   }
 
   private rebuild(keepsBoxes: boolean): void {

@@ -1,6 +1,7 @@
 /** BLOCK: makes a block definition of chosen objects. */
 import { blockNameError, makeBlock } from '../../../src/core/blocks/blocks.ts'
 import { reachesBlock, selfReference } from '../../../src/core/blocks/nesting.ts'
+import { clipBoundaryIds } from '../../../src/core/layouts/viewports.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
 import { el, modal, num, numberField } from '../../dialogs/kit.ts'
 import { unlistedMarkups } from '../../markups/visibility.ts'
@@ -44,9 +45,10 @@ export class BlockTool extends ModifyTool {
     return this.step === 'base' ? 'BLOCK  specify base point' : 'BLOCK'
   }
 
-  /** A layout's windows can't be part of a block. */
+  /** A layout's windows can't be part of a block, and keep what clips them. */
   protected override chosen(): Entity[] {
-    return super.chosen().filter(({ type }) => type !== 'VIEWPORT')
+    const boundaries = clipBoundaryIds(this.vp.doc.entities)
+    return super.chosen().filter(({ type, id }) => type !== 'VIEWPORT' && !boundaries.has(id))
   }
 
   override activate(): void {

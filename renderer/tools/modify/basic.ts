@@ -285,6 +285,7 @@ const WHOLE: Readonly<Record<string, string>> = {
   SHEAR: 'stretched, with turned blocks inside that would be slanted',
   TOO_LARGE: 'an array of too many blocks',
   XREF: 'an external reference',
+  CLIPS: 'the boundary of a viewport',
 }
 
 class ExplodeTool extends ModifyTool {

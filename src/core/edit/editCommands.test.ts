@@ -250,6 +250,13 @@ describe('exploding', () => {
     expect([ids(), s.undoStack.length]).toEqual([[1, 2, 3, 4], 1])
   })
 
+  it('leaves what clips a window of a sheet', () => {
+    addEntities(s, [makeViewport(origin, at(10, 5))])
+    rotateEntities(s, [1], origin, 0.5)
+    expect(explodeEntities(s, [2]).failed).toEqual([{ id: 2, reason: 'CLIPS' }])
+    expect(ids()).toEqual([1, 2])
+  })
+
   it('takes dimensions out of a block as what they are', () => {
     const measured = { kind: 'aligned', p1: origin, p2: at(10), at: at(5, 5) } as const
     const { block } = makeBlock(doc, 'B', [createDimension(doc, measured)], origin)

@@ -13,7 +13,7 @@ import { explodeSteps } from '../geometry/explode.ts'
 import { insertMatrix } from '../geometry/insertMatrix.ts'
 import { isSimilarity, isTranslation, matScale } from '../geometry/matrix.ts'
 import { spaceDoc } from '../layouts/spaces.ts'
-import { relinkClipCopies } from '../layouts/viewports.ts'
+import { clipBoundaryIds, followBoundaries, relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { markupData } from '../markups/metadata.ts'
 import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
@@ -111,6 +111,7 @@ export function countPieces(doc: Document, ids: Iterable<number>): number {
 export function* piecesAhead(doc: Document, ids: Iterable<number>): Steps<Pieces> {
   const pieces: Pieces = { exploded: new Set(), groups: [], failed: [] }
   const wanted = new Set(ids)
+  const boundaries = clipBoundaryIds(doc.entities)
   /** A dimension taken out of a block has a block of its own in the drawing. */
   const pictures: string[] = []
   let isWhole = false
@@ -122,7 +123,8 @@ export function* piecesAhead(doc: Document, ids: Iterable<number>): Steps<Pieces
       const entity = getEntity(doc, id)
       if (!entity) continue
       try {
-        if (!canExplode(doc, entity)) {
+        if (boundaries.has(id)) pieces.failed.push({ id, reason: 'CLIPS' })
+        else if (!canExplode(doc, entity)) {
           const isXref = entity.type === 'INSERT' && doc.blocks.get(entity.block)?.xref
           pieces.failed.push({ id, reason: isXref ? 'XREF' : 'NOT_EXPLODABLE' })
         } else {
@@ -237,6 +239,7 @@ export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] 
     for (const [picture, make] of set.dimensions ?? []) made.set(picture, make(s.doc))
     const whole = (entity: Entity): Entity => made.get(entity) ?? entity
     for (const entity of set.change) tx.replace(whole(entity))
+    followBoundaries(tx)
     if (set.remove.length) tx.remove(set.remove)
     const added = set.add.map((entity) => tx.add(Object.assign(whole(entity), { id: 0 })))
     for (const pairs of set.copies ?? []) relinkClipCopies(pairs)

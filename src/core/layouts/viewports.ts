@@ -14,6 +14,7 @@ import { plus } from '../geometry/vectors.ts'
 import { mmPerUnit } from '../model/document.ts'
 import { entityHead, makePolyline } from '../model/entities.ts'
 import { paperRects } from '../model/layouts.ts'
+import type { Tx } from '../model/session.ts'
 import { readSnapAndGrid, USUAL_SNAP_AND_GRID } from '../model/snapAndGrid.ts'
 import type {
   Box,
@@ -355,6 +356,11 @@ export function viewportClipRing(
   return ring && ring.length >= 3 ? ring : null
 }
 
+/** The ids of what clips VIEWPORTs: whoever makes something else of it would uncover the rest of the model. */
+export function clipBoundaryIds(entities: readonly Entity[]): ReadonlySet<number> {
+  return new Set(viewportsOf(entities).flatMap(({ clipId }) => clipId ?? []))
+}
+
 /** The ids with those of clip boundaries and their VIEWPORTs, which are always edited together. */
 export function withClipPartners(entities: readonly Entity[], ids: Iterable<number>): Set<number> {
   const widened = new Set(ids)
@@ -394,6 +400,17 @@ export function fitViewportToBoundary(
   sheetWindow.height = box.maxy - box.miny
   sheetWindow.viewHeight = scale * sheetWindow.height
   return sheetWindow
+}
+
+/** VIEWPORTs follow the boundaries that were changed, or the part beyond their old box would stay empty. */
+export function followBoundaries(tx: Tx): void {
+  const { doc, ids } = tx
+  if (!doc.layout) return
+  for (const sheetWindow of viewportsOf(doc.entities)) {
+    if (!sheetWindow.clipId || !ids.has(sheetWindow.clipId) || ids.has(sheetWindow.id)) continue
+    const boundary = viewportClipEntity(sheetWindow, doc.entities)
+    if (boundary) tx.replace(fitViewportToBoundary({ ...sheetWindow }, boundary))
+  }
 }
 
 /** A boundary for the VIEWPORT through the points of `ring`. */

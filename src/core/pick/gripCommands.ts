@@ -18,6 +18,7 @@ import {
   translation,
 } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
+import { followBoundaries } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { copyEntity, getEntity } from '../model/document.ts'
 import type { Session, UndoStep } from '../model/session.ts'
@@ -68,7 +69,10 @@ export function editEntity(
 function exchange(s: Session, before: Entity, after: Entity, label: string, tell: Tell): true {
   after.id = before.id
   const whole = withDependents(s.doc, before, after, tell)
-  s.transact(label, (tx) => tx.replace(whole))
+  s.transact(label, (tx) => {
+    tx.replace(whole)
+    followBoundaries(tx)
+  })
   return true
 }
 
@@ -116,6 +120,7 @@ export function gripsStretch(
   if (!whole) return false
   s.transact(MODE_LABEL.STRETCH, (tx) => {
     for (const entity of whole) tx.replace(entity)
+    followBoundaries(tx)
   })
   return true
 }

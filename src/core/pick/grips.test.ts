@@ -3,6 +3,8 @@ import { createDimension } from '../dimension/dimension.ts'
 import { boxBetween, boxInside } from '../geometry/boxes.ts'
 import { dist } from '../geometry/matrix.ts'
 import { polar } from '../geometry/vectors.ts'
+import { spaceDoc } from '../layouts/spaces.ts'
+import { makeViewport } from '../layouts/viewports.ts'
 import { newDocument } from '../model/document.ts'
 import {
   makeArc,
@@ -15,6 +17,7 @@ import {
   makeText,
   makeXline,
 } from '../model/entities.ts'
+import { newLayout } from '../model/layouts.ts'
 import { Session } from '../model/session.ts'
 import type { Box, DimensionEntity, Entity, InsertEntity, Point } from '../model/types.ts'
 import { gripEdit, gripMatrix, gripModeEdit, gripsStretch } from './gripCommands.ts'
@@ -214,4 +217,17 @@ test('of a line of very many points only the grips near a place are looked at, a
   expect(there.length).toBeGreaterThan(5)
   expect(visited(near).filter(isNear)).toEqual(there)
   expect(reads).toBeLessThan(5000)
+})
+
+test('a window reaches as far as the boundary that is pulled outwards', () => {
+  const sheet = newLayout('Sheet', 1)
+  const session = new Session(spaceDoc(newDocument(), sheet))
+  sheet.entities = [
+    { ...makeRect(at(0, 0), at(4, 3)), id: 1 },
+    { ...makeViewport(at(0, 0), at(4, 3)), id: 2, clipId: 1 },
+  ]
+  gripEdit(session, 1, 2, at(10, 5))
+  expect(sheet.entities[1]).toMatchObject({ c: at(5, 2.5), width: 10, height: 5 })
+  session.undo()
+  expect(sheet.entities[1]).toMatchObject({ width: 4, height: 3 })
 })

@@ -21,6 +21,7 @@ import type { Moved } from '../model/journal.ts'
 import { ShownContent } from '../model/shownContent.ts'
 import { drain, type Steps } from '../model/steps.ts'
 import type { AttributeText, Box, Document, Entity, InsertEntity, Point } from '../model/types.ts'
+import type { EntityFinder } from '../scene/entityFinder.ts'
 import { IdIndex } from '../scene/idIndex.ts'
 import { bandReach } from '../scene/outlines.ts'
 import { isCheaperAnew } from '../scene/rebuilding.ts'
@@ -235,8 +236,15 @@ export class SpatialIndex {
     this.grid = Object.assign(new Grid(new Extent()), grid)
   }
 
-  /** Renews exactly the entities with these ids, added, changed or gone, and those that only moved. */
-  update(ids: readonly number[], moved: Moved | null = null): void {
+  /**
+   * Renews exactly the entities with these ids, added, changed or gone, and those that only moved. A finder that has
+   * just been asked for them spares looking for them again.
+   */
+  update(
+    ids: readonly number[],
+    moved: Moved | null = null,
+    finder: EntityFinder | null = null,
+  ): void {
     const { entities } = this.doc
     if (isCheaperAnew(ids.length, this.placed, entities.length)) {
       this.rebuild()
@@ -245,7 +253,11 @@ export class SpatialIndex {
     if (moved) this.move(moved)
     const wanted = new Set(ids)
     const allowance = new BoxAllowance()
-    const found = wanted.size <= FEW ? [...wanted].map((id) => this.likelyPlace(id)) : [-1]
+    const found = finder
+      ? [...wanted].filter((id) => finder.at(entities, id)).map((id) => finder.placeOf(id))
+      : wanted.size <= FEW
+        ? [...wanted].map((id) => this.likelyPlace(id))
+        : [-1]
     const outdated = [...wanted].flatMap((id) => this.entryOf.get(id) ?? [])
     this.unplace(outdated)
     for (const entry of outdated) this.drop(entry)

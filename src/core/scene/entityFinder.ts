@@ -38,7 +38,10 @@ export class EntityFinder {
     const added = new Set<number>()
     let lost = 0
     const wanted = new Set(ids)
+    // To look around for more of those that are gone takes longer than to look through the list.
+    const most = list.length / (2 * NEARBY)
     for (const id of wanted) {
+      if (lost > most) break
       const place = this.places.get(id)
       const entity = place === undefined ? null : this.lookAround(list, id, place)
       if (entity) found.set(id, entity)
@@ -48,7 +51,9 @@ export class EntityFinder {
     const appended = this.lookAtEnd(list, added, found)
     // With as many entities fewer as are missing here, those were erased.
     const isExplained =
-      appended === added.size && (!lost || list.length === this.length + appended - lost)
+      lost <= most &&
+      appended === added.size &&
+      (!lost || list.length === this.length + appended - lost)
     if (!isExplained) this.lookThrough(list, wanted, found)
     this.length = list.length
     return found

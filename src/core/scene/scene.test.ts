@@ -49,7 +49,7 @@ function rowOfLines(count: number) {
 
 const idsOf = (scene: Scene) => scene.items.map((item) => item.id)
 
-test('a patched entity keeps its place, unless it has more or fewer items than before', () => {
+test('a patched entity keeps its place, also with more items than before', () => {
   const doc = rowOfLines(4)
   addBlock(doc, 'PAIR', at(0, 0), [makePoint(at(0, 0)), makePoint(at(1, 1))])
   const scene = buildScene(doc)
@@ -60,12 +60,12 @@ test('a patched entity keeps its place, unless it has more or fewer items than b
 
   doc.entities[1] = { ...makeInsert('PAIR', at(0, 0)), id: 2 }
   updateScene(scene, [2, 2])
-  expect(idsOf(scene)).toEqual([1, 3, 4, 2, 2])
+  expect(idsOf(scene)).toEqual([1, 2, 2, 3, 4])
   expect(scene.byId.get(2)).toHaveLength(2)
 
   doc.entities.splice(0, 1)
   updateScene(scene, [1])
-  expect([idsOf(scene), scene.byId.get(1), scene.version]).toEqual([[3, 4, 2, 2], undefined, 3])
+  expect([idsOf(scene), scene.byId.get(1), scene.version]).toEqual([[2, 2, 3, 4], undefined, 3])
 })
 
 test('what an undo brings back lies below what covered it before', () => {
@@ -114,51 +114,79 @@ test('an area never ends up above what the document has above it', () => {
   expect(idsOf(later).slice(0, 3)).toEqual([1, 2, 3])
 })
 
-test('whatever is edited, undone and redone, nothing hides another otherwise than in the document', () => {
-  const move = fc.record({
-    kind: fc.constantFrom('exchange', 'replace', 'remove', 'draw', 'build', 'undo', 'redo'),
-    n: fc.nat(20),
-    made: fc.array(fc.record({ x: fc.nat(9), isArea: fc.boolean() }), { maxLength: 3 }),
-  })
-  const room = (x: number) => makeSolid([at(x, 0), at(x + 2, 0), at(x, 2), at(x + 2, 2)])
-  const make = ({ x, isArea }: { x: number; isArea: boolean }) =>
-    isArea ? room(x) : makeLine(at(x, 1), at(x + 1, 1))
-  fc.assert(
-    fc.property(fc.array(move, { maxLength: 30 }), (moves) => {
-      const doc = docOf(...[0, 1, 2, 3, 4, 5].map((x) => make({ x, isArea: x % 2 > 0 })))
-      addBlock(doc, 'PAIR', at(0, 0), [room(0), makeLine(at(0, 1), at(1, 1))])
-      const session = new Session(doc)
-      let scene = buildScene(doc)
-      session.onChange = ({ ids }) => updateScene(scene, ids)
-      for (const { kind, n, made } of moves) {
-        const id = doc.entities[n % (doc.entities.length || 1)]?.id
-        if (kind === 'build') scene = buildScene(doc)
-        else if (kind === 'undo') session.undo()
-        else if (kind === 'redo') session.redo()
-        else
-          session.transact(kind, (tx) => {
-            if (kind === 'remove') tx.remove([id])
-            else if (kind === 'exchange') tx.exchange(new Map([[id, made.map(make)]]))
-            else if (kind === 'replace') tx.replace({ ...makeInsert('PAIR', at(n % 9, 0)), id })
-            else for (const one of made) tx.add(make(one))
-          })
-        const place = new Map(doc.entities.map((entity, i) => [entity.id, i]))
-        const { items } = scene
-        expect(items.length).toBe(buildScene(doc).items.length)
-        const box = { minx: 3, miny: 0, maxx: 4, maxy: 1 }
-        const inBox = items.filter(({ bbox }) => boxesTouch(bbox!, box))
-        expect(visibleItems(scene, 3, 0, 4, 1)).toEqual(inBox)
-        items.forEach((lower, i) => {
-          for (const upper of items.slice(i)) {
-            const isHidden = lower.kind === 'fill' || upper.kind === 'fill'
-            if (isHidden && boxesTouch(lower.bbox!, upper.bbox!))
-              expect(place.get(lower.id)).toBeLessThanOrEqual(place.get(upper.id)!)
+test.each([
+  [0, 100],
+  [50_000, 3],
+])(
+  'beside %i lines, edits, undo and redo leave everything as high as it is in the document',
+  (lines, numRuns) => {
+    const move = fc.record({
+      kind: fc.constantFrom(
+        'exchange',
+        'replace',
+        'move',
+        'remove',
+        'draw',
+        'build',
+        'undo',
+        'redo',
+      ),
+      n: fc.nat(20),
+      made: fc.array(fc.record({ x: fc.nat(9), isArea: fc.boolean() }), { maxLength: 3 }),
+    })
+    const room = (x: number) => makeSolid([at(x, 0), at(x + 2, 0), at(x, 2), at(x + 2, 2)])
+    const make = ({ x, isArea }: { x: number; isArea: boolean }) =>
+      isArea ? room(x) : makeLine(at(x, 1), at(x + 1, 1))
+    const box = { minx: 3, miny: 0, maxx: 4, maxy: 1 }
+    fc.assert(
+      fc.property(fc.array(move, { maxLength: 30 }), (moves) => {
+        const doc = docOf(...[0, 1, 2, 3, 4, 5].map((x) => make({ x, isArea: x % 2 > 0 })))
+        for (const content of [[], [room(0)], [room(0), makeLine(at(0, 1), at(1, 1))]])
+          addBlock(doc, `OF ${content.length}`, at(0, 0), content)
+        const session = new Session(doc)
+        for (let i = 0; i < lines; i++) addEntity(doc, makeLine(at(100 + i, 0), at(100 + i, 1)))
+        let scene = buildScene(doc)
+        session.onChange = ({ ids, moved }) => updateScene(scene, ids, moved)
+        for (const { kind, n, made } of moves) {
+          const id = doc.entities[n % (doc.entities.length || 1)]?.id
+          if (kind === 'build') scene = buildScene(doc)
+          else if (kind === 'undo') session.undo()
+          else if (kind === 'redo') session.redo()
+          else
+            session.transact(kind, (tx) => {
+              if (kind === 'remove') tx.remove([id])
+              if (kind === 'exchange') tx.exchange(new Map([[id, made.map(make)]]))
+              if (kind === 'move' && id)
+                tx.move(
+                  Int32Array.of(doc.entities.length - 1),
+                  [{ ...doc.entities.at(-1)! }],
+                  at(0, 0),
+                )
+              if (kind === 'replace' || kind === 'move')
+                tx.replace({ ...makeInsert(`OF ${made.length % 3}`, at(n % 9, 0)), id })
+              if (kind === 'draw') for (const one of made) tx.add(make(one))
+            })
+          const shown = visibleItems(scene, -1, -1, 12, 3)
+          if (!lines) {
+            expect(idsOf(scene)).toEqual(idsOf(buildScene(doc)))
+            const inBox = shown.filter(({ bbox }) => boxesTouch(bbox!, box))
+            expect(visibleItems(scene, 3, 0, 4, 1)).toEqual(inBox)
+            continue
           }
-        })
-      }
-    }),
-  )
-})
+          const place = new Map(doc.entities.map((entity, i) => [entity.id, i]))
+          shown.forEach((lower, i) => {
+            for (const upper of shown.slice(i)) {
+              const isHidden = lower.kind === 'fill' || upper.kind === 'fill'
+              if (isHidden && boxesTouch(lower.bbox!, upper.bbox!))
+                expect(place.get(lower.id)).toBeLessThanOrEqual(place.get(upper.id)!)
+            }
+          })
+        }
+      }),
+      { numRuns },
+    )
+  },
+)
 
 test('a patched scene is found and measured like a new one', () => {
   const doc = rowOfLines(300)

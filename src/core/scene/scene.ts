@@ -22,8 +22,8 @@ const GRID_AHEAD = 20000
 const GRID_TICK = 2000
 /** Gaps are closed once there are more of them than items, and at least so many. */
 const MOST_GAPS = 20000
-/** To look at more items takes longer than to put all in order. */
-const MOST_LOOKED = 50_000
+/** To put so many items in order takes no longer than to look whether that is needed. */
+const FEW = 50_000
 /** A view of more than this share of the drawing reads through the table: faster than sorting what a grid finds. */
 const GRID_SHARE = 0.05
 
@@ -34,7 +34,7 @@ export class Scene {
   grid: SceneGrid | null = null
   /** True when an array or nested blocks were larger than can be shown, and only a part was built. */
   cut = false
-  /** False while items lie at the end that belong below others, which makes no difference where they are. */
+  /** False while items of a large drawing lie above others that belong over them, but hide nothing there. */
   isInOrder = true
   finder = new EntityFinder()
   /** In drawing order; erased items leave a gap. */
@@ -189,14 +189,13 @@ export class Scene {
 
   /**
    * Puts new items in the place of an entity's old ones, which have left the grid. As many as before keep their
-   * places in the drawing order, as do those that an undo brings back; others go to its end, which it answers.
+   * places in the drawing order, as do those that an undo brings back; others go to its end.
    */
-  replace(id: number, items: readonly SceneItem[]): boolean {
+  replace(id: number, items: readonly SceneItem[]): void {
     this.listed = null
     const { table } = this
     const first = this.firstOf.get(id) ?? table.length
     let end = first
-    let isLast = false
     while (end < table.length && table.idAt(end) === id) end++
     for (let place = first; place < end; place++) this.forget(place)
     if (items.length === end - first) {
@@ -212,7 +211,6 @@ export class Scene {
         const returns = gap?.count === items.length
         const start = returns ? gap.first : table.length
         if (returns) this.gaps -= gap.count
-        isLast = !returns
         this.firstOf.set(id, start)
         items.forEach((item, i) => {
           table.set(start + i, item)
@@ -222,7 +220,25 @@ export class Scene {
       }
     }
     for (const item of items) this.include(item)
-    return isLast
+  }
+
+  /** Whether the items of these entities, which were just found, lie between those of their neighbours. */
+  areInOrder(ids: Iterable<number>): boolean {
+    const { doc, finder, firstOf } = this
+    const firstFrom = (start: number, way: 1 | -1): number | undefined => {
+      for (let place = start; doc.entities[place]; place += way) {
+        const first = firstOf.get(doc.entities[place].id)
+        if (first !== undefined) return first
+      }
+    }
+    for (const id of ids) {
+      const first = firstOf.get(id)
+      if (first === undefined) continue
+      const place = finder.placeOf(id)
+      if ((firstFrom(place - 1, -1) ?? -1) > first) return false
+      if ((firstFrom(place + 1, 1) ?? Infinity) < first) return false
+    }
+    return true
   }
 
   /**
@@ -232,7 +248,7 @@ export class Scene {
   mayHideWrongly(ids: ReadonlySet<number>): boolean {
     const { table, finder } = this
     const grid = sceneGrid(this)
-    const most = grid.looked + MOST_LOOKED
+    const most = grid.looked + FEW
     const pairs: { id: number; other: number; isAbove: boolean }[] = []
     for (const id of ids) {
       for (const { pos, bbox } of this.byId.get(id) ?? []) {
@@ -301,7 +317,8 @@ export class Scene {
       firstOf.set(id, end)
       for (let at = first; table.idAt(at) === id; at++) order[end++] = at
     }
-    this.grid?.renumber(table.arrange(order, end))
+    const places = table.arrange(order, end)
+    this.grid?.renumber(places)
     this.isInOrder = true
     this.gaps = 0
     this.left.clear()
@@ -466,21 +483,10 @@ export function entityLookup(scene: Entities): (id: number) => Entity | null {
   return (id) => scene.finder.at(doc.entities, id) ?? findEntities(scene, [id]).get(id) ?? null
 }
 
-/** Whether these entities are the last of the document that show anything. */
-function areLast({ doc: { entities }, byId }: Scene, ids: ReadonlySet<number>): boolean {
-  let left = ids.size
-  for (let at = entities.length - 1; left > 0 && at >= 0; at--) {
-    const { id } = entities[at]
-    if (ids.has(id)) left--
-    else if (byId.has(id)) return false
-  }
-  return true
-}
-
 /**
  * Renews the items of the entities with these ids; those of all when they are most of a large drawing. What
- * only moved keeps its items' places and looks. What would be hidden, or hide others, otherwise than in the
- * document has all put in order.
+ * only moved keeps its items' places and looks. All are put in order, in a large drawing only when something
+ * would be hidden, or hide others, otherwise than in the document.
  */
 export function updateScene(
   scene: Scene,
@@ -496,15 +502,15 @@ export function updateScene(
   if (moved) for (const id of scene.move(moved)) wanted.add(id)
   const found = findEntities(scene, wanted)
   scene.leaveGrid(wanted)
-  const last = new Set<number>()
   for (const id of wanted) {
     const entity = found.get(id)
     builder.items = []
     if (entity) builder.emit(entity, IDENTITY, null, id)
-    if (scene.replace(id, builder.items)) last.add(id)
+    scene.replace(id, builder.items)
   }
-  scene.isInOrder &&= areLast(scene, last)
-  if (!scene.isInOrder && (moved || scene.mayHideWrongly(wanted))) scene.arrange()
+  scene.isInOrder &&= scene.areInOrder(wanted)
+  if (!scene.isInOrder && (moved || scene.count < FEW || scene.mayHideWrongly(wanted)))
+    scene.arrange()
   scene.closeGaps()
   scene.fitGrid()
   scene.cut ||= builder.cut

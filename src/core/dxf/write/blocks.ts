@@ -105,6 +105,7 @@ export class EntityWriter {
     writing.isPaper = true
     for (const { layout, isActive, record, blockName } of sheets) {
       const content = paperOrder(layout?.entities ?? [], writing)
+      writing.viewportNumbers.clear()
       if (isActive) {
         yield* this.list(entities, content, record)
         continue

@@ -340,9 +340,22 @@ function viewportRecord(writing: Writing, o: Out, viewport: ViewportEntity, owne
     const layer = writing.layerHandles.get(writing.layerName(name))
     return layer === undefined ? null : hex(layer)
   }
-  const tags = viewportTags(viewport, layerHandle, handle ? hex(handle) : null)
+  const numbered = { ...viewport, vpId: viewportNumber(writing, viewport) }
+  const tags = viewportTags(numbered, layerHandle, handle ? hex(handle) : null)
   const { forDxf2dwg } = writing.options
   o.pairs(forDxf2dwg ? tags.map(([code, value]) => [code === 331 ? 341 : code, value]) : tags)
+}
+
+/** Its own, unless another one of the sheet has that: copies do, and what came from a DWG often has none. */
+function viewportNumber({ viewportNumbers }: Writing, { vpId, paper }: ViewportEntity): number {
+  if (paper) return 1
+  let number = vpId
+  if (number < 2 || viewportNumbers.has(number)) {
+    number = 2
+    while (viewportNumbers.has(number)) number++
+  }
+  viewportNumbers.add(number)
+  return number
 }
 
 function insertRecord(writing: Writing, o: Out, insert: InsertEntity, owner: string): void {

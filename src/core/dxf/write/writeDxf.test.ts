@@ -366,6 +366,8 @@ test('what lies on a window of a sheet, or beneath, stays there', () => {
     'VIEWPORT',
   ])
   expect(read[5]).toMatchObject({ clipId: read[4].id })
+  // Other programs tell the windows of a sheet apart by their numbers.
+  expect(read.flatMap((e) => (e.type === 'VIEWPORT' ? e.vpId : []))).toEqual([1, 2, 3])
 })
 
 test('another reader finds the same entities', () => {

@@ -105,6 +105,8 @@ export class Writing {
   private readonly recordByName = new Map<string, number>()
   /** The boundary of each clipped VIEWPORT. */
   readonly clipBoundaries = new Map<ViewportEntity, Entity>()
+  /** The numbers of the VIEWPORTs written so far on a sheet. */
+  readonly viewportNumbers = new Set<number>()
   /** Entities that others or kept records name by their handles, which they get when they are written. */
   readonly namedEntities = new Map<Entity, number | null>()
 
