@@ -52,6 +52,21 @@ test('each match is replaced once, though the new text holds the old', async () 
   expect(await hand.page.evaluate(() => app.find.isOpen)).toBe(false)
 })
 
+test('a text that was found is not erased with what is clicked next', async () => {
+  await hand.draw(() => [
+    entities.makeText({ x: 50, y: 50 }, 1, 'KITCHEN'),
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeLine({ x: 0, y: 5 }, { x: 10, y: 5 }),
+  ])
+  await find('kitchen')
+  await hand.press('Enter', 'Escape')
+  expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(1)
+  await hand.page.evaluate(() => app.vp.zoomExtents())
+  await hand.click([5, 0], [5, 5])
+  await hand.page.keyboard.press('Delete')
+  expect(await texts()).toEqual(['KITCHEN'])
+})
+
 test('what is locked or hidden is found and shown, but neither selected nor replaced', async () => {
   await hand.draw(() => {
     const { layers } = app.doc

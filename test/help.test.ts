@@ -139,6 +139,16 @@ test('a link shows where a control is, or what hides it', async () => {
   await expect.poll(zoom).toBe(before)
   await page.click('.help-tab')
 
+  for (const [mode, opener] of [
+    ['collapsed', '#side [data-section="layers"]'],
+    ['hidden', '#menubar [data-menu="View"]'],
+  ] as const) {
+    await page.evaluate((mode) => app.sidePanel.setSideMode(mode), mode)
+    await showMe('el:layer-add')
+    await ringed(opener)
+    await page.keyboard.press('Escape')
+  }
+
   await showMe('el:vpscale')
   await page.waitForSelector('.help-notice')
   await page.keyboard.press('Escape')

@@ -213,6 +213,22 @@ test('the layer list moves selected objects in one step, and is quick with 5,000
   expect(took).toBeLessThan(50)
 })
 
+test('what is moved to a hidden layer is told, and not erased with what is selected next', async () => {
+  await hand.draw(() => [
+    entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
+    entities.makeLine({ x: 0, y: 5 }, { x: 10, y: 5 }),
+  ])
+  await hand.page.evaluate(() =>
+    app.session.transact('Before', (tx) => tx.layer('Old', { visible: false })),
+  )
+  await hand.click([5, 0])
+  await hand.page.select('#props select', 'Old')
+  expect(await hand.toast()).toBe("The layer Old is hidden: what was moved there won't show.")
+  await hand.click([5, 5])
+  await hand.page.keyboard.press('Delete')
+  expect(await hand.objects()).toEqual(['LINE 0,0 10,0'])
+})
+
 test('after a choice from a list with the pointer, typing is a command again', async () => {
   await hand.draw(() => [entities.makeCircle({ x: 10, y: 10 }, 5)])
   await hand.click([15, 10])

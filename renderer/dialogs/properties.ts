@@ -90,7 +90,10 @@ export const layerOps = {
 export function applyProps(app: AppHost, props: EntityProps): void {
   const { session, longEdits } = app
   const ids = [...app.vp.selection]
-  const edit = (changed?: Entity[]) => setEntityProps(session, ids, props, changed)
+  const edit = (changed?: Entity[]) => {
+    setEntityProps(session, ids, props, changed)
+    if (props.layer !== undefined) leaveHidden(app, props.layer)
+  }
   const refresh = () => app.refreshPanels()
   if (ids.length > LONG) {
     const ahead = () => propertiesAhead(session.doc, ids, props)
@@ -100,4 +103,14 @@ export function applyProps(app: AppHost, props: EntityProps): void {
     Object.assign(app.state, props)
     refresh()
   }
+}
+
+/** What went to a hidden layer would be erased unseen with what is selected next. */
+function leaveHidden(app: AppHost, layer: string): void {
+  const { vp } = app
+  const selected = vp.selectedEntities()
+  const seen = selected.filter((entity) => vp.sees(entity))
+  if (seen.length === selected.length) return
+  vp.setSelection(seen.map(({ id }) => id))
+  app.toast(`The layer ${layer} is hidden: what was moved there won't show.`)
 }

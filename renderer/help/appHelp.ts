@@ -56,19 +56,28 @@ function selectorOf(id: string): string | undefined {
   return PANELS.get(id) ?? found
 }
 
-/** For a tool without its button, what opens its group; for a menu's entry, the menu. */
+const isShown = (element: Element | null | undefined) => !!element?.getClientRects().length
+
+/** What opens the group, panel or menu of a control that is hidden, or the menu that brings back where that was. */
 function fallback(app: App, id: string, element: Element | null): Element | null | undefined {
-  const key = id.startsWith('tool:') && groupOf(app.toolPanel.toolLayout, id.slice('tool:'.length))
+  const known =
+    id.startsWith('tool:') && groupOf(app.toolPanel.toolLayout, id.slice('tool:'.length))
   const group =
-    element?.closest('.tgroup') ?? document.querySelector(`#tools [data-group="${key}"]`)
-  if (group) {
-    const openers = [
-      ...group.querySelectorAll('.gmore, [data-head]'),
-      ...document.querySelectorAll(`[data-rail="${key}"]`),
-    ]
-    return openers.find((opener) => opener.getClientRects().length) ?? group
-  }
-  return element?.closest('#menubar .menu')?.firstElementChild
+    element?.closest<HTMLElement>('.tgroup') ??
+    document.querySelector<HTMLElement>(`#tools [data-group="${known}"]`)
+  const panel = element?.closest<HTMLElement>('.panel')
+  const openers = [
+    ...(group?.querySelectorAll('.gmore, [data-head]') ?? []),
+    document.querySelector(`[data-rail="${group?.dataset.group}"]`),
+    group,
+    panel?.querySelector(':scope > header'),
+    document.querySelector(`#side [data-section="${panel?.dataset.sec}"]`),
+    element?.closest('#menubar .menu')?.firstElementChild,
+  ]
+  const isMovable = (group ?? element)?.closest('#tools, #qat, #side, .panel')
+  return (
+    openers.find(isShown) ?? (isMovable && document.querySelector('#menubar [data-menu="View"]'))
+  )
 }
 
 const DIALOG = 'dialog:'

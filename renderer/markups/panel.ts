@@ -263,7 +263,7 @@ export class MarkupPanel {
 
   private show(markup: Markup): void {
     if (markup.bbox) this.zoomTo(markup.bbox)
-    this.app.vp.selectWithinReach(markup.ids)
+    this.app.vp.selectToShow(markup.ids)
     tellIfHidden(this.app, this.app.doc)
   }
 
@@ -272,7 +272,7 @@ export class MarkupPanel {
     const box = markups.reduce<Box | null>((all, { bbox }) => unionBox(all, bbox), null)
     if (!box) return
     this.zoomTo(box)
-    this.app.vp.selectWithinReach(markups.flatMap(({ ids }) => ids))
+    this.app.vp.selectToShow(markups.flatMap(({ ids }) => ids))
   }
 
   private zoomTo(box: Box): void {

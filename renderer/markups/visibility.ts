@@ -13,8 +13,12 @@ export function markupsShown(doc: Document): boolean {
 }
 
 export function toggleMarkups(app: AppHost): void {
-  if (!setMarkupsVisible(app.session, !markupsShown(app.doc))) app.toast(NO_MARKUPS)
-  else if (getLayer(app.doc, MARKUP_LAYER)?.frozen) tellIfHidden(app, app.doc)
+  if (!setMarkupsVisible(app.session, !markupsShown(app.doc))) {
+    // Somebody may have renamed their layer.
+    const part = app.doc.entities.find(markupData)
+    app.toast(part ? `The markups are on the layer ${part.layer}: hide that.` : NO_MARKUPS)
+  }
+  if (getLayer(app.doc, MARKUP_LAYER)?.frozen) tellIfHidden(app, app.doc)
 }
 
 /** The user may look for markups that can't be seen. */

@@ -71,7 +71,7 @@ export class Selector {
       return true
     }
     const chosen = vp.layout ? withClipPartners(vp.doc.entities, found) : found
-    const selection = new Set(vp.selection)
+    const selection = new Set(ev.shiftKey ? vp.selection : vp.chosen)
     for (const id of chosen) {
       if (ev.shiftKey) selection.delete(id)
       else selection.add(id)

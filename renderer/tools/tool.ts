@@ -29,8 +29,8 @@ export const frozenHere = (layer: string): string =>
  */
 export type WithSelected = 'takes' | 'leaves' | 'drops'
 
-/** After adding to the current layer: the user may look for what can't be seen. */
-export function addedToLayer(host: AppHost): void {
+/** After adding to the current layer: the user may look for what can't be seen. Blocks that were `placed` have others. */
+export function addedToLayer(host: AppHost, placed: readonly Entity[] = []): void {
   const { vp, state, fileDoc } = host
   const { layer } = state
   const { frozen, visible } = fileDoc.layers.get(layer) ?? { visible: true }
@@ -39,6 +39,9 @@ export function addedToLayer(host: AppHost): void {
     const why = frozen ? 'frozen' : 'off'
     host.toast(`The current layer ${layer} is ${why}; new objects on it won't show.`)
   } else if (window && vpFrozen(window, layer)) host.toast(frozenHere(layer))
+  else if (placed.length && !placed.some((entity) => vp.sees(entity))) {
+    host.toast("What was placed won't show: all of it is on hidden layers.")
+  }
 }
 
 export class Tool {
@@ -163,8 +166,8 @@ export class Tool {
     return entity
   }
 
-  protected added(): void {
-    addedToLayer(this.h)
+  protected added(placed?: readonly Entity[]): void {
+    addedToLayer(this.h, placed)
   }
 
   /** The current properties for new objects. */

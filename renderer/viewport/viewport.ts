@@ -139,6 +139,8 @@ export class Viewport {
   private shownIndex!: SpatialIndex
   private building: UnfinishedWork<Shown> | null = null
   selection = new Set<number>()
+  /** The last selection that was made only to show something. */
+  private shownSelection: ReadonlySet<number> | null = null
   layout: Layout | null = null
   /** The model as seen through a layout's windows, without the layers of these names. */
   modelScene: ((frozen: string[]) => Scene) | null = null
@@ -525,10 +527,21 @@ export class Viewport {
     this.emit('selection', this.selection)
   }
 
-  /** For whoever shows objects that a search or a list led to: what is hidden or locked isn't selected. */
+  /** Leaves out what is hidden or locked. */
   selectWithinReach(ids: Iterable<number>): void {
     const found = entitiesLeft(this.entities, ids).filter((entity) => this.isSelectable(entity))
     this.setSelection(found.map(({ id }) => id))
+  }
+
+  /** For what a search or a list led to. The next click chooses anew: this may be out of sight by then. */
+  selectToShow(ids: Iterable<number>): void {
+    this.selectWithinReach(ids)
+    this.shownSelection = this.selection
+  }
+
+  /** What another click adds to. */
+  get chosen(): ReadonlySet<number> {
+    return this.selection === this.shownSelection ? new Set() : this.selection
   }
 
   private withPartners(ids: Iterable<number>): Set<number> {

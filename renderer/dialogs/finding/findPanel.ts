@@ -190,7 +190,7 @@ export class FindPanel {
       vp.zoomBox(withSurroundings(box))
       this.uncover(box)
     }
-    vp.selectWithinReach([result.id])
+    vp.selectToShow([result.id])
     // What belongs to a block is found by its INSERT, which may well be free.
     const isSelected = vp.selection.size > 0
     if (result.isOutOfReach) toast(OUT_OF_REACH + (isSelected ? '.' : ': not selected.'), 3000)

@@ -34,6 +34,8 @@ interface Choices extends Scale {
   explode: boolean
   /** What was last typed. The scale that a block was placed at before says nothing about others. */
   typed: Scale
+  /** The scale at which the block had been placed before. */
+  usual: number | null
 }
 
 interface Preview {
@@ -54,6 +56,7 @@ export class InsertTool extends Tool {
     uniform: true,
     explode: false,
     typed: { sx: 1, sy: 1 },
+    usual: null,
   }
   private step: 'dialog' | 'point' | 'attributes' = 'dialog'
   private preview: Preview | null = null
@@ -137,7 +140,7 @@ export class InsertTool extends Tool {
     const placed = explode ? orRefuse(h, 'INSERT', () => explodedPieces(insert, h.doc)) : [insert]
     if (!placed) return
     addEntities(h.session, placed, 'Insert')
-    this.added()
+    this.added(placed)
     this.cancel()
   }
 
@@ -186,6 +189,8 @@ class InsertForm {
   private readonly body: HTMLElement
   private readonly last: Choices
   private isTyped = false
+  /** The scale at which the chosen block was placed before. */
+  private usual: number | null = null
 
   constructor({ h }: InsertTool, names: readonly string[], last: Choices) {
     const thumbnail = el('canvas', { width: 120, height: 120 })
@@ -193,7 +198,11 @@ class InsertForm {
     this.last = last
     const show = () => {
       drawThumb(thumbnail, h.doc.blocks.get(this.list.value), h.doc, ink)
-      if (!this.isTyped) this.proposeScale(usualScale(h.doc, this.list.value))
+      this.usual = usualScale(h.doc, this.list.value)
+      if (this.isTyped) return
+      const { sx, sy } = this.proposedScale()
+      this.sx.value = String(sx)
+      this.sy.value = String(sy)
     }
     const chosen = names.includes(last.block) ? last.block : names[0]
     this.list = select(
@@ -242,13 +251,13 @@ class InsertForm {
     )
   }
 
-  private proposeScale(usual: number | null): void {
-    const { typed } = this.last
+  private proposedScale(): Scale {
+    const { usual, list, last } = this
+    const { typed } = last
+    // It was stretched, or not placed after all.
+    if (list.value === last.block && usual === last.usual) return last
     // Who mirrored the last one may go on doing so.
-    const isOther = usual !== null && usual !== Math.abs(typed.sx)
-    const { sx, sy } = isOther ? { sx: usual, sy: usual } : typed
-    this.sx.value = String(sx)
-    this.sy.value = String(sy)
+    return usual === null || usual === Math.abs(typed.sx) ? typed : { sx: usual, sy: usual }
   }
 
   async show(): Promise<boolean> {
@@ -264,6 +273,7 @@ class InsertForm {
     const rot = num(this.rot.value)
     if (!sx || !sy || rot === null) return null
     const typed = this.isTyped ? { sx, sy } : this.last.typed
-    return { block: this.list.value, sx, sy, rot, uniform, explode: this.explode.checked, typed }
+    const { list, explode, usual } = this
+    return { block: list.value, sx, sy, rot, uniform, explode: explode.checked, typed, usual }
   }
 }

@@ -130,7 +130,7 @@ export class SymbolInsertTool extends Tool {
     if (values) {
       const scale = h.symbolsPanel.scaleOf(symbol)
       const placed = insertSymbol(h.session, symbol, at, { ...this.props(), rot, scale, values })
-      this.added()
+      this.added([placed.insert])
       const box = boxOfPoints((this.outlines ?? previewOf(symbol)).flat())
       const isTold = box !== null && hintSymbolScale(h, symbol, scale * longerSide(box))
       if (placed.isRenamed && !isTold) this.tellName(symbol.name, placed.block)

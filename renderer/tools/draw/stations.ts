@@ -165,7 +165,7 @@ abstract class PlaceTool extends PickTool {
     const placed = placeAt(stations, { props: this.props(), block, align, scale })
     if (placed.length) {
       addEntities(h.session, placed, this.label)
-      this.added()
+      this.added(placed)
     } else h.toast(`${name}: the segment length is longer than the object; nothing placed.`)
     this.end()
   }

@@ -84,6 +84,20 @@ test('a block that lies wholly on its own layer goes with it, and so does one fr
   }
 })
 
+test('a block whose own layers hide all of it is hidden; one that is empty or missing is not', () => {
+  const { doc } = drawing('ON')
+  const line = (layer: string) => makeLine(at(0, 0), at(10, 0), { layer })
+  addBlock(doc, 'CHAIR', at(0, 0), [line('OFF'), line('ICE')])
+  addBlock(doc, 'TABLE', at(0, 0), [line('OFF'), makeInsert('CHAIR', at(0, 0))])
+  addBlock(doc, 'EMPTY', at(0, 0), [])
+  const inserts = ['CHAIR', 'TABLE', 'EMPTY', 'MISSING'].map((name) =>
+    addEntity(doc, makeInsert(name, at(100, 100), { layer: 'ON' })),
+  )
+  const index = new SpatialIndex(doc)
+  const seen = inserts.filter((insert) => index.sees(insert)).map(({ block }) => block)
+  expect(seen).toEqual(['EMPTY', 'MISSING'])
+})
+
 test('texts and attributes in blocks are found on their own layer, whatever that of their INSERT is', () => {
   const { doc, insert } = drawing('OFF')
   const text = (layer: string) => makeText(at(0, 0), 1, `on ${layer}`, { layer })

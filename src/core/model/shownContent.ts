@@ -29,8 +29,8 @@ export class ShownContent {
   private readonly whole: Document
   private readonly isFrozenHere: (layer: string) => boolean
   private readonly partly = new Map<string, boolean>()
-  /** Blocks, and whether they show anything where their INSERT's layer is off. */
-  private readonly others = new Map<string, boolean>()
+  /** Blocks, and whether they show anything; under other names, where their INSERT's layer is off. */
+  private readonly filled = new Map<string, boolean>()
 
   /** `isFrozenHere` tells the layers that are hidden only here. */
   constructor(doc: Document, isFrozenHere: (layer: string) => boolean = () => false) {
@@ -77,38 +77,52 @@ export class ShownContent {
 
   /** Whether an INSERT on a layer that is off brings anything that lies on others. */
   bringsOthers(insert: InsertEntity): boolean {
-    return this.hasOthers(insert.attribs) || this.holdsOthers(insert.block)
+    return this.brings(insert, 'inserted')
   }
 
-  private hasOthers(attributes: readonly AttributeText[] = []): boolean {
-    return attributes.some((e) => !((e.attrib?.flags ?? 0) & ATT_INVISIBLE) && this.isOther(e))
+  /** Whether anything that an INSERT brings can be seen while its own layer shows so much. */
+  private brings({ attribs, block }: InsertEntity, layer: Showing): boolean {
+    return this.hasSeen(attribs, layer) || this.isFilled(nameUnder(block, layer))
   }
 
-  /** Whether an entity brought by an INSERT lies on a layer of its own that shows. */
-  private isOther(e: Entity): boolean {
-    return !e.invisible && !isPrompt(e) && this.within(e, 'inserted') === 'all'
+  private hasSeen(attributes: readonly AttributeText[] = [], around: Showing): boolean {
+    return attributes.some(
+      (e) => !((e.attrib?.flags ?? 0) & ATT_INVISIBLE) && this.isSeen(e, around),
+    )
   }
 
-  private holdsOthers(name: string): boolean {
+  private isSeen(e: Entity, around: Showing): boolean {
+    return !e.invisible && !isPrompt(e) && this.within(e, around) === 'all'
+  }
+
+  private isFilled(name: string): boolean {
+    // Asked of every INSERT.
+    const known = this.filled.get(name)
+    if (known !== undefined) return known
     const reached = new Set([name])
-    let holds = false
-    // The set grows while it is gone through: by the blocks of INSERTs that are off, too.
+    let isFilled = false
+    // The set grows while it is gone through.
     for (const block of reached) {
-      const content = this.whole.blocks.get(block)?.entities
-      holds =
-        this.others.get(block) ??
-        content?.some((e) => {
-          if (this.isOther(e)) return true
-          const isOff = !e.invisible && this.within(e, 'inserted') === 'inserted'
-          if (!isOff || e.type !== 'INSERT') return false
-          reached.add(e.block)
-          return this.hasOthers(e.attribs)
-        }) ??
-        false
-      if (holds) break
+      isFilled = this.filled.get(block) ?? this.showsSome(block, reached)
+      if (isFilled) break
     }
-    for (const block of holds ? [name] : reached) this.others.set(block, holds)
-    return holds
+    for (const block of isFilled ? [name] : reached) this.filled.set(block, isFilled)
+    return isFilled
+  }
+
+  /** Whether a block shows anything but for the blocks in it, which join those `reached`. */
+  private showsSome(name: string, reached: Set<string>): boolean {
+    const around = name.endsWith(INSERTED_OFF) ? 'inserted' : 'all'
+    const content = this.whole.blocks.get(ownName(name))?.entities ?? []
+    // No layer hides one that is empty, such as a reference that is missing.
+    if (around === 'all' && content.every(isPrompt)) return true
+    return content.some((e) => {
+      if (e.type !== 'INSERT') return this.isSeen(e, around)
+      const layer = this.within(e, around)
+      if (e.invisible || layer === 'nothing') return false
+      reached.add(nameUnder(e.block, layer))
+      return this.hasSeen(e.attribs, layer)
+    })
   }
 
   /** What is left of a block's entities under an INSERT whose layer shows so much. */
@@ -140,14 +154,14 @@ export class ShownContent {
 
   private showsOn(e: Entity, layer: Showing): boolean {
     if (e.invisible || layer === 'nothing') return false
-    return layer === 'all' || (e.type === 'INSERT' && this.bringsOthers(e))
+    return e.type === 'INSERT' ? this.brings(e, layer) : layer === 'all'
   }
 
   private seenOn(e: InsertEntity, layer: Showing): InsertEntity {
     const isOff = layer === 'inserted'
     const attribs = e.attribs?.filter((attribute) => this.showsWithin(attribute, layer))
     if (!isOff && attribs?.length === e.attribs?.length) return e
-    return { ...e, attribs, block: isOff ? e.block + INSERTED_OFF : e.block }
+    return { ...e, attribs, block: nameUnder(e.block, layer) }
   }
 }
 
@@ -187,6 +201,10 @@ class ShownBlocks extends Map<string, Block> {
     }
     return shown
   }
+}
+
+function nameUnder(block: string, layer: Showing): string {
+  return layer === 'inserted' ? block + INSERTED_OFF : block
 }
 
 function ownName(name: string): string {
