@@ -96,6 +96,12 @@ test('a block whose own layers hide all of it is hidden; one that is empty or mi
   const index = new SpatialIndex(doc)
   const seen = inserts.filter((insert) => index.sees(insert)).map(({ block }) => block)
   expect(seen).toEqual(['EMPTY', 'MISSING'])
+
+  const labelled = (text: string) => {
+    const label = { ...makeText(at(0, 0), 1, text), attrib: { tag: 'NO', flags: 0 } }
+    return index.sees({ ...inserts[0], attribs: [label] })
+  }
+  expect(['A1', ''].map(labelled)).toEqual([true, false])
 })
 
 test('texts and attributes in blocks are found on their own layer, whatever that of their INSERT is', () => {

@@ -87,7 +87,7 @@ export class ShownContent {
 
   private hasSeen(attributes: readonly AttributeText[] = [], around: Showing): boolean {
     return attributes.some(
-      (e) => !((e.attrib?.flags ?? 0) & ATT_INVISIBLE) && this.isSeen(e, around),
+      (e) => e.text && !((e.attrib?.flags ?? 0) & ATT_INVISIBLE) && this.isSeen(e, around),
     )
   }
 
