@@ -213,17 +213,28 @@ test('the layer list moves selected objects in one step, and is quick with 5,000
   expect(took).toBeLessThan(50)
 })
 
-test('what is moved to a hidden layer is told, and not erased with what is selected next', async () => {
+test('what is moved to a hidden or locked layer is not erased with what is selected next', async () => {
   await hand.draw(() => [
     entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 0 }),
     entities.makeLine({ x: 0, y: 5 }, { x: 10, y: 5 }),
   ])
   await hand.page.evaluate(() =>
-    app.session.transact('Before', (tx) => tx.layer('Old', { visible: false })),
+    app.session.transact('Before', (tx) => {
+      tx.layer('Old', { visible: false })
+      tx.layer('Kept', { locked: true })
+    }),
   )
+  await hand.click([5, 0])
+  await hand.page.select('#props select', 'Kept')
+  await hand.page.keyboard.press('Delete')
+  await hand.undo()
   await hand.click([5, 0])
   await hand.page.select('#props select', 'Old')
   expect(await hand.toast()).toBe("The layer Old is hidden: what was moved there won't show.")
+  // The same by redo.
+  await hand.undo()
+  await hand.click([5, 0])
+  await hand.redo()
   await hand.click([5, 5])
   await hand.page.keyboard.press('Delete')
   expect(await hand.objects()).toEqual(['LINE 0,0 10,0'])

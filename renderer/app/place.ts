@@ -22,7 +22,7 @@ export type SavedView = Required<Pick<DisplayView, 'cx' | 'cy' | 'zoom' | 'rot'>
 /** What is kept of a place while something else is on screen. */
 export interface Seen {
   view?: SavedView | null
-  selection?: number[]
+  selection?: ReadonlySet<number>
   scene?: Scene | null
   index?: SpatialIndex | null
 }
@@ -195,7 +195,7 @@ function leave(vp: Viewport, { doc, places }: DocState, changesTab: boolean): vo
   const { scene, index } = vp
   shown.seen = {
     view: viewOf(vp.view),
-    selection: [...vp.selection],
+    selection: vp.selection,
   }
   if (shown.doc === doc) spaces.keepModel({ scene, index })
   // Another place of the same drawing may change what these show.

@@ -9,6 +9,7 @@ import { aciToRgb, shownColor } from '../../src/core/model/colors.ts'
 import { nameKey } from '../../src/core/model/names.ts'
 import type { Document, Entity, Layer } from '../../src/core/model/types.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
+import { entitiesLeft } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
 
 export const ACI_CHOICES = [
@@ -92,7 +93,7 @@ export function applyProps(app: AppHost, props: EntityProps): void {
   const ids = [...app.vp.selection]
   const edit = (changed?: Entity[]) => {
     setEntityProps(session, ids, props, changed)
-    if (props.layer !== undefined) leaveHidden(app, props.layer)
+    if (props.layer !== undefined) tellIfHidden(app, ids, props.layer)
   }
   const refresh = () => app.refreshPanels()
   if (ids.length > LONG) {
@@ -105,12 +106,8 @@ export function applyProps(app: AppHost, props: EntityProps): void {
   }
 }
 
-/** What went to a hidden layer would be erased unseen with what is selected next. */
-function leaveHidden(app: AppHost, layer: string): void {
-  const { vp } = app
-  const selected = vp.selectedEntities()
-  const seen = selected.filter((entity) => vp.sees(entity))
-  if (seen.length === selected.length) return
-  vp.setSelection(seen.map(({ id }) => id))
-  app.toast(`The layer ${layer} is hidden: what was moved there won't show.`)
+/** Whoever sees something vanish looks for it. */
+function tellIfHidden({ vp, toast }: AppHost, ids: readonly number[], layer: string): void {
+  if (entitiesLeft(vp.entities, ids).every((entity) => vp.sees(entity))) return
+  toast(`The layer ${layer} is hidden: what was moved there won't show.`)
 }

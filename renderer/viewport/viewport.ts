@@ -42,14 +42,12 @@ import {
 } from '../../src/core/scene/displayView.ts'
 import { GRID_DEFAULTS } from '../../src/core/scene/draw/draftingGrid.ts'
 import type { DrawingOptions } from '../../src/core/scene/draw/drawScene.ts'
-import { IdIndex } from '../../src/core/scene/idIndex.ts'
 import { isLongPatch, LONG } from '../../src/core/scene/rebuilding.ts'
 import {
   buildScene,
   buildSceneSteps,
   entitiesLeft,
   entityLookup,
-  findEntities,
   type Scene,
   updateScene,
 } from '../../src/core/scene/scene.ts'
@@ -74,8 +72,6 @@ export const CANVAS_BG = { light: '#ffffff', dark: '#1b1f23' }
 const NEW_ZOOM = 1
 /** Left free on every side of what is fitted. */
 const FIT_MARGIN = 0.04
-/** More changed entities than this are looked for by going through all. */
-const FEW = 1000
 /** How much of the time for building goes into the scene, about. */
 const SCENE_SHARE = 0.6
 
@@ -292,8 +288,9 @@ export class Viewport {
     } else if (doc === this.doc) {
       this.patch(ids, moved)
     }
-    const lost = structure ? this.withdrawnSelection() : this.lostSelection(ids)
-    for (const id of lost) this.selection.delete(id)
+    const { selection } = this
+    const lost = this.withdrawn(structure ? [...selection] : ids.filter((id) => selection.has(id)))
+    for (const id of lost) selection.delete(id)
     this.requestRender()
     this.emit('change', change)
     if (lost.length) this.emit('selection', this.selection)
@@ -371,26 +368,13 @@ export class Viewport {
     this.shownIndex = index
   }
 
-  private lostSelection(ids: readonly number[]): number[] {
-    const { selection, entities, doc } = this
-    if (ids.length > FEW) {
-      const left = new IdIndex()
-      doc.entities.forEach(({ id }, place) => {
-        left.set(id, place)
-      })
-      return [...selection].filter((id) => left.get(id) === undefined)
-    }
-    const { finder } = entities
-    const missed = ids.filter((id) => selection.has(id) && !finder.at(doc.entities, id))
-    const found = findEntities(entities, missed)
-    return missed.filter((id) => !found.has(id))
-  }
-
   /** What is gone, hidden or locked by now: selected still, it would be erased or moved unseen. */
-  private withdrawnSelection(): number[] {
-    const found = this.selectedEntities().filter((entity) => this.isSelectable(entity))
+  private withdrawn(selected: readonly number[]): number[] {
+    const left = entitiesLeft(this.entities, selected)
+    const found = left.filter((entity) => this.isSelectable(entity))
+    if (found.length === selected.length) return []
     const kept = this.withPartners(found.map(({ id }) => id))
-    return [...this.selection].filter((id) => !kept.has(id))
+    return selected.filter((id) => !kept.has(id))
   }
 
   /** For changes that don't come from the session: references, patterns, marks of a comparison. */
@@ -522,7 +506,10 @@ export class Viewport {
   // Selecting
 
   setSelection(ids: Iterable<number>): void {
+    const isShown = ids === this.shownSelection
     this.selection = this.withPartners(ids)
+    // A tab or a command gives it back as it was.
+    if (isShown) this.shownSelection = this.selection
     this.requestRender()
     this.emit('selection', this.selection)
   }
