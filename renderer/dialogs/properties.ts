@@ -93,7 +93,7 @@ export function applyProps(app: AppHost, props: EntityProps): void {
   const ids = [...app.vp.selection]
   const edit = (changed?: Entity[]) => {
     setEntityProps(session, ids, props, changed)
-    if (props.layer !== undefined) tellIfHidden(app, ids, props.layer)
+    if (props.layer !== undefined) tellIfUnseen(app, ids, props.layer)
   }
   const refresh = () => app.refreshPanels()
   if (ids.length > LONG) {
@@ -107,7 +107,7 @@ export function applyProps(app: AppHost, props: EntityProps): void {
 }
 
 /** Whoever sees something vanish looks for it. */
-function tellIfHidden({ vp, toast }: AppHost, ids: readonly number[], layer: string): void {
+function tellIfUnseen({ vp, toast }: AppHost, ids: readonly number[], layer: string): void {
   if (entitiesLeft(vp.entities, ids).every((entity) => vp.sees(entity))) return
   toast(`The layer ${layer} is hidden: what was moved there won't show.`)
 }
