@@ -240,6 +240,8 @@ export abstract class ModifyTool extends Tool {
   protected done(): void {
     this.vp.lastPoint = null
     this.reset?.()
+    // Whoever asks what it is about doesn't look for very many objects that are gone.
+    this.ids = []
     this.vp.setSelection([])
     this.h.setTool('select')
   }
