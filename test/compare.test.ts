@@ -104,6 +104,8 @@ test('two revisions are compared, gone through, listed and told apart by propert
   await hand.page.waitForFunction(() => !app.active.compare?.clusterProps)
   await hand.type('l', '0,0', '5,5', '')
   expect(await hand.objects()).toEqual(['LINE 0,0 5,5'])
+  await hand.page.click('#cmp-next')
+  expect(await hand.page.evaluate(() => app.vp.layout)).toBeNull()
 
   await hand.page.evaluate(() => app.cycleTab(1))
   expect(await hand.page.$eval('#compare-panel', (panel) => (panel as HTMLElement).hidden)).toBe(

@@ -38,6 +38,7 @@ import {
   referencesText,
   unitsText,
 } from './panelTexts.ts'
+import { showModel } from './pickPoints.ts'
 
 const CLUSTER_PAGE = 200
 const REGROUP = 'Group changes'
@@ -247,6 +248,7 @@ export class ComparePanel {
     if (!cluster) return
     this.current = index
     while (this.listed <= index) this.more()
+    showModel(this.app, this.app.active)
     const { box, mark } = cluster
     // Around a point, the rectangle is too small to be seen.
     if (mark) this.zoomBeside(givesScale(box) ? mark : box)

@@ -52,8 +52,8 @@ function shownTab(app: App, source: CompareSource): DocState {
   return source.tab
 }
 
-/** Only models are compared, so the points are those of the model. */
-function showModel(app: App, tab: DocState): void {
+/** Only models are compared, so its points and marks are those of the model. */
+export function showModel(app: App, tab: DocState): void {
   if (app.active !== tab || tab.places.shown !== tab.places.model) {
     showPlace(app, tab, tab.places.model)
   }

@@ -3,7 +3,7 @@
  * its end they become one. An undo may take away what is being edited at any time, so every question is
  * asked of the drawing as it is now.
  */
-import { applyEditSet, type EditSet } from '../../../src/core/edit/editCommands.ts'
+import type { EditSet } from '../../../src/core/edit/editCommands.ts'
 import { emptySet } from '../../../src/core/edit/engines/editSets.ts'
 import {
   type JoinedSet,
@@ -22,7 +22,7 @@ import type { ToolEvent } from '../../viewport/types.ts'
 import { lineSelector, stillThere } from '../modifyTool.ts'
 import { Tool, type ToolKey } from '../tool.ts'
 import { lengthOf } from '../typedNumbers.ts'
-import { orRefuse, tellJoined } from './kit.ts'
+import { applyOrRefuse, tellJoined } from './kit.ts'
 import { VertexEditor } from './peditVertices.ts'
 
 /** What the command waits for. */
@@ -325,10 +325,9 @@ export class PeditTool extends Tool {
   /** Applies what an option works out; null when it is refused. */
   private run<Set extends EditSet>(compute: () => Set): Set | null {
     const { session } = this
-    const set = orRefuse(this.h, 'PEDIT', compute)
-    if (!set) return null
     const before = session.topStep
-    applyEditSet(session, 'Pedit', set)
+    const set = applyOrRefuse(this.h, 'Pedit', compute, 'PEDIT')
+    if (!set) return null
     if (session.topStep !== before) this.stepIds.push(session.topStep)
     this.vp.setSelection(this.edited().map(({ id }) => id))
     return set

@@ -257,6 +257,18 @@ describe('exploding', () => {
     expect(ids()).toEqual([1, 2])
   })
 
+  it('leaves a round boundary whole, which would no longer clip its window as an arc', () => {
+    const sheet = newLayout('Sheet', 1)
+    const session = new Session(spaceDoc(doc, sheet))
+    addEntities(session, [makeCircle(at(5, 5), 5), makeLine(at(5, -5), at(5, 15))])
+    addEntities(session, [{ ...makeViewport(origin, at(10, 10)), clipId: 1 }])
+    const before = [...sheet.entities]
+    const refused = trimCommand(session, 1, [2], at(10, 5)).failed.map(reasonInWords)
+    expect(refused).toEqual(['it clips a viewport'])
+    expect(() => applyEditSet(session, 'Join', { change: [], remove: [1], add: [] })).toThrow()
+    expect(sheet.entities).toEqual(before)
+  })
+
   it('takes dimensions out of a block as what they are', () => {
     const measured = { kind: 'aligned', p1: origin, p2: at(10), at: at(5, 5) } as const
     const { block } = makeBlock(doc, 'B', [createDimension(doc, measured)], origin)

@@ -239,8 +239,8 @@ export function applyEditSet(s: Session, label: string, set: EditSet): Entity[] 
     for (const [picture, make] of set.dimensions ?? []) made.set(picture, make(s.doc))
     const whole = (entity: Entity): Entity => made.get(entity) ?? entity
     for (const entity of set.change) tx.replace(whole(entity))
-    followBoundaries(tx)
     if (set.remove.length) tx.remove(set.remove)
+    followBoundaries(tx)
     const added = set.add.map((entity) => tx.add(Object.assign(whole(entity), { id: 0 })))
     for (const pairs of set.copies ?? []) relinkClipCopies(pairs)
     separateMarkups(
@@ -306,6 +306,7 @@ export function trimCommand(
       if (first) tx.replace({ ...first, id })
       else tx.remove([id])
       for (const piece of others) tx.add({ ...piece, id: 0 })
+      followBoundaries(tx)
     })
     return { done: 1, failed: [] }
   } catch (error) {
@@ -329,7 +330,10 @@ export function extendCommand(
       const none = { id, reason: 'NO_BOUNDARY' }
       return refused(isWithoutEnds(entity) ? withWords(none, 'it is closed') : none)
     }
-    s.transact('Extend', (tx) => tx.replace({ ...extended, id }))
+    s.transact('Extend', (tx) => {
+      tx.replace({ ...extended, id })
+      followBoundaries(tx)
+    })
     return { done: 1, failed: [] }
   } catch (error) {
     return refused(failure(id, error))

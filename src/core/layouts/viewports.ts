@@ -13,6 +13,7 @@ import { tessellate } from '../geometry/tessellate.ts'
 import { plus } from '../geometry/vectors.ts'
 import { mmPerUnit } from '../model/document.ts'
 import { entityHead, makePolyline } from '../model/entities.ts'
+import { CodedError } from '../model/errors.ts'
 import { paperRects } from '../model/layouts.ts'
 import type { Tx } from '../model/session.ts'
 import { readSnapAndGrid, USUAL_SNAP_AND_GRID } from '../model/snapAndGrid.ts'
@@ -402,14 +403,18 @@ export function fitViewportToBoundary(
   return sheetWindow
 }
 
-/** VIEWPORTs follow the boundaries that were changed, or the part beyond their old box would stay empty. */
+/**
+ * VIEWPORTs follow the boundaries that were changed, or the part beyond their old box would stay empty. Throws where
+ * one would lose its boundary: it would show the rest of the model.
+ */
 export function followBoundaries(tx: Tx): void {
   const { doc, ids } = tx
   if (!doc.layout) return
   for (const sheetWindow of viewportsOf(doc.entities)) {
     if (!sheetWindow.clipId || !ids.has(sheetWindow.clipId) || ids.has(sheetWindow.id)) continue
     const boundary = viewportClipEntity(sheetWindow, doc.entities)
-    if (boundary) tx.replace(fitViewportToBoundary({ ...sheetWindow }, boundary))
+    if (!boundary) throw new CodedError('it clips a viewport', 'CLIPS')
+    tx.replace(fitViewportToBoundary({ ...sheetWindow }, boundary))
   }
 }
 

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { createDimension } from '../../dimension/dimension.ts'
+import { makeViewport } from '../../layouts/viewports.ts'
 import { newDocument } from '../../model/document.ts'
 import {
   makeArc,
@@ -15,7 +16,7 @@ import type { DimensionDefinition, Entity, Point } from '../../model/types.ts'
 import { applyEditSet } from '../editCommands.ts'
 import { type LengthenOptions, lengthen } from './lengthen.ts'
 import { shownSet } from './shown.ts'
-import { type StretchWindow, stretch } from './stretch.ts'
+import { leftBehind, type StretchWindow, stretch } from './stretch.ts'
 
 const p = (x: number, y: number): Point => ({ x, y })
 const numbered = <E extends Entity>(e: E): E => ({ ...e, id: 1 })
@@ -153,4 +154,11 @@ describe('a dimension', () => {
     expect(doc.entities[0]).toBe(before)
     expect(JSON.stringify(doc.blocks.get(before.block))).toBe(picture)
   })
+})
+
+test('a window of a sheet is only left behind where its boundary is', () => {
+  const free = { ...makeViewport(p(0, 0), p(10, 10)), id: 2 }
+  const clipped = { ...free, id: 3, clipId: 1 }
+  const sheet = [numbered(square), free, clipped]
+  expect(leftBehind(sheet, stretch(sheet, window(5, -1, 9.5, 9.5), 5, 0))).toEqual([free])
 })

@@ -81,10 +81,14 @@ export function stretcher(
   }
 }
 
-/** What the window touches and can't take hold of, such as a hatch: it only moves as a whole. */
+/**
+ * What the window touches and can't take hold of, such as a hatch: it only moves as a whole. A VIEWPORT follows the
+ * boundary that clips it.
+ */
 export function leftBehind(entities: readonly Entity[], { change }: EditSet): Entity[] {
   const moved = new Set(change.map(({ id }) => id))
-  return entities.filter((e) => !moved.has(e.id) && !grips(e).length)
+  const follows = (e: Entity) => e.type === 'VIEWPORT' && !!e.clipId && moved.has(e.clipId)
+  return entities.filter((e) => !moved.has(e.id) && !grips(e).length && !follows(e))
 }
 
 class WindowFrame {
