@@ -6,7 +6,7 @@ import type { Steps } from '../../src/core/model/steps.ts'
 import type { Entity, Matrix, Point } from '../../src/core/model/types.ts'
 import type { PickOptions } from '../../src/core/pick/pick.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
-import { findEntities } from '../../src/core/scene/scene.ts'
+import { entitiesLeft } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
@@ -88,8 +88,7 @@ export function lineSelector(vp: Viewport): Selector {
 
 /** The entities of these ids that an undo has left in the drawing shown, in the order of the ids. */
 export function stillThere(vp: Viewport, ids: readonly number[]): Entity[] {
-  const found = findEntities(vp.entities, ids)
-  return ids.flatMap((id) => found.get(id) ?? [])
+  return entitiesLeft(vp.entities, ids)
 }
 
 /**

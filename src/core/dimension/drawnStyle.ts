@@ -2,7 +2,7 @@
  * The style that a dimension is drawn in: the one it names, with what it sets for itself. A style without a
  * scale of its own (DIMSCALE 0) leaves it to each dimension, whose text still shows it.
  */
-import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { ownDimStyle, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
 import { rootOf, textStyleOf } from '../model/document.ts'
 import type {
   DimensionEntity,
@@ -72,7 +72,7 @@ export function arrowLength(
   e: Pick<Shown, 'style' | 'dimOverrides'>,
   isOnSheet = isSheet(doc),
 ): number {
-  const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
+  const style = ownDimStyle(doc, e)
   const hasOwnScale = hasScale(style) || isOnSheet
   const scale = hasOwnScale ? dimensionScale(style) : (rootOf(doc).header.dimScale ?? 1)
   return numberOf(style, 'DIMASZ', 0) * scale

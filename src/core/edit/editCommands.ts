@@ -16,7 +16,7 @@ import { spaceDoc } from '../layouts/spaces.ts'
 import { clipBoundaryIds, followBoundaries, relinkClipCopies } from '../layouts/viewports.ts'
 import { separateMarkups } from '../markups/copies.ts'
 import { markupData } from '../markups/metadata.ts'
-import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { ownDimStyle, resolveDimStyle } from '../model/dimensionStyles.ts'
 import { BYBLOCK, copyEntity, getEntity, getLayer, rootOf } from '../model/document.ts'
 import { type HeadOptions, headOptions } from '../model/entities.ts'
 import { headerValues } from '../model/journal.ts'
@@ -205,7 +205,7 @@ function* explodedSteps(entity: Entity, doc: Document, pictures: string[]): Step
 
 /** The style gives an arrowhead its size, in whatever scale the block was shown. */
 function scaleArrow(doc: Document, leader: LeaderEntity, scale: number): void {
-  const style = withDimOverrides(resolveDimStyle(doc, leader.style), leader.dimOverrides)
+  const style = ownDimStyle(doc, leader)
   leader.dimOverrides = { ...leader.dimOverrides, DIMASZ: numberOf(style, 'DIMASZ', 0) * scale }
 }
 

@@ -9,7 +9,7 @@ import { parseDxfSteps } from '../dxf/read/readDxf.ts'
 import { isDefined } from '../dxf/write/changes.ts'
 import { unwritable } from '../dxf/write/unwritable.ts'
 import { writeDxfSteps } from '../dxf/write/writeDxf.ts'
-import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { ownDimStyle } from '../model/dimensionStyles.ts'
 import { newDocument } from '../model/document.ts'
 import { nameKey } from '../model/names.ts'
 import type { Steps } from '../model/steps.ts'
@@ -246,8 +246,7 @@ function isKept(entity: Entity, doc: Document, blocks: NameFinder<Block>): boole
 function asShown(e: Entity, doc: Document): Entity {
   if (e.type === 'DIMENSION') return { ...e, dimOverrides: undefined }
   if (e.type !== 'LEADER') return e
-  const style = withDimOverrides(resolveDimStyle(doc, e.style), e.dimOverrides)
-  const { DIMSCALE, DIMASZ, DIMLDRBLK = '' } = style
+  const { DIMSCALE, DIMASZ, DIMLDRBLK = '' } = ownDimStyle(doc, e)
   return { ...e, dimOverrides: { DIMSCALE, DIMASZ, DIMLDRBLK } }
 }
 

@@ -14,7 +14,7 @@ import { numberOf, textOf } from '../dimension/variables.ts'
 import { explode } from '../geometry/explode.ts'
 import { apply, isTranslation, matScale } from '../geometry/matrix.ts'
 import { transformEntity } from '../geometry/transform.ts'
-import { DIMVARS_OVERRIDE, resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { DIMVARS_OVERRIDE, ownDimStyle, resolveDimStyle } from '../model/dimensionStyles.ts'
 import { addEntity } from '../model/document.ts'
 import { isSameName, nameKey } from '../model/names.ts'
 import type {
@@ -69,7 +69,7 @@ function readable(style: DimensionStyle): DimensionStyle {
 
 /** What counts in one way on sheets and in another in the model counts for a copy, in place, as it does in `doc`. */
 export function keepLengthFactor(doc: Document, copy: DimensionEntity): void {
-  const style = withDimOverrides(resolveDimStyle(doc, copy.style), copy.dimOverrides)
+  const style = ownDimStyle(doc, copy)
   const { DIMLFAC } = withLengthFactor(style, isSheet(doc))
   if (DIMLFAC !== style.DIMLFAC) copy.dimOverrides = { ...copy.dimOverrides, DIMLFAC }
 }
@@ -96,10 +96,7 @@ export function pastedDimension(
   const here = resolveDimStyle(doc, e.style)
   // A style "mm" of a drawing in inches says of a length what that of a drawing in millimetres did.
   const isAnew = scale !== 1 && isPlain(style) && !isSame(1 / scale, here.DIMLFAC)
-  const wanted =
-    scale === 1
-      ? withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
-      : inOtherUnits(style, scale, isAnew)
+  const wanted = scale === 1 ? ownDimStyle(source, e) : inOtherUnits(style, scale, isAnew)
   if (isAnew) wanted.DIMDEC = decimalsBeside(here, style, scale, e.measurement)
   const dimOverrides = ownVariables(e, wanted, here)
   // Its text style may have another height for itself here.
@@ -125,7 +122,7 @@ export function pastedDimension(
  */
 export function keepLook(doc: Document, source: Document, e: Entity, scale = 1): void {
   if (e.type !== 'LEADER' && e.type !== 'DIMENSION') return
-  let wanted = withDimOverrides(resolveDimStyle(source, e.style), e.dimOverrides)
+  let wanted = ownDimStyle(source, e)
   if (scale !== 1) {
     const DIMSCALE = numberOf(wanted, 'DIMSCALE', 1) || (source.header.dimScale ?? 1)
     wanted = inOtherUnits({ ...wanted, DIMSCALE }, scale)

@@ -5,7 +5,14 @@
 import { aciField } from './colors.ts'
 import { nameKey } from './names.ts'
 import { decimalOf, integerOf } from './pairValues.ts'
-import type { DimensionOverrides, DimensionStyle, Document, Pair, RawPair } from './types.ts'
+import type {
+  DimensionEntity,
+  DimensionOverrides,
+  DimensionStyle,
+  Document,
+  Pair,
+  RawPair,
+} from './types.ts'
 
 /** Number, integer, colour index, text, or a handle in the file that is a name in the model. */
 export type VariableKind = 'n' | 'i' | 'c' | 's' | 'h'
@@ -178,6 +185,14 @@ export function withDimOverrides(
     if (DIMVARS_OVERRIDE.has(variable) && typeof value !== 'object') merged[variable] = value
   }
   return merged
+}
+
+/** The style that a dimension or leader of the document names, as it sees it. */
+export function ownDimStyle(
+  doc: Document,
+  { style, dimOverrides }: Pick<DimensionEntity, 'style' | 'dimOverrides'>,
+): DimensionStyle {
+  return withDimOverrides(resolveDimStyle(doc, style), dimOverrides)
 }
 
 /** Null when the text isn't a value of this kind. */

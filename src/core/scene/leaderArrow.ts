@@ -7,14 +7,14 @@ import { leaderPoints } from '../geometry/curvePoints.ts'
 import { dist } from '../geometry/matrix.ts'
 import { BY_OBJECT } from '../geometry/parts/byObject.ts'
 import { minus, unit } from '../geometry/vectors.ts'
-import { resolveDimStyle, withDimOverrides } from '../model/dimensionStyles.ts'
+import { ownDimStyle } from '../model/dimensionStyles.ts'
 import type { Document, Entity, LeaderEntity } from '../model/types.ts'
 
 /** None when it would be longer than the segment it sits on. */
 export function leaderArrow(leader: LeaderEntity, doc: Document): Entity[] {
   const { pts, arrow, curved } = leader
   if (arrow === false || pts.length < 2) return []
-  const style = withDimOverrides(resolveDimStyle(doc, leader.style), leader.dimOverrides)
+  const style = ownDimStyle(doc, leader)
   const size = arrowLength(doc, leader)
   const [tip] = pts
   const [next] = (curved ? leaderPoints(leader) : [pts[1]]).filter((p) => dist(p, tip) >= size)
