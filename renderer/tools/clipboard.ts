@@ -44,6 +44,7 @@ import { shownUnits } from '../app/units.ts'
 import { api } from '../bridge.ts'
 import { toast } from '../dialogs/kit.ts'
 import { unlistedMarkups } from '../markups/visibility.ts'
+import { isNews } from './news.ts'
 import { pickPoint } from './pickPoint.ts'
 
 type PasteMode = 'clip' | 'block' | 'orig'
@@ -281,7 +282,8 @@ function* placeSteps(app: AppHost, fragment: Document, options: PasteOptions): S
   notes.push(...hiddenNotes(app, pasted))
   const { fileDoc } = app
   const looks = [...dashNotes(fragment, pasted.scale, fileDoc), ...fontNotes(fragment, fileDoc)]
-  notes.push(...looks.filter((note) => isNew(note, fileDoc)))
+  // How the same drawings differ is told with the first paste only.
+  notes.push(...looks.filter((note) => isNews(note, fileDoc)))
   if (options.asBlock) notes.push(...unlistedMarkups(fragment.entities))
   const done = `${pasted.entities.length} object(s) pasted`
   const losses = [...pasted.notes]
@@ -356,16 +358,6 @@ function hiddenNotes({ vp, doc }: AppHost, { block, entities }: PasteResult): st
   const layers = [...new Set(onHidden.map(({ layer }) => layer))]
   const names = layers.length ? ` (${firstOf(layers)})` : ''
   return [`${hidden.length} can't be seen, as their layers are off or frozen here${names}`]
-}
-
-const told = new WeakMap<Document, Set<string>>()
-
-/** How the same drawings differ is told with the first paste only. */
-function isNew(note: string, doc: Document): boolean {
-  const known = told.get(doc) ?? new Set()
-  if (known.has(note)) return false
-  told.set(doc, known.add(note))
-  return true
 }
 
 /** Dashes may be too long or too short to be seen at another scale. */

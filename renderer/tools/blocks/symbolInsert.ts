@@ -8,13 +8,13 @@ import { placeableBlocks } from '../../../src/core/blocks/blocks.ts'
 import { selfReference } from '../../../src/core/blocks/nesting.ts'
 import { longerSide } from '../../../src/core/geometry/boxes.ts'
 import { boxOfPoints, DEG } from '../../../src/core/geometry/matrix.ts'
-import { rootOf } from '../../../src/core/model/document.ts'
 import { isSameName } from '../../../src/core/model/names.ts'
-import type { Document, Point } from '../../../src/core/model/types.ts'
+import type { Point } from '../../../src/core/model/types.ts'
 import { insertSymbol } from '../../../src/core/symbols/insertSymbol.ts'
 import { symbolPolylines } from '../../../src/core/symbols/linework.ts'
 import type { LibrarySymbol } from '../../../src/core/symbols/symbol.ts'
 import { num } from '../../dialogs/numberField.ts'
+import { isNews } from '../news.ts'
 import { hintSymbolScale } from '../scaleHints.ts'
 import { previewStroke, Tool, type ToolKey, tracePoints } from '../tool.ts'
 import { attribValuesDialog } from './attributeDialog.ts'
@@ -31,8 +31,6 @@ export class SymbolInsertTool extends Tool {
   private at: Point | null = null
   private cursor: Point | null = null
   private isAsking = false
-  /** What the user knows of blocks that got another name than their symbols. */
-  private readonly told = new WeakMap<Document, Set<string>>()
 
   /** The symbol that is placed from now on. */
   use(symbol: LibrarySymbol): void {
@@ -149,11 +147,7 @@ export class SymbolInsertTool extends Tool {
       ? `this drawing has a "${name}" of its own, which INSERT places.`
       : selfReference(doc.blockEdit?.name ?? name)
     const text = `Placed as "${block}": ${reason}`
-    const drawing = rootOf(doc)
-    const told = this.told.get(drawing) ?? new Set()
-    if (told.has(text)) return
-    this.told.set(drawing, told.add(text))
-    this.h.toast(text, 9000)
+    if (isNews(text, doc)) this.h.toast(text, 9000)
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
