@@ -233,6 +233,35 @@ test('Enter repeats the last command over the drawing, and presses a button that
   expect(await tool()).toBe('point')
 })
 
+test('Enter repeats LAYFRZ and undo, not the ERASE before them on what is selected now', async () => {
+  const { page } = quillmere()
+  const frozen = () =>
+    page.evaluate(() => [...app.doc.layers.values()].filter((l) => l.frozen).map((l) => l.name))
+  await enter(page, 'po', '5,5')
+  await page.keyboard.press('Escape')
+  await enter(page, 'e')
+  await page.keyboard.press('Escape')
+  await enter(page, 'layfrz', 'all', '')
+  expect(await frozen()).toEqual(['0'])
+  expect(await page.evaluate(() => app.doc.entities.length)).toBe(1)
+  await enter(page, 'u', '')
+  expect([await frozen(), await page.evaluate(() => app.doc.entities.length)]).toEqual([[], 0])
+})
+
+test('Enter repeats ERASE, but not on what a panel has changed since it was chosen', async () => {
+  const { page } = quillmere()
+  const left = () => page.evaluate(() => [app.toolId, app.doc.entities.length])
+  await enter(page, 'po', '5,5')
+  await page.keyboard.press('Escape')
+  await enter(page, 'e', '', 'all')
+  await page.select('#props select:has([value="1"])', '1')
+  await page.keyboard.press('Enter')
+  expect(await left()).toEqual(['erase', 1])
+  await page.keyboard.press('Escape')
+  await enter(page, 'all', '')
+  expect(await left()).toEqual(['select', 0])
+})
+
 test('a Mac types characters with its Option key, and its "delete" key erases what is selected', async () => {
   const { page } = quillmere()
   const cdp = await page.createCDPSession()

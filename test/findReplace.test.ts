@@ -65,6 +65,12 @@ test('a text that was found is not erased with what is clicked next', async () =
   await hand.click([5, 0], [5, 5])
   await hand.page.keyboard.press('Delete')
   expect(await texts()).toEqual(['KITCHEN'])
+  // Nor by ERASE, when Enter repeats that.
+  await hand.type('e')
+  await hand.press('Escape')
+  await find('kitchen')
+  await hand.press('Enter', 'Escape', 'Enter', 'Escape')
+  expect(await texts()).toEqual(['KITCHEN'])
 })
 
 test('what is locked or hidden is found and shown, but neither selected nor replaced', async () => {

@@ -32,6 +32,7 @@ export interface AppHost {
   readonly tools: Record<string, ToolContract>
   readonly toolId: string | null
   readonly tool: ToolContract | null
+  /** What an empty command line repeats: the last tool, or the id of another command begun since. */
   lastTool: string
   readonly defaults: ObjectDefaults
 

@@ -65,7 +65,11 @@ const LONG_TEXT = 1_000_000
 
 export function clipboardCommands(app: AppHost): readonly Command[] {
   const copy = (base: boolean) => () => copyClip(app, { base })
-  const paste = (mode: PasteMode) => () => pasteClip(app, mode)
+  const paste = (mode: PasteMode) => () => {
+    // What was pasted stays selected: Enter pastes again, and does nothing else to it.
+    if (app.toolId === 'select') app.lastTool = `paste${mode}`
+    return pasteClip(app, mode)
+  }
   return [
     { id: 'copyclip', label: 'Copy', names: ['copyclip'], keys: ['Ctrl+C'], run: copy(false) },
     {

@@ -21,7 +21,7 @@ export function submit(app: AppHost, text: string): void {
   if (!entry) {
     if (!isIdle(app)) tool?.key?.({ key: 'Enter' })
     else if (app.pendingEnter) app.pendingEnter()
-    else app.setTool(app.lastTool)
+    else repeatLast(app)
   } else if (!tool?.text?.(entry) && !run(app, entry.toLowerCase()) && !enterPoint(app, entry)) {
     const unknown = `Unknown command "${entry}".`
     toast(unknown)
@@ -31,11 +31,37 @@ export function submit(app: AppHost, text: string): void {
   app.refreshPrompt()
 }
 
+/** These choose objects for the next command, which may be the one before once more. */
+const CHOOSES = /^(selectall|qselect|selectsimilar)$/
+
 function run(app: AppHost, name: string): boolean {
-  const { commands } = app
+  const { commands, tools } = app
   const command = commands.withName(name)
-  if (command && !commands.isRefused(name)) commands.run(command)
+  if (command && !commands.isRefused(name)) {
+    const { id } = command
+    if (isIdle(app) && !Object.hasOwn(tools, id) && !CHOOSES.test(id)) app.lastTool = id
+    commands.run(command)
+  }
   return command !== undefined
+}
+
+/** What was selected while a panel or a grip changed it. */
+const changed = new WeakSet<ReadonlySet<number>>()
+
+/**
+ * The command before the last one would do something else to what is selected: erase it, for instance. Nor does a
+ * command do so to what a list has shown, or to what a panel or a grip has changed since: it asks for its own objects.
+ */
+function repeatLast(app: AppHost): void {
+  const { lastTool, tools, commands, vp } = app
+  if (!Object.hasOwn(tools, lastTool)) {
+    commands.run(lastTool)
+    return
+  }
+  const { selection, chosen } = vp
+  const hasServed = chosen !== selection || changed.has(selection)
+  if (hasServed && tools[lastTool].withSelected === 'takes') vp.setSelection([])
+  app.setTool(lastTool)
 }
 
 /** Gives the tool a typed point, unless it isn't one or nobody waits for one. */
@@ -97,6 +123,10 @@ export function takeLine(box: HTMLInputElement): string {
 
 export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: CommandHistory): void {
   const { canvas } = app.vp
+  app.vp.on('change', ({ kind, ids }) => {
+    const { selection } = app.vp
+    if (kind === 'do' && ids.some((id) => selection.has(id))) changed.add(selection)
+  })
   const recall = (entry: string | null) => {
     if (entry === null) return
     box.value = entry
