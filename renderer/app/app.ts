@@ -49,6 +49,7 @@ import { clipboardCommands, keepObjectsOutOfFields } from '../tools/clipboard.ts
 import { initDrafting } from '../tools/draftingSettings.ts'
 import { initMeasureResults } from '../tools/measure/results.ts'
 import { createTools } from '../tools/registry.ts'
+import { followChange, passOn } from '../viewport/staysSelected.ts'
 import { keepViewportSettings } from '../viewport/storedSettings.ts'
 import { Viewport } from '../viewport/viewport.ts'
 import { blockEditorCommands, initBlockEditor } from './blockEditor.ts'
@@ -84,14 +85,6 @@ import { TakenBack } from './takenBack.ts'
 import { unitsDialog } from './unitsDialog.ts'
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind
-
-/** Whether what is selected stays so for the next tool. What was chosen for one command is not for another. */
-function keepsSelected(before: ToolContract | null, next: ToolContract): boolean {
-  return (
-    next.withSelected === 'leaves' ||
-    (next.withSelected === 'takes' && before?.withSelected !== 'takes')
-  )
-}
 
 /** These only look around: the command under way waits for them. */
 const LOOKING_AROUND: ReadonlySet<string> = new Set(['pan', 'zoom'])
@@ -203,15 +196,9 @@ export class App implements AppHost {
       this.followInPanels(true)
       this.refreshStatus()
     })
-    vp.on('change', ({ kind, ids }) => {
-      // The next click would add to what a list or a search has selected meanwhile, and Delete take that along. A panel
-      // may go on changing it.
-      const isDrawing = this.tool?.withSelected === 'drops' && this.tool.markedAt === null
-      const { selection } = vp
-      if (kind === 'do' && isDrawing && selection.size && ids.some((id) => !selection.has(id))) {
-        vp.setSelection([])
-      }
-      if (kind !== 'do') this.dropLostDefaults()
+    vp.on('change', (change) => {
+      followChange(vp, change)
+      if (change.kind !== 'do') this.dropLostDefaults()
       // An undo may have taken away what the tool was given.
       this.refreshPrompt()
       this.followInPanels()
@@ -371,9 +358,10 @@ export class App implements AppHost {
     this.goBack()
     if (LOOKING_AROUND.has(id) && !isIdle(this)) this.setAside()
     else {
-      const { tool, vp } = this
+      const { tool, takenBack } = this
+      const hasChosen = takenBack.run.choices.length > 0
       this.endTool()
-      if (vp.selection.size && !keepsSelected(tool, this.tools[id])) vp.setSelection([])
+      passOn(this.vp, tool, this.tools[id], hasChosen)
     }
     // What was begun for the tool before would stick to the first answer to this one.
     takeLine(element('cmd'))

@@ -21,6 +21,7 @@ import type { DocState } from '../app/docState.ts'
 import type { AppHost } from '../app/host.ts'
 import { applySetting } from '../app/settings.ts'
 import { el, promptDialog, select } from '../dialogs/kit.ts'
+import { selectToShow } from '../viewport/staysSelected.ts'
 import { belongsElsewhere } from './compared.ts'
 import { CODE_CHOICES, followUpDialog, STATUS_CHOICES } from './followUp.ts'
 import { exportCrs, exportCsv, noMarkupsHere } from './lists.ts'
@@ -263,7 +264,7 @@ export class MarkupPanel {
 
   private show(markup: Markup): void {
     if (markup.bbox) this.zoomTo(markup.bbox)
-    this.app.vp.selectToShow(markup.ids)
+    selectToShow(this.app.vp, markup.ids)
     tellIfHidden(this.app, this.app.doc)
   }
 
@@ -272,7 +273,10 @@ export class MarkupPanel {
     const box = markups.reduce<Box | null>((all, { bbox }) => unionBox(all, bbox), null)
     if (!box) return
     this.zoomTo(box)
-    this.app.vp.selectToShow(markups.flatMap(({ ids }) => ids))
+    selectToShow(
+      this.app.vp,
+      markups.flatMap(({ ids }) => ids),
+    )
   }
 
   private zoomTo(box: Box): void {

@@ -8,6 +8,7 @@ import type { PickOptions } from '../../src/core/pick/pick.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { entitiesLeft } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
+import { addedTo } from '../viewport/staysSelected.ts'
 import type { ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { piecesOf } from './ghost.ts'
@@ -71,7 +72,7 @@ export class Selector {
       return true
     }
     const chosen = vp.layout ? withClipPartners(vp.doc.entities, found) : found
-    const selection = new Set(ev.shiftKey ? vp.selection : vp.chosen)
+    const selection = new Set(ev.shiftKey ? vp.selection : addedTo(vp))
     for (const id of chosen) {
       if (ev.shiftKey) selection.delete(id)
       else selection.add(id)

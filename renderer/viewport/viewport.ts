@@ -61,6 +61,7 @@ import { PROGRESSIVE_SLICE_MS } from './modelPicture.ts'
 import { overlayColours } from './overlays.ts'
 import { PointerInput } from './pointer.ts'
 import { type Resolved, resolvePoint } from './resolvePoint.ts'
+import { givenBack } from './staysSelected.ts'
 import './textMeasure.ts'
 import type { Painter, ViewportSettings } from './types.ts'
 
@@ -135,8 +136,6 @@ export class Viewport {
   private shownIndex!: SpatialIndex
   private building: UnfinishedWork<Shown> | null = null
   selection = new Set<number>()
-  /** The last selection that was made only to show something. */
-  private shownSelection: ReadonlySet<number> | null = null
   layout: Layout | null = null
   /** The model as seen through a layout's windows, without the layers of these names. */
   modelScene: ((frozen: string[]) => Scene) | null = null
@@ -506,10 +505,8 @@ export class Viewport {
   // Selecting
 
   setSelection(ids: Iterable<number>): void {
-    const isShown = ids === this.shownSelection
     this.selection = this.withPartners(ids)
-    // A tab or a command gives it back as it was.
-    if (isShown) this.shownSelection = this.selection
+    givenBack(ids, this.selection)
     this.requestRender()
     this.emit('selection', this.selection)
   }
@@ -518,17 +515,6 @@ export class Viewport {
   selectWithinReach(ids: Iterable<number>): void {
     const found = entitiesLeft(this.entities, ids).filter((entity) => this.isSelectable(entity))
     this.setSelection(found.map(({ id }) => id))
-  }
-
-  /** For what a search or a list led to. The next click chooses anew: this may be out of sight by then. */
-  selectToShow(ids: Iterable<number>): void {
-    this.selectWithinReach(ids)
-    this.shownSelection = this.selection
-  }
-
-  /** What another click adds to. */
-  get chosen(): ReadonlySet<number> {
-    return this.selection === this.shownSelection ? new Set() : this.selection
   }
 
   private withPartners(ids: Iterable<number>): Set<number> {

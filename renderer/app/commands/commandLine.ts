@@ -7,6 +7,7 @@ import { drawingText } from '../../../src/core/edit/fragments.ts'
 import { parseCoordinate, type TypedCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { Point } from '../../../src/core/model/types.ts'
 import { toast } from '../../dialogs/kit.ts'
+import { passToRepeated } from '../../viewport/staysSelected.ts'
 import type { AppHost } from '../host.ts'
 import { shownUnits } from '../units.ts'
 
@@ -45,23 +46,13 @@ function run(app: AppHost, name: string): boolean {
   return command !== undefined
 }
 
-/** What was selected while a panel or a grip changed it. */
-const changed = new WeakSet<ReadonlySet<number>>()
-
-/**
- * The command before the last one would do something else to what is selected: erase it, for instance. Nor does a
- * command do so to what a list has shown, or to what a panel or a grip has changed since: it asks for its own objects.
- */
+/** The command before the last one would do something else to what is selected: erase it, for instance. */
 function repeatLast(app: AppHost): void {
   const { lastTool, tools, commands, vp } = app
-  if (!Object.hasOwn(tools, lastTool)) {
-    commands.run(lastTool)
-    return
-  }
-  const { selection, chosen } = vp
-  const hasServed = chosen !== selection || changed.has(selection)
-  if (hasServed && tools[lastTool].withSelected === 'takes') vp.setSelection([])
-  app.setTool(lastTool)
+  if (Object.hasOwn(tools, lastTool)) {
+    passToRepeated(vp, tools[lastTool])
+    app.setTool(lastTool)
+  } else commands.run(lastTool)
 }
 
 /** Gives the tool a typed point, unless it isn't one or nobody waits for one. */
@@ -123,10 +114,6 @@ export function takeLine(box: HTMLInputElement): string {
 
 export function bindCommandBox(app: AppHost, box: HTMLInputElement, history: CommandHistory): void {
   const { canvas } = app.vp
-  app.vp.on('change', ({ kind, ids }) => {
-    const { selection } = app.vp
-    if (kind === 'do' && ids.some((id) => selection.has(id))) changed.add(selection)
-  })
   const recall = (entry: string | null) => {
     if (entry === null) return
     box.value = entry

@@ -17,6 +17,7 @@ import type { Box, Document } from '../../../src/core/model/types.ts'
 import { entityLookup } from '../../../src/core/scene/scene.ts'
 import type { App } from '../../app/app.ts'
 import { showPlace } from '../../app/place.ts'
+import { selectToShow } from '../../viewport/staysSelected.ts'
 import { el, type StagePanel, stagePanel, toast } from '../kit.ts'
 
 const MAX_ROWS = 500
@@ -190,7 +191,7 @@ export class FindPanel {
       vp.zoomBox(withSurroundings(box))
       this.uncover(box)
     }
-    vp.selectToShow([result.id])
+    selectToShow(vp, [result.id])
     // What belongs to a block is found by its INSERT, which may well be free.
     const isSelected = vp.selection.size > 0
     if (result.isOutOfReach) toast(OUT_OF_REACH + (isSelected ? '.' : ': not selected.'), 3000)

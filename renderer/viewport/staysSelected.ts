@@ -1,0 +1,67 @@
+/**
+ * What stays selected. Whoever selects objects means them for one thing, and nothing else may take them along unseen:
+ *
+ * - Chosen for a command, they are for that one alone.
+ * - Clicked while no command ran, they are for the next one that works on objects. Commands that only look leave them.
+ * - Where something is drawn, nothing stays selected.
+ * - What a search or a list has shown is only to be seen: the next click chooses anew.
+ * - Enter repeats a command on what was chosen since, not on what was shown, or changed by a panel or a grip.
+ * - What a double click has opened is for nothing else (`app/doubleClick.ts`).
+ *
+ * Each tool says what it does with the objects that are selected when it begins (`withSelected`).
+ */
+import type { ChangeInfo } from '../../src/core/model/session.ts'
+import type { ToolContract } from '../app/host.ts'
+import type { Viewport } from './viewport.ts'
+
+/** For when a tool begins. `hasChosen`: objects were chosen for the one before, as it asked for them. */
+export function passOn(
+  vp: Viewport,
+  before: ToolContract | null,
+  { withSelected }: ToolContract,
+  hasChosen: boolean,
+): void {
+  const isForBefore = before?.withSelected === 'takes' && hasChosen
+  const stays = withSelected === 'leaves' || (withSelected === 'takes' && !isForBefore)
+  if (!stays && vp.selection.size) vp.setSelection([])
+}
+
+/** What was selected when a panel or a grip changed some of it. */
+const changed = new WeakSet<ReadonlySet<number>>()
+
+/**
+ * For when the drawing has changed. A list or a search may have selected something in the midst of a command that
+ * draws: the next click would add to it, and Delete take it along. A panel may go on changing it.
+ */
+export function followChange(vp: Viewport, { kind, ids }: ChangeInfo): void {
+  const { tool, selection } = vp
+  if (kind !== 'do' || !selection.size) return
+  if (ids.some((id) => selection.has(id))) changed.add(selection)
+  const isDrawing = tool?.withSelected === 'drops' && tool.markedAt === null
+  if (isDrawing && ids.some((id) => !selection.has(id))) vp.setSelection([])
+}
+
+/** What was selected only to show it. */
+const shown = new WeakSet<ReadonlySet<number>>()
+
+/** For what a search or a list led to: it may be out of sight by the next click. */
+export function selectToShow(vp: Viewport, ids: Iterable<number>): void {
+  vp.selectWithinReach(ids)
+  shown.add(vp.selection)
+}
+
+/** What another click adds to. */
+export function addedTo({ selection }: Viewport): ReadonlySet<number> {
+  return shown.has(selection) ? new Set() : selection
+}
+
+/** For when Enter is about to begin the last tool again. ERASE would take away unasked what has served already. */
+export function passToRepeated(vp: Viewport, { withSelected }: ToolContract): void {
+  const hasServed = shown.has(vp.selection) || changed.has(vp.selection)
+  if (hasServed && withSelected === 'takes') vp.setSelection([])
+}
+
+/** For when a tab or a command gives back what was selected before: it is that still. */
+export function givenBack(before: Iterable<number>, now: ReadonlySet<number>): void {
+  if (before instanceof Set && shown.has(before)) shown.add(now)
+}
