@@ -321,6 +321,28 @@ test('an undo may take away what is being worked through', async () => {
   ])
 })
 
+test('what lies beside the window that is worked in does not show, and is not chosen', async () => {
+  const quillmere = await shared().renew()
+  const { page } = quillmere
+  const hand = new Drafter(() => quillmere)
+  await openPlan(quillmere)
+  await hand.type('MV', '300,50', '400,150')
+  await hand.press('Escape')
+  await hand.type('MS', 'Z', 'W', '900,900', '920,910', 'PO', '910,905')
+  await hand.type('990,905')
+  await expect.poll(() => hand.toast()).toMatch(/^This lies in the model, beside the window/)
+  await hand.press('Escape')
+  const chosen = await page.evaluate(() => {
+    const { vp } = app
+    const around = (x: number) => vp.box({ x: x + 2, y: 907 }, { x: x - 2, y: 903 }, true).length
+    return [910, 990].map((x) => [vp.pick({ x, y: 905 })?.type ?? 'nothing', around(x)])
+  })
+  expect(chosen).toEqual([
+    ['POINT', 1],
+    ['nothing', 0],
+  ])
+})
+
 test('the hint on an empty sheet goes when a window is made there, or with the sheet', async () => {
   const quillmere = await shared().renew()
   const { page } = quillmere

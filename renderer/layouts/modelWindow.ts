@@ -8,10 +8,11 @@ import {
   type ViewportView,
   viewportView,
 } from '../../src/core/edit/editCommands.ts'
-import { givesScale } from '../../src/core/geometry/boxes.ts'
+import { boxBetween, givesScale } from '../../src/core/geometry/boxes.ts'
 import { vpFrozen } from '../../src/core/layouts/frozenLayers.ts'
 import {
   modelViewThrough,
+  paperToModel,
   viewportFromModelView,
   viewportScale,
 } from '../../src/core/layouts/viewports.ts'
@@ -77,6 +78,16 @@ export class ModelWindow implements ModelSpace {
 
   hides({ layer }: Entity): boolean {
     return vpFrozen(this.sheetWindow, layer)
+  }
+
+  get frame(): Box {
+    const { c, width, height } = this.sheetWindow
+    const corner = (side: number) =>
+      paperToModel(this.sheetWindow, {
+        x: c.x + (side * width) / 2,
+        y: c.y + (side * height) / 2,
+      })
+    return boxBetween(corner(-1), corner(1))
   }
 
   /** Takes over the view of the canvas. */

@@ -6,6 +6,7 @@
 import { addEntities } from '../../src/core/edit/editCommands.ts'
 import { reasonInWords } from '../../src/core/edit/refusals.ts'
 import type { EditOutcome } from '../../src/core/edit/transformCommands.ts'
+import { boxesTouch } from '../../src/core/geometry/boxes.ts'
 import { tessellate } from '../../src/core/geometry/tessellate.ts'
 import { vpFrozen } from '../../src/core/layouts/frozenLayers.ts'
 import type { HeadOptions } from '../../src/core/model/entities.ts'
@@ -41,7 +42,17 @@ export function addedToLayer(host: AppHost, placed: readonly Entity[] = []): voi
   } else if (window && vpFrozen(window, layer)) host.toast(frozenHere(layer))
   else if (placed.length && !placed.some((entity) => vp.sees(entity))) {
     host.toast("What was placed won't show: all of it is on hidden layers.")
+  } else if (isBesideWindow(vp, vp.doc.entities.at(-1))) {
+    host.toast(
+      "This lies in the model, beside the window, and won't show here. To draw on the sheet, undo, and type PSPACE first.",
+    )
   }
+}
+
+/** Whoever forgot to leave the window means the sheet. */
+function isBesideWindow({ mspace, index }: Viewport, newest?: Entity): boolean {
+  const box = mspace && newest ? index.bboxOf(newest) : null
+  return box !== null && mspace !== null && !boxesTouch(box, mspace.frame)
 }
 
 export class Tool {

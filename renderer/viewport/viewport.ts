@@ -2,7 +2,14 @@
  * The drawing canvas: shows one session, follows its changes, and keeps what belongs to working on it: the
  * view, the selection, the cursor, the drafting switches. It tells everybody else by events.
  */
-import { boxBetween, boxInside, givesScale, longerSide } from '../../src/core/geometry/boxes.ts'
+import {
+  around,
+  boxBetween,
+  boxesTouch,
+  boxInside,
+  givesScale,
+  longerSide,
+} from '../../src/core/geometry/boxes.ts'
 import { apply, rotation } from '../../src/core/geometry/matrix.ts'
 import { withClipPartners } from '../../src/core/layouts/viewports.ts'
 import { inDrawOrder } from '../../src/core/model/entityPlaces.ts'
@@ -121,6 +128,18 @@ export interface ModelSpace {
   readonly middle: Point | null
   /** Whether the window doesn't show what the model does. */
   hides(entity: Entity): boolean
+  /** The part of the model that lies within its frame: beside it the sheet is seen, and nothing can be chosen. */
+  readonly frame: Box
+}
+
+function common(a: Box, b: Box): Box | null {
+  if (!boxesTouch(a, b)) return null
+  return {
+    minx: Math.max(a.minx, b.minx),
+    miny: Math.max(a.miny, b.miny),
+    maxx: Math.min(a.maxx, b.maxx),
+    maxy: Math.min(a.maxy, b.maxy),
+  }
 }
 
 export class Viewport {
@@ -541,7 +560,9 @@ export class Viewport {
 
   pick(p: Point, options: PickOptions = {}): Entity | null {
     if (!this.shownIndex) return null
-    return pickEntity(this.index, p, PICK_PX / this.view.zoom, { skipLocked: true, ...options })
+    const tolerance = PICK_PX / this.view.zoom
+    if (this.mspace && !boxesTouch(around(p, tolerance), this.mspace.frame)) return null
+    return pickEntity(this.index, p, tolerance, { skipLocked: true, ...options })
   }
 
   /** For work that needs lines. */
@@ -561,7 +582,9 @@ export class Viewport {
    */
   box(a: Point, b: Point, crossing: boolean, given: PickOptions = {}): number[] {
     const options = { skipLocked: true, ...given }
-    const { rot, ...box } = this.window(a, b)
+    const { rot, ...drawn } = this.window(a, b)
+    const box = this.mspace ? common(drawn, this.mspace.frame) : drawn
+    if (!box) return []
     const found = rot
       ? selectInTurnedBox(this.index, box, rot, crossing, options)
       : selectInBox(this.index, box, crossing, options)
