@@ -64,6 +64,25 @@ test('a distance goes towards the resting pointer, and needs one that shows a di
   expect(lengths).toEqual([expect.closeTo(2, 6), expect.closeTo(3, 6)])
 })
 
+test('with ortho on, a distance stays level though the pointer rests on a snap beside its line', async () => {
+  const { page } = quillmere()
+  await enter(page, 'po', '50,2')
+  await page.keyboard.press('Escape')
+  await enter(page, 'l', '0,0')
+  const point = await page.evaluate(() => {
+    app.vp.settings.snap = true
+    const { x, y } = app.vp.toScreen({ x: 50, y: 2 })
+    const { left, top } = app.vp.canvas.getBoundingClientRect()
+    return { x: left + x, y: top + y }
+  })
+  await page.mouse.move(point.x, point.y)
+  await page.keyboard.press('F8')
+  await enter(page, '10', '')
+  await page.keyboard.press('F8')
+  const line = await page.evaluate(() => app.doc.entities.at(-1))
+  expect(line).toMatchObject({ p2: { x: 10, y: 0 } })
+})
+
 test('what is no command is told, and what was typed comes back with the arrow keys', async () => {
   const { page } = quillmere()
   for (const entry of ['constructor', '100']) {

@@ -272,16 +272,22 @@ test('RECTANGLE goes from corner to corner and ignores one without a width', asy
   expect(await hand.objects()).toEqual(['CLOSED 5,5 15,5 15,0 5,0'])
 })
 
-test('ORTHO leaves the far corner of a rectangle where it is clicked', async () => {
+test('ORTHO flattens neither a rectangle nor an ellipse', async () => {
   await hand.draw()
   await hand.page.keyboard.press('F8')
   await hand.type('rec')
   await hand.click([0, 0], [8, 5])
+  await hand.type('el')
+  await hand.click([20, 10], [30, 12], [21, 15])
   await hand.type('l')
   await hand.click([20, 0], [28, 5])
   await hand.press('Escape')
   await hand.page.keyboard.press('F8')
-  expect(await hand.objects()).toEqual(['CLOSED 0,0 8,0 8,5 0,5', 'LINE 20,0 28,0'])
+  expect(await hand.objects()).toEqual([
+    'CLOSED 0,0 8,0 8,5 0,5',
+    'ELLIPSE 20,10 10,0 0.5',
+    'LINE 20,0 28,0',
+  ])
 })
 
 test('CIRCLE takes its radius from a point or a typed number', async () => {

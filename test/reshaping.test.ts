@@ -118,6 +118,15 @@ test('BREAK, BREAKATPOINT, JOIN and REVERSE', async () => {
   expect(await hand.steps()).toEqual(['Break', 'Join', 'Break', 'Reverse'])
 })
 
+test('BREAK cuts a sloped line where it is clicked, with ORTHO on too', async () => {
+  await hand.draw(() => [entities.makeLine({ x: 0, y: 0 }, { x: 10, y: 10 })])
+  await hand.page.keyboard.press('F8')
+  await hand.type('br')
+  await hand.click([3, 3], [6, 6])
+  await hand.page.keyboard.press('F8')
+  expect(await hand.objects()).toEqual(['LINE 0,0 3,3', 'LINE 6,6 10,10'])
+})
+
 test('LENGTHEN measures, changes one object after the other, and keeps its mode', async () => {
   await hand.draw(lineAndCircle)
   await hand.type('len')

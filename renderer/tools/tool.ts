@@ -81,7 +81,7 @@ export class Tool {
     return true
   }
 
-  /** Asks for the far corner of a rectangle, which ortho and polar would flatten into a line. */
+  /** Asks for the far corner of a rectangle, or the like, which ortho and polar would flatten into a line. */
   get seeksCorner(): boolean {
     return false
   }

@@ -52,8 +52,9 @@ class ZoomTool extends PickTool {
     return 'ZOOM  [All/Extents/Window/Previous/Object] or scale (nX) <Window>'
   }
 
+  /** The first one, too: in the midst of a command it would be drawn to the last point of that. */
   override get seeksCorner(): boolean {
-    return this.a !== null
+    return this.mode !== 'object'
   }
 
   override cancel(): void {

@@ -6,6 +6,7 @@ import type { CommandHistory } from '../../../src/core/commandLine/history.ts'
 import { drawingText } from '../../../src/core/edit/fragments.ts'
 import { parseCoordinate, type TypedCoordinate } from '../../../src/core/geometry/coordinates.ts'
 import type { Point } from '../../../src/core/model/types.ts'
+import { orthoPoint } from '../../../src/core/pick/tracking.ts'
 import { toast } from '../../dialogs/kit.ts'
 import { passToRepeated } from '../../viewport/staysSelected.ts'
 import type { AppHost } from '../host.ts'
@@ -82,7 +83,7 @@ function enterPoint(app: AppHost, entry: string): boolean {
 
 function typedCoordinate(app: AppHost, entry: string): TypedCoordinate | null {
   const { vp, active } = app
-  const { lastPoint, givenPoint, cursor, snapMarker } = vp
+  const { lastPoint, givenPoint, snapMarker } = vp
   const header = active?.doc.header
   // A sheet may be in millimetres, though the drawing is in feet.
   const units = shownUnits(app)
@@ -92,7 +93,8 @@ function typedCoordinate(app: AppHost, entry: string): TypedCoordinate | null {
     const along = parseCoordinate(entry, track.from, track.dir, header, units)
     if (along?.distance !== undefined && isFinitePoint(along)) return along
   }
-  const direction = lastPoint && { x: cursor.x - lastPoint.x, y: cursor.y - lastPoint.y }
+  const end = wayTo(vp)
+  const direction = lastPoint && { x: end.x - lastPoint.x, y: end.y - lastPoint.y }
   const typed = parseCoordinate(
     entry,
     lastPoint ?? givenPoint ?? undefined,
@@ -101,6 +103,12 @@ function typedCoordinate(app: AppHost, entry: string): TypedCoordinate | null {
     units,
   )
   return typed?.x === undefined || isFinitePoint(typed) ? typed : null
+}
+
+/** Where a bare distance goes. A snap may lie beside the line that ortho keeps it to. */
+function wayTo({ lastPoint, cursor, settings, tool }: AppHost['vp']): Point {
+  const isKept = settings.ortho && !tool?.seeksCorner
+  return lastPoint && isKept ? orthoPoint(lastPoint, cursor) : cursor
 }
 
 const isFinitePoint = ({ x, y }: Partial<Point>) => Number.isFinite(x) && Number.isFinite(y)

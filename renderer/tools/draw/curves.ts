@@ -84,6 +84,11 @@ class EllipseTool extends PointsTool {
     ]
   }
 
+  /** How far the last point lies from the first axis is all that counts of it. */
+  override get seeksCorner(): boolean {
+    return this.points.length === 2
+  }
+
   override click(p: Point): void {
     if (this.points.length < 2) {
       this.hold(p)

@@ -60,6 +60,11 @@ class BreakTool extends OneObjectTool {
       : 'BREAK  second break point or [First point]  (@ = break at the first point)'
   }
 
+  /** Beside a sloped line or a circle, ortho would cut elsewhere than it is clicked. */
+  override get seeksCorner(): boolean {
+    return this.entity !== null
+  }
+
   override activate(): void {
     super.activate()
     this.startOver()
