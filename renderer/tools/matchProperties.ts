@@ -45,7 +45,7 @@ class MatchPropTool extends Tool {
   override up(p: Point, ev: ToolEvent): void {
     const { vp, src } = this
     if (!src) {
-      this.src = vp.pick(ev.raw, TO_READ)
+      this.src = vp.pick(ev.raw, { ...TO_READ, byPattern: true })
       if (this.src) this.mark(this.src)
       this.h.refreshPrompt()
       return

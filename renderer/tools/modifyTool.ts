@@ -25,7 +25,7 @@ export function idsAt(
   options: PickOptions,
 ): number[] {
   if (dragged) return vp.box(start, raw, vp.crossingDrag(start, raw), options)
-  const picked = vp.pick(raw, options)
+  const picked = vp.pick(raw, { ...options, byPattern: true })
   return picked ? [picked.id] : []
 }
 

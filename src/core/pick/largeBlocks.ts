@@ -52,18 +52,21 @@ export function showNear(index: SpatialIndex, e: InsertEntity, near: Box, show: 
   search.enter(seen, IDENTITY, near)
 }
 
-/** Whether one of the entities in an INSERT `covers` a point of the drawing, given in the entity's own coordinates. */
+/**
+ * Whether one of the entities in an INSERT `covers` a point of the drawing, given in the entity's own coordinates, which
+ * `matrix` places.
+ */
 export function holdsAt(
   { shown }: SpatialIndex,
   e: InsertEntity,
   p: Point,
-  covers: (entity: Entity, p: Point) => boolean,
+  covers: (entity: Entity, p: Point, matrix: Matrix) => boolean,
 ): boolean {
   const near = around(p, 0)
   let found = false
   const search = new Search(boxesOf(shown), near, (entity, matrix) => {
     const own = pointWithin(matrix, p)
-    found = own !== null && covers(entity, own)
+    found = own !== null && covers(entity, own, matrix)
     return found
   })
   search.enter(shown.seen(e), IDENTITY, near)

@@ -125,6 +125,29 @@ describe('a pick', () => {
     expect(pickEntity(narrow, at(10, 0.15), 1)?.id).toBe(1)
   })
 
+  test('takes a hatch by the lines of its pattern, where nothing else is', () => {
+    const room = makeRect(at(0, 0), at(100, 60))
+    const dashes = { pattern: 'DASH', solid: false }
+    const fill = makeHatch([{ pts: room.vertices, closed: true }], dashes)
+    const index = indexOf(fill, room, makeLine(at(0, 32), at(100, 32)))
+    const found = (x: number, y: number) =>
+      pickEntity(index, at(x, y), 0.4, { byPattern: true })?.id
+    // A dash is 3.175 long, a gap half of it, and the lines lie 3.175 apart.
+    expect([found(1, 3.2), found(4, 3.175), found(1, 4.7), found(1, -3.175)]).toEqual([
+      1,
+      undefined,
+      undefined,
+      undefined,
+    ])
+    expect([found(1, 31.75), found(50, 0)]).toEqual([3, 2])
+    // An area is measured by the lines around the point.
+    expect(pickEntity(index, at(1, 3.2), 0.4)).toBeNull()
+    addBlock(index.doc, 'ROOM', at(0, 0), [fill])
+    const placed = addEntity(index.doc, makeInsert('ROOM', at(0, 100), { sx: 2, sy: 2 }))
+    index.update([placed.id])
+    expect([found(2, 106.4), found(2, 104)]).toEqual([placed.id, undefined])
+  })
+
   test('finds a text where its attachment puts it', () => {
     const index = indexOf(makeMText(at(0, 0), 1, 'Hall', { attach: 9 }))
     expect(pickEntity(index, at(-1, 0.5), 0.1)).toBe(index.doc.entities[0])

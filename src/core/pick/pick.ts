@@ -6,7 +6,7 @@ import { around, boxesTouch, boxInside, INF_BOX, normBox, widened } from '../geo
 import { CLOSELY } from '../geometry/chords.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { distanceToEntity, distToSegment, pointInPoly } from '../geometry/intersect.ts'
-import { boxOfPoints, cornersOf, dist } from '../geometry/matrix.ts'
+import { boxOfPoints, cornersOf, dist, matScale } from '../geometry/matrix.ts'
 import { onArc, segmentPrim } from '../geometry/primitives.ts'
 import { clipInfinite, tessellate } from '../geometry/tessellate.ts'
 import { polar } from '../geometry/vectors.ts'
@@ -15,15 +15,18 @@ import type {
   Box,
   Entity,
   InsertEntity,
+  Matrix,
   Point,
   PolylineEntity,
   XlineEntity,
 } from '../model/types.ts'
+import { hatchLines } from '../scene/hatchItems.ts'
 import { bandCorners, bandReach } from '../scene/outlines.ts'
 import { mtextCorners } from '../scene/textItems.ts'
 import { holdsAt, isLargeInsert, showNear } from './largeBlocks.ts'
 import { lineOf, longLinesOf, segmentEnds, segmentsNear, surrounds } from './longLines.ts'
 import { nearestOnPieces, piecesNear, textsNear } from './outlines.ts'
+import { isOnFamily } from './patternPick.ts'
 import { isLocked, type SpatialIndex } from './spatialIndex.ts'
 
 export interface PickOptions {
@@ -32,6 +35,8 @@ export interface PickOptions {
   skipLocked?: boolean
   /** For work that needs lines: a click on a colour means nothing, one on what lies over a line means the line. */
   onlyByLines?: boolean
+  /** For choosing objects: where nothing else is, a line of a hatch pattern means the hatch. */
+  byPattern?: boolean
 }
 
 /** What work on lines can take: all else may lie over it, and would only be refused. */
@@ -57,11 +62,14 @@ export function pickEntity(
   index: SpatialIndex,
   p: Point,
   tol: number,
-  { exclude, skipLocked, onlyByLines = false }: PickOptions = {},
+  { exclude, skipLocked, onlyByLines = false, byPattern = false }: PickOptions = {},
 ): Entity | null {
   const isLeftOut = (entity: Entity) =>
     !!exclude?.has(entity.id) || (!!skipLocked && isLocked(index.doc, entity))
-  if (!onlyByLines) return pickAmong(index, p, tol, isLeftOut, false)
+  if (!onlyByLines) {
+    const found = pickAmong(index, p, tol, isLeftOut, false)
+    return found ?? (byPattern ? patternAt(index, p, tol, isLeftOut) : null)
+  }
   const pickFrom = (areLines: boolean) =>
     pickAmong(index, p, tol, (e) => LINES.has(e.type) !== areLines || isLeftOut(e), true)
   return pickFrom(true) ?? pickFrom(false)
@@ -116,6 +124,27 @@ function pickAmong(
   return above.find((each) => !isLeftOut(each) && colours(index, each, p)) ?? entity
 }
 
+/** The topmost hatch, or block with one, that has a line of a pattern there. All that has an outline there comes first. */
+function patternAt(
+  index: SpatialIndex,
+  p: Point,
+  tol: number,
+  isLeftOut: (entity: Entity) => boolean,
+): Entity | null {
+  const isOnLine = (e: Entity, at: Point, reach: number): boolean =>
+    e.type === 'HATCH' &&
+    isWithinRings(e, at) &&
+    hatchLines(e).some((family) => isOnFamily(family, at, reach))
+  const isWithin = (e: Entity, at: Point, matrix: Matrix) => isOnLine(e, at, tol / matScale(matrix))
+  const shows = (e: Entity) =>
+    !isLeftOut(e) && (e.type === 'INSERT' ? holdsAt(index, e, p, isWithin) : isOnLine(e, p, tol))
+  const [topmost = -1] = index
+    ._query(around(p, tol))
+    .filter((entry) => shows(index.entityAt(entry)))
+    .sort((a, b) => index.orderOf(b) - index.orderOf(a))
+  return topmost < 0 ? null : index.entityAt(topmost)
+}
+
 /** Whether an INSERT fills the place at `p`. */
 function colours(index: SpatialIndex, e: Entity, p: Point): boolean {
   return e.type === 'INSERT' && holdsAt(index, e, p, isInArea)
@@ -124,7 +153,10 @@ function colours(index: SpatialIndex, e: Entity, p: Point): boolean {
 /** Whether an area fills the place at `p`, which a hole in it doesn't. */
 function isInArea(e: Entity, p: Point): boolean {
   if (isWide(e)) return bandsDistance(e, p, around(p, 0)) === 0
-  if (!isFilled(e)) return false
+  return isFilled(e) && isWithinRings(e, p)
+}
+
+function isWithinRings(e: Entity, p: Point): boolean {
   const rings = tessellate(e, null, CLOSELY)
   return rings.filter((ring) => pointInPoly(p, ring)).length % 2 === 1
 }

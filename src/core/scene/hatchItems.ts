@@ -31,7 +31,7 @@ export function hatchItem(
     id: 0,
     pos: 0,
     solid,
-    lines: solid ? null : linesOf(e).map((line) => placed(line, place)),
+    lines: solid ? null : hatchLines(e).map((line) => placed(line, place)),
   }
 }
 
@@ -49,7 +49,8 @@ function ringsOf(e: HatchEntity): Point[][] {
   return cutOut(filling, textBoxes)
 }
 
-function linesOf(e: HatchEntity): PatternLine[] {
+/** The line families that fill it, unless it is solid. */
+export function hatchLines(e: HatchEntity): PatternLine[] {
   if (e.patLines?.length) return e.patLines
   const name = hasPattern(e.pattern) ? e.pattern : STAND_IN
   return patternLines(name, e.scale || 1, e.angle || 0) ?? []
