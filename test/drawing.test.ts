@@ -356,6 +356,20 @@ test('TEXT writes one line as a text and several as one paragraph text', async (
   expect(await page.evaluate(() => app.defaults.textHeight)).toBe(2)
 })
 
+test('a double click presses nothing in the dialog that its first click opened', async () => {
+  const { page } = quillmere()
+  await hand.draw()
+  await hand.type('t')
+  await hand.click([5, 5])
+  const cancel = (await page.$('#dlg ::-p-aria([name="Cancel"])'))!
+  const { x, y } = await cancel.clickablePoint()
+  await cancel.click()
+  await page.mouse.click(x, y, { count: 2 })
+  await page.keyboard.type('Kitchen')
+  await page.click('#dlg .primary')
+  expect(await hand.objects()).toEqual([expect.stringContaining('Kitchen')])
+})
+
 test('a text written while another drawing came to the front lands in neither', async () => {
   const { page } = quillmere()
   await hand.draw()
@@ -374,7 +388,7 @@ test('HATCH fills the region around the point', async () => {
   await hand.type('h')
   await hand.click([30, 5])
   expect(await hand.toast()).toBe('No closed boundary found around that point')
-  await hand.click([10, 5])
+  await hand.doubleClick(10, 5)
   const hatch = await hand.page.evaluate(() => {
     const added = app.doc.entities[1]
     return added.type === 'HATCH' ? { ...added, loops: added.loops.length } : null

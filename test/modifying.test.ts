@@ -177,6 +177,8 @@ test('COPY measures every copy from the same base point', async () => {
   expect(await hand.steps()).toEqual(['Copy', 'Copy'])
   await hand.click([5, 0])
   await hand.type('co', '0,0')
+  await hand.doubleClick(0, 20)
+  expect((await hand.objects()).slice(3)).toEqual(['LINE 0,20 10,20'])
   await hand.press('Escape')
   expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
   await hand.press('Escape')

@@ -112,6 +112,7 @@ export function modal<Value = true>(
     if (!dialog.open) {
       dialog.showModal()
       raiseToast()
+      ignoreSecondClick(dialog)
     }
     const first = dialog.querySelector<HTMLElement>(':is(input, textarea, select):enabled')
     // Left to the browser, the focus would go to the help button.
@@ -121,6 +122,20 @@ export function modal<Value = true>(
     if (first instanceof HTMLInputElement) first.select()
   })
   return asking(question)
+}
+
+/** A double click where the first one opened the dialog: the second isn't meant for what came under the pointer. */
+function ignoreSecondClick(dialog: HTMLDialogElement): void {
+  const begun = new AbortController()
+  const ignore = (event: MouseEvent) => {
+    // Whatever begins in the dialog is meant for it.
+    if (event.detail < 2) return begun.abort()
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const options = { capture: true, signal: begun.signal }
+  dialog.addEventListener('mousedown', ignore, options)
+  dialog.addEventListener('click', ignore, options)
 }
 
 /** Remembers the dialog that shows, so that it can come back. */

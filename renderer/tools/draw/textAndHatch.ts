@@ -55,6 +55,8 @@ class HatchTool extends Tool {
   }
 
   override click(p: Point, ev?: ToolEvent): void {
+    // A double click would put a second hatch on the first.
+    if (ev?.isSecond) return
     let loops: PolylineLoop[] | null
     try {
       loops = findHatchBoundary(this.h.doc, ev?.raw ?? p, this.vp)
