@@ -54,6 +54,9 @@ test('what is locked while a command waits for its points stays as it is', async
   )
   await hand.type('@20,5')
   expect(await hand.objects()).toEqual(['LINE 20,5 30,5', 'CIRCLE 5,5 r2'])
+  await hand.type('m')
+  await hand.click([5, 7])
+  expect(await hand.toast()).toBe('What is there lies on a locked layer.')
 })
 
 test('undo takes back what was chosen for a command, and nothing drawn before', async () => {

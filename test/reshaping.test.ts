@@ -175,6 +175,18 @@ test('STRETCH measures dimensions anew, and tells what it leaves as it was', asy
   expect(await hand.toast()).toMatch(/^Not stretched: 1 HATCH\./)
   await hand.undo()
   expect(await measured()).toEqual(['20'])
+
+  await hand.page.evaluate(() =>
+    app.session.transact('Lock', (tx) => {
+      tx.layer('Sizes', { locked: true })
+      for (const e of app.doc.entities)
+        if (e.type === 'DIMENSION') tx.replace({ ...e, layer: 'Sizes' })
+    }),
+  )
+  await hand.type('str')
+  await hand.drag([25, 15], [15, -10])
+  await hand.type('0,0', '@5,0')
+  expect(await hand.toast()).toMatch(/^1 object\(s\) on locked layers stayed as they were\./)
 })
 
 const bend = () => [

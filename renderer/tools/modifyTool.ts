@@ -8,8 +8,9 @@ import type { PickOptions } from '../../src/core/pick/pick.ts'
 import { LONG } from '../../src/core/scene/rebuilding.ts'
 import { entitiesLeft } from '../../src/core/scene/scene.ts'
 import type { AppHost } from '../app/host.ts'
+import { toast } from '../dialogs/kit.ts'
 import { addedTo } from '../viewport/staysSelected.ts'
-import type { ToolEvent } from '../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../viewport/types.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 import { piecesOf } from './ghost.ts'
 import { Tool, type ToolKey } from './tool.ts'
@@ -68,7 +69,8 @@ export class Selector {
     // A window may have chosen more than lines.
     if (ev.shiftKey && !found.some((id) => vp.selection.has(id))) found = idsAt(vp, start, ev, {})
     if (!found.length) {
-      if (!ev.dragged && !ev.shiftKey && this.clearOnEmpty) vp.setSelection([])
+      if (!this.clearOnEmpty) this.tellLocked(start, ev)
+      else if (!ev.dragged && !ev.shiftKey) vp.setSelection([])
       return true
     }
     const chosen = vp.layout ? withClipPartners(vp.doc.entities, found) : found
@@ -79,6 +81,12 @@ export class Selector {
     }
     vp.setSelection(selection)
     return true
+  }
+
+  /** Who chooses objects for a command would wonder why it takes none. */
+  private tellLocked(start: Point, ev: ToolEvent): void {
+    const found = idsAt(this.vp, start, ev, { ...this.picking, ...TO_READ })
+    if (found.length && !ev.shiftKey) toast('What is there lies on a locked layer.')
   }
 }
 

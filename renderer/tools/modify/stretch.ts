@@ -7,7 +7,7 @@ import {
   stretcher,
 } from '../../../src/core/edit/engines/stretch.ts'
 import type { Entity, Point } from '../../../src/core/model/types.ts'
-import type { ToolEvent } from '../../viewport/types.ts'
+import { TO_READ, type ToolEvent } from '../../viewport/types.ts'
 import { stillThere } from '../modifyTool.ts'
 import { previewStroke, Tool, type ToolKey } from '../tool.ts'
 import { applyOrRefuse, drawSet, PREVIEW_ENTITIES, quiet } from './kit.ts'
@@ -23,7 +23,7 @@ export class StretchTool extends Tool {
   /** Of a window given by two clicks. */
   private corner: Point | null = null
   private dragStart: Point | null = null
-  private caught: { ids: number[]; window: StretchWindow } | null = null
+  private caught: { ids: number[]; locked: number[]; window: StretchWindow } | null = null
   private base: Point | null = null
   private known: Held | null = null
 
@@ -102,24 +102,40 @@ export class StretchTool extends Tool {
   private catch(a: Point, b: Point): void {
     const { vp } = this
     const ids = vp.box(a, b, true)
+    const free = new Set(ids)
+    const locked = vp.box(a, b, true, TO_READ).filter((id) => !free.has(id))
     this.startOver()
     if (!ids.length) {
-      this.h.toast('No objects cross that window.')
+      this.h.toast(
+        locked.length
+          ? 'All that crosses that window is on locked layers.'
+          : 'No objects cross that window.',
+      )
       return
     }
-    this.caught = { ids, window: vp.window(a, b) }
+    this.caught = { ids, locked, window: vp.window(a, b) }
     this.markAll(ids)
   }
 
   private stretch({ by }: Held, dx: number, dy: number): void {
     const entities = stillThere(this.vp, this.caught?.ids ?? [])
+    const heldBack = this.heldBack(dx, dy)
     const set = applyOrRefuse(this.h, 'Stretch', () => by(dx, dy))
-    if (set) this.tellLosses(entities, set)
+    if (set) this.tellLosses(entities, set, heldBack)
     this.cancel()
   }
 
+  /** How many objects would have changed, too, were their layers not locked: dimensions then keep their old number. */
+  private heldBack(dx: number, dy: number): number {
+    const { caught, vp } = this
+    if (!caught?.locked.length) return 0
+    const locked = stillThere(vp, caught.locked)
+    const set = quiet(() => stretcher(locked, caught.window, vp.doc)(dx, dy))
+    return set?.change.length ?? 0
+  }
+
   /** What stayed as it was, and dimensions that look another way for being built here. */
-  private tellLosses(entities: readonly Entity[], set: EditSet): void {
+  private tellLosses(entities: readonly Entity[], set: EditSet, heldBack: number): void {
     const counts = new Map<string, number>()
     for (const { type } of leftBehind(entities, set)) counts.set(type, (counts.get(type) ?? 0) + 1)
     const list = Array.from(counts, ([type, count]) => `${count} ${type}`).join(', ')
@@ -131,6 +147,7 @@ export class StretchTool extends Tool {
     if (list) {
       notes.unshift(`Not stretched: ${list}. These only move when they lie wholly in the window.`)
     }
+    if (heldBack) notes.unshift(`${heldBack} object(s) on locked layers stayed as they were.`)
     if (notes.length) this.h.toast(notes.join(' '), 6000)
   }
 
