@@ -184,6 +184,8 @@ test('COPY measures every copy from the same base point', async () => {
   expect((await hand.objects()).slice(3)).toEqual(['LINE 0,20 10,20'])
   await hand.press('Escape')
   expect(await hand.prompt()).toBe('COPY  select objects (0 selected, Enter = done)')
+  await hand.undo()
+  expect(await hand.objects()).toHaveLength(3)
   await hand.press('Escape')
 })
 

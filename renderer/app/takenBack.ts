@@ -32,6 +32,11 @@ export class TakenBack {
     this.selected = vp.selection
     const isChoosing = tool?.choosesObjects === true
     if (!(isChoosing || run.choices.length) || isSameSet(selected, vp.selection)) return
+    if (isChoosing && !vp.selection.size) {
+      // Escape leads back to here, and undo then means what the command has done.
+      run.choices = []
+      return
+    }
     if (isChoosing) run.choices.push(selected)
     else run.choices = []
     run.chosenAt = session.topStep
