@@ -1,7 +1,8 @@
 /** Outlines as straight segments and counter-clockwise arcs, and how two of those cross. */
-import type { Box, Document, Entity, Point } from '../model/types.ts'
+import type { Box, Document, Entity, HatchEntity, Point, Vertex } from '../model/types.ts'
 import { around, boxBetween, boxesTouch, INF_BOX, widened } from './boxes.ts'
 import { BoxRuns } from './boxRuns.ts'
+import { hatchLoopVertices } from './curvePoints.ts'
 import {
   bulgeToArc,
   type CircularArc,
@@ -33,8 +34,18 @@ export interface ArcPrimitive extends CircularArc {
 
 export type Primitive = SegmentPrimitive | ArcPrimitive
 
+/** Whether lines and arcs alone bound a hatch: what it fills is crossed where its outline is, then. */
+export const isOfArcs = (e: Entity): e is HatchEntity =>
+  e.type === 'HATCH' &&
+  e.loops.every(({ segs = [] }) => segs.every(({ type }) => type === 'line' || type === 'arc'))
+
 /** Points may be those of the entity itself: they are for reading only. */
 export function toPrims(e: Entity, doc: Document | null = null): Primitive[] {
+  if (isOfArcs(e)) {
+    return e.loops.flatMap((loop) =>
+      polylinePrims(hatchLoopVertices(loop), !loop.segs && loop.closed !== false),
+    )
+  }
   switch (e.type) {
     case 'XLINE':
     case 'RAY': {
@@ -49,15 +60,8 @@ export function toPrims(e: Entity, doc: Document | null = null): Primitive[] {
       const a0 = e.a0 * DEG
       return [{ k: 'arc', c: e.c, r: e.r, a0, sweep: ccwSweep(a0, e.a1 * DEG) }]
     }
-    case 'LWPOLYLINE': {
-      const { vertices, closed } = e
-      const prims: Primitive[] = []
-      const count = closed ? vertices.length : vertices.length - 1
-      for (let i = 0; i < count; i++) {
-        prims.push(segmentPrim(vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]))
-      }
-      return prims
-    }
+    case 'LWPOLYLINE':
+      return polylinePrims(e.vertices, e.closed)
     default: {
       const prims: Primitive[] = []
       for (const outline of tessellate(e, doc)) {
@@ -68,6 +72,15 @@ export function toPrims(e: Entity, doc: Document | null = null): Primitive[] {
       return prims
     }
   }
+}
+
+function polylinePrims(vertices: readonly Vertex[], closed: boolean): Primitive[] {
+  const prims: Primitive[] = []
+  const count = closed ? vertices.length : vertices.length - 1
+  for (let i = 0; i < count; i++) {
+    prims.push(segmentPrim(vertices[i], vertices[i + 1 === vertices.length ? 0 : i + 1]))
+  }
+  return prims
 }
 
 /** The segment of a polyline from one vertex to the next. */

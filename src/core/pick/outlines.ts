@@ -8,7 +8,13 @@ import { CLOSELY } from '../geometry/chords.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { nearestOnPrimitive } from '../geometry/intersect.ts'
 import { boxOfPoints, dist } from '../geometry/matrix.ts'
-import { type Primitive, segmentPrim, toPrims } from '../geometry/primitives.ts'
+import {
+  isOfArcs,
+  type Primitive,
+  primsWhere,
+  segmentPrim,
+  toPrims,
+} from '../geometry/primitives.ts'
 import { tessellate } from '../geometry/tessellate.ts'
 import type { ShownContent } from '../model/shownContent.ts'
 import type { Box, Entity, EntityType, Point } from '../model/types.ts'
@@ -119,6 +125,7 @@ export class Kept<Value> {
 }
 
 const outlines = new Kept<Outline>()
+const hatches = new Kept<Primitive[]>()
 const texts = new Kept<{ frames: Point[][]; boxes: Outline }>()
 
 function drawnOutline(index: SpatialIndex, e: Entity): Outline {
@@ -177,6 +184,10 @@ export function piecesNear(index: SpatialIndex, e: Entity, box: Box, tick?: Tick
     )
   }
   if (EXACT.has(e.type)) return toPrims(e)
+  if (isOfArcs(e)) {
+    const pieces = hatches.get(index, e, () => toPrims(e))
+    return primsWhere(pieces, (piece) => boxesTouch(piece, box))
+  }
   const outline = drawnOutline(index, e)
   return outline.near(box).map((i) => outline.segment(i))
 }

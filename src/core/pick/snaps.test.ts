@@ -4,6 +4,7 @@ import {
   makeArc,
   makeCircle,
   makeEllipse,
+  makeHatch,
   makeInsert,
   makeLine,
   makePolyline,
@@ -59,6 +60,15 @@ describe('the snap under the pointer', () => {
     const options = { ...only(kind), parallel: at(2, 0) }
     expect(findSnap(index, p, 0.5, { ...options, from })).toMatchObject({ ...q, kind })
     expect(findSnap(index, p, 0.5, options)).toBeNull()
+  })
+
+  test('is no crossing of a circle with the hatch that fills it', () => {
+    const round = [at(5, 0), at(-5, 0)].map((p) => ({ ...p, bulge: 1 }))
+    const index = indexOf(makeCircle(at(0, 0), 5), makeHatch([{ pts: round, closed: true }]))
+    expect(findSnap(index, at(0, 5), 0.5)).toMatchObject({ kind: 'quad', y: 5 })
+    addEntity(index.doc, makeLine(at(0, -9), at(0, 9)))
+    const crossing = findSnap(new SpatialIndex(index.doc), at(0, 4.9), 0.5, only('int'))
+    expect(crossing).toMatchObject({ y: expect.closeTo(5, 9) })
   })
 
   test('is found on curves where they cross lines', () => {

@@ -11,6 +11,7 @@ import type { CurveAdaptor } from '../geometry/curves/nurbsCurve.ts'
 import { curveCurveHits } from '../geometry/curves/nurbsHits.ts'
 import { isComposite } from '../geometry/drawnContent.ts'
 import { explode } from '../geometry/explode.ts'
+import { runsAlongFill } from '../geometry/fillOutlines.ts'
 import { curveHits, exactCurve, intersections, nearestPoint } from '../geometry/intersect.ts'
 import { dist } from '../geometry/matrix.ts'
 import { plSegs, segPoint } from '../geometry/polylineParams.ts'
@@ -284,6 +285,7 @@ function offerCrossings(
     for (let j = i + 1; j < count; j++) {
       tick()
       for (const q of crossings(near[i], near[j], tick)) {
+        if (dist(q, best.p) > best.tol || runsAlongFill(near[i], near[j], q)) continue
         const { found } = best
         best.offer(q, 'int', near[i].e.id)
         if (best.found !== found) crossed = [near[i].e, near[j].e]

@@ -54,6 +54,25 @@ describe.each([
 
   test.each<[string, Entity, Entity[], Point, string[] | undefined]>([
     [
+      'of a circle that is hatched',
+      numbered(makeCircle(at(0, 0), 5)),
+      [
+        upright(-3),
+        upright(3),
+        makeHatch([
+          {
+            pts: [
+              { ...at(5, 0), bulge: 1 },
+              { ...at(-5, 0), bulge: 1 },
+            ],
+            closed: true,
+          },
+        ]),
+      ],
+      at(0, 5),
+      ['ARC 7: -3,4 3,4'],
+    ],
+    [
       'between two edges',
       base,
       [upright(3), upright(7)],
