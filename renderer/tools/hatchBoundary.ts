@@ -5,41 +5,80 @@ import {
   findBoundaryNearby,
 } from '../../src/core/geometry/boundary/boundary.ts'
 import { Effort } from '../../src/core/geometry/boundary/effort.ts'
-import { boxInside, INF_BOX } from '../../src/core/geometry/boxes.ts'
+import { boxInside, INF_BOX, widened } from '../../src/core/geometry/boxes.ts'
 import { unionBox } from '../../src/core/geometry/matrix.ts'
+import { signedLoopArea } from '../../src/core/geometry/measure.ts'
 import { CodedError, codeOf } from '../../src/core/model/errors.ts'
-import type { Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
+import type { Box, Document, Point, PolylineLoop } from '../../src/core/model/types.ts'
+import type { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
 import { visibleWorldBox } from '../../src/core/scene/displayView.ts'
 import type { Viewport } from '../viewport/viewport.ts'
+
+/** Of the view's diagonal, far less than a pixel: files that give few digits leave such gaps where lines meet arcs. */
+const UNSEEN_GAP = 1e-5
+/** Joined ends may shift a corner a little: only a region that is clearly smaller is another one. */
+const CLEARLY_SMALLER = 0.999
 
 /** What a search beyond the view may spend, and the outlines it may collect: it gives up within a second. */
 const BEYOND_VIEW = { effort: 30_000_000, outlines: 50_000 }
 
+type Shown = Pick<Viewport, 'view' | 'index'>
+
 /**
  * The smallest closed region around `p`, its outline first and then its islands; null when there is none.
- * With a viewport, what it shows is searched first, and the rest only where the region may reach out of it.
+ * With a viewport, gaps that nobody can see in it are none.
  */
 export function findHatchBoundary(
   doc: Document,
   p: Point,
-  vp?: Pick<Viewport, 'view' | 'index'> | null,
+  vp?: Shown | null,
 ): PolylineLoop[] | null {
   if (!vp?.view.width || !vp.view.height) return findBoundary(doc, p)
   const view = visibleWorldBox(vp.view)
   const { index } = vp
   if (index.doc !== doc) return findBoundary(doc, p, { view }) ?? findBoundary(doc, p)
-  const found = findBoundaryNearby(index, p, view)
+  const gapTol = UNSEEN_GAP * Math.hypot(view.maxx - view.minx, view.maxy - view.miny)
+  const [exact, refusal] = unlessTooMany(() => findFrom(view, p, index))
+  const near = exact ? widened(boxOfLoop(exact[0].pts), gapTol) : view
+  const [joined] = unlessTooMany(() => findFrom(near, p, index, { gapTol, effort: littleEffort() }))
+  if (!exact && !joined && refusal) throw refusal
+  if (!exact || !joined) return exact ?? joined
+  // Through a gap, a region runs out into what lies around.
+  const most = signedLoopArea(exact[0].pts) * CLEARLY_SMALLER
+  return signedLoopArea(joined[0].pts) < most ? joined : exact
+}
+
+const littleEffort = () => new Effort(BEYOND_VIEW.effort, BEYOND_VIEW.outlines)
+
+/** What lies in `box` is searched first, and the rest only where the region may reach out of it. */
+function findFrom(
+  box: Box,
+  p: Point,
+  index: SpatialIndex,
+  options: Parameters<typeof findBoundaryNearby>[3] = {},
+): PolylineLoop[] | null {
+  const found = findBoundaryNearby(index, p, box, options)
   // A region that reaches out of the view may have islands there.
   const reach = found ? boxOfLoop(found[0].pts) : index.extentAround(INF_BOX)
-  if (!reach || boxInside(reach, view)) return found
+  if (!reach || boxInside(reach, box)) return found
   try {
-    const effort = new Effort(BEYOND_VIEW.effort, BEYOND_VIEW.outlines)
-    return findBoundaryNearby(index, p, unionBox(view, reach)!, effort)
+    const beyond = { ...options, effort: littleEffort() }
+    return findBoundaryNearby(index, p, unionBox(box, reach)!, beyond)
   } catch (error) {
     if (codeOf(error) !== 'TOO_MANY') throw error
     throw new CodedError(
       'The area reaches out of the view, where too many objects lie to look for its boundary. Zoom out until the whole outline shows, or hide other layers, and try again.',
       'TOO_MANY',
     )
+  }
+}
+
+/** What `find` finds, or why it gave up. */
+function unlessTooMany<Found>(find: () => Found): [Found | null, unknown?] {
+  try {
+    return [find()]
+  } catch (error) {
+    if (codeOf(error) !== 'TOO_MANY') throw error
+    return [null, error]
   }
 }

@@ -55,10 +55,10 @@ export function findBoundaryNearby(
   index: EntityIndex,
   p: Point,
   view: Box,
-  effort = new Effort(),
+  { gapTol, effort = new Effort() }: Pick<BoundaryOptions, 'gapTol' | 'effort'> = {},
 ): PolylineLoop[] | null {
   const bounds = index.extentAround(view)
-  const tolerances = bounds && tolerancesFor(bounds)
+  const tolerances = bounds && tolerancesFor(bounds, gapTol)
   if (!tolerances) return null
   const nearby = new OutlinesNearby(index, view, effort)
   const regionIn = (outlines: readonly Outline[]) => regionAround(outlines, p, tolerances, effort)

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { signedLoopArea } from '../../src/core/geometry/measure.ts'
+import { addEntity, newDocument } from '../../src/core/model/document.ts'
+import { makeArc, makeLine, makePolyline, makeRect } from '../../src/core/model/entities.ts'
+import { SpatialIndex } from '../../src/core/pick/spatialIndex.ts'
+import { findHatchBoundary } from './hatchBoundary.ts'
+
+test('a plate is closed where a line misses an arc by the last digit of a file', () => {
+  const doc = newDocument()
+  const area = (zoom = 40) => {
+    const view = { cx: 5, cy: 2, zoom, width: 1000, height: 700 }
+    const loops = findHatchBoundary(doc, { x: 5, y: 2 }, { view, index: new SpatialIndex(doc) })
+    return signedLoopArea(loops?.[0].pts ?? [])
+  }
+  addEntity(doc, makeLine({ x: 1, y: 0 }, { x: 10, y: 0 }))
+  addEntity(doc, makeLine({ x: 10, y: 0 }, { x: 10, y: 4 }))
+  addEntity(doc, makeLine({ x: 10, y: 4 }, { x: 0, y: 4 }))
+  addEntity(doc, makeLine({ x: 0, y: 4 }, { x: 0, y: 1 }))
+  addEntity(doc, makeArc({ x: 1.0000002, y: 1.0000002 }, 1, 180, 270))
+  expect(area()).toBeCloseTo(39 + Math.PI / 4, 5)
+  // where it reaches out of the view, too
+  expect(area(200)).toBeCloseTo(39 + Math.PI / 4, 5)
+  // Around it lies a site too large to be searched for the region that runs out of the view.
+  const zigzag = Array.from({ length: 60_000 }, (_, i) => ({ x: 100 + i, y: (i % 2) * 9 }))
+  addEntity(doc, makePolyline(zigzag))
+  expect(area()).toBeCloseTo(39 + Math.PI / 4, 5)
+  addEntity(doc, makeRect({ x: -5, y: -5 }, { x: 15, y: 9 }))
+  expect(area()).toBeCloseTo(39 + Math.PI / 4, 5)
+})
