@@ -234,6 +234,12 @@ test.each([
   },
 )
 
+test('a library pattern goes where its hatch goes', () => {
+  const tiles = makeHatch([], { solid: false, pattern: 'NET' })
+  const moved = transformEntity(tiles, translation(-12, 5)) as HatchEntity
+  expect(moved.patLines?.map(({ base }) => base)).toEqual([point(-12, 5), point(-12, 5)])
+})
+
 test('what an entity can not represent is refused', () => {
   const head = makePoint(point(0, 0))
   const proxy: ProxyEntity = { ...head, type: 'PROXY', name: 'x', parts: [] }
