@@ -52,6 +52,12 @@ test('distances, radii, angles and areas are measured and listed', async () => {
   expect(await results()).toBe(
     'Area = 78.5398 mm², Perimeter = 31.4159 mm\nTotal area = 21.4602 mm²',
   )
+  // What is taken back is the area, and nothing of the drawing.
+  await hand.undo()
+  expect(await results()).toBe('Total area = 100 mm²')
+  expect(await hand.objects()).toHaveLength(5)
+  await hand.redo()
+  expect(await results()).toContain('Total area = 21.4602 mm²')
 
   await hand.press('Escape')
   await hand.page.evaluate(() => {
@@ -125,6 +131,8 @@ test.each([
     sheet.plot.units = units
     const window = makeViewport({ x: 50, y: 50 }, { x: 150, y: 150 })
     addEntity(doc, { ...window, viewHeight: 5000 }, sheet.entities)
+    const other = makeViewport({ x: 200, y: 50 }, { x: 300, y: 150 })
+    addEntity(doc, { ...other, viewHeight: 10_000 }, sheet.entities)
     doc.layouts = [sheet]
     Object.assign(doc.header, { tilemode: 0, activeLayout: 'Sheet' })
     await hand.page.evaluate(async (text) => {
@@ -139,6 +147,11 @@ test.each([
     await hand.type('di')
     expect(await distance('60,60', '40,60')).toBe(`Distance = ${outside}`)
     const throughWindow = `Distance = 1000 mm  (${onSheet})`
+    // Areas in two windows: on the sheet, their sum would mean nothing.
+    await hand.type('ar', 'a', '60,60', '80,60', '80,80', '')
+    await hand.type('210,60', '230,60', '230,80', '')
+    expect(await results()).toContain('Total area = 2500000 mm²')
+    await hand.type('d')
     expect(await distance('60,60', '80,60')).toBe(throughWindow)
     await hand.press('Escape')
     await hand.page.locator('#spacebar ::-p-text(Model)').click()

@@ -66,16 +66,26 @@ const MODE_WORDS: Readonly<Record<string, Mode>> = {
   area: 'area',
 }
 
-/** The sum of areas, with what it is in the model while all of them lie in one window of the sheet. */
+/** What an area of a total was given by, and the total before it. */
+interface Summand {
+  before: RunningTotal
+  sub: SubMode
+  given: readonly Point[]
+}
+
+/** The sum of areas, with what it is in the model while all of them lie in windows of the sheet. */
 class RunningTotal extends AreaTotal {
   /** Undefined before the first area, null once they don't share a window. */
   vp: ViewportEntity | null | undefined = undefined
+  /** Each area lies in a window, though not all in the same one: only their sum in the model means anything. */
+  isOfModel = true
   model = 0
 
   add(area: number, vp: ViewportEntity | null, scale: number): void {
     this.push(area)
     this.model += (this.mode === 'subtract' ? -1 : 1) * area * scale * scale
     this.vp = this.vp === undefined || this.vp === vp ? vp : null
+    this.isOfModel &&= vp !== null
   }
 }
 
@@ -87,6 +97,8 @@ class MeasureGeomTool implements ToolContract {
   pts: Point[] = []
   private picked: PickedSegment | null = null
   private total: RunningTotal | null = null
+  /** The areas of the total, the newest last. */
+  private summands: Summand[] = []
   /** The sheet's windows and their clip boundaries, while they are needed. */
   private vports: Entity[] | null = null
   private readonly h: AppHost
@@ -181,6 +193,7 @@ class MeasureGeomTool implements ToolContract {
     this.clearMarks()
     this.mode = mode
     this.total = null
+    this.summands = []
     this.sub = mode === 'area' ? 'points' : 'pick'
     this.reset()
   }
@@ -226,7 +239,7 @@ class MeasureGeomTool implements ToolContract {
     else if (word === 's' || word === 'subtract') this.sum('subtract')
     else if (word === 'c' && pts.length > 2) this.closeArea()
     else if (word === 'u') {
-      if (pts.length) this.h.undo()
+      if (pts.length || this.summands.length) this.h.undo()
       else this.h.toast(`${this.command}: nothing to undo.`)
     } else return false
     return true
@@ -235,8 +248,24 @@ class MeasureGeomTool implements ToolContract {
   takeBack(): Point | null {
     const { picked } = this
     this.picked = null
-    const taken = picked?.at ?? takeLastPoint(this.vp, this.pts)
+    const taken = picked?.at ?? takeLastPoint(this.vp, this.pts) ?? this.takeArea()
     if (taken) this.vp.requestRender()
+    return taken
+  }
+
+  /** Takes the newest area out of the total, as far as the last point that it was given by. */
+  private takeArea(): Point | null {
+    const newest = this.summands.pop()
+    const taken = newest?.given.at(-1)
+    if (!newest || !taken) return null
+    const { before, sub, given } = newest
+    this.clearMarks()
+    this.total = before
+    this.sub = sub
+    this.pts = given.slice(0, -1)
+    this.vp.lastPoint = this.pts.at(-1) ?? null
+    const sum = this.written(before)
+    this.result(`Area (${before.mode})`, () => [sum()])
     return taken
   }
 
@@ -423,12 +452,12 @@ class MeasureGeomTool implements ToolContract {
   closeArea(): void {
     const { pts } = this
     this.reset()
-    this.addArea(loopMeasure(pts), [[...pts, pts[0]]])
+    this.addArea(loopMeasure(pts), [[...pts, pts[0]]], pts)
   }
 
   pickArea(raw: Point): void {
     const found = this.measuredAt(raw) ?? this.measuredAround(raw)
-    if (found) this.addArea(found.measure, found.shape)
+    if (found) this.addArea(found.measure, found.shape, [raw])
     else if (found === null) {
       this.h.toast(
         'Select a closed polyline, circle, ellipse, hatch or closed spline, or click inside a closed shape.',
@@ -465,14 +494,25 @@ class MeasureGeomTool implements ToolContract {
     }
   }
 
-  addArea(measure: Measure & { loops?: number }, shape: Shape): void {
+  /** To be taken when measuring, as `dual` is. */
+  private written({ model, total, vp = null, isOfModel }: RunningTotal): () => string {
+    const { dual } = this
+    const isModelOnly = isOfModel && !vp
+    return () =>
+      `Total area = ${isModelOnly ? this.area(model) : dual(model, total, vp, this.area)}`
+  }
+
+  addArea(measure: Measure & { loops?: number }, shape: Shape, given: readonly Point[]): void {
     this.mark({ shape })
-    const { total, dual } = this
+    const { total, dual, sub } = this
     const { area, perimeter, loops = 1 } = measure
     const v = this.throughViewport(shape.flat())
     const scale = v ? viewportScale(v) : 1
-    total?.add(area, v, scale)
-    const sum = total && { model: total.model, sheet: total.total, vp: total.vp ?? null }
+    if (total) {
+      this.summands.push({ before: Object.assign(new RunningTotal(), total), sub, given })
+      total.add(area, v, scale)
+    }
+    const sum = total && this.written(total)
 
     const lines = () => {
       const size = dual(area * scale * scale, area, v, this.area)
@@ -482,7 +522,7 @@ class MeasureGeomTool implements ToolContract {
           ? [`Area = ${size}`, `Perimeter = ${length}`]
           : [`Area = ${size}, Perimeter = ${length}`]),
         ...(loops > 1 ? [`${loops} loops (separate areas added, holes subtracted)`] : []),
-        ...(sum ? [`Total area = ${dual(sum.model, sum.sheet, sum.vp, this.area)}`] : []),
+        ...(sum ? [sum()] : []),
       ]
     }
     this.result(total ? `Area (${total.mode})` : 'Area', lines)
