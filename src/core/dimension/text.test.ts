@@ -23,6 +23,10 @@ test.each([
   [0.25, { DIMZIN: 12, DIMDSEP: 44 }, ',25'],
   [12.5, { DIMDEC: 4 }, '12.5000'],
   [0.125, {}, '0.13'],
+  // a half that lies a little below in binary
+  [67.85, { DIMDEC: 1 }, '67.9'],
+  [0.365, { DIMLUNIT: 3 }, '0.37"'],
+  [67.85, { DIMDEC: 1, DIMRND: 0.1 }, '67.9'],
   // measured between points with rounding of their own
   [0.124999999998, {}, '0.13'],
   [-0.001, {}, '0.00'],

@@ -19,6 +19,10 @@ function decimalPlaces(decimals: number): number {
   return Math.min(MOST_DECIMALS, Math.max(0, Math.trunc(decimals) || 0))
 }
 
+/** Half a digit is rounded up, also where the computer holds a little less: 67.85 is 67.9. */
+const toPlaces = (magnitude: number, places: number): string =>
+  (magnitude * (1 + Number.EPSILON)).toFixed(places)
+
 /**
  * A number with `decimals` places; `suppressed` holds the zero suppression bits, `separator` the code
  * of the decimal separator. A value that rounds to zero has no sign.
@@ -29,8 +33,7 @@ export function fmtDecimal(
   suppressed: number,
   separator = POINT,
 ): string {
-  // toFixed rounds the exact binary value and takes the larger digit on a tie: away from zero here.
-  let text = Math.abs(value).toFixed(decimalPlaces(decimals))
+  let text = toPlaces(Math.abs(value), decimalPlaces(decimals))
   const isZero = !/[1-9]/.test(text)
   if (suppressed & NO_TRAILING_ZEROS) text = text.replace(/(\.\d*?)0+$/, '$1').replace(/\.$/, '')
   if (suppressed & NO_LEADING_ZERO && text.startsWith('0.')) text = text.slice(1)
@@ -52,7 +55,7 @@ function rounded(value: number, style: DimensionStyle): number {
   const increment = numberOf(style, 'DIMRND', 0)
   // Scientific form shows more digits of a very small value.
   const measured = numberOf(style, 'DIMLUNIT', 2) === 1 ? value : settled(value)
-  return increment > 0 ? Math.round(measured / increment) * increment : measured
+  return increment > 0 ? Math.round(settled(measured / increment)) * increment : measured
 }
 
 /** A length, already scaled by DIMLFAC, as the style writes it. */
@@ -87,7 +90,7 @@ function scientific(value: number, decimals: number): string {
 function engineering(inches: number, decimals: number, suppressed: number): string {
   const places = decimalPlaces(decimals)
   // Rounding comes first, so that 23.999 is 2 feet and never 1 foot and 12 inches.
-  const magnitude = Number(Math.abs(inches).toFixed(places))
+  const magnitude = Number(toPlaces(Math.abs(inches), places))
   const feet = Math.floor(magnitude / 12 + 1e-12)
   const rest = Math.max(0, magnitude - 12 * feet)
   const text = `${fmtDecimal(rest, places, suppressed & (NO_LEADING_ZERO | NO_TRAILING_ZEROS))}"`

@@ -121,6 +121,8 @@ test.each([
   [-0.00001, 4, '0'],
   [1 / 3, 9, '0.3333'],
   [1.5e30, 2, '1.5e+30'],
+  // a half that lies a little below in binary
+  [-2.675, 2, '-2.68'],
 ])('%d with %d decimals reads %s', (value, precision, text) => {
   expect(formatNumber(value, precision)).toBe(text)
 })

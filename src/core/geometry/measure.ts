@@ -48,9 +48,12 @@ export function lengthPrecision(luprec: unknown): number {
   return isPrecision ? Number(luprec) : 4
 }
 
-/** A number without trailing zeros. */
+/** Far less than what anybody measures, and more than what a half lacks in binary or between far-off points. */
+const UNDER_HALF = 1e-9
+
+/** A number without trailing zeros. Half a digit is rounded up, as in dimensions: 2.675 is 2.68. */
 export function formatNumber(value: number, precision: unknown = 4): string {
-  const text = value.toFixed(lengthPrecision(precision))
+  const text = (value + Math.sign(value) * UNDER_HALF).toFixed(lengthPrecision(precision))
   const short = text.replace(/(\.\d*?)0+$/, '$1').replace(/\.$/, '')
   return short === '-0' ? '0' : short
 }
