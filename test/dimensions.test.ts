@@ -133,6 +133,22 @@ test('a chain goes on from the dimension that is selected', async () => {
   expect(await hand.page.evaluate(() => app.vp.selection.size)).toBe(0)
 })
 
+test('a chain goes on in the style of its row, with the length factor that this has for itself', async () => {
+  await hand.draw(plate)
+  await hand.type('dli', '0,0', '10,0', '5,-5')
+  await hand.page.evaluate(() => {
+    const row = app.doc.entities.at(-1)
+    if (row?.type === 'DIMENSION') row.dimOverrides = { DIMLFAC: 5, DIMPOST: 'M<>' }
+    app.doc.header.currentDimStyle = 'Standard'
+  })
+  await hand.type('dco', '30,0', '')
+  const next = await hand.page.evaluate(() => {
+    const e = app.doc.entities.at(-1)
+    return e?.type === 'DIMENSION' && [e.style, e.dimText]
+  })
+  expect(next).toEqual(['ISO-25', '100'])
+})
+
 test('a chain goes on from the last dimension that is still there', async () => {
   await hand.draw(plate)
   await hand.type('dco')

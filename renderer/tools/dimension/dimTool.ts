@@ -8,6 +8,7 @@ import {
   fixedTextHeight,
   hasScale,
   scaledLike,
+  variablesOfRow,
 } from '../../../src/core/dimension/drawnStyle.ts'
 import { isInFeet, MILLIMETRES_IN_INCH } from '../../../src/core/dimension/text.ts'
 import { numberOf, textOf } from '../../../src/core/dimension/variables.ts'
@@ -193,23 +194,29 @@ export abstract class DimTool extends Tool {
     return dimVarsOf(this.vp.doc)
   }
 
-  /** What a new dimension goes on from: it has its scale where the style has none. */
+  /** What a new dimension goes on from: a row stays in its style, whichever is current. */
   protected get former(): DimensionEntity | null {
     return null
   }
 
+  private get styleName(): string {
+    return this.former?.style || this.vars.style
+  }
+
   protected get style(): DimensionStyle {
-    return drawnStyle(this.vp.doc, this.template(this.vars.style))
+    return drawnStyle(this.vp.doc, this.template(this.styleName))
   }
 
   private template(style: string): DimensionEntity {
-    const template = { ...makeDimension('', this.props()), style }
+    const own = this.former && variablesOfRow(this.former)
+    const template: DimensionEntity = { ...makeDimension('', this.props()), style }
+    if (own && Object.keys(own).length) template.dimOverrides = own
     return measuredHere(this.vp, scaledHere(this.vp, template, this.former, this.lastOfStyle))
   }
 
   protected place(def: DimensionDefinition): DimensionEntity {
     const { doc } = this.vp
-    const style = ensureDimStyle(doc, this.vars.style)
+    const style = ensureDimStyle(doc, this.styleName)
     const template = this.template(style.name)
     const dimension = this.add(rebuildDimension(doc, template, def, style))
     this.vars.lastId = dimension.id

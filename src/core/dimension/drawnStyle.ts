@@ -66,6 +66,18 @@ function withTextHeight(
 
 const hasOwnHeight = ({ dimOverrides }: Shown): boolean => dimOverrides?.DIMTXT !== undefined
 
+/** What the dimensions of a row have in common; a prefix, a tolerance or a place of its text is one's alone. */
+const OF_ROW: ReadonlySet<string> = new Set([
+  ...['DIMSCALE', 'DIMLFAC', 'DIMTXT', 'DIMTXSTY', 'DIMTAD', 'DIMTIH', 'DIMTOH', 'DIMGAP'],
+  ...['DIMLUNIT', 'DIMDEC', 'DIMDSEP', 'DIMZIN', 'DIMRND', 'DIMFRAC'],
+  ...['DIMBLK', 'DIMASZ', 'DIMEXO', 'DIMEXE', 'DIMCLRD', 'DIMCLRE', 'DIMCLRT'],
+])
+
+/** The variables that a dimension sets for itself and the next one of its row needs, to say lengths as it does. */
+export function variablesOfRow({ dimOverrides = {} }: DimensionEntity): DimensionOverrides {
+  return Object.fromEntries(Object.entries(dimOverrides).filter(([name]) => OF_ROW.has(name)))
+}
+
 /** How long the arrowheads of a dimension or leader are, and the hook line of a leader. */
 export function arrowLength(
   doc: Document,
