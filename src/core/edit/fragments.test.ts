@@ -371,6 +371,19 @@ test('between inches and millimetres dimensions get no more decimals with each w
   expect(said).toEqual(['38218,8', '1504,68', '38218,8', '1504,68'])
 })
 
+test('a pasted dimension keeps the height of its text style where that has another', () => {
+  const source = newDocument()
+  addTextStyle(source, { name: 'STANDARD', height: 10 })
+  createDimension(source, { kind: 'aligned', p1: at(0), p2: at(500), at: at(0, 30) })
+  const doc = newDocument()
+  addTextStyle(doc, { name: 'STANDARD', height: 0 })
+  const [pasted] = pasteFragment(new Session(doc), copied(source)).entities
+  const { block } = rebuildDimension(doc, pasted as DimensionEntity)
+  expect(doc.blocks.get(block)?.entities).toContainEqual(
+    expect.objectContaining({ type: 'MTEXT', height: 10 }),
+  )
+})
+
 test('in other units, new dimensions look like those that came along, and all comes back as it was', () => {
   const plan = newDocument()
   plan.units = 4
