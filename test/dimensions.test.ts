@@ -501,5 +501,13 @@ test('text and patterns too small to see tell where their scale is, arrowheads w
   await hand.page.waitForSelector('#dlg[open]')
   await hand.page.keyboard.type('Hall')
   await hand.page.click('#dlg .primary')
-  expect(await hand.toast()).toContain('enter 50 times the height')
+  expect(await hand.toast()).toContain('the usual height is 125:')
+
+  // Letters of 2.5 m are right on a plan at 1:1000.
+  await hand.draw()
+  await hand.page.evaluate(() => {
+    app.doc.units = 6
+  })
+  await hand.type('nonsense', 'rec', '0,0', '900,600', 'ze', 'dli', '0,0', '900,0', '0,-50')
+  expect(await hand.toast()).toBe('Unknown command "nonsense".')
 })

@@ -6,8 +6,10 @@ import { layoutMmPerUnit, viewportScale } from '../../src/core/layouts/viewports
 import { rootOf } from '../../src/core/model/document.ts'
 import type { DimensionStyle, Document, PatternLine, Point } from '../../src/core/model/types.ts'
 import { hatchFamily, lineSpacing } from '../../src/core/scene/drawn/hatchLines.ts'
+import { scheduleTextHeight } from '../../src/core/symbols/schedule.ts'
 import type { LibrarySymbol } from '../../src/core/symbols/symbol.ts'
 import type { AppHost } from '../app/host.ts'
+import { shownUnits } from '../app/units.ts'
 import type { Viewport } from '../viewport/viewport.ts'
 
 /** In pixels; smaller sizes and gaps can't be seen. */
@@ -39,21 +41,29 @@ function pixelsPerUnit({ layout, mspace, view }: Viewport): number {
 
 export function hintDimensionScale(host: AppHost, { DIMTXT, DIMSCALE }: DimensionStyle): boolean {
   if ((Number(DIMSCALE) || 1) !== 1) return false
+  const height = Number(DIMTXT)
+  // The sizes of a style are those on paper only where one unit is a millimetre or an inch.
+  const scale = scheduleTextHeight(shownUnits(host), 50) / height
+  // Right for a plan, and only seen from afar.
+  if (scale <= 1) return false
   return hint(
     host,
     toldOfText,
     // Letters need more to be told apart than lines do.
-    Number(DIMTXT) / 2,
-    'The text of the dimension is too small to see here. For a plan at 1:50, set "Overall scale" of the dimension style to 50 (DIMSTYLE, Modify…).',
+    height / 2,
+    `The text of the dimension is too small to see here. For a plan at 1:50, set "Overall scale" of the dimension style to ${Number(scale.toPrecision(2))} (DIMSTYLE, Modify…).`,
   )
 }
 
 export function hintTextHeight(host: AppHost, height: number): void {
+  const usual = Number(scheduleTextHeight(shownUnits(host), 50).toPrecision(3))
+  // Right for a plan, and only seen from afar.
+  if (height >= usual) return
   hint(
     host,
     toldOfText,
     height / 2,
-    'The text is too small to see here. For a plan at 1:50, undo, and enter 50 times the height that it has on paper.',
+    `The text is too small to see here. On a plan at 1:50, the usual height is ${usual}: undo, and enter that.`,
   )
 }
 
