@@ -17,6 +17,7 @@ import { ModifyTool } from '../modifyTool.ts'
 import {
   applyOrRefuse,
   drawSet,
+  orRefuse,
   type ParamField,
   type ParamValues,
   paramsDialog,
@@ -71,19 +72,19 @@ abstract class ArrayTool extends ModifyTool {
     if (!answer) return
     const { values } = answer
     const set = values && applyOrRefuse(this.h, 'Array', () => compute(values))
-    if (set) this.tellNewLooks(set)
+    const notes = set ? this.notes(set) : []
+    if (notes.length) this.h.toast(notes.join(' '))
     this.done()
   }
 
-  /** Turned copies of dimensions are drawn anew. */
-  private tellNewLooks({ copies = [] }: EditSet): void {
+  /** What there is to tell of an array that was made: turned copies of dimensions are drawn anew. */
+  protected notes({ copies = [] }: EditSet): string[] {
     const { doc } = this.vp
     const drawnAnew = copies.flat().flatMap(([source, copy]) => {
       if (source.type !== 'DIMENSION' || copy.type !== 'INSERT' || !copy.rot) return []
       return turnsWithPicture(doc, source, rotation(copy.rot * DEG)) ? [] : [source]
     })
-    const notes = dimRegenNotes(doc, drawnAnew)
-    if (notes.length) this.h.toast(notes.join(' '))
+    return dimRegenNotes(doc, drawnAnew)
   }
 
   override draw(ctx: CanvasRenderingContext2D): void {
@@ -190,6 +191,8 @@ export class ArrayPathTool extends ArrayTool {
       this.h.toast('The path cannot be one of the arrayed objects.')
       return
     }
+    const isPath = orRefuse(this.h, 'Array', () => pathItemCount(path, { count: 1 }, this.vp.doc))
+    if (!isPath) return
     const entities = this.chosenInDrawOrder()
     const fields: ParamField[] = [
       ['count', 'Items (blank = fill the path at the spacing)', this.count, 'opt'],
@@ -197,6 +200,12 @@ export class ArrayPathTool extends ArrayTool {
       ['align', 'Align items to the path', this.align, 'bool'],
     ]
     void this.ask('Path array', fields, (values) => this.array(entities, path, values))
+  }
+
+  protected override notes(set: EditSet): string[] {
+    const [made, asked] = [set.copies?.length ?? 0, this.count ?? 0]
+    const left = made < asked ? [`Only ${made} of ${asked} items fit on the path.`] : []
+    return [...left, ...super.notes(set)]
   }
 
   private array(entities: readonly Entity[], path: Entity, values: ParamValues): EditSet {

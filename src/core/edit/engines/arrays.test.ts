@@ -5,6 +5,7 @@ import {
   makeArc,
   makeCircle,
   makeEllipse,
+  makeInsert,
   makeLine,
   makePoint,
   makePolyline,
@@ -46,7 +47,8 @@ const line = makeLine(p(0, 0), p(10, 0))
 test.each<[string, Entity, PathArray, string[]]>([
   ['a line', line, { count: 3 }, ['0,0', '5,0', '10,0']],
   ['a line by spacing', line, { spacing: 5 }, ['0,0', '5,0', '10,0']],
-  ['a line past its end', line, { count: 5, spacing: 4 }, ['0,0', '4,0', '8,0', '10,0', '10,0']],
+  ['a line as far as it reaches', line, { count: 6, spacing: 4 }, ['0,0', '4,0', '8,0']],
+  ['a line by a rounded spacing', line, { count: 3, spacing: 5.1 }, ['0,0', '5.1,0', '10,0']],
   ['a circle', makeCircle(p(0, 0), 5), { count: 4, align: false }, ['5,0', '0,5', '-5,0', '0,-5']],
   [
     'a closed outline by spacing, with one item where it starts and ends',
@@ -61,10 +63,10 @@ test.each<[string, Entity, PathArray, string[]]>([
     ['0,0', '10,2', '6,10', '0,4'],
   ],
   [
-    'a whole turn drawn as an arc',
-    makeArc(p(0, 0), 5, 0, 360),
-    { count: 3 },
-    ['5,0', '-5,0 turned 180', '5,0'],
+    'an outline that ends on its first corner',
+    makePolyline([p(0, 0), p(10, 0), p(10, 10), p(0, 10), p(0, 0)]),
+    { count: 4, align: false },
+    ['0,0', '10,0', '10,10', '0,10'],
   ],
   ['a quarter', makeArc(p(0, 0), 5, 0, 90), { count: 2 }, ['5,0', '0,5 turned 90']],
   [
@@ -110,10 +112,28 @@ test.each<[string, () => unknown]>([
   expect(make).toThrow(expect.objectContaining({ message, code: expect.any(String) }))
 })
 
-test('an ellipse is an open path', () => {
+test('of a block with several lines, none is taken for the path', () => {
+  const doc = newDocument()
+  const kerbs = [line, makeLine(p(0, 5), p(10, 5))]
+  doc.blocks.set('KERBS', { name: 'KERBS', base: p(0, 0), entities: kerbs })
+  const along = () => pathItemCount(makeInsert('KERBS', p(0, 0)), { count: 2 }, doc)
+  expect(along).toThrow('path array along INSERT')
+})
+
+test('a symbol with a handle stays on its pipe', () => {
+  const doc = newDocument()
+  const handle = makeLine(p(0, 0), p(0, 5))
+  doc.blocks.set('VALVE', { name: 'VALVE', base: p(0, 0), entities: [handle] })
+  const valve = { ...makeInsert('VALVE', p(10, 0)), id: 1 }
+  expect(places(arrayPath([valve], line, { count: 2, doc }).add)).toEqual(['0,0', '10,0'])
+  const upright = { center: p(0, 0), count: 2, rotate: false, doc }
+  expect(places(arrayPolar([valve], upright).add)).toEqual(['-10,0'])
+})
+
+test('around an ellipse, each item has a place of its own', () => {
   const round = makeEllipse(p(0, 0), p(5, 0), 0.5)
-  const [first, , last] = places(arrayPath([dot], round, { count: 3, align: false }).add)
-  expect(last).toBe(first)
+  const found = places(arrayPath([dot], round, { count: 3, align: false }).add)
+  expect(new Set(found).size).toBe(3)
 })
 
 test('copies of a dimension are dimensions', () => {

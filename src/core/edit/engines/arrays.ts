@@ -6,7 +6,6 @@ import { boxAround } from '../../geometry/bounds.ts'
 import { type CurveByLength, polylineByLength } from '../../geometry/curves/arcLength.ts'
 import { apply, compose, DEG, rotation, translation } from '../../geometry/matrix.ts'
 import { tessellate } from '../../geometry/tessellate.ts'
-import { notPossibleWith } from '../../model/refusedKinds.ts'
 import type { Document, Entity, Matrix, Point, PolylineEntity } from '../../model/types.ts'
 import type { EditSet } from '../editCommands.ts'
 import { emptySet, geometryError, NO_LENGTH, placed, unsupportedError } from './editSets.ts'
@@ -82,7 +81,7 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   for (let k = 1; k < count; k++) turns.push(rotation(k * step * DEG, center.x, center.y))
   if (rotate) return copiesBy(entities, turns)
 
-  const base = options.basePoint ?? selectionCentre(entities, options.doc)
+  const base = options.basePoint ?? usualBase(entities, options.doc)
   const moves = turns.map((turn) => {
     const { x, y } = apply(turn, base)
     return translation(x - base.x, y - base.y)
@@ -90,7 +89,10 @@ export function arrayPolar(entities: readonly Entity[], options: PolarArray): Ar
   return copiesBy(entities, moves)
 }
 
-function selectionCentre(entities: readonly Entity[], doc: Document | null = null): Point {
+/** A symbol alone goes by the point that it was placed by: its middle lies elsewhere when it has a handle or a label. */
+function usualBase(entities: readonly Entity[], doc: Document | null = null): Point {
+  const [first, ...others] = entities
+  if (first?.type === 'INSERT' && !others.length) return first.p
   const box = boxAround(entities, doc)
   return box ? { x: (box.minx + box.maxx) / 2, y: (box.miny + box.maxy) / 2 } : { x: 0, y: 0 }
 }
@@ -99,7 +101,7 @@ function selectionCentre(entities: readonly Entity[], doc: Document | null = nul
 export function arrayPath(entities: readonly Entity[], path: Entity, options: PathArray): ArraySet {
   const { align = true, doc = null } = options
   const { curve, count, spacing } = layOut(path, options, doc)
-  const base = options.basePoint ?? selectionCentre(entities, doc)
+  const base = options.basePoint ?? usualBase(entities, doc)
   const first = headingAt(curve, 0)
   const items: Matrix[] = []
   for (let k = 0; k < count; k++) {
@@ -126,6 +128,9 @@ export function pathItemCount(
   return layOut(path, spacing, doc).count
 }
 
+/** Of the spacing. */
+const JUST_PAST = 0.1
+
 interface PathLayout {
   curve: CurveByLength
   count: number
@@ -133,8 +138,7 @@ interface PathLayout {
 }
 
 function layOut(path: Entity, given: PathSpacing, doc: Document | null): PathLayout {
-  const shape = pathVerts(path, doc)
-  const curve = polylineByLength(shape)
+  const curve = polylineByLength(pathVerts(path, doc))
   if (!(curve.len > NO_LENGTH)) throw geometryError('the path has no length')
   const spacing = given.spacing ?? null
   const count = given.count ?? null
@@ -145,11 +149,14 @@ function layOut(path: Entity, given: PathSpacing, doc: Document | null): PathLay
   if (spacing !== null) {
     const gaps = curve.len / spacing
     // Where a closed path ends, its first item lies already.
-    const fitting = shape.closed ? Math.ceil(gaps - 1e-9) : Math.floor(gaps + 1e-9) + 1
-    return { curve, spacing, count: count ?? fitting }
+    const fitting = curve.closed ? Math.ceil(gaps - 1e-9) : Math.floor(gaps + 1e-9) + 1
+    if (count === null) return { curve, spacing, count: fitting }
+    // By a rounded spacing, the last one may come just past the end, and stays there.
+    const most = curve.closed ? fitting : Math.floor(gaps + JUST_PAST) + 1
+    return { curve, spacing, count: Math.min(count, most) }
   }
   const items = count ?? 1
-  const gaps = shape.closed ? items : items - 1
+  const gaps = curve.closed ? items : items - 1
   return { curve, count: items, spacing: items > 1 ? curve.len / gaps : 0 }
 }
 
@@ -169,17 +176,21 @@ function pathVerts(
       return { vertices, closed: true }
     }
     default: {
-      const points = outlineOf(path, doc)
-      if (points.length < 2)
-        throw unsupportedError(`path array along ${path.type}`, notPossibleWith(path.type))
+      const [points = [], ...others] = outlinesOf(path, doc)
+      // Of a block or reference, nobody knows here which line is meant.
+      if (points.length < 2 || others.length)
+        throw unsupportedError(
+          `path array along ${path.type}`,
+          'the path must be a single line or curve. Draw one over it.',
+        )
       return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed: false }
     }
   }
 }
 
-function outlineOf(path: Entity, doc: Document | null): readonly Point[] {
+function outlinesOf(path: Entity, doc: Document | null): Point[][] {
   try {
-    return tessellate(path, doc)[0] ?? []
+    return tessellate(path, doc)
   } catch {
     return []
   }

@@ -165,6 +165,8 @@ test('every corner of a polyline that has the room is changed', () => {
 
   const twice = makePolyline([p(0, 0), p(10, 0), p(10, 0), p(10, 10), p(0, 10), p(0, 0)], true)
   expect(filletPolyline(twice, 1).count).toBe(4)
+  // Many outlines end on their first corner instead of being flagged closed.
+  expect(filletPolyline({ ...twice, closed: false }, 1).count).toBe(4)
 
   const open = makePolyline([p(0, 0), p(10, 0), p(10, 1), p(20, 1)])
   expect(filletPolyline(open, 1).count).toBe(1)

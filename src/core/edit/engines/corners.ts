@@ -14,6 +14,7 @@ import {
   STRAIGHT_BULGE,
   TAU,
 } from '../../geometry/matrix.ts'
+import { closedLoop } from '../../geometry/measure.ts'
 import { angleOf, cross, dot, leftOf, minus, plus, polar, scaled } from '../../geometry/vectors.ts'
 import { makeLine } from '../../model/entities.ts'
 import type { Entity, LineEntity, Point, PolylineEntity, Vertex } from '../../model/types.ts'
@@ -368,8 +369,10 @@ function cornerAt({ vertices, closed }: PolylineEntity, i: number): Corner | nul
   return { V, u1, u2, L1, L2, turn: cross(minus(V, before), minus(after, V)) }
 }
 
-/** A corner whose vertex is there twice, as in many drawings, is a corner like the others. */
+/** A corner whose vertex is there twice, as in many drawings, is a corner like the others, the first one too. */
 function withoutEmptySides(e: PolylineEntity): PolylineEntity {
+  const loop = closedLoop(e.vertices, e.closed)
+  if (loop && !e.closed) return withoutEmptySides({ ...e, vertices: [...loop], closed: true })
   const { vertices, closed } = e
   const isSide = (vertex: Vertex, i: number): boolean => {
     const next = vertices[i + 1] ?? (closed ? vertices[0] : null)

@@ -36,6 +36,12 @@ test.each<[string, Entity, number, string[]]>([
     4,
     ['0,0 turned 90', '0,9 turned 90', '9,9', '9,0 turned -90'],
   ],
+  [
+    'an outline that ends on its first corner',
+    makePolyline([...square, p(0, 0)]),
+    4,
+    ['0,0 turned 90', '0,9 turned 90', '9,9', '9,0 turned -90'],
+  ],
   ['an ellipse', makeEllipse(p(0, 0), p(5, 0), 0.5), 2, ['5,0 turned 90', '-5,0 turned -90']],
   ['a spline', makeSpline({ fit: [p(0, 0), p(2, 0), p(10, 0)] }), 4, ['2.5,0', '5,0', '7.5,0']],
 ])('divides %s', (_, e, n, expected) => {

@@ -54,7 +54,7 @@ export function curveOf(e: Entity): DivisibleCurve {
     case 'CIRCLE':
       return { ...turnByLength(e.c, e.r, 0, TAU), closed: true }
     case 'LWPOLYLINE':
-      return { ...polylineByLength(e), closed: e.closed }
+      return polylineByLength(e)
     case 'ELLIPSE':
       return ellipseByLength(e)
     case 'SPLINE':

@@ -1,6 +1,7 @@
 /** Curves read by the length travelled along them. */
 import type { Point, PolylineEntity } from '../../model/types.ts'
 import { EPS } from '../matrix.ts'
+import { closedLoop } from '../measure.ts'
 import { type PolylineSegment, plSegs, segPoint } from '../polylineParams.ts'
 import { unit } from '../vectors.ts'
 import type { CurveAdaptor } from './nurbsCurve.ts'
@@ -18,9 +19,18 @@ export function directionOf(v: Point): Point {
   return unit(v) ?? { ...NO_DIRECTION }
 }
 
-/** Of two segments that meet, the first gives the direction; one without length never does. */
-export function polylineByLength(e: Pick<PolylineEntity, 'vertices' | 'closed'>): CurveByLength {
-  const segments = plSegs(e).filter((segment) => segment.len > EPS)
+/**
+ * Of two segments that meet, the first gives the direction; one without length never does. An outline is closed, too,
+ * when it ends on its first corner.
+ */
+export function polylineByLength(
+  e: Pick<PolylineEntity, 'vertices' | 'closed'>,
+): CurveByLength & { closed: boolean } {
+  const loop = closedLoop(e.vertices, e.closed)
+  const closed = loop !== null
+  const segments = plSegs({ vertices: [...(loop ?? e.vertices)], closed }).filter(
+    (segment) => segment.len > EPS,
+  )
   let len = 0
   const ends = segments.map((segment) => {
     len += segment.len
@@ -29,6 +39,7 @@ export function polylineByLength(e: Pick<PolylineEntity, 'vertices' | 'closed'>)
   const slack = 1e-12 * (1 + len)
   return {
     len,
+    closed,
     at(s) {
       if (!segments.length) {
         const { x = 0, y = 0 } = e.vertices[0] ?? {}
