@@ -113,6 +113,11 @@ test.each<[string, Entity[], string[]]>([
     ['1: open 0,5~-1 0,-5 -9,-5', '3 removed'],
   ],
   [
+    'what connects, though the first object lies apart',
+    [line(50, 50, 60, 55), line(0, 0, 9, 0, 2), line(9, 0, 9, 5, 3)],
+    ['2: open 0,0 9,0 9,5', '3 removed'],
+  ],
+  [
     'a slot with a round end at its tail',
     [line(-9, -5, 0, -5), arc(270, 90, 2), line(0, 5, -9, 5, 3)],
     ['1: open -9,-5 0,-5~1 0,5 -9,5', '2 removed', '3 removed'],

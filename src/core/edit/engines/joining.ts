@@ -117,17 +117,26 @@ function joinArcs(
 /** A polyline may end where it begins without being marked as closed. */
 const CLOSED = 'the first object is a closed outline'
 
+/** Who draws a window around an outline can't know its first object: one that nothing joins is left over. */
 function joinChain(entities: readonly Entity[], tolerance: number): EditSet {
-  const [start, ...pieces] = entities.map(chainVertices)
-  const [first, ...others] = entities
-  const { vertices, joined, isClosed: closed } = new LoosePieces(pieces, tolerance).joinTo(start)
-  if (!joined.length) throw geometryError(closed ? CLOSED : 'the objects do not connect end to end')
-  if (closed) vertices.pop()
-  const result: PolylineEntity =
-    first.type === 'LWPOLYLINE'
-      ? { ...clone(first), vertices, closed }
-      : { ...like(first, 'LWPOLYLINE', { vertices, closed }), id: first.id }
-  return { change: [result], remove: joined.map((piece) => others[piece].id), add: [] }
+  const pieces = entities.map(chainVertices)
+  const loose = new LoosePieces(pieces, tolerance)
+  let refusal = 'the objects do not connect end to end'
+  for (const [place, first] of entities.entries()) {
+    loose.take(place)
+    const { vertices, joined, isClosed: closed } = loose.joinTo(pieces[place])
+    if (!joined.length) {
+      if (closed && place === 0) refusal = CLOSED
+      continue
+    }
+    if (closed) vertices.pop()
+    const result: PolylineEntity =
+      first.type === 'LWPOLYLINE'
+        ? { ...clone(first), vertices, closed }
+        : { ...like(first, 'LWPOLYLINE', { vertices, closed }), id: first.id }
+    return { change: [result], remove: joined.map((piece) => entities[piece].id), add: [] }
+  }
+  throw geometryError(refusal)
 }
 
 function chainVertices(e: Entity): Vertex[] {
