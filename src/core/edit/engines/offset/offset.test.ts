@@ -474,6 +474,22 @@ test.each<[string, Entity, Point]>([
   expect(dist(nearestPoint(parallel, side)!, side)).toBeLessThan(20)
 })
 
+test('the parallel of a spline with an inner corner ends where it meets itself', () => {
+  const at = (x: number, y: number): Point => ({ x, y })
+  const corners = [at(0, 0), at(20, 0), at(20, 10), at(10, 10), at(10, 20), at(0, 20), at(0, 0)]
+  const third = (a: Point, b: Point) => at((2 * a.x + b.x) / 3, (2 * a.y + b.y) / 3)
+  const ctrl = corners.slice(1).flatMap((to, i) => {
+    const from = corners[i]
+    return [from, third(from, to), third(to, from)]
+  })
+  const knots = [0, ...corners.flatMap((_, i) => [i, i, i]), 6]
+  const source = makeSpline({ ctrl: [...ctrl, corners[0]], knots, closed: true })
+  const [parallel, ...others] = offsetEntity(source, 1, at(15, 15)) as PolylineEntity[]
+  expect(others).toEqual([])
+  expect(parallel.closed).toBe(true)
+  expect(loopMeasure(parallel.vertices).area).toBeCloseTo(22 * 12 + 12 * 10, 6)
+})
+
 test('an ellipse passes on how it looks and nothing else', () => {
   const source = { ...makeEllipse({ x: 0, y: 0 }, { x: 4, y: 0 }, 0.5, 0, 2), color: 3, alpha: 9 }
   const [parallel] = offsetEntity(source, 1, { x: 9, y: 0 })

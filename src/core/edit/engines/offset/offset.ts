@@ -8,14 +8,25 @@ import {
   derivsAt,
   domain,
   isClosed,
+  type NurbsCurve,
+  pointAt,
   samplePoints,
   splineSteps,
 } from '../../../geometry/curves/nurbsCurve.ts'
 import { offsetNurbs } from '../../../geometry/curves/nurbsFit.ts'
 import { nearestParam } from '../../../geometry/curves/nurbsHits.ts'
 import { distToSegment, pointInPoly } from '../../../geometry/intersect.ts'
-import { boxOfPoints, dist, EPS, ellipseAxes, ellipsePoint, TAU } from '../../../geometry/matrix.ts'
+import {
+  boxOfPoints,
+  dist,
+  EPS,
+  ellipseAxes,
+  ellipsePoint,
+  roundOff,
+  TAU,
+} from '../../../geometry/matrix.ts'
 import { signedLoopArea } from '../../../geometry/measure.ts'
+import { plSegs } from '../../../geometry/polylineParams.ts'
 import { cloneEntity, deepCopy } from '../../../model/document.ts'
 import { entityHead, headOptions } from '../../../model/entities.ts'
 import { notPossibleWith } from '../../../model/refusedKinds.ts'
@@ -29,7 +40,7 @@ import type {
   Vertex,
 } from '../../../model/types.ts'
 import { unsupported } from '../unsupported.ts'
-import { offsetPolyline } from './offsetPolyline.ts'
+import { crossesItself, offsetPolyline } from './offsetPolyline.ts'
 
 /** Looks like its source, but for its transparency. */
 function polylineLike(source: Entity, points: readonly Point[], closed: boolean): PolylineEntity {
@@ -43,11 +54,16 @@ function polylineLike(source: Entity, points: readonly Point[], closed: boolean)
  * may fall into several.
  */
 export function offsetEntity(e: Entity, distance: number, side: Point): Entity[] {
+  if (e.type === 'SPLINE') return offsetSpline(e, distance, side)
   if (e.type !== 'LWPOLYLINE') return [parallelTo(e, distance, side)]
   return offsetPolyline(e, distance, side).map((outline) => ({ ...cloneEntity(e), ...outline }))
 }
 
-function parallelTo(e: Exclude<Entity, PolylineEntity>, distance: number, side: Point): Entity {
+function parallelTo(
+  e: Exclude<Entity, PolylineEntity | SplineEntity>,
+  distance: number,
+  side: Point,
+): Entity {
   switch (e.type) {
     case 'LINE':
       return offsetLine(e, distance, side)
@@ -65,8 +81,6 @@ function parallelTo(e: Exclude<Entity, PolylineEntity>, distance: number, side: 
     }
     case 'ELLIPSE':
       return offsetEllipse(e, distance, side)
-    case 'SPLINE':
-      return offsetSpline(e, distance, side)
     default:
       throw unsupported(`offset of ${e.type}`, notPossibleWith(e.type))
   }
@@ -83,10 +97,39 @@ function offsetLine(e: LineEntity, distance: number, side: Point): LineEntity {
   return { ...cloneEntity(e), p1: moved(p1), p2: moved(p2) }
 }
 
-/** How finely an ellipse's parallel is followed, as a share of its larger radius. */
-const ELLIPSE_TOLERANCE = 1e-4
+/** How finely a curve is followed by a polyline, as a share of its size. */
+const CURVE_TOLERANCE = 1e-4
+const CURVE_DEPTH = 20
+
+/** Points of a curve between two parameters, without the last, first in even steps and then as fine as needed. */
+function follow(
+  at: (t: number) => Point,
+  [start, end]: readonly [number, number],
+  steps: number,
+  tolerance: number,
+): Point[] {
+  const points: Point[] = []
+  /** Adds the points between two parameters, without those at the two. */
+  const refine = (t0: number, p0: Point, t1: number, p1: Point, depth: number): void => {
+    const t = (t0 + t1) / 2
+    const p = at(t)
+    if (depth === 0 || distToSegment(p, p0, p1) <= tolerance) return
+    refine(t0, p0, t, p, depth - 1)
+    points.push(p)
+    refine(t, p, t1, p1, depth - 1)
+  }
+  let from = at(start)
+  for (let i = 0; i < steps; i++) {
+    const [t0, t1] = [i, i + 1].map((step) => start + ((end - start) * step) / steps)
+    const to = at(t1)
+    points.push(from)
+    refine(t0, from, t1, to, CURVE_DEPTH)
+    from = to
+  }
+  return points
+}
+
 const ELLIPSE_STEPS = 16
-const ELLIPSE_DEPTH = 20
 
 function offsetEllipse(e: EllipseEntity, distance: number, side: Point): PolylineEntity {
   const { u, v } = ellipseAxes(e)
@@ -108,32 +151,19 @@ function offsetEllipse(e: EllipseEntity, distance: number, side: Point): Polylin
     return { x: p.x + (d * ty) / speed, y: p.y - (d * tx) / speed }
   }
 
-  const points: Point[] = []
-  const tolerance = ELLIPSE_TOLERANCE * Math.max(a, b)
-  /** Adds the points between two parameters, without those at the two. */
-  const refine = (t0: number, p0: Point, t1: number, p1: Point, depth: number): void => {
-    const t = (t0 + t1) / 2
-    const p = at(t)
-    if (depth === 0 || distToSegment(p, p0, p1) <= tolerance) return
-    refine(t0, p0, t, p, depth - 1)
-    points.push(p)
-    refine(t, p, t1, p1, depth - 1)
-  }
   const { a0, sweep } = ellipseRange(e)
-  let from = at(a0)
-  for (let i = 0; i < ELLIPSE_STEPS; i++) {
-    const [t0, t1] = [i, i + 1].map((step) => a0 + (sweep * step) / ELLIPSE_STEPS)
-    const to = at(t1)
-    points.push(from)
-    refine(t0, from, t1, to, ELLIPSE_DEPTH)
-    from = to
-  }
+  const tolerance = CURVE_TOLERANCE * Math.max(a, b)
+  const points = follow(at, [a0, a0 + sweep], ELLIPSE_STEPS, tolerance)
   const whole = sweep >= TAU
-  if (!whole) points.push(from)
+  if (!whole) points.push(at(a0 + sweep))
   return polylineLike(e, points, whole)
 }
 
-function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEntity {
+function offsetSpline(
+  e: SplineEntity,
+  distance: number,
+  side: Point,
+): (SplineEntity | PolylineEntity)[] {
   const curve = nurbsOf(e)
   if (!curve) throw unsupported('spline without control or fit points')
   const closed = isClosed(curve)
@@ -153,5 +183,31 @@ function offsetSpline(e: SplineEntity, distance: number, side: Point): SplineEnt
   const box = boxOfPoints(outline)
   const size = box ? Math.hypot(box.maxx - box.minx, box.maxy - box.miny) : 0
   const offset = offsetNurbs(curve, left ? distance : -distance, 1e-6 * (size + distance))
-  return { ...splineEntity(e, offset, closed), id: 0 }
+  const source = outlineOf(curve, closed, size)
+  const tolerance = 1e-9 * (size + distance) + roundOff(source.vertices[0])
+  const isTangled = (outline: Shape) => crossesItself(plSegs(outline), tolerance)
+  // In an inner corner the parallel runs past itself, and a laser would cut notches into the part.
+  if (!isTangled(outlineOf(offset, closed, size)) || isTangled(source)) {
+    return [{ ...splineEntity(e, offset, closed), id: 0 }]
+  }
+  return offsetPolyline(source, distance, side).map((outline) => ({
+    ...polylineLike(e, [], closed),
+    ...outline,
+  }))
+}
+
+type Shape = Pick<PolylineEntity, 'vertices' | 'closed'>
+
+const SPAN_STEPS = 4
+
+/** Its corners lie at knots, which are all met. */
+function outlineOf(curve: NurbsCurve, closed: boolean, size: number): Shape {
+  const [t0, t1] = domain(curve)
+  const knots = [...new Set([t0, ...curve.U.filter((knot) => knot > t0 && knot < t1), t1])]
+  const at = (t: number) => pointAt(curve, t)
+  const points = knots
+    .slice(1)
+    .flatMap((knot, i) => follow(at, [knots[i], knot], SPAN_STEPS, CURVE_TOLERANCE * size))
+  if (!closed) points.push(at(t1))
+  return { vertices: points.map(({ x, y }) => ({ x, y, bulge: 0 })), closed }
 }

@@ -100,7 +100,7 @@ function isParallel(
 }
 
 /** Whether two segments cross between their ends. */
-function crossesItself(segments: readonly PolylineSegment[], tolerance: number): boolean {
+export function crossesItself(segments: readonly PolylineSegment[], tolerance: number): boolean {
   const runs = runsOf(segments)
   const isEnd = ({ a, b }: PolylineSegment, p: Point) =>
     dist(a, p) <= 100 * tolerance || dist(b, p) <= 100 * tolerance
