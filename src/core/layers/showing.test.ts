@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addEntity, addLayer, newDocument } from '../model/document.ts'
-import { makePoint } from '../model/entities.ts'
+import { makeInsert, makePoint } from '../model/entities.ts'
 import { Session } from '../model/session.ts'
 import { layFreeze, layIsolate, layOn, layThaw, layUnisolate } from './showing.ts'
 
@@ -30,6 +30,16 @@ test('isolating leaves only the layers of the objects on, and is taken back but 
   session.undo()
   expect(shown().slice(0, 4)).toEqual(['0 on', 'WALLS off frozen', 'DOORS on', 'OLD off frozen'])
   expect([layIsolate(session, [999]), layUnisolate(session, null)]).toEqual([null, false])
+})
+
+test('isolating a block leaves it to be seen', () => {
+  const { doc, session, shown } = drawing()
+  const base = { x: 0, y: 0 }
+  const leaf = makePoint(base, { layer: 'Doors' })
+  doc.blocks.set('LEAF', { name: 'LEAF', base, entities: [leaf] })
+  doc.blocks.set('DOOR', { name: 'DOOR', base, entities: [makeInsert('leaf', base)] })
+  layIsolate(session, [addEntity(doc, makeInsert('DOOR', base, { layer: 'WALLS' })).id])
+  expect(shown()).toEqual(['0 off', 'WALLS on', 'DOORS on', 'OLD off frozen'])
 })
 
 test('what changes nothing is no step, and still answers', () => {

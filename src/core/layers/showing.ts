@@ -1,7 +1,8 @@
 /** Showing and hiding many layers at once. Being off and being frozen are independent: each command minds its own. */
 import { nameKey } from '../model/names.ts'
 import type { Session } from '../model/session.ts'
-import type { Document, Layer } from '../model/types.ts'
+import type { Document, Entity, Layer } from '../model/types.ts'
+import { blockShownBy } from '../objects/entityNames.ts'
 
 /** A file may spell the layer of an object in another case than the layer table. */
 export function layerNamed(doc: Document, name: string): string {
@@ -21,20 +22,47 @@ function layersOf(doc: Document, ids: Iterable<number>): string[] {
   return [...new Set([...found].map((name) => layerNamed(doc, name)))]
 }
 
+/** The keys of the layers that the objects' blocks have something on. */
+function layersWithin(doc: Document, ids: Iterable<number>): Set<string> {
+  const blocks = new Map([...doc.blocks.values()].map((block) => [nameKey(block.name), block]))
+  const chosen = new Set(ids)
+  const layers = new Set<string>()
+  const reached = new Set<string>()
+  const follow = (e: Entity) => {
+    const name = blockShownBy(e)
+    if (name) reached.add(nameKey(name))
+    if (e.type === 'INSERT') for (const { layer } of e.attribs ?? []) layers.add(nameKey(layer))
+  }
+  for (const e of doc.entities) if (chosen.has(e.id)) follow(e)
+  // The set grows while it is gone through.
+  for (const name of reached) {
+    for (const e of blocks.get(name)?.entities ?? []) {
+      // What lies on layer "0" goes by the layer of its INSERT.
+      if (e.layer !== '0') layers.add(nameKey(e.layer))
+      follow(e)
+    }
+  }
+  return layers
+}
+
 /**
- * Leaves only the layers of the objects on. Returns which layers were on before, for `layUnisolate`, or
+ * Leaves only the layers of the objects on, and those without which their blocks would vanish. Returns which layers were on before, for `layUnisolate`, or
  * null when there are no such objects.
  */
 export function layIsolate(s: Session, ids: Iterable<number>): Map<string, boolean> | null {
   const { doc } = s
-  const kept = new Set(layersOf(doc, ids))
+  const chosen = [...ids]
+  const kept = new Set(layersOf(doc, chosen))
   if (!kept.size) return null
+  const within = layersWithin(doc, chosen)
   const layers = [...doc.layers.values()]
   const before = new Map(layers.map((layer) => [layer.name, isOn(layer)]))
   s.transact('Layer isolate', (tx) => {
     for (const layer of layers) {
       if (!kept.has(layer.name)) {
-        if (isOn(layer)) tx.layer(layer.name, { visible: false })
+        if (isOn(layer) && !within.has(nameKey(layer.name))) {
+          tx.layer(layer.name, { visible: false })
+        }
       } else if (!isOn(layer) || layer.frozen) {
         tx.layer(layer.name, { visible: true, frozen: false })
       }
